@@ -1,0 +1,24 @@
+import sharp, { type Sharp } from 'sharp';
+
+// Files that were read must stay deletable and replaceable on every system.
+sharp.cache(false);
+
+/**
+ * The one way to decode pictures in the main process: upright by their EXIF orientation, broken files refused.
+ * Sizes, previews and exports agree because all of them start here.
+ */
+export function decodeImage(source: string | Uint8Array): Sharp {
+  return sharp(source, { failOn: 'error', limitInputPixels: false }).autoOrient();
+}
+
+/** The upright size of a picture, read from its header. */
+export async function readImageSize(source: string | Uint8Array): Promise<{ width: number; height: number }> {
+  const { autoOrient } = await sharp(source, { limitInputPixels: false }).metadata();
+  return { width: autoOrient.width, height: autoOrient.height };
+}
+
+/** A scaled PNG copy for display, always `width` pixels wide. */
+export async function createPreviewDataUrl(source: string | Uint8Array, width = 720): Promise<string> {
+  const png = await decodeImage(source).resize({ width }).png().toBuffer();
+  return `data:image/png;base64,${png.toString('base64')}`;
+}

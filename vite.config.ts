@@ -1,0 +1,43 @@
+import { resolve } from 'node:path';
+import react from '@vitejs/plugin-react';
+import { playwright } from '@vitest/browser-playwright';
+import { defineConfig } from 'vitest/config';
+import { findBrowser } from './platform/findBrowser.ts';
+
+const executablePath = findBrowser();
+const quiet = ['--disable-background-networking', '--disable-component-update', '--disable-sync'];
+
+export default defineConfig({
+  root: 'renderer',
+  base: './',
+  cacheDir: resolve(import.meta.dirname, 'node_modules/.vite'),
+  plugins: [react({ compiler: true })],
+  css: { transformer: 'lightningcss' },
+  worker: { format: 'es' },
+  build: { target: 'chrome130', outDir: '../dist/renderer', emptyOutDir: true, chunkSizeWarningLimit: 4000 },
+  server: { host: '127.0.0.1' },
+  test: {
+    root: '.',
+    projects: [
+      { extends: true, test: { name: 'unit', include: ['tests/unit/**/*.test.ts'], isolate: false } },
+      {
+        extends: true,
+        test: {
+          name: 'page',
+          include: ['tests/page/**/*.test.tsx'],
+          setupFiles: 'tests/page/setup.ts',
+          isolate: false,
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            provider: playwright({ launchOptions: { executablePath, args: quiet } }),
+            instances: [{ browser: 'chromium' }],
+            viewport: { width: 1320, height: 860 },
+          },
+        },
+      },
+      { extends: true, test: { name: 'app', include: ['tests/app/**/*.test.ts'], testTimeout: 60_000 } },
+    ],
+  },
+});
