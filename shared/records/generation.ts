@@ -1,0 +1,184 @@
+import type { ImageGenerationCapability } from '../domesticImageModels.ts';
+import type { ImageDimensions } from './images.ts';
+import type { ImageQuality, VideoResolution } from './models.ts';
+
+export type GenerationJobStatus = 'queued' | 'running' | 'completed' | 'partial' | 'failed' | 'canceled';
+export type ImageExportFormat = 'png' | 'jpg' | 'webp';
+
+export interface ProductShotRequest {
+  providerId: string;
+  modelId: string;
+  /** "" for text to image. */
+  sourceImagePath: string;
+  maskImagePath?: string;
+  /** Older form of a list of one. */
+  referenceImagePath?: string;
+  referenceImagePaths?: string[];
+  idempotencyKey?: string;
+  /** Absent for ordinary product shots. */
+  purpose?: 'canvas_ai_edit' | 'ratio_outpaint';
+  background?: 'auto' | 'transparent';
+  generationCapability?: ImageGenerationCapability;
+  presetIds: string[];
+  fidelity: string;
+  quality?: ImageQuality;
+  sizePresetId?: string;
+  productBrief?: string;
+  styleGuide?: string;
+  posterCopy?: string;
+  /** Images per preset. */
+  outputCount: number;
+  aspectRatio: string;
+  exportFormat: ImageExportFormat;
+}
+
+export interface VideoGenerationRequest {
+  /** The first frame. */
+  sourceImagePath: string;
+  idempotencyKey?: string;
+  providerId: string;
+  modelId: string;
+  prompt: string;
+  aspectRatio: string;
+  durationSeconds: number;
+  resolution: VideoResolution;
+  watermark: boolean;
+  enableAudio: boolean;
+}
+
+/** One failure of a job, or of one preset of it. */
+export interface ProviderError {
+  providerId: string;
+  presetId?: string;
+  code: string;
+  message: string;
+  retryable: boolean;
+}
+
+export interface ImageGenerationResult {
+  resultId: string;
+  presetId: string;
+  providerId: string;
+  modelId: string;
+  imagePath: string;
+  promptUsed: string;
+  /** 0 × 0 when no size can be read. */
+  dimensions: ImageDimensions;
+  warnings: string[];
+  createdAt: string;
+}
+
+export interface VideoGenerationResult {
+  providerId: string;
+  modelId: string;
+  videoPath: string;
+  promptUsed: string;
+  aspectRatio: string;
+  durationSeconds: number;
+  resolution: string;
+  warnings: string[];
+  createdAt: string;
+}
+
+/** The cloud side of a result in the recycle bin. */
+export interface CloudResultReference {
+  cloudItemId?: string;
+  cloudAssetId?: string;
+  sha256?: string;
+  cloudState: 'not-synced' | 'trashed' | 'failed';
+  cloudError?: string;
+}
+
+export interface TrashedJobResult extends Partial<CloudResultReference> {
+  resultId: string;
+  result: ImageGenerationResult;
+  /** Its place in the full list, trashed results included. */
+  originalIndex: number;
+  deletedAt: string;
+  /** This deletion took the job's last result and therefore put the whole job into the bin. */
+  autoTrashedJob?: true;
+}
+
+interface GenerationJobBase {
+  id: string;
+  userId: string;
+  sourceImagePath: string;
+  status: GenerationJobStatus;
+  errors: ProviderError[];
+  createdAt: string;
+  updatedAt: string;
+  remoteJobId?: string;
+  /** Time of the first stop request; never cleared. */
+  cancelRequestedAt?: string;
+}
+
+export interface ImageGenerationJob extends GenerationJobBase {
+  mediaType: 'image';
+  request: ProductShotRequest;
+  results: ImageGenerationResult[];
+  trashedResults?: TrashedJobResult[];
+  /** The prompt of each preset as it was when the job was made. */
+  promptSnapshots?: Record<string, string>;
+  seriesGenerationStrategy?: 'native' | 'orchestrated';
+  browserRecoveredMetadata?: { warning?: string };
+}
+
+export interface VideoGenerationJob extends GenerationJobBase {
+  mediaType: 'video';
+  request: VideoGenerationRequest;
+  results: VideoGenerationResult[];
+}
+
+/** One generation with everything that it made; stored whole. */
+export type GenerationJob = ImageGenerationJob | VideoGenerationJob;
+
+export type TrashedGenerationJob = GenerationJob & {
+  /** The job as a whole is in the bin, not only some of its results. */
+  wholeJobTrashed: boolean;
+};
+
+export type GenerationProgressStatus = 'running' | 'completed' | 'failed' | 'canceled';
+
+export interface VideoProgress {
+  jobId: string;
+  status: GenerationProgressStatus;
+  message: string;
+  /** The idempotency key of the request that the report belongs to. */
+  requestId?: string;
+}
+
+export interface GenerationProgress extends VideoProgress {
+  presetId: string;
+  /** The report answers a request that this page made just now, not a job resumed or run elsewhere. */
+  live?: true;
+}
+
+export interface HistoryResultRequest {
+  jobId: string;
+  resultId?: string;
+  resultPath: string;
+  mediaType?: 'image' | 'video';
+}
+
+export interface TrashedResultRequest {
+  jobId: string;
+  resultId: string;
+}
+
+export interface JobResultDeletion {
+  removed: boolean;
+  movedToTrash: boolean;
+  job?: GenerationJob;
+  trashedResult?: TrashedJobResult;
+}
+
+export interface TrashedResultChange {
+  changed: boolean;
+  job?: GenerationJob;
+  trashedResult?: TrashedJobResult;
+}
+
+export interface PermanentResultDeletion extends TrashedResultChange {
+  cloudDeleted?: boolean;
+  localFileDeleted?: boolean;
+}

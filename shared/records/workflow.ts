@@ -1,0 +1,196 @@
+import type { ImageGenerationCapability } from '../domesticImageModels.ts';
+import type { CanvasManualOverride, CanvasRepairSource } from './canvas.ts';
+import type { ImageDimensions } from './images.ts';
+
+export type WorkflowNodeKind =
+  | 'imageQueue'
+  | 'loop'
+  | 'upload'
+  | 'repairResult'
+  | 'prompt'
+  | 'promptExtract'
+  | 'collection'
+  | 'result'
+  | 'detailPage'
+  | 'export'
+  | 'note'
+  | 'video'
+  | 'productShot'
+  | 'imageToImage'
+  | 'textToImage';
+
+export type WorkflowNodeStatus = 'idle' | 'ready' | 'running' | 'done' | 'failed';
+export type WorkflowPortType = 'image' | 'prompt' | 'bundle' | 'video';
+
+/** One node of a workflow. Which of the optional fields it carries depends on its kind. */
+export interface WorkflowNode {
+  id: string;
+  kind: WorkflowNodeKind;
+  title: string;
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+  status: WorkflowNodeStatus;
+  error?: string;
+  presetId?: string;
+  prompt?: string;
+  negativePrompt?: string;
+  manualPromptEdited?: boolean;
+  note?: string;
+  generatedPrompt?: string;
+  providerId?: string;
+  modelId?: string;
+  quality?: string;
+  sizePresetId?: string;
+  generationCapability?: ImageGenerationCapability;
+  outputCount?: number;
+  aspectRatio?: string;
+  exportFormat?: string;
+  referenceImagePath?: string;
+  promptProviderId?: string;
+  promptModelId?: string;
+  durationSeconds?: number;
+  resolution?: string;
+  enableAudio?: boolean;
+  sourcePath?: string;
+  sourceDimensions?: ImageDimensions;
+  queueImagePaths?: string[];
+  /** Absent: every queue image counts as ticked. */
+  selectedQueueImagePaths?: string[];
+  resultPath?: string;
+  resultPaths?: string[];
+  resultMediaType?: 'image' | 'video';
+  jobId?: string;
+  selectedOutputIndex?: number;
+  selectedOutputIndices?: number[];
+  dismissedOutputIndices?: number[];
+  manualOverrides?: CanvasManualOverride[];
+  /** An input changed after the results were made. */
+  stale?: boolean;
+  repairSource?: CanvasRepairSource;
+  mediaDisplayMode?: 'scroll' | 'expanded';
+}
+
+export interface WorkflowEdge {
+  id: string;
+  fromNodeId: string;
+  fromPort: string;
+  toNodeId: string;
+  toPort: string;
+  dataType: WorkflowPortType;
+}
+
+export interface CanvasNodeGroup {
+  id: string;
+  title: string;
+  nodeIds: string[];
+  collapsed: boolean;
+}
+
+export interface WorkflowSettings {
+  templateId: string;
+  templateLayoutVersion?: number;
+  runnerIntent: 'running' | 'paused';
+  /** 1 to 5. */
+  maxParallelNodes: number;
+  continueOnError: boolean;
+  watchEnabled?: boolean;
+  watchDirectory?: string;
+  outputDirectory?: string;
+  promptProviderId?: string;
+  promptModelId?: string;
+  groups?: CanvasNodeGroup[];
+}
+
+export interface WorkflowSnapshot {
+  nodes: WorkflowNode[];
+  edges: WorkflowEdge[];
+  settings: WorkflowSettings;
+}
+
+export type CanvasQueueStatus = 'pending' | 'running' | 'completed' | 'partial' | 'failed' | 'blocked' | 'canceled';
+
+/** One product image queued in one workflow project. */
+export interface CanvasQueueItem {
+  id: string;
+  projectId: string;
+  userId: string;
+  sourcePath: string;
+  originalPath: string;
+  displayName: string;
+  contentHash: string;
+  status: CanvasQueueStatus;
+  sortOrder: number;
+  attempt: number;
+  activeRunId?: string;
+  error?: string;
+  createdAt: string;
+  updatedAt: string;
+}
+
+/** One execution of a frozen copy of a project's graph for one queue item. */
+export interface CanvasWorkflowRun {
+  id: string;
+  projectId: string;
+  queueItemId: string;
+  userId: string;
+  graphRevision: number;
+  status: CanvasQueueStatus;
+  workflowSnapshot: WorkflowSnapshot;
+  error?: string;
+  createdAt: string;
+  startedAt?: string;
+  finishedAt?: string;
+  updatedAt: string;
+}
+
+/** One node within a run. */
+export interface CanvasRunStep {
+  id: string;
+  runId: string;
+  nodeId: string;
+  nodeTitle: string;
+  status: CanvasQueueStatus;
+  attempt: number;
+  idempotencyKey: string;
+  remoteJobId?: string;
+  outputPaths: string[];
+  selectedOutputIndex?: number;
+  selectedOutputIndices?: number[];
+  dismissedOutputIndices?: number[];
+  manualOverrides?: CanvasManualOverride[];
+  estimatedPoints?: number;
+  chargedPoints?: number;
+  stale: boolean;
+  prompt?: string;
+  error?: string;
+  createdAt: string;
+  startedAt?: string;
+  finishedAt?: string;
+  updatedAt: string;
+}
+
+export interface CanvasRunnerState {
+  projectId: string;
+  status: 'paused' | 'running' | 'blocked' | 'waiting';
+  intent: 'running' | 'paused';
+  activeQueueItemId?: string;
+  activeRunId?: string;
+  pendingCount: number;
+  runningCount: number;
+  completedCount: number;
+  failedCount: number;
+  blockedReason?: string;
+  updatedAt: string;
+}
+
+export interface CanvasRunnerProgress {
+  projectId: string;
+  state: CanvasRunnerState;
+  queueItem?: CanvasQueueItem;
+  run?: CanvasWorkflowRun;
+  step?: CanvasRunStep;
+  source?: 'manual' | 'watch-folder';
+  discoveredCount?: number;
+}
