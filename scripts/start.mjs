@@ -1,0 +1,39 @@
+// npm start: installs what is missing, builds what has changed, starts the stand-in backend and opens the app.
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { resolve } from 'node:path';
+import { installBrowser } from './installBrowser.mjs';
+import { installPackages } from './installPackages.mjs';
+import { isBuildCurrent } from './isBuildCurrent.mjs';
+import { startBackend } from './startBackend.mjs';
+
+process.chdir(resolve(import.meta.dirname, '..'));
+const { env } = process;
+const isHeadless = Boolean(env['TOVIRA_HEADLESS']);
+if (process.platform === 'linux' && !isHeadless && !env['DISPLAY'] && !env['WAYLAND_DISPLAY']) {
+  console.error(
+    'There is no display to open the window on. Start Tovira from a desktop session, or on a virtual one: xvfb-run --auto-servernum npm start',
+  );
+  process.exit(1);
+}
+
+installPackages();
+if (!isBuildCurrent()) execFileSync(process.execPath, ['scripts/build.mjs'], { stdio: 'inherit' });
+await installBrowser();
+
+const dataFolder = resolve('.data');
+const configured = env['LENSMORA_BACKEND_URL']?.trim() || env['VANTELO_BACKEND_URL']?.trim();
+const backend = configured ? null : await startBackend(resolve(dataFolder, 'backend'));
+const app = spawn(process.execPath, ['--enable-source-maps', 'dist/main/main.js'], {
+  stdio: 'inherit',
+  env: {
+    ...env,
+    LENSMORA_DEV_USER_DATA: env['LENSMORA_DEV_USER_DATA'] ?? resolve(dataFolder, 'app'),
+    ...(backend && { LENSMORA_BACKEND_URL: backend.url }),
+  },
+});
+// The terminal sends an interrupt to the app as well; the backend must outlive the app's last requests.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => app.kill('SIGTERM'));
+const [code] = await once(app, 'exit');
+await backend?.stop();
+process.exit(code ?? 1);
