@@ -1,0 +1,342 @@
+import {
+  domesticImageModelDefinitions,
+  type DomesticImageModelDefinition,
+  type ImageGenerationCapability,
+} from '../../shared/domesticImageModels.ts';
+import type { SessionSummary } from '../../shared/records/account.ts';
+import type { CloseConfirmationRequest } from '../../shared/records/app.ts';
+import type { CanvasRepairSource } from '../../shared/records/canvas.ts';
+import type {
+  GenerationJob,
+  GenerationProgress,
+  ImageExportFormat,
+  ImageGenerationJob,
+  ImageGenerationResult,
+  ProviderError,
+  TrashedGenerationJob,
+  VideoGenerationJob,
+  VideoGenerationResult,
+  VideoProgress,
+} from '../../shared/records/generation.ts';
+import type {
+  AiRatioAdaptationModelOption,
+  AiRatioAdaptationQuote,
+  AiRatioAdaptationTask,
+  ImportedImage,
+} from '../../shared/records/images.ts';
+import type { GalleryItem } from '../../shared/records/library.ts';
+import type {
+  ImageQuality,
+  ManagedImageModel,
+  ManagedImageQuote,
+  ManagedVideoModel,
+  ManagedVideoQuote,
+} from '../../shared/records/models.ts';
+import type { PromptServiceConfig } from '../../shared/records/prompt.ts';
+import type {
+  UsageAnalytics,
+  WalletSummary,
+  WalletTransaction,
+  WalletTransactionPage,
+} from '../../shared/records/wallet.ts';
+import type { SettingsPreferences } from '../settings/SettingsPreferences.ts';
+import type { ImageQueueItem, RatioAdaptationMode, VideoQueueItem } from '../workspaces/queueRecords.ts';
+import type { ImagePreviewRecord, VideoPreviewRecord } from '../workspaces/previewRecords.ts';
+import type { AppConfirmationRequest, DeleteResultTarget } from './dialogRequests.ts';
+
+export type AppPage = 'image' | 'video' | 'gallery' | 'personal' | 'settings';
+export type GalleryViewMode = 'works' | 'personalCanvas' | 'infiniteCanvas';
+export type ToastTone = 'normal' | 'success' | 'warn' | 'error';
+export type ExportPhase = 'idle' | 'running' | 'done';
+
+export interface Toast {
+  /** Empty: no toast. */
+  text: string;
+  tone: ToastTone;
+  /** Raised by every toast, so that the same text shown twice is announced twice. */
+  key: number;
+}
+
+export interface ExportNotice {
+  tone: 'success' | 'error';
+  title: string;
+  message: string;
+  detail?: string;
+}
+
+/** The split between the panes of a generation page. */
+export interface WorkspaceLayout {
+  splitPercent: number;
+  resultHeight: number;
+}
+
+/** One failure of a job, shown as a card among the results. */
+export interface FailureEntry {
+  key: string;
+  job: ImageGenerationJob;
+  error: ProviderError;
+}
+
+/** A value that is loaded on demand. */
+export interface Loadable<Value> {
+  value: Value;
+  isLoading: boolean;
+  error: string;
+}
+
+/** What the user has set up on the image page. */
+export interface ImageWorkspace {
+  imageProviderId: string;
+  imageModelId: string;
+  imagePresetIds: string[];
+  imagePrompt: string;
+  imageAspectRatio: string;
+  imageQuality: ImageQuality;
+  imageSizePresetId: string;
+  imageOutputCount: number;
+  imageCapability: ImageGenerationCapability;
+  importedImages: ImportedImage[];
+  activeImagePath: string | null;
+  referenceImages: ImportedImage[];
+  ratioAdaptationMode: RatioAdaptationMode;
+  /** By `ratioAdaptationKey`. */
+  ratioAdaptedImages: Record<string, ImportedImage>;
+  activeImageJob: ImageGenerationJob | null;
+  imageResults: ImageGenerationResult[];
+  imageFailures: FailureEntry[];
+  dismissedImagePaths: ReadonlySet<string>;
+  dismissedFailureKeys: ReadonlySet<string>;
+  imageQueue: ImageQueueItem[];
+}
+
+/** What the user has set up on the video page. */
+export interface VideoWorkspace {
+  videoProviderId: string;
+  videoModelId: string;
+  videoPrompt: string;
+  videoPresetId: string;
+  videoAspectRatio: string;
+  videoDurationSeconds: number;
+  videoResolution: string;
+  videoAudio: boolean;
+  firstFrames: ImportedImage[];
+  activeFirstFramePath: string | null;
+  activeVideoJob: VideoGenerationJob | null;
+  videoResults: VideoGenerationResult[];
+  dismissedVideoPaths: ReadonlySet<string>;
+  videoQueue: VideoQueueItem[];
+}
+
+/** What the backend and the library say of the signed-in user. */
+export interface AccountData {
+  wallet: WalletSummary | null;
+  transactions: WalletTransaction[];
+  transactionPage: Loadable<WalletTransactionPage | null>;
+  dailyUsage: Loadable<WalletTransaction[]>;
+  usageAnalytics: Loadable<UsageAnalytics | null>;
+  historyJobs: GenerationJob[];
+  trashedJobs: TrashedGenerationJob[];
+  galleryItems: GalleryItem[];
+  selectedGalleryIds: ReadonlySet<string>;
+}
+
+export interface Catalogues {
+  managedImageModels: ManagedImageModel[];
+  domesticImageModels: DomesticImageModelDefinition[];
+  managedVideoModels: ManagedVideoModel[];
+  promptConfig: PromptServiceConfig | null;
+  /** Until then a model missing from the lists means nothing. */
+  areImageCataloguesLoaded: boolean;
+}
+
+/** What is going on right now; nothing of it is kept. */
+export interface Activity {
+  isGeneratingImages: boolean;
+  isGeneratingVideo: boolean;
+  currentImageJobId: string | null;
+  currentVideoJobId: string | null;
+  currentVideoRequestId: string | null;
+  templateProgress: Record<string, GenerationProgress>;
+  videoProgress: VideoProgress | null;
+  domesticQuote: Loadable<ManagedImageQuote | null>;
+  videoQuote: Loadable<ManagedVideoQuote | null>;
+  exportPhase: ExportPhase;
+  /** The results shown now have been exported. */
+  areImagesExported: boolean;
+  areVideosExported: boolean;
+  isRefreshing: boolean;
+  editedImageItemId: string | null;
+  editedVideoItemId: string | null;
+  /** The image whose free background extension is being made. */
+  extendedImagePath: string | null;
+  outpaintModels: Loadable<AiRatioAdaptationModelOption[]>;
+  /** "provider:model" of the chosen outpaint model. */
+  outpaintModelKey: string;
+  outpaintQuote: AiRatioAdaptationQuote | null;
+  isOutpaintBusy: boolean;
+  /** By `ratioAdaptationKey`. */
+  outpaintTasks: Record<string, AiRatioAdaptationTask>;
+}
+
+export interface PromptGeneratorRequest {
+  mediaType?: 'image' | 'video';
+  title: string;
+  currentPrompt: string;
+  onUse(prompt: string): void;
+}
+
+export type GenerationConfirmMode = 'single_product' | 'multi_product_batch';
+export type ConfigPanel = 'model' | 'mode' | 'quality' | 'ratio' | 'count' | 'duration' | 'resolution' | 'audio';
+
+/** Notices, dialogs and popovers. */
+export interface Overlays {
+  toast: Toast;
+  exportNotice: ExportNotice | null;
+  confirmation: (AppConfirmationRequest & { id: number }) | null;
+  deleteTarget: DeleteResultTarget | null;
+  promptGenerator: PromptGeneratorRequest | null;
+  imagePreview: { record: ImagePreviewRecord; records: ImagePreviewRecord[] } | null;
+  videoPreview: { record: VideoPreviewRecord; records: VideoPreviewRecord[] } | null;
+  imageConfirmMode: GenerationConfirmMode | null;
+  isVideoConfirmOpen: boolean;
+  isImageQueueOpen: boolean;
+  isVideoQueueOpen: boolean;
+  isOutpaintConfirmOpen: boolean;
+  isTutorialOpen: boolean;
+  isFeedbackOpen: boolean;
+  configPanel: ConfigPanel | null;
+  closeRequest: CloseConfirmationRequest | null;
+}
+
+/** Choices of this computer, kept in web storage. */
+export interface DeviceChoices {
+  isSidebarCollapsed: boolean;
+  galleryViewMode: GalleryViewMode;
+  preferences: SettingsPreferences;
+  exportFormat: ImageExportFormat;
+  exportFolder: string;
+  imageLayout: WorkspaceLayout;
+  videoLayout: WorkspaceLayout;
+  promptModel: { providerId: string; modelId: string };
+}
+
+export interface AppState
+  extends ImageWorkspace, VideoWorkspace, AccountData, Catalogues, Activity, Overlays, DeviceChoices {
+  session: SessionSummary | null;
+  page: AppPage;
+  canvasDirty: { personal: boolean; infinite: boolean };
+  repairSource: CanvasRepairSource | null;
+}
+
+const notLoaded = <Value>(value: Value): Loadable<Value> => ({ value, isLoading: false, error: '' });
+
+/** Empty of everything that belongs to a user: the state at the start and after a sign-out. */
+export function createUserState() {
+  return {
+    session: null,
+    wallet: null,
+    transactions: [],
+    transactionPage: notLoaded(null),
+    dailyUsage: notLoaded([]),
+    usageAnalytics: notLoaded(null),
+    historyJobs: [],
+    trashedJobs: [],
+    galleryItems: [],
+    selectedGalleryIds: new Set(),
+
+    imagePresetIds: ['custom'],
+    imagePrompt: '',
+    importedImages: [],
+    activeImagePath: null,
+    referenceImages: [],
+    ratioAdaptationMode: 'none',
+    ratioAdaptedImages: {},
+    activeImageJob: null,
+    imageResults: [],
+    imageFailures: [],
+    dismissedImagePaths: new Set(),
+    dismissedFailureKeys: new Set(),
+    imageQueue: [],
+
+    videoPrompt: '',
+    videoPresetId: 'custom',
+    firstFrames: [],
+    activeFirstFramePath: null,
+    activeVideoJob: null,
+    videoResults: [],
+    dismissedVideoPaths: new Set(),
+    videoQueue: [],
+
+    isGeneratingImages: false,
+    isGeneratingVideo: false,
+    currentImageJobId: null,
+    currentVideoJobId: null,
+    currentVideoRequestId: null,
+    templateProgress: {},
+    videoProgress: null,
+    domesticQuote: notLoaded(null),
+    videoQuote: notLoaded(null),
+    exportPhase: 'idle',
+    areImagesExported: false,
+    areVideosExported: false,
+    isRefreshing: false,
+    editedImageItemId: null,
+    editedVideoItemId: null,
+    extendedImagePath: null,
+    outpaintModels: notLoaded([]),
+    outpaintModelKey: '',
+    outpaintQuote: null,
+    isOutpaintBusy: false,
+    outpaintTasks: {},
+  } satisfies Partial<AppState>;
+}
+
+/** The whole state as the page starts. */
+export function createAppState(device: DeviceChoices, startupModel: { providerId: string; modelId: string }): AppState {
+  const { generation } = device.preferences;
+  return {
+    ...createUserState(),
+    ...device,
+    page: 'image',
+    canvasDirty: { personal: false, infinite: false },
+    repairSource: null,
+
+    imageProviderId: startupModel.providerId,
+    imageModelId: startupModel.modelId,
+    imageAspectRatio: generation.defaultAspectRatio,
+    imageQuality: generation.defaultQuality,
+    imageSizePresetId: generation.defaultSizePresetId,
+    imageOutputCount: generation.defaultOutputCount,
+    imageCapability: 'image_to_image_single',
+
+    videoProviderId: 'aliyun',
+    videoModelId: 'happyhorse-1.1-i2v',
+    videoAspectRatio: '16:9',
+    videoDurationSeconds: 5,
+    videoResolution: '720p',
+    videoAudio: true,
+
+    managedImageModels: [],
+    domesticImageModels: structuredClone(domesticImageModelDefinitions),
+    managedVideoModels: [],
+    promptConfig: null,
+    areImageCataloguesLoaded: false,
+
+    toast: { text: '', tone: 'normal', key: 0 },
+    exportNotice: null,
+    confirmation: null,
+    deleteTarget: null,
+    promptGenerator: null,
+    imagePreview: null,
+    videoPreview: null,
+    imageConfirmMode: null,
+    isVideoConfirmOpen: false,
+    isImageQueueOpen: false,
+    isVideoQueueOpen: false,
+    isOutpaintConfirmOpen: false,
+    isTutorialOpen: false,
+    isFeedbackOpen: false,
+    configPanel: null,
+    closeRequest: null,
+  };
+}
