@@ -1,0 +1,66 @@
+import type { AuthCredentials, SessionSummary } from '../shared/records/account.ts';
+import type { CloudWork } from './CloudWork.ts';
+import type { PromptRequests } from './PromptRequests.ts';
+import type { AccountService } from './services/AccountService.ts';
+import type { AlipayEmbeddedCheckoutController } from './services/AlipayEmbeddedCheckoutController.ts';
+
+export interface AccountTransitionDependencies {
+  accountService: AccountService;
+  checkout: Pick<AlipayEmbeddedCheckoutController, 'close'>;
+  cloudWork: CloudWork;
+  promptRequests: PromptRequests;
+}
+
+/** What a change of the signed-in user means for the work under way. */
+export class AccountTransitions {
+  readonly #dependencies: AccountTransitionDependencies;
+
+  constructor(dependencies: AccountTransitionDependencies) {
+    this.#dependencies = dependencies;
+  }
+
+  signUp(credentials: AuthCredentials): Promise<SessionSummary> {
+    return this.#enter(() => this.#dependencies.accountService.signUp(credentials));
+  }
+
+  login(credentials: AuthCredentials): Promise<SessionSummary> {
+    return this.#enter(() => this.#dependencies.accountService.login(credentials));
+  }
+
+  resumeRemembered(): Promise<SessionSummary | null> {
+    return this.#enter(() => this.#dependencies.accountService.resumeRememberedSession());
+  }
+
+  async logout(): Promise<void> {
+    const { accountService, checkout, cloudWork, promptRequests } = this.#dependencies;
+    checkout.close();
+    promptRequests.abortAll();
+    const session = accountService.getSession();
+    if (session) cloudWork.suspendUserCloudWork(session.userId);
+    await accountService.logout();
+    cloudWork.stopPresenceHeartbeat();
+  }
+
+  async deleteAccount(userId: string): Promise<void> {
+    const { accountService, checkout, cloudWork } = this.#dependencies;
+    const isSignedIn = accountService.getSession()?.userId === userId;
+    if (isSignedIn) checkout.close();
+    cloudWork.suspendUserCloudWork(userId);
+    await accountService.deleteAccount(userId);
+    if (isSignedIn) cloudWork.stopPresenceHeartbeat();
+  }
+
+  /** A sign-in that fails leaves the previous user's work as it was. */
+  async #enter<Session extends SessionSummary | null>(signIn: () => Promise<Session>): Promise<Session> {
+    const { accountService, checkout, cloudWork } = this.#dependencies;
+    checkout.close();
+    const previous = accountService.getSession();
+    const session = await signIn();
+    if (!session) return session;
+    if (previous && previous.userId !== session.userId) cloudWork.suspendUserCloudWork(previous.userId);
+    cloudWork.startPresenceHeartbeat();
+    cloudWork.resumePendingCloudJobs(session.userId);
+    cloudWork.queueCloudLibrarySync();
+    return session;
+  }
+}

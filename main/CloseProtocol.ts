@@ -1,0 +1,157 @@
+import { randomUUID } from 'node:crypto';
+import { ipcChannels } from '../shared/ipcChannels.ts';
+import type { AppCloseState, CloseConfirmationResponse } from '../shared/records/app.ts';
+import {
+  createCloseConfirmationOptions,
+  createCloseConfirmationRequest,
+  type MessageBoxOptions,
+  normalizeCloseState,
+  shouldConfirmAppClose,
+} from './closeConfirmation.ts';
+
+/** What the protocol needs of the main window. */
+interface ClosableWindow {
+  readonly destroyed: boolean;
+  readonly loading: boolean;
+  send(channel: string, ...args: unknown[]): void;
+}
+
+export interface CloseProtocolDependencies<Window extends ClosableWindow> {
+  platform: string;
+  getWindow(): Window | null;
+  isSignedIn(): boolean;
+  /** Names the kinds of work under way. */
+  collectRunningWork(): string[];
+  showMessageBox(window: Window | null, options: MessageBoxOptions): Promise<number>;
+  /** Leaves everything in a state from which the next start can go on. */
+  prepareForShutdown(): Promise<void>;
+  quit(): void;
+  now?(): number;
+}
+
+interface Preventable {
+  preventDefault(): void;
+}
+
+/** A page that has not answered for so long is taken to be stuck when the user tries to close again. */
+const answerPatience = 3000;
+
+/** Decides whether the window may close and the app may end; asks the user first, in the page or, failing that, natively. */
+export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
+  readonly #dependencies: CloseProtocolDependencies<Window>;
+  #closeState: Required<AppCloseState> = normalizeCloseState(undefined);
+  #isApproved = false;
+  #isConfirming = false;
+  #pendingRequest: { id: string; sentAt: number } | null = null;
+
+  constructor(dependencies: CloseProtocolDependencies<Window>) {
+    this.#dependencies = dependencies;
+  }
+
+  /** From now on every close and quit passes without a question. */
+  approve(): void {
+    this.#isApproved = true;
+  }
+
+  /** A new window starts without the old one's unsaved work and questions; an approval stays. */
+  reset(): void {
+    this.#closeState = normalizeCloseState(undefined);
+    this.#isConfirming = false;
+    this.#pendingRequest = null;
+  }
+
+  setCloseState(state: AppCloseState): void {
+    this.#closeState = normalizeCloseState(state);
+  }
+
+  /** The gate of the main window. */
+  handleWindowClose(event: Preventable): void {
+    const { platform, isSignedIn } = this.#dependencies;
+    if (this.#isApproved) return;
+    if (shouldConfirmAppClose(isSignedIn())) {
+      event.preventDefault();
+      this.#askInBackground();
+    } else if (platform !== 'darwin') {
+      this.#isApproved = true; // the app ends with its window
+    }
+  }
+
+  /** The gate of the whole app. Answers whether quitting goes on. */
+  handleBeforeQuit(event: Preventable): boolean {
+    const isAnonymous = !this.#dependencies.isSignedIn();
+    const isIdle = !this.#closeState.hasUnsavedContent && this.#dependencies.collectRunningWork().length === 0;
+    if (isAnonymous && isIdle) this.#isApproved = true;
+    if (this.#isApproved) return true;
+    event.preventDefault();
+    this.#askInBackground(isAnonymous);
+    return false;
+  }
+
+  /** The page can no longer answer: it crashed, hangs, or was loaded anew. */
+  handlePageLost(): void {
+    if (!this.#pendingRequest) return;
+    this.#pendingRequest = null;
+    this.#isConfirming = false;
+    this.#askInBackground(true);
+  }
+
+  /** The page's answer. One with another id, or from another window, changes nothing. */
+  async respond(response: CloseConfirmationResponse, sender: Window): Promise<void> {
+    const window = this.#dependencies.getWindow();
+    const isExpected = this.#pendingRequest !== null && response?.requestId === this.#pendingRequest.id;
+    if (!isExpected || !window || window.destroyed || sender !== window) return;
+    this.#pendingRequest = null;
+    try {
+      if (response.confirmed) await this.#shutDown();
+    } finally {
+      this.#isConfirming = false;
+    }
+  }
+
+  async confirmAndQuit(forceNative = false): Promise<void> {
+    if (this.#isApproved) return;
+    const now = this.#dependencies.now?.() ?? Date.now();
+    if (this.#pendingRequest && now - this.#pendingRequest.sentAt >= answerPatience) {
+      this.#pendingRequest = null;
+      this.#isConfirming = false;
+      forceNative = true;
+    }
+    if (this.#isConfirming) return;
+    this.#isConfirming = true;
+
+    const activeWork = this.#dependencies.collectRunningWork();
+    if (!forceNative && this.#askPage(activeWork, now)) return;
+    try {
+      const window = this.#dependencies.getWindow();
+      const options = createCloseConfirmationOptions(activeWork, this.#closeState);
+      const answer = await this.#dependencies.showMessageBox(window && !window.destroyed ? window : null, options);
+      if (answer === 1) await this.#shutDown();
+    } finally {
+      this.#isConfirming = false;
+    }
+  }
+
+  /** Answers whether the page was asked; its answer arrives in `respond`. */
+  #askPage(activeWork: string[], now: number): boolean {
+    const window = this.#dependencies.getWindow();
+    if (!window || window.destroyed || window.loading) return false;
+    const request = createCloseConfirmationRequest(randomUUID(), activeWork, this.#closeState);
+    try {
+      window.send(ipcChannels.appCloseRequested, request);
+    } catch {
+      return false;
+    }
+    this.#pendingRequest = { id: request.requestId, sentAt: now };
+    return true;
+  }
+
+  #askInBackground(forceNative = false): void {
+    this.confirmAndQuit(forceNative).catch((error: unknown) => console.warn('[close] The question failed.', error));
+  }
+
+  async #shutDown(): Promise<void> {
+    await this.#dependencies.prepareForShutdown();
+    this.#isApproved = true;
+    this.#dependencies.quit();
+  }
+}

@@ -1,0 +1,83 @@
+import { ipcChannels } from '../shared/ipcChannels.ts';
+import type { IpcEventChannel, IpcEvents } from '../shared/ipcContract.ts';
+import { recoverCloudJobsBeforeCanvas } from './recoverCloudJobsBeforeCanvas.ts';
+import type { AccountService } from './services/AccountService.ts';
+import type { AiRatioAdaptationService } from './services/AiRatioAdaptationService.ts';
+import type { BackendClient } from './services/BackendClient.ts';
+import type { ProductShotService } from './services/ProductShotService.ts';
+import type { VideoGenerationService } from './services/VideoGenerationService.ts';
+
+export type SendEvent = <Channel extends IpcEventChannel>(channel: Channel, payload: IpcEvents[Channel]) => void;
+
+export interface CloudWorkDependencies {
+  accountService: Pick<AccountService, 'getSession'>;
+  backendClient: Pick<BackendClient, 'heartbeat'>;
+  productShotService: Pick<ProductShotService, 'resumePendingJobs' | 'suspendUser'>;
+  videoGenerationService: Pick<VideoGenerationService, 'resumePendingJobs' | 'suspendUser'>;
+  aiRatioAdaptationService: Pick<AiRatioAdaptationService, 'resumeForUser' | 'suspendUser'>;
+  /** Sends to every open window. */
+  sendEvent: SendEvent;
+}
+
+const heartbeatPeriod = 30_000;
+
+/** The signed-in user's work in the cloud: it goes on after a sign-in and rests when the account changes. */
+export class CloudWork {
+  readonly #dependencies: CloudWorkDependencies;
+  #heartbeatTimer: NodeJS.Timeout | undefined;
+  #isShuttingDown = false;
+
+  constructor(dependencies: CloudWorkDependencies) {
+    this.#dependencies = dependencies;
+  }
+
+  /** Stops this computer's part of the user's work. The jobs in the cloud go on and can be taken up again. */
+  suspendUserCloudWork(userId: string): void {
+    this.#dependencies.productShotService.suspendUser(userId);
+    this.#dependencies.videoGenerationService.suspendUser(userId);
+    this.#dependencies.aiRatioAdaptationService.suspendUser(userId);
+  }
+
+  /** After this no recovery wakes anything up. */
+  beginShutdown(): void {
+    this.#isShuttingDown = true;
+  }
+
+  startPresenceHeartbeat(): void {
+    this.stopPresenceHeartbeat();
+    const beat = (): void => void this.#dependencies.backendClient.heartbeat().catch(() => undefined);
+    beat();
+    this.#heartbeatTimer = setInterval(beat, heartbeatPeriod);
+  }
+
+  stopPresenceHeartbeat(): void {
+    clearInterval(this.#heartbeatTimer);
+    this.#heartbeatTimer = undefined;
+  }
+
+  /** Takes up the user's unfinished jobs in the background; cheap while that is already under way. */
+  resumePendingCloudJobs(userId: string): void {
+    const { productShotService, videoGenerationService, aiRatioAdaptationService } = this.#dependencies;
+    const isCurrentUser = () => this.#dependencies.accountService.getSession()?.userId === userId;
+    const forward =
+      <Channel extends IpcEventChannel>(channel: Channel) =>
+      (progress: IpcEvents[Channel]): void => {
+        if (isCurrentUser()) this.#dependencies.sendEvent(channel, progress);
+      };
+    recoverCloudJobsBeforeCanvas({
+      recoverImages: () => productShotService.resumePendingJobs(userId, forward(ipcChannels.productProgress)),
+      recoverVideos: () => videoGenerationService.resumePendingJobs(userId, forward(ipcChannels.videoProgress)),
+      isSessionCurrent: () => !this.#isShuttingDown && isCurrentUser(),
+      resumeCanvas: () => Promise.resolve(),
+      onRecoveryError: (kind) => warnOfRecovery(kind),
+    }).catch(() => warnOfRecovery('canvas'));
+    aiRatioAdaptationService.resumeForUser(userId).catch(() => warnOfRecovery('ratio-outpaint'));
+  }
+
+  /** Asks the library to synchronise soon; nobody waits for it. */
+  queueCloudLibrarySync(): void {}
+}
+
+function warnOfRecovery(kind: string): void {
+  console.warn(`[${kind}-recovery] Background recovery failed; provider details were omitted.`);
+}

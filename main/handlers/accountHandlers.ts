@@ -1,0 +1,58 @@
+import type { AccountTransitions } from '../AccountTransitions.ts';
+import type { AccountService } from '../services/AccountService.ts';
+import type { AppDatabase } from '../services/AppDatabase.ts';
+import type { AuthCredentialStore } from '../services/AuthCredentialStore.ts';
+import type { IpcHandlers } from './IpcHandlers.ts';
+
+export interface AccountDependencies {
+  accountService: AccountService;
+  accountTransitions: AccountTransitions;
+  authCredentialStore: AuthCredentialStore;
+  database: AppDatabase;
+}
+
+/** Runs of white space become one blank; any other control character makes the name unfit. */
+export function normalizeAccountName(value: unknown): string {
+  const name = typeof value === 'string' ? value.trim().replace(/\s+/g, ' ') : '';
+  // oxlint-disable-next-line no-control-regex -- finding them is the point
+  if (!name || name.length > 48 || /[\u0000-\u001f\u007f]/.test(name)) {
+    throw new Error('账户名称请输入 1–48 个字符。');
+  }
+  return name;
+}
+
+export function createAccountHandlers({
+  accountService,
+  accountTransitions,
+  authCredentialStore,
+  database,
+}: AccountDependencies): IpcHandlers<'auth' | 'workspace'> {
+  const requireSameUser = (signedIn: string, named: string): void => {
+    if (signedIn !== named) throw new Error('工作区账号与当前登录账号不一致。');
+  };
+  return {
+    'auth:get-session': () => accountService.getSession(),
+    'auth:get-remembered': () => accountService.getRememberedSession(),
+    'auth:resume-remembered': () => accountTransitions.resumeRemembered(),
+    'auth:list-accounts': () => accountService.listAccounts(),
+    'auth:delete-account': (_context, userId) => accountTransitions.deleteAccount(userId),
+    'auth:get-saved-credentials': () => authCredentialStore.get(),
+    'auth:save-saved-credentials': (_context, credentials) => authCredentialStore.save(credentials),
+    'auth:clear-saved-credentials': () => authCredentialStore.clear(),
+    'auth:sign-up': (_context, credentials) => accountTransitions.signUp(credentials),
+    'auth:login': (_context, credentials) => accountTransitions.login(credentials),
+    'auth:logout': () => accountTransitions.logout(),
+    'auth:update-account-name': async (_context, username) =>
+      accountService.updateAccountName(normalizeAccountName(username)),
+    'auth:get-account-avatar': (_context, userId) => accountService.getAccountAvatar(userId),
+    'auth:update-account-avatar': (_context, update) => accountService.updateAccountAvatar(update),
+    'workspace:get-generation': ({ userId }, named) => {
+      requireSameUser(userId, named);
+      return database.getGenerationWorkspaceSnapshot(userId);
+    },
+    'workspace:save-generation': async ({ userId }, named, snapshotJson) => {
+      requireSameUser(userId, named);
+      await database.saveGenerationWorkspaceSnapshot(userId, snapshotJson);
+    },
+  };
+}

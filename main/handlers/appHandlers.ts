@@ -1,0 +1,32 @@
+import { join } from 'node:path';
+import type { CloseProtocol } from '../CloseProtocol.ts';
+import type { ShellWindow } from '../../platform/index.ts';
+import type { LocalBackendService } from '../services/LocalBackendService.ts';
+import type { SystemNotificationService } from '../services/SystemNotificationService.ts';
+import { resolveSettingsExportPath } from '../utils/resolveSettingsExportPath.ts';
+import type { IpcHandlers } from './IpcHandlers.ts';
+
+export interface AppDependencies {
+  userDataPath: string;
+  documentsPath: string;
+  localBackendService: Pick<LocalBackendService, 'getBaseUrl' | 'getAdminUrl'>;
+  closeProtocol: CloseProtocol<ShellWindow>;
+  /** Each main window has its own. */
+  getSystemNotificationService(): SystemNotificationService<ShellWindow> | null;
+}
+
+export function createAppHandlers(dependencies: AppDependencies): IpcHandlers<'app'> {
+  const { userDataPath, documentsPath, localBackendService, closeProtocol } = dependencies;
+  return {
+    'app:get-paths': () => ({
+      userDataPath,
+      outputsPath: join(userDataPath, 'generated-images'),
+      defaultExportPath: resolveSettingsExportPath('', documentsPath),
+      backendUrl: localBackendService.getBaseUrl(),
+      adminUrl: localBackendService.getAdminUrl(),
+    }),
+    'app:set-close-state': (_context, state) => closeProtocol.setCloseState(state),
+    'app:close-respond': ({ sender }, response) => closeProtocol.respond(response, sender),
+    'app:show-notification': (_context, request) => dependencies.getSystemNotificationService()?.show(request) ?? false,
+  };
+}

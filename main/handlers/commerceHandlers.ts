@@ -1,0 +1,71 @@
+import type { ShellWindow } from '../../platform/index.ts';
+import type { AlipayEmbeddedCheckoutController } from '../services/AlipayEmbeddedCheckoutController.ts';
+import { isAllowedAlipayCheckoutUrl, requireEmbeddedAlipayCheckoutUrl } from '../services/alipayCheckoutUrl.ts';
+import type { BackendClient } from '../services/BackendClient.ts';
+import type { BillingService } from '../services/BillingService.ts';
+import type { IpcHandlers } from './IpcHandlers.ts';
+
+export interface CommerceDependencies {
+  backendClient: BackendClient;
+  billingService: BillingService;
+  checkout: AlipayEmbeddedCheckoutController;
+  getMainWindow(): ShellWindow | null;
+  openWithSystem(address: string): Promise<string>;
+  /** "Tovira/1.2.3 (win32; …)", sent with feedback. */
+  appVersion: string;
+  userAgent: string;
+}
+
+/** Wallet, payments, model catalogues and feedback: what passes between the page and the vendor's backend. */
+export function createCommerceHandlers(
+  dependencies: CommerceDependencies,
+): IpcHandlers<'billing' | 'payments' | 'models' | 'feedback'> {
+  const { backendClient, billingService, checkout, getMainWindow, appVersion, userAgent } = dependencies;
+  const requireMainRendererSender = (sender: ShellWindow): void => {
+    if (sender !== getMainWindow()) throw new Error('付款窗口请求来源无效');
+  };
+  return {
+    'billing:get-wallet': () => billingService.getWalletSummary(),
+    'billing:list-transactions': (_context, limit) => billingService.listWalletTransactions(limit),
+    'billing:list-transaction-page': (_context, query) => billingService.listWalletTransactionPage(query),
+    'billing:list-daily-usage-transactions': (_context, day) => billingService.listDailyUsageTransactions(day),
+    'billing:get-usage-analytics': (_context, days) => billingService.getUsageAnalytics(days),
+
+    'payments:get-config': () => billingService.getPaymentConfig(),
+    'payments:create-order': (_context, channel, planId, idempotencyKey) =>
+      billingService.createPaymentOrder(channel, planId, idempotencyKey),
+    'payments:get-checkout': (_context, orderId) => billingService.getPaymentCheckout(orderId),
+    'payments:refresh-order': (_context, orderId) => billingService.refreshPaymentOrder(orderId),
+    'payments:get-order': (_context, orderId) => billingService.getPaymentOrder(orderId),
+    'payments:list-orders': (_context, limit) => billingService.listPaymentOrders(limit),
+    'payments:confirm-mock': (_context, orderId) => billingService.confirmMockPayment(orderId),
+    'payments:open-alipay-checkout': async (context, url) => {
+      void context.userId; // only for signed-in users
+      if (!isAllowedAlipayCheckoutUrl(url)) throw new Error('支付宝付款地址无效或不受信任');
+      await dependencies.openWithSystem(url);
+    },
+    'payments:show-alipay-embedded-checkout': async (context, orderId, bounds) => {
+      requireMainRendererSender(context.sender);
+      const { userId } = context;
+      const resolveCheckoutUrl = async (): Promise<string> =>
+        requireEmbeddedAlipayCheckoutUrl(await billingService.getPaymentCheckout(orderId), orderId);
+      await checkout.mount({ orderId, userId, bounds, resolveCheckoutUrl });
+    },
+    'payments:resize-alipay-embedded-checkout': async (context, orderId, bounds) => {
+      requireMainRendererSender(context.sender);
+      await checkout.resize(orderId, context.userId, bounds);
+    },
+    'payments:close-alipay-embedded-checkout': async ({ sender }, orderId) => {
+      requireMainRendererSender(sender);
+      await checkout.close(orderId);
+    },
+
+    'models:list-images': () => backendClient.listManagedImageModels(),
+    'models:list-domestic-images': () => backendClient.listDomesticImageModels(),
+    'models:quote-domestic-image': (_context, request) => backendClient.quoteDomesticImageJob(request),
+    'models:list-videos': () => backendClient.listManagedVideoModels(),
+    'models:quote-video': (_context, request) => backendClient.quoteManagedVideoJob(request),
+
+    'feedback:submit': (_context, feedback) => backendClient.submitFeedback({ ...feedback, appVersion, userAgent }),
+  };
+}

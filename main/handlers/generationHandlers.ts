@@ -1,0 +1,44 @@
+import { randomUUID } from 'node:crypto';
+import { ipcChannels } from '../../shared/ipcChannels.ts';
+import type { GenerationGates } from '../GenerationGates.ts';
+import type { AccountService } from '../services/AccountService.ts';
+import type { ProductShotService } from '../services/ProductShotService.ts';
+import type { VideoGenerationService } from '../services/VideoGenerationService.ts';
+import type { IpcHandlers, RequestContext } from './IpcHandlers.ts';
+
+export interface GenerationDependencies {
+  accountService: Pick<AccountService, 'getSession'>;
+  generationGates: GenerationGates;
+  productShotService: Pick<ProductShotService, 'cancel'>;
+  videoGenerationService: Pick<VideoGenerationService, 'cancel' | 'cancelByIdempotencyKey'>;
+}
+
+export function createGenerationHandlers(dependencies: GenerationDependencies): IpcHandlers<'product' | 'video'> {
+  const { accountService, generationGates, productShotService, videoGenerationService } = dependencies;
+  /** Reports go to the page that asked, as long as it is there and its user is the signed-in one. */
+  const reportTo = (context: RequestContext, channel: string, marks: object) => {
+    const { sender, userId } = context;
+    return (progress: object): void => {
+      if (!sender.destroyed && accountService.getSession()?.userId === userId) {
+        sender.send(channel, { ...progress, ...marks });
+      }
+    };
+  };
+  return {
+    'product:generate': async (context, request) => {
+      const { idempotencyKey } = request;
+      const marks = { live: true, ...(idempotencyKey !== undefined && { requestId: idempotencyKey }) };
+      const onProgress = reportTo(context, ipcChannels.productProgress, marks);
+      return generationGates.executeProductShotRequest(request, context.userId, onProgress);
+    },
+    'product:cancel': ({ userId }, jobId) => productShotService.cancel(jobId, userId),
+    'video:generate': async (context, request) => {
+      const marks = { requestId: request.idempotencyKey?.trim() || randomUUID() };
+      const onProgress = reportTo(context, ipcChannels.videoProgress, marks);
+      return generationGates.executeVideoRequest(request, context.userId, onProgress);
+    },
+    'video:cancel': ({ userId }, jobId) => videoGenerationService.cancel(jobId, userId),
+    'video:cancel-request': ({ userId }, idempotencyKey) =>
+      videoGenerationService.cancelByIdempotencyKey(idempotencyKey, userId),
+  };
+}

@@ -1,0 +1,55 @@
+import type { ShellWindow } from '../../platform/index.ts';
+import type { AiRatioAdaptationService } from '../services/AiRatioAdaptationService.ts';
+import type { ImageService } from '../services/ImageService.ts';
+import type { RatioAdaptationService } from '../services/RatioAdaptationService.ts';
+import { readLocalCanvasImage } from '../services/readLocalCanvasImage.ts';
+import { mapWithLimit } from '../utils/mapWithLimit.ts';
+import type { IpcHandlers, RequestContext } from './IpcHandlers.ts';
+
+export interface ImageDependencies {
+  userDataPath: string;
+  imageService: ImageService;
+  ratioAdaptationService: RatioAdaptationService;
+  aiRatioAdaptationService: AiRatioAdaptationService;
+  /** The paths that the user picked; none when the dialog was cancelled. */
+  showOpenDialog(window: ShellWindow, options: { multiple: boolean; extensions: string[] }): Promise<string[]>;
+}
+
+const imageExtensions = ['png', 'jpg', 'jpeg', 'webp'];
+/** Each import decodes a photo of up to 20 MiB. */
+const importsAtOnce = 4;
+
+export function createImageHandlers(dependencies: ImageDependencies): IpcHandlers<'image'> {
+  const { userDataPath, imageService, ratioAdaptationService, aiRatioAdaptationService } = dependencies;
+  const pick = ({ sender }: RequestContext, multiple: boolean): Promise<string[]> =>
+    dependencies.showOpenDialog(sender, { multiple, extensions: imageExtensions });
+  return {
+    'image:import': (_context, filePath) => imageService.importImage(filePath),
+    'image:select': async (context) => {
+      const [filePath] = await pick(context, false);
+      return filePath ? imageService.importImage(filePath) : null;
+    },
+    'image:select-many': async (context) => {
+      const filePaths = await pick(context, true);
+      const imports = await mapWithLimit(filePaths, importsAtOnce, (filePath) => imageService.importImage(filePath));
+      return imports.flatMap((result) => (result.status === 'fulfilled' ? [result.value] : []));
+    },
+    'image:read-local-for-canvas': (_context, filePath) => readLocalCanvasImage(userDataPath, filePath),
+    'image:persist-ratio-adaptation': (_context, request) =>
+      ratioAdaptationService.persistLocalBackgroundExtension(request),
+    'image:discard-ratio-adaptation': (_context, filePath) =>
+      ratioAdaptationService.discardLocalBackgroundExtension(filePath),
+    'image:list-ai-ratio-adaptation-models': async (context, targetAspectRatio) => {
+      void context.userId; // only for signed-in users
+      return aiRatioAdaptationService.listCompatibleModels(targetAspectRatio);
+    },
+    'image:quote-ai-ratio-adaptation': ({ userId }, request) => aiRatioAdaptationService.quote(userId, request),
+    'image:confirm-ai-ratio-adaptation': ({ userId }, confirmation) =>
+      aiRatioAdaptationService.confirm(userId, confirmation),
+    'image:list-ai-ratio-adaptation-tasks': ({ userId }) => aiRatioAdaptationService.listTasks(userId),
+    'image:get-ai-ratio-adaptation-task': ({ userId }, taskId) => aiRatioAdaptationService.getTask(userId, taskId),
+    'image:retry-ai-ratio-adaptation': ({ userId }, taskId) => aiRatioAdaptationService.retry(userId, taskId),
+    'image:cancel-ai-ratio-adaptation': ({ userId }, taskId) => aiRatioAdaptationService.cancel(userId, taskId),
+    'image:discard-ai-ratio-adaptation': ({ userId }, taskId) => aiRatioAdaptationService.discard(userId, taskId),
+  };
+}

@@ -1,0 +1,27 @@
+import { mkdir } from 'node:fs/promises';
+import { resolveSettingsExportPath } from '../utils/resolveSettingsExportPath.ts';
+import type { IpcHandlers } from './IpcHandlers.ts';
+
+export interface StorageDependencies {
+  userDataPath: string;
+  documentsPath: string;
+  /** Answers "" or what went wrong. */
+  openWithSystem(path: string): Promise<string>;
+}
+
+export function createStorageHandlers({
+  userDataPath,
+  documentsPath,
+  openWithSystem,
+}: StorageDependencies): Pick<IpcHandlers<'storage'>, 'storage:open-location'> {
+  return {
+    'storage:open-location': async (context, kind, exportPath) => {
+      void context.userId; // only for signed-in users
+      const folders = { appData: userDataPath, export: resolveSettingsExportPath(exportPath, documentsPath) };
+      if (!Object.hasOwn(folders, kind)) throw new Error('Unsupported storage location.');
+      if (kind === 'export') await mkdir(folders.export, { recursive: true });
+      const failure = await openWithSystem(folders[kind]);
+      if (failure) throw new Error(failure);
+    },
+  };
+}
