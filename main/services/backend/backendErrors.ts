@@ -1,0 +1,11 @@
+import { ManagedNetworkError } from './managedRequestErrors.ts';
+
+/** A request that failed to reach the backend or whose outcome stays open: its idempotency key stays reserved. */
+export class BackendNetworkError extends ManagedNetworkError {}
+
+/** A prompt answer that can't be trusted; the request's key is kept, so that asking again costs nothing. */
+export class PromptResponseIntegrityError extends Error {
+  constructor() {
+    super('云端提示词响应格式异常；原请求标识已安全保留，请稍后重试同一操作。');
+  }
+}

@@ -1,0 +1,41 @@
+/** The session an operation began under is gone; the job it belongs to stays resumable. */
+export class ManagedSessionPausedError extends Error {
+  override readonly name = 'ManagedSessionPausedError';
+  readonly code = 'MANAGED_SESSION_PAUSED';
+  readonly paused = true;
+  readonly transient = true;
+
+  constructor() {
+    super('账号已切换或退出；原账号的云端任务已在本地暂停，请重新登录原账号后继续同步。');
+  }
+}
+
+/** The backend answered with a status outside 2xx. */
+export class ManagedHttpError extends Error {
+  override readonly name = 'ManagedHttpError';
+  readonly status: number;
+  /** True when the status leaves open whether the request took effect. */
+  readonly transient: boolean;
+
+  constructor(status: number, message: string) {
+    super(message);
+    this.status = status;
+    this.transient = isOpenOutcomeStatus(status);
+  }
+}
+
+/** The backend was not reached, or its answer did not arrive whole. */
+export class ManagedNetworkError extends Error {
+  override readonly name = 'ManagedNetworkError';
+  readonly transient = true;
+}
+
+/** Also true for a plain record that carries the code, as after a copy between processes. */
+export function isManagedSessionPausedError(error: unknown): boolean {
+  return typeof error === 'object' && error !== null && 'code' in error && error.code === 'MANAGED_SESSION_PAUSED';
+}
+
+/** Statuses after which a creation may or may not have taken place. */
+export function isOpenOutcomeStatus(status: number): boolean {
+  return status === 408 || status === 425 || status === 429 || status >= 500;
+}
