@@ -1,0 +1,305 @@
+import type { SessionSummary } from '../../../shared/records/account.ts';
+import { createSerialQueue } from '../../utils/createSerialQueue.ts';
+import { readServerMessage, responseError, safeParseJson, translateBackendError } from './backendAnswers.ts';
+import { BackendNetworkError } from './backendErrors.ts';
+import {
+  type AuthResponse,
+  type BackendSessionStore,
+  normalizeAuthResponse,
+  type StoredBackendSession,
+} from './StoredBackendSession.ts';
+
+/** The token and the user that one operation begins with and keeps to its end. */
+export interface CapturedSession {
+  readonly token: string;
+  readonly userId: string;
+}
+
+export interface BackendRequestInit extends Omit<RequestInit, 'headers'> {
+  headers?: Record<string, string>;
+}
+
+export interface BackendRequestOptions {
+  method?: string;
+  /** Sent as JSON. */
+  body?: unknown;
+  headers?: Record<string, string>;
+  skipAuth?: boolean;
+}
+
+export interface BackendSessionOptions {
+  /** Without a trailing slash. */
+  baseUrl: string;
+  fetch: typeof fetch;
+  store: BackendSessionStore;
+}
+
+interface SessionRefreshFlight {
+  epoch: number;
+  refreshToken: string;
+  result: Promise<StoredBackendSession>;
+}
+
+/** A token with no more than this left, in milliseconds, is renewed before it is used. */
+const renewalMargin = 60_000;
+
+const signInFirst = '请先登录账号。';
+const unreachable = '无法连接云端账本服务，请检查网络连接后重试。';
+
+/** The one signed-in session and the requests that go out under it. Every endpoint module works through it. */
+export class BackendSession {
+  readonly baseUrl: string;
+  readonly fetch: typeof fetch;
+  readonly #store: BackendSessionStore;
+  readonly #mutateStore = createSerialQueue();
+  #current: StoredBackendSession | null = null;
+  #epoch = 0;
+  #profileVersion = 0;
+  #refreshFlight: SessionRefreshFlight | null = null;
+
+  constructor({ baseUrl, fetch, store }: BackendSessionOptions) {
+    this.baseUrl = baseUrl;
+    this.fetch = fetch;
+    this.#store = store;
+  }
+
+  get current(): StoredBackendSession | null {
+    return this.#current;
+  }
+
+  /** Counts the sign-ins, logouts and refused refreshes: the changes that void work under way. */
+  get epoch(): number {
+    return this.#epoch;
+  }
+
+  getSession(): SessionSummary | null {
+    return this.#current?.session ?? null;
+  }
+
+  requireSession(): SessionSummary {
+    const session = this.getSession();
+    if (!session) throw new Error(signInFirst);
+    return session;
+  }
+
+  /** False once the user has changed, and after a mere refresh of the token too. */
+  isCurrent({ token, userId }: CapturedSession): boolean {
+    return this.#current?.token === token && this.#current.session.userId === userId;
+  }
+
+  /** The plain call: JSON there and back, no time limit; a 401 renews the token and sends once more. */
+  async request<Reply>(endpoint: string, options: BackendRequestOptions = {}): Promise<Reply> {
+    const { method, body, headers, skipAuth } = options;
+    const init =
+      body === undefined
+        ? { method, headers }
+        : { method, headers: { ...headers, 'Content-Type': 'application/json' }, body: JSON.stringify(body) };
+    const response = skipAuth ? await this.#send(endpoint, init) : await this.#sendSignedIn(endpoint, init);
+    const text = await response.text().catch((cause: unknown) => {
+      throw new Error(unreachable, { cause });
+    });
+    const payload = text ? safeParseJson(text) : {};
+    if (!response.ok) throw new Error(translateBackendError(readServerMessage(payload)));
+    return payload as Reply;
+  }
+
+  /** Sends once under the given session, whatever has become of it, and hands the answer back as it is. */
+  async authenticatedFetchWithSession(
+    { token }: CapturedSession,
+    endpoint: string,
+    init: BackendRequestInit = {},
+  ): Promise<Response> {
+    return this.#send(endpoint, withBearer(init, token), () => new BackendNetworkError(unreachable));
+  }
+
+  /**
+   * Sends with the session's token and, after a 401, once more with a renewed one. `assertCurrent` throws when that
+   * would go out under another account than the first time.
+   */
+  async sendWithRenewal(
+    session: StoredBackendSession,
+    assertCurrent: () => void,
+    send: (token: string) => Promise<Response>,
+  ): Promise<Response> {
+    const response = await send(session.token);
+    if (response.status !== 401) return response;
+    await response.body?.cancel().catch(() => undefined);
+    assertCurrent();
+    const isRenewed = this.#current?.token !== session.token;
+    const renewed = isRenewed ? await this.takeFreshSession() : await this.refreshSession();
+    assertCurrent();
+    return send(renewed.token);
+  }
+
+  /** The signed-in or else the remembered session, good for another minute at least. It is current from then on. */
+  async takeFreshSession(): Promise<StoredBackendSession> {
+    return this.ensureFreshSession(this.#current ?? (await this.readStoredSession()));
+  }
+
+  async ensureFreshSession(stored: StoredBackendSession | null): Promise<StoredBackendSession> {
+    if (!stored) throw new Error(signInFirst);
+    const active = (this.#current ??= stored);
+    const timeLeft = Date.parse(active.accessTokenExpiresAt) - Date.now();
+    return timeLeft > renewalMargin ? active : this.refreshSession(active);
+  }
+
+  /** Any number of callers share one refresh. */
+  async refreshSession(stored = this.#current): Promise<StoredBackendSession> {
+    if (!stored?.refreshToken) throw new Error('登录已过期，请重新登录。');
+    const epoch = this.#epoch;
+    const { refreshToken } = stored;
+    if (this.#refreshFlight?.epoch === epoch && this.#refreshFlight.refreshToken === refreshToken) {
+      return this.#refreshFlight.result;
+    }
+    const flight = { epoch, refreshToken, result: this.#refresh(stored, epoch) };
+    this.#refreshFlight = flight;
+    try {
+      return await flight.result;
+    } finally {
+      if (this.#refreshFlight === flight) this.#refreshFlight = null;
+    }
+  }
+
+  /**
+   * The current session, or what the store remembers. Waits for the changes of the store that are already queued, so
+   * that a session just logged out of is never taken up again.
+   */
+  async readStoredSession(): Promise<StoredBackendSession | null> {
+    if (this.#current) return this.#current;
+    const epoch = this.#epoch;
+    await this.#mutateStore(() => undefined);
+    const stored = await this.#readStore();
+    return epoch === this.#epoch ? stored : null;
+  }
+
+  /** Stores the current session, unless it is no longer the one that the caller means. */
+  async writeStoredSession(session: StoredBackendSession, epoch = this.#epoch): Promise<void> {
+    await this.#mutateStore(async () => {
+      const current = this.#findUnchanged(session, epoch);
+      if (current) await this.#store.save(current);
+    });
+  }
+
+  async signIn(session: StoredBackendSession): Promise<void> {
+    this.#epoch += 1;
+    this.#current = session;
+    await this.writeStoredSession(session);
+  }
+
+  async signOut(): Promise<void> {
+    this.#epoch += 1;
+    this.#current = null;
+    const epoch = this.#epoch;
+    await this.#mutateStore(async () => {
+      if (epoch === this.#epoch && !this.#current) await this.#store.clear();
+    });
+  }
+
+  /** Drops the user's session, here and in the store; nothing happens to another user's. */
+  async forgetUser(userId: string): Promise<void> {
+    if (this.#current?.session.userId === userId) this.#current = null;
+    if (this.#current) return;
+    await this.#mutateStore(async () => {
+      const stored = await this.#readStore();
+      if (stored?.session.userId === userId) await this.#store.clear();
+    });
+  }
+
+  /** Takes over the user's profile as the server has just told it; a refresh under way keeps the new name. */
+  async adoptProfile(profile: SessionSummary): Promise<void> {
+    if (!this.#current) return;
+    this.#profileVersion += 1;
+    this.#current = { ...this.#current, session: profile };
+    await this.writeStoredSession(this.#current);
+  }
+
+  async #refresh(stored: StoredBackendSession, epoch: number): Promise<StoredBackendSession> {
+    const profileVersion = this.#profileVersion;
+    const response = await this.fetch(`${this.baseUrl}/api/auth/refresh`, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify({ refreshToken: stored.refreshToken }),
+    }).catch(failRefresh);
+    if (!response.ok) {
+      await this.#endRefusedSession(stored, epoch);
+      throw await responseError(response);
+    }
+    const renewed = normalizeAuthResponse(parseAuthResponse(await response.text().catch(failRefresh)), true);
+    const { username } = this.#requireUnchanged(stored, epoch).session;
+    if (profileVersion !== this.#profileVersion) renewed.session = { ...renewed.session, username };
+    this.#current = renewed;
+    await this.writeStoredSession(renewed, epoch);
+    return this.#requireUnchanged(renewed, epoch);
+  }
+
+  /** The server no longer knows the session; a newer one is left alone. */
+  async #endRefusedSession(refused: StoredBackendSession, epoch: number): Promise<void> {
+    await this.#mutateStore(async () => {
+      if (!this.#findUnchanged(refused, epoch)) return;
+      this.#epoch += 1;
+      this.#current = null;
+      await this.#store.clear();
+    });
+  }
+
+  /** The current session if it is still the given one; its profile may have changed. */
+  #findUnchanged({ token }: StoredBackendSession, epoch: number): StoredBackendSession | null {
+    return epoch === this.#epoch && this.#current?.token === token ? this.#current : null;
+  }
+
+  #requireUnchanged(session: StoredBackendSession, epoch: number): StoredBackendSession {
+    const current = this.#findUnchanged(session, epoch);
+    if (!current) throw new Error('账号已切换，旧账号的会话刷新结果已忽略。');
+    return current;
+  }
+
+  async #readStore(): Promise<StoredBackendSession | null> {
+    const stored = await this.#store.get();
+    if (!stored?.token || !stored.refreshToken || !stored.session?.userId) return null;
+    const { session } = stored;
+    return { ...stored, session: { ...session, accountId: session.accountId ?? session.username } };
+  }
+
+  async #sendSignedIn(endpoint: string, init: BackendRequestInit): Promise<Response> {
+    const session = await this.takeFreshSession();
+    const { userId } = session.session;
+    const assertSameUser = (): void => {
+      if (this.getSession()?.userId !== userId) throw new Error('账号已切换，请重新操作。');
+    };
+    return this.sendWithRenewal(session, assertSameUser, (token) =>
+      this.#send(endpoint, withBearer(init, token), (cause) =>
+        token === session.token
+          ? new Error(unreachable, { cause })
+          : new BackendNetworkError('登录会话已刷新，但请求重试失败，请检查网络连接后重试。', { cause }),
+      ),
+    );
+  }
+
+  async #send(
+    endpoint: string,
+    init: BackendRequestInit,
+    describeFailure = (cause: unknown): Error => new Error(unreachable, { cause }),
+  ): Promise<Response> {
+    try {
+      return await this.fetch(this.baseUrl + endpoint, init);
+    } catch (cause) {
+      throw describeFailure(cause);
+    }
+  }
+}
+
+function withBearer(init: BackendRequestInit, token: string): BackendRequestInit {
+  return { ...init, headers: { ...init.headers, Authorization: `Bearer ${token}` } };
+}
+
+function failRefresh(cause: unknown): never {
+  throw new BackendNetworkError('无法刷新登录会话，请检查网络连接后重试。', { cause });
+}
+
+function parseAuthResponse(text: string): Partial<AuthResponse> | null {
+  try {
+    return JSON.parse(text) as Partial<AuthResponse> | null;
+  } catch {
+    throw new Error('invalid json');
+  }
+}

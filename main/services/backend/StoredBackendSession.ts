@@ -1,0 +1,46 @@
+import type { SessionSummary } from '../../../shared/records/account.ts';
+
+/** The signed-in session: held in memory, and kept by the session store. */
+export interface StoredBackendSession {
+  token: string;
+  /** Empty when the sign-in gave none. */
+  refreshToken: string;
+  accessTokenExpiresAt: string;
+  refreshTokenExpiresAt: string;
+  /** The server's profile of the user, whole. */
+  session: SessionSummary;
+}
+
+export interface BackendSessionStore {
+  get(): Promise<StoredBackendSession | null>;
+  save(session: StoredBackendSession): Promise<void>;
+  clear(): Promise<void>;
+}
+
+/** What sign-up, login and refresh answer. */
+export interface AuthResponse {
+  token: string;
+  refreshToken?: string;
+  accessTokenExpiresAt?: string;
+  refreshTokenExpiresAt?: string;
+  session: SessionSummary;
+}
+
+const assumedTokenLife = 600_000;
+
+export function normalizeAuthResponse(
+  response: Partial<AuthResponse> | null,
+  requireRefreshToken = false,
+): StoredBackendSession {
+  const { token, refreshToken, session } = response ?? {};
+  if (!token || !session?.userId) throw new Error('登录响应格式异常，请重新登录。');
+  if (requireRefreshToken && !refreshToken) throw new Error('登录刷新响应格式异常，请重新登录。');
+  const assumedExpiry = new Date(Date.now() + assumedTokenLife).toISOString();
+  return {
+    token,
+    refreshToken: refreshToken ?? '',
+    accessTokenExpiresAt: response?.accessTokenExpiresAt ?? assumedExpiry,
+    refreshTokenExpiresAt: response?.refreshTokenExpiresAt ?? assumedExpiry,
+    session,
+  };
+}

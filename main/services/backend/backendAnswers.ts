@@ -1,0 +1,27 @@
+import { toUserFacingErrorMessage } from '../../../shared/toUserFacingErrorMessage.ts';
+
+/** The server's message as a sentence for the user. */
+export function translateBackendError(message: string): string {
+  return toUserFacingErrorMessage(message, '后端请求失败，请稍后重试。');
+}
+
+/** Text that is no JSON reads as an empty record. */
+export function safeParseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return {};
+  }
+}
+
+/** The `message` of an error answer. */
+export function readServerMessage(payload: unknown): string {
+  const hasMessage = typeof payload === 'object' && payload !== null && 'message' in payload;
+  return hasMessage ? String(payload.message) : '后端请求失败。';
+}
+
+/** The error for an answer outside 2xx; the status takes part in choosing the sentence. */
+export async function responseError(response: Response): Promise<Error> {
+  const text = await response.text().catch(() => '');
+  return new Error(translateBackendError(`HTTP ${response.status}: ${readServerMessage(safeParseJson(text))}`));
+}
