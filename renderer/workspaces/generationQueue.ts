@@ -1,0 +1,125 @@
+import type { ImportedImage } from '../../shared/records/images.ts';
+import type { GenerationQueueStatus, ImageQueueItem, VideoQueueItem } from './queueRecords.ts';
+
+// What both queues do alike. Lists and entries are never changed in place: every operation answers a new list, and an
+// entry in a status that an operation does not accept stays as it is.
+
+type AnyItem = ImageQueueItem | VideoQueueItem;
+
+export type QueueStatusCounts = Record<GenerationQueueStatus | 'total', number>;
+
+export const generationQueueStatusLabels: Record<GenerationQueueStatus, string> = {
+  draft: '待准备',
+  queued: '排队中',
+  running: '生成中',
+  completed: '已完成',
+  partial: '部分完成',
+  failed: '失败',
+  canceled: '已取消',
+};
+
+export const queueStatusLabel = (status: GenerationQueueStatus): string => generationQueueStatusLabels[status];
+
+const terminalStatuses: readonly GenerationQueueStatus[] = ['completed', 'partial', 'failed', 'canceled'];
+export const isTerminalStatus = (status: GenerationQueueStatus): boolean => terminalStatuses.includes(status);
+
+/** What a new attempt starts without. */
+export const clearedOutcome = {
+  jobId: undefined,
+  resultCount: undefined,
+  errorMessage: undefined,
+  completedAt: undefined,
+} as const;
+
+export const timestamp = (): string => new Date().toISOString();
+
+/** Changes the entry with this id when `accepts` agrees. */
+export function changeItem<Item extends AnyItem>(
+  items: readonly Item[],
+  id: string,
+  now: string,
+  accepts: (item: Item) => boolean,
+  change: Partial<Item> | ((item: Item) => Partial<Item>),
+): Item[] {
+  return items.map((item) =>
+    item.id === id && accepts(item)
+      ? { ...item, ...(typeof change === 'function' ? change(item) : change), updatedAt: now }
+      : item,
+  );
+}
+
+export const hasStatus =
+  (...statuses: GenerationQueueStatus[]) =>
+  (item: AnyItem): boolean =>
+    statuses.includes(item.status);
+
+export const isNotRunning = (item: AnyItem): boolean => item.status !== 'running';
+
+export function createQueueItemId(kind: 'image' | 'video'): string {
+  const unique = globalThis.crypto?.randomUUID?.() ?? `${Date.now()}-${Math.random().toString(36).slice(2, 10)}`;
+  return `${kind}-queue-${unique}`;
+}
+
+export function findNextQueuedItem<Item extends AnyItem>(items: readonly Item[]): Item | null {
+  return items.find(hasStatus('queued')) ?? null;
+}
+
+export function returnItemToDraft<Item extends AnyItem>(items: readonly Item[], id: string, now = timestamp()): Item[] {
+  return changeItem(items, id, now, isNotRunning, { status: 'draft' } as Partial<Item>);
+}
+
+export function restoreItemStatus<Item extends AnyItem>(
+  items: readonly Item[],
+  id: string,
+  status: GenerationQueueStatus,
+  now = timestamp(),
+): Item[] {
+  return changeItem(items, id, now, hasStatus('draft'), { status } as Partial<Item>);
+}
+
+export function removeItem<Item extends AnyItem>(items: readonly Item[], id: string): Item[] {
+  return items.filter((item) => item.id !== id || item.status === 'running');
+}
+
+export function clearFinishedItems<Item extends AnyItem>(items: readonly Item[]): Item[] {
+  return items.filter((item) => !isTerminalStatus(item.status));
+}
+
+export function countItems(items: readonly AnyItem[]): QueueStatusCounts {
+  const counts = {
+    total: items.length,
+    draft: 0,
+    queued: 0,
+    running: 0,
+    completed: 0,
+    partial: 0,
+    failed: 0,
+    canceled: 0,
+  };
+  for (const { status } of items) counts[status] += 1;
+  return counts;
+}
+
+export function hasActiveItems(items: readonly AnyItem[]): boolean {
+  return items.some(hasStatus('queued', 'running'));
+}
+
+/** Work that a sign-out or the end of the program would cut off. */
+export function hasUnfinishedItems(items: readonly AnyItem[]): boolean {
+  return items.some((item) => !isTerminalStatus(item.status));
+}
+
+/** Shares the preview's text, which may hold a megabyte. */
+export function cloneImportedImage(image: ImportedImage): ImportedImage {
+  return {
+    ...image,
+    dimensions: { ...image.dimensions },
+    ...(image.derivative && { derivative: { ...image.derivative } }),
+  };
+}
+
+/** The file name of an entry's picture. */
+export function queueImageName(image: ImportedImage & { originalName?: string }, fallback: string): string {
+  const path = image.originalName || image.originalPath || image.sourceImagePath;
+  return path.split(/[/\\]/).at(-1) || fallback;
+}

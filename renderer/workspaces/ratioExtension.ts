@@ -1,0 +1,89 @@
+import { parseAspectRatio } from '../../shared/aspectRatio.ts';
+import type { ImageDimensions } from '../../shared/records/images.ts';
+
+/** The limits within which an extended picture can be kept. */
+export const ratioExtensionMaxPixels = 32_000_000;
+export const ratioExtensionMaxEdge = 8192;
+
+export interface RatioExtensionSize extends ImageDimensions {
+  /** How the product picture is drawn; never enlarged. */
+  foregroundScale: number;
+}
+
+export interface RatioExtensionRequest {
+  /** An address whose pixels the page may read. */
+  sourceUrl: string;
+  sourceDimensions: ImageDimensions;
+  targetAspectRatio: string;
+  maxPixels?: number;
+  maxEdge?: number;
+  jpegQuality?: number;
+}
+
+const isPositiveSafeInteger = (value: number): boolean => Number.isSafeInteger(value) && value > 0;
+
+/** The smallest canvas of exactly the ratio that holds the whole picture at full size, as far as the limits allow. */
+export function computeRatioExtensionSize(
+  source: ImageDimensions,
+  targetAspectRatio: string,
+  { maxPixels = ratioExtensionMaxPixels, maxEdge = ratioExtensionMaxEdge } = {},
+): RatioExtensionSize {
+  if (!isPositiveSafeInteger(source.width) || !isPositiveSafeInteger(source.height))
+    throw new Error('原始图片尺寸无效。');
+  const ratio = parseAspectRatio(targetAspectRatio);
+  if (!ratio) throw new Error('目标比例无效。');
+  if (!isPositiveSafeInteger(maxPixels) || !isPositiveSafeInteger(maxEdge)) throw new Error('图片处理上限无效。');
+  const needed = Math.max(Math.ceil(source.width / ratio.width), Math.ceil(source.height / ratio.height));
+  const allowed = Math.floor(
+    Math.min(maxEdge / ratio.width, maxEdge / ratio.height, Math.sqrt(maxPixels / (ratio.width * ratio.height))),
+  );
+  if (allowed < 1) throw new Error('目标比例过于极端，无法在安全像素范围内处理。');
+  const multiplier = Math.min(needed, allowed);
+  const width = ratio.width * multiplier;
+  const height = ratio.height * multiplier;
+  return { width, height, foregroundScale: Math.min(1, width / source.width, height / source.height) };
+}
+
+export async function loadSourceImageElement(address: string): Promise<HTMLImageElement> {
+  const image = new Image();
+  image.decoding = 'async';
+  image.src = address;
+  try {
+    await image.decode();
+  } catch {
+    throw new Error('无法读取原始图片，请重新导入后再试。');
+  }
+  return image;
+}
+
+/** Puts the whole picture on a canvas of the wanted ratio, over a blurred copy of itself. Answers a JPEG data URL. */
+export async function extendImageToAspectRatio(request: RatioExtensionRequest): Promise<string> {
+  const image = await loadSourceImageElement(request.sourceUrl);
+  const source = {
+    width: image.naturalWidth || request.sourceDimensions.width,
+    height: image.naturalHeight || request.sourceDimensions.height,
+  };
+  const { width, height, foregroundScale } = computeRatioExtensionSize(source, request.targetAspectRatio, request);
+  const canvas = document.createElement('canvas');
+  canvas.width = width;
+  canvas.height = height;
+  const context = canvas.getContext('2d');
+  if (!context) throw new Error('当前设备无法创建图片处理画布。');
+  const drawCentred = (scale: number): void => {
+    const [w, h] = [source.width * scale, source.height * scale];
+    context.drawImage(image, (width - w) / 2, (height - h) / 2, w, h);
+  };
+
+  context.fillStyle = '#f3eee6';
+  context.fillRect(0, 0, width, height);
+  const blur = Math.max(16, Math.round(Math.min(width, height) * 0.035));
+  context.filter = `blur(${blur}px) saturate(0.88) brightness(0.9)`;
+  drawCentred(Math.max((width + 4 * blur) / source.width, (height + 4 * blur) / source.height));
+  context.filter = 'none';
+  context.fillStyle = 'rgba(250, 247, 242, 0.12)';
+  context.fillRect(0, 0, width, height);
+  drawCentred(foregroundScale);
+
+  const quality = Number.isFinite(request.jpegQuality) ? Math.min(1, Math.max(0.72, request.jpegQuality!)) : 0.92;
+  return canvas.toDataURL('image/jpeg', quality);
+}
