@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, open, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { syncDirectoryBestEffort } from './syncDirectoryBestEffort.ts';
 
 export interface AtomicWriteOptions {
   /** Permissions of the new file; 0o600 for everything that only its owner may read. */
@@ -31,16 +32,5 @@ export async function writeFileAtomically(
     await rm(temporary, { force: true }).catch(() => undefined);
     throw error;
   }
-  if (durable) await flushFolder(folder);
-}
-
-/** Windows cannot open folders; its file system keeps renames in order by itself. */
-async function flushFolder(folder: string): Promise<void> {
-  if (process.platform === 'win32') return;
-  const handle = await open(folder, 'r');
-  try {
-    await handle.sync();
-  } finally {
-    await handle.close();
-  }
+  if (durable) await syncDirectoryBestEffort(folder);
 }
