@@ -1,0 +1,21 @@
+import { resolve } from 'node:path';
+import type { GenerationJob } from '../../../shared/records/generation.ts';
+
+export interface JobResultFile {
+  filePath: string;
+  mediaType: 'image' | 'video';
+}
+
+/** Every file that a job made, each once; those of results in the recycle bin too. */
+export function collectJobResultFiles(job: GenerationJob): JobResultFile[] {
+  const paths =
+    job.mediaType === 'video'
+      ? job.results.map(({ videoPath }) => videoPath)
+      : [...job.results, ...(job.trashedResults ?? []).map(({ result }) => result)].map(({ imagePath }) => imagePath);
+  const files = new Map<string, JobResultFile>();
+  for (const filePath of paths) {
+    const file = process.platform === 'win32' ? resolve(filePath).toLowerCase() : resolve(filePath);
+    if (!files.has(file)) files.set(file, { filePath, mediaType: job.mediaType });
+  }
+  return [...files.values()];
+}
