@@ -1,13 +1,14 @@
 import type { SessionSummary } from '../../../shared/records/account.ts';
 import { createSerialQueue } from '../../utils/createSerialQueue.ts';
-import { readServerMessage, responseError, safeParseJson, translateBackendError } from './backendAnswers.ts';
-import { BackendNetworkError } from './backendErrors.ts';
 import {
-  type AuthResponse,
-  type BackendSessionStore,
-  normalizeAuthResponse,
-  type StoredBackendSession,
-} from './StoredBackendSession.ts';
+  parseJsonAnswer,
+  readServerMessage,
+  responseError,
+  safeParseJson,
+  translateBackendError,
+} from './backendAnswers.ts';
+import { BackendNetworkError } from './backendErrors.ts';
+import { type BackendSessionStore, normalizeAuthResponse, type StoredBackendSession } from './StoredBackendSession.ts';
 
 /** The token and the user that one operation begins with and keeps to its end. */
 export interface CapturedSession {
@@ -85,6 +86,18 @@ export class BackendSession {
   /** False once the user has changed, and after a mere refresh of the token too. */
   isCurrent({ token, userId }: CapturedSession): boolean {
     return this.#current?.token === token && this.#current.session.userId === userId;
+  }
+
+  /** Notes who is signed in. The check that it gives throws `message` once that has changed, else tells the profile. */
+  watchAccount(message: string): () => SessionSummary {
+    const epoch = this.#epoch;
+    const { userId, accountId } = this.requireSession();
+    return () => {
+      const session = this.getSession();
+      const isSame = epoch === this.#epoch && session?.userId === userId && session.accountId === accountId;
+      if (!isSame) throw new Error(message);
+      return session;
+    };
   }
 
   /** The plain call: JSON there and back, no time limit; a 401 renews the token and sends once more. */
@@ -224,7 +237,7 @@ export class BackendSession {
       await this.#endRefusedSession(stored, epoch);
       throw await responseError(response);
     }
-    const renewed = normalizeAuthResponse(parseAuthResponse(await response.text().catch(failRefresh)), true);
+    const renewed = normalizeAuthResponse(parseJsonAnswer(await response.text().catch(failRefresh)), true);
     const { username } = this.#requireUnchanged(stored, epoch).session;
     if (profileVersion !== this.#profileVersion) renewed.session = { ...renewed.session, username };
     this.#current = renewed;
@@ -294,12 +307,4 @@ function withBearer(init: BackendRequestInit, token: string): BackendRequestInit
 
 function failRefresh(cause: unknown): never {
   throw new BackendNetworkError('无法刷新登录会话，请检查网络连接后重试。', { cause });
-}
-
-function parseAuthResponse(text: string): Partial<AuthResponse> | null {
-  try {
-    return JSON.parse(text) as Partial<AuthResponse> | null;
-  } catch {
-    throw new Error('invalid json');
-  }
 }

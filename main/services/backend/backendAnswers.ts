@@ -14,6 +14,15 @@ export function safeParseJson(text: string): unknown {
   }
 }
 
+/** Fails in words that the user is told as malformed data. `null` reads as an empty record. */
+export function parseJsonAnswer<Answer>(text: string): Partial<Answer> {
+  try {
+    return (JSON.parse(text) as Partial<Answer> | null) ?? {};
+  } catch {
+    throw new Error('invalid json');
+  }
+}
+
 /** The `message` of an error answer. */
 export function readServerMessage(payload: unknown): string {
   const hasMessage = typeof payload === 'object' && payload !== null && 'message' in payload;

@@ -1,0 +1,48 @@
+import {
+  type AccountAvatarClient,
+  type AvatarRequestInit,
+  type AvatarSessionCapture,
+  createAccountAvatarClient,
+} from '../../../shared/createAccountAvatarClient.ts';
+import { BackendNetworkError } from './backendErrors.ts';
+import type { BackendSession } from './BackendSession.ts';
+
+/** The avatar client of the signed-in account. */
+export function createBackendAvatarClient(session: BackendSession, timeoutMs: number): AccountAvatarClient {
+  return createAccountAvatarClient({
+    timeoutMs,
+    capture: (userId) => captureAvatarSession(session, userId),
+    fetch: (path, init, capture) => fetchAccountAvatar(session, path, init, capture),
+  });
+}
+
+function captureAvatarSession(session: BackendSession, userId: string): AvatarSessionCapture {
+  const accountSwitched = '账号已切换，请重新操作。';
+  const assertCurrent = session.watchAccount(accountSwitched);
+  if (session.requireSession().userId !== userId) throw new Error(accountSwitched);
+  return { userId, cacheKey: `${session.epoch}:${userId}`, assertCurrent };
+}
+
+async function fetchAccountAvatar(
+  session: BackendSession,
+  path: string,
+  init: AvatarRequestInit,
+  capture: AvatarSessionCapture,
+): Promise<Response> {
+  const check = (): void => {
+    init.signal.throwIfAborted();
+    capture.assertCurrent();
+  };
+  check();
+  const fresh = await session.ensureFreshSession(session.current);
+  return session.sendWithRenewal(fresh, check, async (token) => {
+    check();
+    const headers = { ...init.headers, Authorization: `Bearer ${token}`, 'X-Tovira-UserId': capture.userId };
+    try {
+      return await session.fetch(session.baseUrl + path, { ...init, headers });
+    } catch (cause) {
+      check();
+      throw new BackendNetworkError('头像服务暂时无法连接，请稍后刷新确认。', { cause });
+    }
+  });
+}
