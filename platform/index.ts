@@ -12,8 +12,8 @@ export interface DesktopShellOptions {
   userDataFolder: string;
   /** The built page: index.html and everything it loads. */
   pageFolder: string;
-  /** The built pages of the shell's own dialogs. */
-  dialogFolder: string;
+  /** The text of `dialog.js`, built beside the bridge: it draws the shell's own dialogs. */
+  dialogScript: string;
   /** A square PNG file. */
   icon: string;
   themeColor: string;
