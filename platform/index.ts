@@ -1,5 +1,10 @@
 import { EventEmitter } from 'node:events';
 
+export type { Keychain } from './createKeychain.ts';
+export { loadKeychain } from './loadKeychain.ts';
+export { openWithSystem } from './openWithSystem.ts';
+export { type StringEncryption, systemEncryption } from './systemEncryption.ts';
+
 /** An event whose default action a listener can stop. */
 export interface Preventable {
   preventDefault(): void;
@@ -145,24 +150,3 @@ export declare class EmbeddedView {
   setBounds(bounds: ViewBounds): Promise<void>;
   close(): Promise<void>;
 }
-
-/** Opens an address or a path with the system's program for it. Fails when there is none. */
-export declare function openWithSystem(target: string): Promise<void>;
-
-export interface Keychain {
-  read(service: string, account: string): Promise<string | null>;
-  write(service: string, account: string, secret: string): Promise<void>;
-  delete(service: string, account: string): Promise<void>;
-}
-
-/** The system's keychain, or null where it is missing or does not work. */
-export declare function loadKeychain(): Keychain | null;
-
-export interface StringEncryption {
-  isAvailable(): boolean;
-  encrypt(text: string): Buffer;
-  decrypt(bytes: Buffer): string;
-}
-
-/** Encrypts with a key that the system's keychain keeps; available only where there is one. */
-export declare function systemEncryption(): StringEncryption;
