@@ -1,0 +1,27 @@
+import type { EmbeddedCheckoutBounds } from '../../shared/records/wallet.ts';
+
+const minimumSize = 160;
+const maximumSize = 1000;
+
+/** The page's rectangle in whole pixels, brought inside the window's content; null when it can't be used. */
+export function normalizeAlipayEmbeddedCheckoutBounds(
+  value: unknown,
+  contentWidth: number,
+  contentHeight: number,
+): EmbeddedCheckoutBounds | null {
+  const { x, y, width, height } = (value ?? {}) as Partial<Record<keyof EmbeddedCheckoutBounds, unknown>>;
+  const isUsable = [x, y, width, height].every(Number.isFinite) && Math.min(contentWidth, contentHeight) >= minimumSize;
+  if (!isUsable) return null;
+  const [left, breadth] = fitInside(x as number, width as number, contentWidth);
+  const [top, length] = fitInside(y as number, height as number, contentHeight);
+  return { x: left, y: top, width: breadth, height: length };
+}
+
+function fitInside(start: number, size: number, available: number): [start: number, size: number] {
+  const fitted = clamp(Math.round(size), minimumSize, Math.min(maximumSize, available));
+  return [clamp(Math.round(start), 0, available - fitted), fitted];
+}
+
+function clamp(value: number, minimum: number, maximum: number): number {
+  return Math.min(maximum, Math.max(minimum, value));
+}
