@@ -2,6 +2,7 @@ import type { AccountTransitions } from '../AccountTransitions.ts';
 import type { AccountService } from '../services/AccountService.ts';
 import type { AppDatabase } from '../services/AppDatabase.ts';
 import type { AuthCredentialStore } from '../services/AuthCredentialStore.ts';
+import { normalizeAccountName } from '../services/backend/normalizeAccountName.ts';
 import type { IpcHandlers } from './IpcHandlers.ts';
 
 export interface AccountDependencies {
@@ -9,16 +10,6 @@ export interface AccountDependencies {
   accountTransitions: AccountTransitions;
   authCredentialStore: AuthCredentialStore;
   database: AppDatabase;
-}
-
-/** Runs of white space become one blank; any other control character makes the name unfit. */
-export function normalizeAccountName(value: unknown): string {
-  const name = typeof value === 'string' ? value.trim().replace(/\s+/g, ' ') : '';
-  // oxlint-disable-next-line no-control-regex -- finding them is the point
-  if (!name || name.length > 48 || /[\u0000-\u001f\u007f]/.test(name)) {
-    throw new Error('账户名称请输入 1–48 个字符。');
-  }
-  return name;
 }
 
 export function createAccountHandlers({

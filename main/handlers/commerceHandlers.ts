@@ -55,9 +55,9 @@ export function createCommerceHandlers(
       requireMainRendererSender(context.sender);
       await checkout.resize(orderId, context.userId, bounds);
     },
-    'payments:close-alipay-embedded-checkout': async ({ sender }, orderId) => {
+    'payments:close-alipay-embedded-checkout': ({ sender }, orderId) => {
       requireMainRendererSender(sender);
-      await checkout.close(orderId);
+      checkout.close(orderId);
     },
 
     'models:list-images': () => backendClient.listManagedImageModels(),
