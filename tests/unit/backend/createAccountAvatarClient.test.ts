@@ -94,16 +94,18 @@ test('an older answer never takes the place of a newer one', async () => {
   await expect(client.getAccountAvatar('u1')).rejects.toThrow('头像版本已更新，请刷新后重试。');
 });
 
+/** The revision after an update to which the server answers with the given one. */
+async function change(update: Partial<AccountAvatarUpdate>, revision: number): Promise<number> {
+  const { client, server } = createClient();
+  server.profile =
+    update.preset === 'custom'
+      ? { ...custom, revision, contentPath: `/api/me/avatar/bytes?revision=${revision}` }
+      : { ...preset, preset: 'sun', revision };
+  const request: AccountAvatarUpdate = { userId: 'u1', preset: 'sun', expectedRevision: 4, ...update };
+  return (await client.updateAccountAvatar(request)).revision;
+}
+
 test('an update accepts only the revision that it leads to', async () => {
-  const change = async (update: Partial<AccountAvatarUpdate>, revision: number): Promise<number> => {
-    const { client, server } = createClient();
-    server.profile =
-      update.preset === 'custom'
-        ? { ...custom, revision, contentPath: `/api/me/avatar/bytes?revision=${revision}` }
-        : { ...preset, preset: 'sun', revision };
-    const request: AccountAvatarUpdate = { userId: 'u1', preset: 'sun', expectedRevision: 4, ...update };
-    return (await client.updateAccountAvatar(request)).revision;
-  };
   expect([await change({}, 4), await change({}, 5)]).toEqual([4, 5]);
   expect(await change({ preset: 'custom', imageDataUrl: dataUrl }, 5)).toBe(5);
   for (const refused of [

@@ -24,8 +24,9 @@ const expiresAt = '2026-12-22T02:30:00.000Z';
 const wechat = { kind: 'wechat_native', codeUrl: 'weixin://x?pr=1', expiresAt };
 const alipay = { kind: 'alipay_page', displayMode: 'iframe_qr', url: 'https://x', expiresAt };
 
+const read = (checkout?: unknown) => parsePaymentOrderCheckoutResult({ order: { id: 'o1' }, checkout }).checkout;
+
 test('a checkout keeps only what the page needs', () => {
-  const read = (checkout?: unknown) => parsePaymentOrderCheckoutResult({ order: { id: 'o1' }, checkout }).checkout;
   expect(read({ ...wechat, sign: 'x' })).toEqual(wechat);
   expect(read({ ...alipay, sign: 'x' })).toEqual(alipay);
   expect([read(null), read()]).toEqual([null, null]);
