@@ -217,14 +217,17 @@ export interface DeviceChoices {
   exportFolder: string;
   imageLayout: WorkspaceLayout;
   videoLayout: WorkspaceLayout;
-  promptModel: { providerId: string; modelId: string };
+  promptModel: { providerId: string; modelId: string } | null;
 }
 
 export interface AppState
   extends ImageWorkspace, VideoWorkspace, AccountData, Catalogues, Activity, Overlays, DeviceChoices {
   session: SessionSummary | null;
   page: AppPage;
+  personalCenterTab: string;
   canvasDirty: { personal: boolean; infinite: boolean };
+  /** A single node runs in the canvas page. */
+  isInfiniteGenerationActive: boolean;
   repairSource: CanvasRepairSource | null;
 }
 
@@ -298,7 +301,9 @@ export function createAppState(device: DeviceChoices, startupModel: { providerId
     ...createUserState(),
     ...device,
     page: 'image',
+    personalCenterTab: 'overview',
     canvasDirty: { personal: false, infinite: false },
+    isInfiniteGenerationActive: false,
     repairSource: null,
 
     imageProviderId: startupModel.providerId,

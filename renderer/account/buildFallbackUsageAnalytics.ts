@@ -1,0 +1,110 @@
+import type { GenerationJob } from '../../shared/records/generation.ts';
+import type { UsageAnalytics, UsageCounts, WalletTransaction } from '../../shared/records/wallet.ts';
+
+const dayLength = 24 * 60 * 60 * 1000;
+const beijingOffset = 8 * 60 * 60 * 1000;
+const dayKey = (instant: number): string => new Date(instant + beijingOffset).toISOString().slice(0, 10);
+
+const createCounts = (): UsageCounts => ({
+  usedPoints: 0,
+  usageCount: 0,
+  imageCount: 0,
+  videoCount: 0,
+  imageTaskCount: 0,
+  videoTaskCount: 0,
+  taskCount: 0,
+});
+const addCounts = (target: UsageCounts, added: Partial<UsageCounts>): void => {
+  for (const [name, value] of Object.entries(added)) target[name as keyof UsageCounts] += value;
+};
+const isUsed = ({ usedPoints, imageCount, videoCount, taskCount }: UsageCounts): boolean =>
+  usedPoints > 0 || imageCount > 0 || videoCount > 0 || taskCount > 0;
+
+/** The time at which a job's newest result was made. */
+function findResultTime(job: GenerationJob, now: number): number {
+  const fallback = Date.parse(job.updatedAt) || now;
+  return Math.max(...job.results.map(({ createdAt }) => Date.parse(createdAt) || fallback));
+}
+
+/** The statistics of the last days from the ledger and the history at hand, for when the server has none. */
+export function buildFallbackUsageAnalytics(
+  transactions: readonly WalletTransaction[],
+  jobs: readonly GenerationJob[],
+  days: number,
+  now: number = Date.now(),
+): UsageAnalytics {
+  const today = Math.floor((now + beijingOffset) / dayLength) * dayLength - beijingOffset;
+  const start = today - (days - 1) * dayLength;
+  const end = today + dayLength;
+  const dayCounts = new Map(
+    Array.from({ length: days }, (_, index) => [dayKey(start + index * dayLength), createCounts()]),
+  );
+  const mediaCounts = { image: createCounts(), video: createCounts(), other: createCounts() };
+  const modelCounts = new Map<string, UsageCounts & { providerId: string; modelId: string }>();
+
+  const count = (
+    instant: number,
+    mediaType: keyof typeof mediaCounts,
+    { providerId = '', modelId = '' }: { providerId?: string; modelId?: string },
+    added: Partial<UsageCounts>,
+  ): void => {
+    const day = dayCounts.get(dayKey(instant));
+    if (!day) return;
+    const key = `${providerId}\0${modelId}`;
+    const model = modelCounts.get(key) ?? { providerId, modelId, ...createCounts() };
+    modelCounts.set(key, model);
+    for (const counts of [day, mediaCounts[mediaType], model]) addCounts(counts, added);
+  };
+
+  const jobsById = new Map(jobs.flatMap((job) => [job.id, job.remoteJobId].flatMap((id) => (id ? [[id, job]] : []))));
+  for (const entry of transactions) {
+    if (entry.type !== 'usage') continue;
+    const job = jobsById.get(entry.jobId ?? '');
+    const mediaType = job ? (job.mediaType === 'video' ? 'video' : 'image') : 'other';
+    const model = {
+      providerId: entry.providerId ?? job?.request.providerId,
+      modelId: entry.modelId ?? job?.request.modelId,
+    };
+    const usedPoints = Math.abs(Math.min(0, entry.amountCents));
+    count(Date.parse(entry.createdAt) || now, mediaType, model, { usedPoints, usageCount: 1 });
+  }
+  for (const job of jobs) {
+    if (job.results.length === 0) continue;
+    const made = job.results.length;
+    const added =
+      job.mediaType === 'video' ? { videoCount: made, videoTaskCount: 1 } : { imageCount: made, imageTaskCount: 1 };
+    count(findResultTime(job, now), job.mediaType === 'video' ? 'video' : 'image', job.request, {
+      ...added,
+      taskCount: 1,
+    });
+  }
+
+  const summary = { ...createCounts(), activeDays: [...dayCounts.values()].filter(isUsed).length };
+  for (const counts of dayCounts.values()) addCounts(summary, counts);
+  return {
+    timezone: 'Asia/Shanghai',
+    source: 'fallback',
+    partial: true,
+    range: {
+      days,
+      startDate: dayKey(start),
+      endDate: dayKey(today),
+      startAt: new Date(start).toISOString(),
+      endAt: new Date(end).toISOString(),
+    },
+    summary,
+    days: [...dayCounts].map(([date, counts]) => ({ date, ...counts })),
+    mediaBreakdown: (['image', 'video', 'other'] as const).map((mediaType) => ({
+      mediaType,
+      ...mediaCounts[mediaType],
+    })),
+    modelBreakdown: [...modelCounts.values()]
+      .filter(isUsed)
+      .toSorted(
+        (a, b) =>
+          b.usedPoints - a.usedPoints ||
+          b.taskCount - a.taskCount ||
+          (a.modelId < b.modelId ? -1 : Number(a.modelId > b.modelId)),
+      ),
+  };
+}

@@ -1,0 +1,26 @@
+import type { WalletTransaction, WalletTransactionPage, WalletTransactionQuery } from '../../shared/records/wallet.ts';
+import { getBeijingUsageDate } from './dailyUsage.ts';
+
+/** One page of the ledger from the entries at hand, for when the server cannot filter them. */
+export function pageTransactionsLocally(
+  transactions: readonly WalletTransaction[],
+  { page = 1, pageSize = 20, date, type = 'all' }: WalletTransactionQuery,
+): WalletTransactionPage {
+  const day = date?.trim() || undefined;
+  const isOnDay = ({ createdAt }: WalletTransaction): boolean =>
+    !day || (!Number.isNaN(Date.parse(createdAt)) && getBeijingUsageDate(createdAt) === day);
+  const entries = transactions.filter((entry) => (type === 'all' || entry.type === type) && isOnDay(entry));
+  const size = Math.min(100, Math.max(1, Math.floor(pageSize)));
+  const totalPages = Math.ceil(entries.length / size);
+  const current = Math.min(Math.max(1, totalPages), Math.max(1, Math.floor(page)));
+  return {
+    items: entries.slice((current - 1) * size, current * size),
+    page: current,
+    pageSize: size,
+    total: entries.length,
+    totalPages,
+    timezone: 'Asia/Shanghai',
+    filters: { date: day, type },
+    partial: true,
+  };
+}

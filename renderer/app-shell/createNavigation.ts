@@ -1,0 +1,69 @@
+import type { AppPage, GalleryViewMode, WorkspaceLayout } from './AppState.ts';
+import type { CloseProtocol } from './createCloseProtocol.ts';
+import type { Notices } from './createNotices.ts';
+import type { PageContext } from './PageContext.ts';
+import { clampPageLayout, storeGalleryViewMode, storePageLayout, storeSidebarCollapsed } from './pageStorage.ts';
+
+export type Navigation = ReturnType<typeof createNavigation>;
+
+/** Moves between the pages and arranges them. */
+export function createNavigation(
+  { store }: PageContext,
+  { showToast }: Notices,
+  { guardPersonalCanvasLeave }: CloseProtocol,
+) {
+  /** A node that runs in the canvas page would lose its result with the page. */
+  function isCanvasBusy(): boolean {
+    const { page, galleryViewMode, isInfiniteGenerationActive } = store.get();
+    if (!isInfiniteGenerationActive || page !== 'gallery' || galleryViewMode !== 'infiniteCanvas') return false;
+    showToast('单节点生成仍在处理中；请等待完成或先取消，再离开无限画布。', 'warn');
+    return true;
+  }
+
+  function navigateToPage(page: AppPage): void {
+    if (page === store.get().page || isCanvasBusy()) return;
+    guardPersonalCanvasLeave(() => store.set({ page }));
+  }
+
+  function openRechargePage(): void {
+    if (isCanvasBusy()) return;
+    guardPersonalCanvasLeave(() => store.set({ personalCenterTab: 'recharge', page: 'personal' }));
+  }
+
+  function setGalleryViewMode(galleryViewMode: GalleryViewMode): void {
+    store.set({ galleryViewMode });
+    storeGalleryViewMode(galleryViewMode);
+  }
+
+  function changeGalleryViewMode(mode: GalleryViewMode): void {
+    const current = store.get().galleryViewMode;
+    if (mode === current || isCanvasBusy()) return;
+    if (current === 'personalCanvas') guardPersonalCanvasLeave(() => setGalleryViewMode(mode));
+    else setGalleryViewMode(mode);
+  }
+
+  const toggleSidebar = (): void =>
+    store.set(({ isSidebarCollapsed }) => ({ isSidebarCollapsed: !isSidebarCollapsed }));
+
+  function setWorkspaceLayout(page: 'image' | 'video', layout: WorkspaceLayout): void {
+    const clamped = clampPageLayout(layout);
+    store.set(page === 'image' ? { imageLayout: clamped } : { videoLayout: clamped });
+    storePageLayout(page, clamped);
+  }
+
+  const start = (): (() => void) =>
+    store.watch(
+      ({ isSidebarCollapsed }) => [isSidebarCollapsed],
+      () => storeSidebarCollapsed(store.get().isSidebarCollapsed),
+    );
+
+  return {
+    navigateToPage,
+    openRechargePage,
+    setGalleryViewMode,
+    changeGalleryViewMode,
+    toggleSidebar,
+    setWorkspaceLayout,
+    start,
+  };
+}

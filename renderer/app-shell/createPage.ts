@@ -1,0 +1,129 @@
+import type { LensmoraApi } from '../../bridge/createLensmoraApi.ts';
+import { loadSettingsPreferences } from '../settings/settingsPreferencesStore.ts';
+import { createGalleryActions } from '../workspaces/createGalleryActions.ts';
+import { createImageGeneration } from '../workspaces/createImageGeneration.ts';
+import { createImageInputs } from '../workspaces/createImageInputs.ts';
+import { createRatioAdaptation } from '../workspaces/createRatioAdaptation.ts';
+import { createResultDeletion } from '../workspaces/createResultDeletion.ts';
+import { createResultExports } from '../workspaces/createResultExports.ts';
+import { listVisibleImageWorks } from '../workspaces/deriveImageWorkspace.ts';
+import { fitWorkspaceToModels } from '../workspaces/fitWorkspaceToModels.ts';
+import { readPromptModelSelection } from '../workspaces/promptModels.ts';
+import { type AppState, createAppState } from './AppState.ts';
+import { createCloseProtocol } from './createCloseProtocol.ts';
+import { createNavigation } from './createNavigation.ts';
+import { createNotices } from './createNotices.ts';
+import { createSessionActions } from './createSessionActions.ts';
+import { createStatusRefresh } from './createStatusRefresh.ts';
+import { createStore } from './createStore.ts';
+import { createTaskEvents } from './createTaskEvents.ts';
+import { createWorkspaceKeeper } from './createWorkspaceKeeper.ts';
+import type { PageContext } from './PageContext.ts';
+import { readExportFormat, readGalleryViewMode, readPageLayout, readSidebarCollapsed } from './pageStorage.ts';
+import { readStartupImageModel } from './readStartupImageModel.ts';
+
+export type Page = ReturnType<typeof createPage>;
+
+/** The page without its looks: one state, and the controllers that change it. `start` brings it to life. */
+export function createPage(bridge: LensmoraApi) {
+  const store = createStore<AppState>(
+    createAppState(
+      {
+        isSidebarCollapsed: readSidebarCollapsed(),
+        galleryViewMode: readGalleryViewMode(),
+        preferences: loadSettingsPreferences(),
+        exportFormat: readExportFormat(),
+        exportFolder: '',
+        imageLayout: readPageLayout('image'),
+        videoLayout: readPageLayout('video'),
+        promptModel: readPromptModelSelection(),
+      },
+      readStartupImageModel(),
+    ),
+  );
+  const context: PageContext = { store, bridge, epochs: { session: 0, refresh: 0, analytics: 0 } };
+
+  const notices = createNotices(context);
+  const status = createStatusRefresh(context, notices);
+  const workspaceKeeper = createWorkspaceKeeper(context, notices);
+  const closeProtocol = createCloseProtocol(context, workspaceKeeper);
+  const session = createSessionActions(context, notices, status, workspaceKeeper, closeProtocol);
+  const navigation = createNavigation(context, notices, closeProtocol);
+  const exports = createResultExports(context, notices);
+  const deletion = createResultDeletion(context, notices, status);
+  const gallery = createGalleryActions(context, notices, closeProtocol);
+  const imageInputs = createImageInputs(context, notices);
+  const ratioAdaptation = createRatioAdaptation(context, notices);
+  const imageGeneration = createImageGeneration(context, notices, status, imageInputs, ratioAdaptation, exports);
+  const taskEvents = createTaskEvents(context, notices, status, imageGeneration);
+
+  /** Settings that the chosen models do not offer are put right as soon as that is known, and the user is told. */
+  function keepWorkspaceFit(): () => void {
+    const stopFitting = store.subscribe(() => {
+      const { change, warnings } = fitWorkspaceToModels(store.get());
+      store.set(change);
+      for (const warning of warnings) notices.showToast(warning, 'warn');
+    });
+    const stopWatchingCatalogue = store.watch(
+      (state) => [
+        state.areImageCataloguesLoaded &&
+          state.imageProviderId === 'tovira-cloud' &&
+          !state.managedImageModels.some(({ modelId }) => modelId === state.imageModelId),
+        state.imageModelId,
+      ],
+      () => {
+        const { areImageCataloguesLoaded, imageProviderId, managedImageModels, imageModelId } = store.get();
+        const isOffered = managedImageModels.some(({ modelId }) => modelId === imageModelId);
+        if (!areImageCataloguesLoaded || imageProviderId !== 'tovira-cloud' || isOffered) return;
+        const message = '所选云端模型当前未开放，已保留你的模型选择，请稍后重试或手动选择其他模型。';
+        notices.showToast(message, 'warn');
+      },
+    );
+    const stopWatchingWorks = store.watch(
+      (state) => [listVisibleImageWorks(state).signature],
+      () => store.set({ areImagesExported: false }),
+    );
+    return () => {
+      stopFitting();
+      stopWatchingCatalogue();
+      stopWatchingWorks();
+    };
+  }
+
+  function start(): () => void {
+    const parts = [
+      workspaceKeeper,
+      status,
+      notices,
+      session,
+      navigation,
+      closeProtocol,
+      ratioAdaptation,
+      imageGeneration,
+      taskEvents,
+    ];
+    const stops = [...parts.map((part) => part.start()), keepWorkspaceFit()];
+    exports.loadDefaultExportFolder().catch(() => undefined);
+    void session.loadSession();
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }
+
+  return {
+    store,
+    bridge,
+    notices,
+    status,
+    closeProtocol,
+    session,
+    navigation,
+    exports,
+    deletion,
+    gallery,
+    imageInputs,
+    ratioAdaptation,
+    imageGeneration,
+    start,
+  };
+}

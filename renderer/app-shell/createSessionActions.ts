@@ -1,0 +1,165 @@
+import type { FeedbackSubmission, SessionSummary } from '../../shared/records/account.ts';
+import { hasUnfinishedItems } from '../workspaces/generationQueue.ts';
+import {
+  type PromptModelSelection,
+  resolvePromptModel,
+  storePromptModelSelection,
+} from '../workspaces/promptModels.ts';
+import { createUserState, type PromptGeneratorRequest } from './AppState.ts';
+import type { CloseProtocol } from './createCloseProtocol.ts';
+import type { Notices } from './createNotices.ts';
+import type { StatusRefresh } from './createStatusRefresh.ts';
+import type { WorkspaceKeeper } from './createWorkspaceKeeper.ts';
+import type { PageContext } from './PageContext.ts';
+import { takeMigrationNotice } from './pageStorage.ts';
+import { uiTexts } from './uiTexts.ts';
+
+const refreshFlagTime = 450;
+
+export type SessionActions = ReturnType<typeof createSessionActions>;
+
+/** Signing in and out, and what belongs to the signed-in user. */
+export function createSessionActions(
+  { store, bridge, epochs }: PageContext,
+  { showToast }: Notices,
+  { refreshStatus }: StatusRefresh,
+  workspaceKeeper: WorkspaceKeeper,
+  { guardPersonalCanvasLeave }: CloseProtocol,
+) {
+  const raiseEpochs = (): void => {
+    epochs.session += 1;
+    epochs.refresh += 1;
+    epochs.analytics += 1;
+  };
+
+  /** A page that is loaded anew goes on with the user whom the main process knows. */
+  async function loadSession(): Promise<void> {
+    const session = await bridge.getSession().catch(() => null);
+    if (!session) return;
+    store.set({ session });
+    await refreshStatus();
+  }
+
+  function authenticate(mode: 'login' | 'signup', username: string, password: string): Promise<SessionSummary> {
+    return mode === 'login' ? bridge.login({ username, password }) : bridge.signUp({ username, password });
+  }
+
+  async function adoptSession(session: SessionSummary): Promise<void> {
+    raiseEpochs();
+    store.set({ session });
+    await refreshStatus();
+  }
+
+  function resetUserState(): void {
+    raiseEpochs();
+    store.set({
+      ...createUserState(),
+      isImageQueueOpen: false,
+      isVideoQueueOpen: false,
+      imagePreview: null,
+      videoPreview: null,
+      promptGenerator: null,
+      deleteTarget: null,
+    });
+  }
+
+  async function logoutSession(): Promise<void> {
+    raiseEpochs();
+    await workspaceKeeper.saveNow(); // afterwards the main process takes nothing more for this user
+    await bridge.logout();
+    resetUserState();
+  }
+
+  function logoutWithGuards(): void {
+    const { imageQueue, videoQueue } = store.get();
+    const refuse = (queue: string): void =>
+      showToast(`${queue}生成队列仍有待准备或运行中的项目；请先完成或从队列移除，再退出登录。`, 'warn');
+    if (hasUnfinishedItems(imageQueue)) {
+      refuse('图片');
+      store.set({ isImageQueueOpen: true });
+    } else if (hasUnfinishedItems(videoQueue)) {
+      refuse('视频');
+      store.set({ isVideoQueueOpen: true });
+    } else {
+      guardPersonalCanvasLeave(logoutSession);
+    }
+  }
+
+  async function saveAccountName(name: string): Promise<void> {
+    const { session } = store.get();
+    if (!session) throw new Error('请先登录后再修改账户名称。');
+    const epoch = epochs.session;
+    const updated = await bridge.updateAccountName(name);
+    const isSameAccount = updated.userId === session.userId && updated.accountId === session.accountId;
+    if (epoch !== epochs.session || !isSameAccount) {
+      throw new Error('账户状态已变化，请重新打开个性化设置后确认名称。');
+    }
+    store.set((state) => ({ session: state.session && { ...state.session, username: updated.username } }));
+  }
+
+  async function submitFeedbackFromDialog(submission: FeedbackSubmission): Promise<void> {
+    if (!store.get().session) throw new Error('请先登录账号后再提交反馈。');
+    await bridge.submitFeedback(submission);
+    store.set({ isFeedbackOpen: false });
+    showToast('反馈已发送，感谢你的建议。', 'success');
+  }
+
+  function openPromptGenerator(promptGenerator: PromptGeneratorRequest): void {
+    if (store.get().session) store.set({ promptGenerator });
+    else showToast('请先登录账号后再使用 AI 生成提示词。', 'warn');
+  }
+
+  function selectPromptModel(selection: PromptModelSelection): void {
+    store.set({ promptModel: { providerId: selection.providerId, modelId: selection.modelId } });
+    storePromptModelSelection(selection);
+  }
+
+  async function manualRefresh(): Promise<void> {
+    store.set({ isRefreshing: true });
+    showToast(uiTexts.refreshing);
+    try {
+      const { stale, failedKeys } = await refreshStatus();
+      if (!stale && failedKeys.length === 0) showToast(uiTexts.refreshed);
+    } finally {
+      setTimeout(() => store.set({ isRefreshing: false }), refreshFlagTime);
+    }
+  }
+
+  function start(): () => void {
+    const stopWatchingSession = store.watch(
+      ({ session }) => [session?.userId],
+      () => {
+        const notice = store.get().session && takeMigrationNotice();
+        if (notice) showToast(notice, 'warn');
+      },
+    );
+    const stopWatchingModels = store.watch(
+      ({ promptConfig, promptModel }) => [promptConfig, promptModel],
+      () => {
+        const { promptConfig, promptModel } = store.get();
+        const model = resolvePromptModel(promptConfig, promptModel);
+        const isKnown = model?.providerId === promptModel?.providerId && model?.modelId === promptModel?.modelId;
+        if (model && !isKnown) selectPromptModel(model);
+      },
+    );
+    return () => {
+      stopWatchingSession();
+      stopWatchingModels();
+    };
+  }
+
+  return {
+    loadSession,
+    authenticate,
+    adoptSession,
+    logoutSession,
+    logoutWithGuards,
+    resetUserState,
+    saveAccountName,
+    submitFeedbackFromDialog,
+    openPromptGenerator,
+    selectPromptModel,
+    manualRefresh,
+    start,
+  };
+}

@@ -1,0 +1,175 @@
+import type { VideoProgress } from '../../shared/records/generation.ts';
+import type { AiRatioAdaptationTask } from '../../shared/records/images.ts';
+import { type ImageGeneration, imageJobOutcomeText } from '../workspaces/createImageGeneration.ts';
+import { isImageJob, isVideoJob } from '../workspaces/jobRecords.ts';
+import { ratioAdaptationKey } from '../workspaces/workspaceValues.ts';
+import type { Notices } from './createNotices.ts';
+import type { StatusRefresh } from './createStatusRefresh.ts';
+import { errorMessage } from './errorMessage.ts';
+import type { PageContext } from './PageContext.ts';
+import {
+  collectTerminalFingerprints,
+  isNewerTaskRecord,
+  isUntrackedTerminalProgress,
+  startupUpdateCheckOnce,
+  terminalTaskFingerprint,
+  videoOutcomeNotice,
+} from './taskNotices.ts';
+import { uiTexts } from './uiTexts.ts';
+
+const jobCheckDelay = 600;
+const videoRefreshDelay = 250;
+const videoNotices: Record<string, string> = {
+  completed: uiTexts.videoComplete,
+  partial: '视频已生成，但包含部分警告。',
+  failed: uiTexts.videoFailed,
+};
+
+/** Listens to what the main process reports of jobs and tasks, also of those that this page did not start. */
+export function createTaskEvents(
+  { store, bridge }: PageContext,
+  { showToast, showTaskNotification, notifyImageJobOutcome, notifyVideoJobOutcome }: Notices,
+  { refreshInBackground }: StatusRefresh,
+  { handleLiveProgress }: ImageGeneration,
+) {
+  /** Ends that have been announced; each is announced once. */
+  const announced = new Set<string>();
+  const checkTimers = new Map<string, ReturnType<typeof setTimeout>>();
+
+  function announceOnce(key: string): boolean {
+    if (announced.has(key)) return false;
+    announced.add(key);
+    return true;
+  }
+
+  /** Reports of one job come in bursts; the history knows how it ended. */
+  function scheduleJobCheck(jobId: string): void {
+    clearTimeout(checkTimers.get(jobId));
+    const check = async (): Promise<void> => {
+      checkTimers.delete(jobId);
+      const job = (await bridge.listHistory().catch(() => [])).find(({ id }) => id === jobId);
+      if (!job || !videoOutcomeNotice(job.status)) return;
+      if (!announceOnce(`${job.mediaType}:${job.id}:${job.status}:${job.updatedAt}`)) return;
+      const tone = job.status === 'completed' ? 'success' : 'warn';
+      if (isVideoJob(job)) {
+        showToast(videoNotices[job.status]!, tone);
+        notifyVideoJobOutcome(job);
+      } else if (isImageJob(job)) {
+        showToast(imageJobOutcomeText(job), tone);
+        notifyImageJobOutcome(job);
+      }
+      refreshInBackground();
+    };
+    checkTimers.set(
+      jobId,
+      setTimeout(() => void check(), jobCheckDelay),
+    );
+  }
+
+  function handleVideoProgress(progress: VideoProgress): void {
+    const { requestId, status, jobId } = progress;
+    const currentRequestId = store.get().currentVideoRequestId;
+    const isCurrent = requestId ? requestId === currentRequestId : !currentRequestId;
+    store.set({ videoProgress: progress });
+    if (status === 'running') {
+      if (isCurrent) store.set({ currentVideoJobId: jobId, isGeneratingVideo: true });
+      return;
+    }
+    if (isCurrent) store.set({ currentVideoJobId: null, currentVideoRequestId: null, isGeneratingVideo: false });
+    if (isUntrackedTerminalProgress(progress)) scheduleJobCheck(jobId);
+    else if (status === 'canceled' && !requestId) showToast(uiTexts.canceled);
+    setTimeout(refreshInBackground, videoRefreshDelay);
+  }
+
+  const announcedTasks = new Set<string>();
+  const knownTasks = new Map<string, AiRatioAdaptationTask>();
+
+  function announceOutpaint(task: AiRatioAdaptationTask, fingerprint: string): void {
+    const id = `ai-ratio:${fingerprint}`;
+    const { targetAspectRatio: ratio, errorMessage: reason, derivative } = task;
+    if (task.status === 'completed') {
+      showToast(`AI 扩图已完成并适配为 ${ratio}，实际扣除 ${task.chargedPoints} 积分。`, 'success');
+      const path = derivative?.sourceImagePath;
+      showTaskNotification('imageCompleted', id, 'AI 扩图完成', `图片已适配为 ${ratio}。`, path);
+    } else if (task.status === 'failed') {
+      showToast(reason ?? 'AI 扩图失败，可在比例设置中重试。', 'error');
+      const body = reason ?? 'AI 扩图未完成，可返回比例设置重试。';
+      showTaskNotification('failureOrPartial', id, 'AI 扩图失败', body);
+    } else {
+      showToast('AI 扩图任务已取消。', 'warn');
+    }
+    refreshInBackground();
+  }
+
+  function handleOutpaintTask(task: AiRatioAdaptationTask, { isAnnounced = true } = {}): void {
+    if (task.userId !== store.get().session?.userId) return;
+    const key = ratioAdaptationKey(task.sourceImagePath, task.targetAspectRatio, 'ai-outpaint');
+    if (!isNewerTaskRecord(knownTasks.get(key), task)) return;
+    knownTasks.set(key, task);
+    const { derivative } = task;
+    store.set(({ outpaintTasks, ratioAdaptedImages }) => ({
+      outpaintTasks: isNewerTaskRecord(outpaintTasks[key], task) ? { ...outpaintTasks, [key]: task } : outpaintTasks,
+      ratioAdaptedImages:
+        task.status === 'completed' && derivative ? { ...ratioAdaptedImages, [key]: derivative } : ratioAdaptedImages,
+    }));
+    const fingerprint = terminalTaskFingerprint(task);
+    if (!fingerprint || announcedTasks.has(fingerprint)) return;
+    announcedTasks.add(fingerprint);
+    if (isAnnounced) announceOutpaint(task, fingerprint);
+  }
+
+  /** What ended while the page was closed is taken over without a word. */
+  async function loadOutpaintTasks(userId: string): Promise<void> {
+    const isCurrent = (): boolean => store.get().session?.userId === userId;
+    try {
+      const tasks = (await bridge.listAiRatioAdaptationTasks()).filter((task) => task.userId === userId);
+      if (!isCurrent()) return;
+      for (const fingerprint of collectTerminalFingerprints(tasks)) announcedTasks.add(fingerprint);
+      for (const task of tasks) handleOutpaintTask(task, { isAnnounced: false });
+    } catch (error) {
+      if (isCurrent()) showToast(errorMessage(error, '无法恢复 AI 扩图任务。'), 'warn');
+    }
+  }
+
+  function checkForUpdateOnce(): void {
+    if (!store.get().preferences.updates.autoCheckOnStartup || !startupUpdateCheckOnce()) return;
+    bridge.checkForAppUpdate().catch(() => undefined);
+  }
+
+  function start(): () => void {
+    const stops = [
+      bridge.onGenerationProgress((progress) => {
+        // Jobs resumed after a restart and runs of other screens report here too; they must not take this page over.
+        if (progress.live && !progress.requestId) handleLiveProgress(progress);
+        if (isUntrackedTerminalProgress(progress)) scheduleJobCheck(progress.jobId);
+      }),
+      bridge.onVideoProgress(handleVideoProgress),
+      bridge.onOpenSettings(() => store.set({ page: 'settings' })),
+      bridge.onAiRatioAdaptationProgress(({ task }) => handleOutpaintTask(task)),
+      bridge.onAppUpdateStatusChanged(({ phase, availableVersion, currentVersion }) => {
+        if (phase !== 'downloaded' || !store.get().preferences.updates.notifyWhenDownloaded) return;
+        showToast('新版本已下载，可在“更新与帮助”中重启并安装。', 'success');
+        const id = `update:${availableVersion ?? currentVersion}:downloaded`;
+        const body = '新版本已准备好，你可以在“更新与帮助”中选择重启并安装。';
+        bridge.showSystemNotification({ id, title: '更新已下载', body }).catch(() => undefined);
+      }),
+      store.watch(({ preferences }) => [preferences.updates.autoCheckOnStartup], checkForUpdateOnce, true),
+      store.watch(
+        ({ session }) => [session?.userId],
+        () => {
+          const userId = store.get().session?.userId;
+          announcedTasks.clear();
+          knownTasks.clear();
+          if (userId) void loadOutpaintTasks(userId);
+        },
+        true,
+      ),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+      for (const timer of checkTimers.values()) clearTimeout(timer);
+    };
+  }
+
+  return { start };
+}

@@ -1,0 +1,104 @@
+import type { ImageGenerationResult } from '../../shared/records/generation.ts';
+import type { GalleryItem, GalleryItemRequest } from '../../shared/records/library.ts';
+import type { CloseProtocol } from '../app-shell/createCloseProtocol.ts';
+import type { Notices } from '../app-shell/createNotices.ts';
+import { errorMessage } from '../app-shell/errorMessage.ts';
+import type { PageContext } from '../app-shell/PageContext.ts';
+import { galleryItemToPreview } from './createPreviewRecords.ts';
+import { presetName } from './displayNames.ts';
+import { imageGalleryItems, nextGalleryImageAfterRemoval } from './jobRecords.ts';
+import type { ImagePreviewRecord } from './previewRecords.ts';
+
+const bySortOrder = (a: GalleryItem, b: GalleryItem): number => a.sortOrder - b.sortOrder;
+
+export type GalleryActions = ReturnType<typeof createGalleryActions>;
+
+/** Puts works into the user's gallery and takes them out. */
+export function createGalleryActions(
+  { store, bridge }: PageContext,
+  { showToast }: Notices,
+  { requestAppConfirmation }: CloseProtocol,
+) {
+  function insertItems(added: readonly GalleryItem[]): void {
+    const ids = new Set(added.map(({ id }) => id));
+    store.set(({ galleryItems }) => ({
+      galleryItems: [...galleryItems.filter(({ id }) => !ids.has(id)), ...added].toSorted(bySortOrder),
+    }));
+  }
+
+  async function addItem(request: GalleryItemRequest, texts: { known: string; added: string }): Promise<void> {
+    if (store.get().galleryItems.some(({ imagePath }) => imagePath === request.imagePath)) {
+      showToast(texts.known);
+      return;
+    }
+    try {
+      insertItems([await bridge.addGalleryItem(request)]);
+      showToast(texts.added);
+    } catch (error) {
+      showToast(errorMessage(error, '加入个人图库失败。'), 'warn');
+    }
+  }
+
+  function addImageResultToGallery(result: ImageGenerationResult, jobId?: string): Promise<void> {
+    const { imagePath, providerId, modelId, presetId } = result;
+    const title = presetName(presetId);
+    return addItem(
+      { imagePath, mediaType: 'image', title, providerId, modelId, jobId, presetId },
+      { known: '这张图片已经在个人图库中。', added: '已加入个人图库。' },
+    );
+  }
+
+  /** Answers whether the item is gone. */
+  async function removeGalleryItemById(itemId: string): Promise<boolean> {
+    try {
+      await bridge.removeGalleryItem(itemId);
+    } catch (error) {
+      showToast(errorMessage(error, '移除图片失败。'), 'warn');
+      return false;
+    }
+    store.set(({ galleryItems, selectedGalleryIds }) => ({
+      galleryItems: galleryItems.filter(({ id }) => id !== itemId).map((item, sortOrder) => ({ ...item, sortOrder })),
+      selectedGalleryIds: new Set([...selectedGalleryIds].filter((id) => id !== itemId)),
+    }));
+    showToast('已从个人图库移除。');
+    return true;
+  }
+
+  function confirmGalleryRemoval(itemId: string): void {
+    const item = store.get().galleryItems.find(({ id }) => id === itemId);
+    if (!item) return;
+    requestAppConfirmation({
+      title: '将该作品移出个人图库？',
+      message: item.title,
+      detailLines: ['只会移除图库收藏记录，不会删除历史作品或电脑中的原始文件。'],
+      confirmLabel: '移出图库',
+      tone: 'danger',
+      onConfirm: async () => {
+        if (!(await removeGalleryItemById(itemId))) throw new Error('未能移出个人图库，请稍后重试。');
+      },
+    });
+  }
+
+  /** Removes the picture that the preview shows and moves on to the next one. */
+  async function removePreviewedGalleryItem({ galleryItemId }: ImagePreviewRecord): Promise<boolean> {
+    if (!galleryItemId) return false;
+    const next = nextGalleryImageAfterRemoval(store.get().galleryItems, galleryItemId);
+    if (!(await removeGalleryItemById(galleryItemId))) return false;
+    store.set(({ imagePreview, galleryItems, historyJobs, trashedJobs }) => {
+      if (!imagePreview) return {};
+      const toRecord = (item: GalleryItem): ImagePreviewRecord => galleryItemToPreview(item, historyJobs, trashedJobs);
+      const records = imageGalleryItems(galleryItems).map(toRecord);
+      const isShown = imagePreview.record.galleryItemId === galleryItemId;
+      if (!isShown) return { imagePreview: { ...imagePreview, records } };
+      return { imagePreview: next && { record: toRecord(next), records } };
+    });
+    return true;
+  }
+
+  return {
+    addImageResultToGallery,
+    removeGalleryItemById,
+    confirmGalleryRemoval,
+    removePreviewedGalleryItem,
+  };
+}

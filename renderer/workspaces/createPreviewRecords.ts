@@ -1,0 +1,204 @@
+import type {
+  GenerationJob,
+  ImageGenerationJob,
+  ImageGenerationResult,
+  VideoGenerationJob,
+  VideoGenerationResult,
+} from '../../shared/records/generation.ts';
+import type { GalleryItem } from '../../shared/records/library.ts';
+import { uiTexts } from '../app-shell/uiTexts.ts';
+import { imageModelDisplayName, presetName, videoModelDisplayName } from './displayNames.ts';
+import { exportOriginalName, fileNameFromPath } from './fileNames.ts';
+import { isRequestFieldKnown, summarizeImageJobParameters, summarizeVideoJobParameters } from './jobParameters.ts';
+import { findImageJobWith, galleryItemMediaType, imageGalleryItems, isImageJob } from './jobRecords.ts';
+import type { ComparisonLibraryImage, ImagePreviewRecord, VideoPreviewRecord } from './previewRecords.ts';
+
+const toFileUrl = (path: string): string => window.lensmora.toFileUrl(path);
+
+export function toImagePreview(result: ImageGenerationResult, job?: ImageGenerationJob | null): ImagePreviewRecord {
+  const { imagePath, presetId, providerId, modelId, dimensions } = result;
+  const title = presetName(presetId);
+  const model = imageModelDisplayName(providerId, modelId);
+  const size = `${dimensions.width} × ${dimensions.height}`;
+  return {
+    src: toFileUrl(imagePath),
+    filePath: imagePath,
+    resultId: result.resultId,
+    title,
+    subtitle: `${uiTexts.usedModel}: ${model} · ${size}`,
+    fileName: fileNameFromPath(imagePath, `${presetId}-${modelId}.png`),
+    promptUsed: result.promptUsed,
+    modelLabel: model,
+    dimensionsLabel: size,
+    createdAt: result.createdAt || job?.createdAt,
+    warnings: result.warnings,
+    parametersLabel: summarizeImageJobParameters(job),
+    jobId: job?.id,
+    exportOriginalName: exportOriginalName(job?.sourceImagePath, imagePath),
+    exportTemplateName: title,
+    repairSource: {
+      kind: 'standalone',
+      imagePath,
+      originalPath: imagePath,
+      naturalWidth: dimensions.width,
+      naturalHeight: dimensions.height,
+      title,
+      providerId,
+      modelId,
+      jobId: job?.id,
+      presetId,
+    },
+  };
+}
+
+export function toVideoPreview(result: VideoGenerationResult, job?: VideoGenerationJob | null): VideoPreviewRecord {
+  const name = videoModelDisplayName(result.providerId, result.modelId);
+  const firstFrame = job?.request.sourceImagePath;
+  const audioLabel = !isRequestFieldKnown(job, 'enableAudio')
+    ? '未记录'
+    : job?.request.enableAudio
+      ? '已开启'
+      : '未开启';
+  return {
+    src: toFileUrl(result.videoPath),
+    filePath: result.videoPath,
+    title: name,
+    subtitle: name,
+    modelLabel: name,
+    fileName: fileNameFromPath(result.videoPath, `${result.modelId}.mp4`),
+    posterSrc: firstFrame ? toFileUrl(firstFrame) : undefined,
+    promptUsed: result.promptUsed,
+    createdAt: result.createdAt,
+    warnings: result.warnings,
+    audioLabel,
+    parametersLabel: summarizeVideoJobParameters(job, result),
+  };
+}
+
+/** The job and result that a picture of the gallery came from, also from the recycle bin. */
+export function findGalleryItemHistoryResult(
+  item: GalleryItem,
+  jobs: readonly GenerationJob[],
+  trashedJobs: readonly GenerationJob[] = [],
+): { job: ImageGenerationJob; result: ImageGenerationResult } | undefined {
+  if (galleryItemMediaType(item) !== 'image' || !item.jobId) return undefined;
+  for (const job of [...jobs, ...trashedJobs]) {
+    if (job.id !== item.jobId || !isImageJob(job)) continue;
+    const result = job.results.find(({ imagePath }) => imagePath === item.imagePath);
+    if (result) return { job, result };
+  }
+  return undefined;
+}
+
+function describeGalleryModel(item: GalleryItem, nameModel: (providerId: string, modelId: string) => string): string {
+  const { providerId, modelId } = item;
+  return providerId && modelId ? `${uiTexts.usedModel}: ${nameModel(providerId, modelId)}` : uiTexts.galleryPage;
+}
+
+export function galleryItemToPreview(
+  item: GalleryItem,
+  jobs: readonly GenerationJob[] = [],
+  trashedJobs: readonly GenerationJob[] = [],
+): ImagePreviewRecord {
+  const match = findGalleryItemHistoryResult(item, jobs, trashedJobs);
+  const { id, imagePath, title, createdAt, providerId, modelId, jobId, presetId } = item;
+  if (match) {
+    const record = toImagePreview(match.result, match.job);
+    return {
+      ...record,
+      galleryItemId: id,
+      title: title || record.title,
+      createdAt: createdAt || record.createdAt,
+      exportOriginalName: title || record.exportOriginalName,
+      repairSource: record.repairSource && { ...record.repairSource, kind: 'gallery' },
+    };
+  }
+  return {
+    src: toFileUrl(imagePath),
+    filePath: imagePath,
+    galleryItemId: id,
+    title,
+    subtitle: describeGalleryModel(item, imageModelDisplayName),
+    fileName: fileNameFromPath(imagePath, `${title}.png`),
+    createdAt,
+    exportOriginalName: title,
+    exportTemplateName: presetId ? presetName(presetId) : uiTexts.galleryPage,
+    repairSource: {
+      kind: 'gallery',
+      imagePath,
+      originalPath: imagePath,
+      naturalWidth: 0,
+      naturalHeight: 0,
+      title,
+      providerId,
+      modelId,
+      jobId,
+      presetId,
+    },
+  };
+}
+
+export function galleryVideoToPreview(item: GalleryItem): VideoPreviewRecord {
+  return {
+    src: toFileUrl(item.imagePath),
+    filePath: item.imagePath,
+    title: item.title,
+    subtitle: describeGalleryModel(item, videoModelDisplayName),
+    fileName: fileNameFromPath(item.imagePath, `${item.title}.mp4`),
+  };
+}
+
+export function withPreviewFileNames(record: ImagePreviewRecord, fallback: string): ImagePreviewRecord {
+  const title = fileNameFromPath(record.filePath || record.fileName, fallback);
+  return { ...record, title, fileName: fileNameFromPath(record.fileName || record.filePath, title) };
+}
+
+/** Tells a picture from all others in the preview's lists. */
+export function previewImageKey(record: ImagePreviewRecord): string {
+  const resultId = record.resultId?.trim();
+  return resultId ? `result:${resultId}` : `path:${record.filePath || record.src}`;
+}
+
+export function toLibraryImage(
+  record: ImagePreviewRecord,
+  source: ComparisonLibraryImage['source'],
+  libraryId: string,
+  createdAt: string,
+): ComparisonLibraryImage {
+  return { ...record, libraryId, source, createdAt };
+}
+
+/** Every picture that a comparison can take in: what is on the page, the history, the gallery. */
+export function buildComparisonLibrary(
+  currentResults: readonly ImageGenerationResult[],
+  jobs: readonly GenerationJob[],
+  galleryItems: readonly GalleryItem[],
+  trashedJobs: readonly GenerationJob[] = [],
+): ComparisonLibraryImage[] {
+  const current = currentResults.map((result, index) =>
+    toLibraryImage(
+      toImagePreview(result, findImageJobWith(jobs, result)),
+      'current',
+      `current:${result.imagePath}:${index}`,
+      result.createdAt,
+    ),
+  );
+  const history = jobs
+    .filter(isImageJob)
+    .flatMap((job) =>
+      job.results.map((result, index) =>
+        toLibraryImage(
+          toImagePreview(result, job),
+          'history',
+          `history:${job.id}:${result.imagePath}:${index}`,
+          result.createdAt || job.createdAt,
+        ),
+      ),
+    );
+  const newestFirst = (a: ComparisonLibraryImage, b: ComparisonLibraryImage): number =>
+    (Date.parse(b.createdAt) || 0) - (Date.parse(a.createdAt) || 0);
+  const gallery = imageGalleryItems(galleryItems).map((item) =>
+    toLibraryImage(galleryItemToPreview(item, jobs, trashedJobs), 'gallery', `gallery:${item.id}`, item.createdAt),
+  );
+  return [...current, ...history.toSorted(newestFirst), ...gallery];
+}

@@ -1,0 +1,47 @@
+import { providerConfigs } from '../../shared/imageModelChoices.ts';
+import { productShotPresets } from '../../shared/productShotPresets.ts';
+import { getVideoModelMeta } from '../../shared/videoModelCatalogue.ts';
+import { uiTexts } from '../app-shell/uiTexts.ts';
+
+export { imageModelDisplayName } from '../../shared/imageModelChoices.ts';
+
+// How the page names models, templates and qualities, also those that exist no longer.
+
+export const presetNamesById = new Map(
+  productShotPresets.map(({ id, name, description }) => [id, { name, description }]),
+);
+
+/** The templates as the image page shows them: the user's own prompt comes first. */
+export const orderedImagePresets = [
+  ...productShotPresets.filter(({ id }) => id === 'custom'),
+  ...productShotPresets.filter(({ id }) => id !== 'custom'),
+];
+
+export const isKnownPreset = (value: unknown): value is string =>
+  typeof value === 'string' && presetNamesById.has(value as never);
+
+export const presetName = (presetId: string): string =>
+  presetNamesById.get(presetId as never)?.name ?? uiTexts.unknownPreset;
+
+export function providerDisplayName(providerId: string): string {
+  return Object.hasOwn(providerConfigs, providerId)
+    ? providerConfigs[providerId as keyof typeof providerConfigs].displayName
+    : uiTexts.unknownProvider;
+}
+
+export const videoModelDisplayName = (providerId: string, modelId: string): string =>
+  getVideoModelMeta(providerId, modelId)?.displayName ?? modelId;
+
+const qualityLabels: Record<string, string> = { ultra: '超清', high: '高清' };
+export const qualityLabel = (quality: string): string => qualityLabels[quality] ?? '标准';
+
+const modelsNamedBySize = ['gemini-3.1-flash-image', 'gemini-3-pro-image'];
+const sizeLabels: Record<string, string> = { ultra: '4K', high: '2K' };
+
+export function qualityOption<Quality extends string>(
+  modelId: string,
+  quality: Quality,
+): { value: Quality; label: string } {
+  const label = modelsNamedBySize.includes(modelId) ? (sizeLabels[quality] ?? '1K') : qualityLabel(quality);
+  return { value: quality, label };
+}

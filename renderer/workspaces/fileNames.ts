@@ -1,0 +1,32 @@
+import type { ImageGenerationResult } from '../../shared/records/generation.ts';
+import type { ImageExportEntry } from '../../shared/records/library.ts';
+import { presetName } from './displayNames.ts';
+
+const unnamedPaths = ['/api/library/assets', '/api/generation/', 'browser-input://'];
+
+/** The last part of a path; the fallback for paths that carry no name of their own. */
+export function fileNameFromPath(path: string | undefined, fallback: string): string {
+  const trimmed = path?.trim() ?? '';
+  if (!trimmed || unnamedPaths.some((prefix) => trimmed.startsWith(prefix))) return fallback;
+  return trimmed.split(/[/\\]/).findLast(Boolean) ?? fallback;
+}
+
+/** The name that the user gave a picture, without what the import and other steps added to it. */
+export function exportOriginalName(sourcePath: string | undefined, imagePath?: string): string {
+  const name = fileNameFromPath(sourcePath || imagePath, '图片')
+    .replace(/\.[a-z0-9]{1,10}$/i, '')
+    .replace(/-prepared$/i, '')
+    .replace(/^\d{4}-\d{2}-\d{2}T\d{2}-\d{2}-\d{2}-\d{3}Z-/, '');
+  return name || '图片';
+}
+
+export function toExportImageEntry(
+  result: Pick<ImageGenerationResult, 'imagePath' | 'presetId'>,
+  job?: { sourceImagePath?: string } | null,
+): ImageExportEntry {
+  return {
+    imagePath: result.imagePath,
+    originalName: exportOriginalName(job?.sourceImagePath, result.imagePath),
+    templateName: presetName(result.presetId),
+  };
+}

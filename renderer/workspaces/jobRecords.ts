@@ -1,0 +1,57 @@
+import type {
+  GenerationJob,
+  ImageGenerationJob,
+  ImageGenerationResult,
+  VideoGenerationJob,
+} from '../../shared/records/generation.ts';
+import type { GalleryItem } from '../../shared/records/library.ts';
+
+// Small questions about jobs and works that many screens ask. Jobs of older versions carry no media type.
+
+export const isVideoJob = (job: GenerationJob): job is VideoGenerationJob => job.mediaType === 'video';
+export const isImageJob = (job: GenerationJob): job is ImageGenerationJob => !isVideoJob(job);
+export const galleryItemMediaType = (item: GalleryItem): 'image' | 'video' => item.mediaType ?? 'image';
+export const isActiveJob = (job: GenerationJob): boolean => job.status === 'queued' || job.status === 'running';
+export const isStoppingJob = (job: GenerationJob): boolean => isActiveJob(job) && Boolean(job.cancelRequestedAt);
+
+export const imageGalleryItems = (items: readonly GalleryItem[]): GalleryItem[] =>
+  items.filter((item) => galleryItemMediaType(item) === 'image');
+
+/** What to show after a picture has left the gallery: the one that takes its place, else the last one. */
+export function nextGalleryImageAfterRemoval(items: readonly GalleryItem[], removedId: string): GalleryItem | null {
+  const images = imageGalleryItems(items);
+  const index = images.findIndex((item) => item.id === removedId);
+  const remaining = images.filter((item) => item.id !== removedId);
+  return remaining[Math.max(0, index)] ?? remaining.at(-1) ?? null;
+}
+
+/** The templates that failed in a job, each once. */
+export function failedPresetIds(job: GenerationJob | null | undefined): string[] {
+  return [...new Set(job?.errors.flatMap(({ presetId }) => (presetId ? [presetId] : [])))];
+}
+
+export const jobErrorKey = (job: { id?: string } | null | undefined, index: number): string =>
+  `${job?.id ?? 'no-job'}:error:${index}`;
+
+export function findImageJobWith(
+  jobs: readonly GenerationJob[],
+  { imagePath }: Pick<ImageGenerationResult, 'imagePath'>,
+): ImageGenerationJob | undefined {
+  return jobs.filter(isImageJob).find((job) => job.results.some((result) => result.imagePath === imagePath));
+}
+
+/** The one prompt of the image page from the several notes of an older request. */
+export function joinPromptParts(...parts: (string | undefined)[]): string {
+  return parts
+    .map((part) => part?.trim())
+    .filter(Boolean)
+    .join('\n\n');
+}
+
+const protectedPromptPlaceholder = '提示词由Tovira云端安全处理。';
+
+/** The prompt as it may be shown; undefined for one that the cloud keeps to itself. */
+export function visiblePromptText(text: string | undefined): string | undefined {
+  const trimmed = text?.trim();
+  return trimmed && trimmed !== protectedPromptPlaceholder ? trimmed : undefined;
+}
