@@ -7,6 +7,8 @@ import { removeManagedResultFile } from '../../../main/services/library/removeMa
 
 const failure = '电脑本地文件删除失败，回收站记录已保留，请关闭占用文件的程序后重试。';
 
+const failBusy = () => Promise.reject(Object.assign(new Error('busy'), { code: 'EBUSY' }));
+
 let folder: string;
 let root: string;
 beforeEach(async () => {
@@ -43,7 +45,6 @@ test('removes a link that leads nowhere', async () => {
 test('fails with one sentence for folders and for files in use', async () => {
   await expect(removeManagedResultFile(join(root, 'job'), root)).rejects.toThrow(failure);
   await expect(removeManagedResultFile(root, root)).rejects.toThrow(failure);
-  const unlink = () => Promise.reject(Object.assign(new Error('busy'), { code: 'EBUSY' }));
-  const attempt = removeManagedResultFile(join(root, 'job', 'a.png'), root, { ...fileSystem, unlink });
+  const attempt = removeManagedResultFile(join(root, 'job', 'a.png'), root, { ...fileSystem, unlink: failBusy });
   await expect(attempt).rejects.toThrow(failure);
 });

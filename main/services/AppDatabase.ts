@@ -1,0 +1,37 @@
+import { createAssetReferences } from './library/createAssetReferences.ts';
+import { createCloudAssetCacheRecords } from './library/createCloudAssetCacheRecords.ts';
+import { createCloudCanvasExtensions } from './library/createCloudCanvasExtensions.ts';
+import { createCloudSyncRecords } from './library/createCloudSyncRecords.ts';
+import { createGalleryRecords } from './library/createGalleryRecords.ts';
+import { createJobRecords } from './library/createJobRecords.ts';
+import { createJobResultBin } from './library/createJobResultBin.ts';
+import { createWorkspaceRecords } from './library/createWorkspaceRecords.ts';
+import { LibraryFile } from './library/LibraryFile.ts';
+import type { LibraryStore } from './library/LibraryStore.ts';
+
+/** Every module of the library. Their operations are the database's own. */
+const createRecords = (store: LibraryStore) => ({
+  ...createJobRecords(store),
+  ...createJobResultBin(store),
+  ...createWorkspaceRecords(store),
+  ...createGalleryRecords(store),
+  ...createAssetReferences(store),
+  ...createCloudSyncRecords(store),
+  ...createCloudCanvasExtensions(store),
+  ...createCloudAssetCacheRecords(store),
+});
+
+const LibraryWithRecords = LibraryFile as new (
+  ...parameters: ConstructorParameters<typeof LibraryFile>
+) => LibraryFile & ReturnType<typeof createRecords>;
+
+/**
+ * The works library: everything that the users of this computer made. Reads answer at once; what a write has
+ * completed is in the file. A record of another user counts as missing.
+ */
+export class AppDatabase extends LibraryWithRecords {
+  constructor(userDataPath: string) {
+    super(userDataPath);
+    Object.assign(this, createRecords(this));
+  }
+}

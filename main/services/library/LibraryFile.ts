@@ -1,0 +1,124 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { createSerialQueue } from '../../utils/createSerialQueue.ts';
+import { hasErrorCode } from '../../utils/hasErrorCode.ts';
+import { writeFileAtomically } from '../../utils/writeFileAtomically.ts';
+import type { LibraryStore } from './LibraryStore.ts';
+import { creationScript, laterColumns, ownerIndex } from './schema.ts';
+import { loadSqlite, type MemoryDatabase, type Row, type SqlParameters } from './sqliteEngine.ts';
+
+/** The library's database: held in memory, and written back whole after every change. */
+export class LibraryFile implements LibraryStore {
+  readonly dbPath: string;
+  #database: MemoryDatabase | undefined;
+  readonly #queueWrite = createSerialQueue();
+  /** The newest write that was asked for; it may have settled long ago. */
+  #lastWrite: Promise<void> = Promise.resolve();
+  #isWriteWaiting = false;
+  /** The database's change count as the file holds it, or as the write under way does. */
+  #savedChangeCount = -1;
+
+  constructor(userDataPath: string) {
+    this.dbPath = join(userDataPath, 'lensmora.sqlite');
+  }
+
+  /** Must complete before anything else is used. A file that it cannot take over stays as it is. */
+  async init(): Promise<void> {
+    this.#database = await this.#open();
+    try {
+      this.exec(creationScript);
+      for (const column of laterColumns) await this.ensureColumn(...column);
+      this.exec(ownerIndex);
+    } catch (error) {
+      this.#database = undefined;
+      throw error;
+    }
+    await this.persist();
+  }
+
+  async #open(): Promise<MemoryDatabase> {
+    const openDatabase = await loadSqlite();
+    try {
+      const image = await readFile(this.dbPath).catch((error: unknown) => {
+        if (hasErrorCode(error, 'ENOENT')) return undefined;
+        throw error;
+      });
+      const database = openDatabase(image);
+      assertOwnDatabase(database);
+      return database;
+    } catch (cause) {
+      throw new Error(
+        '本地数据库文件无法读取或已损坏；为避免覆盖原数据，软件已停止初始化。请先备份数据目录再进行恢复。',
+        { cause },
+      );
+    }
+  }
+
+  exec(sql: string): void {
+    this.requireDb().exec(sql);
+  }
+
+  async ensureColumn(tableName: string, columnName: string, declaration: string): Promise<void> {
+    const columns = this.rows(`PRAGMA table_info(${tableName})`);
+    if (columns.some(({ name }) => name === columnName)) return;
+    this.exec(`ALTER TABLE ${tableName} ADD COLUMN ${columnName} ${declaration}`);
+  }
+
+  rows(sql: string, parameters?: SqlParameters): Row[] {
+    return this.requireDb().rows(sql, parameters);
+  }
+
+  run(sql: string, parameters?: SqlParameters): number {
+    return this.requireDb().run(sql, parameters);
+  }
+
+  transaction<T>(change: () => T): T {
+    return this.requireDb().transaction(change);
+  }
+
+  requireDb(): MemoryDatabase {
+    if (!this.#database) throw new Error('Database has not been initialized.');
+    return this.#database;
+  }
+
+  /** Callers that wait share the next write that has not begun: it holds the changes of all of them. */
+  persist(): Promise<void> {
+    const isSaved = this.#database?.changeCount === this.#savedChangeCount;
+    if (!isSaved && !this.#isWriteWaiting) {
+      this.#isWriteWaiting = true;
+      this.#lastWrite = this.#queueWrite(() => this.persistSnapshot());
+    }
+    return this.#lastWrite;
+  }
+
+  async persistSnapshot(): Promise<void> {
+    this.#isWriteWaiting = false;
+    const database = this.requireDb();
+    this.#savedChangeCount = database.changeCount;
+    try {
+      await writeFileAtomically(this.dbPath, database.export(), { mode: 0o600, durable: true });
+    } catch (error) {
+      this.#savedChangeCount = -1;
+      throw error;
+    }
+  }
+
+  /** Completes when no write is queued or under way. Changes whose write failed get one more try. */
+  async whenIdle(): Promise<void> {
+    let write: Promise<void>;
+    do {
+      write = this.persist();
+      await write.catch(() => undefined);
+    } while (write !== this.#lastWrite);
+  }
+}
+
+/** The first query tells damaged bytes; a later version of the library raises the file's user_version. */
+function assertOwnDatabase(database: MemoryDatabase): void {
+  if (database.rows('PRAGMA user_version')[0]?.user_version !== 0)
+    throw new Error('The library is of a later version.');
+  const tables = database.rows("SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite%'");
+  if (tables.length > 0 && !tables.some(({ name }) => creationScript.includes(` ${name} (`))) {
+    throw new Error('The database belongs to another program.');
+  }
+}

@@ -1,0 +1,11 @@
+import type { SqlValue } from './sqliteEngine.ts';
+
+// Records leave absent fields out, while rows hold NULL or an empty text for them.
+
+export function optionalText(value: SqlValue | undefined): string | undefined {
+  return value ? String(value) : undefined;
+}
+
+export function withoutAbsentFields<T extends object>(record: T): T {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
+}

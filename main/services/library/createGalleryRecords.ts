@@ -1,0 +1,110 @@
+import { randomUUID } from 'node:crypto';
+import { basename } from 'node:path';
+import type { GalleryItem, GalleryItemRequest } from '../../../shared/records/library.ts';
+import { optionalText, withoutAbsentFields } from './columnValues.ts';
+import type { LibraryStore } from './LibraryStore.ts';
+import { insertRow } from './rowWrites.ts';
+import type { Row } from './sqliteEngine.ts';
+
+/** The works that users pinned to their galleries, each in its order. */
+export function createGalleryRecords(store: LibraryStore) {
+  const listGalleryItems = (userId: string): GalleryItem[] =>
+    store
+      .rows('SELECT * FROM personal_gallery WHERE user_id = ? ORDER BY sort_order, created_at', [userId])
+      .map(mapGalleryRow);
+
+  function getGalleryItemByPath(userId: string, imagePath: string): GalleryItem | null {
+    const [row] = store.rows('SELECT * FROM personal_gallery WHERE user_id = ? AND image_path = ?', [
+      userId,
+      imagePath,
+    ]);
+    return row ? mapGalleryRow(row) : null;
+  }
+
+  function storeOrder(items: GalleryItem[]): void {
+    for (const [position, { id, sortOrder }] of items.entries()) {
+      if (sortOrder !== position) store.run('UPDATE personal_gallery SET sort_order = ? WHERE id = ?', [position, id]);
+    }
+  }
+
+  /** Closes the gaps that removed items leave. The caller writes the file. */
+  const compactGalleryOrder = (userId: string): void => storeOrder(listGalleryItems(userId));
+
+  return {
+    listGalleryItems,
+    getGalleryItemByPath,
+    compactGalleryOrder,
+
+    /** Answers the item that is there when the path is pinned already. */
+    async addGalleryItem(userId: string, request: GalleryItemRequest): Promise<GalleryItem> {
+      const imagePath = request.imagePath.trim();
+      if (!imagePath) throw new Error('图片路径不能为空。');
+      const existing = getGalleryItemByPath(userId, imagePath);
+      if (existing) return existing;
+      const item: GalleryItem = {
+        id: randomUUID(),
+        userId,
+        imagePath,
+        mediaType: request.mediaType ?? 'image',
+        title: request.title.trim() || basename(imagePath),
+        providerId: request.providerId,
+        modelId: request.modelId,
+        jobId: request.jobId,
+        presetId: request.presetId,
+        sortOrder: (listGalleryItems(userId).at(-1)?.sortOrder ?? -1) + 1,
+        createdAt: new Date().toISOString(),
+      };
+      insertGalleryItem(store, item);
+      await store.persist();
+      return withoutAbsentFields(item);
+    },
+
+    async removeGalleryItem(userId: string, itemId: string): Promise<void> {
+      store.run('DELETE FROM personal_gallery WHERE id = ? AND user_id = ?', [itemId, userId]);
+      compactGalleryOrder(userId);
+      await store.persist();
+    },
+
+    /** The named items first, in that order; the others follow in theirs. */
+    async reorderGalleryItems(userId: string, itemIds: string[]): Promise<GalleryItem[]> {
+      const items = new Map(listGalleryItems(userId).map((item) => [item.id, item]));
+      const order = new Set([...itemIds.filter((id) => items.has(id)), ...items.keys()]);
+      storeOrder([...order].flatMap((id) => items.get(id) ?? []));
+      await store.persist();
+      return listGalleryItems(userId);
+    },
+  };
+}
+
+/** The caller writes the file. */
+export function insertGalleryItem(store: LibraryStore, item: GalleryItem): void {
+  insertRow(store, 'personal_gallery', {
+    id: item.id,
+    user_id: item.userId,
+    image_path: item.imagePath,
+    media_type: item.mediaType,
+    title: item.title,
+    provider_id: item.providerId,
+    model_id: item.modelId,
+    job_id: item.jobId,
+    preset_id: item.presetId,
+    sort_order: item.sortOrder,
+    created_at: item.createdAt,
+  });
+}
+
+export function mapGalleryRow(row: Row): GalleryItem {
+  return withoutAbsentFields({
+    id: String(row.id),
+    userId: String(row.user_id),
+    imagePath: String(row.image_path),
+    mediaType: row.media_type === 'video' ? 'video' : 'image',
+    title: String(row.title),
+    providerId: optionalText(row.provider_id),
+    modelId: optionalText(row.model_id),
+    jobId: optionalText(row.job_id),
+    presetId: optionalText(row.preset_id),
+    sortOrder: Number(row.sort_order),
+    createdAt: String(row.created_at),
+  });
+}

@@ -1,0 +1,25 @@
+import type { LibraryStore } from './LibraryStore.ts';
+import { upsertRow } from './rowWrites.ts';
+
+const maximumSnapshotLength = 16 * 1024 * 1024;
+
+/** The generation workspace of each user as the page left it. Its content is the page's own. */
+export function createWorkspaceRecords(store: LibraryStore) {
+  return {
+    getGenerationWorkspaceSnapshot(userId: string): string | null {
+      const [row] = store.rows('SELECT snapshot_json FROM generation_workspaces WHERE user_id = ?', [userId]);
+      return row ? String(row.snapshot_json) : null;
+    },
+
+    async saveGenerationWorkspaceSnapshot(userId: string, snapshot: string): Promise<void> {
+      if (!userId || snapshot.length < 2 || snapshot.length > maximumSnapshotLength) {
+        throw new Error('生成工作区快照大小或账号无效。');
+      }
+      const content = JSON.parse(snapshot) as { version?: unknown } | null;
+      if (content?.version !== 1) throw new Error('生成工作区快照版本无效。');
+      const row = { user_id: userId, snapshot_json: snapshot, updated_at: new Date().toISOString() };
+      upsertRow(store, 'generation_workspaces', row, { key: ['user_id'] });
+      await store.persist();
+    },
+  };
+}

@@ -1,0 +1,78 @@
+import { existsSync } from 'node:fs';
+import { resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import initSqlJs, { type Database } from 'sql.js';
+
+export type SqlValue = string | number | null;
+/** An absent value is stored as NULL. */
+export type SqlParameters = (SqlValue | undefined)[];
+/** The values of a row under their column names. */
+export type Row = Record<string, SqlValue>;
+
+/** All that the library needs of SQLite. Another engine can be put under it without touching its callers. */
+export class MemoryDatabase {
+  /** Grows with every change of a row and every script. */
+  changeCount = 0;
+  readonly #database: Database;
+
+  constructor(database: Database) {
+    this.#database = database;
+  }
+
+  /** Runs a script of one or more statements without parameters. */
+  exec(sql: string): void {
+    this.#database.exec(sql);
+    this.changeCount += 1;
+  }
+
+  rows(sql: string, parameters: SqlParameters = []): Row[] {
+    const [found] = this.#database.exec(sql, parameters.map(toBindable));
+    if (!found) return [];
+    return found.values.map((values) =>
+      Object.fromEntries(found.columns.map((column, index) => [column, values[index] as SqlValue])),
+    );
+  }
+
+  /** Runs one statement that changes rows and answers how many it changed. */
+  run(sql: string, parameters: SqlParameters = []): number {
+    const changed = this.#database.run(sql, parameters.map(toBindable)).getRowsModified();
+    this.changeCount += changed;
+    return changed;
+  }
+
+  /** All changes or, when one fails, none. Nothing in between may wait. */
+  transaction<T>(change: () => T): T {
+    this.#database.run('BEGIN IMMEDIATE');
+    try {
+      const result = change();
+      this.#database.run('COMMIT');
+      return result;
+    } catch (error) {
+      try {
+        this.#database.run('ROLLBACK');
+      } catch {
+        // The engine has ended the transaction itself; the first error is the one to report.
+      }
+      throw error;
+    }
+  }
+
+  /** The whole database as an ordinary SQLite file. Never inside a transaction: the engine would undo it. */
+  export(): Uint8Array {
+    return this.#database.export();
+  }
+}
+
+/** Answers a function that opens the image of a database file, or an empty database. */
+export async function loadSqlite(): Promise<(image?: Uint8Array) => MemoryDatabase> {
+  const engine = await initSqlJs({ locateFile: findEngineFile });
+  return (image) => new MemoryDatabase(new engine.Database(image));
+}
+
+const toBindable = (value: SqlValue | undefined): SqlValue => value ?? null;
+
+/** In the resources folder beside the built program; for a program run from its sources among the packages. */
+function findEngineFile(): string {
+  const resource = fileURLToPath(new URL('../resources/sql-wasm.wasm', import.meta.url));
+  return existsSync(resource) ? resource : resolve('node_modules/sql.js/dist/sql-wasm.wasm');
+}

@@ -1,0 +1,60 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { onTestFinished } from 'vitest';
+import type { ImageGenerationJob, VideoGenerationJob } from '../../../shared/records/generation.ts';
+import { AppDatabase } from '../../../main/services/AppDatabase.ts';
+
+/** A library that tells how often it has written its file. */
+export class CountingDatabase extends AppDatabase {
+  writeCount = 0;
+
+  override persistSnapshot(): Promise<void> {
+    this.writeCount += 1;
+    return super.persistSnapshot();
+  }
+}
+
+export async function createTestFolder(): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'library-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  return folder;
+}
+
+/** An empty library in a folder that goes away with the test. */
+export async function openLibrary(): Promise<CountingDatabase> {
+  const database = new CountingDatabase(await createTestFolder());
+  await database.init();
+  database.writeCount = 0;
+  return database;
+}
+
+export function createImageJob(id: string, changes: Partial<ImageGenerationJob> = {}): ImageGenerationJob {
+  return {
+    id,
+    userId: 'ann',
+    mediaType: 'image',
+    request: { providerId: 'cloud', modelId: 'gpt-image-2', idempotencyKey: `key-${id}` } as never,
+    sourceImagePath: '/photos/cup.png',
+    status: 'completed',
+    results: [],
+    errors: [],
+    createdAt: '2025-03-01T08:00:00.000Z',
+    updatedAt: '2025-03-01T08:00:00.000Z',
+    ...changes,
+  };
+}
+
+export function createImageResults(...ids: string[]): ImageGenerationJob['results'] {
+  return ids.map((resultId) => ({ resultId, imagePath: `/works/${resultId}.png` }) as never);
+}
+
+export function createVideoJob(id: string, videoPaths: string[]): VideoGenerationJob {
+  const { request, ...job } = createImageJob(id);
+  return {
+    ...job,
+    mediaType: 'video',
+    request: request as never,
+    results: videoPaths.map((videoPath) => ({ videoPath }) as never),
+  };
+}
