@@ -43,6 +43,8 @@ interface SessionRefreshFlight {
 
 /** A token with no more than this left, in milliseconds, is renewed before it is used. */
 const renewalMargin = 60_000;
+/** Everything signed in waits for a refresh, so a dead line must not hold it for minutes. */
+const refreshTimeout = 30_000;
 
 const signInFirst = '请先登录账号。';
 const unreachable = '无法连接云端账本服务，请检查网络连接后重试。';
@@ -116,13 +118,18 @@ export class BackendSession {
     return payload as Reply;
   }
 
+  async authenticatedFetch(endpoint: string, init?: BackendRequestInit): Promise<Response> {
+    const { token, session } = await this.takeFreshSession();
+    return this.authenticatedFetchWithSession({ token, userId: session.userId }, endpoint, init);
+  }
+
   /** Sends once under the given session, whatever has become of it, and hands the answer back as it is. */
   async authenticatedFetchWithSession(
     { token }: CapturedSession,
     endpoint: string,
     init: BackendRequestInit = {},
   ): Promise<Response> {
-    return this.#send(endpoint, withBearer(init, token), () => new BackendNetworkError(unreachable));
+    return this.#send(endpoint, withBearer(init, token), (cause) => new BackendNetworkError(unreachable, { cause }));
   }
 
   /**
@@ -232,6 +239,7 @@ export class BackendSession {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify({ refreshToken: stored.refreshToken }),
+      signal: AbortSignal.timeout(refreshTimeout),
     }).catch(failRefresh);
     if (!response.ok) {
       await this.#endRefusedSession(stored, epoch);
