@@ -1,0 +1,4 @@
+/** The page: what it shows follows from its state. */
+export function AppRoot() {
+  return <div />;
+}

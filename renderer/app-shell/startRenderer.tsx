@@ -1,0 +1,19 @@
+import { StrictMode } from 'react';
+import { createRoot } from 'react-dom/client';
+import { AppRoot } from './AppRoot.tsx';
+
+/** Draws the page. A page that can't be drawn at all says so in plain text. */
+export function startRenderer(): void {
+  const element = document.getElementById('root');
+  try {
+    // The title bar keeps its left end free for the window buttons of macOS.
+    if (window.lensmora.platform === 'darwin') document.documentElement.dataset['platform'] = 'darwin';
+    createRoot(element!).render(
+      <StrictMode>
+        <AppRoot />
+      </StrictMode>,
+    );
+  } catch {
+    if (element) element.textContent = '工作台加载失败，请刷新页面后重试。';
+  }
+}

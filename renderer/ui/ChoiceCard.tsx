@@ -1,0 +1,50 @@
+import { Check, type LucideIcon } from 'lucide-react';
+import type { ComponentProps, ReactNode } from 'react';
+import styles from './ChoiceCard.module.css';
+import { classNames } from './classNames.ts';
+
+interface ChoiceCardProps extends Omit<ComponentProps<'button'>, 'name' | 'title' | 'role'> {
+  name: ReactNode;
+  hint?: ReactNode;
+  icon?: LucideIcon;
+  isChosen: boolean;
+  /** Can't be chosen now; let the hint say why. */
+  isUnavailable?: boolean;
+  /** `option` in a list box, `radio` in a radio group; alone it is a button that stays pressed. */
+  role?: 'option' | 'radio';
+  tooltip?: string;
+}
+
+export function ChoiceCard({
+  name,
+  hint,
+  icon: Icon,
+  isChosen,
+  isUnavailable,
+  role,
+  tooltip,
+  className,
+  children,
+  ...props
+}: ChoiceCardProps) {
+  const state = { option: 'aria-selected', radio: 'aria-checked', button: 'aria-pressed' }[role ?? 'button'];
+  return (
+    <button
+      type="button"
+      role={role}
+      title={tooltip}
+      disabled={isUnavailable}
+      {...{ [state]: isChosen }}
+      {...props}
+      className={classNames(styles.card, isChosen && styles.chosen, className)}
+    >
+      {Icon && <Icon size={16} aria-hidden />}
+      <span className={styles.texts}>
+        <span className={styles.name}>{name}</span>
+        {hint && <span className={styles.hint}>{hint}</span>}
+        {children}
+      </span>
+      {isChosen && <Check size={14} aria-hidden />}
+    </button>
+  );
+}

@@ -1,0 +1,109 @@
+import { type LucideIcon, X } from 'lucide-react';
+import { type ReactNode, useId, useRef } from 'react';
+import { classNames } from './classNames.ts';
+import styles from './Dialog.module.css';
+import { IconButton } from './IconButton.tsx';
+import { useEscape } from './useEscape.ts';
+import { useModal } from './useModal.ts';
+
+const widths = {
+  alert: 440,
+  deletion: 520,
+  checkout: 560,
+  confirmation: 640,
+  shortcuts: 720,
+  queue: 920,
+  assistant: 1040,
+  tutorial: 1180,
+};
+
+interface DialogProps {
+  width: keyof typeof widths;
+  /** `alertdialog` for a question that interrupts. */
+  role?: 'dialog' | 'alertdialog';
+  /** Accessible name, when it is not the title. */
+  label?: string;
+  /** A line above the title: what this belongs to. */
+  eyebrow?: string;
+  eyebrowIcon?: LucideIcon;
+  title: ReactNode;
+  subtitle?: ReactNode;
+  /** More that stands above the scrolling body. */
+  head?: ReactNode;
+  /** At the left of the buttons. */
+  note?: ReactNode;
+  /** `size="large"`, the primary one last; mark the safe one with `data-safe`: it gets the focus. */
+  buttons?: ReactNode;
+  /** While it is busy it can't be closed. */
+  isBusy?: boolean;
+  onClose: () => void;
+  className?: string;
+  children?: ReactNode;
+}
+
+/** Open while it is drawn; what lies behind it can't be reached. */
+export function Dialog({
+  width,
+  role = 'dialog',
+  label,
+  eyebrow,
+  eyebrowIcon: EyebrowIcon,
+  title,
+  subtitle,
+  head,
+  note,
+  buttons,
+  isBusy,
+  onClose,
+  className,
+  children,
+}: DialogProps) {
+  const dialogRef = useRef<HTMLDivElement>(null);
+  const id = useId();
+  const close = () => {
+    if (!isBusy) onClose();
+  };
+  useModal(dialogRef);
+  useEscape(close);
+  return (
+    <div className={styles.scrim}>
+      <div
+        ref={dialogRef}
+        role={role}
+        aria-modal
+        aria-label={label}
+        aria-labelledby={label ? undefined : `${id}-title`}
+        aria-describedby={subtitle ? `${id}-subtitle` : undefined}
+        tabIndex={-1}
+        className={classNames(styles.dialog, className)}
+        style={{ width: widths[width] }}
+      >
+        <header className={styles.header}>
+          {eyebrow && (
+            <p className={styles.eyebrow}>
+              {EyebrowIcon && <EyebrowIcon size={14} aria-hidden />}
+              {eyebrow}
+            </p>
+          )}
+          <h2 id={`${id}-title`} className={styles.title}>
+            {title}
+          </h2>
+          {subtitle && (
+            <div id={`${id}-subtitle`} className={styles.subtitle}>
+              {subtitle}
+            </div>
+          )}
+          <IconButton icon={X} label="关闭" className={styles.close} disabled={isBusy} onClick={close} />
+          {head}
+        </header>
+        <div className={styles.body}>{children}</div>
+        {(note || buttons) && (
+          <footer className={styles.footer}>
+            <div className={styles.note}>{note}</div>
+            {buttons}
+          </footer>
+        )}
+      </div>
+    </div>
+  );
+}

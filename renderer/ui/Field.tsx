@@ -1,0 +1,48 @@
+import type { LucideIcon } from 'lucide-react';
+import { type ComponentProps, type ReactNode, useId } from 'react';
+import { classNames } from './classNames.ts';
+import styles from './Field.module.css';
+
+interface FieldProps extends Omit<ComponentProps<'input'>, 'size'> {
+  /** Stands above the field. Without one give an `aria-label`. */
+  label?: string;
+  /** A hint at the right of the label. */
+  note?: string;
+  /** What is wrong with the value. */
+  error?: string | undefined;
+  icon?: LucideIcon;
+  /** A button inside the field, at its end. */
+  action?: ReactNode;
+  size?: 'normal' | 'tall';
+}
+
+export function Field({ label, note, error, icon: Icon, action, size = 'normal', className, ...props }: FieldProps) {
+  const generatedId = useId();
+  const id = props.id ?? generatedId;
+  return (
+    <div className={classNames(styles.field, className)}>
+      {label && (
+        <div className={styles.head}>
+          <label htmlFor={id}>{label}</label>
+          {note && <span className={styles.note}>{note}</span>}
+        </div>
+      )}
+      <div className={classNames(styles.box, size === 'tall' && styles.tall)}>
+        {Icon && <Icon size={16} aria-hidden />}
+        <input
+          type="text"
+          aria-invalid={error ? true : undefined}
+          aria-describedby={error ? `${id}-error` : undefined}
+          {...props}
+          id={id}
+        />
+        {action}
+      </div>
+      {error && (
+        <p id={`${id}-error`} role="alert" className={styles.error}>
+          {error}
+        </p>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,54 @@
+import { ImageOff } from 'lucide-react';
+import { type ComponentProps, useState } from 'react';
+import { classNames } from './classNames.ts';
+import styles from './Picture.module.css';
+
+interface PictureProps extends ComponentProps<'img'> {
+  src: string;
+  alt: string;
+  /** `cover` only for thumbnails up to 60 px. */
+  fit?: 'contain' | 'cover';
+  /** For pictures with transparent parts. */
+  isCheckered?: boolean;
+}
+
+/** A picture on its stage: a soft area until it has loaded, its name when it is missing. Its place never changes. */
+export function Picture({ fit = 'contain', isCheckered, className, alt, onLoad, onError, ...props }: PictureProps) {
+  const { src } = props;
+  const [outcome, setOutcome] = useState({ src: '', hasLoaded: false });
+  const hasLoaded = outcome.src === src && outcome.hasLoaded;
+  const isMissing = outcome.src === src && !outcome.hasLoaded;
+  return (
+    <span
+      className={classNames(
+        styles.stage,
+        !hasLoaded && !isMissing && styles.loading,
+        isCheckered && styles.checkered,
+        className,
+      )}
+    >
+      {isMissing ? (
+        <span className={styles.missing}>
+          <ImageOff size={20} aria-hidden />
+          <span>{alt}</span>
+        </span>
+      ) : (
+        <img
+          decoding="async"
+          draggable={false}
+          {...props}
+          alt={alt}
+          className={styles[fit]}
+          onLoad={(event) => {
+            setOutcome({ src, hasLoaded: true });
+            onLoad?.(event);
+          }}
+          onError={(event) => {
+            setOutcome({ src, hasLoaded: false });
+            onError?.(event);
+          }}
+        />
+      )}
+    </span>
+  );
+}

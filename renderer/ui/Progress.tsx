@@ -1,0 +1,24 @@
+import type { CSSProperties } from 'react';
+import { classNames } from './classNames.ts';
+import styles from './Progress.module.css';
+
+interface ProgressProps {
+  /** Accessible name. */
+  label: string;
+  /** From 0 to 1. For work of unknown length show a `Spinner` and words instead. */
+  value: number;
+  hasFailed?: boolean;
+  className?: string;
+}
+
+export function Progress({ label, value, hasFailed, className }: ProgressProps) {
+  return (
+    <div
+      role="progressbar"
+      aria-label={label}
+      aria-valuenow={Math.round(value * 100)}
+      className={classNames(styles.track, hasFailed && styles.failed, className)}
+      style={{ '--share': value } as CSSProperties}
+    />
+  );
+}

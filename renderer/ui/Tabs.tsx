@@ -1,0 +1,40 @@
+import type { LucideIcon } from 'lucide-react';
+import { classNames } from './classNames.ts';
+import { moveFocus } from './moveFocus.ts';
+import styles from './Tabs.module.css';
+
+interface TabsProps<Id extends string> {
+  /** Accessible name of the row. */
+  label: string;
+  tabs: readonly { id: Id; label: string; icon?: LucideIcon }[];
+  value: Id;
+  onChange: (id: Id) => void;
+  className?: string;
+}
+
+export function Tabs<Id extends string>({ label, tabs, value, onChange, className }: TabsProps<Id>) {
+  return (
+    <div
+      role="tablist"
+      aria-label={label}
+      tabIndex={-1}
+      className={classNames(styles.tabs, className)}
+      onKeyDown={(event) => moveFocus(event, '[role=tab]', 'horizontal')}
+    >
+      {tabs.map(({ id, label: name, icon: Icon }) => (
+        <button
+          key={id}
+          type="button"
+          role="tab"
+          aria-selected={id === value}
+          tabIndex={id === value ? 0 : -1}
+          className={styles.tab}
+          onClick={() => onChange(id)}
+        >
+          {Icon && <Icon size={16} aria-hidden />}
+          {name}
+        </button>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,7 @@
+/** Whether things should stay where they are, by the appearance settings or by the system. */
+export function prefersReducedMotion(): boolean {
+  return (
+    document.documentElement.dataset['reduceMotion'] === 'true' ||
+    matchMedia('(prefers-reduced-motion: reduce)').matches
+  );
+}
