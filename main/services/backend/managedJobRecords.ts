@@ -44,9 +44,15 @@ export interface ManagedVideoJob {
 export interface ManagedRequestContext {
   expectedUserId?: string;
   signal?: AbortSignal;
-  expectedMimeType?: string;
+  timeoutMs?: number;
+}
+
+/** What the job's record says about the file, and the most that the caller takes. */
+export interface ManagedArtifactContext extends ManagedRequestContext {
+  expectedMimeType: string;
+  /** 0 when the record tells none. */
   expectedSize?: number;
-  maxBytes?: number;
+  maximumBytes: number;
 }
 
 /** For cloud models: one prompt for each template. */
