@@ -1,4 +1,5 @@
-import { mergeDomesticModelSpecs, normalizeManagedImageModelForSoftware } from '../../shared/domesticImageModels.ts';
+import { mergeDomesticModelSpecs } from '../../shared/mergeDomesticModelSpecs.ts';
+import { normalizeManagedImageModelForSoftware } from '../../shared/normalizeManagedImageModelForSoftware.ts';
 import type { PromptGenerationRequest, PromptGenerationResult } from '../../shared/records/prompt.ts';
 import type {
   UsageAnalytics,

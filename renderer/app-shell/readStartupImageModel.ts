@@ -1,7 +1,7 @@
 import {
   migrateLegacyAliyunModelSelection,
   migrateLegacyVolcanoModelSelection,
-} from '../../shared/domesticImageModels.ts';
+} from '../../shared/legacyImageModelIds.ts';
 import { type ImageModelRef, normalizeSelectableImageModel } from '../../shared/imageModelChoices.ts';
 import { readStoredModelId, readStoredProviderId, storeMigrationNotice, storeStartupModel } from './pageStorage.ts';
 

@@ -1,0 +1,4 @@
+/** Looks up a key that comes from outside, so that "constructor" names no entry of a plain table. */
+export function getOwnValue<Value>(table: Readonly<Record<string, Value>>, key: string): Value | undefined {
+  return Object.hasOwn(table, key) ? table[key] : undefined;
+}

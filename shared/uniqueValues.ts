@@ -1,0 +1,3 @@
+export function uniqueValues<Value>(values: readonly Value[]): Value[] {
+  return [...new Set(values)];
+}
