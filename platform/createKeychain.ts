@@ -18,16 +18,17 @@ export interface KeychainItem {
 const itemLimit = 2500;
 const splitMark = 'split-secret';
 
+/** The accounts that hold the parts, when an item's text says that its secret is split. */
+function listParts(account: string, head: string): string[] {
+  const [mark, id, count] = head.split(':');
+  return mark === splitMark ? Array.from({ length: Number(count) }, (_, index) => `${account}.${id}.${index}`) : [];
+}
+
 /** A keychain whose secrets may be longer than one item: such a one lies in parts, which its own item names. */
 export function createKeychain(openItem: (service: string, account: string) => KeychainItem): Keychain {
   const readItem = async (service: string, account: string): Promise<Buffer | null> => {
     const bytes = await openItem(service, account).getSecret();
     return bytes && Buffer.from(bytes);
-  };
-
-  const listParts = (account: string, head: string): string[] => {
-    const [mark, id, count] = head.split(':');
-    return mark === splitMark ? Array.from({ length: Number(count) }, (_, index) => `${account}.${id}.${index}`) : [];
   };
 
   const deleteParts = async (service: string, account: string, head: Buffer | null): Promise<void> => {

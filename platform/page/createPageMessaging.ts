@@ -1,3 +1,9 @@
+import { learnFilePaths } from './learnFilePaths.ts';
+import { preventBrowserHabits } from './preventBrowserHabits.ts';
+import { ShellChannel, type ShellConnection } from './ShellChannel.ts';
+
+declare const shellConnection: ShellConnection;
+
 /** What the shell offers to the script beside the page. */
 export interface PageMessaging {
   platform: string;
@@ -8,4 +14,19 @@ export interface PageMessaging {
   getPathForFile(file: File): string;
 }
 
-export declare function createPageMessaging(): PageMessaging;
+/** Once in each page, before its own scripts run. */
+export function createPageMessaging(): PageMessaging {
+  const { platform, isDevelopment } = shellConnection;
+  const channel = new ShellChannel(shellConnection);
+  const getPathForFile = learnFilePaths(channel);
+  preventBrowserHabits(channel, isDevelopment);
+  window.addEventListener('resize', () => {
+    channel.tell({ kind: 'resized', width: window.innerWidth, height: window.innerHeight });
+  });
+  return {
+    platform,
+    invoke: (name, ...args) => channel.request(name, args),
+    on: (name, listener) => channel.subscribe(name, listener),
+    getPathForFile,
+  };
+}

@@ -1,0 +1,152 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import type { Readable, Writable } from 'node:stream';
+import { createBrowserArguments } from './createBrowserArguments.ts';
+import { DevToolsPipe } from './DevToolsPipe.ts';
+import type { DevToolsSession } from './DevToolsSession.ts';
+import type { DevToolsEvents } from './devToolsProtocol.ts';
+import { findBrowser } from './findBrowser.ts';
+import { hideMenuPrograms, prepareProfile } from './prepareProfile.ts';
+import { withTimeLimit } from './withTimeLimit.ts';
+
+export interface BrowserOptions {
+  profileFolder: string;
+  /** The origin of the app's own pages. */
+  origin: string;
+  isHeadless: boolean;
+  hasTestPort: boolean;
+  /** Hosts that have a network; nothing else has. */
+  reachableHosts: string[];
+  /** Runs before any page can load. */
+  prepare(browser: DevToolsSession): Promise<void>;
+  /** The system opened a window of the app that nobody here asked for. */
+  onActivate(): void;
+}
+
+export interface PageTarget {
+  id: string;
+  session: DevToolsSession;
+}
+
+interface ExpectedPage {
+  url: string;
+  attach(page: PageTarget): void;
+}
+
+const startLimit = 20_000;
+const endLimit = 2000;
+/** A browser whose main process was killed needs a moment to leave the profile. */
+const profileAttempts = 8;
+
+/** The running browser, without a window of its own. */
+export class BrowserProcess {
+  readonly devTools: DevToolsPipe;
+  readonly #child: ChildProcess;
+  readonly #options: BrowserOptions;
+  readonly #expected = new Set<ExpectedPage>();
+
+  private constructor(executable: string, options: BrowserOptions) {
+    const { profileFolder } = options;
+    const env = { ...process.env };
+    if (process.platform === 'linux') env['PATH'] = hideMenuPrograms(profileFolder, env['PATH']);
+    this.#options = options;
+    this.#child = spawn(executable, createBrowserArguments(options), {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      env,
+    });
+    this.#child.on('error', () => {}); // the pipe closes as well
+    this.devTools = new DevToolsPipe(this.#child.stdio[3] as Writable, this.#child.stdio[4] as Readable);
+  }
+
+  static async start(options: BrowserOptions): Promise<BrowserProcess> {
+    const executable = findBrowser();
+    if (!executable) throw new Error('没有找到可用的浏览器内核，请安装 Edge、Chrome 或 Chromium 后重试。');
+    for (let attempt = 1; ; attempt++) {
+      prepareProfile(options.profileFolder, options.origin);
+      const browser = new BrowserProcess(executable, options);
+      try {
+        await withTimeLimit(browser.#prepare(), startLimit, '浏览器内核没有响应，请重试。');
+        return browser;
+      } catch (error) {
+        const endedByItself = browser.devTools.browser.isClosed;
+        await browser.close();
+        if (!endedByItself || attempt === profileAttempts) throw error;
+        await new Promise((next) => setTimeout(next, 250));
+      }
+    }
+  }
+
+  get pid(): number | undefined {
+    return this.#child.pid;
+  }
+
+  /** Opens one of the origin's addresses in an app window. `setUp` runs as soon as the page exists. */
+  async openPage(url: string, setUp: (page: PageTarget) => void): Promise<PageTarget> {
+    const { browser } = this.devTools;
+    let expected: ExpectedPage | undefined;
+    const opened = new Promise<PageTarget>((resolve) => {
+      const attach = (page: PageTarget) => {
+        setUp(page);
+        page.session.post('Runtime.runIfWaitingForDebugger');
+        resolve(page);
+      };
+      this.#expected.add((expected = { url, attach }));
+    });
+    try {
+      await browser
+        .send('PWA.launch', { manifestId: `${this.#options.origin}/`, url })
+        .catch(() => browser.send('Target.createTarget', { url, newWindow: true })); // no installed apps: an ordinary window
+      return await withTimeLimit(opened, startLimit, '窗口没有打开，请重试。');
+    } finally {
+      if (expected) this.#expected.delete(expected);
+    }
+  }
+
+  /** The browser ends, or is ended. */
+  async close(): Promise<void> {
+    if (this.#child.pid === undefined || this.#child.exitCode !== null || this.#child.signalCode !== null) return;
+    const ended = once(this.#child, 'exit');
+    this.devTools.browser.post('Browser.close');
+    const timer = setTimeout(() => this.#child.kill('SIGKILL'), endLimit);
+    await ended;
+    clearTimeout(timer);
+  }
+
+  async #prepare(): Promise<void> {
+    const { browser } = this.devTools;
+    await this.#options.prepare(browser);
+    await this.#installApp().catch(() => {}); // ordinary windows serve as well
+    browser.on('Target.attachedToTarget', (event) => this.#attach(event));
+    await browser.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
+  }
+
+  /** Only an installed app may draw its own title bar. */
+  async #installApp(): Promise<void> {
+    const { browser } = this.devTools;
+    const manifestId = `${this.#options.origin}/`;
+    const isInstalled = await browser.send('PWA.getOsAppState', { manifestId }).then(
+      () => true,
+      () => false,
+    );
+    if (isInstalled) return;
+    await browser.send('PWA.install', { manifestId, installUrlOrBundleUrl: `${manifestId}.shell/install.html` });
+    await browser.send('PWA.changeAppUserSettings', { manifestId, displayMode: 'standalone' });
+  }
+
+  #attach({ sessionId, targetInfo, waitingForDebugger }: DevToolsEvents['Target.attachedToTarget']): void {
+    const session = this.devTools.getSession(sessionId);
+    const { targetId: id, type, url } = targetInfo;
+    if (type !== 'page') {
+      if (waitingForDebugger) session.post('Runtime.runIfWaitingForDebugger');
+      return;
+    }
+    const expected = [...this.#expected].find((page) => page.url === url);
+    if (expected) {
+      this.#expected.delete(expected);
+      expected.attach({ id, session });
+      return;
+    }
+    this.devTools.browser.post('Target.closeTarget', { targetId: id }); // a window that nobody asked for
+    if (url.startsWith(this.#options.origin)) this.#options.onActivate();
+  }
+}

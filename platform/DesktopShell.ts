@@ -1,0 +1,181 @@
+import { EventEmitter } from 'node:events';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { BrowserProcess } from './BrowserProcess.ts';
+import { claimInstance } from './claimInstance.ts';
+import type { PageSource } from './createPageResponse.ts';
+import { type AppAppearance, createShellPages } from './createShellPages.ts';
+import type { MessageBoxOptions } from './dialogContent.ts';
+import { DialogHost } from './DialogHost.ts';
+import type { DevToolsSession } from './DevToolsSession.ts';
+import { EmbeddedView } from './EmbeddedView.ts';
+import { LoopbackServer, type SchemeHandler } from './LoopbackServer.ts';
+import { type RequestHandler, RequestHandlers } from './RequestHandlers.ts';
+import { RequestInterceptor, type ViewPolicy } from './RequestInterceptor.ts';
+import type { ShellContext } from './ShellContext.ts';
+import { type Preventable, ShellWindow, type WindowOptions } from './ShellWindow.ts';
+import { showFolderDialog } from './showFolderDialog.ts';
+import { showNotification } from './showNotification.ts';
+import { type OpenDialogOptions, showOpenDialog } from './showOpenDialog.ts';
+import { withTimeLimit } from './withTimeLimit.ts';
+
+export interface DesktopShellOptions extends AppAppearance, PageSource {
+  /** "<name>.localhost". The page's stored data belongs to it, so it never changes. */
+  host: string;
+  userDataFolder: string;
+  /** The text of `dialog.js`, built beside the bridge: it draws the shell's own dialogs. */
+  dialogScript: string;
+  /** Hosts that embedded views may reach; nothing else has a network. */
+  viewHosts?: string[];
+  isHeadless?: boolean;
+  /** Opens a debugging port, through which everybody on the machine can drive the app. For tests only. */
+  hasTestPort?: boolean;
+}
+
+interface DesktopShellEvents {
+  'second-instance': [];
+  /** The system asks for the app again, as a click in the dock does when no window is left. */
+  activate: [];
+  'window-all-closed': [];
+  'before-quit': [event: Preventable];
+  /** Everything is closed; the process can end. */
+  quit: [];
+}
+
+const closeLimit = 3000;
+const lastRequestsLimit = 3000;
+
+/** The app's windows, their dialogs and its life. How pages are shown is known in this folder only. */
+export class DesktopShell extends EventEmitter<DesktopShellEvents> {
+  readonly windows = new Set<ShellWindow>();
+  readonly #options: DesktopShellOptions;
+  readonly #context: ShellContext;
+  #browser: Promise<BrowserProcess> | undefined;
+  #isQuitting = false;
+  #lastFolder = homedir();
+
+  constructor(options: DesktopShellOptions) {
+    super();
+    const origin = `https://${options.host}`;
+    const loopback = new LoopbackServer(origin);
+    const shellPages = createShellPages(options);
+    this.#options = options;
+    this.#context = {
+      origin,
+      loopback,
+      isDevelopment: Boolean(options.developmentServer),
+      interceptor: new RequestInterceptor({ origin, loopback, source: options, shellPages }),
+      handlers: new RequestHandlers(),
+      getBrowser: () => this.#getBrowser(),
+    };
+  }
+
+  /** False when the app already runs with this user data; that instance emits "second-instance". */
+  requestSingleInstanceLock(): Promise<boolean> {
+    return claimInstance(this.#options.userDataFolder, () => this.emit('second-instance'));
+  }
+
+  /** Before `whenReady`. */
+  registerScheme(name: string, handler: SchemeHandler): void {
+    this.#context.loopback.schemes.set(name, handler);
+  }
+
+  /** Answers one request channel of the pages. */
+  handle(channel: string, handler: RequestHandler): void {
+    this.#context.handlers.set(channel, handler);
+  }
+
+  async whenReady(): Promise<void> {
+    await this.#getBrowser();
+  }
+
+  /** Opens maximised; the window appears at once. */
+  createWindow(options: WindowOptions): ShellWindow {
+    const window = new ShellWindow(this.#context, options);
+    this.windows.add(window);
+    window.once('closed', () => {
+      this.windows.delete(window);
+      if (!this.windows.size && !this.#isQuitting) this.emit('window-all-closed');
+    });
+    return window;
+  }
+
+  createView(window: ShellWindow, policy: ViewPolicy): EmbeddedView {
+    return new EmbeddedView(this.#context, window, policy);
+  }
+
+  /** Paths, or [] when the user chose nothing. */
+  showOpenDialog(window: ShellWindow, options: OpenDialogOptions): Promise<string[]> {
+    return showOpenDialog(window, options);
+  }
+
+  /** The folder, or "" when the user chose none. */
+  async showFolderDialog(window: ShellWindow | null, title: string): Promise<string> {
+    const folder = await showFolderDialog(this.#createDialog(window), title, this.#lastFolder);
+    if (folder) this.#lastFolder = folder;
+    return folder;
+  }
+
+  /** The index of the chosen button; closing the box counts as the cancel button. */
+  async showMessageBox(window: ShellWindow | null, options: MessageBoxOptions): Promise<number> {
+    const dialog = this.#createDialog(window);
+    const answer = await dialog.ask({ messageBox: options }).finally(() => dialog.close());
+    return typeof answer === 'number' ? answer : (options.cancelId ?? 0);
+  }
+
+  showNotification(window: ShellWindow, title: string, body: string, onClick: () => void): Promise<void> {
+    return showNotification(window, title, body, onClick);
+  }
+
+  /** Emits "before-quit" and, unless a listener prevents it, closes everything and emits "quit". */
+  async quit(): Promise<void> {
+    let isPrevented = false;
+    this.emit('before-quit', { preventDefault: () => (isPrevented = true) });
+    if (isPrevented || this.#isQuitting) return;
+    this.#isQuitting = true;
+    const { handlers, loopback } = this.#context;
+    // A page that closes may still save something, and a hanging one must not keep the app.
+    const closed = Promise.all([...this.windows].map((window) => window.destroy()));
+    await withTimeLimit(closed, closeLimit, '').catch(() => {});
+    await withTimeLimit(handlers.settle(), lastRequestsLimit, '').catch(() => {});
+    await this.#browser?.then((browser) => browser.close()).catch(() => {});
+    loopback.close();
+    this.emit('quit');
+  }
+
+  #createDialog(window: ShellWindow | null): DialogHost {
+    return new DialogHost(this.#context, this.#options.dialogScript, window);
+  }
+
+  /** A browser that died is started anew when something needs it. */
+  #getBrowser(): Promise<BrowserProcess> {
+    if (this.#browser) return this.#browser;
+    const browser = BrowserProcess.start({
+      profileFolder: join(this.#options.userDataFolder, 'page-profile'),
+      origin: this.#context.origin,
+      reachableHosts: this.#options.viewHosts ?? [],
+      isHeadless: this.#options.isHeadless ?? false,
+      hasTestPort: this.#options.hasTestPort ?? false,
+      prepare: (session) => this.#prepareBrowser(session),
+      onActivate: () => this.emit('activate'),
+    });
+    const forget = () => {
+      if (this.#browser === browser) this.#browser = undefined;
+    };
+    browser.then(({ devTools }) => devTools.browser.closed).then(forget, forget);
+    this.#browser = browser;
+    return browser;
+  }
+
+  async #prepareBrowser(browser: DevToolsSession): Promise<void> {
+    const { interceptor, origin } = this.#context;
+    await interceptor.attach(browser);
+    const grant = (...loopbackNames: string[]) => {
+      const permissions = ['notifications', 'clipboardReadWrite', 'clipboardSanitizedWrite', ...loopbackNames];
+      return browser.send('Browser.grantPermissions', { origin, permissions });
+    };
+    // Newer browsers ask before a page may reach 127.0.0.1, under changing names.
+    await grant('loopbackNetwork').catch(() => grant('localNetworkAccess').catch(() => grant()));
+    await browser.send('Browser.setDownloadBehavior', { behavior: 'deny' });
+  }
+}

@@ -1,0 +1,90 @@
+import { once } from 'node:events';
+import type { PageTarget } from './BrowserProcess.ts';
+import type { DialogContent, ShellDialog } from './dialogContent.ts';
+import { runBesidePage } from './runBesidePage.ts';
+import type { ShellContext } from './ShellContext.ts';
+import { ShellWindow } from './ShellWindow.ts';
+import { withTimeLimit } from './withTimeLimit.ts';
+
+type Answer = Awaited<ReturnType<ShellDialog['waitForAnswer']>>;
+
+/** A page that can't draw a dialog in this time has hung. */
+const drawingLimit = 1500;
+
+/**
+ * Shows one dialog of the shell, question after question: over the page of its window or, where no page can show it,
+ * in a window of its own.
+ */
+export class DialogHost {
+  readonly #context: ShellContext;
+  /** The text of the script that draws dialogs. */
+  readonly #script: string;
+  #parent: ShellWindow | null;
+  #ownWindow: ShellWindow | undefined;
+  /** The drawn dialog, as the page knows it. */
+  #dialog: { page: PageTarget; objectId: string | undefined } | undefined;
+
+  constructor(context: ShellContext, script: string, parent: ShellWindow | null) {
+    this.#context = context;
+    this.#script = script;
+    this.#parent = parent;
+  }
+
+  /** The user's answer; null when the dialog was closed without one. */
+  async ask(content: DialogContent): Promise<Answer> {
+    const parent = this.#parent;
+    if (parent && !parent.destroyed && !parent.loading) {
+      try {
+        return await this.#askIn((await parent.opened).page, content);
+      } catch {
+        if (parent.destroyed) return null;
+        this.#dialog = undefined; // the page crashed, hangs, or was loaded anew
+      }
+    }
+    this.#parent = null;
+    this.#ownWindow ??= await this.#openOwnWindow();
+    try {
+      return await this.#askIn((await this.#ownWindow.opened).page, content);
+    } catch (error) {
+      if (this.#ownWindow.destroyed) return null;
+      throw error;
+    }
+  }
+
+  async close(): Promise<void> {
+    if (this.#ownWindow) await this.#ownWindow.destroy();
+    else await this.#call('close').catch(() => {});
+  }
+
+  async #askIn(page: PageTarget, content: DialogContent): Promise<Answer> {
+    const isNew = !this.#dialog;
+    const size = await withTimeLimit(this.#draw(page, content), drawingLimit, 'The page draws no dialog.');
+    if (isNew) await this.#ownWindow?.opened.then(({ frame }) => frame.center(size.width, size.height));
+    return (await this.#call('waitForAnswer')) as Answer;
+  }
+
+  async #draw(page: PageTarget, content: DialogContent): Promise<{ width: number; height: number }> {
+    if (!this.#dialog) {
+      const { objectId } = await runBesidePage(page, `${this.#script}\nshellDialog`, { byReference: true });
+      this.#dialog = { page, objectId };
+    }
+    return (await this.#call('show', content)) as ReturnType<ShellDialog['show']>;
+  }
+
+  async #call(method: keyof ShellDialog, argument?: unknown): Promise<unknown> {
+    const answer = await this.#dialog?.page.session.send('Runtime.callFunctionOn', {
+      objectId: this.#dialog.objectId,
+      functionDeclaration: `function (argument) { return this.${method}(argument); }`,
+      arguments: [{ value: argument }],
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    return answer?.result.value;
+  }
+
+  async #openOwnWindow(): Promise<ShellWindow> {
+    const window = new ShellWindow(this.#context, { path: '/.shell/dialog.html', preload: '' });
+    await Promise.race([once(window, 'finished-load'), once(window, 'closed')]);
+    return window;
+  }
+}

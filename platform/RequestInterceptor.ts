@@ -1,0 +1,117 @@
+import { createPageResponse, type PageSource } from './createPageResponse.ts';
+import type { DevToolsSession } from './DevToolsSession.ts';
+import type { Header, PausedRequest } from './devToolsProtocol.ts';
+import type { LoopbackServer } from './LoopbackServer.ts';
+
+/** For an address that an embedded view is about to show: whether it may, or a response that stands in for it. */
+export type ViewPolicy = (url: string) => boolean | Promise<Response>;
+
+/** A window's own page. */
+interface InterceptedPage {
+  /** The page's script is in place; its document waits for that. */
+  ready: Promise<unknown>;
+  onNavigationRefused(url: string): void;
+}
+
+export interface InterceptorOptions {
+  origin: string;
+  loopback: LoopbackServer;
+  source: PageSource;
+  shellPages: Map<string, () => Promise<Response>>;
+}
+
+/** Answers or refuses every request of the browser that concerns the app, before it reaches a network. */
+export class RequestInterceptor {
+  /** The windows' pages, by the id of their main frame. Frames that are not here belong to embedded views. */
+  readonly pages = new Map<string, InterceptedPage>();
+  viewPolicy: ((url: string, frameId: string) => ReturnType<ViewPolicy>) | null = null;
+  readonly #options: InterceptorOptions;
+
+  constructor(options: InterceptorOptions) {
+    this.#options = options;
+  }
+
+  async attach(browser: DevToolsSession): Promise<void> {
+    const { origin, loopback } = this.#options;
+    browser.on('Fetch.requestPaused', (event) => {
+      this.#handle(browser, event).catch(() => {}); // the page has gone
+    });
+    await browser.send('Fetch.enable', {
+      patterns: [
+        { urlPattern: `${origin}/*` },
+        ...[...loopback.schemes.keys()].map((name) => ({ urlPattern: `${name}:*` })),
+        { urlPattern: '*', resourceType: 'Document' },
+        { urlPattern: 'https://*', resourceType: 'Document', requestStage: 'Response' },
+      ],
+    });
+  }
+
+  async #handle(browser: DevToolsSession, event: PausedRequest): Promise<unknown> {
+    const { requestId, request, resourceType, frameId } = event;
+    if (event.responseStatusCode !== undefined || event.responseErrorReason) return allowFraming(browser, event);
+
+    const { origin, loopback, shellPages } = this.#options;
+    const url = new URL(request.url);
+    const refuse = (errorReason: string) => browser.send('Fetch.failRequest', { requestId, errorReason });
+    const isOwn = url.origin === origin;
+    const isPrivateScheme = loopback.schemes.has(url.protocol.slice(0, -1));
+    const shellPage = isOwn ? shellPages.get(url.pathname) : undefined;
+    if (shellPage) {
+      if (resourceType === 'Document') await this.pages.get(frameId)?.ready;
+      return fulfill(browser, requestId, await shellPage());
+    }
+    if (!isOwn && !isPrivateScheme) return this.#handleForeignDocument(browser, event);
+    if (!this.pages.has(frameId)) return refuse('AccessDenied');
+
+    if (isPrivateScheme) {
+      // Under an address of the page's own origin videos can seek and pixels can be read.
+      const headers = { Location: `${origin}/.scheme/${request.url.replace('://', '/')}` };
+      return fulfill(browser, requestId, new Response(null, { status: 302, headers }));
+    }
+    if (url.pathname.startsWith('/.scheme/')) {
+      const address = (await loopback.getAddress()) + url.pathname.slice('/.'.length);
+      return browser.send('Fetch.continueRequest', { requestId, url: address });
+    }
+    if (resourceType === 'Document') await this.pages.get(frameId)?.ready;
+    const missing = new Response(null, { status: 404 });
+    const response = await createPageResponse(url, this.#options.source).catch(() => missing);
+    if (resourceType === 'Document' && response.status === 404) return refuse('Aborted');
+    return fulfill(browser, requestId, response);
+  }
+
+  /** Only an embedded view may show one. */
+  async #handleForeignDocument(browser: DevToolsSession, { requestId, request, frameId }: PausedRequest) {
+    const page = this.pages.get(frameId);
+    const answer = page ? false : this.viewPolicy?.(request.url, frameId);
+    if (answer === true) return browser.send('Fetch.continueRequest', { requestId });
+    if (answer) return fulfill(browser, requestId, await answer);
+    page?.onNavigationRefused(request.url);
+    return browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }); // what is shown stays
+  }
+}
+
+async function fulfill(browser: DevToolsSession, requestId: string, response: Response): Promise<unknown> {
+  const responseHeaders = [...response.headers].map(([name, value]): Header => ({ name, value }));
+  const body = Buffer.from(await response.arrayBuffer()).toString('base64');
+  return browser.send('Fetch.fulfillRequest', { requestId, responseCode: response.status, responseHeaders, body });
+}
+
+const forbidsFraming = ({ name, value }: Header) => /^x-frame-options$/i.test(name) || /frame-ancestors/i.test(value);
+
+/** A payment page may forbid to be framed, but an embedded view is a window's part, not a frame of another site. */
+async function allowFraming(browser: DevToolsSession, event: PausedRequest): Promise<unknown> {
+  const { requestId, responseStatusCode = 0, responseHeaders = [], responseErrorReason } = event;
+  if (responseErrorReason || responseStatusCode >= 300 || !responseHeaders.some(forbidsFraming)) {
+    return browser.send('Fetch.continueRequest', { requestId });
+  }
+  // The browser listens to changed headers only together with a body.
+  const { body, base64Encoded } = await browser.send('Fetch.getResponseBody', { requestId });
+  return browser.send('Fetch.fulfillRequest', {
+    requestId,
+    responseCode: responseStatusCode,
+    responseHeaders: responseHeaders
+      .filter(({ name }) => !/^(x-frame-options|content-length|content-encoding)$/i.test(name))
+      .map(({ name, value }) => ({ name, value: value.replace(/frame-ancestors[^;,]*;?/gi, '') })),
+    body: base64Encoded ? body : Buffer.from(body).toString('base64'),
+  });
+}

@@ -1,0 +1,257 @@
+import { EventEmitter } from 'node:events';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { PageTarget } from './BrowserProcess.ts';
+import { createPageScript } from './createPageScript.ts';
+import { bindingName, PageChannel } from './PageChannel.ts';
+import type { ShellContext } from './ShellContext.ts';
+import { type WindowBounds, WindowFrame } from './WindowFrame.ts';
+
+/** An event whose default action a listener can stop. */
+export interface Preventable {
+  preventDefault(): void;
+}
+
+export interface WindowOptions {
+  /** The text of the script that runs beside the page. */
+  preload: string;
+  /** The page's address below the origin. */
+  path?: string;
+  minWidth?: number;
+  minHeight?: number;
+}
+
+interface ShellWindowEvents {
+  /** The user, or `close`, wants to close the window. */
+  close: [event: Preventable];
+  closed: [];
+  'finished-load': [];
+  /** The page's process is gone; `reload` revives it. */
+  'page-gone': [];
+  'page-unresponsive': [];
+  /** The page wants a new window on this address; there are none. */
+  'open-request': [url: string];
+  /** The page wanted to leave for this address and stays. */
+  'navigate-refused': [url: string];
+}
+
+interface OpenedWindow {
+  page: PageTarget;
+  frame: WindowFrame;
+}
+
+const pageCheckPause = 5000;
+/** A page that is silent for so long has hung. */
+const pagePatience = 10_000;
+const resizePause = 150;
+
+/** An app window with its page. What is asked of a window that has closed does nothing. */
+export class ShellWindow extends EventEmitter<ShellWindowEvents> {
+  destroyed = false;
+  loading = true;
+  /** The page's area in layout pixels. */
+  contentSize = { width: 0, height: 0 };
+  /** For the shell's own parts. */
+  readonly opened: Promise<OpenedWindow>;
+  readonly #context: ShellContext;
+  readonly #options: WindowOptions;
+  #channel: PageChannel | undefined;
+  /** The page is being loaded anew or closed for good, so nobody is asked. */
+  #isLeaving = false;
+  #resizeTimer: NodeJS.Timeout | undefined;
+
+  constructor(context: ShellContext, options: WindowOptions) {
+    super();
+    this.#context = context;
+    this.#options = options;
+    this.opened = this.#open();
+    this.opened.catch(() => this.#end());
+  }
+
+  /** Sends an event to the page. */
+  send(channel: string, ...args: unknown[]): void {
+    this.#channel?.sendEvent(channel, args);
+  }
+
+  async getBounds(): Promise<WindowBounds> {
+    const { frame } = await this.opened;
+    const { left, top, width, height } = await frame.getBounds();
+    return { left, top, width, height };
+  }
+
+  setBounds(bounds: Partial<WindowBounds>): Promise<void> {
+    return this.#whileOpen(({ frame }) => frame.setBounds(bounds));
+  }
+
+  maximize(): Promise<void> {
+    return this.#whileOpen(({ frame }) => frame.setState('maximized'));
+  }
+
+  minimize(): Promise<void> {
+    return this.#whileOpen(({ frame }) => frame.setState('minimized'));
+  }
+
+  restore(): Promise<void> {
+    return this.#whileOpen(({ frame }) => frame.setState('normal'));
+  }
+
+  async focus(): Promise<void> {
+    if (await this.isMinimized()) await this.restore();
+    await this.#whileOpen(({ page }) => page.session.send('Page.bringToFront'));
+  }
+
+  async isMinimized(): Promise<boolean> {
+    let isMinimized = false;
+    await this.#whileOpen(async ({ frame }) => {
+      isMinimized = (await frame.getBounds()).windowState === 'minimized';
+    });
+    return isMinimized;
+  }
+
+  async isFocused(): Promise<boolean> {
+    let isFocused = false;
+    await this.#whileOpen(async ({ page }) => {
+      const { result } = await page.session.send('Runtime.evaluate', { expression: 'document.hasFocus()' });
+      isFocused = result.value === true;
+    });
+    return isFocused;
+  }
+
+  reload(): Promise<void> {
+    return this.#whileOpen(({ page }) => {
+      this.#isLeaving = true;
+      return page.session.send('Page.reload');
+    });
+  }
+
+  /** As if the user closed the window. */
+  async close(): Promise<void> {
+    if (!this.destroyed && !this.#isKept()) await this.destroy();
+  }
+
+  /** Closes without asking. The page can still send its last messages. */
+  destroy(): Promise<void> {
+    return this.#whileOpen(async ({ page }) => {
+      const browser = await this.#context.getBrowser();
+      this.#isLeaving = true;
+      await browser.devTools.browser.send('Target.closeTarget', { targetId: page.id });
+      await page.session.closed;
+    });
+  }
+
+  async #open(): Promise<OpenedWindow> {
+    const { origin, loopback, isDevelopment } = this.#context;
+    const browser = await this.#context.getBrowser();
+    const loopbackAddress = await loopback.getAddress();
+    const source = createPageScript({ preload: this.#options.preload, loopbackAddress, isDevelopment });
+    const url = origin + (this.#options.path ?? '/index.html');
+    const page = await browser.openPage(url, (target) => this.#setUp(target, source));
+    const { windowId } = await browser.devTools.browser.send('Browser.getWindowForTarget', { targetId: page.id });
+    return { page, frame: new WindowFrame(browser.devTools.browser, windowId) };
+  }
+
+  /** The new page doesn't wait, so everything is sent at once, and its document is held until it has arrived. */
+  #setUp(page: PageTarget, source: string): void {
+    const { session } = page;
+    this.#listen(page);
+    const commands = [
+      session.send('Runtime.enable'), // before the binding, or the first document has none
+      session.send('Runtime.addBinding', { name: bindingName }),
+      session.send('Page.enable'),
+      session.send('DOM.enable'),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
+      session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false, flatten: true }),
+    ];
+    const { pages } = this.#context.interceptor;
+    this.once('closed', () => pages.delete(page.id));
+    pages.set(page.id, {
+      ready: Promise.allSettled(commands),
+      onNavigationRefused: (url) => this.emit('navigate-refused', url),
+    });
+    void session.closed.then(() => this.#end());
+    void this.#watchPage(page);
+  }
+
+  #listen({ id: frameId, session }: PageTarget): void {
+    const { loopback, handlers } = this.#context;
+    this.#channel = new PageChannel({
+      session,
+      frameId,
+      loopback,
+      answer: (channel, args) => handlers.answer(this, channel, args),
+      onOpenRequest: (url) => this.emit('open-request', url),
+      onResized: (width, height) => this.#resize(width, height),
+    });
+    const isLeaving = (event: { frameId: string }) => {
+      if (event.frameId === frameId) this.#isLeaving = true;
+    };
+    session.on('Page.frameStartedNavigating', isLeaving);
+    session.on('Page.frameRequestedNavigation', isLeaving);
+    session.on('Page.frameStoppedLoading', (event) => {
+      if (event.frameId === frameId) this.#isLeaving = false;
+    });
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (!frame.parentId) this.loading = true;
+    });
+    session.on('Page.loadEventFired', () => void this.#finishLoad(session));
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type !== 'beforeunload') return;
+      const accept = this.#isLeaving || !this.#isKept();
+      this.#isLeaving = false;
+      session.post('Page.handleJavaScriptDialog', { accept });
+    });
+    session.on('Inspector.targetCrashed', () => this.emit('page-gone'));
+  }
+
+  async #finishLoad(session: PageTarget['session']): Promise<void> {
+    this.loading = this.#isLeaving = false;
+    // Without a user's gesture a page that closes asks nobody.
+    const expression = '({ width: innerWidth, height: innerHeight })';
+    const measure = session.send('Runtime.evaluate', { expression, userGesture: true, returnByValue: true });
+    const size = await measure.catch(() => null);
+    if (size) this.contentSize = size.result.value as typeof this.contentSize;
+    this.emit('finished-load');
+  }
+
+  #resize(width: number, height: number): void {
+    this.contentSize = { width, height };
+    const { minWidth = 0, minHeight = 0 } = this.#options;
+    clearTimeout(this.#resizeTimer);
+    this.#resizeTimer = setTimeout(() => {
+      void this.#whileOpen(({ frame }) => frame.enlarge(minWidth, minHeight));
+    }, resizePause);
+  }
+
+  async #watchPage({ session }: PageTarget): Promise<void> {
+    while (!this.destroyed) {
+      const answer = session.send('Runtime.evaluate', { expression: '0' }).then(
+        () => true,
+        () => true, // gone is not silent
+      );
+      const isAlive = await Promise.race([answer, delay(pagePatience, false, { ref: false })]);
+      if (!isAlive && !this.destroyed) this.emit('page-unresponsive');
+      await delay(pageCheckPause, undefined, { ref: false });
+    }
+  }
+
+  /** Asks the listeners whether the window stays. */
+  #isKept(): boolean {
+    let isKept = false;
+    this.emit('close', { preventDefault: () => (isKept = true) });
+    return isKept;
+  }
+
+  async #whileOpen(act: (window: OpenedWindow) => Promise<unknown>): Promise<void> {
+    try {
+      if (!this.destroyed) await act(await this.opened);
+    } catch (error) {
+      if (!this.destroyed) throw error;
+    }
+  }
+
+  #end(): void {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    clearTimeout(this.#resizeTimer);
+    this.emit('closed');
+  }
+}

@@ -1,0 +1,57 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import type { DevToolsSession } from './DevToolsSession.ts';
+import type { BrowserBounds } from './devToolsProtocol.ts';
+
+/** Place and size on the screen. */
+export interface WindowBounds {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
+type WindowState = BrowserBounds['windowState'];
+
+/** The outside of a window, as the browser and the system's window manager draw it. */
+export class WindowFrame {
+  readonly #browser: DevToolsSession;
+  readonly #windowId: number;
+
+  constructor(browser: DevToolsSession, windowId: number) {
+    this.#browser = browser;
+    this.#windowId = windowId;
+  }
+
+  async getBounds(): Promise<BrowserBounds> {
+    return (await this.#browser.send('Browser.getWindowBounds', { windowId: this.#windowId })).bounds;
+  }
+
+  async setBounds(bounds: Partial<WindowBounds>): Promise<void> {
+    await this.#browser.send('Browser.setWindowBounds', { windowId: this.#windowId, bounds });
+  }
+
+  async setState(state: WindowState): Promise<void> {
+    const before = (await this.getBounds()).windowState;
+    if (before === state) return;
+    if (before !== 'normal' && state !== 'normal') await this.setState('normal'); // there is no other way
+    await this.#browser.send('Browser.setWindowBounds', { windowId: this.#windowId, bounds: { windowState: state } });
+    // A window manager takes its time, and sizes that are set before it is done are lost.
+    for (let wait = 0; wait < 20 && (await this.getBounds()).windowState === before; wait++) await delay(25);
+  }
+
+  /** Puts the window in the middle of where it is now; a maximised one becomes an ordinary one. */
+  async center(width: number, height: number): Promise<void> {
+    const area = await this.getBounds();
+    await this.setState('normal');
+    const left = area.left + Math.max(0, Math.round((area.width - width) / 2));
+    const top = area.top + Math.max(0, Math.round((area.height - height) / 2));
+    await this.setBounds({ left, top, width, height });
+  }
+
+  /** The browser knows no least size: a window that got smaller grows again. */
+  async enlarge(minWidth: number, minHeight: number): Promise<void> {
+    const { width, height, windowState } = await this.getBounds();
+    if (windowState !== 'normal' || (width >= minWidth && height >= minHeight)) return;
+    await this.setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
+  }
+}

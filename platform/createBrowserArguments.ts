@@ -1,0 +1,44 @@
+import type { BrowserOptions } from './BrowserProcess.ts';
+
+export function createBrowserArguments(options: BrowserOptions): string[] {
+  const hosts = ['localhost', '*.localhost', '127.0.0.1', ...options.reachableHosts];
+  const isRoot = process.platform === 'linux' && process.getuid?.() === 0;
+  return [
+    '--remote-debugging-pipe',
+    '--no-startup-window',
+    `--user-data-dir=${options.profileFolder}`,
+
+    // No greeting, no question, no menu of the browser's own.
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--hide-crash-restore-bubble',
+    '--disable-search-engine-choice-screen',
+    '--disable-extensions',
+
+    // The browser calls its maker whatever its switches say; without names it reaches nobody.
+    `--host-resolver-rules=MAP * ~NOTFOUND, ${hosts.map((host) => `EXCLUDE ${host}`).join(', ')}`,
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    '--disable-domain-reliability',
+    '--disable-breakpad',
+    '--no-pings',
+
+    // The page works on its queues while the window is minimised or covered.
+    '--disable-background-timer-throttling',
+    '--disable-renderer-backgrounding',
+    '--disable-backgrounding-occluded-windows',
+    '--disable-features=IntensiveWakeUpThrottling,CalculateNativeWinOcclusion,Translate,OptimizationHints,MediaRouter',
+
+    '--enable-features=DesktopPWAsWindowControlsOverlayWithNoToggle', // the page draws the title bar
+    '--enable-unsafe-swiftshader', // WebGL2 without a graphics card
+
+    // The profile holds no secret that is worth a question about the keychain.
+    '--password-store=basic',
+    ...(process.platform === 'darwin' ? ['--use-mock-keychain'] : []),
+
+    ...(isRoot ? ['--no-sandbox', '--test-type'] : []), // the browser's sandbox refuses to serve root
+    ...(options.isHeadless ? ['--headless=new', '--screen-info={1600x1000}'] : []),
+    ...(options.hasTestPort ? ['--remote-debugging-port=0'] : []),
+  ];
+}

@@ -1,0 +1,22 @@
+import { bindingName } from './PageChannel.ts';
+
+export interface PageScriptOptions {
+  preload: string;
+  loopbackAddress: string;
+  isDevelopment: boolean;
+}
+
+/**
+ * The script that runs first in every document of a window. It takes the way to the main process away from all of
+ * them, and gives it to the preload of the window's own page.
+ */
+export function createPageScript({ preload, loopbackAddress, isDevelopment }: PageScriptOptions): string {
+  const connection = JSON.stringify({ loopbackAddress, isDevelopment, platform: process.platform });
+  return `(() => {
+  const send = globalThis.${bindingName};
+  delete globalThis.${bindingName};
+  if (!send || window.top !== window) return;
+  const shellConnection = { send, ...${connection} };
+  ${preload}
+})();`;
+}

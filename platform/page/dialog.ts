@@ -1,0 +1,68 @@
+// Draws the shell's own dialogs: over the page of a window, or in a window of their own.
+import tokens from '../../renderer/styles/tokens.css';
+import type { ShellDialog } from '../dialogContent.ts';
+import { createElement } from './createElement.ts';
+import { createFolderChooser } from './createFolderChooser.ts';
+import { createMessageBox } from './createMessageBox.ts';
+import styles from './dialog.css';
+
+type Answer = Awaited<ReturnType<ShellDialog['waitForAnswer']>>;
+
+const hasOwnWindow = location.pathname === '/.shell/dialog.html';
+
+function createSheet(text: string): CSSStyleSheet {
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(text);
+  return sheet;
+}
+
+function createShellDialog(): ShellDialog {
+  const host = createElement('div', {});
+  const root = host.attachShadow({ mode: 'closed' });
+  root.adoptedStyleSheets = [createSheet(styles)];
+  const dialog = createElement('dialog', { className: hasOwnWindow ? 'window' : '' });
+  dialog.setAttribute('aria-labelledby', 'title');
+  root.append(dialog);
+
+  let answer: ((answer: Answer) => void) | undefined;
+  let answered = Promise.resolve<Answer>(null);
+  dialog.addEventListener('cancel', (event) => {
+    event.preventDefault(); // the main process closes it
+    answer?.(null);
+  });
+  // The page around it has shortcuts of its own.
+  for (const name of ['keydown', 'keyup', 'keypress', 'paste', 'copy', 'cut'] as const) {
+    host.addEventListener(name, (event) => event.stopPropagation());
+  }
+
+  if (hasOwnWindow) {
+    document.adoptedStyleSheets = [createSheet(tokens)];
+    const isDark = matchMedia('(prefers-color-scheme: dark)').matches;
+    document.documentElement.dataset['theme'] = isDark ? 'dark' : 'light';
+  }
+  document.documentElement.append(host);
+
+  return {
+    show(content) {
+      answered = new Promise((resolve) => {
+        answer = resolve;
+        dialog.replaceChildren(
+          'messageBox' in content
+            ? createMessageBox(content.messageBox, resolve)
+            : createFolderChooser(content.folderChooser, resolve),
+        );
+      });
+      if (!dialog.open) dialog.showModal();
+      dialog.querySelector<HTMLElement>('[autofocus]')?.focus();
+      const frameHeight = window.outerHeight - window.innerHeight;
+      return { width: dialog.scrollWidth, height: dialog.scrollHeight + frameHeight };
+    },
+    waitForAnswer: () => answered,
+    close() {
+      dialog.close();
+      host.remove();
+    },
+  };
+}
+
+Object.assign(globalThis, { shellDialog: createShellDialog() });

@@ -1,0 +1,66 @@
+import { createHash } from 'node:crypto';
+import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+
+interface Preferences {
+  browser?: { app_window_placement?: Record<string, object> };
+}
+
+const firstPreferences: Preferences & Record<string, object | boolean> = {
+  intl: { accept_languages: 'zh-CN,zh', selected_languages: 'zh-CN,zh' },
+  translate: { enabled: false },
+  credentials_enable_service: false,
+  profile: { password_manager_enabled: false },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  signin: { allowed: false, allowed_on_next_startup: false },
+};
+/** Opens maximised, and goes back to 1320 × 860. */
+const placement = {
+  maximized: true,
+  left: 100,
+  top: 60,
+  right: 1420,
+  bottom: 920,
+  work_area_left: 0,
+  work_area_top: 0,
+  work_area_right: 1920,
+  work_area_bottom: 1040,
+};
+
+const sha256 = (data: string | Buffer) => createHash('sha256').update(data).digest();
+
+/** The browser's id of the app that is installed from the origin's root. */
+function getAppId(origin: string): string {
+  const digits = sha256(sha256(`${origin}/`))
+    .toString('hex')
+    .slice(0, 32);
+  return digits.replace(/./g, (digit) => String.fromCharCode(97 + Number.parseInt(digit, 16)));
+}
+
+function readPreferences(file: string): Preferences {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8')) as Preferences;
+  } catch {
+    return firstPreferences; // the first start, or a file that the browser would throw away too
+  }
+}
+
+/** Sets up the browser's profile before each start. */
+export function prepareProfile(profileFolder: string, origin: string): void {
+  const file = join(profileFolder, 'Default', 'Preferences');
+  mkdirSync(join(profileFolder, 'Default'), { recursive: true });
+  const preferences = readPreferences(file);
+  const browser = { ...preferences.browser, app_window_placement: { [`_crx_${getAppId(origin)}`]: placement } };
+  writeFileSync(file, JSON.stringify({ ...preferences, browser }));
+}
+
+/** A PATH on which the two programs do nothing that a browser on Linux files an installed app's menu entries with. */
+export function hideMenuPrograms(profileFolder: string, path = ''): string {
+  const folder = join(profileFolder, 'no-menu-entries');
+  mkdirSync(folder, { recursive: true });
+  for (const name of ['xdg-desktop-menu', 'xdg-icon-resource']) {
+    writeFileSync(join(folder, name), '#!/bin/sh\n');
+    chmodSync(join(folder, name), 0o755);
+  }
+  return folder + delimiter + path;
+}

@@ -1,0 +1,65 @@
+import { access, mkdir, readdir } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { dirname, join, parse, resolve } from 'node:path';
+import type { FolderChooserContent, FolderStep } from './dialogContent.ts';
+import type { DialogHost } from './DialogHost.ts';
+
+type Listing = Pick<FolderChooserContent, 'folder' | 'names' | 'problem'>;
+
+/** On Windows the drives lie side by side above their roots, which is written "". */
+async function listDrives(): Promise<string[]> {
+  const roots = Array.from({ length: 26 }, (_, index) => `${String.fromCharCode(65 + index)}:\\`);
+  const exist = await Promise.all(
+    roots.map((root) =>
+      access(root).then(
+        () => true,
+        () => false,
+      ),
+    ),
+  );
+  return roots.filter((_, index) => exist[index]);
+}
+
+async function listFolder(folder: string): Promise<Listing> {
+  if (!folder) return { folder, names: await listDrives() };
+  const entries = await readdir(folder, { withFileTypes: true });
+  const names = entries.filter((entry) => entry.isDirectory() && !entry.name.startsWith('.')).map(({ name }) => name);
+  return { folder, names: names.toSorted(new Intl.Collator('zh-CN', { numeric: true }).compare) };
+}
+
+function findTarget(folder: string, path: string): string {
+  const isAboveDrives = process.platform === 'win32' && path === '..' && folder === parse(folder).root;
+  if (isAboveDrives) return '';
+  return path === '..' ? dirname(folder) : resolve(folder, path.trim());
+}
+
+async function takeStep(listing: Listing, step: FolderStep): Promise<Listing> {
+  try {
+    if ('open' in step) return await listFolder(findTarget(listing.folder, step.open));
+    if (!('create' in step)) return listing;
+    const created = join(listing.folder, step.create);
+    if (dirname(created) !== resolve(listing.folder)) throw new Error('The name is a path.');
+    await mkdir(created);
+    return await listFolder(created);
+  } catch {
+    return {
+      ...listing,
+      problem: 'open' in step ? '无法打开这个文件夹。' : '无法在这里新建这个文件夹，请换个名称或位置。',
+    };
+  }
+}
+
+/** The folder that the user chooses, or "". */
+export async function showFolderDialog(dialog: DialogHost, title: string, startFolder: string): Promise<string> {
+  let listing = await listFolder(startFolder).catch(() => listFolder(homedir()));
+  try {
+    for (;;) {
+      const step = await dialog.ask({ folderChooser: { title, ...listing } });
+      if (step === null || typeof step === 'number') return '';
+      if ('choose' in step) return step.choose;
+      listing = await takeStep({ folder: listing.folder, names: listing.names }, step);
+    }
+  } finally {
+    await dialog.close();
+  }
+}
