@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { AccountAvatarClient } from '../../shared/createAccountAvatarClient.ts';
 import type { AccountAvatarUpdate, AuthCredentials, FeedbackSubmission } from '../../shared/records/account.ts';
 import type { PaymentChannel, WalletTransactionQuery } from '../../shared/records/wallet.ts';
+import { fetchPatiently, type HttpFetch } from '../utils/fetchPatiently.ts';
 import { AccountEndpoints } from './backend/AccountEndpoints.ts';
 import { AccountNameChange } from './backend/AccountNameChange.ts';
 import { BackendSession } from './backend/BackendSession.ts';
@@ -33,7 +34,7 @@ export class BackendClient {
   constructor(
     userDataPath: string,
     baseUrl: string = resolveBackendUrl(),
-    fetchImpl: typeof fetch = fetch,
+    fetchImpl: HttpFetch = fetchPatiently,
     promptRetryOptions: PromptRetryOptions = {},
     imageRetryOptions: ImageRetryOptions = {},
     sessionStore: BackendSessionStore = new MemoryBackendSessionStore(),

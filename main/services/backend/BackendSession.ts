@@ -1,5 +1,6 @@
 import type { SessionSummary } from '../../../shared/records/account.ts';
 import { createSerialQueue } from '../../utils/createSerialQueue.ts';
+import type { HttpFetch } from '../../utils/fetchPatiently.ts';
 import {
   parseJsonAnswer,
   readServerMessage,
@@ -31,7 +32,7 @@ export interface BackendRequestOptions {
 export interface BackendSessionOptions {
   /** Without a trailing slash. */
   baseUrl: string;
-  fetch: typeof fetch;
+  fetch: HttpFetch;
   store: BackendSessionStore;
 }
 
@@ -52,7 +53,7 @@ const unreachable = '无法连接云端账本服务，请检查网络连接后�
 /** The one signed-in session and the requests that go out under it. Every endpoint module works through it. */
 export class BackendSession {
   readonly baseUrl: string;
-  readonly fetch: typeof fetch;
+  readonly fetch: HttpFetch;
   readonly #store: BackendSessionStore;
   readonly #mutateStore = createSerialQueue();
   #current: StoredBackendSession | null = null;

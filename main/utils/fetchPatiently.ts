@@ -1,0 +1,62 @@
+import { type IncomingMessage, request as requestHttp } from 'node:http';
+import { request as requestHttps } from 'node:https';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import type { ReadableStream as NodeReadableStream } from 'node:stream/web';
+
+/** The part of `fetch` that the app's calls use. */
+export type HttpFetch = (url: string, init?: RequestInit) => Promise<Response>;
+
+/** In milliseconds. The cloud's models may think for two minutes before they answer. */
+const silenceLimit = 180_000;
+const connectLimit = 10_000;
+
+/**
+ * `fetch` for slow lines. The built-in one gives up after five minutes even while an upload is moving; this one only
+ * when nothing moves any more. It follows no redirects.
+ */
+export const fetchPatiently: HttpFetch = createPatientFetch(silenceLimit);
+
+export function createPatientFetch(silenceLimitMs: number): HttpFetch {
+  return async (url, { method = 'GET', headers, body, signal, redirect } = {}) => {
+    signal?.throwIfAborted();
+    // Only a Response can tell the type and the size of any kind of body.
+    const packed = new Response(body);
+    const content = body instanceof Blob ? body : await packed.blob();
+    const sent = new Headers(headers);
+    const type = packed.headers.get('content-type');
+    if (type && !sent.has('content-type')) sent.set('content-type', type);
+    if (method !== 'GET') sent.set('content-length', String(content.size));
+
+    return new Promise((resolve, reject) => {
+      const fail = (error: unknown): void => reject(signal?.aborted ? signal.reason : error);
+      const send = url.startsWith('https:') ? requestHttps : requestHttp;
+      const options = { method, headers: Object.fromEntries(sent), signal: signal ?? undefined };
+      const outgoing = send(url, { ...options, timeout: Math.min(connectLimit, silenceLimitMs) });
+      outgoing.on('error', fail);
+      outgoing.on('timeout', () => outgoing.destroy(new Error('The connection timed out.')));
+      outgoing.on('socket', (socket) => {
+        const allowSilence = (): void => void socket.setTimeout(silenceLimitMs);
+        if (socket.connecting) socket.once('connect', allowSilence);
+        else allowSilence();
+      });
+      outgoing.on('response', (incoming) => {
+        const isRedirect = incoming.headers.location !== undefined;
+        if (redirect === 'error' && isRedirect) outgoing.destroy(new Error('The answer is a redirect.'));
+        else resolve(createResponse(incoming));
+      });
+      pipeline(Readable.fromWeb(content.stream() as NodeReadableStream), outgoing).catch(fail);
+    });
+  };
+}
+
+function createResponse(incoming: IncomingMessage): Response {
+  const { statusCode: status = 0, statusMessage: statusText, headersDistinct } = incoming;
+  const headers = new Headers();
+  for (const [name, values = []] of Object.entries(headersDistinct)) {
+    for (const value of values) headers.append(name, value);
+  }
+  const hasNoBody = status === 204 || status === 205 || status === 304;
+  if (hasNoBody) incoming.resume();
+  return new Response(hasNoBody ? null : (Readable.toWeb(incoming) as ReadableStream), { status, statusText, headers });
+}
