@@ -1,0 +1,121 @@
+import { randomInt, randomUUID } from 'node:crypto';
+import { normalizeAccountName } from '../../main/services/backend/normalizeAccountName.ts';
+import { getErrorMessage } from '../../main/utils/getErrorMessage.ts';
+import type { SessionSummary } from '../../shared/records/account.ts';
+import type { Clock } from '../Clock.ts';
+import type { Credits } from '../credits/Credits.ts';
+import { HttpError, malformed } from '../http/HttpError.ts';
+import type { Database } from '../storage/Database.ts';
+import { checkPassword, hashPassword } from './passwords.ts';
+import type { Sessions, SessionTokens } from './Sessions.ts';
+
+export interface SignedIn extends SessionTokens {
+  session: SessionSummary;
+}
+
+interface AccountRow {
+  id: string;
+  account_id: string;
+  username: string;
+  password: string;
+  created_at: string;
+}
+
+const welcomePoints = 2000;
+const shortestPassword = 6;
+
+export class Accounts {
+  readonly #database: Database;
+  readonly #sessions: Sessions;
+  readonly #credits: Credits;
+  readonly #clock: Clock;
+  /** When each user was last heard of; nothing depends on it. */
+  readonly lastSeen = new Map<string, Date>();
+
+  constructor(database: Database, sessions: Sessions, credits: Credits, clock: Clock) {
+    this.#database = database;
+    this.#sessions = sessions;
+    this.#credits = credits;
+    this.#clock = clock;
+  }
+
+  async register(name: string, password: string): Promise<SignedIn> {
+    const username = normalizeName(name);
+    if (password.length < shortestPassword) throw malformed('密码至少需要 6 个字符。');
+    const hash = await hashPassword(password);
+    return this.#database.transaction(() => {
+      this.#requireFree(username);
+      const id = randomUUID();
+      this.#database.run('insert into users (id, account_id, username, password, created_at) values (?, ?, ?, ?, ?)', [
+        id,
+        this.#createAccountId(),
+        username,
+        hash,
+        this.#clock().toISOString(),
+      ]);
+      this.#credits.grant(id, welcomePoints, { type: 'grant', source: `signup:${id}`, note: '新用户赠送' });
+      return this.#signIn(id);
+    });
+  }
+
+  /** `name` is the account ID or the account name. */
+  async login(name: string, password: string): Promise<SignedIn> {
+    const account = this.find(name);
+    const isRight = await checkPassword(password, account?.password);
+    if (!account || !isRight) throw new HttpError(401, '账号或密码不正确。');
+    return this.#signIn(account.id);
+  }
+
+  refresh(refreshToken: string): SignedIn {
+    const refreshed = this.#sessions.refresh(refreshToken);
+    if (!refreshed) throw new HttpError(401, '登录已过期，请重新登录。');
+    return { ...refreshed.tokens, session: this.getProfile(refreshed.userId) };
+  }
+
+  rename(userId: string, name: string): SessionSummary {
+    const username = normalizeName(name);
+    return this.#database.transaction(() => {
+      this.#requireFree(username, userId);
+      this.#database.run('update users set username = ? where id = ?', [username, userId]);
+      return this.getProfile(userId);
+    });
+  }
+
+  getProfile(userId: string): SessionSummary {
+    const row = this.#database.row<AccountRow>('select * from users where id = ?', [userId]);
+    if (!row) throw new HttpError(401, '登录已过期，请重新登录。');
+    return { userId: row.id, accountId: row.account_id, username: row.username, createdAt: row.created_at };
+  }
+
+  find(name: string): AccountRow | undefined {
+    const key = name.trim().replace(/\s+/g, ' ').toLowerCase();
+    return this.#database.row<AccountRow>('select * from users where account_id = ?1 or username = ?1', [key]);
+  }
+
+  /** No name may be another account's ID, or its owner could not sign in any more. */
+  #requireFree(username: string, userId?: string): void {
+    const owner = this.find(username);
+    if (owner && owner.id !== userId) throw new HttpError(409, '该账户名称已被使用，请换一个名称。');
+  }
+
+  #createAccountId(): string {
+    const letters = 'abcdefghijkmnpqrstuvwxyz23456789';
+    let accountId: string;
+    do {
+      accountId = `tv${Array.from({ length: 8 }, () => letters[randomInt(letters.length)]).join('')}`;
+    } while (this.find(accountId));
+    return accountId;
+  }
+
+  #signIn(userId: string): SignedIn {
+    return { ...this.#sessions.begin(userId), session: this.getProfile(userId) };
+  }
+}
+
+function normalizeName(name: string): string {
+  try {
+    return normalizeAccountName(name.toLowerCase());
+  } catch (error) {
+    throw malformed(getErrorMessage(error));
+  }
+}

@@ -1,0 +1,31 @@
+import { readText } from '../http/fields.ts';
+import type { Routes } from '../http/routes.ts';
+import type { Services } from '../Services.ts';
+
+export const signInRoutes = ({ accounts }: Services): Routes => ({
+  'POST /api/auth/register': async (call) => {
+    const body = await call.readJson();
+    return accounts.register(readText(body, 'username'), readText(body, 'password'));
+  },
+  'POST /api/auth/login': async (call) => {
+    const body = await call.readJson();
+    return accounts.login(readText(body, 'username'), readText(body, 'password'));
+  },
+  'POST /api/auth/refresh': async (call) => accounts.refresh(readText(await call.readJson(), 'refreshToken')),
+});
+
+export const accountRoutes = ({ accounts, clock }: Services): Routes => ({
+  // The app sends this at every quit, so the sign-in must outlive it.
+  'POST /api/auth/logout': ({ userId }) => {
+    accounts.lastSeen.delete(userId);
+    return {};
+  },
+  'POST /api/presence/heartbeat': ({ userId }) => {
+    accounts.lastSeen.set(userId, clock());
+    return {};
+  },
+  'GET /api/me': ({ userId }) => ({ session: accounts.getProfile(userId) }),
+  'PATCH /api/me': async (call) => ({
+    session: accounts.rename(call.userId, readText(await call.readJson(), 'username')),
+  }),
+});

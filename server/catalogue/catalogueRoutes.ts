@@ -1,0 +1,7 @@
+import type { Routes } from '../http/routes.ts';
+import type { Services } from '../Services.ts';
+
+export const catalogueRoutes = ({ catalogue }: Services): Routes => ({
+  'GET /api/models/images': () => catalogue.listImageModels(),
+  'GET /api/models/videos': () => catalogue.listVideoModels(),
+});

@@ -1,0 +1,57 @@
+import type { Sessions } from '../accounts/Sessions.ts';
+import type { MovableClock } from '../Clock.ts';
+import { notFound } from '../http/HttpError.ts';
+import type { RequestLogEntry } from '../http/createRequestListener.ts';
+import type { Services } from '../Services.ts';
+import type { Faults } from './Faults.ts';
+import type { StandInControl } from './StandInControl.ts';
+
+export interface ControlledParts {
+  services: Services;
+  sessions: Sessions;
+  faults: Faults;
+  requests: RequestLogEntry[];
+  clock: MovableClock;
+}
+
+export function createControl({ services, sessions, faults, requests, clock }: ControlledParts): StandInControl {
+  const { accounts, catalogue, database, runner, switches } = services;
+
+  const findUser = (user: string): string => {
+    const byId = database.row<{ id: string }>('select id from users where id = ?', [user]);
+    const found = byId ?? accounts.find(user);
+    if (!found) throw notFound();
+    return found.id;
+  };
+
+  return {
+    rule: (rule) => faults.add(rule, rule.match?.user === undefined ? undefined : findUser(rule.match.user)),
+    clock: ({ addMs }) => clock.move(addMs),
+    token: ({ user, end }) => sessions.end(findUser(user), end),
+    credits: ({ user, permanent, monthly }) => {
+      database.run('update users set permanent = coalesce(?, permanent), monthly = coalesce(?, monthly) where id = ?', [
+        permanent,
+        monthly,
+        findUser(user),
+      ]);
+    },
+    job: ({ next }) => runner.scriptNext(next),
+    release: () => runner.release(),
+    switch: ({ models = {}, ...abilities }) => {
+      Object.assign(switches, abilities);
+      for (const [modelId, isOpen] of Object.entries(models)) {
+        if (isOpen) catalogue.closedModels.delete(modelId);
+        else catalogue.closedModels.add(modelId);
+      }
+    },
+    log: () => [...requests],
+    reset: () => {
+      faults.clear();
+      runner.clearScripts();
+      catalogue.closedModels.clear();
+      Object.assign(switches, { cosEnabled: true, libraryEnabled: true });
+      requests.length = 0;
+      clock.reset();
+    },
+  };
+}

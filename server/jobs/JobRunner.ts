@@ -1,0 +1,160 @@
+import { randomUUID } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { FileStore } from '../storage/FileStore.ts';
+import type { Job, Jobs, JobStatus } from './Jobs.ts';
+
+/** What a test wants of one job. */
+export interface JobScript {
+  /** Stay "running" until released. */
+  hold?: boolean;
+  /** How many files succeed. */
+  make?: number;
+  errorMessage?: string;
+  status?: JobStatus;
+}
+
+export interface DrawnFile {
+  bytes: Buffer;
+  mimeType: string;
+}
+
+export interface JobRunnerOptions {
+  jobs: Jobs;
+  files: FileStore;
+  /** Draws the file at this position of the job. */
+  draw: (job: Job, position: number) => Promise<DrawnFile>;
+  /** 1 works at a pace that people expect, 0 as fast as it can. */
+  pace: number;
+  report: (error: unknown) => void;
+}
+
+const parallelJobs = 2;
+const queuedTime = 500;
+const drawingTime = { image: 2500, video: 5000 };
+const missingFiles = {
+  image: '云端模型没有返回有效图片，本次未成功结果不会扣费。',
+  video: '云端模型没有返回有效视频，本次未成功结果不会扣费。',
+};
+
+/** Works through the jobs, two at a time, and takes up again what an earlier run has left unfinished. */
+export class JobRunner {
+  readonly #options: JobRunnerOptions;
+  #scripts: JobScript[] = [];
+  readonly #underWay = new Map<string, { ended: Promise<void>; isHeld: boolean }>();
+  readonly #stop = new AbortController();
+  readonly #stopped: Promise<never>;
+  #holds: (() => void)[] = [];
+  #freeSlots = parallelJobs;
+  readonly #waiting: (() => void)[] = [];
+
+  constructor(options: JobRunnerOptions) {
+    this.#options = options;
+    const { signal } = this.#stop;
+    this.#stopped = new Promise((_resolve, reject) => {
+      signal.addEventListener('abort', () => reject(signal.reason as Error), { once: true });
+    });
+    this.#stopped.catch(() => undefined);
+  }
+
+  resume(): void {
+    for (const job of this.#options.jobs.listUnfinished()) this.start(job);
+  }
+
+  /** Does nothing for a job that has ended or is being worked on. */
+  start(job: Job): void {
+    const isOpen = job.status === 'queued' || job.status === 'running';
+    if (!isOpen || this.#underWay.has(job.id)) return;
+    const script = this.#scripts.shift() ?? {};
+    const ended = this.#work(job, script)
+      .catch((error: unknown) => {
+        if (!this.#stop.signal.aborted) this.#options.report(error);
+      })
+      .finally(() => this.#underWay.delete(job.id));
+    this.#underWay.set(job.id, { ended, isHeld: script.hold === true });
+  }
+
+  /** Without a pace nobody wants to see work under way: answers wait for its end, unless it is held. */
+  async settle(jobId: string): Promise<void> {
+    const work = this.#underWay.get(jobId);
+    if (this.#options.pace === 0 && work && !work.isHeld) await work.ended;
+  }
+
+  /** The script of the next job that begins. */
+  scriptNext(script: JobScript): void {
+    this.#scripts.push(script);
+  }
+
+  clearScripts(): void {
+    this.#scripts = [];
+  }
+
+  release(): void {
+    for (const work of this.#underWay.values()) work.isHeld = false;
+    for (const open of this.#holds.splice(0)) open();
+  }
+
+  async close(): Promise<void> {
+    this.#stop.abort();
+    this.release();
+    for (const proceed of this.#waiting.splice(0)) proceed();
+    await Promise.all([...this.#underWay.values()].map(({ ended }) => ended));
+  }
+
+  async #work(job: Job, script: JobScript): Promise<void> {
+    const { jobs } = this.#options;
+    await this.#wait(queuedTime);
+    if (script.hold) {
+      jobs.begin(job.id, script.errorMessage ?? null);
+      await new Promise<void>((open) => this.#holds.push(open));
+    }
+    await this.#takeSlot();
+    try {
+      jobs.begin(job.id, null);
+      await this.#makeFiles(job, script.make ?? job.order.fileCount);
+    } finally {
+      this.#freeSlots += 1;
+      this.#waiting.shift()?.();
+    }
+    const madeCount = jobs.require(job.id).artifacts.length;
+    const isComplete = madeCount === job.order.fileCount;
+    const message = isComplete && script.hold ? null : script.errorMessage;
+    jobs.finish(
+      job.id,
+      script.status ?? (isComplete ? 'completed' : madeCount > 0 ? 'partial' : 'failed'),
+      message ?? (isComplete ? null : missingFiles[job.media]),
+    );
+  }
+
+  async #makeFiles(job: Job, count: number): Promise<void> {
+    const finished = new Set(job.artifacts.map(({ position }) => position));
+    for (let position = 0; position < count; position += 1) {
+      if (finished.has(position)) continue;
+      if (this.#options.jobs.require(job.id).status !== 'running') return;
+      await this.#makeFile(job, position).catch((error: unknown) => {
+        this.#stop.signal.throwIfAborted();
+        this.#options.report(error);
+      });
+    }
+  }
+
+  async #makeFile(job: Job, position: number): Promise<void> {
+    const { jobs, files, draw } = this.#options;
+    const drawing = Promise.all([draw(job, position), this.#wait(drawingTime[job.media])]);
+    const [{ bytes, mimeType }] = await Promise.race([drawing, this.#stopped]);
+    const id = randomUUID();
+    await files.write(id, bytes);
+    const isWanted = jobs.addArtifact(job.id, { id, position, mimeType, sizeBytes: bytes.length });
+    if (!isWanted) await files.remove([id]);
+  }
+
+  async #wait(time: number): Promise<void> {
+    const { pace } = this.#options;
+    if (pace > 0) await pause(time * pace, undefined, { signal: this.#stop.signal });
+  }
+
+  async #takeSlot(): Promise<void> {
+    while (this.#freeSlots === 0) await new Promise<void>((proceed) => this.#waiting.push(proceed));
+    this.#freeSlots -= 1;
+    this.#stop.signal.throwIfAborted();
+  }
+}

@@ -1,0 +1,31 @@
+import type { Renderers } from '../render/contract.ts';
+import type { Assets } from '../storage/Assets.ts';
+import type { FileStore } from '../storage/FileStore.ts';
+import type { ImageOrder } from './imageOrder.ts';
+import type { DrawnFile } from './JobRunner.ts';
+import type { Job } from './Jobs.ts';
+import type { VideoOrder } from './videoOrder.ts';
+
+/** Hands a job's order and its inputs to the models. */
+export function createJobDrawing(assets: Assets, files: FileStore, renderers: Renderers) {
+  return async (job: Job, position: number): Promise<DrawnFile> => {
+    const inputs = await Promise.all(
+      job.inputIds.map(async (id) => {
+        const { role, file } = assets.get(job.userId, id);
+        return { role, bytes: await files.read(file) };
+      }),
+    );
+    const [source, mask] = ['source', 'mask'].map((role) => inputs.find((input) => input.role === role)?.bytes);
+    if (job.media === 'video') {
+      if (!source) throw new Error('The first frame is missing.');
+      return renderers.renderVideo({ ...(job.order as VideoOrder), frame: source });
+    }
+    const { pictures, ...order } = job.order as ImageOrder;
+    const { prompt = '', presetId } = pictures[position] ?? {};
+    const references = inputs.filter(({ role }) => role === 'reference').map(({ bytes }) => bytes);
+    // An interrupted picture comes out the same when it is drawn again.
+    const seed = `${job.id}:${position}`;
+    const bytes = await renderers.renderImage({ ...order, prompt, presetId, source, mask, references, seed });
+    return { bytes, mimeType: `image/${order.format}` };
+  };
+}

@@ -1,0 +1,80 @@
+import { readFile } from 'node:fs/promises';
+import { loadSqlite, type MemoryDatabase, type SqlParameters } from '../../main/services/library/sqliteEngine.ts';
+import { createSerialQueue } from '../../main/utils/createSerialQueue.ts';
+import { hasErrorCode } from '../../main/utils/hasErrorCode.ts';
+import { writeFileAtomically } from '../../main/utils/writeFileAtomically.ts';
+import { schema } from './schema.ts';
+
+/** Everything that the server decides on. Held in memory; `saved` tells when the file has caught up. */
+export class Database {
+  readonly #path: string;
+  readonly #memory: MemoryDatabase;
+  readonly #queueWrite = createSerialQueue();
+  #isInTransaction = false;
+  #writtenChanges = -1;
+  #lastWrite: Promise<void> = Promise.resolve();
+  #waitingWrite: Promise<void> | null = null;
+
+  private constructor(path: string, memory: MemoryDatabase) {
+    this.#path = path;
+    this.#memory = memory;
+  }
+
+  static async open(path: string): Promise<Database> {
+    const openImage = await loadSqlite();
+    const image = await readFile(path).catch((error: unknown) => {
+      if (hasErrorCode(error, 'ENOENT')) return undefined;
+      throw error;
+    });
+    const memory = openImage(image);
+    memory.exec(schema);
+    const database = new Database(path, memory);
+    await database.saved();
+    return database;
+  }
+
+  rows<Row>(sql: string, parameters?: SqlParameters): Row[] {
+    return this.#memory.rows(sql, parameters) as Row[];
+  }
+
+  // oxlint-disable-next-line typescript/no-unnecessary-type-parameters -- only the caller knows the columns
+  row<Row>(sql: string, parameters?: SqlParameters): Row | undefined {
+    return this.#memory.rows(sql, parameters)[0] as Row | undefined;
+  }
+
+  run(sql: string, parameters?: SqlParameters): number {
+    return this.#memory.run(sql, parameters);
+  }
+
+  /** All or nothing. A transaction inside another one is part of it. */
+  transaction<T>(change: () => T): T {
+    if (this.#isInTransaction) return change();
+    this.#isInTransaction = true;
+    try {
+      return this.#memory.transaction(change);
+    } finally {
+      this.#isInTransaction = false;
+    }
+  }
+
+  /** Completes when the file holds every change made so far. Callers that wait at the same time share one write. */
+  saved(): Promise<void> {
+    if (this.#memory.changeCount === this.#writtenChanges) return this.#lastWrite;
+    this.#waitingWrite ??= this.#queueWrite(() => {
+      this.#waitingWrite = null;
+      this.#lastWrite = this.#write();
+      return this.#lastWrite;
+    });
+    return this.#waitingWrite;
+  }
+
+  async #write(): Promise<void> {
+    this.#writtenChanges = this.#memory.changeCount;
+    try {
+      await writeFileAtomically(this.#path, this.#memory.export(), { mode: 0o600, durable: true });
+    } catch (error) {
+      this.#writtenChanges = -1;
+      throw error;
+    }
+  }
+}

@@ -1,0 +1,39 @@
+import { createHash } from 'node:crypto';
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { writeFileAtomically } from '../../main/utils/writeFileAtomically.ts';
+
+/** Whole files under ids that the server has made. */
+export class FileStore {
+  readonly #folder: string;
+
+  constructor(folder: string) {
+    this.#folder = folder;
+  }
+
+  path(id: string): string {
+    return join(this.#folder, id);
+  }
+
+  read(id: string): Promise<Buffer> {
+    return readFile(this.path(id));
+  }
+
+  write(id: string, bytes: Uint8Array | AsyncIterable<Uint8Array>): Promise<void> {
+    return writeFileAtomically(this.path(id), bytes, { durable: true });
+  }
+
+  async remove(ids: string[]): Promise<void> {
+    await Promise.all(ids.map((id) => rm(this.path(id), { force: true })));
+  }
+
+  /** Removes what an interrupted run has left behind. Only before anything is written. */
+  async removeAllBut(ids: string[]): Promise<void> {
+    await mkdir(this.#folder, { recursive: true });
+    const known = new Set(ids);
+    const names = await readdir(this.#folder);
+    await this.remove(names.filter((name) => !known.has(name)));
+  }
+}
+
+export const sha256 = (bytes: Uint8Array | string): string => createHash('sha256').update(bytes).digest('hex');

@@ -1,0 +1,15 @@
+import { Reply } from '../http/Reply.ts';
+import type { Routes } from '../http/routes.ts';
+import type { Services } from '../Services.ts';
+
+/** The storage behind the signed addresses; no sign-in is needed. */
+export const fileRoutes = ({ assets, files }: Services): Routes => ({
+  'PUT /files/*': async (call) => {
+    await assets.receive(call.parts[0] ?? '', call.query, call.stream());
+    return {};
+  },
+  'GET /files/*': ({ parts: [id = ''], query }) => {
+    const asset = assets.findForDownload(id, query);
+    return new Reply(files.path(asset.file), { 'content-type': asset.mime_type });
+  },
+});
