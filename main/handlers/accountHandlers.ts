@@ -2,7 +2,7 @@ import type { AccountTransitions } from '../AccountTransitions.ts';
 import type { AccountService } from '../services/AccountService.ts';
 import type { AppDatabase } from '../services/AppDatabase.ts';
 import type { AuthCredentialStore } from '../services/AuthCredentialStore.ts';
-import { normalizeAccountName } from '../services/backend/normalizeAccountName.ts';
+import { normalizeAccountName } from '../../shared/normalizeAccountName.ts';
 import type { IpcHandlers } from './IpcHandlers.ts';
 
 export interface AccountDependencies {

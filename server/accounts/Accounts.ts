@@ -1,5 +1,5 @@
 import { randomInt, randomUUID } from 'node:crypto';
-import { normalizeAccountName } from '../../main/services/backend/normalizeAccountName.ts';
+import { normalizeAccountName } from '../../shared/normalizeAccountName.ts';
 import { getErrorMessage } from '../../main/utils/getErrorMessage.ts';
 import type { SessionSummary } from '../../shared/records/account.ts';
 import type { Clock } from '../Clock.ts';

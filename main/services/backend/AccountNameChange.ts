@@ -3,7 +3,7 @@ import { withTimeLimit } from '../../../shared/withTimeLimit.ts';
 import { parseJsonAnswer, responseError } from './backendAnswers.ts';
 import { BackendNetworkError } from './backendErrors.ts';
 import type { BackendSession } from './BackendSession.ts';
-import { normalizeAccountName } from './normalizeAccountName.ts';
+import { normalizeAccountName } from '../../../shared/normalizeAccountName.ts';
 import type { RememberedAccountsFile } from './RememberedAccountsFile.ts';
 
 export interface AccountNameChangeDependencies {
