@@ -15,6 +15,6 @@ export function readStartupImageModel(): ImageModelRef {
   const model = normalizeSelectableImageModel({ providerId, modelId });
   if (model.providerId === providerId && model.modelId === modelId) return model;
   storeStartupModel(model.providerId, model.modelId);
-  if (migration?.notify) storeMigrationNotice(migration.reason || '原豆包模型已升级，已为你切换到推荐豆包模型。');
+  if (migration?.shouldNotify) storeMigrationNotice(migration.reason || '原豆包模型已升级，已为你切换到推荐豆包模型。');
   return model;
 }

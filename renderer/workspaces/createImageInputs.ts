@@ -1,8 +1,5 @@
-import {
-  type ImageModelOption,
-  normalizeSelectableImageModel,
-  providerConfigs,
-} from '../../shared/imageModelChoices.ts';
+import type { ImageModelOption } from '../../shared/buildImageModelOptions.ts';
+import { normalizeSelectableImageModel, providerConfigs } from '../../shared/imageModelChoices.ts';
 import type { ImageGenerationCapability } from '../../shared/domesticImageModels.ts';
 import { productShotPresets } from '../../shared/productShotPresets.ts';
 import type { ImageGenerationJob, ImageGenerationResult } from '../../shared/records/generation.ts';

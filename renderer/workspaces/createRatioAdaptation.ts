@@ -1,3 +1,4 @@
+import { modelKey } from '../../shared/imageModelChoices.ts';
 import { matchesAspectRatio } from '../../shared/aspectRatio.ts';
 import type { ImageGenerationCapability } from '../../shared/domesticImageModels.ts';
 import type {
@@ -13,7 +14,7 @@ import { capabilityInputKind } from './generationModes.ts';
 import type { RatioAdaptationMode } from './queueRecords.ts';
 import { extendImageToAspectRatio, loadSourceImageElement } from './ratioExtension.ts';
 import { readImageUrl } from './readImageUrl.ts';
-import { modelKey, ratioAdaptationKey } from './workspaceValues.ts';
+import { ratioAdaptationKey } from './workspaceValues.ts';
 
 const modeNotices: Record<RatioAdaptationMode, string> = {
   'ai-outpaint': 'AI 扩图会在执行前显示额外积分报价并要求确认。',

@@ -29,9 +29,6 @@ export function ratioAdaptationKey(sourceImagePath: string, targetRatio: string,
   return `${mode}\0${targetRatio}\0${sourceImagePath}`;
 }
 
-export const modelKey = ({ providerId, modelId }: { providerId: string; modelId: string }): string =>
-  `${providerId}:${modelId}`;
-
 const outpaintStatusLabels: Record<AiRatioAdaptationTask['status'], string> = {
   creating: '正在创建任务',
   queued: '云端排队中',
