@@ -26,7 +26,7 @@ export class LibraryFile implements LibraryStore {
   async init(): Promise<void> {
     this.#database = await this.#open();
     try {
-      this.exec(creationScript);
+      this.transaction(() => this.exec(creationScript));
       for (const column of laterColumns) await this.ensureColumn(...column);
       this.exec(ownerIndex);
     } catch (error) {
@@ -86,21 +86,25 @@ export class LibraryFile implements LibraryStore {
     const isSaved = this.#database?.changeCount === this.#savedChangeCount;
     if (!isSaved && !this.#isWriteWaiting) {
       this.#isWriteWaiting = true;
-      this.#lastWrite = this.#queueWrite(() => this.persistSnapshot());
+      this.#lastWrite = this.#queueWrite(() => this.#save());
     }
     return this.#lastWrite;
   }
 
-  async persistSnapshot(): Promise<void> {
+  async #save(): Promise<void> {
     this.#isWriteWaiting = false;
-    const database = this.requireDb();
-    this.#savedChangeCount = database.changeCount;
+    this.#savedChangeCount = this.requireDb().changeCount;
     try {
-      await writeFileAtomically(this.dbPath, database.export(), { mode: 0o600, durable: true });
+      await this.persistSnapshot();
     } catch (error) {
       this.#savedChangeCount = -1;
       throw error;
     }
+  }
+
+  /** One write of everything as it is now. */
+  async persistSnapshot(): Promise<void> {
+    await writeFileAtomically(this.dbPath, this.requireDb().export(), { mode: 0o600, durable: true });
   }
 
   /** Completes when no write is queued or under way. Changes whose write failed get one more try. */

@@ -1,4 +1,5 @@
 import type { GenerationJob, TrashedGenerationJob } from '../../../shared/records/generation.ts';
+import { optionalText } from './columnValues.ts';
 import { addTrashMark, deleteJob, findJob, readJob, removeTrashMark, updateJob } from './jobRows.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { upsertRow } from './rowWrites.ts';
@@ -63,18 +64,15 @@ export function createJobRecords(store: LibraryStore) {
       return store
         .rows(
           `SELECT payload_json, deleted_at FROM product_jobs LEFT JOIN product_job_trash ON job_id = id
-           WHERE user_id = ? AND (deleted_at IS NOT NULL OR instr(payload_json, '"trashedResults"') > 0)
+           WHERE user_id = ? AND (deleted_at IS NOT NULL OR payload_json GLOB '*"trashedResults"*')
            ORDER BY coalesce(deleted_at, updated_at) DESC`,
           [userId],
         )
-        .map((row) => {
+        .flatMap((row) => {
           const job = readJob(row);
-          const resultsTrashedAt = latestResultTrashDate(job);
-          const isListed = row.deleted_at !== null || resultsTrashedAt !== undefined;
-          const trashedAt = resultsTrashedAt ?? String(row.deleted_at ?? job.updatedAt);
-          return { isListed, trashedAt, job: { ...job, wholeJobTrashed: row.deleted_at !== null } };
+          const trashedAt = latestResultTrashDate(job) ?? optionalText(row.deleted_at);
+          return trashedAt ? { trashedAt, job: { ...job, wholeJobTrashed: row.deleted_at !== null } } : [];
         })
-        .filter(({ isListed }) => isListed)
         .toSorted((a, b) => compareTexts(b.trashedAt, a.trashedAt))
         .slice(0, toCount(limit))
         .map(({ job }) => job);

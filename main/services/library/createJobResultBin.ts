@@ -25,7 +25,7 @@ export function createJobResultBin(store: LibraryStore) {
   }
 
   /** Also gives a job its owner that was claimed without one. */
-  function update<Job extends GenerationJob>(job: Job, userId: string, updatedAt = new Date().toISOString()): Job {
+  function save<Job extends GenerationJob>(job: Job, userId: string, updatedAt = new Date().toISOString()): Job {
     const updatedJob = { ...job, userId, updatedAt };
     updateJob(store, updatedJob);
     return updatedJob;
@@ -38,7 +38,7 @@ export function createJobResultBin(store: LibraryStore) {
     cloudReference: Partial<CloudResultReference> | undefined,
   ): Promise<JobResultDeletion> {
     const isMeant = (result: { resultId: string; imagePath: string }): boolean =>
-      resultId ? result.resultId === resultId : result.imagePath === resultPath.trim();
+      resultId ? result.resultId === resultId : result.imagePath === resultPath;
     const { results, trashedResults = [] } = job;
     const index = results.findIndex(isMeant);
     const result = results[index];
@@ -61,7 +61,7 @@ export function createJobResultBin(store: LibraryStore) {
       results: results.toSpliced(index, 1),
       trashedResults: [...trashedResults, trashedResult],
     };
-    const updatedJob = update(remaining, userId, deletedAt);
+    const updatedJob = save(remaining, userId, deletedAt);
     if (isLast) addTrashMark(store, job.id, userId);
     await store.persist();
     return { removed: true, movedToTrash: isLast, job: updatedJob, trashedResult };
@@ -72,9 +72,9 @@ export function createJobResultBin(store: LibraryStore) {
     job: VideoGenerationJob,
     resultPath: string,
   ): Promise<JobResultDeletion> {
-    const results = job.results.filter((result) => result.videoPath !== resultPath.trim());
+    const results = job.results.filter((result) => result.videoPath !== resultPath);
     if (results.length === job.results.length) return { removed: false, movedToTrash: false, job };
-    const updatedJob = update({ ...job, results }, userId);
+    const updatedJob = save({ ...job, results }, userId);
     const isEmpty = results.length === 0;
     if (isEmpty) addTrashMark(store, job.id, userId);
     await store.persist();
@@ -89,10 +89,11 @@ export function createJobResultBin(store: LibraryStore) {
     ): Promise<JobResultDeletion> {
       const job = findJob(store, request.jobId, userId);
       if (!job) return { removed: false, movedToTrash: false };
-      if (!request.resultPath.trim()) throw new Error('结果路径不能为空。');
-      if (job.mediaType === 'video') return deleteVideoResult(userId, job, request.resultPath);
+      const resultPath = request.resultPath.trim();
+      if (!resultPath) throw new Error('结果路径不能为空。');
+      if (job.mediaType === 'video') return deleteVideoResult(userId, job, resultPath);
       if (request.mediaType === 'video') return { removed: false, movedToTrash: false, job };
-      return deleteImageResult(userId, job, request, cloudReference);
+      return deleteImageResult(userId, job, { ...request, resultPath }, cloudReference);
     },
 
     getTrashedJobResult: (userId: string, request: TrashedResultRequest): TrashedJobResult | null =>
@@ -107,7 +108,7 @@ export function createJobResultBin(store: LibraryStore) {
       if (!entry) return null;
       const updatedEntry = { ...entry, ...patch };
       const trashedResults = job.trashedResults?.map((other) => (other === entry ? updatedEntry : other));
-      update({ ...job, trashedResults }, userId);
+      save({ ...job, trashedResults }, userId);
       await store.persist();
       return updatedEntry;
     },
@@ -124,7 +125,7 @@ export function createJobResultBin(store: LibraryStore) {
         .map((other) => (comesOut ? { ...other, autoTrashedJob: undefined } : other));
       const index = activeIndexForRestore(entry.originalIndex, remaining, job.results.length);
       const results = job.results.toSpliced(index, 0, entry.result);
-      const updatedJob = update(withTrashedResults({ ...job, results }, remaining), userId);
+      const updatedJob = save(withTrashedResults({ ...job, results }, remaining), userId);
       if (comesOut) removeTrashMark(store, job.id, userId);
       await store.persist();
       return { changed: true, job: updatedJob, trashedResult: entry };
@@ -135,11 +136,14 @@ export function createJobResultBin(store: LibraryStore) {
       const { job, entry } = findTrashed(userId, request);
       if (!entry) return { changed: false, ...(job && { job }) };
       const remaining = (job.trashedResults ?? []).filter((other) => other !== entry);
-      const isEmpty = job.results.length === 0 && remaining.length === 0;
-      if (isEmpty) deleteJob(store, job.id, userId);
-      const updatedJob = isEmpty ? undefined : update(withTrashedResults(job, remaining), userId);
+      if (job.results.length === 0 && remaining.length === 0) {
+        deleteJob(store, job.id, userId);
+        await store.persist();
+        return { changed: true, trashedResult: entry };
+      }
+      const updatedJob = save(withTrashedResults(job, remaining), userId);
       await store.persist();
-      return { changed: true, ...(updatedJob && { job: updatedJob }), trashedResult: entry };
+      return { changed: true, job: updatedJob, trashedResult: entry };
     },
   };
 }

@@ -5,9 +5,15 @@ import { setImmediate } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { AppDatabase } from '../../../main/services/AppDatabase.ts';
 import { loadSqlite } from '../../../main/services/library/sqliteEngine.ts';
-import { createImageJob, createTestFolder, openLibrary } from './openLibrary.ts';
+import { createImageJob, createTestFolder, openMemoryLibrary } from './testLibrary.ts';
 
 const refusal = '本地数据库文件无法读取或已损坏；为避免覆盖原数据，软件已停止初始化。请先备份数据目录再进行恢复。';
+
+async function openLibrary(folder: string): Promise<AppDatabase> {
+  const database = new AppDatabase(folder);
+  await database.init();
+  return database;
+}
 
 async function createImage(...statements: string[]): Promise<Uint8Array> {
   const openDatabase = await loadSqlite();
@@ -17,7 +23,7 @@ async function createImage(...statements: string[]): Promise<Uint8Array> {
 }
 
 test('a first start creates the whole schema in a file of its own', async () => {
-  const database = await openLibrary();
+  const database = await openLibrary(await createTestFolder());
   const { mode } = await stat(database.dbPath);
   expect(mode & 0o777).toBe(0o600);
 
@@ -42,8 +48,7 @@ test('files of earlier versions get what they lack and keep what they hold', asy
     "INSERT INTO personal_gallery VALUES ('1', 'ann', '/a.png', 'A', NULL, NULL, NULL, NULL, 0, '2024')",
   );
   await writeFile(join(folder, 'lensmora.sqlite'), image);
-  const database = new AppDatabase(folder);
-  await database.init();
+  const database = await openLibrary(folder);
   expect(database.listGalleryItems('ann')).toMatchObject([{ title: 'A', mediaType: 'image' }]);
   expect(database.listJobs('ann')).toEqual([]);
   await database.claimUnownedJobs('ann');
@@ -74,7 +79,7 @@ test('nothing works before the start', async () => {
 });
 
 test('changes that wait share a write, and no change writes nothing', async () => {
-  const database = await openLibrary();
+  const database = await openMemoryLibrary();
   const ids = Array.from({ length: 10 }, (_, index) => `job-${index}`);
   await Promise.all(ids.map((id) => database.upsertJob(createImageJob(id))));
   expect(database.writeCount).toBe(1);
@@ -83,18 +88,21 @@ test('changes that wait share a write, and no change writes nothing', async () =
   await database.deleteJobForever('unknown', 'ann');
   await database.removeAssetReferences('ann', '/works/unknown.png');
   expect(database.writeCount).toBe(1);
+});
 
-  const firstWrite = database.trashJob('job-0', 'ann');
+test('a change made during a write is in the file when it is awaited', async () => {
+  const database = await openLibrary(await createTestFolder());
+  const firstWrite = database.upsertJob(createImageJob('a'));
   await setImmediate();
-  await Promise.all([firstWrite, database.trashJob('job-1', 'ann')]);
-  const reopened = new AppDatabase(dirname(database.dbPath));
-  await reopened.init();
-  expect(reopened.listTrashedJobs('ann')).toHaveLength(2);
+  await database.upsertJob(createImageJob('b'));
+  const reopened = await openLibrary(dirname(database.dbPath));
+  expect(reopened.listJobs('ann')).toHaveLength(2);
+  await firstWrite;
 });
 
 test('a failed write leaves no trace, and a later one stores its change', async () => {
-  const database = await openLibrary();
-  const folder = dirname(database.dbPath);
+  const folder = await createTestFolder();
+  const database = await openLibrary(folder);
   await rm(database.dbPath);
   await mkdir(join(database.dbPath, 'in the way'), { recursive: true });
   await expect(database.upsertJob(createImageJob('a'))).rejects.toThrow();
@@ -102,7 +110,6 @@ test('a failed write leaves no trace, and a later one stores its change', async 
 
   await rm(database.dbPath, { recursive: true });
   await database.whenIdle();
-  const reopened = new AppDatabase(folder);
-  await reopened.init();
+  const reopened = await openLibrary(folder);
   expect(reopened.listJobs('ann')).toHaveLength(1);
 });

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { collectPathFields, scrubJsonPathReferences } from '../../../main/services/library/pathReferences.ts';
 import { insertRow } from '../../../main/services/library/rowWrites.ts';
-import { openLibrary } from './openLibrary.ts';
+import { openMemoryLibrary } from './testLibrary.ts';
 
 test('files are found by the keys that name them', () => {
   const value = { imagePath: 'a', meta: { outputPaths: ['b', ['c']] }, path: 'd', items: ['e'] };
@@ -34,7 +34,7 @@ const withoutFirst = {
 };
 
 test('a deleted file leaves every record, and choices stay with their pictures', async () => {
-  const database = await openLibrary();
+  const database = await openMemoryLibrary();
   const now = '2025';
   const node = { id: 'node', resultPaths: ['/a.png', '/b.png', '/c.png'], ...outputs };
   insertRow(database, 'canvas_projects', {

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import type { CloudSyncEntity } from '../../../shared/records/library.ts';
-import { openLibrary } from './openLibrary.ts';
+import { openMemoryLibrary } from './testLibrary.ts';
 
 test('the sync state is made once, and changes name what they change', async () => {
-  const database = await openLibrary();
+  const database = await openMemoryLibrary();
   const state = await database.ensureCloudSyncState('ann');
   expect(state).toMatchObject({ userId: 'ann', cacheLimitBytes: 10_737_418_240 });
   expect(await database.ensureCloudSyncState('ann', { cacheLimitBytes: 5 })).toStrictEqual(state);
@@ -20,7 +20,7 @@ test('the sync state is made once, and changes name what they change', async () 
 });
 
 test('a local record is linked to one cloud item, and a cloud item to one record', async () => {
-  const database = await openLibrary();
+  const database = await openMemoryLibrary();
   const entity: CloudSyncEntity = {
     userId: 'ann',
     kind: 'history_job',
@@ -52,7 +52,7 @@ const createEntry = (assetId: string, userId: string, time: string) => ({
 });
 
 test('cached files are listed by their last use and keep their owner', async () => {
-  const database = await openLibrary();
+  const database = await openMemoryLibrary();
   await database.upsertCloudAssetCacheEntry(createEntry('a', 'ann', '2021'));
   await database.upsertCloudAssetCacheEntry(createEntry('b', 'ann', '2022'));
   await database.upsertCloudAssetCacheEntry(createEntry('b', 'bob', '2023'));

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { openLibrary } from './openLibrary.ts';
+import { openMemoryLibrary } from './testLibrary.ts';
 
 async function openWithItems(...titles: string[]) {
-  const database = await openLibrary();
+  const database = await openMemoryLibrary();
   const items = new Map<string, string>();
   for (const title of titles) {
     const { id } = await database.addGalleryItem('ann', { imagePath: `/works/${title}.png`, title });
@@ -14,7 +14,7 @@ async function openWithItems(...titles: string[]) {
 }
 
 test('a work is pinned once, under its file name when it has no title', async () => {
-  const database = await openLibrary();
+  const database = await openMemoryLibrary();
   const item = await database.addGalleryItem('ann', { imagePath: ' /works/a.mp4 ', title: ' ', mediaType: 'video' });
   expect(item).toMatchObject({ imagePath: '/works/a.mp4', title: 'a.mp4', mediaType: 'video', sortOrder: 0 });
   expect(database.listGalleryItems('ann')).toStrictEqual([item]);
@@ -34,7 +34,7 @@ test('items keep a gapless order through removals and reordering', async () => {
 });
 
 test('the workspace snapshot is kept as it came, within its limits', async () => {
-  const database = await openLibrary();
+  const database = await openMemoryLibrary();
   const snapshot = '{ "version": 1,  "queue": [] }';
   await database.saveGenerationWorkspaceSnapshot('ann', snapshot);
   expect(database.getGenerationWorkspaceSnapshot('ann')).toBe(snapshot);

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import type { GenerationJob } from '../../../shared/records/generation.ts';
-import { createImageJob, createImageResults, createVideoJob, openLibrary } from './openLibrary.ts';
+import { createImageJob, createImageResults, createVideoJob, openMemoryLibrary } from './testLibrary.ts';
 
 const ids = (jobs: GenerationJob[]) => jobs.map(({ id }) => id);
 const at = (day: number) => ({ createdAt: `2025-03-0${day}T08:00:00.000Z` });
 
 test('a stored job reads back with everything it carried', async () => {
-  const database = await openLibrary();
+  const database = await openMemoryLibrary();
   const video = createVideoJob('video', ['/works/a.mp4']);
   await database.upsertJob(video);
   expect(database.getJobForUser('video', 'ann')).toStrictEqual(video);
@@ -18,7 +18,7 @@ test('a stored job reads back with everything it carried', async () => {
 });
 
 test('every image result has an id of its own, the same on every read', async () => {
-  const database = await openLibrary();
+  const database = await openMemoryLibrary();
   const [first, second, third] = createImageResults('r1', 'r1', ' ');
   const trashed = { resultId: 'r1', result: first!, originalIndex: 3, deletedAt: '2025' };
   const job = createImageJob('a', { results: [first!, second!, third!], trashedResults: [trashed] });
@@ -33,7 +33,7 @@ test('every image result has an id of its own, the same on every read', async ()
 });
 
 test('a job belongs to one user, and a deleted one stays deleted', async () => {
-  const database = await openLibrary();
+  const database = await openMemoryLibrary();
   const job = createImageJob('a');
   await database.upsertJob(job);
   expect(database.getJobForUser('a', 'bob')).toBeNull();
@@ -48,7 +48,7 @@ test('a job belongs to one user, and a deleted one stays deleted', async () => {
 });
 
 test('the history lists live jobs, newest first', async () => {
-  const database = await openLibrary();
+  const database = await openMemoryLibrary();
   for (const day of [2, 3, 1]) await database.upsertJob(createImageJob(String(day), at(day)));
   expect(ids(database.listJobs('ann'))).toEqual(['3', '2', '1']);
   expect([undefined, 0, -1, 2.7].map((limit) => database.listJobs('ann', limit).length)).toEqual([3, 3, 3, 2]);
@@ -59,7 +59,7 @@ test('the history lists live jobs, newest first', async () => {
 });
 
 test('the bin lists whole jobs and jobs with deleted results by their newest deletion', async () => {
-  const database = await openLibrary();
+  const database = await openMemoryLibrary();
   const [result] = createImageResults('r');
   const trashedAt = (deletedAt: string) => ({
     trashedResults: [{ resultId: 'r', result: result!, originalIndex: 0, deletedAt }],
@@ -79,7 +79,7 @@ test('the bin lists whole jobs and jobs with deleted results by their newest del
 });
 
 test('unfinished jobs count as unsettled wherever they are', async () => {
-  const database = await openLibrary();
+  const database = await openMemoryLibrary();
   await database.upsertJob(createImageJob('done'));
   await database.upsertJob(createImageJob('queued', { status: 'queued' }));
   await database.upsertJob({ ...createVideoJob('video', []), status: 'running' });

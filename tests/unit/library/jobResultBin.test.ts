@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import type { ImageGenerationJob } from '../../../shared/records/generation.ts';
-import { createImageJob, createImageResults, createVideoJob, openLibrary } from './openLibrary.ts';
+import { createImageJob, createImageResults, createVideoJob, openMemoryLibrary } from './testLibrary.ts';
 
 async function openWithResults(...resultIds: string[]) {
-  const database = await openLibrary();
+  const database = await openMemoryLibrary();
   await database.upsertJob(createImageJob('job', { results: createImageResults(...resultIds) }));
   database.writeCount = 0;
   return {
@@ -82,7 +82,7 @@ test('the cloud side of a deletion is kept with its result', async () => {
 });
 
 test('video results are removed by their path, for good', async () => {
-  const database = await openLibrary();
+  const database = await openMemoryLibrary();
   await database.upsertJob(createVideoJob('job', ['/a.mp4', '/b.mp4', '/a.mp4']));
   const remove = (resultPath: string) => database.deleteJobResult('ann', { jobId: 'job', resultPath });
   await expect(remove(' ')).rejects.toThrow('结果路径不能为空。');

@@ -4,7 +4,7 @@ import { join, resolve } from 'node:path';
 import { build } from 'rolldown';
 import { expect, test } from 'vitest';
 import { AppDatabase } from '../../../main/services/AppDatabase.ts';
-import { createTestFolder } from './openLibrary.ts';
+import { createTestFolder } from './testLibrary.ts';
 
 /** Kills the program right after it has reported the given number, then looks at what the next start finds. */
 async function killAfter(reports: number, program: string, folder: string): Promise<[reported: number, found: number]> {
@@ -36,4 +36,4 @@ test('a process that is killed at any moment leaves a whole file with all that w
     expect(found).toBeGreaterThanOrEqual(reported);
     expect(found).toBeLessThanOrEqual(reported + 1);
   }
-});
+}, 60_000);

@@ -5,28 +5,28 @@ import { onTestFinished } from 'vitest';
 import type { ImageGenerationJob, VideoGenerationJob } from '../../../shared/records/generation.ts';
 import { AppDatabase } from '../../../main/services/AppDatabase.ts';
 
-/** A library that tells how often it has written its file. */
-export class CountingDatabase extends AppDatabase {
+/** A library without a file, which tells how often it would have written it. */
+class MemoryLibrary extends AppDatabase {
   writeCount = 0;
 
   override persistSnapshot(): Promise<void> {
     this.writeCount += 1;
-    return super.persistSnapshot();
+    return Promise.resolve();
   }
 }
 
+export async function openMemoryLibrary(): Promise<MemoryLibrary> {
+  const database = new MemoryLibrary('/nowhere');
+  await database.init();
+  database.writeCount = 0;
+  return database;
+}
+
+/** An empty folder that goes away with the test. */
 export async function createTestFolder(): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'library-'));
   onTestFinished(() => rm(folder, { recursive: true }));
   return folder;
-}
-
-/** An empty library in a folder that goes away with the test. */
-export async function openLibrary(): Promise<CountingDatabase> {
-  const database = new CountingDatabase(await createTestFolder());
-  await database.init();
-  database.writeCount = 0;
-  return database;
 }
 
 export function createImageJob(id: string, changes: Partial<ImageGenerationJob> = {}): ImageGenerationJob {

@@ -1,0 +1,94 @@
+// What the works library costs once it has grown to 5,000 jobs and 100 MB.
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { AppDatabase } from '../../main/services/AppDatabase.ts';
+import { writeFileAtomically } from '../../main/utils/writeFileAtomically.ts';
+import type { ImageGenerationJob } from '../../shared/records/generation.ts';
+
+const jobCount = 5000;
+const jobBytes = 20_000;
+
+export async function measure(): Promise<{ name: string; ratio: number; note: string }[]> {
+  const folder = await mkdtemp(join(tmpdir(), 'library-bench-'));
+  try {
+    const database = await createGrownLibrary(folder);
+    const image = await readFile(database.dbPath);
+    const plainWrite = await measureTime(() =>
+      writeFileAtomically(join(folder, 'plain'), image, { mode: 0o600, durable: true }),
+    );
+    const change = (id: number) => database.upsertJob(createJob(id));
+    const compare = async (name: string, task: () => unknown, base: number, baseName: string) => {
+      const taken = await measureTime(task);
+      return {
+        name,
+        ratio: taken / base,
+        note: `${taken.toFixed(1)} ms against ${base.toFixed(1)} ms for ${baseName}`,
+      };
+    };
+    const parseAll = await measureTime(() => database.listAllStoredJobs('user'));
+    return [
+      await compare('One change in the library', () => change(0), plainWrite, 'a plain write of the file'),
+      await compare(
+        'Ten changes at once',
+        () => Promise.all(Array.from({ length: 10 }, (_, id) => change(id))),
+        10 * plainWrite,
+        'ten plain writes',
+      ),
+      await compare(
+        'A change that touches no row',
+        () => database.claimUnownedJobs('user'),
+        plainWrite,
+        'a plain write of the file',
+      ),
+      await compare('Listing 50 of 5,000 jobs', () => database.listJobs('user', 50), parseAll, 'reading them all'),
+      await compare('Listing an empty bin', () => database.listTrashedJobs('user'), parseAll, 'reading all jobs'),
+    ];
+  } finally {
+    await rm(folder, { recursive: true });
+  }
+}
+
+async function createGrownLibrary(folder: string): Promise<AppDatabase> {
+  const database = new AppDatabase(folder);
+  await database.init();
+  await Promise.all(Array.from({ length: jobCount }, (_, id) => database.upsertJob(createJob(id))));
+  return database;
+}
+
+function createJob(id: number): ImageGenerationJob {
+  const time = new Date(id * 1000).toISOString();
+  return {
+    id: `job-${id}`,
+    userId: 'user',
+    mediaType: 'image',
+    request: {
+      providerId: 'cloud',
+      modelId: 'model',
+      sourceImagePath: '',
+      presetIds: [],
+      fidelity: 'high',
+      outputCount: 1,
+      aspectRatio: '1:1',
+      exportFormat: 'png',
+    },
+    sourceImagePath: '',
+    status: 'completed',
+    results: [],
+    errors: [],
+    promptSnapshots: { white: 'x'.repeat(jobBytes) },
+    createdAt: time,
+    updatedAt: time,
+  };
+}
+
+/** The median of several runs, in milliseconds. */
+async function measureTime(task: () => unknown): Promise<number> {
+  const times: number[] = [];
+  for (let run = 0; run < 5; run += 1) {
+    const start = performance.now();
+    await task();
+    times.push(performance.now() - start);
+  }
+  return times.toSorted((a, b) => a - b)[2] ?? 0;
+}
