@@ -199,7 +199,10 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
       this.#isLeaving = false;
       session.post('Page.handleJavaScriptDialog', { accept });
     });
-    session.on('Inspector.targetCrashed', () => this.emit('page-gone'));
+    session.on('Inspector.targetCrashed', () => {
+      this.loading = true; // nobody there to ask
+      this.emit('page-gone');
+    });
   }
 
   async #finishLoad(session: PageTarget['session']): Promise<void> {

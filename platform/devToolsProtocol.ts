@@ -54,6 +54,7 @@ export interface DevToolsAnswers {
 export interface DevToolsEvents {
   'Fetch.requestPaused': PausedRequest;
   'Inspector.targetCrashed': object;
+  'Page.fileChooserOpened': { backendNodeId: number };
   'Page.frameNavigated': { frame: { id: string; parentId?: string } };
   'Page.frameRequestedNavigation': { frameId: string };
   'Page.frameStartedNavigating': { frameId: string };

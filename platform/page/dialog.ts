@@ -18,7 +18,7 @@ function createSheet(text: string): CSSStyleSheet {
 
 function createShellDialog(): ShellDialog {
   const host = createElement('div', {});
-  const root = host.attachShadow({ mode: 'closed' });
+  const root = host.attachShadow({ mode: 'open' });
   root.adoptedStyleSheets = [createSheet(styles)];
   const dialog = createElement('dialog', { className: hasOwnWindow ? 'window' : '' });
   dialog.setAttribute('aria-labelledby', 'title');

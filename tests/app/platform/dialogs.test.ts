@@ -1,0 +1,81 @@
+import { once } from 'node:events';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Page } from 'playwright';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { openTestShell, type TestShell } from './openTestShell.ts';
+
+const question = {
+  kind: 'warning',
+  title: '退出Tovira AI',
+  message: '当前还有未完成任务，确定退出吗？',
+  detail: '正在运行：图片生成',
+  buttons: ['取消', '退出软件'],
+  defaultId: 0,
+  cancelId: 0,
+} as const;
+const options = { ...question, buttons: [...question.buttons] };
+
+let app: TestShell;
+beforeAll(async () => {
+  app = await openTestShell();
+});
+afterAll(() => app.close());
+
+test('asks over the page, with the keyboard too', async () => {
+  const answers = [];
+  for (const keys of [['Tab', 'Enter'], ['Enter'], ['Escape']]) {
+    const answer = app.shell.showMessageBox(app.window, options);
+    await app.page.getByRole('dialog', { name: question.message }).waitFor();
+    for (const key of keys) await app.page.keyboard.press(key);
+    answers.push(await answer);
+  }
+  expect(answers).toEqual([1, 0, 0]);
+});
+
+test('chooses a folder, and makes a new one', async () => {
+  await mkdir(join(app.folder, '成片'));
+  const chosen = app.shell.showFolderDialog(app.window, '选择默认导出文件夹');
+  const path = app.page.getByLabel('文件夹路径');
+  await path.fill(join(app.folder, 'missing'));
+  await path.press('Enter');
+  await app.page.getByText('无法打开这个文件夹。').waitFor();
+  await path.fill(app.folder);
+  await path.press('Enter');
+  await app.page.getByRole('button', { name: '成片' }).click();
+  await app.page.getByText('这里没有其他文件夹。').waitFor();
+  await app.page.getByRole('button', { name: '新建文件夹' }).click();
+  await app.page.getByLabel('新文件夹的名称').fill('十二月');
+  await app.page.keyboard.press('Enter');
+  await vi.waitUntil(async () => (await path.inputValue()).endsWith('十二月'));
+  await app.page.getByRole('button', { name: '选择此文件夹' }).click();
+  expect(await chosen).toBe(join(app.folder, '成片', '十二月'));
+});
+
+test('answers the paths of chosen files', async () => {
+  const files = [join(app.folder, 'a.png'), join(app.folder, 'b.png')];
+  for (const file of files) await writeFile(file, '');
+  const { session } = (await app.window.opened).page;
+  await session.send('Page.setInterceptFileChooserDialog', { enabled: true });
+  session.on('Page.fileChooserOpened', ({ backendNodeId }) => {
+    session.post('DOM.setFileInputFiles', { files, backendNodeId });
+  });
+  expect(await app.shell.showOpenDialog(app.window, { multiple: true, extensions: ['png'] })).toEqual(files);
+});
+
+test('asks in a window of its own when the page has crashed or there is none', async () => {
+  const [context] = app.browser.contexts();
+  const crashed = once(app.window, 'page-gone');
+  app.devTools.send('Page.crash').catch(() => {});
+  await crashed;
+  for (const parent of [app.window, null]) {
+    const opened = new Promise<Page>((resolve) => context?.once('page', resolve));
+    const answer = app.shell.showMessageBox(parent, options);
+    await (await opened).getByRole('button', { name: '退出软件' }).click();
+    expect(await answer).toBe(1);
+  }
+  const opened = new Promise<Page>((resolve) => context?.once('page', resolve));
+  const answer = app.shell.showMessageBox(null, options);
+  await (await opened).close();
+  expect(await answer).toBe(0);
+});

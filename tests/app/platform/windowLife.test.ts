@@ -1,0 +1,92 @@
+import { once } from 'node:events';
+import { readlink } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { Preventable } from '../../../platform/index.ts';
+import { openTestShell, type TestShell } from './openTestShell.ts';
+
+let app: TestShell;
+const saved: string[] = [];
+
+beforeAll(async () => {
+  app = await openTestShell((shell) => {
+    shell.handle('save', async (_sender, text) => {
+      await new Promise((resolve) => setTimeout(resolve, 50));
+      saved.push(String(text));
+    });
+  });
+});
+afterAll(() => app.close());
+
+/** The browser's lock on its profile is a link whose target ends with its process id. */
+async function readBrowserPid(): Promise<number> {
+  const target = await readlink(join(app.folder, 'page-profile/SingletonLock'));
+  return Number(target.split('-').at(-1));
+}
+
+test('opens maximised, and is never smaller than its least size', async () => {
+  const { window } = app;
+  expect(window.contentSize.width).toBeGreaterThan(1320);
+  await window.restore();
+  expect(await window.getBounds()).toMatchObject({ width: 1320, height: 860 });
+  await window.setBounds({ width: 600, height: 500 });
+  await vi.waitUntil(async () => (await window.getBounds()).width === 1120);
+  expect(await window.getBounds()).toMatchObject({ width: 1120, height: 720 });
+  await window.minimize();
+  expect(await window.isMinimized()).toBe(true);
+  await window.focus();
+  expect(await window.isMinimized()).toBe(false);
+});
+
+test('a listener can keep the window; a reload asks nobody', async () => {
+  const { window, page } = app;
+  let asked = 0;
+  const keep = (event: Preventable) => {
+    asked++;
+    event.preventDefault();
+  };
+  window.on('close', keep);
+  await page.close({ runBeforeUnload: true }); // what the window's own button does
+  await vi.waitUntil(() => asked === 1);
+  await window.close();
+  expect(asked).toBe(2);
+  await page.reload();
+  expect(asked).toBe(2);
+  expect(window.destroyed).toBe(false);
+  window.off('close', keep);
+});
+
+test('a crashed page can be loaded again', async () => {
+  const gone = once(app.window, 'page-gone');
+  app.devTools.send('Page.crash').catch(() => {});
+  await gone;
+  const loaded = once(app.window, 'finished-load');
+  await app.window.reload();
+  await loaded;
+  expect(app.window.loading).toBe(false);
+});
+
+test('a second start shows the first instance', async () => {
+  expect(await app.shell.requestSingleInstanceLock()).toBe(true);
+  const shown = once(app.shell, 'second-instance');
+  expect(await app.createShell().requestSingleInstanceLock()).toBe(false);
+  await shown;
+});
+
+test('a browser that died is noticed and started again', async () => {
+  const pid = await readBrowserPid();
+  const closed = Promise.all([once(app.window, 'closed'), once(app.shell, 'window-all-closed')]);
+  process.kill(pid, 'SIGKILL');
+  await closed;
+  app.window = app.shell.createWindow({ preload: app.preload });
+  await once(app.window, 'finished-load');
+  expect(await readBrowserPid()).not.toBe(pid);
+});
+
+test('quitting waits for what the closing page still saves, and leaves nothing running', async () => {
+  const pid = await readBrowserPid();
+  saved.length = 0;
+  await app.shell.quit();
+  expect(saved.map((text) => text.length)).toEqual([100_000]);
+  expect(() => process.kill(pid, 0)).toThrow('ESRCH');
+});
