@@ -44,7 +44,7 @@ export class LibraryFile implements LibraryStore {
         throw error;
       });
       const database = openDatabase(image);
-      assertOwnDatabase(database);
+      assertUsable(database);
       return database;
     } catch (cause) {
       throw new Error(
@@ -117,10 +117,13 @@ export class LibraryFile implements LibraryStore {
   }
 }
 
-/** The first query tells damaged bytes; a later version of the library raises the file's user_version. */
-function assertOwnDatabase(database: MemoryDatabase): void {
-  if (database.rows('PRAGMA user_version')[0]?.user_version !== 0)
-    throw new Error('The library is of a later version.');
+/** Looks through the whole file, which takes 50 ms for 100 MB. */
+function assertUsable(database: MemoryDatabase): void {
+  const [check] = database.rows('PRAGMA quick_check(1)');
+  if (check?.quick_check !== 'ok') throw new Error(`The database is damaged: ${check?.quick_check}`);
+  // Later versions of the library that this one could harm raise the number.
+  const [version] = database.rows('PRAGMA user_version');
+  if (version?.user_version !== 0) throw new Error('The library is of a later version.');
   const tables = database.rows("SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite%'");
   if (tables.length > 0 && !tables.some(({ name }) => creationScript.includes(` ${name} (`))) {
     throw new Error('The database belongs to another program.');

@@ -58,6 +58,7 @@ test('files of earlier versions get what they lack and keep what they hold', asy
 const complete = await createImage('CREATE TABLE product_jobs (id)', "INSERT INTO product_jobs VALUES ('a')");
 test.each([
   ['random bytes', randomBytes(5000)],
+  ['a file with a damaged page', Buffer.from(complete).fill(7, complete.length - 3000)],
   ['a file cut off in the middle', complete.subarray(0, complete.length / 2)],
   ['a library of a later version', await createImage('CREATE TABLE product_jobs (id)', 'PRAGMA user_version = 1')],
   ['the database of another program', await createImage('CREATE TABLE bookmarks (url)')],
