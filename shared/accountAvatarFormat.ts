@@ -1,4 +1,4 @@
-import { hasImageSignature } from './hasImageSignature.ts';
+import { detectImageMimeType } from './imageFileValidation.ts';
 import type {
   AccountAvatarAsset,
   AccountAvatarPreset,
@@ -85,8 +85,8 @@ function decodeImage(dataUrl: unknown): { bytes: Uint8Array<ArrayBuffer>; mimeTy
   if (!mimeType || !base64 || base64.length % 4 !== 0) return failAvatarCheck();
   const binary = atob(base64);
   const bytes = Uint8Array.from(binary, (character) => character.charCodeAt(0));
-  const isSound = btoa(binary) === base64 && bytes.length <= maxUploadBytes && hasImageSignature(bytes, mimeType);
-  return isSound ? { bytes, mimeType: mimeType as AccountAvatarAsset['mimeType'] } : failAvatarCheck();
+  const isSound = btoa(binary) === base64 && bytes.length <= maxUploadBytes && detectImageMimeType(bytes) === mimeType;
+  return isSound ? { bytes, mimeType } : failAvatarCheck();
 }
 
 function isPreset(value: unknown): value is AccountAvatarPreset {

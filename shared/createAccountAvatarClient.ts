@@ -5,7 +5,7 @@ import {
   isResultOfUpdate,
   normalizeAvatarProfile,
 } from './accountAvatarFormat.ts';
-import { hasImageSignature } from './hasImageSignature.ts';
+import { detectImageMimeType } from './imageFileValidation.ts';
 import { readBoundedBody } from './readBoundedBody.ts';
 import type { AccountAvatarAsset, AccountAvatarProfile, AccountAvatarUpdate } from './records/account.ts';
 import { withTimeLimit } from './withTimeLimit.ts';
@@ -140,7 +140,7 @@ async function readPicture(response: Response, asset: AccountAvatarAsset, signal
   const bytes = await readBytes(response, mimeType, sizeBytes, signal);
   const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes));
   const hex = Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('');
-  const isSound = bytes.length === sizeBytes && hex === sha256 && hasImageSignature(bytes, mimeType);
+  const isSound = bytes.length === sizeBytes && hex === sha256 && detectImageMimeType(bytes) === mimeType;
   return isSound ? encodeImage(bytes, mimeType) : failAvatarCheck();
 }
 

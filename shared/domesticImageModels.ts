@@ -1,3 +1,5 @@
+import { MEBIBYTE } from './imageFileValidation.ts';
+
 /** The generation modes in the order that every list of modes follows. */
 export const DOMESTIC_IMAGE_CAPABILITIES = [
   'text_to_image_single',
@@ -49,7 +51,6 @@ export const ALIYUN_MANAGED_PROVIDER_ID = 'aliyun';
 export const DEFAULT_ALIYUN_IMAGE_MODEL_ID = 'qwen-image-2.0-pro-2026-06-22';
 export const DEFAULT_DOMESTIC_MODEL_ID = 'doubao-seedream-5-lite';
 export const DEFAULT_DISABLED_REASON = '模型规格、价格、授权和真实生成尚未全部核验，暂未开放。';
-export const MEBIBYTE = 1024 * 1024;
 
 export interface ImageSizePreset {
   id: string;
