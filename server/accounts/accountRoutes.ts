@@ -1,6 +1,6 @@
 import { readText } from '../http/fields.ts';
 import type { Routes } from '../http/routes.ts';
-import type { Services } from '../Services.ts';
+import type { Services } from '../createServices.ts';
 
 export const signInRoutes = ({ accounts }: Services): Routes => ({
   'POST /api/auth/register': async (call) => {

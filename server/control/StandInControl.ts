@@ -1,5 +1,6 @@
 import type { RequestLogEntry } from '../http/createRequestListener.ts';
 import type { JobScript } from '../jobs/JobRunner.ts';
+import type { Switches } from '../createServices.ts';
 import type { FaultRule } from './Faults.ts';
 
 /**
@@ -19,8 +20,12 @@ export interface StandInControl {
   job(script: { next: JobScript }): void;
   /** Lets every held job go on. */
   release(): void;
+  /** Sets the status of a payment order; "paid" adds its credits. */
+  order(change: { id: string; status: string }): void;
   /** Turns abilities of the server on or off; `models` by their IDs. */
-  switch(change: { cosEnabled?: boolean; libraryEnabled?: boolean; models?: Record<string, boolean> }): void;
+  switch(change: Partial<Switches> & { models?: Record<string, boolean> }): void;
+  /** Changes a user's library item as another device would: other members of its payload, or the recycle bin. */
+  item(change: { user: string; id: string; change?: Record<string, unknown>; delete?: boolean }): Promise<void>;
   /** The requests so far, oldest first. */
   log(): RequestLogEntry[];
   /** Clears rules, scripts, switches, log and the moved time. */

@@ -1,21 +1,19 @@
-import type { Sessions } from '../accounts/Sessions.ts';
 import type { MovableClock } from '../Clock.ts';
 import { notFound } from '../http/HttpError.ts';
 import type { RequestLogEntry } from '../http/createRequestListener.ts';
-import type { Services } from '../Services.ts';
+import { initialSwitches, type Services } from '../createServices.ts';
 import type { Faults } from './Faults.ts';
 import type { StandInControl } from './StandInControl.ts';
 
 export interface ControlledParts {
   services: Services;
-  sessions: Sessions;
   faults: Faults;
   requests: RequestLogEntry[];
   clock: MovableClock;
 }
 
-export function createControl({ services, sessions, faults, requests, clock }: ControlledParts): StandInControl {
-  const { accounts, catalogue, database, runner, switches } = services;
+export function createControl({ services, faults, requests, clock }: ControlledParts): StandInControl {
+  const { accounts, catalogue, database, library, payments, runner, sessions, switches } = services;
 
   const findUser = (user: string): string => {
     const byId = database.row<{ id: string }>('select id from users where id = ?', [user]);
@@ -37,6 +35,7 @@ export function createControl({ services, sessions, faults, requests, clock }: C
     },
     job: ({ next }) => runner.scriptNext(next),
     release: () => runner.release(),
+    order: ({ id, status }) => void payments.setStatus(id, status),
     switch: ({ models = {}, ...abilities }) => {
       Object.assign(switches, abilities);
       for (const [modelId, isOpen] of Object.entries(models)) {
@@ -44,12 +43,17 @@ export function createControl({ services, sessions, faults, requests, clock }: C
         else catalogue.closedModels.add(modelId);
       }
     },
+    item: async ({ user, id, change, delete: isTrashed }) => {
+      const userId = findUser(user);
+      if (change) await library.edit(userId, id, change);
+      if (isTrashed !== undefined) library.setTrashed(userId, id, isTrashed);
+    },
     log: () => [...requests],
     reset: () => {
       faults.clear();
       runner.clearScripts();
       catalogue.closedModels.clear();
-      Object.assign(switches, { cosEnabled: true, libraryEnabled: true });
+      Object.assign(switches, initialSwitches);
       requests.length = 0;
       clock.reset();
     },

@@ -3,7 +3,7 @@ import { malformed, notFound } from '../http/HttpError.ts';
 import { readChoice, readText, readWhole } from '../http/fields.ts';
 import { Reply } from '../http/Reply.ts';
 import type { Routes } from '../http/routes.ts';
-import type { Services } from '../Services.ts';
+import type { Services } from '../createServices.ts';
 import { createImageOrder, type ImageOrder, quoteImages } from './imageOrder.ts';
 import type { Job, Media } from './Jobs.ts';
 import { checkInput, type JobInput, readJobRequest } from './readJobRequest.ts';

@@ -1,4 +1,4 @@
-import { hasImageSignature } from '../../shared/hasImageSignature.ts';
+import { detectImageMimeType } from '../../shared/imageFileValidation.ts';
 import { type Call, isRecord, type JsonRecord, readFormRequest } from '../http/Call.ts';
 import { readTexts } from '../http/fields.ts';
 import { HttpError, malformed } from '../http/HttpError.ts';
@@ -28,9 +28,9 @@ export async function readJobRequest(call: Call, assets: Assets): Promise<{ requ
   const body = await call.readJson();
   if (!isRecord(body.request)) throw malformed();
   const inputs = readTexts(body, 'inputAssetIds').map((id) => {
-    const { role, is_ready } = assets.get(call.userId, id);
+    const { role, status } = assets.get(call.userId, id);
     const known = roles.find((one) => one === role);
-    if (!known || !is_ready) throw new HttpError(422, '输入图片已经失效，请重新提交。');
+    if (!known || status !== 'ready') throw new HttpError(422, '输入图片已经失效，请重新提交。');
     return { role: known, keep: async () => id };
   });
   return { request: body.request, inputs };
@@ -45,6 +45,6 @@ export function checkInput(mimeType: string, sizeBytes: number): void {
 
 async function storeInput(userId: string, role: string, file: File, assets: Assets): Promise<string> {
   const bytes = Buffer.from(await file.arrayBuffer());
-  if (!hasImageSignature(bytes, file.type)) throw new HttpError(415, '图片内容与格式不符，请重新导出后重试。');
+  if (detectImageMimeType(bytes) !== file.type) throw new HttpError(415, '图片内容与格式不符，请重新导出后重试。');
   return assets.store(userId, bytes, { purpose: 'input', role, mimeType: file.type, originalName: file.name });
 }

@@ -25,7 +25,8 @@ export interface AssetRow {
   original_name: string;
   size_bytes: number;
   sha256: string;
-  is_ready: number;
+  /** "given-up" is still there for those who show it, but is to go. */
+  status: 'pending' | 'ready' | 'given-up' | 'purged';
 }
 
 const addressLifetime = 15 * 60_000;
@@ -47,7 +48,7 @@ export class Assets {
   }
 
   announce(userId: string, details: AssetDetails) {
-    const id = this.#insert(userId, details, false);
+    const id = this.#insert(userId, details, 'pending');
     return {
       uploadUrl: this.#createAddress('PUT', id),
       headers: { 'content-type': details.mimeType },
@@ -69,15 +70,15 @@ export class Assets {
     await access(this.#files.path(asset.file)).catch(() => {
       throw malformed('文件尚未上传完成，请重新上传。');
     });
-    this.#database.run('update assets set is_ready = 1 where id = ?', [id]);
-    return { ...asset, is_ready: 1 };
+    this.#database.run("update assets set status = 'ready' where id = ? and status = 'pending'", [id]);
+    return { ...asset, status: 'ready' };
   }
 
   /** Keeps a file that came inside a request. */
   async store(userId: string, bytes: Buffer, details: Omit<AssetDetails, 'sizeBytes' | 'sha256'>): Promise<string> {
     const file = randomUUID();
     await this.#files.write(file, bytes);
-    return this.#insert(userId, { ...details, sizeBytes: bytes.length, sha256: sha256(bytes) }, true, file);
+    return this.#insert(userId, { ...details, sizeBytes: bytes.length, sha256: sha256(bytes) }, 'ready', file);
   }
 
   get(userId: string, id: string): AssetRow {
@@ -95,7 +96,7 @@ export class Assets {
     return this.#require(id);
   }
 
-  #insert(userId: string, details: AssetDetails, isReady: boolean, file: string = randomUUID()): string {
+  #insert(userId: string, details: AssetDetails, status: AssetRow['status'], file: string = randomUUID()): string {
     this.#database.run('insert into assets values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)', [
       file,
       userId,
@@ -106,7 +107,7 @@ export class Assets {
       details.originalName,
       details.sizeBytes,
       details.sha256,
-      Number(isReady),
+      status,
       this.#clock().toISOString(),
     ]);
     return file;

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { readFileSync } from 'node:fs';
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomically } from '../../main/utils/writeFileAtomically.ts';
@@ -17,6 +18,10 @@ export class FileStore {
 
   read(id: string): Promise<Buffer> {
     return readFile(this.path(id));
+  }
+
+  readNow(id: string): Buffer {
+    return readFileSync(this.path(id));
   }
 
   write(id: string, bytes: Uint8Array | AsyncIterable<Uint8Array>): Promise<void> {

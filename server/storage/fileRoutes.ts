@@ -1,6 +1,6 @@
 import { Reply } from '../http/Reply.ts';
 import type { Routes } from '../http/routes.ts';
-import type { Services } from '../Services.ts';
+import type { Services } from '../createServices.ts';
 
 /** The storage behind the signed addresses; no sign-in is needed. */
 export const fileRoutes = ({ assets, files }: Services): Routes => ({

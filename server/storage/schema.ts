@@ -99,7 +99,7 @@ create table if not exists assets (
   original_name text not null,
   size_bytes integer not null,
   sha256 text not null,
-  is_ready integer not null default 0,
+  status text not null check (status in ('pending', 'ready', 'given-up', 'purged')),
   created_at text not null
 ) strict;
 create index if not exists assets_of_user on assets (user_id, purpose);
@@ -131,11 +131,8 @@ create table if not exists orders (
   channel text not null,
   plan_id text not null,
   status text not null,
-  amount_cents integer not null,
-  points integer not null,
   created_at text not null,
   expires_at text not null,
-  offered_at text,
   paid_at text,
   unique (user_id, key)
 ) strict;

@@ -1,0 +1,241 @@
+import { randomUUID } from 'node:crypto';
+import type { Clock } from '../Clock.ts';
+import { HttpError, notFound } from '../http/HttpError.ts';
+import type { Database } from '../storage/Database.ts';
+import { type FileStore, sha256 } from '../storage/FileStore.ts';
+import type { LibraryAssets } from './LibraryAssets.ts';
+import { dropFiles, listFileRoles, toPayloadText } from './payloadText.ts';
+
+export interface ItemInput {
+  kind: string;
+  title: string;
+  mediaType: string;
+  sourceEntityId: string;
+  /** The revision that the sender knows; 0 for a new item. */
+  expectedRevision: number;
+  payload: unknown;
+  assetIds: string[];
+}
+
+interface ItemRow {
+  id: string;
+  user_id: string;
+  kind: string;
+  title: string;
+  media_type: string;
+  source_entity_id: string;
+  conflict_of_id: string | null;
+  revision: number;
+  payload_file: string;
+  payload_sha256: string;
+  asset_ids: string;
+  deleted_at: string | null;
+  updated_at: string;
+  seq: number;
+}
+
+const newItem = { revision: 0, conflict_of_id: null, deleted_at: null };
+
+/**
+ * The works of each user in the cloud. Every change gives its item the user's next change number, and the feed lists
+ * the items by it. Payloads lie in files of their own, because the database is always written as a whole.
+ */
+export class Library {
+  readonly #database: Database;
+  readonly #files: FileStore;
+  readonly #assets: LibraryAssets;
+  readonly #clock: Clock;
+
+  constructor(database: Database, files: FileStore, assets: LibraryAssets, clock: Clock) {
+    this.#database = database;
+    this.#files = files;
+    this.#assets = assets;
+    this.#clock = clock;
+  }
+
+  listChanges(userId: string, cursor: number, limit: number) {
+    const rows = this.#database.rows<ItemRow>(
+      'select * from items where user_id = ? and seq > ? order by seq limit ?',
+      [userId, cursor, limit + 1],
+    );
+    const page = rows.slice(0, limit);
+    return {
+      items: page.map((row) => this.#describe(row)),
+      nextCursor: String(page.at(-1)?.seq ?? cursor),
+      hasMore: rows.length > limit,
+    };
+  }
+
+  /** When somebody else has changed the item meanwhile, it stays, and the sender's version becomes a copy beside it. */
+  async put(userId: string, id: string, input: ItemInput) {
+    const text = this.#checkFiles(userId, input);
+    const payload = await this.#writePayload(text);
+    const content = {
+      ...payload,
+      kind: input.kind,
+      title: input.title,
+      media_type: input.mediaType,
+      source_entity_id: input.sourceEntityId,
+      asset_ids: JSON.stringify(input.assetIds),
+    };
+    return this.#change(userId, id, payload.payload_file, (known) => {
+      if (!known) return { item: this.#store({ ...newItem, ...content, user_id: userId, id }), conflict: false };
+      // A put that is sent again because its answer was lost looks like this.
+      const isSame = known.title === content.title && known.payload_sha256 === content.payload_sha256;
+      if (isSame) return { item: this.#describe(known), conflict: false };
+      if (known.revision === input.expectedRevision) {
+        return { item: this.#store({ ...known, ...content }), conflict: false };
+      }
+      const copyId = randomUUID();
+      const copy = this.#store({
+        ...newItem,
+        ...content,
+        user_id: userId,
+        id: copyId,
+        conflict_of_id: id,
+        title: `${input.title}（冲突副本）`,
+        source_entity_id: `${known.conflict_of_id ? id : known.source_entity_id}:conflict:${copyId}`,
+        asset_ids: JSON.stringify(input.assetIds.map((assetId) => this.#assets.copy(assetId))),
+      });
+      return { item: copy, conflict: true, current: this.#describe(known) };
+    });
+  }
+
+  /** Changes members of the payload, as another device of the user would. */
+  async edit(userId: string, id: string, members: Record<string, unknown>): Promise<void> {
+    const known = this.#find(userId, id);
+    if (!known) throw notFound();
+    const { payload, ...item } = this.#describe(known);
+    const assetIds = item.assets.map((asset) => asset.id);
+    const changed = { ...(payload as object), ...members };
+    await this.put(userId, id, { ...item, payload: changed, assetIds, expectedRevision: known.revision });
+  }
+
+  /** Moves the item into the recycle bin of the cloud, or out of it. */
+  setTrashed(userId: string, id: string, isTrashed: boolean) {
+    return this.#database.transaction(() => {
+      const known = this.#find(userId, id);
+      if (!known) throw notFound();
+      if ((known.deleted_at !== null) === isTrashed) return this.#describe(known);
+      return this.#store({ ...known, deleted_at: isTrashed ? this.#clock().toISOString() : null });
+    });
+  }
+
+  /**
+   * Deletes the item's files for good. What is left stays in the feed, so that other devices drop the item too. Items
+   * that the library has never seen count as purged: the app names jobs by ids that may not have come here.
+   */
+  async purge(userId: string, id: string): Promise<void> {
+    const item = this.#find(userId, id);
+    if (!item) return;
+    const text = dropFiles(this.#files.readNow(item.payload_file).toString(), () => true);
+    const payload = await this.#writePayload(text);
+    await this.#change(userId, id, payload.payload_file, (known) => {
+      if (!known) return;
+      this.#assets.giveUp(JSON.parse(known.asset_ids) as string[]);
+      const deleted_at = known.deleted_at ?? this.#clock().toISOString();
+      this.#store({ ...known, ...payload, asset_ids: '[]', deleted_at });
+    });
+  }
+
+  /** The file of a single picture of an item, by its asset's id or its digest, whichever is known. */
+  findPicture(userId: string, itemId: string, assetId?: string, digest?: string): string | undefined {
+    return this.#find(userId, itemId) && this.#assets.find(userId, assetId, digest)?.id;
+  }
+
+  async purgePicture(userId: string, assetId: string): Promise<void> {
+    const unused = this.#database.transaction(() => {
+      this.#assets.giveUp([assetId]);
+      return this.#assets.purgeGivenUp(userId);
+    });
+    await this.#free(unused);
+  }
+
+  /** The payload's text. Every file that it names must be there, or no other device could ever take the item over. */
+  #checkFiles(userId: string, { payload, assetIds }: ItemInput): string {
+    const assets = assetIds.map((id) => this.#assets.get(userId, id));
+    const purged = new Set(assets.filter(({ status }) => status === 'purged').map(({ role }) => role));
+    const text = dropFiles(toPayloadText(payload), (role) => purged.has(role));
+    const present = new Set(assets.filter(({ status }) => status !== 'pending').map(({ role }) => role));
+    if (listFileRoles(text).some((role) => !present.has(role))) {
+      throw new HttpError(422, '作品文件尚未全部上传，请稍后重试。');
+    }
+    return text;
+  }
+
+  async #writePayload(text: string): Promise<Pick<ItemRow, 'payload_file' | 'payload_sha256'>> {
+    const id = randomUUID();
+    await this.#files.write(id, Buffer.from(text));
+    return { payload_file: id, payload_sha256: sha256(text) };
+  }
+
+  /** Runs the change as one transaction, and removes the files that nothing needs after it. */
+  async #change<Result>(
+    userId: string,
+    id: string,
+    newFile: string,
+    change: (known: ItemRow | undefined) => Result,
+  ): Promise<Result> {
+    const unused: string[] = [];
+    const result = this.#database.transaction(() => {
+      const known = this.#find(userId, id);
+      const answer = change(known);
+      const payloads = [newFile, ...(known ? [known.payload_file] : [])];
+      unused.push(...payloads.filter((file) => !this.#isPayload(file)), ...this.#assets.purgeGivenUp(userId));
+      return answer;
+    });
+    await this.#free(unused);
+    return result;
+  }
+
+  /** Files go only when the change that makes them superfluous can't be lost any more. */
+  async #free(files: string[]): Promise<void> {
+    await this.#database.saved();
+    await this.#files.remove(files);
+  }
+
+  #isPayload(file: string): boolean {
+    return this.#database.row('select 1 from items where payload_file = ?', [file]) !== undefined;
+  }
+
+  #find(userId: string, id: string): ItemRow | undefined {
+    return this.#database.row<ItemRow>('select * from items where user_id = ? and id = ?', [userId, id]);
+  }
+
+  #store(item: Omit<ItemRow, 'seq' | 'updated_at'>) {
+    const newest = this.#database.row<{ seq: number }>(
+      'select coalesce(max(seq), 0) as seq from items where user_id = ?',
+      [item.user_id],
+    );
+    const row: ItemRow = {
+      ...item,
+      revision: item.revision + 1,
+      seq: (newest?.seq ?? 0) + 1,
+      updated_at: this.#clock().toISOString(),
+    };
+    const columns = Object.keys(row);
+    this.#database.run(
+      `insert or replace into items (${columns.join(', ')}) values (${columns.map(() => '?').join(', ')})`,
+      Object.values(row),
+    );
+    return this.#describe(row);
+  }
+
+  #describe(row: ItemRow) {
+    const assetIds = JSON.parse(row.asset_ids) as string[];
+    return {
+      id: row.id,
+      kind: row.kind,
+      title: row.title,
+      mediaType: row.media_type,
+      sourceEntityId: row.source_entity_id,
+      conflictOfId: row.conflict_of_id ?? undefined,
+      revision: row.revision,
+      // Read at once: a moment later the item may have another payload.
+      payload: JSON.parse(this.#files.readNow(row.payload_file).toString()) as unknown,
+      assets: assetIds.map((id) => this.#assets.describe(row.user_id, id)),
+      deletedAt: row.deleted_at ?? undefined,
+      updatedAt: row.updated_at,
+    };
+  }
+}
