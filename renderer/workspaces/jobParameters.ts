@@ -1,4 +1,4 @@
-import { buildProductShotPrompt } from '../../shared/productShotPresets.ts';
+import { buildProductShotPrompt } from '../../shared/buildProductShotPrompt.ts';
 import type {
   GenerationJob,
   ImageGenerationJob,
