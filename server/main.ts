@@ -20,6 +20,8 @@ const writeLog = (line: string): void => appendFileSync(logPath, `${new Date().t
 const server = await startServer({
   dataDir,
   port: Number(env.PORT ?? 4317),
+  control: env.STANDIN_CONTROL,
+  pace: Number(env.STANDIN_PACE ?? 1),
   secret: env.TOKEN_SECRET ?? (await readOrCreateSecret(dataDir)),
   log: ({ method, path, status, milliseconds }) => writeLog(`${method} ${path} ${status} ${milliseconds} ms`),
   report: (error) => {

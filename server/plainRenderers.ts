@@ -1,11 +1,11 @@
 import sharp from 'sharp';
 import type { ImageRequest, Renderers } from './render/contract.ts';
 
-/** Plain pictures of the right size and type, made in a few milliseconds. */
+/** Small plain pictures of the right ratio and type, made in a few milliseconds. */
 export const plainRenderers: Renderers = {
-  renderImage: ({ aspectRatio, area, format, seed }: ImageRequest): Promise<Buffer> => {
+  renderImage: ({ aspectRatio, format, seed }: ImageRequest): Promise<Buffer> => {
     const [across = 1, down = 1] = aspectRatio.split(':').map(Number);
-    const unit = Math.max(1, Math.round(Math.sqrt(area / (across * down))));
+    const unit = Math.ceil(64 / Math.min(across, down));
     const shade = Buffer.from(seed).reduce((sum, byte) => (sum * 31 + byte) % 256, 7);
     const background = { r: shade, g: 160, b: 255 - shade };
     return sharp({ create: { width: across * unit, height: down * unit, channels: 3, background } })

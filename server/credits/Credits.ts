@@ -79,7 +79,7 @@ export class Credits {
         'update users set monthly = monthly - ?, permanent = permanent - ?, used = used + ? where id = ?',
         [fromMonthly, charged - fromMonthly, charged, userId],
       );
-      if (charged > 0) this.#note(userId, 'usage', -charged, `${kind}:${subject}`, purpose);
+      if (charged > 0) this.#note(userId, 'usage', -charged, `${kind}:${userId}:${subject}`, purpose);
       this.#openPurse(userId);
     });
   }

@@ -2,6 +2,8 @@ export interface HttpErrorDetails {
   headers?: Record<string, string>;
   /** Members of the body beside `message`. */
   members?: Record<string, unknown>;
+  /** The fault of the server behind it, for the log. */
+  cause?: unknown;
 }
 
 /**
@@ -13,7 +15,7 @@ export class HttpError extends Error {
   readonly details: HttpErrorDetails;
 
   constructor(status: number, message: string, details: HttpErrorDetails = {}) {
-    super(message);
+    super(message, { cause: details.cause });
     this.status = status;
     this.details = details;
   }

@@ -53,6 +53,7 @@ export function createRequestListener(options: ListenerOptions) {
   const refuse = async (call: Call, response: ServerResponse, error: unknown): Promise<void> => {
     if (error instanceof HttpError) {
       const { headers, members } = error.details;
+      if (error.cause) options.report(error.cause);
       await call.skipRest();
       return send(response, Reply.json({ message: error.message, ...members }, error.status, headers));
     }

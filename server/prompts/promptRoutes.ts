@@ -95,7 +95,7 @@ function readTargets({ targets }: JsonRecord): PromptTarget[] {
 function withOutcome(error: unknown): HttpError {
   if (!(error instanceof HttpError)) {
     const headers = { 'idempotency-status': 'terminal-failure' };
-    return new HttpError(500, '提示词生成失败，本次不会扣费，请重试。', { headers });
+    return new HttpError(500, '提示词生成失败，本次不会扣费，请重试。', { headers, cause: error });
   }
   if (error.details.headers) return error;
   return new HttpError(error.status, error.message, { headers: { 'idempotency-status': 'not-created' } });

@@ -1,0 +1,26 @@
+import sharp from 'sharp';
+import type { Sharp } from 'sharp';
+
+/** Pixels in rows, `channels` bytes each. */
+export interface Raster {
+  data: Buffer;
+  width: number;
+  height: number;
+  channels: 1 | 2 | 3 | 4;
+}
+
+export async function readRaster(image: Sharp): Promise<Raster> {
+  const { data, info } = await image.raw().toBuffer({ resolveWithObject: true });
+  return { data, width: info.width, height: info.height, channels: info.channels as Raster['channels'] };
+}
+
+/** The picture of a raster, to be drawn on. */
+export function fromRaster({ data, width, height, channels }: Raster): Sharp {
+  return sharp(data, { raw: { width, height, channels } });
+}
+
+/** Enlarges a soft raster (a mask, a shadow, a ground colour) smoothly. */
+export function enlarge(raster: Raster, width: number, height: number): Promise<Raster> {
+  const image = fromRaster(raster).resize(width, height, { fit: 'fill', kernel: 'cubic' });
+  return readRaster(raster.channels === 1 ? image.extractChannel(0) : image);
+}

@@ -1,0 +1,63 @@
+import { mkdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { request, type StandIn, type StandInUser, startStandIn } from '../../doubles/startStandIn.ts';
+
+let standIn: StandIn;
+let user: StandInUser;
+beforeEach(async () => {
+  standIn = await startStandIn({ report: () => undefined });
+  user = await standIn.signUp('seller');
+});
+afterEach(() => standIn.stop());
+
+const minute = 60_000;
+const refresh = (refreshToken: string) => request(standIn.url, 'POST', '/api/auth/refresh', { refreshToken });
+const read = (token: string) => request(standIn.url, 'GET', '/api/me', undefined, { authorization: `Bearer ${token}` });
+
+test('a refresh token works until its successor is in use, since the answer may be lost', async () => {
+  const lost = await refresh(user.refreshToken);
+  const { body } = await refresh(user.refreshToken);
+  expect(body.session.userId).toBe(user.id);
+  expect(await read(body.token)).toMatchObject({ status: 200 });
+  expect(await refresh(user.refreshToken)).toMatchObject({ status: 401 });
+  expect(await refresh(lost.body.refreshToken)).toMatchObject({ status: 401 });
+  expect(await refresh(body.refreshToken)).toMatchObject({ status: 200 });
+});
+
+test('an access token outlives refreshes and, by a little, its own end', async () => {
+  await refresh(user.refreshToken);
+  standIn.control.clock({ addMs: 12 * 60 * minute + 2 * minute });
+  expect(await read(user.token)).toMatchObject({ status: 200 });
+  standIn.control.clock({ addMs: 2 * minute });
+  expect(await read(user.token)).toMatchObject({ status: 401 });
+});
+
+test('a fault of the server never looks like the end of the session', async () => {
+  const path = join(standIn.dataDir, 'standin.sqlite');
+  await rm(path);
+  await mkdir(path); // no file can take its place
+  await expect(refresh(user.refreshToken)).rejects.toThrow('fetch failed');
+  await rm(path, { recursive: true });
+  expect(await refresh(user.refreshToken)).toMatchObject({ status: 200 });
+});
+
+test('people sign in by name or ID, and a name never passes for an ID', async () => {
+  const login = (username: string, password = 'secret-1') =>
+    request(standIn.url, 'POST', '/api/auth/login', { username, password });
+  const { accountId } = (await user.send('GET', '/api/me')).body.session;
+  expect(await login(' SELLER ')).toMatchObject({ status: 200 });
+  expect(await login(accountId)).toMatchObject({ status: 200 });
+  const refusals = await Promise.all([login('seller', 'wrong-1'), login('nobody')]);
+  expect(refusals.map(({ status, body }) => [status, body.message])).toEqual([
+    [401, '账号或密码不正确。'],
+    [401, '账号或密码不正确。'],
+  ]);
+  const other = await standIn.signUp('other');
+  expect(await other.send('PATCH', '/api/me', { username: accountId })).toMatchObject({ status: 409 });
+  expect((await user.send('PATCH', '/api/me', { username: 'Neu  Name' })).body.session).toMatchObject({
+    accountId,
+    username: 'neu name',
+  });
+  expect(await login('seller')).toMatchObject({ status: 401 });
+});
