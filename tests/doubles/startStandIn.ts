@@ -23,6 +23,7 @@ export interface StandInUser {
 export interface StandIn extends RunningServer {
   dataDir: string;
   signUp: (name: string) => Promise<StandInUser>;
+  signIn: (name: string) => Promise<StandInUser>;
   stop: () => Promise<void>;
 }
 
@@ -30,27 +31,24 @@ export interface StandIn extends RunningServer {
 export async function startStandIn(options: Partial<ServerOptions> = {}): Promise<StandIn> {
   const dataDir = options.dataDir ?? (await mkdtemp(join(tmpdir(), 'tovira-standin-')));
   const server = await startServer({ pace: 0, ...options, dataDir });
+  const enter = async (action: string, username: string): Promise<StandInUser> => {
+    const { body } = await request(server.url, 'POST', `/api/auth/${action}`, { username, password: 'secret-1' });
+    const { token, refreshToken, session } = body;
+    const send: StandInUser['send'] = (method, path, content, headers) =>
+      request(server.url, method, path, content, { authorization: `Bearer ${token}`, ...headers });
+    return { id: session.userId, token, refreshToken, send };
+  };
   return {
     ...server,
     dataDir,
-    signUp: async (username) => {
-      const { body } = await request(server.url, 'POST', '/api/auth/register', { username, password: 'secret-1' });
-      return signIn(server.url, body.token, body.refreshToken, body.session.userId);
-    },
+    signUp: (name) => enter('register', name),
+    signIn: (name) => enter('login', name),
     stop: async () => {
       await server.close();
       await rm(dataDir, { recursive: true, force: true });
     },
   };
 }
-
-const signIn = (url: string, token: string, refreshToken: string, id: string): StandInUser => ({
-  id,
-  token,
-  refreshToken,
-  send: (method, path, body, headers) =>
-    request(url, method, path, body, { authorization: `Bearer ${token}`, ...headers }),
-});
 
 export async function request(
   url: string,
