@@ -10,24 +10,24 @@ export interface CheckoutMountRequest {
   resolveCheckoutUrl(): Promise<string>;
 }
 
+type CheckoutView = Pick<EmbeddedView, 'load' | 'setBounds' | 'close'>;
+type CreateView = (window: ShellWindow, policy: ViewPolicy) => CheckoutView;
+
 interface Checkout {
   readonly orderId: string;
   readonly userId: string;
   /** Null while its address is still being asked for. */
-  view: EmbeddedView | null;
+  view: CheckoutView | null;
 }
 
 /** Shows the payment provider's page over a rectangle of the main window; one order at a time. */
 export class AlipayEmbeddedCheckoutController {
   readonly #getMainWindow: () => ShellWindow | null;
-  readonly #createView: (window: ShellWindow, policy: ViewPolicy) => EmbeddedView;
+  readonly #createView: CreateView;
   /** Replaced or emptied, it tells an older `mount` still under way to end quietly. */
   #current: Checkout | null = null;
 
-  constructor(
-    getMainWindow: () => ShellWindow | null,
-    createView: (window: ShellWindow, policy: ViewPolicy) => EmbeddedView,
-  ) {
+  constructor(getMainWindow: () => ShellWindow | null, createView: CreateView) {
     this.#getMainWindow = getMainWindow;
     this.#createView = createView;
   }
@@ -78,7 +78,7 @@ export class AlipayEmbeddedCheckoutController {
     }
   }
 
-  #findView({ orderId, userId }: Omit<Checkout, 'view'>): EmbeddedView | null {
+  #findView({ orderId, userId }: Omit<Checkout, 'view'>): CheckoutView | null {
     const isSame = this.#current?.orderId === orderId && this.#current.userId === userId;
     return isSame ? this.#current!.view : null;
   }

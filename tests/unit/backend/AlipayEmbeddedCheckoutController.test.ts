@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { AlipayEmbeddedCheckoutController } from '../../../main/services/AlipayEmbeddedCheckoutController.ts';
-import type { EmbeddedView, ShellWindow, ViewPolicy } from '../../../platform/index.ts';
+import type { ShellWindow, ViewBounds, ViewPolicy } from '../../../platform/index.ts';
 
 const bounds = { x: 0, y: 0, width: 284, height: 284 };
 const page = 'https://openapi.alipay.com/gateway';
@@ -11,16 +11,15 @@ const failToResolve = (): Promise<string> => Promise.reject(new Error('the order
 function createStage() {
   const views: { url?: string; x: number; isClosed: boolean; policy: ViewPolicy }[] = [];
   const state = { load: (): Promise<void> => Promise.resolve() };
-  const createView = (_window: ShellWindow, policy: ViewPolicy): EmbeddedView => {
+  const createView = (_window: ShellWindow, policy: ViewPolicy) => {
     const view = { url: '', x: NaN, isClosed: false, policy };
     views.push(view);
-    // oxlint-disable-next-line typescript/no-unsafe-class-instance-assignment -- a double
     return {
-      load: (url, { x }) => {
+      load: (url: string, { x }: ViewBounds) => {
         Object.assign(view, { url, x });
         return state.load();
       },
-      setBounds: async ({ x }) => void (view.x = x),
+      setBounds: async ({ x }: ViewBounds) => void (view.x = x),
       close: async () => void (view.isClosed = true),
     };
   };
