@@ -2,6 +2,7 @@ import { accountRoutes, signInRoutes } from './accounts/accountRoutes.ts';
 import { avatarRoutes } from './accounts/avatarRoutes.ts';
 import { feedbackRoutes } from './accounts/feedbackRoutes.ts';
 import { catalogueRoutes } from './catalogue/catalogueRoutes.ts';
+import { checkoutPageRoutes } from './credits/checkoutPageRoutes.ts';
 import { paymentRoutes } from './credits/paymentRoutes.ts';
 import { walletRoutes } from './credits/walletRoutes.ts';
 import type { Routes } from './http/routes.ts';
@@ -15,6 +16,7 @@ export const openRoutes = (services: Services): Routes => ({
   'GET /health': () => ({ ok: true, service: 'tovira-standin' }),
   ...signInRoutes(services),
   ...fileRoutes(services),
+  ...checkoutPageRoutes(services),
 });
 
 export const signedInRoutes = (services: Services): Routes => ({

@@ -21,6 +21,7 @@ const server = await startServer({
   dataDir,
   port: Number(env.PORT ?? 4317),
   control: env.STANDIN_CONTROL,
+  adminPassword: env.ADMIN_PASSWORD,
   pace: Number(env.STANDIN_PACE ?? 1),
   secret: env.TOKEN_SECRET ?? (await readOrCreateSecret(dataDir)),
   log: ({ method, path, status, milliseconds }) => writeLog(`${method} ${path} ${status} ${milliseconds} ms`),

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { adminRoutes } from './admin/adminRoutes.ts';
 import { type Clock, MovableClock } from './Clock.ts';
 import { createControl } from './control/createControl.ts';
 import { controlRoutes } from './control/controlRoutes.ts';
@@ -27,6 +28,8 @@ export interface ServerOptions {
   clock?: Clock;
   /** Opens the control surface over HTTP to whoever sends this token, 16 characters or more. */
   control?: string;
+  /** Opens the administration pages. */
+  adminPassword?: string;
   renderers?: Partial<Renderers>;
   log?: (entry: RequestLogEntry) => void;
   report?: (error: unknown) => void;
@@ -43,7 +46,8 @@ const mostLogEntries = 5000;
 
 /** The stand-in for the vendor's backend, on this computer only. */
 export async function startServer(options: ServerOptions): Promise<RunningServer> {
-  const { dataDir, port = 0, secret = randomBytes(32).toString('hex'), pace = 1, control: controlToken } = options;
+  const { dataDir, port = 0, secret = randomBytes(32).toString('hex'), pace = 1 } = options;
+  const { control: controlToken, adminPassword } = options;
   const { log = () => undefined, report = console.error } = options;
   if (controlToken !== undefined && controlToken.length < 16) throw new Error('The control token is too short.');
 
@@ -68,9 +72,10 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   const requests: RequestLogEntry[] = [];
   const control = createControl({ services, faults, requests, clock });
   const controls = controlToken ? controlRoutes(control, controlToken, createSigner(secret, 'control')) : {};
+  const administration = adminPassword ? adminRoutes(services, adminPassword, createSigner(secret, 'admin')) : {};
   const listener = createRequestListener({
     routes: [
-      ...listRoutes({ ...openRoutes(services), ...controls }, false),
+      ...listRoutes({ ...openRoutes(services), ...controls, ...administration }, false),
       ...listRoutes(signedInRoutes(services), true),
     ],
     authenticate: (token) => sessions.authenticate(token),

@@ -68,6 +68,13 @@ export class Payments {
     return describeOrder(this.#find(id) ?? row);
   }
 
+  /** The provider knows no users: whoever has an order's address may pay it. */
+  getForProvider(id: string): PaymentOrder {
+    const row = this.#find(id);
+    if (!row) throw notFound();
+    return describeOrder(row);
+  }
+
   list(userId: string, limit: number): PaymentOrder[] {
     const rows = this.#database.rows<OrderRow>(
       'select * from orders where user_id = ? order by created_at desc, rowid desc limit ?',
