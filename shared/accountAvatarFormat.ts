@@ -1,17 +1,17 @@
-import { detectImageMimeType } from './imageFileValidation.ts';
+import { detectImageMimeType, extensionForImageMimeType } from './imageFileValidation.ts';
 import type {
   AccountAvatarAsset,
   AccountAvatarPreset,
   AccountAvatarProfile,
   AccountAvatarUpdate,
 } from './records/account.ts';
+import type { ImageMimeType } from './records/images.ts';
 
 const presets: readonly unknown[] = ['robot', 'sun', 'leaf', 'orbit', 'custom'] satisfies AccountAvatarPreset[];
+const mimeTypes: readonly unknown[] = ['image/png', 'image/jpeg', 'image/webp'] satisfies ImageMimeType[];
 const maxDataUrlLength = 200_000;
 const maxUploadBytes = 150_000;
 const maxImageBytes = 147_456;
-
-const fileExtensions = { 'image/png': 'png', 'image/jpeg': 'jpg', 'image/webp': 'webp' };
 
 export function failAvatarCheck(): never {
   throw new Error('账号头像数据校验失败，请刷新后重试。');
@@ -38,7 +38,7 @@ function normalizeAsset(asset: Partial<AccountAvatarAsset> | null | undefined): 
     typeof id === 'string' &&
     /^[\w-]{1,128}$/.test(id) &&
     mimeType !== undefined &&
-    Object.hasOwn(fileExtensions, mimeType) &&
+    mimeTypes.includes(mimeType) &&
     Number.isInteger(sizeBytes) &&
     sizeBytes! >= 1 &&
     sizeBytes! <= maxImageBytes &&
@@ -63,7 +63,7 @@ export function createAvatarUpdateRequest(update: AccountAvatarUpdate): {
   const { bytes, mimeType } = decodeImage(imageDataUrl);
   const body = new FormData();
   body.append('expectedRevision', String(expectedRevision));
-  body.append('file', new Blob([bytes], { type: mimeType }), `avatar.${fileExtensions[mimeType]}`);
+  body.append('file', new Blob([bytes], { type: mimeType }), `avatar.${extensionForImageMimeType(mimeType)}`);
   return { method: 'PUT', body };
 }
 
@@ -79,9 +79,9 @@ export function encodeImage(bytes: Uint8Array, mimeType: string): string {
   return dataUrl.length <= maxDataUrlLength ? dataUrl : failAvatarCheck();
 }
 
-function decodeImage(dataUrl: unknown): { bytes: Uint8Array<ArrayBuffer>; mimeType: AccountAvatarAsset['mimeType'] } {
+function decodeImage(dataUrl: unknown): { bytes: Uint8Array<ArrayBuffer>; mimeType: ImageMimeType } {
   if (typeof dataUrl !== 'string' || dataUrl.length > maxDataUrlLength) return failAvatarCheck();
-  const [, mimeType, base64] = /^data:(image\/(?:png|jpeg|webp));base64,([\w+/]+={0,2})$/.exec(dataUrl) ?? [];
+  const [, mimeType, base64] = /^data:(image\/(?:png|jpeg|webp));base64,([A-Za-z\d+/]+={0,2})$/.exec(dataUrl) ?? [];
   if (!mimeType || !base64 || base64.length % 4 !== 0) return failAvatarCheck();
   const binary = atob(base64);
   const bytes = Uint8Array.from(binary, (character) => character.charCodeAt(0));

@@ -126,6 +126,7 @@ test.each([
     'loose base64',
     { preset: 'custom', imageDataUrl: `data:image/png;base64,${picture.toString('base64').replace('M=', 'N=')}` },
   ],
+  ['no base64', { preset: 'custom', imageDataUrl: 'data:image/png;base64,ab_d' }],
   ['too many bytes', { preset: 'custom', imageDataUrl: dataUrlOf(150_001) }],
   ['an unknown preset', { preset: 'moon' }],
 ])('an update with %s is never sent', async (_fault, update) => {
