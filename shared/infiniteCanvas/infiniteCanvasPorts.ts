@@ -47,7 +47,10 @@ export function getInfiniteCanvasNodePorts(kind: string): WorkflowPort[] {
   return readPorts(kind).map((port) => ({ ...port }));
 }
 
-/** One port, looked up without a copy of the list: a graph has thousands of edges. */
+export function listInfiniteCanvasPorts(kind: string, direction: WorkflowPort['direction']): readonly WorkflowPort[] {
+  return readPorts(kind).filter((port) => port.direction === direction);
+}
+
 export function findInfiniteCanvasPort(
   kind: string,
   direction: WorkflowPort['direction'],

@@ -1,5 +1,5 @@
 import type { WorkflowEdge, WorkflowNode } from '../records/workflow.ts';
-import { areInfiniteCanvasPortsCompatible, getInfiniteCanvasNodePorts } from './infiniteCanvasPorts.ts';
+import { areInfiniteCanvasPortsCompatible, listInfiniteCanvasPorts } from './infiniteCanvasPorts.ts';
 
 // Brings graphs up to date that older versions stored.
 
@@ -13,13 +13,13 @@ export function normalizeInfiniteCanvasEdges(
     const fromKind = kindsById.get(edge.fromNodeId);
     const toKind = kindsById.get(edge.toNodeId);
     if (fromKind === undefined || toKind === undefined) return [];
-    const outputs = getInfiniteCanvasNodePorts(fromKind).filter(({ direction }) => direction === 'out');
+    const outputs = listInfiniteCanvasPorts(fromKind, 'out');
     const output =
       outputs.find(({ id }) => id === edge.fromPort) ??
       outputs.find(({ type }) => type === edge.dataType) ??
       outputs[0];
     if (!output) return [];
-    const inputs = getInfiniteCanvasNodePorts(toKind).filter(({ direction }) => direction === 'in');
+    const inputs = listInfiniteCanvasPorts(toKind, 'in');
     const input =
       inputs.find(({ id }) => id === edge.toPort) ??
       inputs.find(({ type }) => areInfiniteCanvasPortsCompatible(output.type, type));

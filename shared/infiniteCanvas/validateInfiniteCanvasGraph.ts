@@ -2,7 +2,7 @@ import type { WorkflowEdge, WorkflowNode } from '../records/workflow.ts';
 import {
   areInfiniteCanvasPortsCompatible,
   findInfiniteCanvasPort,
-  getInfiniteCanvasNodePorts,
+  listInfiniteCanvasPorts,
 } from './infiniteCanvasPorts.ts';
 
 export interface WorkflowGraphValidation {
@@ -75,7 +75,7 @@ function findEdgeError(nodesById: NodesById, edge: EdgeEnds): string | undefined
 function listMissingInputs(nodes: readonly WorkflowNode[], edges: readonly WorkflowEdge[]): string[] {
   const filledInputs = new Set(edges.map(({ toNodeId, toPort }) => `${toNodeId}\0${toPort}`));
   return nodes.flatMap((node) =>
-    getInfiniteCanvasNodePorts(node.kind)
+    listInfiniteCanvasPorts(node.kind, 'in')
       .filter((port) => port.required && !filledInputs.has(`${node.id}\0${port.id}`))
       .map((port) => `${node.title} 缺少“${port.label}”输入。`),
   );
