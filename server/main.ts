@@ -1,37 +1,56 @@
-import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, renameSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { answerDrawingRequests } from './drawing/answerDrawingRequests.ts';
+import { createProcessRenderers } from './drawing/createProcessRenderers.ts';
+import { plainRenderers } from './plainRenderers.ts';
 import { readOrCreateSecret } from './readOrCreateSecret.ts';
 import { startServer } from './startServer.ts';
+import { sha256 } from './storage/FileStore.ts';
 
-// Started by `npm start` or by the app's own launcher, both without a terminal: what happens goes to a file.
-const { env } = process;
-const host = env.HOST ?? '127.0.0.1';
-if (!['127.0.0.1', 'localhost', '::1'].includes(host)) {
-  console.error(`The stand-in backend serves this computer only, not ${host}.`);
-  process.exit(1);
+const drawingArgument = 'draw';
+
+if (process.argv[2] === drawingArgument) answerDrawingRequests(plainRenderers);
+else await serve();
+
+/** Started by `npm start` or by the app's own launcher, both without a terminal: what happens goes to a file. */
+async function serve(): Promise<void> {
+  const { env } = process;
+  const host = env.HOST ?? '127.0.0.1';
+  if (!['127.0.0.1', 'localhost', '::1'].includes(host)) {
+    console.error(`The stand-in backend serves this computer only, not ${host}.`);
+    process.exit(1);
+  }
+  // The app's launcher names a database by its address. None is opened, but each address gets data of its own.
+  const databaseName = env.DATABASE_URL?.startsWith('mysql://') ? sha256(env.DATABASE_URL).slice(0, 16) : '';
+  const dataDir = resolve(env.STANDIN_DATA ?? '.data/backend', databaseName);
+  const writeLog = openLog(dataDir);
+  if (databaseName) writeLog(`Data for the given database address is kept in ${dataDir}`);
+
+  const server = await startServer({
+    dataDir,
+    port: Number(env.PORT ?? 4317),
+    pace: Number(env.STANDIN_PACE ?? 1),
+    control: env.STANDIN_CONTROL,
+    adminPassword: env.ADMIN_PASSWORD,
+    secret: env.TOKEN_SECRET ?? (await readOrCreateSecret(dataDir)),
+    renderers: createProcessRenderers([fileURLToPath(import.meta.url), drawingArgument]),
+    log: ({ method, path, status, milliseconds }) => writeLog(`${method} ${path} ${status} ${milliseconds} ms`),
+    report: (error) => {
+      console.error(error);
+      writeLog(error instanceof Error ? (error.stack ?? error.message) : String(error));
+    },
+  });
+  writeLog(`Listening on ${server.url}`);
+  for (const signal of ['SIGTERM', 'SIGINT'] as const) {
+    process.once(signal, () => void server.close().then(() => process.exit()));
+  }
 }
 
-const dataDir = resolve(env.STANDIN_DATA ?? '.data/backend');
-mkdirSync(dataDir, { recursive: true });
-const logPath = join(dataDir, 'standin.log');
-writeFileSync(logPath, '');
-const writeLog = (line: string): void => appendFileSync(logPath, `${new Date().toISOString()} ${line}\n`);
-
-const server = await startServer({
-  dataDir,
-  port: Number(env.PORT ?? 4317),
-  control: env.STANDIN_CONTROL,
-  adminPassword: env.ADMIN_PASSWORD,
-  pace: Number(env.STANDIN_PACE ?? 1),
-  secret: env.TOKEN_SECRET ?? (await readOrCreateSecret(dataDir)),
-  log: ({ method, path, status, milliseconds }) => writeLog(`${method} ${path} ${status} ${milliseconds} ms`),
-  report: (error) => {
-    console.error(error);
-    writeLog(error instanceof Error ? (error.stack ?? error.message) : String(error));
-  },
-});
-writeLog(`Listening on ${server.url}`);
-
-for (const signal of ['SIGTERM', 'SIGINT'] as const) {
-  process.once(signal, () => void server.close().then(() => process.exit()));
+/** The log of the run before stays beside the new one. */
+function openLog(folder: string): (line: string) => void {
+  mkdirSync(folder, { recursive: true });
+  const path = join(folder, 'standin.log');
+  if (existsSync(path)) renameSync(path, join(folder, 'standin.previous.log'));
+  return (line) => appendFileSync(path, `${new Date().toISOString()} ${line}\n`);
 }

@@ -1,0 +1,25 @@
+import { constants, setPriority } from 'node:os';
+import { getErrorMessage } from '../../main/utils/getErrorMessage.ts';
+import type { Renderers } from '../render/contract.ts';
+
+export interface DrawingRequest {
+  id: number;
+  name: keyof Renderers;
+  request: object;
+}
+
+export type DrawingAnswer = { id: number; result: unknown } | { id: number; error: string };
+
+/** The drawing process: does what the server's process asks, behind everything else on this computer. */
+export function answerDrawingRequests(renderers: Renderers): void {
+  setPriority(constants.priority.PRIORITY_BELOW_NORMAL);
+  const answer = async ({ id, name, request }: DrawingRequest): Promise<DrawingAnswer> => {
+    try {
+      return { id, result: await renderers[name](request as never) };
+    } catch (error) {
+      return { id, error: getErrorMessage(error) };
+    }
+  };
+  process.on('message', (message: DrawingRequest) => void answer(message).then((result) => process.send?.(result)));
+  process.once('disconnect', () => process.exit());
+}
