@@ -7,7 +7,7 @@ export interface CheckoutMountRequest {
   orderId: string;
   userId: string;
   bounds: EmbeddedCheckoutBounds;
-  resolveCheckoutUrl(): Promise<string>;
+  resolveCheckoutUrl: () => Promise<string>;
 }
 
 type CheckoutView = Pick<EmbeddedView, 'load' | 'setBounds' | 'close'>;
@@ -24,12 +24,14 @@ interface Checkout {
 export class AlipayEmbeddedCheckoutController {
   readonly #getMainWindow: () => ShellWindow | null;
   readonly #createView: CreateView;
+  readonly #backendUrl: string;
   /** Replaced or emptied, it tells an older `mount` still under way to end quietly. */
   #current: Checkout | null = null;
 
-  constructor(getMainWindow: () => ShellWindow | null, createView: CreateView) {
+  constructor(getMainWindow: () => ShellWindow | null, createView: CreateView, backendUrl: string) {
     this.#getMainWindow = getMainWindow;
     this.#createView = createView;
+    this.#backendUrl = backendUrl;
   }
 
   /** Shows the order's page; when it is on screen already, it only moves. */
@@ -70,12 +72,21 @@ export class AlipayEmbeddedCheckoutController {
     if (!environment) throw new Error('支付宝扫码付款地址无效或不受信任');
     const window = this.#requireWindow();
     const fitted = normalizeBounds(window, bounds);
-    checkout.view = this.#createView(window, (target) => isAllowedAlipayCheckoutNavigation(target, environment));
+    checkout.view = this.#createView(window, (target) => {
+      if (!isAllowedAlipayCheckoutNavigation(target, environment)) return false;
+      return environment === 'production' || this.#fetchSandboxPage(target);
+    });
     try {
       await checkout.view.load(url, fitted);
     } catch {
       if (this.#current === checkout) throw new Error('支付宝扫码付款页加载失败');
     }
+  }
+
+  /** No machine has the sandbox's name; the backend that sells through it answers in its place. */
+  #fetchSandboxPage(url: string): Promise<Response> {
+    const { pathname, search } = new URL(url);
+    return fetch(this.#backendUrl + pathname + search);
   }
 
   #findView({ orderId, userId }: Omit<Checkout, 'view'>): CheckoutView | null {

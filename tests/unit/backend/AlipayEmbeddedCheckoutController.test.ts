@@ -25,7 +25,7 @@ function createStage() {
   };
   // oxlint-disable-next-line typescript/no-unsafe-class-instance-assignment -- a double
   const window = { destroyed: false, contentSize: { width: 1200, height: 800 } } as ShellWindow;
-  const controller = new AlipayEmbeddedCheckoutController(() => window, createView);
+  const controller = new AlipayEmbeddedCheckoutController(() => window, createView, 'http://127.0.0.1:1');
   const mount = (orderId: string, resolveCheckoutUrl = async () => page, x = 0) =>
     controller.mount({ orderId, userId: 'u1', bounds: { ...bounds, x }, resolveCheckoutUrl });
   return { controller, mount, state, views };
@@ -37,6 +37,7 @@ test('the same order only moves; another one replaces it', async () => {
   await mount('o1', failToResolve, 40);
   await controller.resize('o1', 'u2', { ...bounds, x: 60 });
   expect(views).toMatchObject([{ url: page, x: 40, isClosed: false }]);
+  expect([page, 'https://alipay-sandbox.localhost/'].map((url) => views[0]?.policy(url))).toEqual([true, false]);
   controller.close('o2');
   await mount('o2');
   expect(views).toMatchObject([{ isClosed: true }, { isClosed: false }]);

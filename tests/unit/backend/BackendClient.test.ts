@@ -1,28 +1,20 @@
 import { randomUUID } from 'node:crypto';
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { MemoryBackendSessionStore } from '../../../main/services/backend/MemoryBackendSessionStore.ts';
 import type { StoredBackendSession } from '../../../main/services/backend/StoredBackendSession.ts';
 import { BackendClient } from '../../../main/services/BackendClient.ts';
 import { getErrorMessage } from '../../../main/utils/getErrorMessage.ts';
 import type { FaultAction } from '../../../server/control/Faults.ts';
-import { type RunningServer, startServer } from '../../../server/startServer.ts';
 import { createGate } from '../../doubles/createGate.ts';
 import { createLine } from '../../doubles/createLine.ts';
+import { type StandIn, startStandIn } from '../../doubles/startStandIn.ts';
 
-let folder: string;
-let server: RunningServer;
+let server: StandIn;
 beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'tovira-'));
-  server = await startServer({ dataDir: join(folder, 'server'), pace: 0 });
+  server = await startStandIn();
 });
 afterEach(() => server.control.reset());
-afterAll(async () => {
-  await server.close();
-  await rm(folder, { recursive: true, force: true });
-});
+afterAll(() => server.stop());
 
 const password = 'long enough';
 
@@ -30,7 +22,8 @@ const password = 'long enough';
 async function signUp() {
   const store = new SlowSessionStore();
   const line = createLine();
-  const connect = () => new BackendClient(folder, `${server.url}/`, line.fetch, {}, { requestTimeoutMs: 100 }, store);
+  const connect = () =>
+    new BackendClient(server.dataDir, `${server.url}/`, line.fetch, {}, { requestTimeoutMs: 100 }, store);
   const client = connect();
   const { userId } = await client.signUp({ username: randomUUID(), password });
   const countRequests = (path: string): number => server.control.log().filter((entry) => entry.path === path).length;
@@ -354,4 +347,25 @@ describe('a remembered session', () => {
     expect(await store.get()).toBeNull();
     expect((await client.listAccounts()).filter((account) => account.userId === userId)).toEqual([]);
   });
+});
+
+test('an avatar is stored once, whatever becomes of the token, and never over another device', async () => {
+  const { client, userId, countRequests } = await signUp();
+  const picture = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10, 1, 2, 3]).toString('base64');
+  const custom = { userId, preset: 'custom', imageDataUrl: `data:image/png;base64,${picture}` } as const;
+  server.control.token({ user: userId, end: 'access' });
+  const saved = await client.updateAccountAvatar({ ...custom, expectedRevision: 0 });
+  expect(saved).toMatchObject({ revision: 1, preset: 'custom', imageDataUrl: custom.imageDataUrl });
+  expect(await client.getAccountAvatar(userId)).toEqual(saved);
+  expect([countRequests(refreshPath), countRequests('/api/me/avatar/bytes')]).toEqual([1, 1]);
+  await expect(client.updateAccountAvatar({ ...custom, expectedRevision: 0 })).rejects.toThrow(
+    '头像已在其他页面更新，请刷新后重新选择。',
+  );
+  await expect(client.getAccountAvatar('somebody')).rejects.toThrow('账号已切换，请重新操作。');
+});
+
+test('feedback is answered by its receipt alone', async () => {
+  const { client } = await signUp();
+  const receipt = await client.submitFeedback({ message: '很好用', appVersion: '1.0.0', userAgent: 'Tovira' });
+  expect(Object.keys(receipt)).toEqual(['id', 'createdAt']);
 });
