@@ -1,8 +1,6 @@
-import { DOMESTIC_IMAGE_CAPABILITIES } from '../../shared/domesticImageModels.ts';
+import { DOMESTIC_IMAGE_CAPABILITIES, SOFTWARE_IMAGE_ASPECT_RATIOS } from '../../shared/domesticImageModels.ts';
 import type { ImageQuality, ManagedImageModel } from '../../shared/records/models.ts';
 import { pricingVersion } from './pricingVersion.ts';
-
-export const cloudAspectRatios = '1:1 4:5 5:4 2:3 3:2 3:4 4:3 9:16 16:9 21:9 1:4 4:1'.split(' ');
 
 export type CloudImageModelOffer = ManagedImageModel & { pricingVersion: string };
 
@@ -21,7 +19,7 @@ const createModel = (
   capabilities: [...DOMESTIC_IMAGE_CAPABILITIES],
   nativeCapabilities: [...DOMESTIC_IMAGE_CAPABILITIES],
   defaultCapability: 'image_to_image_single',
-  aspectRatios: cloudAspectRatios,
+  aspectRatios: [...SOFTWARE_IMAGE_ASPECT_RATIOS],
   defaultAspectRatio: '1:1',
   supportsReferenceImage: true,
   maxReferenceImages: 1,
