@@ -1,4 +1,4 @@
-import { matchPath } from '../http/routes.ts';
+import { createPathPattern, matchPath } from '../http/routes.ts';
 
 export interface FaultRule {
   match?: {
@@ -49,7 +49,7 @@ export class Faults {
       ({ match, userId: wanted = userId }) =>
         wanted === userId &&
         (match.method ?? method) === method &&
-        (match.path === undefined || matchPath(match.path.split('/'), path) !== null),
+        (match.path === undefined || matchPath(createPathPattern(match.path), path) !== null),
     );
     if (!rule) return {};
     if (rule.skip > 0) {

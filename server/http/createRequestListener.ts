@@ -1,21 +1,21 @@
 import { createReadStream } from 'node:fs';
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { FaultAction } from '../control/Faults.ts';
+import { spoilReply } from '../control/spoilReply.ts';
 import { Call } from './Call.ts';
 import { HttpError, notFound } from './HttpError.ts';
 import { Reply } from './Reply.ts';
 import { matchPath, type Route } from './routes.ts';
-import { spoilReply } from './spoilReply.ts';
 
 export interface RequestLogEntry {
   method: string;
   path: string;
   userId: string;
   idempotencyKey: string;
-  /** 0 for a connection that was cut. */
+  /** 0 without an answer. */
   status: number;
   milliseconds: number;
 }
@@ -30,57 +30,55 @@ export interface ListenerOptions {
   report: (error: unknown) => void;
 }
 
+/** "cut" ends the connection without an answer, "silence" leaves it open. */
+type Outcome = Reply | 'cut' | 'silence';
+
 /** The road of every request: who may ask, the endpoint, the write to disk, the answer. */
 export function createRequestListener(options: ListenerOptions) {
-  const answer = async (call: Call, response: ServerResponse): Promise<void> => {
+  const answer = async (call: Call): Promise<Outcome> => {
     requireOwnPage(call);
     const route = findRoute(options.routes, call);
     if (route.needsUser) call.userId = authenticate(call, options.authenticate);
     const fault = options.takeFault(call.method, call.path, call.userId);
-    if (fault.hang) return;
-    if (fault.drop === 'before') return void response.destroy();
-    if (fault.status) return send(response, Reply.json(fault.body ?? {}, fault.status, fault.headers));
+    if (fault.hang) return 'silence';
+    if (fault.drop === 'before') return 'cut';
+    if (fault.status) return Reply.json(fault.body ?? {}, fault.status, fault.headers);
 
     const result = await route.handle(call);
     await options.saved();
-    const reply = result instanceof Reply ? result : Reply.json(result);
     if (fault.delayMs) await pause(fault.delayMs);
-    if (fault.drop === 'after') return void response.destroy();
-    await call.skipRest();
-    await send(response, fault.patch || fault.bytes ? await spoilReply(reply, fault) : reply, fault.drop === 'middle');
+    if (fault.drop === 'after') return 'cut';
+    const reply = result instanceof Reply ? result : Reply.json(result);
+    return spoilReply(reply, fault);
   };
 
-  const refuse = async (call: Call, response: ServerResponse, error: unknown): Promise<void> => {
+  const refuse = (call: Call, error: unknown): Outcome => {
     if (error instanceof HttpError) {
       const { headers, members } = error.details;
       if (error.cause) options.report(error.cause);
-      await call.skipRest();
-      return send(response, Reply.json({ message: error.message, ...members }, error.status, headers));
+      return Reply.json({ message: error.message, ...members }, error.status, headers);
     }
     options.report(error);
     // Any refusal of a refresh signs the user out, while a lost connection leaves the session alone.
-    if (response.headersSent || call.path === '/api/auth/refresh') return void response.destroy();
-    await send(response, Reply.json({ message: '云端服务暂时不可用，请稍后重试。' }, 500));
+    if (call.path === '/api/auth/refresh') return 'cut';
+    return Reply.json({ message: '云端服务暂时不可用，请稍后重试。' }, 500);
   };
 
   return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     const started = performance.now();
     const call = new Call(request);
-    response.once('close', () => {
-      options.log({
-        method: call.method,
-        path: call.path,
-        userId: call.userId,
-        idempotencyKey: call.header('idempotency-key'),
-        status: response.writableFinished ? response.statusCode : 0,
-        milliseconds: Math.round(performance.now() - started),
-      });
+    const outcome = await answer(call).catch((error: unknown) => (response.destroyed ? 'cut' : refuse(call, error)));
+    options.log({
+      method: call.method,
+      path: call.path,
+      userId: call.userId,
+      idempotencyKey: call.header('idempotency-key'),
+      status: outcome instanceof Reply ? outcome.status : 0,
+      milliseconds: Math.round(performance.now() - started),
     });
-    try {
-      await answer(call, response);
-    } catch (error) {
-      await refuse(call, response, error).catch(() => response.destroy());
-    }
+    if (outcome === 'cut') response.destroy();
+    // Whoever hangs up while the answer is on its way has no use for an error.
+    if (outcome instanceof Reply) await send(call, response, outcome).catch(() => response.destroy());
   };
 }
 
@@ -88,28 +86,20 @@ export function createRequestListener(options: ListenerOptions) {
 function requireOwnPage(call: Call): void {
   const host = call.header('host');
   const isLoopback = /^(127\.0\.0\.1|localhost|\[::1\])(:\d+)?$/.test(host);
-  const origin = call.request.headers.origin;
+  const { origin } = call.request.headers;
   const isForeign = origin !== undefined && origin !== `http://${host}`;
   if (!isLoopback || isForeign) throw new HttpError(403, '不接受来自其他网页的请求。');
 }
 
 function findRoute(routes: Route[], call: Call): Route {
   for (const route of routes) {
-    const parts = route.method === call.method ? matchPath(route.segments, call.path) : null;
+    const parts = route.method === call.method ? matchPath(route.pattern, call.path) : null;
     if (parts) {
-      call.parts = parts.map(decodePart);
+      call.parts = parts;
       return route;
     }
   }
   throw notFound();
-}
-
-function decodePart(part: string): string {
-  try {
-    return decodeURIComponent(part);
-  } catch {
-    throw notFound();
-  }
 }
 
 function authenticate(call: Call, findUser: ListenerOptions['authenticate']): string {
@@ -119,15 +109,12 @@ function authenticate(call: Call, findUser: ListenerOptions['authenticate']): st
   return userId;
 }
 
-async function send(response: ServerResponse, { status, headers, body }: Reply, isCut = false): Promise<void> {
+async function send(call: Call, response: ServerResponse, { status, headers, body }: Reply): Promise<void> {
+  await call.skipRest();
   const length = typeof body === 'string' ? (await stat(body)).size : body.length;
-  response.writeHead(status, { ...headers, 'content-length': length, 'cache-control': 'no-store' });
-  if (isCut) {
-    const bytes = typeof body === 'string' ? await readFile(body) : body;
-    response.write(bytes.subarray(0, length / 2), () => response.destroy());
-  } else if (typeof body === 'string') {
-    await pipeline(createReadStream(body), response);
-  } else {
-    response.end(body);
-  }
+  response.writeHead(status, { 'content-length': length, 'cache-control': 'no-store', ...headers });
+  if (typeof body === 'string') await pipeline(createReadStream(body), response);
+  // Only an answer that shall break off announces its length itself.
+  else if (headers['content-length']) response.write(body, () => response.destroy());
+  else response.end(body);
 }

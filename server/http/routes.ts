@@ -8,7 +8,7 @@ export type Routes = Record<string, Handler>;
 
 export interface Route {
   method: string;
-  segments: string[];
+  pattern: RegExp;
   needsUser: boolean;
   handle: Handler;
 }
@@ -16,19 +16,18 @@ export interface Route {
 export function listRoutes(routes: Routes, needsUser: boolean): Route[] {
   return Object.entries(routes).map(([name, handle]) => {
     const [method = '', path = ''] = name.split(' ');
-    return { method, segments: path.split('/'), needsUser, handle };
+    return { method, pattern: createPathPattern(path), needsUser, handle };
   });
 }
 
+export const createPathPattern = (path: string): RegExp => new RegExp(`^${path.replaceAll('*', '([^/]+)')}$`);
+
 /** The open parts of a path that fits, else null. */
-export function matchPath(segments: string[], path: string): string[] | null {
-  const given = path.split('/');
-  if (given.length !== segments.length) return null;
-  const parts: string[] = [];
-  for (const [index, segment] of segments.entries()) {
-    const part = given[index] ?? '';
-    if (segment === '*') parts.push(part);
-    else if (segment !== part) return null;
+export function matchPath(pattern: RegExp, path: string): string[] | null {
+  const match = pattern.exec(path);
+  try {
+    return match && match.slice(1).map((part) => decodeURIComponent(part));
+  } catch {
+    return null; // broken escapes
   }
-  return parts;
 }

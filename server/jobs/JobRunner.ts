@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { EventEmitter, once } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { FileStore } from '../storage/FileStore.ts';
 import type { Job, Jobs, JobStatus } from './Jobs.ts';
@@ -43,7 +44,7 @@ export class JobRunner {
   readonly #underWay = new Map<string, { ended: Promise<void>; isHeld: boolean }>();
   readonly #stop = new AbortController();
   readonly #stopped: Promise<never>;
-  #holds: (() => void)[] = [];
+  readonly #events = new EventEmitter();
   #freeSlots = parallelJobs;
   readonly #waiting: (() => void)[] = [];
 
@@ -65,7 +66,8 @@ export class JobRunner {
     const isOpen = job.status === 'queued' || job.status === 'running';
     if (!isOpen || this.#underWay.has(job.id)) return;
     const script = this.#scripts.shift() ?? {};
-    const ended = this.#work(job, script)
+    const released = script.hold ? once(this.#events, 'release') : undefined;
+    const ended = this.#work(job, script, released)
       .catch((error: unknown) => {
         if (!this.#stop.signal.aborted) this.#options.report(error);
       })
@@ -90,7 +92,7 @@ export class JobRunner {
 
   release(): void {
     for (const work of this.#underWay.values()) work.isHeld = false;
-    for (const open of this.#holds.splice(0)) open();
+    this.#events.emit('release');
   }
 
   async close(): Promise<void> {
@@ -100,12 +102,12 @@ export class JobRunner {
     await Promise.all([...this.#underWay.values()].map(({ ended }) => ended));
   }
 
-  async #work(job: Job, script: JobScript): Promise<void> {
+  async #work(job: Job, script: JobScript, released: Promise<unknown> | undefined): Promise<void> {
     const { jobs } = this.#options;
     await this.#wait(queuedTime);
-    if (script.hold) {
+    if (released) {
       jobs.begin(job.id, script.errorMessage ?? null);
-      await new Promise<void>((open) => this.#holds.push(open));
+      await released;
     }
     await this.#takeSlot();
     try {

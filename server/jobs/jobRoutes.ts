@@ -1,5 +1,5 @@
 import { readImageSize } from '../../main/utils/imageCodec.ts';
-import { malformed, notFound } from '../http/HttpError.ts';
+import { HttpError, malformed, notFound } from '../http/HttpError.ts';
 import { readChoice, readText, readWhole } from '../http/fields.ts';
 import { Reply } from '../http/Reply.ts';
 import type { Routes } from '../http/routes.ts';
@@ -82,7 +82,9 @@ const videoRoutes = (services: Services): Routes => {
         const { request, inputs } = await readJobRequest(call, assets);
         const [frameId, ...others] = await keepAll(inputs);
         if (!frameId || others.length > 0) throw malformed('请添加一张视频首帧图片。');
-        const frame = await readImageSize(files.path(assets.get(userId, frameId).file));
+        const frame = await readImageSize(files.path(assets.get(userId, frameId).file)).catch(() => {
+          throw new HttpError(422, '视频首帧图片无法读取，请更换后重试。');
+        });
         job = jobs.create(userId, 'video', idempotencyKey, createVideoOrder(request, frame, catalogue), [frameId]);
       }
       return describeVideoJob(await advance(services, job));
