@@ -6,7 +6,9 @@ import { checkoutPageRoutes } from './credits/checkoutPageRoutes.ts';
 import { paymentRoutes } from './credits/paymentRoutes.ts';
 import { walletRoutes } from './credits/walletRoutes.ts';
 import type { Routes } from './http/routes.ts';
-import { jobRoutes } from './jobs/jobRoutes.ts';
+import { imageJobRoutes } from './jobs/imageJobRoutes.ts';
+import { inputRoutes } from './jobs/inputRoutes.ts';
+import { videoJobRoutes } from './jobs/videoJobRoutes.ts';
 import { libraryRoutes } from './library/libraryRoutes.ts';
 import { promptRoutes } from './prompts/promptRoutes.ts';
 import type { Services } from './createServices.ts';
@@ -24,7 +26,9 @@ export const signedInRoutes = (services: Services): Routes => ({
   ...avatarRoutes(services),
   ...feedbackRoutes(services),
   ...catalogueRoutes(services),
-  ...jobRoutes(services),
+  ...inputRoutes(services),
+  ...imageJobRoutes(services),
+  ...videoJobRoutes(services),
   ...promptRoutes(services),
   ...libraryRoutes(services),
   ...walletRoutes(services),

@@ -46,13 +46,13 @@ export class Accounts {
     return this.#database.transaction(() => {
       this.#requireFree(username);
       const id = randomUUID();
-      this.#database.run('insert into users (id, account_id, username, password, created_at) values (?, ?, ?, ?, ?)', [
+      this.#database.insert('users', {
         id,
-        this.#createAccountId(),
+        account_id: this.#createAccountId(),
         username,
-        hash,
-        this.#clock().toISOString(),
-      ]);
+        password: hash,
+        created_at: this.#clock().toISOString(),
+      });
       this.#credits.grant(id, welcomePoints, { type: 'grant', source: `signup:${id}`, note: '新用户赠送' });
       return this.#signIn(id);
     });

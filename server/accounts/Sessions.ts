@@ -90,14 +90,14 @@ export class Sessions {
     this.#database.run('delete from tokens where expires_at < ?', [now - accessGrace]);
     const create = (kind: 'access' | 'refresh', expiresAt: number): string => {
       const token = randomBytes(32).toString('base64url');
-      this.#database.run('insert into tokens values (?, ?, ?, ?, ?, ?)', [
-        this.#signer.sign(token),
-        userId,
-        sessionId,
+      this.#database.insert('tokens', {
+        hash: this.#signer.sign(token),
+        user_id: userId,
+        session_id: sessionId,
         kind,
         generation,
-        expiresAt,
-      ]);
+        expires_at: expiresAt,
+      });
       return token;
     };
     return {

@@ -1,4 +1,4 @@
-import { readText } from '../http/fields.ts';
+import { readText } from '../http/jsonRecords.ts';
 import type { Routes } from '../http/routes.ts';
 import type { Services } from '../createServices.ts';
 

@@ -1,5 +1,5 @@
 import type { Call } from '../http/Call.ts';
-import { readChoice, readWhole } from '../http/fields.ts';
+import { readChoice, readWhole } from '../http/jsonRecords.ts';
 import { HttpError, malformed } from '../http/HttpError.ts';
 import { Reply } from '../http/Reply.ts';
 import type { Routes } from '../http/routes.ts';

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readOptionalText, readText } from '../http/fields.ts';
+import { readOptionalText, readText } from '../http/jsonRecords.ts';
 import { malformed } from '../http/HttpError.ts';
 import type { Routes } from '../http/routes.ts';
 import type { Services } from '../createServices.ts';
@@ -10,11 +10,15 @@ export const feedbackRoutes = ({ database, clock }: Services): Routes => ({
     const message = readText(body, 'message').trim();
     if (!message) throw malformed('请填写反馈内容。');
     const [id, createdAt] = [randomUUID(), clock().toISOString()];
-    const [contact, appVersion, userAgent] = ['contact', 'appVersion', 'userAgent'].map((name) =>
-      readOptionalText(body, name),
-    );
-    const values = [id, call.userId, message, contact, appVersion, userAgent, createdAt];
-    database.run('insert into feedback values (?, ?, ?, ?, ?, ?, ?)', values);
+    database.insert('feedback', {
+      id,
+      user_id: call.userId,
+      message,
+      contact: readOptionalText(body, 'contact'),
+      app_version: readOptionalText(body, 'appVersion'),
+      user_agent: readOptionalText(body, 'userAgent'),
+      created_at: createdAt,
+    });
     return { feedback: { id, createdAt } };
   },
 });

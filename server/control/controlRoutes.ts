@@ -1,4 +1,5 @@
-import { type Call, isRecord } from '../http/Call.ts';
+import { isRecord } from '../http/jsonRecords.ts';
+import { type Call } from '../http/Call.ts';
 import { malformed, notFound } from '../http/HttpError.ts';
 import type { Routes } from '../http/routes.ts';
 import type { Signer } from '../storage/createSigner.ts';

@@ -1,5 +1,5 @@
+import { parseRecord } from '../http/jsonRecords.ts';
 import { readFile } from 'node:fs/promises';
-import { parseRecord } from '../http/Call.ts';
 import { Reply } from '../http/Reply.ts';
 import type { FaultAction } from './Faults.ts';
 

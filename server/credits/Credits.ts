@@ -51,13 +51,7 @@ export class Credits {
       const held = this.#sumHolds(userId);
       if (permanent + monthly - held.points < points) return false;
       const fromMonthly = Math.min(points, Math.max(0, monthly - held.from_monthly));
-      this.#database.run('insert into holds (user_id, kind, subject, points, from_monthly) values (?, ?, ?, ?, ?)', [
-        userId,
-        kind,
-        subject,
-        points,
-        fromMonthly,
-      ]);
+      this.#database.insert('holds', { user_id: userId, kind, subject, points, from_monthly: fromMonthly });
       return true;
     });
   }
@@ -186,24 +180,20 @@ export class Credits {
   }
 
   #note(userId: string, type: string, amount: number, source: string, purpose: Purpose): void {
-    const { media, providerId, modelId, jobId, note } = purpose;
-    this.#database.run(
-      `insert into ledger (id, user_id, type, amount, balance_after, media, provider_id, model_id, job_id, note,
-        created_at, source)
-      select ?, id, ?, ?, permanent + monthly, ?, ?, ?, ?, ?, ?, ? from users where id = ?`,
-      [
-        randomUUID(),
-        type,
-        amount,
-        media,
-        providerId,
-        modelId,
-        jobId,
-        note,
-        this.#clock().toISOString(),
-        source,
-        userId,
-      ],
-    );
+    const { permanent, monthly } = this.#readPurse(userId);
+    this.#database.insert('ledger', {
+      id: randomUUID(),
+      user_id: userId,
+      type,
+      amount,
+      balance_after: permanent + monthly,
+      media: purpose.media,
+      provider_id: purpose.providerId,
+      model_id: purpose.modelId,
+      job_id: purpose.jobId,
+      note: purpose.note,
+      created_at: this.#clock().toISOString(),
+      source,
+    });
   }
 }

@@ -41,20 +41,18 @@ export class Payments {
     const plan = paymentPlans.find(({ id }) => id === planId);
     if (!plan) throw new HttpError(422, '所选充值套餐已经下架，请刷新后重试。');
     const now = this.#clock();
-    this.#database.run(
-      `insert or ignore into orders (id, user_id, key, order_no, channel, plan_id, status, created_at, expires_at)
-      values (?, ?, ?, ?, ?, ?, 'pending', ?, ?)`,
-      [
-        randomUUID(),
-        userId,
-        key,
-        createOrderNumber(now),
-        channel,
-        planId,
-        now.toISOString(),
-        new Date(now.getTime() + orderLifetime).toISOString(),
-      ],
-    );
+    const order = {
+      id: randomUUID(),
+      user_id: userId,
+      key,
+      order_no: createOrderNumber(now),
+      channel,
+      plan_id: planId,
+      status: 'pending',
+      created_at: now.toISOString(),
+      expires_at: new Date(now.getTime() + orderLifetime).toISOString(),
+    };
+    this.#database.insert('orders', order, 'ignore');
     const row = this.#database.row<OrderRow>('select * from orders where user_id = ? and key = ?', [userId, key]);
     if (!row) throw new Error('Two orders got the same number.');
     return describeOrder(row);

@@ -1,6 +1,6 @@
 import type { PaymentOrder } from '../../shared/records/wallet.ts';
 import { paymentPlans } from '../catalogue/paymentPlans.ts';
-import { readChoice, readText } from '../http/fields.ts';
+import { readChoice, readText } from '../http/jsonRecords.ts';
 import { notFound } from '../http/HttpError.ts';
 import type { Routes } from '../http/routes.ts';
 import type { Services } from '../createServices.ts';

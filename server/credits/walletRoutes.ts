@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Call } from '../http/Call.ts';
-import { readOptionalText, readText, readWhole } from '../http/fields.ts';
+import { readOptionalText, readText, readWhole } from '../http/jsonRecords.ts';
 import { HttpError, malformed } from '../http/HttpError.ts';
 import type { Routes } from '../http/routes.ts';
 import type { Services } from '../createServices.ts';

@@ -1,12 +1,11 @@
 import type { IncomingMessage } from 'node:http';
 import { finished } from 'node:stream/promises';
 import { HttpError, malformed } from './HttpError.ts';
+import { type JsonRecord, parseRecord } from './jsonRecords.ts';
 
 const mebibyte = 1024 * 1024;
 const jsonLimit = mebibyte;
 const formLimit = 110 * mebibyte;
-
-export type JsonRecord = Record<string, unknown>;
 
 /** One request as the endpoints see it. */
 export class Call {
@@ -79,26 +78,4 @@ export class Call {
     }
     return Buffer.concat(chunks);
   }
-}
-
-/** The JSON record that a form carries beside its files. */
-export function readFormRequest(form: FormData): JsonRecord {
-  const request = form.get('request');
-  if (typeof request !== 'string') throw malformed();
-  return parseRecord(request);
-}
-
-export function parseRecord(text: string): JsonRecord {
-  let value: unknown;
-  try {
-    value = JSON.parse(text);
-  } catch {
-    throw malformed();
-  }
-  if (!isRecord(value)) throw malformed();
-  return value;
-}
-
-export function isRecord(value: unknown): value is JsonRecord {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

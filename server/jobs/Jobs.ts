@@ -78,11 +78,16 @@ export class Jobs {
       if (!this.#credits.reserve(userId, media, id, order.reservedPoints)) {
         throw new HttpError(402, '积分余额不足，请先充值或降低生成数量与质量。');
       }
-      this.#database.run(
-        `insert into jobs (id, user_id, media, key, request, inputs, status, created_at)
-        values (?, ?, ?, ?, ?, ?, 'queued', ?)`,
-        [id, userId, media, key, JSON.stringify(order), JSON.stringify(inputIds), this.#clock().toISOString()],
-      );
+      this.#database.insert('jobs', {
+        id,
+        user_id: userId,
+        media,
+        key,
+        request: JSON.stringify(order),
+        inputs: JSON.stringify(inputIds),
+        status: 'queued',
+        created_at: this.#clock().toISOString(),
+      });
       return this.require(id);
     });
   }
@@ -117,12 +122,10 @@ export class Jobs {
 
   /** False when the job has ended meanwhile; nobody pays for the file then. */
   addArtifact(jobId: string, artifact: Artifact): boolean {
-    const changed = this.#database.run(
-      `insert into artifacts (id, job_id, position, mime_type, size_bytes)
-      select ?, id, ?, ?, ? from jobs where id = ? and status = 'running'`,
-      [artifact.id, artifact.position, artifact.mimeType, artifact.sizeBytes, jobId],
-    );
-    return changed === 1;
+    if (this.require(jobId).status !== 'running') return false;
+    const { id, position, mimeType, sizeBytes } = artifact;
+    this.#database.insert('artifacts', { id, job_id: jobId, position, mime_type: mimeType, size_bytes: sizeBytes });
+    return true;
   }
 
   /** Ends the job, charges what it has made and frees the rest. A job that has ended stays as it is. */

@@ -1,8 +1,7 @@
 import type { ImageGenerationCapability } from '../../shared/domesticImageModels.ts';
 import type { ManagedImageQuote } from '../../shared/records/models.ts';
 import type { Catalogue } from '../catalogue/Catalogue.ts';
-import { isRecord, type JsonRecord } from '../http/Call.ts';
-import { readOptionalText, readText, readWhole } from '../http/fields.ts';
+import { type JsonRecord, readOptionalText, readRecords, readText, readWhole } from '../http/jsonRecords.ts';
 import { HttpError, malformed } from '../http/HttpError.ts';
 import type { ImageRequest } from '../render/contract.ts';
 import type { Order } from './Order.ts';
@@ -66,7 +65,7 @@ export function createImageOrder(request: JsonRecord, catalogue: Catalogue): Ima
     formats[readOptionalText(request, 'exportFormat') ?? readOptionalText(request, 'outputFormat') ?? 'png'];
   if (!format) throw notOffered();
   const outputIndices = Array.from({ length: readCount(request) }, (_value, index) => index);
-  const prompts = readPresetPrompts(request) ?? [{ prompt: readText(request, 'prompt') }];
+  const prompts = request.presetPrompts ? readPresetPrompts(request) : [{ prompt: readText(request, 'prompt') }];
   const pictures = prompts.flatMap((preset) => outputIndices.map((outputIndex) => ({ ...preset, outputIndex })));
   return {
     ...choices,
@@ -91,14 +90,8 @@ function readCount(request: JsonRecord): number {
 }
 
 /** Only the vendor's own models get prompts by preset. */
-function readPresetPrompts(request: JsonRecord): { presetId: string; prompt: string }[] | undefined {
-  const { presetPrompts } = request;
-  if (presetPrompts === undefined) return undefined;
-  if (!Array.isArray(presetPrompts) || presetPrompts.length === 0 || presetPrompts.length > mostPresets) {
-    throw malformed();
-  }
-  return presetPrompts.map((entry: unknown) => {
-    if (!isRecord(entry)) throw malformed();
-    return { presetId: readText(entry, 'presetId'), prompt: readText(entry, 'prompt') };
-  });
-}
+const readPresetPrompts = (request: JsonRecord): { presetId: string; prompt: string }[] =>
+  readRecords(request, 'presetPrompts', mostPresets).map((entry) => ({
+    presetId: readText(entry, 'presetId'),
+    prompt: readText(entry, 'prompt'),
+  }));

@@ -1,8 +1,7 @@
 import type { ManagedVideoQuote, VideoResolution } from '../../shared/records/models.ts';
 import type { Catalogue } from '../catalogue/Catalogue.ts';
 import type { VideoModelOffer } from '../catalogue/videoModels.ts';
-import type { JsonRecord } from '../http/Call.ts';
-import { readText, readWhole } from '../http/fields.ts';
+import { type JsonRecord, readText, readWhole } from '../http/jsonRecords.ts';
 import { HttpError } from '../http/HttpError.ts';
 import type { Order } from './Order.ts';
 

@@ -68,7 +68,7 @@ export class Library {
 
   /** When somebody else has changed the item meanwhile, it stays, and the sender's version becomes a copy beside it. */
   async put(userId: string, id: string, input: ItemInput) {
-    const text = this.#checkFiles(userId, input);
+    const { text, assetIds } = this.#checkFiles(userId, input);
     const payload = await this.#writePayload(text);
     const content = {
       ...payload,
@@ -76,7 +76,7 @@ export class Library {
       title: input.title,
       media_type: input.mediaType,
       source_entity_id: input.sourceEntityId,
-      asset_ids: JSON.stringify(input.assetIds),
+      asset_ids: JSON.stringify(assetIds),
     };
     return this.#change(userId, id, payload.payload_file, (known) => {
       if (!known) return { item: this.#store({ ...newItem, ...content, user_id: userId, id }), conflict: false };
@@ -95,7 +95,7 @@ export class Library {
         conflict_of_id: id,
         title: `${input.title}（冲突副本）`,
         source_entity_id: `${known.conflict_of_id ? id : known.source_entity_id}:conflict:${copyId}`,
-        asset_ids: JSON.stringify(input.assetIds.map((assetId) => this.#assets.copy(assetId))),
+        asset_ids: JSON.stringify(assetIds.map((assetId) => this.#assets.copy(assetId))),
       });
       return { item: copy, conflict: true, current: this.#describe(known) };
     });
@@ -151,16 +151,19 @@ export class Library {
     await this.#free(unused);
   }
 
-  /** The payload's text. Every file that it names must be there, or no other device could ever take the item over. */
-  #checkFiles(userId: string, { payload, assetIds }: ItemInput): string {
+  /**
+   * Every file that the payload names must be there, or no other device could ever take the item over. Those deleted
+   * for good, which the sender may not know yet, are left out.
+   */
+  #checkFiles(userId: string, { payload, assetIds }: ItemInput): { text: string; assetIds: string[] } {
     const assets = assetIds.map((id) => this.#assets.get(userId, id));
-    const purged = new Set(assets.filter(({ status }) => status === 'purged').map(({ role }) => role));
-    const text = dropFiles(toPayloadText(payload), (role) => purged.has(role));
-    const present = new Set(assets.filter(({ status }) => status !== 'pending').map(({ role }) => role));
-    if (listFileRoles(text).some((role) => !present.has(role))) {
+    const purged = assets.filter(({ status }) => status === 'purged');
+    const present = assets.filter(({ status }) => status === 'ready' || status === 'given-up');
+    const text = dropFiles(toPayloadText(payload), (role) => purged.some((asset) => asset.role === role));
+    if (listFileRoles(text).some((role) => !present.some((asset) => asset.role === role))) {
       throw new HttpError(422, '作品文件尚未全部上传，请稍后重试。');
     }
-    return text;
+    return { text, assetIds: present.map(({ id }) => id) };
   }
 
   async #writePayload(text: string): Promise<Pick<ItemRow, 'payload_file' | 'payload_sha256'>> {
@@ -213,11 +216,7 @@ export class Library {
       seq: (newest?.seq ?? 0) + 1,
       updated_at: this.#clock().toISOString(),
     };
-    const columns = Object.keys(row);
-    this.#database.run(
-      `insert or replace into items (${columns.join(', ')}) values (${columns.map(() => '?').join(', ')})`,
-      Object.values(row),
-    );
+    this.#database.insert('items', { ...row }, 'replace');
     return this.#describe(row);
   }
 

@@ -1,5 +1,5 @@
 import type { Call } from '../http/Call.ts';
-import { readChoice, readOptionalText, readText, readTexts, readWhole } from '../http/fields.ts';
+import { readChoice, readOptionalText, readText, readTexts, readWhole } from '../http/jsonRecords.ts';
 import { HttpError, malformed, notFound } from '../http/HttpError.ts';
 import type { Routes } from '../http/routes.ts';
 import type { Services } from '../createServices.ts';

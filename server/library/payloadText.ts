@@ -1,4 +1,4 @@
-import { isRecord } from '../http/Call.ts';
+import { isRecord } from '../http/jsonRecords.ts';
 
 const cloudFile = /(?<!\\)"cloud-asset:\/\/([^"\\]*)"/g;
 

@@ -53,7 +53,7 @@ export class PromptDesk {
       const createdAt = this.#clock().toISOString();
       const remainingPoints = this.#credits.getWallet(userId).availablePoints;
       const answer = JSON.stringify({ success: true, ...written, costPoints: points, remainingPoints, createdAt });
-      this.#database.run('insert into prompts values (?, ?, ?, ?)', [userId, key, answer, createdAt]);
+      this.#database.insert('prompts', { user_id: userId, key, answer, created_at: createdAt });
       return answer;
     });
   }

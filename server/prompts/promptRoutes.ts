@@ -1,10 +1,17 @@
 import { promptConfig, promptModels } from '../catalogue/promptModels.ts';
-import { type Call, isRecord, type JsonRecord, readFormRequest } from '../http/Call.ts';
-import { readChoice, readOptionalText, readText } from '../http/fields.ts';
+import type { Call } from '../http/Call.ts';
+import {
+  type JsonRecord,
+  readChoice,
+  readFormRequest,
+  readOptionalText,
+  readRecords,
+  readText,
+} from '../http/jsonRecords.ts';
 import { HttpError, malformed } from '../http/HttpError.ts';
 import { Reply } from '../http/Reply.ts';
 import type { Routes } from '../http/routes.ts';
-import { checkInput } from '../jobs/readJobRequest.ts';
+import { readPicture } from '../jobs/readJobRequest.ts';
 import type { PromptTarget } from '../render/contract.ts';
 import type { Services } from '../createServices.ts';
 import type { PromptOrder } from './PromptDesk.ts';
@@ -72,24 +79,18 @@ async function readBrief(request: JsonRecord, form: FormData) {
 async function readImage(form: FormData, name: string): Promise<Buffer | undefined> {
   const file = form.get(name);
   if (file === null) return undefined;
-  if (typeof file === 'string') throw malformed();
-  checkInput(file.type, file.size);
-  return Buffer.from(await file.arrayBuffer());
+  if (!(file instanceof File)) throw malformed();
+  return readPicture(file);
 }
 
-function readTargets({ targets }: JsonRecord): PromptTarget[] {
-  if (!Array.isArray(targets) || targets.length === 0 || targets.length > mostTargets) throw malformed();
-  return targets.map((target: unknown) => {
-    if (!isRecord(target)) throw malformed();
-    return {
-      nodeId: readText(target, 'nodeId'),
-      title: readOptionalText(target, 'title'),
-      presetId: readOptionalText(target, 'presetId'),
-      currentPrompt: readOptionalText(target, 'currentPrompt'),
-      requirements: readOptionalText(target, 'requirements'),
-    };
-  });
-}
+const readTargets = (request: JsonRecord): PromptTarget[] =>
+  readRecords(request, 'targets', mostTargets).map((target) => ({
+    nodeId: readText(target, 'nodeId'),
+    title: readOptionalText(target, 'title'),
+    presetId: readOptionalText(target, 'presetId'),
+    currentPrompt: readOptionalText(target, 'currentPrompt'),
+    requirements: readOptionalText(target, 'requirements'),
+  }));
 
 /** Tells the app whether it may forget the key: it keeps one whose outcome is open. */
 function withOutcome(error: unknown): HttpError {

@@ -97,19 +97,19 @@ export class Assets {
   }
 
   #insert(userId: string, details: AssetDetails, status: AssetRow['status'], file: string = randomUUID()): string {
-    this.#database.run('insert into assets values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)', [
+    this.#database.insert('assets', {
+      id: file,
+      user_id: userId,
+      purpose: details.purpose,
       file,
-      userId,
-      details.purpose,
-      file,
-      details.role,
-      details.mimeType,
-      details.originalName,
-      details.sizeBytes,
-      details.sha256,
+      role: details.role,
+      mime_type: details.mimeType,
+      original_name: details.originalName,
+      size_bytes: details.sizeBytes,
+      sha256: details.sha256,
       status,
-      this.#clock().toISOString(),
-    ]);
+      created_at: this.#clock().toISOString(),
+    });
     return file;
   }
 

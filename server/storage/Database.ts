@@ -1,5 +1,10 @@
 import { readFile } from 'node:fs/promises';
-import { loadSqlite, type MemoryDatabase, type SqlParameters } from '../../main/services/library/sqliteEngine.ts';
+import {
+  loadSqlite,
+  type MemoryDatabase,
+  type SqlParameters,
+  type SqlValue,
+} from '../../main/services/library/sqliteEngine.ts';
 import { createSerialQueue } from '../../main/utils/createSerialQueue.ts';
 import { hasErrorCode } from '../../main/utils/hasErrorCode.ts';
 import { writeFileAtomically } from '../../main/utils/writeFileAtomically.ts';
@@ -44,6 +49,20 @@ export class Database {
 
   run(sql: string, parameters?: SqlParameters): number {
     return this.#memory.run(sql, parameters);
+  }
+
+  /** The members of `row` are columns of the table. Their names come from the program, never from a request. */
+  insert(
+    table: string,
+    row: Record<string, SqlValue | undefined>,
+    ifThere: 'fail' | 'ignore' | 'replace' = 'fail',
+  ): void {
+    const columns = Object.keys(row);
+    const marks = columns.map(() => '?');
+    this.run(
+      `insert or ${ifThere} into ${table} (${columns.join(', ')}) values (${marks.join(', ')})`,
+      Object.values(row),
+    );
   }
 
   /** All or nothing. A transaction inside another one is part of it. */
