@@ -1,9 +1,9 @@
 import type { SessionSummary } from '../../../shared/records/account.ts';
+import { normalizeAccountName } from '../../../shared/normalizeAccountName.ts';
 import { withTimeLimit } from '../../../shared/withTimeLimit.ts';
 import { parseJsonAnswer, responseError } from './backendAnswers.ts';
 import { BackendNetworkError } from './backendErrors.ts';
 import type { BackendSession } from './BackendSession.ts';
-import { normalizeAccountName } from '../../../shared/normalizeAccountName.ts';
 import type { RememberedAccountsFile } from './RememberedAccountsFile.ts';
 
 export interface AccountNameChangeDependencies {

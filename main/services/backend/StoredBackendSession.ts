@@ -32,13 +32,13 @@ export function normalizeAuthResponse(
   response: Partial<AuthResponse> | null,
   requireRefreshToken = false,
 ): StoredBackendSession {
-  const { token, refreshToken = '', accessTokenExpiresAt, refreshTokenExpiresAt, session } = response ?? {};
+  const { token, refreshToken, accessTokenExpiresAt, refreshTokenExpiresAt, session } = response ?? {};
   if (!token || !session?.userId) throw new Error('登录响应格式异常，请重新登录。');
   if (requireRefreshToken && !refreshToken) throw new Error('登录刷新响应格式异常，请重新登录。');
   const assumedExpiry = new Date(Date.now() + assumedTokenLife).toISOString();
   return {
     token,
-    refreshToken,
+    refreshToken: refreshToken || '',
     accessTokenExpiresAt: accessTokenExpiresAt ?? assumedExpiry,
     refreshTokenExpiresAt: refreshTokenExpiresAt ?? assumedExpiry,
     session,
