@@ -38,7 +38,7 @@ interface WalletAnswer {
   wallet: BackendWallet;
 }
 
-/** Credits held back for work that this computer does with the user's own means. */
+/** Credits held back for a job until it has ended. */
 export class UsageEndpoints {
   readonly #session: BackendSession;
 
