@@ -25,10 +25,9 @@ export interface Switches {
   /** Whether files may be sent to addresses of their own. */
   cosEnabled: boolean;
   libraryEnabled: boolean;
-  alipayEnabled: boolean;
 }
 
-export const initialSwitches: Switches = { cosEnabled: true, libraryEnabled: true, alipayEnabled: false };
+export const initialSwitches: Switches = { cosEnabled: true, libraryEnabled: true };
 
 export interface ServiceOptions {
   dataDir: string;

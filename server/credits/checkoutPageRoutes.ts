@@ -6,8 +6,8 @@ const style = `body { display: grid; place-content: center; height: 100vh; margi
   font: 14px/1.6 system-ui, sans-serif; color: #333; background: #fff; } strong { font-size: 26px; color: #1677ff; }`;
 
 /**
- * The payment page of the pretended provider. Its address names a host that doesn't exist; whoever shows it asks here
- * for the same path instead.
+ * The payment page of the pretended provider. Its address names a host that doesn't exist; the app asks here for the
+ * same path instead.
  */
 export const checkoutPageRoutes = ({ payments }: Services): Routes => ({
   'GET /gateway': ({ query }) => {

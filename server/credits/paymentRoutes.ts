@@ -8,13 +8,11 @@ import { createCheckout } from './Payments.ts';
 
 const withCheckout = (order: PaymentOrder) => ({ order, checkout: createCheckout(order) });
 
-export const paymentRoutes = ({ payments, credits, switches, isControlled }: Services): Routes => ({
+export const paymentRoutes = ({ payments, credits, isControlled }: Services): Routes => ({
   'GET /api/payments/methods': () => ({
     items: [
       { channel: 'wechat', enabled: true, mode: 'sandbox' },
-      switches.alipayEnabled
-        ? { channel: 'alipay', enabled: true, mode: 'sandbox' }
-        : { channel: 'alipay', enabled: false, mode: 'not_configured' },
+      { channel: 'alipay', enabled: true, mode: 'sandbox' },
     ],
     plans: paymentPlans,
   }),
