@@ -29,8 +29,6 @@ export class Accounts {
   readonly #sessions: Sessions;
   readonly #credits: Credits;
   readonly #clock: Clock;
-  /** When each user was last heard of; nothing depends on it. */
-  readonly lastSeen = new Map<string, Date>();
 
   constructor(database: Database, sessions: Sessions, credits: Credits, clock: Clock) {
     this.#database = database;

@@ -14,16 +14,10 @@ export const signInRoutes = ({ accounts }: Services): Routes => ({
   'POST /api/auth/refresh': async (call) => accounts.refresh(readText(await call.readJson(), 'refreshToken')),
 });
 
-export const accountRoutes = ({ accounts, clock }: Services): Routes => ({
+export const accountRoutes = ({ accounts }: Services): Routes => ({
   // The app sends this at every quit, so the sign-in must outlive it.
-  'POST /api/auth/logout': ({ userId }) => {
-    accounts.lastSeen.delete(userId);
-    return {};
-  },
-  'POST /api/presence/heartbeat': ({ userId }) => {
-    accounts.lastSeen.set(userId, clock());
-    return {};
-  },
+  'POST /api/auth/logout': () => ({}),
+  'POST /api/presence/heartbeat': () => ({}),
   'GET /api/me': ({ userId }) => ({ session: accounts.getProfile(userId) }),
   'PATCH /api/me': async (call) => ({
     session: accounts.rename(call.userId, readText(await call.readJson(), 'username')),

@@ -1,7 +1,8 @@
 import type { Services } from '../createServices.ts';
 import { readChoice, readText, readWhole } from '../http/jsonRecords.ts';
 import type { Routes } from '../http/routes.ts';
-import { checkPicture, inputRoles } from './readJobRequest.ts';
+import { checkPicture } from '../http/readPicture.ts';
+import { inputRoles } from './readJobRequest.ts';
 
 export const inputRoutes = ({ assets, switches }: Services): Routes => ({
   'GET /api/storage/status': () => ({ cosEnabled: switches.cosEnabled }),

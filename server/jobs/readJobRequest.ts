@@ -1,8 +1,8 @@
-import { detectImageMimeType } from '../../shared/imageFileValidation.ts';
 import type { Services } from '../createServices.ts';
 import type { Call } from '../http/Call.ts';
 import { HttpError, malformed } from '../http/HttpError.ts';
 import { type JsonRecord, readFormRequest, readTexts, requireRecord } from '../http/jsonRecords.ts';
+import { readPicture } from '../http/readPicture.ts';
 
 export const inputRoles = ['source', 'mask', 'reference'] as const;
 
@@ -12,8 +12,6 @@ export interface JobInput {
   /** Keeps the picture if it came with the request, and answers its asset's id. */
   keep: () => Promise<string>;
 }
-
-const mostInputBytes = 20 * 1024 * 1024;
 
 /** A creation brings its pictures as files, or names those that were uploaded before. */
 export async function readJobRequest(
@@ -41,19 +39,4 @@ export async function readJobRequest(
     return { role, read: () => files.read(asset.file), keep: async () => id };
   });
   return { request: requireRecord(body.request), inputs };
-}
-
-/** The bytes of a picture that came in a form. */
-export async function readPicture(file: File): Promise<Buffer> {
-  checkPicture(file.type, file.size);
-  const bytes = Buffer.from(await file.arrayBuffer());
-  if (detectImageMimeType(bytes) !== file.type) throw new HttpError(415, '图片内容与格式不符，请重新导出后重试。');
-  return bytes;
-}
-
-export function checkPicture(mimeType: string, sizeBytes: number): void {
-  if (!['image/png', 'image/jpeg', 'image/webp'].includes(mimeType)) {
-    throw new HttpError(415, '仅支持常见格式的图片，请转换后重试。');
-  }
-  if (sizeBytes > mostInputBytes) throw new HttpError(413, '图片文件过大，请压缩后重试。');
 }

@@ -35,6 +35,9 @@ export class PromptDesk {
   async fulfil(userId: string, key: string, { points, purpose, write }: PromptOrder): Promise<string> {
     const id = `${userId} ${key}`;
     if (this.#underWay.has(id)) throw stillWorking();
+    // Another attempt may have ended while this one was still arriving.
+    const known = this.findAnswer(userId, key);
+    if (known) return known;
     if (this.#credits.getWallet(userId).availablePoints < points) throw outOfCredits();
     this.#underWay.add(id);
     try {

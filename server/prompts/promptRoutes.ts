@@ -11,7 +11,7 @@ import {
 import { HttpError, malformed } from '../http/HttpError.ts';
 import { Reply } from '../http/Reply.ts';
 import type { Routes } from '../http/routes.ts';
-import { readPicture } from '../jobs/readJobRequest.ts';
+import { readPicture } from '../http/readPicture.ts';
 import type { PromptTarget } from '../render/contract.ts';
 import type { Services } from '../createServices.ts';
 import type { PromptOrder } from './PromptDesk.ts';
