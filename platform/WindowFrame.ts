@@ -33,7 +33,8 @@ export class WindowFrame {
   async setState(state: WindowState): Promise<void> {
     const before = (await this.getBounds()).windowState;
     if (before === state) return;
-    if (before !== 'normal' && state !== 'normal') await this.setState('normal'); // there is no other way
+    const isHidden = before === 'minimized' || before === 'fullscreen';
+    if (isHidden && state !== 'normal') await this.setState('normal'); // there is no other way
     await this.#browser.send('Browser.setWindowBounds', { windowId: this.#windowId, bounds: { windowState: state } });
     // A window manager takes its time, and sizes that are set before it is done are lost.
     for (let wait = 0; wait < 20 && (await this.getBounds()).windowState === before; wait++) await delay(25);

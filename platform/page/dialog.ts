@@ -8,6 +8,8 @@ import styles from './dialog.css';
 
 type Answer = Awaited<ReturnType<ShellDialog['waitForAnswer']>>;
 
+/** The browser draws the window's buttons there. */
+const titleBarHeight = 20;
 const hasOwnWindow = location.pathname === '/.shell/dialog.html';
 
 function createSheet(text: string): CSSStyleSheet {
@@ -20,7 +22,7 @@ function createShellDialog(): ShellDialog {
   const host = createElement('div', {});
   const root = host.attachShadow({ mode: 'open' });
   root.adoptedStyleSheets = [createSheet(styles)];
-  const dialog = createElement('dialog', { className: hasOwnWindow ? 'window' : '' });
+  const dialog = createElement('dialog', {});
   dialog.setAttribute('aria-labelledby', 'title');
   root.append(dialog);
 
@@ -38,7 +40,10 @@ function createShellDialog(): ShellDialog {
   if (hasOwnWindow) {
     document.adoptedStyleSheets = [createSheet(tokens)];
     const isDark = matchMedia('(prefers-color-scheme: dark)').matches;
-    document.documentElement.dataset['theme'] = isDark ? 'dark' : 'light';
+    const { documentElement } = document;
+    documentElement.dataset['theme'] = isDark ? 'dark' : 'light';
+    const themeColor = getComputedStyle(documentElement).getPropertyValue('--personalization-raised');
+    document.head.append(createElement('meta', { name: 'theme-color', content: themeColor }));
   }
   document.documentElement.append(host);
 
@@ -53,9 +58,11 @@ function createShellDialog(): ShellDialog {
         );
       });
       if (!dialog.open) dialog.showModal();
+      dialog.classList.remove('window');
       dialog.querySelector<HTMLElement>('[autofocus]')?.focus();
-      const frameHeight = window.outerHeight - window.innerHeight;
-      return { width: dialog.scrollWidth, height: dialog.scrollHeight + frameHeight };
+      const { offsetWidth: width, offsetHeight: height } = dialog;
+      dialog.classList.toggle('window', hasOwnWindow);
+      return { width, height: height + titleBarHeight };
     },
     waitForAnswer: () => answered,
     close() {

@@ -110,9 +110,13 @@ test('an embedded view starts empty and reaches neither the app nor other sites'
   await writeFile(join(app.folder, 'private.svg'), '<svg xmlns="http://www.w3.org/2000/svg"/>');
   const mediaUrl = getMediaUrl('private.svg');
   const mediaUrls = [mediaUrl, `https://tovira.localhost/.scheme/${mediaUrl.replace('://', '/')}`];
+  const refused: string[] = [];
   const view = app.shell.createView(app.window, (url) => {
     const headers = { 'Content-Type': 'text/html; charset=utf-8' };
-    return url.startsWith('https://pay.example/') && Promise.resolve(new Response('<title>付款</title>', { headers }));
+    if (url.startsWith('https://pay.example/'))
+      return Promise.resolve(new Response('<title>付款</title>', { headers }));
+    refused.push(url);
+    return false;
   });
   const bounds = { x: 300, y: 200, width: 284, height: 284 };
 
@@ -137,7 +141,8 @@ test('an embedded view starts empty and reaches neither the app nor other sites'
     }, mediaUrls);
     const nothing = { leftovers: ['', null], media: ['refused', 'refused'], bridge: 'undefined', popUp: null };
     expect(found).toEqual(nothing);
-    expect(await frame.title()).toBe('付款');
+    await vi.waitUntil(() => refused.length === visit);
+    expect(await frame.evaluate(() => document.title)).toBe('付款');
     await view.close();
   }
   await vi.waitUntil(() => app.page.frames().length === 1);

@@ -46,11 +46,12 @@ test('a listener can keep the window; a reload asks nobody', async () => {
     event.preventDefault();
   };
   window.on('close', keep);
+  page.on('dialog', () => {}); // or the test library answers in the shell's place
+  await page.reload();
+  expect(asked).toBe(0);
   await page.close({ runBeforeUnload: true }); // what the window's own button does
   await vi.waitUntil(() => asked === 1);
   await window.close();
-  expect(asked).toBe(2);
-  await page.reload();
   expect(asked).toBe(2);
   expect(window.destroyed).toBe(false);
   window.off('close', keep);
