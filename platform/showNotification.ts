@@ -9,12 +9,14 @@ export async function showNotification(
   onClick: () => void,
 ): Promise<void> {
   const { page } = await window.opened;
-  const expression = `new Notification(${JSON.stringify(title)}, ${JSON.stringify({ body })})`;
+  const expression = `new Notification(${JSON.stringify(title)}, ${JSON.stringify({ body, icon: '/.shell/icon.png' })})`;
   const notification = await runBesidePage(page, expression, { byReference: true });
   page.session
     .send('Runtime.callFunctionOn', {
       objectId: notification.objectId,
-      functionDeclaration: 'function () { return new Promise((resolve) => (this.onclick = resolve)); }',
+      functionDeclaration: `function () {
+        return new Promise((resolve) => (this.onclick = () => (this.close(), resolve())));
+      }`,
       awaitPromise: true,
     })
     .then(onClick, () => {}); // the page has gone
