@@ -28,10 +28,7 @@ export interface PageTarget {
   session: DevToolsSession;
 }
 
-interface ExpectedPage {
-  url: string;
-  attach(page: PageTarget): void;
-}
+type PageSetUp = (page: PageTarget) => void;
 
 const startLimit = 20_000;
 const endLimit = 2000;
@@ -43,7 +40,8 @@ export class BrowserProcess {
   readonly devTools: DevToolsPipe;
   readonly #child: ChildProcess;
   readonly #options: BrowserOptions;
-  readonly #expected = new Set<ExpectedPage>();
+  /** The pages that are about to open. */
+  readonly #expected = new Map<PageSetUp, { url: string; resolve: PageSetUp }>();
 
   private constructor(executable: string, options: BrowserOptions) {
     const { profileFolder } = options;
@@ -81,24 +79,16 @@ export class BrowserProcess {
   }
 
   /** Opens one of the origin's addresses in an app window. `setUp` runs as soon as the page exists. */
-  async openPage(url: string, setUp: (page: PageTarget) => void): Promise<PageTarget> {
+  async openPage(url: string, setUp: PageSetUp): Promise<PageTarget> {
     const { browser } = this.devTools;
-    let expected: ExpectedPage | undefined;
-    const opened = new Promise<PageTarget>((resolve) => {
-      const attach = (page: PageTarget) => {
-        setUp(page);
-        page.session.post('Runtime.runIfWaitingForDebugger');
-        resolve(page);
-      };
-      this.#expected.add((expected = { url, attach }));
-    });
+    const opened = new Promise<PageTarget>((resolve) => this.#expected.set(setUp, { url, resolve }));
     try {
       await browser
         .send('PWA.launch', { manifestId: `${this.#options.origin}/`, url })
         .catch(() => browser.send('Target.createTarget', { url, newWindow: true })); // no installed apps: an ordinary window
       return await withTimeLimit(opened, startLimit, '窗口没有打开，请重试。');
     } finally {
-      if (expected) this.#expected.delete(expected);
+      this.#expected.delete(setUp);
     }
   }
 
@@ -140,10 +130,12 @@ export class BrowserProcess {
       if (waitingForDebugger) session.post('Runtime.runIfWaitingForDebugger');
       return;
     }
-    const expected = [...this.#expected].find((page) => page.url === url);
-    if (expected) {
-      this.#expected.delete(expected);
-      expected.attach({ id, session });
+    for (const [setUp, expected] of this.#expected) {
+      if (expected.url !== url) continue;
+      this.#expected.delete(setUp);
+      setUp({ id, session });
+      session.post('Runtime.runIfWaitingForDebugger');
+      expected.resolve({ id, session });
       return;
     }
     this.devTools.browser.post('Target.closeTarget', { targetId: id }); // a window that nobody asked for

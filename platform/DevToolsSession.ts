@@ -23,6 +23,11 @@ export class DevToolsSession {
     return this.#pipe.send(this.#id, method, params) as Promise<Answer<Method>>;
   }
 
+  /** The session of a frame that was attached to this one. */
+  getChild(id: string): DevToolsSession {
+    return this.#pipe.getSession(id);
+  }
+
   /** Sends a command whose failure changes nothing, as when the page has gone meanwhile. */
   post(method: string, params?: object): void {
     this.send(method, params).catch(() => {});

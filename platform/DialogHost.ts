@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import type { PageTarget } from './BrowserProcess.ts';
 import type { DialogContent, ShellDialog } from './dialogContent.ts';
-import { runBesidePage } from './runBesidePage.ts';
+import { PageObject } from './PageObject.ts';
 import type { ShellContext } from './ShellContext.ts';
 import { ShellWindow } from './ShellWindow.ts';
 import { withTimeLimit } from './withTimeLimit.ts';
@@ -21,8 +21,8 @@ export class DialogHost {
   readonly #script: string;
   #parent: ShellWindow | null;
   #ownWindow: ShellWindow | undefined;
-  /** The drawn dialog, as the page knows it. */
-  #dialog: { page: PageTarget; objectId: string | undefined } | undefined;
+  /** The drawn dialog. */
+  #dialog: PageObject | undefined;
 
   constructor(context: ShellContext, script: string, parent: ShellWindow | null) {
     this.#context = context;
@@ -53,33 +53,20 @@ export class DialogHost {
 
   async close(): Promise<void> {
     if (this.#ownWindow) await this.#ownWindow.destroy();
-    else await this.#call('close').catch(() => {});
+    else await this.#dialog?.call('close').catch(() => {}); // the page has gone
   }
 
   async #askIn(page: PageTarget, content: DialogContent): Promise<Answer> {
     const isNew = !this.#dialog;
-    const size = await withTimeLimit(this.#draw(page, content), drawingLimit, 'The page draws no dialog.');
+    const drawn = withTimeLimit(this.#draw(page, content), drawingLimit, 'The page draws no dialog.');
+    const { dialog, size } = await drawn;
     if (isNew) await this.#ownWindow?.opened.then(({ frame }) => frame.center(size.width, size.height));
-    return (await this.#call('waitForAnswer')) as Answer;
+    return (await dialog.call('waitForAnswer')) as Answer;
   }
 
-  async #draw(page: PageTarget, content: DialogContent): Promise<{ width: number; height: number }> {
-    if (!this.#dialog) {
-      const { objectId } = await runBesidePage(page, `${this.#script}\nshellDialog`, { byReference: true });
-      this.#dialog = { page, objectId };
-    }
-    return (await this.#call('show', content)) as ReturnType<ShellDialog['show']>;
-  }
-
-  async #call(method: keyof ShellDialog, argument?: unknown): Promise<unknown> {
-    const answer = await this.#dialog?.page.session.send('Runtime.callFunctionOn', {
-      objectId: this.#dialog.objectId,
-      functionDeclaration: `function (argument) { return this.${method}(argument); }`,
-      arguments: [{ value: argument }],
-      awaitPromise: true,
-      returnByValue: true,
-    });
-    return answer?.result.value;
+  async #draw(page: PageTarget, content: DialogContent) {
+    const dialog = (this.#dialog ??= await PageObject.create(page, `${this.#script}\nshellDialog`));
+    return { dialog, size: (await dialog.call('show', content)) as ReturnType<ShellDialog['show']> };
   }
 
   async #openOwnWindow(): Promise<ShellWindow> {

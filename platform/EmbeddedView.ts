@@ -1,6 +1,7 @@
 import type { DevToolsSession } from './DevToolsSession.ts';
+import { PageObject } from './PageObject.ts';
 import type { ViewPolicy } from './RequestInterceptor.ts';
-import { runBesidePage } from './runBesidePage.ts';
+
 import type { ShellContext } from './ShellContext.ts';
 import type { ShellWindow } from './ShellWindow.ts';
 import { withTimeLimit } from './withTimeLimit.ts';
@@ -62,7 +63,8 @@ export class EmbeddedView {
   readonly #context: ShellContext;
   readonly #window: ShellWindow;
   readonly #policy: ViewPolicy;
-  #objectId: string | undefined;
+  /** The element that holds the frame. */
+  #element: PageObject | undefined;
   #frame: DevToolsSession | undefined;
   #abort: (reason: string) => void = () => {};
 
@@ -87,28 +89,27 @@ export class EmbeddedView {
   }
 
   async setBounds(bounds: ViewBounds): Promise<void> {
-    await this.#call('place', bounds);
+    await this.#element?.call('place', bounds);
   }
 
   async close(): Promise<void> {
     this.#abort('The view was closed.');
     this.#context.interceptor.viewPolicy = null;
+    const element = this.#element;
     const frame = this.#frame;
-    this.#frame = undefined;
+    this.#element = this.#frame = undefined;
     try {
-      await this.#call('hidePopover');
+      await element?.call('hidePopover');
       const cleared = frame?.send('Runtime.evaluate', { expression: clearStorage, awaitPromise: true });
       await withTimeLimit(Promise.resolve(cleared), clearLimit, '').catch(() => {});
-      await this.#call('remove');
+      await element?.call('remove');
     } catch {
       // The page has gone, and the view with it.
     }
-    this.#objectId = undefined;
   }
 
   async #load(url: string, bounds: ViewBounds): Promise<void> {
     const { page } = await this.#window.opened;
-    const browser = await this.#context.getBrowser();
     let ownFrameId: string | undefined;
     this.#context.interceptor.viewPolicy = (address, frameId) => {
       ownFrameId ??= frameId;
@@ -122,25 +123,13 @@ export class EmbeddedView {
       const unsubscribe = page.session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
         if (targetInfo.type !== 'iframe') return;
         unsubscribe();
-        resolve(browser.devTools.getSession(sessionId));
+        resolve(page.session.getChild(sessionId));
       });
     });
-    this.#objectId = (await runBesidePage(page, drawView, { byReference: true })).objectId;
-    await this.#call('place', bounds);
-    [this.#frame] = await Promise.all([attached, this.#call('load', url)]);
+    this.#element = await PageObject.create(page, drawView);
+    await this.#element.call('place', bounds);
+    [this.#frame] = await Promise.all([attached, this.#element.call('load', url)]);
     const { result } = await this.#frame.send('Runtime.evaluate', { expression: 'location.protocol' });
     if (result.value !== 'https:') throw new Error('The page could not be loaded.');
-  }
-
-  async #call(method: 'place' | 'load' | 'hidePopover' | 'remove', argument?: unknown): Promise<void> {
-    if (!this.#objectId) return;
-    const { page } = await this.#window.opened;
-    await page.session.send('Runtime.callFunctionOn', {
-      objectId: this.#objectId,
-      functionDeclaration: `function (argument) { return this.${method}(argument); }`,
-      arguments: [{ value: argument }],
-      awaitPromise: true,
-      returnByValue: true,
-    });
   }
 }

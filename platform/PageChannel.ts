@@ -42,21 +42,29 @@ export class PageChannel {
     const { longTextKey } = JSON.parse(payload) as { longTextKey?: string };
     const text = longTextKey ? Buffer.from(load(longTextKey) ?? []).toString() : payload;
     const message = unpack(text, load) as PageMessage;
-    if (message.kind === 'open') onOpenRequest(message.url);
-    else if (message.kind === 'resized') onResized(message.width, message.height);
-    else {
-      const { id } = message;
-      const value =
-        message.kind === 'request'
-          ? answer(message.channel, message.args)
-          : this.#locateFiles(id, message.count, executionContextId);
-      value
-        .then((result) => this.#send({ kind: 'answer', id, value: result }, executionContextId))
-        .catch((error: unknown) => {
-          const reason = error instanceof Error ? error.message : String(error);
-          this.#send({ kind: 'failure', id, message: reason }, executionContextId);
-        });
+    switch (message.kind) {
+      case 'open':
+        onOpenRequest(message.url);
+        break;
+      case 'resized':
+        onResized(message.width, message.height);
+        break;
+      case 'request':
+        this.#reply(message.id, executionContextId, answer(message.channel, message.args));
+        break;
+      case 'locate-files':
+        this.#reply(message.id, executionContextId, this.#locateFiles(message, executionContextId));
+        break;
     }
+  }
+
+  #reply(id: number, contextId: number, answer: Promise<unknown>): void {
+    answer
+      .then((value) => this.#send({ kind: 'answer', id, value }, contextId))
+      .catch((error: unknown) => {
+        const reason = error instanceof Error ? error.message : String(error);
+        this.#send({ kind: 'failure', id, message: reason }, contextId);
+      });
   }
 
   #send(message: ShellMessage, executionContextId: number): void {
@@ -71,7 +79,7 @@ export class PageChannel {
   }
 
   /** The paths of files that the page holds; only the browser knows them. */
-  #locateFiles(id: number, count: number, contextId: number): Promise<string[]> {
+  #locateFiles({ id, count }: { id: number; count: number }, contextId: number): Promise<string[]> {
     const { session } = this.#options;
     const locate = async (index: number) => {
       const expression = `shellPage.getFile(${id}, ${index})`;

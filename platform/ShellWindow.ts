@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { PageTarget } from './BrowserProcess.ts';
 import { createPageScript } from './createPageScript.ts';
+import type { DevToolsSession } from './DevToolsSession.ts';
 import { bindingName, PageChannel } from './PageChannel.ts';
 import type { ShellContext } from './ShellContext.ts';
 import { type WindowBounds, WindowFrame } from './WindowFrame.ts';
@@ -35,6 +36,7 @@ interface ShellWindowEvents {
 }
 
 interface OpenedWindow {
+  browser: DevToolsSession;
   page: PageTarget;
   frame: WindowFrame;
 }
@@ -78,20 +80,20 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
     return { left, top, width, height };
   }
 
-  setBounds(bounds: Partial<WindowBounds>): Promise<void> {
-    return this.#whileOpen(({ frame }) => frame.setBounds(bounds));
+  async setBounds(bounds: Partial<WindowBounds>): Promise<void> {
+    await this.#whileOpen(({ frame }) => frame.setBounds(bounds));
   }
 
-  maximize(): Promise<void> {
-    return this.#whileOpen(({ frame }) => frame.setState('maximized'));
+  async maximize(): Promise<void> {
+    await this.#whileOpen(({ frame }) => frame.setState('maximized'));
   }
 
-  minimize(): Promise<void> {
-    return this.#whileOpen(({ frame }) => frame.setState('minimized'));
+  async minimize(): Promise<void> {
+    await this.#whileOpen(({ frame }) => frame.setState('minimized'));
   }
 
-  restore(): Promise<void> {
-    return this.#whileOpen(({ frame }) => frame.setState('normal'));
+  async restore(): Promise<void> {
+    await this.#whileOpen(({ frame }) => frame.setState('normal'));
   }
 
   async focus(): Promise<void> {
@@ -100,27 +102,19 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
   }
 
   async isMinimized(): Promise<boolean> {
-    let isMinimized = false;
-    await this.#whileOpen(async ({ frame }) => {
-      isMinimized = (await frame.getBounds()).windowState === 'minimized';
-    });
-    return isMinimized;
+    const bounds = await this.#whileOpen(({ frame }) => frame.getBounds());
+    return bounds?.windowState === 'minimized';
   }
 
   async isFocused(): Promise<boolean> {
-    let isFocused = false;
-    await this.#whileOpen(async ({ page }) => {
-      const { result } = await page.session.send('Runtime.evaluate', { expression: 'document.hasFocus()' });
-      isFocused = result.value === true;
-    });
-    return isFocused;
+    const expression = 'document.hasFocus()';
+    const answer = await this.#whileOpen(({ page }) => page.session.send('Runtime.evaluate', { expression }));
+    return answer?.result.value === true;
   }
 
-  reload(): Promise<void> {
-    return this.#whileOpen(({ page }) => {
-      this.#isLeaving = true;
-      return page.session.send('Page.reload');
-    });
+  async reload(): Promise<void> {
+    this.#isLeaving = true;
+    await this.#whileOpen(({ page }) => page.session.send('Page.reload'));
   }
 
   /** As if the user closed the window. */
@@ -129,24 +123,24 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
   }
 
   /** Closes without asking. The page can still send its last messages. */
-  destroy(): Promise<void> {
-    return this.#whileOpen(async ({ page }) => {
-      const browser = await this.#context.getBrowser();
-      this.#isLeaving = true;
-      await browser.devTools.browser.send('Target.closeTarget', { targetId: page.id });
+  async destroy(): Promise<void> {
+    this.#isLeaving = true;
+    await this.#whileOpen(async ({ page, browser }) => {
+      await browser.send('Target.closeTarget', { targetId: page.id });
       await page.session.closed;
     });
   }
 
   async #open(): Promise<OpenedWindow> {
     const { origin, loopback, isDevelopment } = this.#context;
-    const browser = await this.#context.getBrowser();
+    const browserProcess = await this.#context.getBrowser();
+    const { browser } = browserProcess.devTools;
     const loopbackAddress = await loopback.getAddress();
     const source = createPageScript({ preload: this.#options.preload, loopbackAddress, isDevelopment });
     const url = origin + (this.#options.path ?? '/index.html');
-    const page = await browser.openPage(url, (target) => this.#setUp(target, source));
-    const { windowId } = await browser.devTools.browser.send('Browser.getWindowForTarget', { targetId: page.id });
-    return { page, frame: new WindowFrame(browser.devTools.browser, windowId) };
+    const page = await browserProcess.openPage(url, (target) => this.#setUp(target, source));
+    const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId: page.id });
+    return { browser, page, frame: new WindowFrame(browser, windowId) };
   }
 
   /** The new page doesn't wait, so everything is sent at once, and its document is held until it has arrived. */
@@ -205,7 +199,7 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
     });
   }
 
-  async #finishLoad(session: PageTarget['session']): Promise<void> {
+  async #finishLoad(session: DevToolsSession): Promise<void> {
     this.loading = this.#isLeaving = false;
     // Without a user's gesture a page that closes asks nobody.
     const expression = '({ width: innerWidth, height: innerHeight })';
@@ -231,7 +225,7 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
         () => true, // gone is not silent
       );
       const isAlive = await Promise.race([answer, delay(pagePatience, false, { ref: false })]);
-      if (!isAlive && !this.destroyed) this.emit('page-unresponsive');
+      if (!isAlive && !this.loading) this.emit('page-unresponsive');
       await delay(pageCheckPause, undefined, { ref: false });
     }
   }
@@ -243,12 +237,13 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
     return isKept;
   }
 
-  async #whileOpen(act: (window: OpenedWindow) => Promise<unknown>): Promise<void> {
+  async #whileOpen<Value>(act: (window: OpenedWindow) => Promise<Value>): Promise<Value | undefined> {
     try {
-      if (!this.destroyed) await act(await this.opened);
+      if (!this.destroyed) return await act(await this.opened);
     } catch (error) {
       if (!this.destroyed) throw error;
     }
+    return undefined;
   }
 
   #end(): void {

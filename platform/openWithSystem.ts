@@ -1,5 +1,8 @@
 import { spawn } from 'node:child_process';
 
+/** An opener that finds no program says so sooner. */
+const failureTime = 2000;
+
 /** No command line interpreter takes part, so nothing in an address or path can become a command. */
 function getOpener(target: string): [command: string, args: string[]] {
   if (process.platform === 'win32') return ['rundll32.exe', ['url.dll,FileProtocolHandler', target]];
@@ -13,6 +16,7 @@ export function openWithSystem(target: string): Promise<void> {
     const child = spawn(command, args, { stdio: 'ignore', detached: true });
     child.once('error', reject);
     child.once('exit', (code) => (code ? reject(new Error(`${command} ended with code ${code}.`)) : resolve()));
+    setTimeout(resolve, failureTime).unref(); // some openers stay until their program ends
     child.unref();
   });
 }

@@ -1,4 +1,4 @@
-import { runBesidePage } from './runBesidePage.ts';
+import { PageObject } from './PageObject.ts';
 import type { ShellWindow } from './ShellWindow.ts';
 
 /** Shows a notification of the system. */
@@ -9,15 +9,14 @@ export async function showNotification(
   onClick: () => void,
 ): Promise<void> {
   const { page } = await window.opened;
-  const expression = `new Notification(${JSON.stringify(title)}, ${JSON.stringify({ body, icon: '/.shell/icon.png' })})`;
-  const notification = await runBesidePage(page, expression, { byReference: true });
-  page.session
-    .send('Runtime.callFunctionOn', {
-      objectId: notification.objectId,
-      functionDeclaration: `function () {
-        return new Promise((resolve) => (this.onclick = () => (this.close(), resolve())));
-      }`,
-      awaitPromise: true,
-    })
-    .then(onClick, () => {}); // the page has gone
+  const options = JSON.stringify({ body, icon: '/.shell/icon.png' });
+  const notification = await PageObject.create(
+    page,
+    `Object.assign(new Notification(${JSON.stringify(title)}, ${options}), {
+      waitForClick() {
+        return new Promise((resolve) => (this.onclick = () => resolve(this.close())));
+      },
+    })`,
+  );
+  notification.call('waitForClick').then(onClick, () => {}); // the page has gone
 }

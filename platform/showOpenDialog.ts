@@ -1,4 +1,4 @@
-import { runBesidePage } from './runBesidePage.ts';
+import { PageObject } from './PageObject.ts';
 import type { ShellWindow } from './ShellWindow.ts';
 
 export interface OpenDialogOptions {
@@ -15,7 +15,7 @@ export async function showOpenDialog(window: ShellWindow, options: OpenDialogOpt
     multiple: options.multiple ?? false,
     accept: (options.extensions ?? []).map((extension) => `.${extension}`).join(),
   });
-  const choice = await runBesidePage(
+  const files = await PageObject.create(
     page,
     `new Promise((resolve) => {
       const input = Object.assign(document.createElement('input'), ${input});
@@ -23,14 +23,10 @@ export async function showOpenDialog(window: ShellWindow, options: OpenDialogOpt
       input.oncancel = () => resolve([]);
       input.click();
     })`,
-    { userGesture: true, byReference: true },
   );
-  const { result: files } = await page.session.send('Runtime.getProperties', {
-    objectId: choice.objectId,
-    ownProperties: true,
-  });
-  const chosen = files.filter(({ name }) => /^\d+$/.test(name));
+  const { result } = await page.session.send('Runtime.getProperties', { objectId: files.id, ownProperties: true });
+  const items = result.filter(({ name }) => /^\d+$/.test(name));
   return Promise.all(
-    chosen.map(async ({ value }) => (await page.session.send('DOM.getFileInfo', { objectId: value?.objectId })).path),
+    items.map(async ({ value }) => (await page.session.send('DOM.getFileInfo', { objectId: value?.objectId })).path),
   );
 }
