@@ -101,7 +101,7 @@ export class DesktopShell extends EventEmitter<DesktopShellEvents> {
   }
 
   createView(window: ShellWindow, policy: ViewPolicy): EmbeddedView {
-    return new EmbeddedView(this.#context, window, policy);
+    return new EmbeddedView(this.#context.interceptor, window, policy);
   }
 
   /** Paths, or [] when the user chose nothing. */

@@ -1,8 +1,6 @@
 import type { DevToolsSession } from './DevToolsSession.ts';
 import { PageObject } from './PageObject.ts';
-import type { ViewPolicy } from './RequestInterceptor.ts';
-
-import type { ShellContext } from './ShellContext.ts';
+import type { RequestInterceptor, ViewPolicy } from './RequestInterceptor.ts';
 import type { ShellWindow } from './ShellWindow.ts';
 import { withTimeLimit } from './withTimeLimit.ts';
 
@@ -36,7 +34,8 @@ const drawView = `(() => {
   view.place = ({ x, y, width, height }) => {
     Object.assign(view.style, { left: x + 'px', top: y + 'px', width: width + 'px', height: height + 'px' });
   };
-  view.load = (url) => new Promise((resolve) => {
+  view.load = ({ url, bounds }) => new Promise((resolve) => {
+    view.place(bounds);
     outer.onload = () => {
       Object.assign(inner, { src: url, onload: () => resolve() });
       outer.contentDocument.body.append(inner);
@@ -60,30 +59,33 @@ const clearStorage = `(async () => {
  * pop-ups, downloads, permissions or a way to the page around it. There is one at a time.
  */
 export class EmbeddedView {
-  readonly #context: ShellContext;
+  readonly #interceptor: RequestInterceptor;
   readonly #window: ShellWindow;
   readonly #policy: ViewPolicy;
   /** The element that holds the frame. */
   #element: PageObject | undefined;
   #frame: DevToolsSession | undefined;
-  #abort: (reason: string) => void = () => {};
+  #loading = new AbortController();
+  #installedPolicy: RequestInterceptor['viewPolicy'] = null;
 
-  constructor(context: ShellContext, window: ShellWindow, policy: ViewPolicy) {
-    this.#context = context;
+  constructor(interceptor: RequestInterceptor, window: ShellWindow, policy: ViewPolicy) {
+    this.#interceptor = interceptor;
     this.#window = window;
     this.#policy = policy;
   }
 
   /** Fails when the page can't be loaded. */
   async load(url: string, bounds: ViewBounds): Promise<void> {
-    await this.close();
+    const emptied = this.close();
+    const loading = (this.#loading = new AbortController());
     const aborted = new Promise<never>((_, reject) => {
-      this.#abort = (reason) => reject(new Error(reason));
+      loading.signal.addEventListener('abort', () => reject(loading.signal.reason));
     });
+    const loaded = Promise.race([emptied.then(() => this.#load(url, bounds, loading)), aborted]);
     try {
-      await withTimeLimit(Promise.race([this.#load(url, bounds), aborted]), loadLimit, 'The page takes too long.');
+      await withTimeLimit(loaded, loadLimit, 'The page takes too long.');
     } catch (error) {
-      await this.close();
+      if (this.#loading === loading) await this.close();
       throw error;
     }
   }
@@ -93,8 +95,8 @@ export class EmbeddedView {
   }
 
   async close(): Promise<void> {
-    this.#abort('The view was closed.');
-    this.#context.interceptor.viewPolicy = null;
+    this.#loading.abort(new Error('The view was closed.'));
+    if (this.#interceptor.viewPolicy === this.#installedPolicy) this.#interceptor.viewPolicy = null;
     const element = this.#element;
     const frame = this.#frame;
     this.#element = this.#frame = undefined;
@@ -108,17 +110,14 @@ export class EmbeddedView {
     }
   }
 
-  async #load(url: string, bounds: ViewBounds): Promise<void> {
+  async #load(url: string, bounds: ViewBounds, loading: AbortController): Promise<void> {
     const { page } = await this.#window.opened;
-    let ownFrameId: string | undefined;
-    this.#context.interceptor.viewPolicy = (address, frameId) => {
-      ownFrameId ??= frameId;
-      const answer = this.#policy(address);
-      // The frame would stay as it is and report nothing.
-      if (!answer && frameId === ownFrameId) this.#abort('The page may not be shown.');
-      return answer;
-    };
+    loading.signal.throwIfAborted();
+    this.#installPolicy(loading);
     await page.session.send('Network.clearBrowserCookies'); // the app itself has none
+    const element = await PageObject.create(page, drawView);
+    loading.signal.throwIfAborted();
+    this.#element = element;
     const attached = new Promise<DevToolsSession>((resolve) => {
       const unsubscribe = page.session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
         if (targetInfo.type !== 'iframe') return;
@@ -126,10 +125,21 @@ export class EmbeddedView {
         resolve(page.session.getChild(sessionId));
       });
     });
-    this.#element = await PageObject.create(page, drawView);
-    await this.#element.call('place', bounds);
-    [this.#frame] = await Promise.all([attached, this.#element.call('load', url)]);
-    const { result } = await this.#frame.send('Runtime.evaluate', { expression: 'location.protocol' });
+    const [frame] = await Promise.all([attached, element.call('load', { url, bounds })]);
+    this.#frame = frame;
+    const { result } = await frame.send('Runtime.evaluate', { expression: 'location.protocol' });
     if (result.value !== 'https:') throw new Error('The page could not be loaded.');
+  }
+
+  #installPolicy(loading: AbortController): void {
+    let ownFrameId: string | undefined;
+    this.#installedPolicy = (url, frameId) => {
+      ownFrameId ??= frameId;
+      const answer = this.#policy(url);
+      // The frame would stay as it is and report nothing.
+      if (!answer && frameId === ownFrameId) loading.abort(new Error('The page may not be shown.'));
+      return answer;
+    };
+    this.#interceptor.viewPolicy = this.#installedPolicy;
   }
 }

@@ -147,4 +147,7 @@ test('an embedded view starts empty and reaches neither the app nor other sites'
   }
   await vi.waitUntil(() => app.page.frames().length === 1);
   await expect(view.load('https://elsewhere.example/', bounds)).rejects.toThrow('may not be shown');
+  const superseded = view.load('https://pay.example/order', bounds);
+  await view.close();
+  await expect(superseded).rejects.toThrow('closed');
 });
