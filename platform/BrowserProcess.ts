@@ -74,10 +74,6 @@ export class BrowserProcess {
     }
   }
 
-  get pid(): number | undefined {
-    return this.#child.pid;
-  }
-
   /** Opens one of the origin's addresses in an app window. `setUp` runs as soon as the page exists. */
   async openPage(url: string, setUp: PageSetUp): Promise<PageTarget> {
     const { browser } = this.devTools;

@@ -34,7 +34,8 @@ export class RequestInterceptor {
   async attach(browser: DevToolsSession): Promise<void> {
     const { origin, loopback } = this.#options;
     browser.on('Fetch.requestPaused', (event) => {
-      this.#handle(browser, event).catch(() => {}); // the page has gone
+      const refuse = () => browser.post('Fetch.failRequest', { requestId: event.requestId, errorReason: 'Failed' });
+      this.#handle(browser, event).catch(refuse); // or the page would wait for ever
     });
     await browser.send('Fetch.enable', {
       patterns: [
