@@ -2,7 +2,6 @@ import { randomBytes, randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 
 /** Answers the requests for a private scheme. */
@@ -85,7 +84,7 @@ export class LoopbackServer {
 
   async #stream(answer: Response, response: ServerResponse): Promise<void> {
     response.writeHead(answer.status, Object.fromEntries(answer.headers));
-    if (answer.body) await pipeline(Readable.fromWeb(answer.body), response);
+    if (answer.body) await pipeline(answer.body, response);
     else response.end();
   }
 }
