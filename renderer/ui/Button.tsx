@@ -29,6 +29,7 @@ export function Button({
   ...props
 }: ButtonProps) {
   const iconSize = size === 'small' ? 14 : 16;
+  const spinnerSize = Icon ? iconSize : 12;
   return (
     <button
       type="button"
@@ -46,7 +47,7 @@ export function Button({
       )}
     >
       <span className={styles.label}>
-        {isBusy ? <Spinner size={iconSize} /> : Icon && <Icon size={iconSize} aria-hidden />}
+        {isBusy ? <Spinner size={spinnerSize} /> : Icon && <Icon size={iconSize} aria-hidden />}
         {children}
       </span>
       {detail && <span className={styles.detail}>{detail}</span>}
