@@ -1,0 +1,299 @@
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import type { GenerationProgress, ImageGenerationJob, ProductShotRequest } from '../../shared/records/generation.ts';
+import { normalizeProviderError } from '../providers/normalizeProviderError.ts';
+import { createSerialQueue, type SerialQueue } from '../utils/createSerialQueue.ts';
+import type { AppDatabase } from './AppDatabase.ts';
+import type { BackendClient } from './BackendClient.ts';
+import { ManagedSessionPausedError } from './backend/managedRequestErrors.ts';
+import { resolveContainedJobDirectory } from './generation/artifactFiles.ts';
+import { type ImageJobCallbacks, ImageJobRun } from './generation/ImageJobRun.ts';
+import { isFileSystemFailure, isRecoverableManagedFailure } from './generation/isRecoverableManagedFailure.ts';
+import { buildProductShotPromptSnapshots, resolveSeriesGenerationStrategy } from './generation/productShotPrompts.ts';
+import {
+  createProductShotRequestSignature,
+  isServerManagedRequest,
+  normalizeRequest,
+  requestsMatchForIdempotency,
+} from './generation/productShotRequests.ts';
+
+type ProgressListener = (progress: GenerationProgress) => void;
+
+interface ActiveRun {
+  job: ImageGenerationJob;
+  controller: AbortController;
+  finished: Promise<ImageGenerationJob>;
+}
+
+/** After a disk has refused a file, the job rests before it is fetched again. */
+const diskFailureRest = 60_000;
+const ignore = (): void => undefined;
+const isUnfinished = ({ status }: ImageGenerationJob): boolean => status === 'queued' || status === 'running';
+
+/** Makes product shots with the cloud's models: each order once, whatever is repeated, lost or cut off. */
+export class ProductShotService {
+  readonly #database: AppDatabase;
+  readonly #backendClient: BackendClient;
+  readonly #generatedFolder: string;
+  readonly #now: () => number;
+  readonly #runs = new Map<string, ActiveRun>();
+  readonly #recoveries = new Map<string, { finished: Promise<void>; controller: AbortController }>();
+  /** One user's orders are matched with what is stored one after another. */
+  readonly #claims = new Map<string, SerialQueue>();
+  readonly #cancelOperations = new Set<string>();
+  readonly #diskFailures = new Map<string, number>();
+
+  constructor(userDataPath: string, database: AppDatabase, backendClient: BackendClient, now = Date.now) {
+    this.#generatedFolder = join(userDataPath, 'generated-images');
+    this.#database = database;
+    this.#backendClient = backendClient;
+    this.#now = now;
+  }
+
+  hasActiveWork(): boolean {
+    return this.#runs.size > 0 || this.#cancelOperations.size > 0;
+  }
+
+  async generate(
+    sentRequest: ProductShotRequest,
+    onProgress: ProgressListener,
+    userId: string,
+    onManagedJobCreated: ImageJobCallbacks['onManagedJobCreated'] = ignore,
+  ): Promise<ImageGenerationJob> {
+    const request = normalizeRequest(sentRequest);
+    if (request.providerId !== 'tovira-cloud' && !isServerManagedRequest(request)) {
+      throw new Error('当前模型暂不可用，请稍后重试或联系管理员。');
+    }
+    const callbacks = { onProgress, onManagedJobCreated };
+    const { finished } = await this.#withClaimLock(userId, async () => {
+      const known = this.#findKnownJob(request, userId);
+      if (known && !isUnfinished(known)) return { finished: Promise.resolve(known) };
+      const job = known ?? (await this.#createJob(request, userId));
+      return { finished: this.#startRun(job, callbacks, { isRethrowing: true }) };
+    });
+    return finished;
+  }
+
+  /** Stores the wish first, so that it survives whatever happens next. */
+  async cancel(jobId: string, userId: string): Promise<void> {
+    const run = this.#runs.get(jobId);
+    const stored = this.#database.getJobForUser(jobId, userId);
+    const job = run?.job ?? (stored?.mediaType === 'image' ? stored : undefined);
+    if (!job || job.userId !== userId || !isUnfinished(job)) return;
+    this.#cancelOperations.add(jobId);
+    try {
+      job.cancelRequestedAt ??= this.#timestamp();
+      if (!(await this.#persist(job))) return;
+      if (job.remoteJobId) {
+        const context = { expectedUserId: userId, signal: run?.controller.signal };
+        const answer = await this.#backendClient.cancelManagedImageJob(job.remoteJobId, context).catch(() => undefined);
+        if (answer?.status === 'canceled' && !run) {
+          job.status = 'canceled';
+          await this.#persist(job);
+        }
+      }
+      // Without a run somebody has to see the cloud's answer through.
+      if (isUnfinished(job) && !this.#runs.has(jobId)) this.resumePendingJobs(userId, ignore).catch(ignore);
+    } finally {
+      this.#cancelOperations.delete(jobId);
+    }
+  }
+
+  /** Ends the user's work on this computer. The cloud's jobs go on. */
+  suspendUser(userId: string): void {
+    const reason = new ManagedSessionPausedError();
+    this.#recoveries.get(userId)?.controller.abort(reason);
+    for (const { job, controller } of this.#runs.values()) {
+      if (job.userId === userId) controller.abort(reason);
+    }
+  }
+
+  /** Brings every unfinished job of the user to its end, one after another. */
+  resumePendingJobs(userId: string, onProgress: ProgressListener): Promise<void> {
+    const known = this.#recoveries.get(userId);
+    if (known && !known.controller.signal.aborted) return known.finished;
+    const controller = new AbortController();
+    const finished = this.#resumeSerially(userId, onProgress, controller.signal).finally(() => {
+      if (this.#recoveries.get(userId)?.controller === controller) this.#recoveries.delete(userId);
+    });
+    this.#recoveries.set(userId, { finished, controller });
+    return finished;
+  }
+
+  async #resumeSerially(userId: string, onProgress: ProgressListener, signal: AbortSignal): Promise<void> {
+    for (const { id } of this.#database.listPendingImageJobs(userId)) {
+      if (signal.aborted) return;
+      await this.#runs.get(id)?.finished.catch(ignore);
+      const failedAt = this.#diskFailures.get(id);
+      if (failedAt !== undefined && this.#now() - failedAt < diskFailureRest) continue;
+      const started = await this.#withClaimLock(userId, () => {
+        const job = this.#database.getJobForUser(id, userId);
+        if (signal.aborted || job?.mediaType !== 'image' || !isUnfinished(job)) return undefined;
+        const callbacks = { onProgress, onManagedJobCreated: ignore };
+        return { finished: this.#startRun(adopt(job, userId), callbacks, { isRethrowing: false }) };
+      });
+      await started?.finished;
+    }
+  }
+
+  #withClaimLock<Result>(userId: string, operation: () => Promise<Result> | Result): Promise<Result> {
+    const lock = this.#claims.get(userId) ?? createSerialQueue();
+    this.#claims.set(userId, lock);
+    return lock(operation);
+  }
+
+  /** The job that this order has already made: by its key, else an unfinished one of the same content. */
+  #findKnownJob(request: ProductShotRequest, userId: string): ImageGenerationJob | undefined {
+    const jobs = this.#database.listImageJobsForDedup(userId);
+    const key = request.idempotencyKey?.trim();
+    const withKey = key ? jobs.filter((job) => (job.request.idempotencyKey?.trim() || job.id) === key) : [];
+    if (withKey.length > 1) {
+      throw new Error('本地存在多个相同图片任务编号；为避免重复扣费，已停止本次操作。请保留数据目录并检查任务记录。');
+    }
+    if (withKey[0]) {
+      if (!requestsMatchForIdempotency(withKey[0].request, request)) {
+        throw new Error('同一图片任务编号已用于不同请求；为避免错误扣费，本次操作已停止。');
+      }
+      return adopt(withKey[0], userId);
+    }
+    const signature = createProductShotRequestSignature(request);
+    const alike = jobs.filter(
+      (job) => isUnfinished(job) && createProductShotRequestSignature(job.request) === signature,
+    );
+    if (alike.length > 1) {
+      throw new Error('本地存在多个内容相同且未完成的图片任务；为避免重复扣费，已停止创建新任务。请先恢复原任务。');
+    }
+    return alike[0] && adopt(alike[0], userId);
+  }
+
+  async #createJob(request: ProductShotRequest, userId: string): Promise<ImageGenerationJob> {
+    const id = randomUUID();
+    const createdAt = this.#timestamp();
+    const seriesGenerationStrategy = resolveSeriesGenerationStrategy(request);
+    const job: ImageGenerationJob = {
+      id,
+      userId,
+      mediaType: 'image',
+      request: { ...request, idempotencyKey: request.idempotencyKey?.trim() || id },
+      promptSnapshots: buildProductShotPromptSnapshots(request),
+      ...(seriesGenerationStrategy && { seriesGenerationStrategy }),
+      sourceImagePath: request.sourceImagePath,
+      status: 'running',
+      results: [],
+      errors: [],
+      createdAt,
+      updatedAt: createdAt,
+    };
+    await this.#database.upsertJob(job);
+    return job;
+  }
+
+  #startRun(
+    job: ImageGenerationJob,
+    callbacks: ImageJobCallbacks,
+    { isRethrowing }: { isRethrowing: boolean },
+  ): Promise<ImageGenerationJob> {
+    const active = this.#runs.get(job.id);
+    if (active) return active.finished;
+    const controller = new AbortController();
+    const finished = this.#run(job, callbacks, controller.signal, isRethrowing).finally(() =>
+      this.#runs.delete(job.id),
+    );
+    this.#runs.set(job.id, { job, controller, finished });
+    return finished;
+  }
+
+  async #run(
+    job: ImageGenerationJob,
+    callbacks: ImageJobCallbacks,
+    signal: AbortSignal,
+    isRethrowing: boolean,
+  ): Promise<ImageGenerationJob> {
+    try {
+      const folder = resolveContainedJobDirectory(this.#generatedFolder, job.id);
+      const dependencies = {
+        backendClient: this.#backendClient,
+        persist: () => this.#persist(job),
+        signal,
+        now: this.#now,
+      };
+      await new ImageJobRun(job, folder, callbacks, dependencies).run();
+      job.status = resolveJobStatus(job);
+      this.#diskFailures.delete(job.id);
+      await this.#persist(job);
+      return job;
+    } catch (error) {
+      const isStopRequested = job.status === 'canceled' || job.cancelRequestedAt !== undefined;
+      if (job.remoteJobId && isFileSystemFailure(error)) this.#diskFailures.set(job.id, this.#now());
+      this.#settleFailure(job, error, callbacks.onProgress);
+      await this.#persist(job);
+      if (isRethrowing && !isStopRequested) throw error;
+      return job;
+    }
+  }
+
+  /** Decides from a failure whether the job goes on later, and tells the page. */
+  #settleFailure(job: ImageGenerationJob, failure: unknown, onProgress: ProgressListener): void {
+    const { request } = job;
+    const { providerId, presetIds } = request;
+    const error = normalizeProviderError({ providerId, error: failure });
+    const report = (status: GenerationProgress['status'], message: string): void => {
+      for (const presetId of presetIds) {
+        try {
+          onProgress({ jobId: job.id, presetId, status, message });
+        } catch {
+          // What is stored of a job never depends on who listens.
+        }
+      }
+    };
+    const isRecoverable = isRecoverableManagedFailure(failure, job.remoteJobId !== undefined);
+    const isStopRequested = job.cancelRequestedAt !== undefined;
+    const neverStarted = isStopRequested && !isRecoverable && !job.remoteJobId;
+    if (job.status === 'canceled' || neverStarted) {
+      job.status = 'canceled';
+      report('canceled', '任务已停止。');
+    } else if (isStopRequested) {
+      job.status = 'running';
+      report('running', '停止请求已保存，软件会继续确认云端状态。');
+    } else if (isRecoverable) {
+      job.status = 'running';
+      report('failed', `${error.message} 原图片任务编号已安全保留，稍后重试或重新打开软件会继续同步。`);
+    } else {
+      job.status = 'failed';
+      for (const presetId of presetIds) {
+        const isKnown = job.errors.some((known) => known.presetId === presetId && known.message === error.message);
+        if (!isKnown) job.errors.push({ ...error, presetId });
+      }
+      report('failed', error.message);
+    }
+  }
+
+  /** False when the record is gone: a job that the user has deleted never comes back. */
+  #persist(job: ImageGenerationJob): Promise<boolean> {
+    job.updatedAt = this.#timestamp();
+    return this.#database.updateJobForUser(job, job.userId);
+  }
+
+  #timestamp(): string {
+    return new Date(this.#now()).toISOString();
+  }
+}
+
+/** Jobs of older versions may lack their owner, their kind or their key. */
+function adopt(job: ImageGenerationJob, userId: string): ImageGenerationJob {
+  job.userId = userId;
+  job.mediaType = 'image';
+  job.request.idempotencyKey ||= job.id;
+  return job;
+}
+
+export function resolveJobStatus({
+  status,
+  results,
+  errors,
+  request,
+}: ImageGenerationJob): ImageGenerationJob['status'] {
+  if (status === 'canceled') return 'canceled';
+  if (results.length > 0) return errors.length > 0 ? 'partial' : 'completed';
+  return errors.length >= request.presetIds.length ? 'failed' : 'running';
+}
