@@ -1,5 +1,5 @@
 import sharp from 'sharp';
-import type { Sharp } from 'sharp';
+import type { OverlayOptions, Sharp } from 'sharp';
 
 /** Pixels in rows, `channels` bytes each. */
 export interface Raster {
@@ -11,12 +11,17 @@ export interface Raster {
 
 export async function readRaster(image: Sharp): Promise<Raster> {
   const { data, info } = await image.raw().toBuffer({ resolveWithObject: true });
-  return { data, width: info.width, height: info.height, channels: info.channels as Raster['channels'] };
+  return { data, width: info.width, height: info.height, channels: info.channels };
 }
 
 /** The picture of a raster, to be drawn on. */
 export function fromRaster({ data, width, height, channels }: Raster): Sharp {
   return sharp(data, { raw: { width, height, channels } });
+}
+
+/** A raster as a layer of another picture. */
+export function toLayer({ data, width, height, channels }: Raster, left = 0, top = 0): OverlayOptions {
+  return { input: data, raw: { width, height, channels }, left, top };
 }
 
 /** Enlarges a soft raster (a mask, a shadow, a ground colour) smoothly. */

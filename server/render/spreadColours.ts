@@ -15,9 +15,13 @@ export function spreadColours(picture: Raster, known: Uint8Array, rings = Infini
     return found;
   };
 
+  // 2 marks a queued pixel, so that none is met twice and a ring draws only on the ones before it
   let ring: number[] = [];
   for (let at = 0; at < filled.length; at++) {
-    if (!filled[at] && neighbours(at).some((near) => filled[near])) ring.push(at);
+    if (!filled[at] && neighbours(at).some((near) => filled[near] === 1)) {
+      filled[at] = 2;
+      ring.push(at);
+    }
   }
   for (let depth = 0; ring.length > 0 && depth < rings; depth++) {
     for (const at of ring) {
@@ -27,7 +31,6 @@ export function spreadColours(picture: Raster, known: Uint8Array, rings = Infini
         data[at * channels + channel] = Math.round(sum / sources.length);
       }
     }
-    // 2 marks the ring as queued, so that no pixel is met twice
     for (const at of ring) filled[at] = 1;
     const next: number[] = [];
     for (const at of ring) {

@@ -1,0 +1,205 @@
+import sharp from 'sharp';
+import type { OverlayOptions, Sharp } from 'sharp';
+import type { CutOut, Shadow } from './cutOutProduct.ts';
+import { hueTurn } from './hueTurn.ts';
+import type { Size } from './pictureSize.ts';
+import { fromRaster, readRaster, toLayer } from './Raster.ts';
+import type { Raster } from './Raster.ts';
+import { scenes } from './scenes.ts';
+import type { SceneName } from './scenes.ts';
+import { stillPath } from './stillPath.ts';
+
+/** In every set a product one unit tall stands at `foot`; all as shares of the picture's edge. */
+const stage = { foot: 0.711, unit: 0.383 };
+
+export interface Place extends Size {
+  left: number;
+  top: number;
+}
+
+export interface Shot {
+  cutOut: CutOut;
+  scene: SceneName;
+  size: Size;
+  /** The hue that a set without a colour of its own takes on, in degrees. */
+  hue: number;
+  random: () => number;
+  /** The height of the product as a share of the picture's. */
+  cover?: number;
+  /** The most that its width may take of the picture's. */
+  breadth?: number;
+  /** Where its middle stands across the picture, 0 to 1. */
+  across?: number;
+}
+
+/** Places a product on a set: a picture of exactly `size`, and where the product stands in it. */
+export async function composeShot(shot: Shot): Promise<{ picture: Sharp; place: Place }> {
+  const { cutOut, scene, size, random, cover = 0.6, breadth = 0.74, across = 0.5 } = shot;
+  const { product } = cutOut;
+  const scale = Math.min((size.height * cover) / product.height, (size.width * breadth) / product.width);
+  const [width, height] = [Math.round(product.width * scale), Math.round(product.height * scale)];
+  const centre = size.width * (across + (scene === 'white' ? 0 : (random() - 0.5) * 0.06));
+  const foot = Math.min(size.height * 0.9, size.height * 0.53 + height / 2);
+  const wished = { left: Math.round(centre - width / 2), top: Math.round(foot - height), width, height };
+
+  const set = placeSet(wished, size, 1 + random() * 0.06);
+  const place =
+    scene === 'white'
+      ? wished
+      : { ...wished, top: Math.round(set.top + set.height * stage.foot + sink(wished) - height) };
+  return { picture: await drawOnSet(shot, place, set), place };
+}
+
+/** Places a product where it is to stay, on a set that fits it as well as it can. */
+export function composeAround(shot: Shot, place: Place): Promise<Sharp> {
+  return drawOnSet(shot, place, placeSet(place, shot.size, 1));
+}
+
+/** The front of a product's foot lies before its middle, and so lower in the picture. */
+const sink = ({ width }: Place): number => width * 0.06;
+
+/** Where the whole set lies: as near as its stage fits the product, and covering the picture. */
+function placeSet(product: Place, size: Size, zoom: number): Place {
+  const unit = Math.max(product.height / 1.35, product.width);
+  const edge = Math.max(unit / stage.unit, size.width, size.height) * zoom;
+  const left = product.left + product.width / 2 - edge / 2;
+  const top = product.top + product.height - sink(product) - edge * stage.foot;
+  return {
+    left: Math.round(Math.min(0, Math.max(size.width - edge, left))),
+    top: Math.round(Math.min(0, Math.max(size.height - edge, top))),
+    width: edge,
+    height: edge,
+  };
+}
+
+async function drawOnSet({ cutOut, scene, size, hue }: Shot, place: Place, set: Place): Promise<Sharp> {
+  const { reflection, shadow, light, hue: ownHue } = scenes[scene];
+  const ground =
+    scene === 'white'
+      ? sharp({ create: { ...size, channels: 3, background: '#fff' } })
+      : await cropSet(scene, set, size, ownHue === undefined ? 0 : hueTurn(ownHue, hue));
+  const { width, height } = place;
+  const body = await readRaster(
+    fromRaster(cutOut.product).resize(width, height, { fit: 'fill' }).modulate({ brightness: light }),
+  );
+  const layers = [
+    ...(cutOut.shadow ? [await castShadow(cutOut.shadow, place, size, shadow)] : []),
+    ...(await touchGround(body, place, size, cutOut.shadow ? 0.45 : 0.9)),
+    ...(reflection > 0 ? [await mirror(body, place, size, reflection)] : []),
+    toLayer(body, place.left, place.top),
+  ];
+  return sharp(await ground.raw().toBuffer(), { raw: { ...size, channels: 3 } }).composite(layers);
+}
+
+async function cropSet(scene: SceneName, place: Place, size: Size, turn: number): Promise<Sharp> {
+  const set = sharp(stillPath('sets', scene));
+  const pixels = (await set.metadata()).width;
+  const scale = pixels / place.width;
+  const region = {
+    left: Math.floor(-place.left * scale),
+    top: Math.floor(-place.top * scale),
+    width: Math.min(pixels, Math.round(size.width * scale)),
+    height: Math.min(pixels, Math.round(size.height * scale)),
+  };
+  region.left = Math.min(region.left, pixels - region.width);
+  region.top = Math.min(region.top, pixels - region.height);
+  return set
+    .extract(region)
+    .modulate({ hue: turn })
+    .resize(size.width, size.height, { fit: 'fill', kernel: 'cubic' })
+    .removeAlpha();
+}
+
+/** The part of a soft layer that lies inside the picture, enlarged to its place. */
+async function softLayer(soft: Raster, place: Place, size: Size): Promise<OverlayOptions> {
+  const scale = place.width / soft.width;
+  const left = Math.max(0, Math.floor(-place.left / scale));
+  const top = Math.max(0, Math.floor(-place.top / scale));
+  const right = Math.min(soft.width, Math.ceil((size.width - place.left) / scale));
+  const bottom = Math.min(soft.height, Math.ceil((size.height - place.top) / scale));
+  const region = { left, top, width: right - left, height: bottom - top };
+  const [x, y] = [Math.round(place.left + left * scale), Math.round(place.top + top * scale)];
+  const enlarged = await readRaster(
+    fromRaster(soft)
+      .extract(region)
+      .resize(Math.round(region.width * scale), Math.round(region.height * scale), { fit: 'fill', kernel: 'cubic' })
+      .extract({
+        left: Math.max(0, -x),
+        top: Math.max(0, -y),
+        width: Math.min(size.width - Math.max(0, x), Math.round(region.width * scale) - Math.max(0, -x)),
+        height: Math.min(size.height - Math.max(0, y), Math.round(region.height * scale) - Math.max(0, -y)),
+      }),
+  );
+  return toLayer(enlarged, Math.max(0, x), Math.max(0, y));
+}
+
+/** Black with the given darkness as its cover. */
+function shade({ data, width, height }: Raster, strength: number): Raster {
+  const pixels = Buffer.alloc(width * height * 4);
+  for (let at = 0; at < data.length; at++) pixels[at * 4 + 3] = Math.min(255, data[at]! * strength);
+  return { data: pixels, width, height, channels: 4 };
+}
+
+function castShadow({ darkness, box }: Shadow, place: Place, size: Size, strength: number): Promise<OverlayOptions> {
+  const scale = place.width / box.width;
+  const whole = {
+    left: place.left - box.left * scale,
+    top: place.top - box.top * scale,
+    width: darkness.width * scale,
+    height: darkness.height * scale,
+  };
+  return softLayer(shade(darkness, strength), whole, size);
+}
+
+/** The row at which each column of a product ends above the floor, or -1 for columns that don't reach it. */
+function footLine({ data, width, height }: Raster): number[] {
+  return Array.from({ length: width }, (_, x) => {
+    let end = height - 1;
+    while (end > height * 0.86 && data[(end * width + x) * 4 + 3]! < 128) end--;
+    return end > height * 0.86 ? end : -1;
+  });
+}
+
+/** The dark line where the product touches the floor, and a wide, weak shade around it. */
+async function touchGround(body: Raster, place: Place, size: Size, strength: number): Promise<OverlayOptions[]> {
+  const small = await readRaster(fromRaster(body).resize(200, 200, { fit: 'inside' }));
+  const margin = 40;
+  const [width, height] = [small.width + 2 * margin, small.height + 2 * margin];
+  const line = Buffer.alloc(width * height);
+  footLine(small).forEach((end, x) => {
+    if (end < 0) return;
+    for (let y = end - 3; y <= end + 1; y++) line[(y + margin) * width + x + margin] = 255;
+  });
+  const scale = place.width / small.width;
+  const whole = {
+    left: place.left - margin * scale,
+    top: place.top - margin * scale,
+    width: width * scale,
+    height: height * scale,
+  };
+  const soften = async (sigma: number, darkness: number): Promise<OverlayOptions> => {
+    const soft = await readRaster(fromRaster({ data: line, width, height, channels: 1 }).blur(sigma).extractChannel(0));
+    return softLayer(shade(soft, darkness), whole, size);
+  };
+  return Promise.all([soften(1.6, strength), soften(9, strength * 1.4)]);
+}
+
+/** What a polished floor shows: each column of the product mirrored at its own lower end, fading. */
+async function mirror(body: Raster, place: Place, size: Size, strength: number): Promise<OverlayOptions> {
+  const small = await readRaster(fromRaster(body).resize(240, 240, { fit: 'inside' }));
+  const { data, width, height } = small;
+  const depth = Math.round(height * 0.28);
+  const pixels = Buffer.alloc(width * (height + depth) * 4);
+  footLine(small).forEach((end, x) => {
+    if (end < 0) return;
+    for (let step = 0; step < depth; step++) {
+      const from = ((end - step) * width + x) * 4;
+      const to = ((end + 1 + step) * width + x) * 4;
+      data.copy(pixels, to, from, from + 3);
+      pixels[to + 3] = Math.round(data[from + 3]! * strength * (1 - step / depth) ** 1.5);
+    }
+  });
+  const mirrored: Raster = { data: pixels, width, height: height + depth, channels: 4 };
+  const soft = await readRaster(fromRaster(mirrored).blur(0.8));
+  return softLayer(soft, { ...place, height: (place.height * (height + depth)) / height }, size);
+}

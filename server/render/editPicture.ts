@@ -1,0 +1,119 @@
+import sharp from 'sharp';
+import type { Sharp } from 'sharp';
+import { composeAround } from './composeShot.ts';
+import type { ImageRequest } from './contract.ts';
+import { cutOutProduct } from './cutOutProduct.ts';
+import { healRegion } from './healRegion.ts';
+import { parseRatio, sizeForArea } from './pictureSize.ts';
+import { randomFrom } from './randomFrom.ts';
+import { readHue } from './readWishes.ts';
+import { recolour } from './recolour.ts';
+import { fromRaster, readRaster, toLayer } from './Raster.ts';
+import type { Raster } from './Raster.ts';
+import { chooseScene } from './scenes.ts';
+
+/**
+ * An edited copy of the source, cut to the exact ratio around its middle and never resampled, so that every pixel can
+ * go back to where it came from. What the mask protects stays as it is.
+ */
+export async function editPicture(request: ImageRequest & { source: Buffer }): Promise<Sharp> {
+  const picture = await cutToRatio(request.source, request.aspectRatio);
+  const free = request.mask && (await readFreedom(request.mask, request.source, picture));
+  const edited = await applyEdit(request, picture, free);
+  if (!free) return edited;
+
+  // both sides of the mask add up, so that its soft edge stays whole and its hard parts exact
+  const cover = toLayer(asCover(free));
+  const changed = fromRaster(await readRaster(edited.ensureAlpha())).composite([{ ...cover, blend: 'dest-in' }]);
+  const kept = fromRaster(picture).composite([{ ...cover, blend: 'dest-out' }]);
+  return fromRaster(await readRaster(changed)).composite([{ ...toLayer(await readRaster(kept)), blend: 'add' }]);
+}
+
+/** The values of a mask as the transparency of black. */
+function asCover({ data, width, height }: Raster): Raster {
+  const cover = Buffer.alloc(data.length * 4);
+  for (let at = 0; at < data.length; at++) cover[at * 4 + 3] = data[at]!;
+  return { data: cover, width, height, channels: 4 };
+}
+
+async function cutToRatio(source: Buffer, aspectRatio: string): Promise<Raster> {
+  const whole = await readRaster(sharp(source).rotate().toColourspace('srgb').ensureAlpha());
+  const ratio = parseRatio(aspectRatio);
+  const factor = Math.floor(Math.min(whole.width / ratio.width, whole.height / ratio.height));
+  if (factor === 0) return readRaster(fromRaster(whole).resize({ ...sizeForArea(aspectRatio, 1), fit: 'cover' }));
+  const [width, height] = [factor * ratio.width, factor * ratio.height];
+  return readRaster(
+    fromRaster(whole).extract({ left: (whole.width - width) >> 1, top: (whole.height - height) >> 1, width, height }),
+  );
+}
+
+/** How freely each pixel may change: 255 where the mask is transparent. */
+async function readFreedom(mask: Buffer, source: Buffer, { width, height }: Raster): Promise<Raster> {
+  const { autoOrient } = await sharp(source).metadata();
+  const whole = await readRaster(
+    sharp(mask).ensureAlpha().extractChannel(3).resize(autoOrient.width, autoOrient.height, { fit: 'fill' }).negate(),
+  );
+  const region = {
+    left: Math.max(0, (whole.width - width) >> 1),
+    top: Math.max(0, (whole.height - height) >> 1),
+    width,
+    height,
+  };
+  return readRaster(fromRaster(whole).extract(region).extractChannel(0));
+}
+
+/** The request ends with a sentence that tells the kind of edit; before it stand the user's own words. */
+async function applyEdit({ prompt, transparent, seed }: ImageRequest, picture: Raster, free?: Raster): Promise<Sharp> {
+  const [wishes = '', ...task] = prompt.split('\n\n');
+  const kind = task.join('') || prompt;
+  if (transparent || kind.includes('透明背景')) return removeBackground(picture);
+  if (free && /删除|去掉|去除|移除|擦除|清除/.test(kind)) return fromRaster(await healRegion(picture, free));
+  if (/背景/.test(kind)) return replaceBackground(picture, wishes, seed);
+  if (/布光|光线|曝光/.test(kind)) return relight(picture);
+  const hue = readHue(wishes);
+  return hue === undefined ? retouch(picture) : fromRaster(recolour(picture, hue, free));
+}
+
+async function freeProduct(picture: Raster) {
+  const photo = await fromRaster(picture).png({ compressionLevel: 1 }).toBuffer();
+  return cutOutProduct(photo, Math.max(picture.width, picture.height));
+}
+
+async function removeBackground(picture: Raster): Promise<Sharp> {
+  const cutOut = await freeProduct(picture);
+  if (!cutOut) return fromRaster(picture);
+  const { product, place } = cutOut;
+  const { width, height } = picture;
+  const canvas = sharp({ create: { width, height, channels: 4, background: '#0000' } });
+  return canvas.composite([toLayer(product, place.left, place.top)]);
+}
+
+async function replaceBackground(picture: Raster, wishes: string, seed: string): Promise<Sharp> {
+  const cutOut = await freeProduct(picture);
+  if (!cutOut) return relight(picture);
+  const random = randomFrom(seed);
+  const { width, height } = picture;
+  const shot = {
+    cutOut,
+    scene: chooseScene(wishes, undefined, random),
+    size: { width, height },
+    hue: readHue(wishes) ?? 40,
+    random,
+  };
+  return composeAround(shot, cutOut.place);
+}
+
+/** A soft key light from the upper left, with a little more contrast. */
+async function relight(picture: Raster): Promise<Sharp> {
+  const { width, height } = picture;
+  const glow = `<svg xmlns="http://www.w3.org/2000/svg" width="64" height="64"><defs><radialGradient id="g" cx=".25" cy=".15" r="1.1"><stop offset="0" stop-color="#fff3df"/><stop offset=".55" stop-color="#8a8682"/><stop offset="1" stop-color="#5d5c60"/></radialGradient></defs><rect width="64" height="64" fill="url(#g)"/></svg>`;
+  const light = await readRaster(
+    sharp(await sharp(Buffer.from(glow)).png().toBuffer())
+      .resize(width, height, { fit: 'fill' })
+      .removeAlpha(),
+  );
+  const lit = await readRaster(fromRaster(picture).composite([{ ...toLayer(light), blend: 'soft-light' }]));
+  return fromRaster(lit).modulate({ brightness: 1.05, saturation: 1.04 });
+}
+
+const retouch = (picture: Raster): Sharp => fromRaster(picture).median(3).sharpen({ sigma: 1 });

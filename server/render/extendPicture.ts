@@ -1,0 +1,87 @@
+import sharp from 'sharp';
+import type { Sharp } from 'sharp';
+import { fitBackground } from './fitBackground.ts';
+import type { Backdrop } from './fitBackground.ts';
+import { parseRatio } from './pictureSize.ts';
+import type { Size } from './pictureSize.ts';
+import { enlarge, fromRaster, readRaster, toLayer } from './Raster.ts';
+import type { Raster } from './Raster.ts';
+
+/** The picture, whole and unscaled, in the middle of a larger one of exactly the ratio whose new parts continue it. */
+export async function extendPicture(source: Buffer, aspectRatio: string): Promise<Sharp> {
+  const picture = await readRaster(sharp(source).rotate().toColourspace('srgb').flatten({ background: '#fff' }));
+  const ratio = parseRatio(aspectRatio);
+  const factor = Math.ceil(Math.max(picture.width / ratio.width, picture.height / ratio.height));
+  const canvas = { width: factor * ratio.width, height: factor * ratio.height };
+  const [left, top] = [(canvas.width - picture.width) >> 1, (canvas.height - picture.height) >> 1];
+
+  const scale = 240 / Math.max(picture.width, picture.height);
+  const small = await readRaster(fromRaster(picture).resize(240, 240, { fit: 'inside' }).blur(1));
+  const backdrop = fitBackground(small);
+  const surroundings = backdrop
+    ? await enlarge(
+        continueBackdrop(
+          small,
+          backdrop,
+          { left: left * scale, top: top * scale },
+          canvas.width * scale,
+          canvas.height * scale,
+        ),
+        canvas.width,
+        canvas.height,
+      )
+    : await continueScene(picture, canvas, { left, top });
+  return fromRaster(surroundings).composite([toLayer(picture, left, top)]);
+}
+
+/** The bare backdrop all over the larger picture: each shadow that reaches the rim fades out beyond it. */
+function continueBackdrop(
+  small: Raster,
+  { colours }: Backdrop,
+  offset: { left: number; top: number },
+  across: number,
+  down: number,
+): Raster {
+  const [width, height] = [Math.round(across), Math.round(down)];
+  const data = Buffer.alloc(width * height * 3);
+  const fadeLength = 0.4 * Math.max(small.width, small.height);
+  for (let y = 0, to = 0; y < height; y++) {
+    for (let x = 0; x < width; x++) {
+      const [fromX, fromY] = [x - offset.left, y - offset.top].map(Math.round) as [number, number];
+      const nearX = Math.min(small.width - 1, Math.max(0, fromX));
+      const nearY = Math.min(small.height - 1, Math.max(0, fromY));
+      const fade = Math.max(0, 1 - Math.hypot(fromX - nearX, fromY - nearY) / fadeLength) ** 2;
+      const at = nearY * small.width + nearX;
+      for (let c = 0; c < 3; c++) {
+        const bare = colours[at * 3 + c]!;
+        data[to++] = Math.min(255, bare + (small.data[at * small.channels + c]! - bare) * fade);
+      }
+    }
+  }
+  return { data, width, height, channels: 3 };
+}
+
+/** Mirrors a position beyond the picture back into it, the slower the farther out, so that nothing appears twice. */
+function mirrorInwards(position: number, length: number): number {
+  const beyond = position < 0 ? -position : position - length + 1;
+  if (beyond <= 0) return position;
+  const depth = length * 0.16;
+  const within = Math.round(depth * (1 - Math.exp(-beyond / depth)));
+  return position < 0 ? within : length - 1 - within;
+}
+
+/** A scene drawn on from its own rim, a little out of focus. */
+async function continueScene(picture: Raster, canvas: Size, offset: { left: number; top: number }): Promise<Raster> {
+  const { data, width, height, channels } = picture;
+  const columns = Array.from({ length: canvas.width }, (_, x) => mirrorInwards(x - offset.left, width) * channels);
+  const continued = Buffer.alloc(canvas.width * canvas.height * 3);
+  for (let y = 0, to = 0; y < canvas.height; y++) {
+    const row = mirrorInwards(y - offset.top, height) * width * channels;
+    for (let x = 0; x < canvas.width; x++) {
+      const from = row + columns[x]!;
+      for (let c = 0; c < 3; c++) continued[to++] = data[from + c]!;
+    }
+  }
+  const soft = Math.max(width, height) / 350;
+  return readRaster(fromRaster({ data: continued, ...canvas, channels: 3 }).blur(Math.max(0.5, soft)));
+}

@@ -1,0 +1,58 @@
+/** The sets on which products are placed; each but `white` has a picture of its own in `grounds/`. */
+export type SceneName = 'white' | 'studio' | 'podium' | 'wood' | 'garden' | 'night' | 'festive';
+
+export interface Scene {
+  /** The hue of a set that takes on the colour of the product, in degrees; missing where the set keeps its own. */
+  hue?: number;
+  /** How much a polished floor mirrors, 0 to 1. */
+  reflection: number;
+  /** How dark the product's shadow falls, against the one in its photo. */
+  shadow: number;
+  /** How bright the light on the product is. */
+  light: number;
+}
+
+export const scenes: Record<SceneName, Scene> = {
+  white: { reflection: 0.07, shadow: 0.6, light: 1.06 },
+  studio: { hue: 80, reflection: 0.05, shadow: 1, light: 1.02 },
+  podium: { hue: 75, reflection: 0, shadow: 1.8, light: 1.03 },
+  wood: { reflection: 0.05, shadow: 1.9, light: 1 },
+  garden: { reflection: 0, shadow: 1.4, light: 1.02 },
+  night: { reflection: 0.3, shadow: 1.5, light: 0.8 },
+  festive: { reflection: 0.05, shadow: 1.4, light: 1.02 },
+};
+
+const words: [SceneName, RegExp][] = [
+  ['white', /白底|纯白|白色背景|白背景/g],
+  ['night', /夜|霓虹|科技|暗调|炫酷|赛博|黑色背景/g],
+  ['festive', /促销|节日|活动|新年|春节|圣诞|双十一|大促|礼盒|喜庆|红色背景/g],
+  ['garden', /户外|自然环境|草地|花园|森林|露营|植物|绿叶|阳台|野餐/g],
+  ['wood', /木|桌|窗|家居|厨房|客厅|卧室|书房|咖啡|餐|生活/g],
+  ['podium', /展台|石台|圆台|高级|莫兰迪|马卡龙|棕榈|几何|墙面/g],
+  ['studio', /影棚|纯色|极简|简约|无缝/g],
+];
+
+const sceneOfTemplate: Record<string, SceneName> = {
+  'white-main': 'white',
+  scene: 'wood',
+  'selling-points': 'podium',
+  detail: 'studio',
+  'size-params': 'studio',
+  'function-analysis': 'studio',
+  'multi-angle': 'studio',
+  'person-usage': 'garden',
+  comparison: 'studio',
+  'promotion-poster': 'festive',
+  'detail-page-long': 'podium',
+};
+
+/** The scene that the user's words name most often, else the template's, else any. */
+export function chooseScene(wishes: string, presetId: string | undefined, random: () => number): SceneName {
+  if (presetId === 'white-main') return 'white';
+  const named = words
+    .map(([name, pattern]) => ({ name, count: wishes.match(pattern)?.length ?? 0 }))
+    .reduce((best, next) => (next.count > best.count ? next : best));
+  if (named.count > 0) return named.name;
+  const usual: SceneName[] = ['podium', 'wood', 'studio', 'garden'];
+  return sceneOfTemplate[presetId ?? ''] ?? usual[Math.floor(random() * usual.length)]!;
+}

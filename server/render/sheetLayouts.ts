@@ -1,0 +1,139 @@
+import type { SceneName } from './scenes.ts';
+
+/** Left, top, width and height as shares of the sheet. */
+export type Area = [left: number, top: number, width: number, height: number];
+
+/** A window of the sheet. */
+export type Panel = { area: Area; rounded?: boolean } & (
+  | { show: 'product'; scene: SceneName | 'chosen'; cover?: number; breadth?: number; across?: number }
+  /** About how high on the product the part lies, from its top, and how large it is, as shares of the product. */
+  | { show: 'closeUp'; height: number; size: number }
+);
+
+export interface Caption {
+  text: string;
+  /** Where its first line begins, or its middle when centred. */
+  x: number;
+  y: number;
+  style: 'title' | 'subtitle' | 'label' | 'note' | 'button';
+  centred?: boolean;
+  /** Written over a set of strong colour. */
+  light?: boolean;
+}
+
+export interface SheetLayout {
+  panels: Panel[];
+  captions: Caption[];
+  /** Lines that show height and width beside the product of the first panel. */
+  measured?: boolean;
+  /** Lines from spots on the product of the first panel, in shares of it, to the panels that show them large. */
+  leaders?: { x: number; y: number; panel: number }[];
+}
+
+/** How the templates with several views are laid out. A headline in the user's quotation marks replaces the title. */
+export const sheetLayouts: Record<string, SheetLayout> = {
+  'selling-points': {
+    panels: [
+      { area: [0, 0, 1, 1], show: 'product', scene: 'chosen', cover: 0.54, breadth: 0.56, across: 0.35 },
+      { area: [0.7, 0.26, 0.24, 0.17], rounded: true, show: 'closeUp', height: 0.14, size: 0.36 },
+      { area: [0.7, 0.5, 0.24, 0.17], rounded: true, show: 'closeUp', height: 0.5, size: 0.36 },
+      { area: [0.7, 0.74, 0.24, 0.17], rounded: true, show: 'closeUp', height: 0.84, size: 0.36 },
+    ],
+    captions: [
+      { text: '用心做好每一处', x: 0.06, y: 0.1, style: 'title' },
+      { text: '看得见的材质，摸得到的细节', x: 0.06, y: 0.155, style: 'subtitle' },
+      { text: '精巧结构', x: 0.82, y: 0.46, style: 'label', centred: true },
+      { text: '甄选材质', x: 0.82, y: 0.7, style: 'label', centred: true },
+      { text: '稳固底部', x: 0.82, y: 0.94, style: 'label', centred: true },
+    ],
+  },
+  detail: {
+    panels: [
+      { area: [0, 0, 0.52, 1], show: 'closeUp', height: 0.3, size: 0.62 },
+      { area: [0.55, 0.3, 0.42, 0.36], rounded: true, show: 'closeUp', height: 0.58, size: 0.4 },
+      { area: [0.55, 0.7, 0.2, 0.25], rounded: true, show: 'closeUp', height: 0.12, size: 0.28 },
+      { area: [0.77, 0.7, 0.2, 0.25], rounded: true, show: 'closeUp', height: 0.88, size: 0.28 },
+    ],
+    captions: [
+      { text: '细节见真章', x: 0.55, y: 0.15, style: 'title' },
+      { text: '材质、接缝与边缘', x: 0.55, y: 0.23, style: 'subtitle' },
+    ],
+  },
+  'size-params': {
+    panels: [
+      { area: [0, 0, 1, 1], show: 'product', scene: 'studio', cover: 0.5, breadth: 0.5, across: 0.38 },
+      { area: [0.72, 0.24, 0.22, 0.2], rounded: true, show: 'closeUp', height: 0.16, size: 0.4 },
+      { area: [0.72, 0.5, 0.22, 0.2], rounded: true, show: 'closeUp', height: 0.82, size: 0.4 },
+    ],
+    captions: [
+      { text: '尺寸一目了然', x: 0.06, y: 0.1, style: 'title' },
+      { text: '顶部结构', x: 0.83, y: 0.47, style: 'label', centred: true },
+      { text: '底部结构', x: 0.83, y: 0.73, style: 'label', centred: true },
+      { text: '图示仅供参考，请以实物为准', x: 0.5, y: 0.965, style: 'note', centred: true },
+    ],
+    measured: true,
+  },
+  'function-analysis': {
+    panels: [
+      { area: [0, 0, 1, 1], show: 'product', scene: 'studio', cover: 0.56, breadth: 0.36 },
+      { area: [0.05, 0.24, 0.22, 0.18], rounded: true, show: 'closeUp', height: 0.12, size: 0.36 },
+      { area: [0.73, 0.42, 0.22, 0.18], rounded: true, show: 'closeUp', height: 0.48, size: 0.36 },
+      { area: [0.05, 0.64, 0.22, 0.18], rounded: true, show: 'closeUp', height: 0.86, size: 0.36 },
+    ],
+    captions: [
+      { text: '每一处都有用', x: 0.5, y: 0.1, style: 'title', centred: true },
+      { text: '顶部设计', x: 0.16, y: 0.45, style: 'label', centred: true },
+      { text: '主体结构', x: 0.84, y: 0.63, style: 'label', centred: true },
+      { text: '底部支撑', x: 0.16, y: 0.85, style: 'label', centred: true },
+    ],
+    leaders: [
+      { x: 0.45, y: 0.12, panel: 1 },
+      { x: 0.6, y: 0.48, panel: 2 },
+      { x: 0.45, y: 0.86, panel: 3 },
+    ],
+  },
+  'multi-angle': {
+    panels: [
+      { area: [0, 0, 0.6, 1], show: 'product', scene: 'chosen', cover: 0.6 },
+      { area: [0.63, 0.04, 0.34, 0.4], rounded: true, show: 'product', scene: 'white', cover: 0.62 },
+      { area: [0.63, 0.47, 0.34, 0.24], rounded: true, show: 'closeUp', height: 0.14, size: 0.5 },
+      { area: [0.63, 0.74, 0.34, 0.22], rounded: true, show: 'closeUp', height: 0.85, size: 0.45 },
+    ],
+    captions: [{ text: '多角度看清楚', x: 0.05, y: 0.1, style: 'title' }],
+  },
+  comparison: {
+    panels: [
+      { area: [0, 0.17, 0.495, 0.55], show: 'product', scene: 'wood', cover: 0.66 },
+      { area: [0.505, 0.17, 0.495, 0.55], show: 'product', scene: 'garden', cover: 0.66 },
+      { area: [0.04, 0.755, 0.29, 0.18], rounded: true, show: 'closeUp', height: 0.14, size: 0.4 },
+      { area: [0.355, 0.755, 0.29, 0.18], rounded: true, show: 'closeUp', height: 0.5, size: 0.4 },
+      { area: [0.67, 0.755, 0.29, 0.18], rounded: true, show: 'closeUp', height: 0.86, size: 0.4 },
+    ],
+    captions: [
+      { text: '居家户外都合适', x: 0.5, y: 0.1, style: 'title', centred: true },
+      { text: '居家', x: 0.25, y: 0.21, style: 'label', centred: true },
+      { text: '户外', x: 0.75, y: 0.21, style: 'label', centred: true, light: true },
+    ],
+  },
+  'promotion-poster': {
+    panels: [{ area: [0, 0, 1, 1], show: 'product', scene: 'chosen', cover: 0.5 }],
+    captions: [
+      { text: '好物上新', x: 0.5, y: 0.12, style: 'title', centred: true, light: true },
+      { text: '把喜欢的日常带回家', x: 0.5, y: 0.175, style: 'subtitle', centred: true, light: true },
+      { text: '立即选购', x: 0.5, y: 0.93, style: 'button', centred: true },
+    ],
+  },
+  'detail-page-long': {
+    panels: [
+      { area: [0, 0, 1, 0.36], show: 'product', scene: 'chosen', cover: 0.62 },
+      { area: [0.05, 0.45, 0.43, 0.14], rounded: true, show: 'closeUp', height: 0.16, size: 0.5 },
+      { area: [0.52, 0.45, 0.43, 0.14], rounded: true, show: 'closeUp', height: 0.8, size: 0.5 },
+      { area: [0, 0.62, 1, 0.22], show: 'product', scene: 'wood', cover: 0.72 },
+      { area: [0.05, 0.86, 0.9, 0.12], rounded: true, show: 'closeUp', height: 0.5, size: 0.9 },
+    ],
+    captions: [
+      { text: '日常里的好品质', x: 0.5, y: 0.395, style: 'title', centred: true },
+      { text: '从材质到细节，都经得起细看', x: 0.5, y: 0.425, style: 'subtitle', centred: true },
+    ],
+  },
+};
