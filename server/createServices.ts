@@ -12,7 +12,6 @@ import { JobRunner } from './jobs/JobRunner.ts';
 import { Jobs } from './jobs/Jobs.ts';
 import { Library } from './library/Library.ts';
 import { LibraryAssets } from './library/LibraryAssets.ts';
-import { plainRenderers } from './plainRenderers.ts';
 import { PromptDesk } from './prompts/PromptDesk.ts';
 import type { Renderers } from './render/contract.ts';
 import { Assets } from './storage/Assets.ts';
@@ -36,7 +35,7 @@ export interface ServiceOptions {
   clock: Clock;
   /** Whether tests may do what users must not. */
   isControlled: boolean;
-  renderers?: Partial<Renderers>;
+  renderers: Renderers;
   getBaseUrl: () => string;
   report: (error: unknown) => void;
 }
@@ -45,7 +44,7 @@ export interface ServiceOptions {
 export type Services = Awaited<ReturnType<typeof createServices>>;
 
 export async function createServices(options: ServiceOptions) {
-  const { dataDir, secret, pace, clock, isControlled, getBaseUrl, report } = options;
+  const { dataDir, secret, pace, clock, isControlled, renderers, getBaseUrl, report } = options;
   await mkdir(dataDir, { recursive: true });
   const database = await Database.open(join(dataDir, 'standin.sqlite'));
   const files = new FileStore(join(dataDir, 'files'));
@@ -53,7 +52,6 @@ export async function createServices(options: ServiceOptions) {
   const credits = new Credits(database, clock);
   const sessions = new Sessions(database, createSigner(secret, 'tokens'), clock);
   const jobs = new Jobs(database, credits, clock);
-  const renderers: Renderers = { ...plainRenderers, ...options.renderers };
   const draw = createJobDrawing(assets, files, renderers);
   return {
     clock,

@@ -3,14 +3,14 @@ import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { answerDrawingRequests } from './drawing/answerDrawingRequests.ts';
 import { createProcessRenderers } from './drawing/createProcessRenderers.ts';
-import { plainRenderers } from './plainRenderers.ts';
+import { modelRenderers } from './drawing/modelRenderers.ts';
 import { readOrCreateSecret } from './readOrCreateSecret.ts';
 import { startServer } from './startServer.ts';
 import { sha256 } from './storage/FileStore.ts';
 
 const drawingArgument = 'draw';
 
-if (process.argv[2] === drawingArgument) answerDrawingRequests(plainRenderers);
+if (process.argv[2] === drawingArgument) answerDrawingRequests(modelRenderers);
 else await serve();
 
 /** Started by `npm start` or by the app's own launcher, both without a terminal: what happens goes to a file. */

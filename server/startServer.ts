@@ -12,6 +12,7 @@ import { createServices } from './createServices.ts';
 import { createRequestListener, type RequestLogEntry } from './http/createRequestListener.ts';
 import { listRoutes } from './http/routes.ts';
 import { openRoutes, signedInRoutes } from './endpoints.ts';
+import { modelRenderers } from './drawing/modelRenderers.ts';
 import type { Renderers } from './render/contract.ts';
 import { createSigner } from './storage/createSigner.ts';
 import { removeLeftovers } from './storage/removeLeftovers.ts';
@@ -30,7 +31,8 @@ export interface ServerOptions {
   control?: string;
   /** Opens the administration pages. */
   adminPassword?: string;
-  renderers?: Partial<Renderers>;
+  /** What draws and writes in place of the AI models. */
+  renderers?: Renderers;
   log?: (entry: RequestLogEntry) => void;
   report?: (error: unknown) => void;
 }
@@ -54,14 +56,13 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   let url = '';
   const clock = new MovableClock(options.clock ?? (() => new Date()));
   const isControlled = controlToken !== undefined;
-  const { renderers } = options;
   const services = await createServices({
     dataDir,
     secret,
     pace,
     clock: clock.now,
     isControlled,
-    renderers,
+    renderers: options.renderers ?? modelRenderers,
     report,
     getBaseUrl: () => url,
   });

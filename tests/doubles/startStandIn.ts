@@ -2,6 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type RunningServer, type ServerOptions, startServer } from '../../server/startServer.ts';
+import { plainRenderers } from './plainRenderers.ts';
 
 export interface StandInAnswer {
   status: number;
@@ -27,10 +28,10 @@ export interface StandIn extends RunningServer {
   stop: () => Promise<void>;
 }
 
-/** The stand-in backend in a folder of its own, which goes with it. Work ends at once. */
+/** The stand-in backend in a folder of its own, which goes with it. Work ends at once, in plain small pictures. */
 export async function startStandIn(options: Partial<ServerOptions> = {}): Promise<StandIn> {
   const dataDir = options.dataDir ?? (await mkdtemp(join(tmpdir(), 'tovira-standin-')));
-  const server = await startServer({ pace: 0, ...options, dataDir });
+  const server = await startServer({ pace: 0, renderers: plainRenderers, ...options, dataDir });
   const enter = async (action: string, username: string): Promise<StandInUser> => {
     const { body } = await request(server.url, 'POST', `/api/auth/${action}`, { username, password: 'secret-1' });
     const { token, refreshToken, session } = body;

@@ -1,5 +1,5 @@
 import sharp from 'sharp';
-import type { ImageRequest, Renderers } from './render/contract.ts';
+import type { ImageRequest, Renderers } from '../../server/render/contract.ts';
 
 /** Small plain pictures of the right ratio and type, made in a few milliseconds. */
 export const plainRenderers: Renderers = {
