@@ -1,46 +1,42 @@
+import type { Mask } from './masks.ts';
 import type { Raster } from './Raster.ts';
 
 /** Fills the unknown pixels from their known neighbours, ring by ring inwards, at most `rings` deep. */
-export function spreadColours(picture: Raster, known: Uint8Array, rings = Infinity): Raster {
+export function spreadColours(picture: Raster, known: Mask, rings = Infinity): Raster {
   const { width, height, channels } = picture;
   const data = Buffer.from(picture.data);
-  const filled = Uint8Array.from(known);
-  const neighbours = (at: number): number[] => {
-    const x = at % width;
-    const found: number[] = [];
-    if (x > 0) found.push(at - 1);
-    if (x < width - 1) found.push(at + 1);
-    if (at >= width) found.push(at - width);
-    if (at < width * (height - 1)) found.push(at + width);
-    return found;
-  };
+  // a pixel counts from the ring after its own on, so that the order within a ring makes no difference
+  const ringOf = new Uint16Array(known.length);
+  for (let at = 0; at < known.length; at++) if (known[at]) ringOf[at] = 1;
 
-  // 2 marks a queued pixel, so that none is met twice and a ring draws only on the ones before it
-  let ring: number[] = [];
-  for (let at = 0; at < filled.length; at++) {
-    if (!filled[at] && neighbours(at).some((near) => filled[near] === 1)) {
-      filled[at] = 2;
-      ring.push(at);
+  const stepsFrom = (at: number): number[] => {
+    const x = at % width;
+    return [x > 0 ? -1 : 0, x < width - 1 ? 1 : 0, at >= width ? -width : 0, at < known.length - width ? width : 0];
+  };
+  let queue: number[] = [];
+  const visitAround = (at: number, ring: number, next: number[]) => {
+    for (const step of stepsFrom(at)) {
+      if (ringOf[at + step] !== 0) continue;
+      ringOf[at + step] = ring;
+      next.push(at + step);
     }
-  }
-  for (let depth = 0; ring.length > 0 && depth < rings; depth++) {
-    for (const at of ring) {
-      const sources = neighbours(at).filter((near) => filled[near] === 1);
-      for (let channel = 0; channel < channels; channel++) {
-        const sum = sources.reduce((total, near) => total + data[near * channels + channel]!, 0);
-        data[at * channels + channel] = Math.round(sum / sources.length);
-      }
-    }
-    for (const at of ring) filled[at] = 1;
+  };
+  for (let at = 0; at < known.length; at++) if (known[at]) visitAround(at, 2, queue);
+
+  for (let ring = 2; queue.length > 0 && ring < rings + 2; ring++) {
     const next: number[] = [];
-    for (const at of ring) {
-      for (const near of neighbours(at)) {
-        if (filled[near]) continue;
-        filled[near] = 2;
-        next.push(near);
+    for (const at of queue) {
+      const sources = stepsFrom(at).filter(
+        (step) => step !== 0 && ringOf[at + step] !== 0 && ringOf[at + step]! < ring,
+      );
+      for (let c = 0; c < channels; c++) {
+        let sum = 0;
+        for (const step of sources) sum += data[(at + step) * channels + c]!;
+        data[at * channels + c] = Math.round(sum / sources.length);
       }
+      visitAround(at, ring + 1, next);
     }
-    ring = next;
+    queue = next;
   }
   return { data, width, height, channels };
 }
