@@ -16,6 +16,7 @@ import {
   normalizeRequest,
   requestsMatchForIdempotency,
 } from './generation/productShotRequests.ts';
+import { quietly } from './generation/quietly.ts';
 
 type ProgressListener = (progress: GenerationProgress) => void;
 
@@ -64,7 +65,7 @@ export class ProductShotService {
     if (request.providerId !== 'tovira-cloud' && !isServerManagedRequest(request)) {
       throw new Error('当前模型暂不可用，请稍后重试或联系管理员。');
     }
-    const callbacks = { onProgress, onManagedJobCreated };
+    const callbacks = { onProgress: quietly(onProgress), onManagedJobCreated };
     const { finished } = await this.#withClaimLock(userId, async () => {
       const known = this.#findKnownJob(request, userId);
       if (known && !isUnfinished(known)) return { finished: Promise.resolve(known) };
@@ -129,7 +130,7 @@ export class ProductShotService {
       const started = await this.#withClaimLock(userId, () => {
         const job = this.#database.getJobForUser(id, userId);
         if (signal.aborted || job?.mediaType !== 'image' || !isUnfinished(job)) return undefined;
-        const callbacks = { onProgress, onManagedJobCreated: ignore };
+        const callbacks = { onProgress: quietly(onProgress), onManagedJobCreated: ignore };
         return { finished: this.#startRun(adopt(job, userId), callbacks, { isRethrowing: false }) };
       });
       await started?.finished;
@@ -238,13 +239,7 @@ export class ProductShotService {
     const { providerId, presetIds } = request;
     const error = normalizeProviderError({ providerId, error: failure });
     const report = (status: GenerationProgress['status'], message: string): void => {
-      for (const presetId of presetIds) {
-        try {
-          onProgress({ jobId: job.id, presetId, status, message });
-        } catch {
-          // What is stored of a job never depends on who listens.
-        }
-      }
+      for (const presetId of presetIds) onProgress({ jobId: job.id, presetId, status, message });
     };
     const isRecoverable = isRecoverableManagedFailure(failure, job.remoteJobId !== undefined);
     const isStopRequested = job.cancelRequestedAt !== undefined;

@@ -1,10 +1,15 @@
 import { realpath } from 'node:fs/promises';
 import { isAbsolute, relative, resolve, sep } from 'node:path';
 
-/** True when `path` lies below `folder`; the folder itself does not count. Compares texts, follows no links. */
+/** True for the folder itself and everything below it. Compares texts, follows no links. */
+export function isPathInside(rootPath: string, candidatePath: string): boolean {
+  const way = relative(resolve(rootPath), resolve(candidatePath));
+  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+}
+
+/** True when `path` lies below `folder`; the folder itself does not count. */
 export function isInsideFolder(folder: string, path: string): boolean {
-  const way = relative(resolve(folder), resolve(path));
-  return way !== '' && way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+  return isPathInside(folder, path) && resolve(folder) !== resolve(path);
 }
 
 /** The real path of an existing file when it lies inside the folder after all links are followed, else null. */

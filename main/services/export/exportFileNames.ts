@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { ExportFilePreferences } from '../../../shared/records/library.ts';
+import { fitFileName } from '../../utils/fitFileName.ts';
 
 /** Fixed parts of a name. A batch passes one moment for all its files. */
 export interface ExportIdentity {
@@ -26,8 +27,6 @@ export interface ExportTarget {
 const randomAlphabet = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
 /** What no system, or not every one, takes in a file name. */
 export const forbiddenCharacters = /[<>:"/\\|?*\p{Cc}]+/gu;
-/** Systems take names of 255 bytes, Windows of 255 UTF-16 units. */
-const maximumNameLength = 255;
 
 /** Source, template, date and number, in the user's order. */
 export function buildConfiguredExportName(target: ExportTarget, date: string, sequence: number): string {
@@ -51,17 +50,12 @@ export function createExportMark({ now = new Date(), randomPart = '' }: ExportId
   return `${formatExportTimestamp(now)}_${fixedPart || createRandomPart(6)}`;
 }
 
-/** Shortens the source's part until the system takes the name. */
 function buildName(target: ExportTarget, arrange: (source: string, template: string) => string[]): string {
-  const source = Array.from(sanitizeExportNamePart(target.originalName, '图片'));
   const template = sanitizeExportNamePart(target.templateName, '导出', 48);
-  const build = () => `${arrange(source.join(''), template).join('_')}.${sanitizeExtension(target.extension)}`;
-  while (source.length > 1 && measureName(build()) > maximumNameLength) source.pop();
-  return build();
-}
-
-function measureName(name: string): number {
-  return process.platform === 'win32' ? name.length : Buffer.byteLength(name);
+  return fitFileName(
+    sanitizeExportNamePart(target.originalName, '图片'),
+    (source) => `${arrange(source, template).join('_')}.${sanitizeExtension(target.extension)}`,
+  );
 }
 
 /** `maximumLength` counts characters, never half ones. */

@@ -40,7 +40,6 @@ import {
 import {
   isSeriesRequest,
   isServerManagedRequest,
-  isTextToImageRequest,
   listReferencePaths,
   MAX_SERIES_OUTPUT_COUNT,
 } from './productShotRequests.ts';

@@ -1,7 +1,7 @@
 import * as fileSystem from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { hasErrorCode } from '../../utils/hasErrorCode.ts';
-import { isInsideFolder } from '../../utils/isInsideFolder.ts';
+import { isPathInside } from '../../utils/isInsideFolder.ts';
 
 type FileOperations = Pick<typeof fileSystem, 'lstat' | 'realpath' | 'unlink'>;
 
@@ -16,21 +16,17 @@ export async function removeManagedResultFile(
 ): Promise<boolean> {
   const path = resolve(filePath);
   const root = resolve(managedRoot);
-  if (!isManaged(root, path)) return false;
+  // The folder itself counts, so that an attempt on it fails instead of passing for a foreign file.
+  if (!isPathInside(root, path)) return false;
   try {
     await files.lstat(path);
-    if (!isManaged(await files.realpath(root), await followLinks(path, files))) return false;
+    if (!isPathInside(await files.realpath(root), await followLinks(path, files))) return false;
     await files.unlink(path);
     return true;
   } catch (error) {
     if (hasErrorCode(error, 'ENOENT')) return true;
     throw new Error('电脑本地文件删除失败，回收站记录已保留，请关闭占用文件的程序后重试。', { cause: error });
   }
-}
-
-/** The folder itself counts, so that an attempt on it fails instead of passing for a foreign file. */
-function isManaged(root: string, path: string): boolean {
-  return path === root || isInsideFolder(root, path);
 }
 
 /** A link that leads nowhere stands for its own place. */

@@ -1,0 +1,352 @@
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import { parseAspectRatio } from '../../shared/aspectRatio.ts';
+import type {
+  AiRatioAdaptationModelOption,
+  AiRatioAdaptationQuote,
+  AiRatioAdaptationQuoteRequest,
+  AiRatioAdaptationTask,
+} from '../../shared/records/images.ts';
+import type { ManagedImageQuote, QuoteConfirmation } from '../../shared/records/models.ts';
+import { getErrorMessage } from '../utils/getErrorMessage.ts';
+import { readValidatedImageFile } from '../utils/readValidatedImageFile.ts';
+import type { BackendClient } from './BackendClient.ts';
+import { type ImageCodec, nativeImageCodec } from './derivedImages/inspectImage.ts';
+import { resolveManagedSourcePath, sourceFolders } from './derivedImages/resolveManagedSourcePath.ts';
+import { isRecoverableManagedFailure } from './generation/isRecoverableManagedFailure.ts';
+import { quietly } from './generation/quietly.ts';
+import { removeManagedResultFile } from './library/removeManagedResultFile.ts';
+import { OutpaintQuotes } from './outpaint/OutpaintQuotes.ts';
+import { OutpaintRun, OversizedResultError } from './outpaint/OutpaintRun.ts';
+import { type OutpaintTask, OutpaintTaskFile } from './outpaint/OutpaintTaskFile.ts';
+import { buildQuoteRequest, listOutpaintModels } from './outpaint/outpaintRequests.ts';
+
+export interface AiRatioAdaptationOptions {
+  userDataPath: string;
+  backend: BackendClient;
+  imageCodec?: ImageCodec;
+  now?: () => number;
+  onTaskUpdated?: (task: AiRatioAdaptationTask) => void;
+}
+
+const maximumRatioTerm = 8192;
+const maximumMessageLength = 500;
+/** How long a task rests after a failure before it starts again by itself. */
+const failureRest = 60_000;
+const ignore = (): void => undefined;
+const isUnderWay = ({ status }: OutpaintTask): boolean => ['creating', 'queued', 'running'].includes(status);
+
+/** Extends pictures to another ratio with the cloud's models: paid, and only after the user has seen the price. */
+export class AiRatioAdaptationService {
+  readonly #userDataPath: string;
+  readonly #backend: BackendClient;
+  readonly #imageCodec: ImageCodec;
+  readonly #now: () => number;
+  readonly #emit: (task: AiRatioAdaptationTask) => void;
+  readonly #quotes: OutpaintQuotes;
+  readonly #file: OutpaintTaskFile;
+  readonly #runs = new Map<string, OutpaintRun>();
+  readonly #failedAt = new Map<string, number>();
+  #loaded: Promise<Map<string, OutpaintTask>> | undefined;
+
+  constructor({
+    userDataPath,
+    backend,
+    imageCodec = nativeImageCodec,
+    now = Date.now,
+    onTaskUpdated = ignore,
+  }: AiRatioAdaptationOptions) {
+    this.#userDataPath = userDataPath;
+    this.#backend = backend;
+    this.#imageCodec = imageCodec;
+    this.#now = now;
+    this.#emit = quietly(onTaskUpdated);
+    this.#quotes = new OutpaintQuotes(now);
+    this.#file = new OutpaintTaskFile(userDataPath);
+  }
+
+  hasActiveWork(): boolean {
+    return this.#runs.size > 0;
+  }
+
+  async listCompatibleModels(targetAspectRatio: string): Promise<AiRatioAdaptationModelOption[]> {
+    const ratio = normalizeAspectRatio(targetAspectRatio);
+    const [cloudModels, domesticModels] = await Promise.all([
+      this.#backend.listManagedImageModels(),
+      this.#backend.listDomesticImageModels(),
+    ]);
+    return listOutpaintModels(cloudModels, domesticModels, ratio);
+  }
+
+  /** Nothing is charged and no task exists yet. */
+  async quote(userId: string, request: AiRatioAdaptationQuoteRequest): Promise<AiRatioAdaptationQuote> {
+    const owner = requireUser(userId);
+    const sourceImagePath = await this.#resolveSource(request.sourceImagePath);
+    await readValidatedImageFile(sourceImagePath, '待扩展图片');
+    const model = await this.#requireCompatibleModel(request);
+    return this.#quotes.add(owner, sourceImagePath, model, await this.#fetchPrice(model));
+  }
+
+  async confirm(userId: string, confirmation: QuoteConfirmation): Promise<AiRatioAdaptationTask> {
+    const owner = requireUser(userId);
+    const tasks = await this.#load();
+    const quote = this.#quotes.claim(owner, confirmation);
+    const sourceImagePath = await this.#resolveSource(quote.sourceImagePath);
+    const model = await this.#requireCompatibleModel(quote.model);
+    if (!isSameModelOption(model, quote.model)) throw new Error('AI 扩图模型能力已更新，请重新获取报价。');
+    const { estimatedPoints, pricingVersion } = await this.#fetchPrice(model);
+    if (estimatedPoints !== quote.estimatedPoints || pricingVersion !== quote.pricingVersion) {
+      throw new Error('AI 扩图价格已更新，请重新获取报价后确认。');
+    }
+    const id = randomUUID();
+    const createdAt = this.#timestamp();
+    const task: OutpaintTask = {
+      id,
+      userId: owner,
+      status: 'creating',
+      sourceImagePath,
+      targetAspectRatio: quote.targetAspectRatio,
+      model,
+      estimatedPoints,
+      chargedPoints: 0,
+      pricingVersion,
+      idempotencyKey: `ratio-outpaint:${id}`,
+      recoverable: true,
+      createdAt,
+      updatedAt: createdAt,
+    };
+    tasks.set(id, task);
+    await this.#save(task);
+    this.#startRun(task);
+    return structuredClone(task);
+  }
+
+  async listTasks(userId: string): Promise<AiRatioAdaptationTask[]> {
+    const owner = requireUser(userId);
+    const tasks = [...(await this.#load()).values()].filter((task) => task.userId === owner);
+    return structuredClone(tasks.sort((a, b) => (a.createdAt > b.createdAt ? -1 : 1)));
+  }
+
+  async getTask(userId: string, taskId: string): Promise<AiRatioAdaptationTask | null> {
+    const owner = requireUser(userId);
+    const task = (await this.#load()).get(taskId);
+    return task?.userId === owner ? structuredClone(task) : null;
+  }
+
+  /** Takes up what was cut off. What the cloud has refused waits for the user's own retry. */
+  async resumeForUser(userId: string): Promise<void> {
+    const owner = requireUser(userId);
+    for (const task of (await this.#load()).values()) {
+      if (task.userId !== owner || this.#now() - (this.#failedAt.get(task.id) ?? -Infinity) < failureRest) continue;
+      const isCutOff = task.status === 'failed' && task.recoverable && !task.isRefused;
+      if (isUnderWay(task) || isCutOff) this.#startRun(task);
+      else if (task.isStopOpen) this.#stopOpenOrder(task).catch(ignore);
+    }
+  }
+
+  async retry(userId: string, taskId: string): Promise<AiRatioAdaptationTask> {
+    const task = await this.#requireTask(userId, taskId);
+    if (task.status !== 'failed' || !task.recoverable) throw new Error('该 AI 扩图任务当前不能重试。');
+    task.status = task.remoteJobId ? 'running' : 'creating';
+    delete task.warning;
+    delete task.errorMessage;
+    delete task.isRefused;
+    await this.#save(task);
+    this.#startRun(task);
+    return structuredClone(task);
+  }
+
+  async cancel(userId: string, taskId: string): Promise<AiRatioAdaptationTask> {
+    const task = await this.#requireTask(userId, taskId);
+    if (task.status === 'completed' || task.status === 'canceled') return structuredClone(task);
+    const run = this.#runs.get(taskId);
+    const isOrderOpen = run?.isOrderOpen ?? false;
+    run?.controller.abort(createAbortError());
+    if (task.remoteJobId) {
+      await this.#cancelRemoteJob(task, task.remoteJobId);
+    } else {
+      markCanceled(task);
+      if (isOrderOpen) task.isStopOpen = true;
+    }
+    await this.#save(task);
+    if (task.isStopOpen) this.#stopOpenOrder(task).catch(ignore);
+    return structuredClone(task);
+  }
+
+  async discard(userId: string, taskId: string): Promise<true> {
+    const task = await this.#requireTask(userId, taskId);
+    if (isUnderWay(task)) throw new Error('AI 扩图任务仍在运行，请先取消后再清理。');
+    if (task.derivative) {
+      const folder = join(this.#userDataPath, sourceFolders.outpaints);
+      if (!(await removeManagedResultFile(task.derivative.sourceImagePath, folder))) {
+        throw new Error('只能清理Tovira创建的 AI 扩图派生文件。');
+      }
+    }
+    const tasks = await this.#load();
+    tasks.delete(taskId);
+    await this.#file.write(tasks.values());
+    return true;
+  }
+
+  /** Ends the user's work on this computer. The cloud's jobs go on. */
+  suspendUser(userId: string): void {
+    for (const run of this.#runs.values()) if (run.userId === userId) run.controller.abort(createAbortError());
+  }
+
+  #load(): Promise<Map<string, OutpaintTask>> {
+    return (this.#loaded ??= this.#file.read());
+  }
+
+  async #requireTask(userId: string, taskId: string): Promise<OutpaintTask> {
+    const owner = requireUser(userId);
+    const task = (await this.#load()).get(taskId);
+    if (task?.userId !== owner) throw new Error('AI 扩图任务不存在。');
+    return task;
+  }
+
+  async #resolveSource(path: string): Promise<string> {
+    if (typeof path !== 'string' || !path.trim()) throw new Error('缺少待扩展的原始图片。');
+    const source = await resolveManagedSourcePath(this.#userDataPath, Object.values(sourceFolders), path);
+    if (!source) throw new Error('只能对已导入Tovira的图片进行 AI 扩图。');
+    return source;
+  }
+
+  async #requireCompatibleModel(
+    wanted: Pick<AiRatioAdaptationModelOption, 'providerId' | 'modelId' | 'targetAspectRatio'>,
+  ): Promise<AiRatioAdaptationModelOption> {
+    const options = await this.listCompatibleModels(wanted.targetAspectRatio);
+    const option = options.find(
+      ({ providerId, modelId }) => providerId === wanted.providerId && modelId === wanted.modelId,
+    );
+    if (!option) throw new Error('所选模型不支持当前比例的单图编辑扩图，请更换模型。');
+    return option;
+  }
+
+  async #fetchPrice(model: AiRatioAdaptationModelOption): Promise<ManagedImageQuote> {
+    const quote = await this.#backend.quoteManagedImageJob(buildQuoteRequest(model));
+    const isPrice = (points: number): boolean => Number.isSafeInteger(points) && points > 0;
+    const isValid =
+      quote.modelId === model.modelId &&
+      quote.providerId === model.providerId &&
+      quote.targetCount === 1 &&
+      isPrice(quote.estimatedPoints) &&
+      isPrice(quote.unitPoints) &&
+      Boolean(quote.pricingVersion?.trim());
+    if (!isValid) throw new Error('AI 扩图报价响应无效，请刷新模型后重试。');
+    return quote;
+  }
+
+  #createRun(task: OutpaintTask): OutpaintRun {
+    return new OutpaintRun(task, {
+      backend: this.#backend,
+      userDataPath: this.#userDataPath,
+      imageCodec: this.#imageCodec,
+      now: this.#now,
+      resolveSource: (path) => this.#resolveSource(path),
+      save: (changed) => this.#save(changed),
+      announce: (changed) => this.#announce(changed),
+    });
+  }
+
+  /** At most one run for a task. */
+  #startRun(task: OutpaintTask): void {
+    if (this.#runs.has(task.id)) return;
+    const run = this.#createRun(task);
+    this.#runs.set(task.id, run);
+    run
+      .run()
+      .catch((error: unknown) => this.#settleFailure(task, error, run.controller.signal.aborted))
+      .catch(ignore)
+      .finally(() => this.#runs.delete(task.id));
+  }
+
+  async #settleFailure(task: OutpaintTask, error: unknown, isAborted: boolean): Promise<void> {
+    // A stop has already said how the task ends.
+    if (task.status === 'canceled' || task.status === 'completed') return;
+    const isCutOff = isAborted || isRecoverableManagedFailure(error, task.remoteJobId !== undefined);
+    if (isCutOff) delete task.isRefused;
+    else task.isRefused = true;
+    if (!isAborted) this.#failedAt.set(task.id, this.#now());
+    task.status = 'failed';
+    task.recoverable = !(error instanceof OversizedResultError);
+    task.errorMessage = isAborted
+      ? '账号已切换或任务同步已暂停；重新登录后会继续恢复。'
+      : describeFailure(error, 'AI 扩图暂时失败，可稍后重试。');
+    await this.#save(task);
+  }
+
+  async #cancelRemoteJob(task: OutpaintTask, remoteJobId: string): Promise<void> {
+    try {
+      const answer = await this.#backend.cancelManagedImageJob(remoteJobId, { expectedUserId: task.userId });
+      task.chargedPoints = answer.chargedPoints ?? 0;
+      if (answer.artifacts.length > 0) return await this.#createRun(task).finishFromRemote(answer);
+      if (answer.status === 'canceled') return markCanceled(task);
+      task.errorMessage = '云端取消状态暂未确认，可稍后重试。';
+    } catch (error) {
+      task.errorMessage = describeFailure(error, '暂时无法确认云端取消状态，可稍后重试。');
+    }
+    task.status = 'failed';
+    task.recoverable = true;
+  }
+
+  /**
+   * The order was on its way when the user stopped the task. Repeating it under its key finds the cloud's job, which is
+   * then stopped; what it has already made is the user's.
+   */
+  async #stopOpenOrder(task: OutpaintTask): Promise<void> {
+    this.#failedAt.set(task.id, this.#now());
+    const run = this.#createRun(task);
+    const remote = await run.order();
+    task.remoteJobId = remote.id;
+    const answer = await this.#backend.cancelManagedImageJob(remote.id, { expectedUserId: task.userId });
+    delete task.isStopOpen;
+    if (answer.artifacts.length > 0) await run.finishFromRemote(answer);
+    else await this.#save(task);
+  }
+
+  #announce(task: OutpaintTask): void {
+    task.updatedAt = this.#timestamp();
+    this.#emit(structuredClone(task));
+  }
+
+  async #save(task: OutpaintTask): Promise<void> {
+    task.updatedAt = this.#timestamp();
+    await this.#file.write((await this.#load()).values());
+    this.#emit(structuredClone(task));
+  }
+
+  #timestamp(): string {
+    return new Date(this.#now()).toISOString();
+  }
+}
+
+function requireUser(userId: string): string {
+  const owner = (userId ?? '').trim();
+  if (!owner) throw new Error('请先登录后再使用 AI 扩图。');
+  return owner;
+}
+
+function normalizeAspectRatio(value: string): string {
+  const ratio = parseAspectRatio(value);
+  if (!ratio || Math.max(...ratio) > maximumRatioTerm) throw new Error('目标比例无效或过于极端。');
+  return ratio.join(':');
+}
+
+function isSameModelOption(a: AiRatioAdaptationModelOption, b: AiRatioAdaptationModelOption): boolean {
+  const members = ['providerId', 'modelId', 'targetAspectRatio', 'quality', 'sizePresetId', 'outputFormat'] as const;
+  return members.every((member) => a[member] === b[member]);
+}
+
+function markCanceled(task: OutpaintTask): void {
+  task.status = 'canceled';
+  task.recoverable = false;
+  delete task.errorMessage;
+}
+
+function describeFailure(error: unknown, fallback: string): string {
+  return getErrorMessage(error).trim().slice(0, maximumMessageLength) || fallback;
+}
+
+function createAbortError(): Error {
+  return new DOMException('aborted', 'AbortError');
+}

@@ -1,0 +1,22 @@
+import type { ImageDimensions } from '../../../shared/records/images.ts';
+import { createPreviewDataUrl, readImageSize } from '../../utils/imageCodec.ts';
+
+export interface InspectedImage {
+  dimensions: ImageDimensions;
+  previewDataUrl: string;
+}
+
+/** Decodes a picture whole; fails when that is impossible. */
+export interface ImageCodec {
+  inspect(bytes: Uint8Array): Promise<InspectedImage>;
+}
+
+const previewWidth = 720;
+
+export const nativeImageCodec: ImageCodec = {
+  inspect: async (bytes) => {
+    const dimensions = await readImageSize(bytes);
+    const previewDataUrl = await createPreviewDataUrl(bytes, Math.min(previewWidth, dimensions.width));
+    return { dimensions, previewDataUrl };
+  },
+};

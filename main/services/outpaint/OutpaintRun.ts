@@ -1,0 +1,166 @@
+import { join } from 'node:path';
+import { matchesAspectRatio } from '../../../shared/aspectRatio.ts';
+import { detectImageMimeType, MAX_GENERATION_IMAGE_BYTES } from '../../../shared/imageFileValidation.ts';
+import { readValidatedImageFile } from '../../utils/readValidatedImageFile.ts';
+import type { BackendClient } from '../BackendClient.ts';
+import type { ManagedImageJob } from '../backend/managedJobRecords.ts';
+import type { ImageCodec } from '../derivedImages/inspectImage.ts';
+import { sourceFolders } from '../derivedImages/resolveManagedSourcePath.ts';
+import { storeByDigest } from '../derivedImages/storeByDigest.ts';
+import { delay } from '../generation/delay.ts';
+import { repeatPausedStep } from '../generation/repeatPausedStep.ts';
+import type { OutpaintTask } from './OutpaintTaskFile.ts';
+import { buildJobRequest } from './outpaintRequests.ts';
+
+export interface OutpaintRunDependencies {
+  backend: BackendClient;
+  userDataPath: string;
+  imageCodec: ImageCodec;
+  now(): number;
+  resolveSource(path: string): Promise<string>;
+  /** Renews the task's time, stores it and tells the page. */
+  save(task: OutpaintTask): Promise<void>;
+  /** Renews the task's time and tells the page. */
+  announce(task: OutpaintTask): void;
+}
+
+const pollPeriod = 1000;
+
+/** One attempt to bring a task to its end. */
+export class OutpaintRun {
+  readonly controller = new AbortController();
+  readonly #task: OutpaintTask;
+  readonly #dependencies: OutpaintRunDependencies;
+  #isOrderSent = false;
+
+  constructor(task: OutpaintTask, dependencies: OutpaintRunDependencies) {
+    this.#task = task;
+    this.#dependencies = dependencies;
+  }
+
+  get userId(): string {
+    return this.#task.userId;
+  }
+
+  /** An order whose answer has not come: nobody knows whether the cloud works on it. */
+  get isOrderOpen(): boolean {
+    return this.#isOrderSent && !this.#task.remoteJobId;
+  }
+
+  async run(): Promise<void> {
+    const task = this.#task;
+    const { backend, resolveSource, save, announce } = this.#dependencies;
+    const { signal } = this.controller;
+    const context = { expectedUserId: task.userId, signal };
+    task.sourceImagePath = await resolveSource(task.sourceImagePath);
+    await readValidatedImageFile(task.sourceImagePath, '待扩展图片');
+    const knownId = task.remoteJobId;
+    let remote: ManagedImageJob;
+    if (knownId) {
+      remote = await this.#call(() => backend.getManagedImageJob(knownId, context));
+    } else {
+      remote = await this.#call(() => this.order(signal));
+      task.remoteJobId = remote.id;
+      task.status = isPending(remote) ? remote.status : 'creating';
+      await save(task);
+    }
+    while (isPending(remote)) {
+      task.status = remote.status;
+      delete task.errorMessage;
+      announce(task);
+      await delay(pollPeriod, signal);
+      remote = await this.#call(() => backend.getManagedImageJob(remote.id, context));
+    }
+    await this.finishFromRemote(remote, signal);
+  }
+
+  /** Always under the task's one key, so that it is made and paid once. */
+  order(signal?: AbortSignal): Promise<ManagedImageJob> {
+    const { userId, idempotencyKey, sourceImagePath, model } = this.#task;
+    signal?.throwIfAborted();
+    this.#isOrderSent = true;
+    return this.#dependencies.backend.createManagedImageJob({
+      expectedUserId: userId,
+      idempotencyKey,
+      request: buildJobRequest(model),
+      sourceImagePath,
+      referenceImagePaths: [],
+      signal,
+    });
+  }
+
+  /** Stores what an ended job has made. */
+  async finishFromRemote(remote: ManagedImageJob, signal?: AbortSignal): Promise<void> {
+    const task = this.#task;
+    task.chargedPoints = remote.chargedPoints ?? 0;
+    const [artifact] = remote.artifacts;
+    if (!artifact) {
+      task.status = remote.status === 'canceled' ? 'canceled' : 'failed';
+      task.recoverable = false;
+      task.errorMessage =
+        remote.errorMessage || (task.status === 'canceled' ? undefined : '云端未返回可用的扩图结果。');
+      return this.#dependencies.save(task);
+    }
+    const { backend, userDataPath, imageCodec, now, save } = this.#dependencies;
+    if (artifact.sizeBytes > MAX_GENERATION_IMAGE_BYTES) throw new OversizedResultError();
+    const bytes = await this.#call(() =>
+      backend.downloadManagedArtifact(remote.id, artifact.id, {
+        expectedUserId: task.userId,
+        signal,
+        expectedMimeType: artifact.mimeType,
+        maximumBytes: MAX_GENERATION_IMAGE_BYTES,
+      }),
+    );
+    const mimeType = detectImageMimeType(bytes);
+    if (!mimeType || mimeType !== artifact.mimeType) throw new Error('AI 扩图结果文件类型校验失败，可重试下载。');
+    const { dimensions, previewDataUrl } = await imageCodec.inspect(bytes).catch((error: unknown) => {
+      throw new Error('无法读取 AI 扩图结果，请稍后重试。', { cause: error });
+    });
+
+    const { sourceImagePath: originalPath, targetAspectRatio } = task;
+    const folder = join(userDataPath, sourceFolders.outpaints);
+    const origin = [originalPath, targetAspectRatio, remote.id, artifact.id];
+    task.derivative = {
+      sourceImagePath: await storeByDigest(folder, origin, bytes, mimeType),
+      originalPath,
+      previewDataUrl,
+      mimeType,
+      sizeBytes: bytes.length,
+      dimensions,
+      derivative: {
+        kind: 'ai-outpaint',
+        sourceImagePath: originalPath,
+        targetAspectRatio,
+        createdAt: new Date(now()).toISOString(),
+        billedPoints: task.chargedPoints,
+      },
+    };
+    task.ratioMatched = matchesAspectRatio(dimensions, targetAspectRatio);
+    task.status = 'completed';
+    task.recoverable = false;
+    delete task.errorMessage;
+    delete task.warning;
+    if (!task.ratioMatched) {
+      task.warning = `AI 扩图已完成，但云端实际尺寸未严格匹配 ${targetAspectRatio}，请勿直接作为比例适配图使用。`;
+    }
+    await save(task);
+  }
+
+  /** Makes one call to the backend; see `repeatPausedStep`. */
+  #call<Result>(step: () => Promise<Result>): Promise<Result> {
+    const isStillWanted = (): boolean =>
+      !this.controller.signal.aborted && this.#dependencies.backend.getSession()?.userId === this.#task.userId;
+    return repeatPausedStep(step, isStillWanted);
+  }
+}
+
+/** A result too large to serve as a source can never be stored, however often it is fetched. */
+export class OversizedResultError extends Error {
+  constructor() {
+    super('AI 扩图结果超过 20MB，无法作为比例适配图保存。');
+  }
+}
+
+function isPending(job: ManagedImageJob): job is ManagedImageJob & { status: 'queued' | 'running' } {
+  return job.status === 'queued' || job.status === 'running';
+}

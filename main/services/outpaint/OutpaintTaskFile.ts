@@ -1,0 +1,71 @@
+import { readFile, rename } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { AiRatioAdaptationTask } from '../../../shared/records/images.ts';
+import { createSerialQueue } from '../../utils/createSerialQueue.ts';
+import { hasErrorCode } from '../../utils/hasErrorCode.ts';
+import { writeFileAtomically } from '../../utils/writeFileAtomically.ts';
+
+export interface OutpaintTask extends AiRatioAdaptationTask {
+  /** The last failure was a refusal: only the user's wish starts the task again. */
+  isRefused?: boolean;
+  /** Stopped while its order was on the way; the cloud's job must still be found and stopped. */
+  isStopOpen?: boolean;
+}
+
+const version = 1;
+const maximumCount = 100;
+const statuses = new Set(['creating', 'queued', 'running', 'completed', 'failed', 'canceled']);
+
+/** All users' outpaint tasks on disk, the newest hundred. */
+export class OutpaintTaskFile {
+  readonly #path: string;
+  readonly #writeInTurn = createSerialQueue();
+  /** The file holds something that this version cannot read: keys of paid work, perhaps. */
+  #isForeign = false;
+
+  constructor(userDataPath: string) {
+    this.#path = join(userDataPath, 'ai-ratio-adaptation', 'tasks.json');
+  }
+
+  async read(): Promise<Map<string, OutpaintTask>> {
+    const text = await readFile(this.#path, 'utf8').catch((error: unknown) => {
+      if (!hasErrorCode(error, 'ENOENT')) this.#isForeign = true;
+      return '';
+    });
+    const entries = text.trim() ? parseTasks(text) : [];
+    if (!entries) this.#isForeign = true;
+    const tasks = (entries ?? []).slice(-maximumCount).filter((entry) => isPersistedTask(entry));
+    return new Map(tasks.map((task) => [task.id, task]));
+  }
+
+  /** Writes the tasks as they are at the moment of the call. */
+  async write(tasks: Iterable<OutpaintTask>): Promise<void> {
+    const newest = [...tasks].sort((a, b) => (a.createdAt < b.createdAt ? -1 : 1)).slice(-maximumCount);
+    const text = JSON.stringify({ version, tasks: newest });
+    await this.#writeInTurn(async () => {
+      if (this.#isForeign) await rename(this.#path, `${this.#path}.${Date.now()}.unread`);
+      this.#isForeign = false;
+      await writeFileAtomically(this.#path, text);
+    });
+  }
+}
+
+function parseTasks(text: string): unknown[] | undefined {
+  try {
+    const file = JSON.parse(text) as { version?: unknown; tasks?: unknown } | null;
+    return file?.version === version && Array.isArray(file.tasks) ? file.tasks : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export function isPersistedTask(value: unknown): value is OutpaintTask {
+  const task = (value ?? {}) as Record<string, unknown>;
+  const texts = ['id', 'userId', 'sourceImagePath', 'targetAspectRatio', 'idempotencyKey', 'createdAt', 'updatedAt'];
+  const model = task.model as { modelId?: unknown } | null | undefined;
+  return (
+    texts.every((name) => typeof task[name] === 'string') &&
+    typeof model?.modelId === 'string' &&
+    statuses.has(task.status as string)
+  );
+}

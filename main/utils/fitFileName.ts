@@ -1,0 +1,13 @@
+/** Systems take names of 255 bytes, Windows of 255 UTF-16 units. */
+const maximumNameLength = 255;
+
+/** Builds a file name around its longest part, which is shortened until the system takes the whole. */
+export function fitFileName(longPart: string, build: (part: string) => string): string {
+  const characters = Array.from(longPart);
+  while (characters.length > 1 && measureFileName(build(characters.join(''))) > maximumNameLength) characters.pop();
+  return build(characters.join(''));
+}
+
+function measureFileName(name: string): number {
+  return process.platform === 'win32' ? name.length : Buffer.byteLength(name);
+}
