@@ -6,6 +6,9 @@ const allowedExternalHosts = new Set([
   'beian.miit.gov.cn',
   'beian.mps.gov.cn',
 ]);
+/** The page's stored data belongs to this address, so it never changes. Development fills it from another server. */
+export const pageHost = 'tovira.localhost';
+const mainWindowUrl = `https://${pageHost}/index.html`;
 const allowedDevelopmentRendererHosts = new Set(['127.0.0.1', 'localhost', '[::1]']);
 
 /** Whether a link of the page may be handed to the system. */
@@ -32,4 +35,11 @@ export function getDevelopmentRendererUrl(
     !url.password &&
     allowedDevelopmentRendererHosts.has(url.hostname.toLowerCase());
   return allowed ? url.href : null;
+}
+
+/** The main window shows one document; its query and fragment don't matter. */
+export function isAllowedMainWindowUrl(value: string): boolean {
+  if (!URL.canParse(value)) return false;
+  const { origin, pathname } = new URL(value);
+  return origin + pathname === mainWindowUrl;
 }

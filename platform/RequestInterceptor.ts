@@ -10,6 +10,7 @@ export type ViewPolicy = (url: string) => boolean | Promise<Response>;
 interface InterceptedPage {
   /** The page's script is in place; its document waits for that. */
   ready: Promise<unknown>;
+  isAllowed(url: string): boolean;
   onNavigationRefused(url: string): void;
 }
 
@@ -73,7 +74,11 @@ export class RequestInterceptor {
       const address = (await loopback.getAddress()) + url.pathname.slice('/.'.length);
       return browser.send('Fetch.continueRequest', { requestId, url: address });
     }
-    if (resourceType === 'Document') await this.pages.get(frameId)?.ready;
+    if (resourceType === 'Document') {
+      const page = this.pages.get(frameId);
+      if (!page?.isAllowed(request.url)) return refuse('Aborted');
+      await page.ready;
+    }
     const missing = new Response(null, { status: 404 });
     const response = await createPageResponse(url, this.#options.source).catch(() => missing);
     if (resourceType === 'Document' && response.status === 404) return refuse('Aborted');

@@ -19,6 +19,8 @@ export interface WindowOptions {
   path?: string;
   minWidth?: number;
   minHeight?: number;
+  /** Says which of its own addresses the page may go to; all of them without it. */
+  isAllowedPage?: (url: string) => boolean;
 }
 
 interface ShellWindowEvents {
@@ -159,6 +161,7 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
     this.once('closed', () => pages.delete(page.id));
     pages.set(page.id, {
       ready: Promise.allSettled(commands),
+      isAllowed: this.#options.isAllowedPage ?? (() => true),
       onNavigationRefused: (url) => this.emit('navigate-refused', url),
     });
     void session.closed.then(() => this.#end());

@@ -10,7 +10,7 @@ export interface CommerceDependencies {
   billingService: BillingService;
   checkout: AlipayEmbeddedCheckoutController;
   getMainWindow(): ShellWindow | null;
-  openWithSystem(address: string): Promise<string>;
+  openWithSystem(address: string): Promise<void>;
   /** "Tovira/1.2.3 (win32; …)", sent with feedback. */
   appVersion: string;
   userAgent: string;

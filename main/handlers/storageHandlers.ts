@@ -5,8 +5,7 @@ import type { IpcHandlers } from './IpcHandlers.ts';
 export interface StorageDependencies {
   userDataPath: string;
   documentsPath: string;
-  /** Answers "" or what went wrong. */
-  openWithSystem(path: string): Promise<string>;
+  openWithSystem(path: string): Promise<void>;
 }
 
 export function createStorageHandlers({
@@ -20,8 +19,7 @@ export function createStorageHandlers({
       const folders = { appData: userDataPath, export: resolveSettingsExportPath(exportPath, documentsPath) };
       if (!Object.hasOwn(folders, kind)) throw new Error('Unsupported storage location.');
       if (kind === 'export') await mkdir(folders.export, { recursive: true });
-      const failure = await openWithSystem(folders[kind]);
-      if (failure) throw new Error(failure);
+      await openWithSystem(folders[kind]);
     },
   };
 }

@@ -1,0 +1,195 @@
+import { type DesktopShell, openWithSystem, type ShellWindow } from '../platform/index.ts';
+import { ipcChannels } from '../shared/ipcChannels.ts';
+import { AccountTransitions } from './AccountTransitions.ts';
+import { CloseProtocol } from './CloseProtocol.ts';
+import { CloudWork, type SendEvent } from './CloudWork.ts';
+import { collectRunningWork } from './collectRunningWork.ts';
+import { createWindow } from './createWindow.ts';
+import { GenerationGates } from './GenerationGates.ts';
+import { createAccountHandlers } from './handlers/accountHandlers.ts';
+import { createAppHandlers } from './handlers/appHandlers.ts';
+import { createCommerceHandlers } from './handlers/commerceHandlers.ts';
+import { createExportHandlers } from './handlers/exportHandlers.ts';
+import { createGalleryHandlers } from './handlers/galleryHandlers.ts';
+import { createGenerationHandlers } from './handlers/generationHandlers.ts';
+import { createHistoryHandlers } from './handlers/historyHandlers.ts';
+import { createImageHandlers } from './handlers/imageHandlers.ts';
+import { createPromptHandlers } from './handlers/promptHandlers.ts';
+import { createStorageHandlers } from './handlers/storageHandlers.ts';
+import { PromptRequests } from './PromptRequests.ts';
+import { registerIpc } from './registerIpc.ts';
+import { RunningExports } from './RunningExports.ts';
+import { AccountService } from './services/AccountService.ts';
+import { AiRatioAdaptationService } from './services/AiRatioAdaptationService.ts';
+import { AlipayEmbeddedCheckoutController } from './services/AlipayEmbeddedCheckoutController.ts';
+import { AppDatabase } from './services/AppDatabase.ts';
+import { AuthCredentialStore } from './services/AuthCredentialStore.ts';
+import { BackendClient } from './services/BackendClient.ts';
+import { BillingService } from './services/BillingService.ts';
+import { ExportService } from './services/ExportService.ts';
+import { ImageService } from './services/ImageService.ts';
+import { LocalBackendService } from './services/LocalBackendService.ts';
+import { ProductShotService } from './services/ProductShotService.ts';
+import { RatioAdaptationService } from './services/RatioAdaptationService.ts';
+import { SecureBackendSessionStore } from './services/SecureBackendSessionStore.ts';
+import { SystemNotificationService } from './services/SystemNotificationService.ts';
+import { VideoGenerationService } from './services/VideoGenerationService.ts';
+
+export interface BootstrapOptions {
+  shell: DesktopShell;
+  userDataPath: string;
+  documentsPath: string;
+  appVersion: string;
+  /** The text of the bridge script. */
+  preload: string;
+}
+
+/** The running app, as the events of its life see it. */
+export interface Application {
+  closeProtocol: CloseProtocol<ShellWindow>;
+  /** Brings the window to the front, or opens one. */
+  showWindow(): void;
+  /** Ends what would go on without a window. */
+  release(): void;
+  /** Resolves when everything that was saved is on the disk. */
+  whenSaved(): Promise<void>;
+}
+
+/** Creates every service once, lets them answer the page, and opens the window. */
+export async function bootstrap(options: BootstrapOptions): Promise<Application> {
+  const { shell, userDataPath, documentsPath, appVersion, preload } = options;
+  let mainWindow: ShellWindow | null = null;
+  let systemNotificationService: SystemNotificationService<ShellWindow> | null = null;
+  const getMainWindow = (): ShellWindow | null => mainWindow;
+  const sendEvent: SendEvent = (channel, payload) => {
+    for (const window of shell.windows) if (!window.destroyed) window.send(channel, payload);
+  };
+
+  const database = new AppDatabase(userDataPath);
+  await database.init();
+  const localBackendService = new LocalBackendService(userDataPath);
+  await localBackendService.start();
+  const backendClient = new BackendClient(
+    userDataPath,
+    localBackendService.getBaseUrl(),
+    undefined,
+    {},
+    {},
+    new SecureBackendSessionStore(userDataPath),
+  );
+  const accountService = new AccountService(backendClient);
+  const checkout = new AlipayEmbeddedCheckoutController(
+    getMainWindow,
+    (window, policy) => shell.createView(window, policy),
+    localBackendService.getBaseUrl(),
+  );
+  const aiRatioAdaptationService = new AiRatioAdaptationService({
+    userDataPath,
+    backend: backendClient,
+    onTaskUpdated: (task) => {
+      if (accountService.getSession()?.userId === task.userId) {
+        sendEvent(ipcChannels.imageAiRatioAdaptationProgress, { task });
+      }
+    },
+  });
+  const productShotService = new ProductShotService(userDataPath, database, backendClient);
+  const videoGenerationService = new VideoGenerationService(userDataPath, database, backendClient);
+
+  const runningExports = new RunningExports();
+  const promptRequests = new PromptRequests();
+  const engines = { productShotService, videoGenerationService, aiRatioAdaptationService };
+  const cloudWork = new CloudWork({ accountService, backendClient, ...engines, sendEvent });
+  const accountTransitions = new AccountTransitions({ accountService, checkout, cloudWork, promptRequests });
+  const generationGates = new GenerationGates({ accountService, productShotService, videoGenerationService });
+
+  let shutdown: Promise<void> | undefined;
+  const closeProtocol = new CloseProtocol<ShellWindow>({
+    platform: process.platform,
+    getWindow: getMainWindow,
+    isSignedIn: () => accountService.getSession() !== null,
+    collectRunningWork: () => collectRunningWork({ ...engines, runningExports }),
+    showMessageBox: (window, question) => shell.showMessageBox(window, question),
+    prepareForShutdown: () => (shutdown ??= prepareForShutdown()),
+    quit: () => void shell.quit(),
+  });
+  /** The cloud's jobs go on; the next start takes them up again. */
+  async function prepareForShutdown(): Promise<void> {
+    cloudWork.beginShutdown();
+    const session = accountService.getSession();
+    if (!session) return;
+    cloudWork.suspendUserCloudWork(session.userId);
+    await backendClient.markOffline().catch(() => undefined);
+  }
+
+  const showFolderDialog = (window: ShellWindow | null, title: string): Promise<string> =>
+    shell.showFolderDialog(window, title);
+  registerIpc(shell, accountService, {
+    ...createAppHandlers({
+      userDataPath,
+      documentsPath,
+      localBackendService,
+      closeProtocol,
+      getSystemNotificationService: () => systemNotificationService,
+    }),
+    ...createStorageHandlers({ userDataPath, documentsPath, openWithSystem }),
+    ...createAccountHandlers({
+      accountService,
+      accountTransitions,
+      authCredentialStore: new AuthCredentialStore(userDataPath),
+      database,
+    }),
+    ...createPromptHandlers({ backendClient, promptRequests }),
+    ...createCommerceHandlers({
+      backendClient,
+      billingService: new BillingService(backendClient),
+      checkout,
+      getMainWindow,
+      openWithSystem,
+      appVersion,
+      userAgent: `Tovira/${appVersion} (${process.platform}; ${process.arch})`,
+    }),
+    ...createImageHandlers({
+      userDataPath,
+      imageService: new ImageService(userDataPath),
+      ratioAdaptationService: new RatioAdaptationService(userDataPath),
+      aiRatioAdaptationService,
+      showOpenDialog: (window, choice) => shell.showOpenDialog(window, choice),
+    }),
+    ...createGenerationHandlers({ accountService, generationGates, productShotService, videoGenerationService }),
+    ...createHistoryHandlers({ userDataPath, database, backendClient, cloudWork }),
+    ...createGalleryHandlers({ database, cloudWork }),
+    ...createExportHandlers({
+      exportService: new ExportService((title) => showFolderDialog(mainWindow, title)),
+      runningExports,
+      showFolderDialog,
+    }),
+  });
+
+  function openWindow(): void {
+    const window = createWindow({ shell, preload, closeProtocol, checkout });
+    mainWindow = window;
+    window.on('closed', () => {
+      if (mainWindow === window) mainWindow = null;
+    });
+    systemNotificationService = new SystemNotificationService({
+      getWindow: getMainWindow,
+      showNotification: (target, title, body, onClick) => shell.showNotification(target, title, body, onClick),
+      isSupported: () => true,
+    });
+  }
+  openWindow();
+
+  return {
+    closeProtocol,
+    showWindow: () => {
+      if (mainWindow) void mainWindow.focus();
+      else openWindow();
+    },
+    release: () => {
+      checkout.close();
+      cloudWork.stopPresenceHeartbeat();
+      localBackendService.stop();
+    },
+    whenSaved: () => database.whenIdle(),
+  };
+}

@@ -1,0 +1,21 @@
+interface Worker {
+  hasActiveWork(): boolean;
+}
+
+export interface WorkSources {
+  productShotService: Worker;
+  videoGenerationService: Worker;
+  aiRatioAdaptationService: Worker;
+  runningExports: { readonly isActive: boolean };
+}
+
+/** Names the kinds of work that an end of the app would cut off. */
+export function collectRunningWork(sources: WorkSources): string[] {
+  const kinds: [name: string, isRunning: boolean][] = [
+    ['图片生成', sources.productShotService.hasActiveWork()],
+    ['视频生成', sources.videoGenerationService.hasActiveWork()],
+    ['AI 扩图', sources.aiRatioAdaptationService.hasActiveWork()],
+    ['文件导出', sources.runningExports.isActive],
+  ];
+  return kinds.filter(([, isRunning]) => isRunning).map(([name]) => name);
+}

@@ -1,0 +1,88 @@
+import { readFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import packageFile from '../package.json' with { type: 'json' };
+import { DesktopShell } from '../platform/index.ts';
+import { type Application, bootstrap } from './bootstrap.ts';
+import { createLocalMediaResponse, localMediaScheme } from './createLocalMediaResponse.ts';
+import { getDevelopmentRendererUrl, pageHost } from './navigationPolicy.ts';
+import { alipayCheckoutDomains } from './services/alipayCheckoutUrl.ts';
+import { getUserDataFolder } from './userDataFolder.ts';
+import { getErrorMessage } from './utils/getErrorMessage.ts';
+
+const { env } = process;
+const isPackaged = Boolean(env['TOVIRA_PACKAGED']);
+const userDataPath = getUserDataFolder(isPackaged);
+/** How long the end of the app waits for what is still being written. */
+const savePatience = 10_000;
+
+// A terminal that has gone must not end the app.
+for (const stream of [process.stdout, process.stderr]) {
+  stream.on('error', (error: NodeJS.ErrnoException) => {
+    if (error.code !== 'EPIPE') process.exitCode = 1;
+  });
+}
+
+const shell = new DesktopShell({
+  name: 'Tovira',
+  host: pageHost,
+  userDataFolder: userDataPath,
+  pageFolder: resolve(import.meta.dirname, '../renderer'),
+  developmentServer: getDevelopmentRendererUrl(),
+  icon: resolve(import.meta.dirname, '../resources/app-icon.png'),
+  themeColor: '#f8f3eb',
+  backgroundColor: '#f5f3ef',
+  dialogScript: readFileSync(join(import.meta.dirname, 'dialog.js'), 'utf8'),
+  viewHosts: Object.values(alipayCheckoutDomains),
+  isHeadless: Boolean(env['TOVIRA_HEADLESS']),
+  hasTestPort: !isPackaged && Boolean(env['TOVIRA_TEST_PORT']),
+});
+
+let application: Application | null = null;
+
+shell.registerScheme(localMediaScheme, (request) => createLocalMediaResponse(request, userDataPath));
+shell.on('second-instance', () => application?.showWindow());
+shell.on('activate', () => application?.showWindow());
+shell.on('window-all-closed', () => {
+  if (process.platform !== 'darwin') void shell.quit();
+});
+shell.on('before-quit', (event) => {
+  if (application && !application.closeProtocol.handleBeforeQuit(event)) return;
+  application?.release();
+});
+shell.on('quit', () => {
+  const saved = application?.whenSaved() ?? Promise.resolve();
+  void Promise.race([saved, delay(savePatience)]).finally(() => process.exit());
+});
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+  process.once(signal, () => {
+    application?.closeProtocol.approve();
+    void shell.quit();
+  });
+}
+
+if (!(await shell.requestSingleInstanceLock())) process.exit(); // the running instance shows itself
+
+try {
+  // The browser starts while the library loads.
+  const [started] = await Promise.all([
+    bootstrap({
+      shell,
+      userDataPath,
+      documentsPath: join(homedir(), 'Documents'),
+      appVersion: packageFile.version,
+      preload: await readFile(join(import.meta.dirname, 'bridge.js'), 'utf8'),
+    }),
+    shell.whenReady(),
+  ]);
+  application = started;
+} catch (error) {
+  console.error(error);
+  const message = { kind: 'error', title: 'Tovira', message: 'Tovira无法启动', buttons: ['退出'] } as const;
+  const question = { ...message, buttons: [...message.buttons], detail: getErrorMessage(error) };
+  await shell.showMessageBox(null, question).catch(() => undefined);
+  process.exitCode = 1;
+  await shell.quit();
+}
