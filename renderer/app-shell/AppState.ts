@@ -322,7 +322,7 @@ export function createAppState(device: DeviceChoices, startupModel: { providerId
     videoAudio: true,
 
     managedImageModels: [],
-    domesticImageModels: structuredClone(domesticImageModelDefinitions),
+    domesticImageModels: [...domesticImageModelDefinitions],
     managedVideoModels: [],
     promptConfig: null,
     areImageCataloguesLoaded: false,

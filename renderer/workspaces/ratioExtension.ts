@@ -33,14 +33,15 @@ export function computeRatioExtensionSize(
   const ratio = parseAspectRatio(targetAspectRatio);
   if (!ratio) throw new Error('目标比例无效。');
   if (!isPositiveSafeInteger(maxPixels) || !isPositiveSafeInteger(maxEdge)) throw new Error('图片处理上限无效。');
-  const needed = Math.max(Math.ceil(source.width / ratio.width), Math.ceil(source.height / ratio.height));
+  const [ratioWidth, ratioHeight] = ratio;
+  const needed = Math.max(Math.ceil(source.width / ratioWidth), Math.ceil(source.height / ratioHeight));
   const allowed = Math.floor(
-    Math.min(maxEdge / ratio.width, maxEdge / ratio.height, Math.sqrt(maxPixels / (ratio.width * ratio.height))),
+    Math.min(maxEdge / ratioWidth, maxEdge / ratioHeight, Math.sqrt(maxPixels / (ratioWidth * ratioHeight))),
   );
   if (allowed < 1) throw new Error('目标比例过于极端，无法在安全像素范围内处理。');
   const multiplier = Math.min(needed, allowed);
-  const width = ratio.width * multiplier;
-  const height = ratio.height * multiplier;
+  const width = ratioWidth * multiplier;
+  const height = ratioHeight * multiplier;
   return { width, height, foregroundScale: Math.min(1, width / source.width, height / source.height) };
 }
 

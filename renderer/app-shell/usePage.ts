@@ -1,0 +1,37 @@
+import { createContext, use, useState, useSyncExternalStore } from 'react';
+import { deriveImageWorkspace, type ImageWorkspaceFacts } from '../workspaces/deriveImageWorkspace.ts';
+import type { AppState } from './AppState.ts';
+import type { Page } from './createPage.ts';
+import { keepReferences } from './keepReferences.ts';
+
+export const PageReference = createContext<Page | null>(null);
+
+/** The page's state and controllers, for every component below the root. */
+export function usePage(): Page {
+  const page = use(PageReference);
+  if (!page) throw new Error('This component needs the page above it.');
+  return page;
+}
+
+/** A part of the page's state. The component is drawn again only when this part has changed. */
+export function usePageState<Value>(select: (state: AppState) => Value): Value {
+  const { store } = usePage();
+  const [remember] = useState(createMemory<Value>);
+  return useSyncExternalStore(store.subscribe, () => remember(select(store.get())));
+}
+
+function createMemory<Value>(): (next: Value) => Value {
+  let known: Value | undefined;
+  return (next) => (known = keepReferences(known, next));
+}
+
+const derived = new WeakMap<AppState, ImageWorkspaceFacts>();
+
+/** What follows from the image workspace, worked out once for each state of the page. */
+export function useImageWorkspace<Value>(select: (facts: ImageWorkspaceFacts) => Value): Value {
+  return usePageState((state) => {
+    let facts = derived.get(state);
+    if (!facts) derived.set(state, (facts = deriveImageWorkspace(state)));
+    return select(facts);
+  });
+}

@@ -1,0 +1,122 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { buildGenerationWorkspaceSnapshot } from '../../../renderer/app-shell/generationWorkspaceSnapshot.ts';
+import { anna, ben, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
+
+let close = (): void => {};
+afterEach(() => close());
+
+/** A library record for each user, as the main process keeps them. */
+function createLibrary() {
+  const records = new Map<string, string>();
+  return {
+    records,
+    script: {
+      getGenerationWorkspaceSnapshot: async (userId: string) => records.get(userId) ?? null,
+      saveGenerationWorkspaceSnapshot: async (userId: string, text: string) => void records.set(userId, text),
+    },
+  };
+}
+
+test('each user finds the own workspace again', async () => {
+  const library = createLibrary();
+  const { page, close: stop } = openTestPage({ ...library.script, generateProductShots: () => new Promise(() => {}) });
+  close = stop;
+  const { store, session } = page;
+  await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
+  store.set({ imagePrompt: '安娜的杯子', importedImages: [createImage()] });
+  await vi.waitUntil(() => library.records.get(anna.userId)?.includes('安娜的杯子'));
+
+  await session.logoutSession();
+  expect(store.get().imagePrompt).toBe('');
+  await session.adoptSession(ben);
+  store.set({ imagePrompt: '本的椅子' });
+  await vi.waitUntil(() => library.records.get(ben.userId)?.includes('本的椅子'));
+  expect(library.records.get(ben.userId)).not.toContain('安娜');
+
+  await session.logoutSession();
+  await session.adoptSession(anna);
+  await vi.waitUntil(() => store.get().imagePrompt === '安娜的杯子');
+  expect(store.get().importedImages).toHaveLength(1);
+});
+
+test('after a start in the middle, a running entry asks to be checked and a waiting one goes on', async () => {
+  const library = createLibrary();
+  const first = openTestPage({ ...library.script, generateProductShots: () => new Promise(() => {}) });
+  const { store } = first.page;
+  await vi.waitUntil(() => store.get().areImageCataloguesLoaded && store.get().wallet);
+  const model = { imageProviderId: 'tovira-cloud', imageModelId: 'gpt-image-2' };
+  store.set({ ...model, imagePrompt: '杯子', importedImages: [createImage()] });
+  first.page.imageGeneration.enqueueImageConfiguration('queued');
+  first.page.imageGeneration.enqueueImageConfiguration('queued');
+  await vi.waitUntil(() => library.records.get(anna.userId)?.includes('"running"'));
+  first.close();
+
+  const started: string[] = [];
+  const second = openTestPage({
+    ...library.script,
+    generateProductShots: (request) => {
+      started.push(request.sourceImagePath);
+      return new Promise(() => {});
+    },
+  });
+  close = second.close;
+  await vi.waitUntil(() => started.length === 1);
+  const [interrupted, next] = second.page.store.get().imageQueue;
+  expect(interrupted).toMatchObject({ status: 'failed', errorMessage: expect.stringContaining('软件关闭时') });
+  expect(next?.status).toBe('running');
+});
+
+test('the copy of a save that failed wins over the older record', async () => {
+  const library = createLibrary();
+  const saving = { isBroken: false };
+  const script = {
+    ...library.script,
+    saveGenerationWorkspaceSnapshot: async (userId: string, text: string) => {
+      if (saving.isBroken) throw new Error('disk full');
+      library.records.set(userId, text);
+    },
+  };
+  const first = openTestPage(script);
+  const { store } = first.page;
+  await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
+  store.set({ imagePrompt: '旧的' });
+  await vi.waitUntil(() => library.records.get(anna.userId)?.includes('旧的'));
+  saving.isBroken = true;
+  store.set({ imagePrompt: '新的' });
+  await vi.waitUntil(() => store.get().toast.text.includes('已临时回退到浏览器存储'));
+  const copies = { ...localStorage };
+  first.close();
+
+  saving.isBroken = false;
+  const second = openTestPage({
+    ...script,
+    getGenerationWorkspaceSnapshot: async (userId) => library.records.get(userId) ?? null,
+    getSession: async () => null,
+  });
+  close = second.close;
+  for (const [key, value] of Object.entries(copies)) localStorage.setItem(key, value as string);
+  await second.page.session.adoptSession(anna);
+  await vi.waitUntil(() => library.records.get(anna.userId)?.includes('新的'));
+  expect(second.page.store.get().imagePrompt).toBe('新的');
+});
+
+test('the record stays small however much was made', () => {
+  const { page, close: stop } = openTestPage();
+  close = stop;
+  const job = createJob({
+    providerId: 'tovira-cloud',
+    modelId: 'gpt-image-2',
+    sourceImagePath: '',
+    presetIds: ['custom'],
+    fidelity: 'strict',
+    outputCount: 1,
+    aspectRatio: '1:1',
+    exportFormat: 'png',
+  });
+  const results = Array.from({ length: 2000 }, (_, index) => ({ ...job.results[0]!, imagePath: `/made/${index}.png` }));
+  const dismissed = new Set(['/made/0.png', '/made/1999.png']);
+  page.store.set({ imageResults: results, dismissedImagePaths: dismissed });
+  const { image } = buildGenerationWorkspaceSnapshot(page.store.get());
+  expect(image.sessionResults).toHaveLength(300);
+  expect(image.dismissedResultPaths).toEqual(['/made/0.png']);
+});

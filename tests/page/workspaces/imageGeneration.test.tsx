@@ -1,0 +1,110 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { Page } from '../../../renderer/app-shell/createPage.ts';
+import type { ImageGenerationJob, ProductShotRequest } from '../../../shared/records/generation.ts';
+import { createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
+
+let close = (): void => {};
+afterEach(() => close());
+
+/** A page ready to generate. Each generation waits until the test lets it end. */
+async function openWorkspace() {
+  const generations: { request: ProductShotRequest; finish: (change?: Partial<ImageGenerationJob>) => void }[] = [];
+  const opened = openTestPage({
+    generateProductShots: (request) =>
+      new Promise((resolve) => {
+        generations.push({ request, finish: (change) => resolve(createJob(request, change)) });
+      }),
+    cancelProductJob: async () => {},
+  });
+  close = opened.close;
+  const { store } = opened.page;
+  await vi.waitUntil(() => store.get().areImageCataloguesLoaded && store.get().wallet);
+  store.set({
+    imageProviderId: 'tovira-cloud',
+    imageModelId: 'gpt-image-2',
+    imagePrompt: '窗边的保温杯',
+    importedImages: [createImage()],
+    preferences: {
+      ...store.get().preferences,
+      generation: { ...store.get().preferences.generation, confirmBeforeGeneration: false },
+    },
+  });
+  return { ...opened, generations };
+}
+
+const statuses = ({ store }: Page): string[] => store.get().imageQueue.map(({ status }) => status);
+
+test('a second click waits its turn with its own parameters', async () => {
+  const { page, generations } = await openWorkspace();
+  page.imageGeneration.requestImageGeneration();
+  await vi.waitUntil(() => generations.length === 1);
+  page.imageInputs.setImagePrompt('夜里的保温杯');
+  page.imageGeneration.requestImageGeneration();
+  page.imageInputs.setImagePrompt('还没有想好');
+  expect(statuses(page)).toEqual(['running', 'queued']);
+
+  generations[0]!.finish();
+  await vi.waitUntil(() => generations.length === 2);
+  generations[1]!.finish();
+  await vi.waitUntil(() => statuses(page).every((status) => status === 'completed'));
+  expect(generations.map(({ request }) => request.productBrief)).toEqual(['窗边的保温杯', '夜里的保温杯']);
+  expect(page.store.get().imageResults).toHaveLength(2);
+});
+
+test('reports of jobs that this page did not start leave the running entry alone', async () => {
+  const { page, bridge, generations } = await openWorkspace();
+  page.imageGeneration.requestImageGeneration();
+  await vi.waitUntil(() => generations.length === 1);
+  bridge.emit('onGenerationProgress', { jobId: 'own', presetId: 'custom', status: 'running', message: '', live: true });
+  bridge.emit('onGenerationProgress', { jobId: 'resumed', presetId: 'custom', status: 'running', message: '' });
+  bridge.emit('onGenerationProgress', { jobId: 'resumed', presetId: 'custom', status: 'canceled', message: '' });
+  expect(page.store.get().currentImageJobId).toBe('own');
+  expect(statuses(page)).toEqual(['running']);
+
+  await page.imageGeneration.cancelImageGeneration();
+  expect(bridge.calls).toContainEqual(['cancelProductJob', 'own']);
+  generations[0]!.finish({ id: 'own', status: 'failed', results: [] });
+  await vi.waitUntil(() => !page.store.get().isGeneratingImages);
+  expect(statuses(page)).toEqual(['canceled']);
+});
+
+test('an entry that is being edited does not start with what it was before', async () => {
+  const { page, generations } = await openWorkspace();
+  const { imageGeneration, store } = page;
+  imageGeneration.enqueueImageConfiguration('draft');
+  imageGeneration.enqueueImageConfiguration('draft');
+  const [edited] = store.get().imageQueue;
+  imageGeneration.editImageQueueItem(edited!.id);
+  imageGeneration.startImageDrafts();
+  await vi.waitUntil(() => generations.length === 1);
+  expect(statuses(page)).toEqual(['draft', 'running']);
+
+  page.imageInputs.setImagePrompt('改过的描述');
+  imageGeneration.enqueueImageConfiguration('draft');
+  expect(store.get().imageQueue[0]?.snapshot.request.productBrief).toBe('改过的描述');
+  generations[0]!.finish();
+});
+
+test('a batch makes one independent draft for each product and starts none', async () => {
+  const { page, generations } = await openWorkspace();
+  page.store.set({ importedImages: [createImage('a'), createImage('b'), createImage('c')] });
+  page.imageGeneration.requestMultiProductBatch();
+  expect(statuses(page)).toEqual(['draft', 'draft', 'draft']);
+  expect(page.store.get().imageQueue.map(({ snapshot }) => snapshot.request.sourceImagePath)).toEqual(
+    ['a', 'b', 'c'].map((name) => createImage(name).sourceImagePath),
+  );
+  expect(generations).toEqual([]);
+});
+
+test('says why it cannot start', async () => {
+  const { page, generations } = await openWorkspace();
+  const attempt = (change: Parameters<typeof page.store.set>[0]): string => {
+    page.store.set(change);
+    page.imageGeneration.requestImageGeneration();
+    return page.store.get().toast.text;
+  };
+  expect(attempt({ imagePrompt: ' ' })).toBe('请先填写图片生成提示词。');
+  expect(attempt({ importedImages: [] })).toBe('商品图生成模式需要一张商品主图，请先添加商品主图');
+  expect(attempt({ importedImages: [createImage()], imagePrompt: '杯子', wallet: null })).toBe('余额不足，请先充值。');
+  expect(generations).toEqual([]);
+});
