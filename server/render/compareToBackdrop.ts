@@ -4,8 +4,6 @@ import type { Raster } from './Raster.ts';
 
 /** How the pixels of a photo look beside the bare backdrop at their place. */
 export interface Likeness {
-  /** As good as the bare backdrop. */
-  isBare: Mask;
   /** The backdrop, perhaps in shadow. */
   isBackdrop: Mask;
   /** Light and hardly coloured: the backdrop in deep shadow or coloured light, or a pale product. */
@@ -20,7 +18,7 @@ export function compareToBackdrop({ data, width, height, channels }: Raster, { c
   const count = width * height;
   // each colour as a share of the backdrop's: 1 is the bare backdrop, less is shadow
   const shares = new Float32Array(count * 3);
-  const [isBare, isBackdrop, isPale] = [new Uint8Array(count), new Uint8Array(count), new Uint8Array(count)];
+  const [isBackdrop, isPale] = [new Uint8Array(count), new Uint8Array(count)];
   const tolerance = 0.014 + 2 * noise;
   for (let at = 0; at < count; at++) {
     const red = (shares[at * 3] = data[at * channels]! / colours[at * 3]!);
@@ -30,7 +28,6 @@ export function compareToBackdrop({ data, width, height, channels }: Raster, { c
     const tint = Math.max(red, green, blue) - Math.min(red, green, blue);
     // a shadow takes nearly the same share of all colours, and never brightens
     const shadowTint = Math.min(0.06, 0.33 * (1 - light));
-    if (Math.abs(light - 1) < tolerance && tint < tolerance) isBare[at] = 1;
     if (light > 0.5 && light < 1 + tolerance && tint < tolerance + shadowTint) isBackdrop[at] = 1;
     if (light > 0.45 && light < 1.12 && tint < 0.25) isPale[at] = 1;
   }
@@ -47,5 +44,5 @@ export function compareToBackdrop({ data, width, height, channels }: Raster, { c
     mask.map((value, at) =>
       value && contrast(at - 1, at + 1) < most && contrast(at - width, at + width) < most ? 1 : 0,
     );
-  return { isBare, isBackdrop, isPale, contrast, smooth };
+  return { isBackdrop, isPale, contrast, smooth };
 }

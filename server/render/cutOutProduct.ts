@@ -38,7 +38,9 @@ const analysisEdge = 480;
 export async function cutOutProduct(photo: Buffer, longEdge: number): Promise<CutOut | undefined> {
   const upright = sharp(photo).rotate().resize(longEdge, longEdge, { fit: 'inside', withoutEnlargement: true });
   const picture = await readRaster(upright.toColourspace('srgb').ensureAlpha());
-  const small = await readRaster(fromRaster(picture).resize(analysisEdge, analysisEdge, { fit: 'inside' }).blur(0.7));
+  const small = await readRaster(
+    fromRaster(picture).resize(analysisEdge, analysisEdge, { fit: 'inside', withoutEnlargement: true }).blur(0.7),
+  );
   if (hasTransparentGround(small)) {
     const place = boxOf(picture);
     return place && { product: await crop(picture, place), place };

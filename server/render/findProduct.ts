@@ -17,7 +17,7 @@ export function findProduct(photo: Raster, backdrop: Backdrop): Found {
   const { width } = photo;
   const likeness = compareToBackdrop(photo, backdrop);
   const isProduct = invert(reachFromBorder(likeness, width));
-  openHoles(isProduct, likeness, backdrop, width);
+  openHoles(isProduct, likeness, photo, width);
   removeGlow(isProduct, likeness, width);
   const isGround = invert(isProduct);
   dropCable(isProduct, width, 1);
@@ -45,9 +45,19 @@ function reachFromBorder({ isBackdrop, smooth }: Likeness, width: number): Mask 
 
 const smallestPart = 0.0008;
 
-/** What shows through a handle has sharp edges all around. On pure white it could as well be a white label. */
-function openHoles(isProduct: Mask, { isBare, contrast }: Likeness, { colours }: Backdrop, width: number): void {
-  const shown = isProduct.map((value, at) => (value && isBare[at] && colours[at * 3]! < 248 ? 1 : 0));
+/** What shows through a handle looks like the backdrop outside of it and has sharp edges all around. */
+function openHoles(isProduct: Mask, { isBackdrop, contrast }: Likeness, photo: Raster, width: number): void {
+  const { data, channels } = photo;
+  const outside = spreadColours(photo, shrink(invert(isProduct), width, 3), width / 6);
+  // on pure white only pure white counts, since a white label is hardly darker
+  const isWhite = (at: number) => data[at * channels + 1]! > 253;
+  const onWhite = isWhite(0) && isWhite(width - 1);
+  const shown = isProduct.map((value, at) => {
+    if (!value || !isBackdrop[at] || (onWhite && !isWhite(at))) return 0;
+    const difference = [0, 1, 2].map((c) => Math.abs(data[at * channels + c]! - outside.data[at * channels + c]!));
+    return Math.max(...difference) < 7 ? 1 : 0;
+  });
+  const hole = new Uint8Array(shown.length);
   for (const region of connectedRegions(shown, width)) {
     if (region.length < isProduct.length * smallestPart) continue;
     let [edge, sharp] = [0, 0];
@@ -58,8 +68,10 @@ function openHoles(isProduct: Mask, { isBare, contrast }: Likeness, { colours }:
         if (contrast(Math.min(at, at + 4 * step), Math.max(at, at + 4 * step)) > 0.045) sharp++;
       }
     }
-    if (sharp > edge * 0.7) for (const at of region) isProduct[at] = 0;
+    if (sharp > edge * 0.7) for (const at of region) hole[at] = 1;
   }
+  const whole = grow(hole, width, 2, isBackdrop);
+  for (let at = 0; at < whole.length; at++) if (whole[at]) isProduct[at] = 0;
 }
 
 /** The coloured light that glass throws on the backdrop melts into it. */

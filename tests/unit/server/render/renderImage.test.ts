@@ -1,0 +1,116 @@
+import sharp from 'sharp';
+import { describe, expect, test } from 'vitest';
+import type { ImageRequest } from '../../../../server/render/contract.ts';
+import { renderImage } from '../../../../server/render/renderImage.ts';
+import { drawPackshot } from './packshot.ts';
+
+const packshot = await drawPackshot();
+const request: ImageRequest = {
+  modelId: 'gpt-image-2',
+  capability: 'image_to_image_single',
+  prompt: '',
+  aspectRatio: '1:1',
+  area: 96 ** 2,
+  format: 'png',
+  transparent: false,
+  source: packshot,
+  references: [],
+  seed: 'job:0',
+};
+
+async function readPixels(picture: Buffer) {
+  const { data, info } = await sharp(picture).ensureAlpha().raw().toBuffer({ resolveWithObject: true });
+  const at = (x: number, y: number) => [...data.subarray((y * info.width + x) * 4, (y * info.width + x) * 4 + 4)];
+  return { at, width: info.width, height: info.height };
+}
+
+describe('a new picture', () => {
+  test.each([
+    { aspectRatio: '4:5', presetId: 'scene', format: 'png', size: [84, 105] },
+    { aspectRatio: '21:9', presetId: 'white-main', format: 'jpeg', size: [147, 63] },
+    { aspectRatio: '1:4', presetId: 'detail-page-long', format: 'webp', size: [48, 192] },
+    { aspectRatio: '4:1', presetId: 'function-analysis', format: 'png', size: [192, 48] },
+    { aspectRatio: '1000:1500', presetId: undefined, format: 'png', size: [78, 117] },
+  ] as const)('has exactly the ratio $aspectRatio and the type $format', async ({ size, ...wished }) => {
+    const { width, height, format } = await sharp(await renderImage({ ...request, ...wished })).metadata();
+    expect({ size: [width, height], format }).toEqual({ size, format: wished.format });
+  });
+
+  test('comes out the same for the same seed and differs for another', async () => {
+    const scene = { ...request, presetId: 'scene' };
+    const [first, again, next] = await Promise.all([scene, scene, { ...scene, seed: 'job:1' }].map(renderImage));
+    expect(first!.equals(again!)).toBe(true);
+    expect(first!.equals(next!)).toBe(false);
+  });
+
+  test('needs no photo', async () => {
+    const { width } = await sharp(
+      await renderImage({ ...request, source: undefined, prompt: '蓝色保温杯' }),
+    ).metadata();
+    expect(width).toBe(96);
+  });
+});
+
+/** A mask of the packshot's size, transparent where the shape is. */
+const maskOf = (shape: string): Promise<Buffer> =>
+  sharp(
+    Buffer.from(
+      `<svg xmlns="http://www.w3.org/2000/svg" width="300" height="400"><path fill-rule="evenodd" d="M0 0H300V400H0z ${shape}"/></svg>`,
+    ),
+  )
+    .png()
+    .toBuffer();
+
+describe('an edit', () => {
+  const edit: ImageRequest = { ...request, purpose: 'canvas_ai_edit', aspectRatio: '3:4' };
+  test.each([
+    '去掉标签\n\n删除指定区域中的目标，并根据周围纹理、光影和透视自然补全。',
+    '换成蓝色\n\n只替换指定区域中的内容，新内容要匹配原图透视、焦距、噪点、材质和光照。',
+    '放到花园里\n\n重做商品背景，保留商品主体、包装文字、商标、形状、颜色和比例。',
+    '更亮\n\n重新优化商品布光、曝光、反射和阴影，保持商品结构与品牌内容不变。',
+  ])('changes the free region only: %s', async (prompt) => {
+    const mask = await maskOf('M100 170h180v80h-180z');
+    const [before, after] = await Promise.all([packshot, await renderImage({ ...edit, prompt, mask })].map(readPixels));
+    const changed = { free: 0, protected: 0 };
+    for (let y = 0; y < 400; y++) {
+      for (let x = 0; x < 300; x++) {
+        if (before!.at(x, y).join() === after!.at(x, y).join()) continue;
+        changed[x >= 100 && x < 280 && y >= 170 && y < 250 ? 'free' : 'protected']++;
+      }
+    }
+    expect(changed.protected).toBe(0);
+    expect(changed.free).toBeGreaterThan(1000);
+  });
+
+  test('cuts the middle to the ratio without moving a pixel', async () => {
+    const mask = await maskOf('');
+    const [before, after] = await Promise.all(
+      [packshot, await renderImage({ ...edit, aspectRatio: '1:1', mask })].map(readPixels),
+    );
+    expect([after!.width, after!.height]).toEqual([300, 300]);
+    expect(after!.at(150, 60)).toEqual(before!.at(150, 110));
+  });
+
+  test('makes the background transparent', async () => {
+    const picture = await readPixels(await renderImage({ ...edit, transparent: true }));
+    expect([picture.at(10, 10)[3], picture.at(140, 140)[3]]).toEqual([0, 255]);
+  });
+});
+
+test.each(['16:9', '1:2'])('extending to %s keeps the source whole and unscaled', async (aspectRatio) => {
+  const [before, after] = await Promise.all(
+    [packshot, await renderImage({ ...request, purpose: 'ratio_outpaint', aspectRatio })].map(readPixels),
+  );
+  const [across, down] = aspectRatio.split(':').map(Number);
+  expect(after!.width * down!).toBe(after!.height * across!);
+  const [left, top] = [(after!.width - 300) >> 1, (after!.height - 400) >> 1];
+  for (const [x, y] of [
+    [0, 0],
+    [299, 0],
+    [0, 399],
+    [299, 399],
+    [140, 210],
+  ] as const) {
+    expect(after!.at(left + x, top + y)).toEqual(before!.at(x, y));
+  }
+});
