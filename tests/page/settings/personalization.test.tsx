@@ -82,7 +82,8 @@ test('an avatar from before the account had one stays, and is sent on request', 
 });
 
 test('what is saved for one user does not reach the next', async () => {
-  const { promise, resolve } = Promise.withResolvers<AccountAvatarProfile>();
+  let resolve: (profile: AccountAvatarProfile) => void = () => undefined;
+  const promise = new Promise<AccountAvatarProfile>((settle) => (resolve = settle));
   const profile = { revision: 1, preset: 'sun', updatedAt: null, asset: null, contentPath: null } as const;
   const { api } = createScriptedBridge({
     getAccountAvatar: (userId) => Promise.resolve({ ...profile, userId }),

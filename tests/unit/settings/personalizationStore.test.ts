@@ -49,7 +49,7 @@ test('two accounts on one computer share the look but not the avatar', () => {
   expect([...storage.texts.keys()]).toContain('tovira.avatar.v1.account:a%2F1');
 });
 
-test.each([{ [deviceStorageKey]: '{"theme":"dark" }' }, {}])(
+test.each<Record<string, string>>([{ [deviceStorageKey]: '{"theme":"dark" }' }, {}])(
   'a save that finds no room for the avatar leaves the look as it was: %j',
   (before) => {
     const storage = createStorage(before, (key) => key === avatarStorageKey('a'));
