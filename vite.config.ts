@@ -22,6 +22,8 @@ export default defineConfig({
       { extends: true, test: { name: 'unit', include: ['tests/unit/**/*.test.ts'], isolate: false } },
       {
         extends: true,
+        // A package that is first met in the middle of a run would bring a React of its own.
+        optimizeDeps: { include: ['react-dom', 'lucide-react', 'qrcode.react'] },
         test: {
           name: 'page',
           include: ['tests/page/**/*.test.tsx'],
