@@ -11,10 +11,24 @@ export default defineConfig({
   root: 'renderer',
   base: './',
   cacheDir: resolve(import.meta.dirname, 'node_modules/.vite'),
-  plugins: [react({ compiler: true })],
+  plugins: [
+    react({ compiler: true }),
+    {
+      name: 'allow-inline-scripts', // the development server puts one into the page
+      apply: 'serve',
+      transformIndexHtml: (html) => html.replace("script-src 'self'", "script-src 'self' 'unsafe-inline'"),
+    },
+  ],
   css: { transformer: 'lightningcss' },
   worker: { format: 'es' },
-  build: { target: 'chrome130', outDir: '../dist/renderer', emptyOutDir: true, chunkSizeWarningLimit: 4000 },
+  build: {
+    target: 'chrome130',
+    outDir: '../dist/renderer',
+    emptyOutDir: true,
+    chunkSizeWarningLimit: 4000,
+    // The page's content policy takes fonts from files only.
+    assetsInlineLimit: (file) => (file.endsWith('.woff2') ? false : undefined),
+  },
   server: { host: '127.0.0.1' },
   test: {
     root: '.',
