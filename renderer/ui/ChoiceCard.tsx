@@ -38,13 +38,14 @@ export function ChoiceCard({
       {...props}
       className={classNames(styles.card, isChosen && styles.chosen, className)}
     >
+      {role === 'radio' && <span className={styles.ring} />}
       {Icon && <Icon size={16} aria-hidden />}
       <span className={styles.texts}>
         <span className={styles.name}>{name}</span>
         {hint && <span className={styles.hint}>{hint}</span>}
         {children}
       </span>
-      {isChosen && <Check size={14} aria-hidden />}
+      {isChosen && role !== 'radio' && <Check size={14} aria-hidden />}
     </button>
   );
 }

@@ -26,6 +26,8 @@ interface DialogProps {
   /** A line above the title: what this belongs to. */
   eyebrow?: string;
   eyebrowIcon?: LucideIcon;
+  /** Makes it a short question: the icon stands beside the words, and nothing divides them from the buttons. */
+  cautionIcon?: LucideIcon;
   title: ReactNode;
   subtitle?: ReactNode;
   /** More that stands above the scrolling body. */
@@ -48,6 +50,7 @@ export function Dialog({
   label,
   eyebrow,
   eyebrowIcon: EyebrowIcon,
+  cautionIcon: CautionIcon,
   title,
   subtitle,
   head,
@@ -75,10 +78,11 @@ export function Dialog({
         aria-labelledby={label ? undefined : `${id}-title`}
         aria-describedby={subtitle ? `${id}-subtitle` : undefined}
         tabIndex={-1}
-        className={classNames(styles.dialog, className)}
+        className={classNames(styles.dialog, CautionIcon && styles.question, className)}
         style={{ width: widths[width] }}
       >
         <header className={styles.header}>
+          {CautionIcon && <CautionIcon size={20} className={styles.caution} aria-hidden />}
           {eyebrow && (
             <p className={styles.eyebrow}>
               {EyebrowIcon && <EyebrowIcon size={14} aria-hidden />}

@@ -8,10 +8,11 @@ export const easeOut = { quadratic: 'cubic-bezier(0.5, 1, 0.89, 1)', cubic: 'cub
  * With reduced motion `still` plays in its place, or nothing.
  */
 export function entrance(from: Keyframe, options: KeyframeAnimationOptions, still?: KeyframeAnimationOptions) {
-  return (element: HTMLElement) => {
+  return (element: HTMLElement | null) => {
+    if (!element) return;
     const animation = prefersReducedMotion()
       ? still && element.animate([{ opacity: 0 }, {}], still)
       : element.animate([from, {}], { fill: 'backwards', ...options });
-    return () => animation?.cancel();
+    return (): void => animation?.cancel();
   };
 }
