@@ -83,7 +83,7 @@ export function DeleteResultDialog({ target, onCancel, onConfirm }: DeleteResult
       >
         {!historyOnly && !permanentOnly && (
           <ChoiceCard
-            role="radio"
+            kind="radio"
             name="仅从当前结果移除"
             hint={texts.currentHint}
             isChosen={scope === 'current'}
@@ -91,7 +91,7 @@ export function DeleteResultDialog({ target, onCancel, onConfirm }: DeleteResult
           />
         )}
         <ChoiceCard
-          role="radio"
+          kind="radio"
           name={texts.historyName}
           hint={hasHistory ? texts.historyHint : '当前结果没有关联的历史作品记录。'}
           isChosen={scope === 'history'}

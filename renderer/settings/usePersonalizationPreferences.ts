@@ -21,6 +21,17 @@ export interface PersonalizationBinding {
   error: string;
 }
 
+/** The system draws the window's buttons on the page's title bar, in the colour that the document names. */
+function colourWindowButtons(): void {
+  let meta = document.querySelector<HTMLMetaElement>('meta[name="theme-color"]');
+  if (!meta) {
+    meta = document.createElement('meta');
+    meta.name = 'theme-color';
+    document.head.append(meta);
+  }
+  meta.content = getComputedStyle(document.documentElement).getPropertyValue('--personalization-sidebar');
+}
+
 /** The look of the page for the signed-in account, or for a guest. The root holds it once; it also applies it. */
 export function usePersonalizationPreferences(accountId?: string | null): PersonalizationBinding {
   const [state, setState] = useState(() => ({
@@ -58,7 +69,10 @@ export function usePersonalizationPreferences(accountId?: string | null): Person
   useLayoutEffect(() => {
     const dark = matchMedia('(prefers-color-scheme: dark)');
     const still = matchMedia('(prefers-reduced-motion: reduce)');
-    const apply = () => applyPersonalization(preferences, dark.matches, still.matches);
+    const apply = () => {
+      applyPersonalization(preferences, dark.matches, still.matches);
+      colourWindowButtons();
+    };
     apply();
     dark.addEventListener('change', apply);
     still.addEventListener('change', apply);

@@ -11,7 +11,7 @@ interface ChoiceCardProps extends Omit<ComponentProps<'button'>, 'name' | 'title
   /** Can't be chosen now; let the hint say why. */
   isUnavailable?: boolean;
   /** `option` in a list box, `radio` in a radio group; alone it is a button that stays pressed. */
-  role?: 'option' | 'radio';
+  kind?: 'option' | 'radio' | 'button';
   tooltip?: string;
 }
 
@@ -21,31 +21,31 @@ export function ChoiceCard({
   icon: Icon,
   isChosen,
   isUnavailable,
-  role,
+  kind = 'button',
   tooltip,
   className,
   children,
   ...props
 }: ChoiceCardProps) {
-  const state = { option: 'aria-selected', radio: 'aria-checked', button: 'aria-pressed' }[role ?? 'button'];
+  const state = { option: 'aria-selected', radio: 'aria-checked', button: 'aria-pressed' }[kind];
   return (
     <button
       type="button"
-      role={role}
+      role={kind}
       title={tooltip}
       disabled={isUnavailable}
       {...{ [state]: isChosen }}
       {...props}
       className={classNames(styles.card, isChosen && styles.chosen, className)}
     >
-      {role === 'radio' && <span className={styles.ring} />}
+      {kind === 'radio' && <span className={styles.ring} />}
       {Icon && <Icon size={16} aria-hidden />}
       <span className={styles.texts}>
         <span className={styles.name}>{name}</span>
         {hint && <span className={styles.hint}>{hint}</span>}
         {children}
       </span>
-      {isChosen && role !== 'radio' && <Check size={14} aria-hidden />}
+      {isChosen && kind !== 'radio' && <Check size={14} aria-hidden />}
     </button>
   );
 }

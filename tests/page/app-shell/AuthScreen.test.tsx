@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { AuthScreen } from '../../../renderer/app-shell/login/AuthScreen.tsx';
+import type { SessionSummary } from '../../../shared/records/account.ts';
 import { createScriptedBridge } from '../../doubles/createScriptedBridge.ts';
 
 const session = { userId: 'u', accountId: 'tv-806214', username: '暮野家居', createdAt: '' };
@@ -17,8 +18,8 @@ async function open({
     getSavedAuthCredentials: () => Promise.resolve(saved),
     saveAuthCredentials: () => (isKeychainLocked ? Promise.reject(new Error('钥匙串已锁定')) : Promise.resolve()),
   });
-  const onAuthenticate = vi.fn(() => Promise.resolve(session));
-  const onAuthenticated = vi.fn(() => Promise.resolve());
+  const onAuthenticate = vi.fn<(...args: string[]) => Promise<SessionSummary>>(() => Promise.resolve(session));
+  const onAuthenticated = vi.fn<(session: SessionSummary) => Promise<void>>(() => Promise.resolve());
   const screen = await render(
     <AuthScreen bridge={bridge.api} onAuthenticate={onAuthenticate} onAuthenticated={onAuthenticated} />,
   );

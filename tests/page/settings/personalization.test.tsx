@@ -82,12 +82,11 @@ test('an avatar from before the account had one stays, and is sent on request', 
 });
 
 test('what is saved for one user does not reach the next', async () => {
-  let resolve: (profile: AccountAvatarProfile) => void = () => undefined;
-  const promise = new Promise<AccountAvatarProfile>((settle) => (resolve = settle));
+  const save: { finish?: (profile: AccountAvatarProfile) => void } = {};
   const profile = { revision: 1, preset: 'sun', updatedAt: null, asset: null, contentPath: null } as const;
   const { api } = createScriptedBridge({
     getAccountAvatar: (userId) => Promise.resolve({ ...profile, userId }),
-    updateAccountAvatar: () => promise,
+    updateAccountAvatar: () => new Promise((resolve) => (save.finish = resolve)),
   });
   const hook = await renderHook(
     (session = userA) => useAccountAvatarSync(session, usePersonalizationPreferences(session.accountId), api),
@@ -96,7 +95,7 @@ test('what is saved for one user does not reach the next', async () => {
   await expect.poll(() => hook.result.current.syncing).toBe(false);
   await hook.act(() => hook.result.current.update({ avatar: 'orbit' }));
   await hook.rerender(userB);
-  resolve({ ...profile, userId: 'user-a', preset: 'orbit', revision: 2 });
+  save.finish?.({ ...profile, userId: 'user-a', preset: 'orbit', revision: 2 });
   await expect.poll(() => hook.result.current.message).toBe('头像已同步到账号 · 当前界面已更新');
   expect(localStorage.getItem(avatarStorageKey('a'))).toContain('"sun"');
   expect(localStorage.getItem(avatarStorageKey('b'))).toContain('"sun"');
