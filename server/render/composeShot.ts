@@ -73,15 +73,12 @@ function placeSet(product: Place, size: Size, zoom: number): Place {
 }
 
 async function drawOnSet({ cutOut, scene, size, hue }: Shot, place: Place, set: Place): Promise<Sharp> {
-  const { reflection, shadow, light, hue: ownHue } = scenes[scene];
+  const { reflection, shadow, hue: ownHue } = scenes[scene];
   const ground =
     scene === 'white'
       ? sharp({ create: { ...size, channels: 3, background: '#fff' } })
       : await cropSet(scene, set, size, ownHue === undefined ? 0 : hueTurn(ownHue, hue));
-  const { width, height } = place;
-  const body = await readRaster(
-    fromRaster(cutOut.product).resize(width, height, { fit: 'fill' }).modulate({ brightness: light }),
-  );
+  const body = await lightProduct(cutOut.product, place, scene);
   const layers = [
     ...(cutOut.shadow ? [await castShadow(cutOut.shadow, place, size, shadow)] : []),
     ...(await touchGround(body, place, size, cutOut.shadow ? 0.45 : 0.9)),
@@ -89,6 +86,19 @@ async function drawOnSet({ cutOut, scene, size, hue }: Shot, place: Place, set: 
     toLayer(body, place.left, place.top),
   ];
   return sharp(await ground.raw().toBuffer(), { raw: { ...size, channels: 3 } }).composite(layers);
+}
+
+/** The product at its size, in the light of the set. */
+async function lightProduct(product: Raster, { width, height }: Size, scene: SceneName): Promise<Raster> {
+  const { light, tints } = scenes[scene];
+  const resized = fromRaster(product).resize(width, height, { fit: 'fill' }).modulate({ brightness: light });
+  if (!tints) return readRaster(resized);
+  const [left, leftStrength, right, rightStrength] = tints;
+  const glow = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><linearGradient id="glow">
+    <stop offset="0" stop-color="${left}" stop-opacity="${leftStrength}"/><stop offset=".4" stop-color="${left}" stop-opacity="0"/>
+    <stop offset=".6" stop-color="${right}" stop-opacity="0"/><stop offset="1" stop-color="${right}" stop-opacity="${rightStrength}"/>
+  </linearGradient><rect width="${width}" height="${height}" fill="url(#glow)"/></svg>`;
+  return readRaster(fromRaster(await readRaster(resized)).composite([{ input: Buffer.from(glow), blend: 'atop' }]));
 }
 
 async function cropSet(scene: SceneName, place: Place, size: Size, turn: number): Promise<Sharp> {
@@ -168,7 +178,10 @@ async function touchGround(body: Raster, place: Place, size: Size, strength: num
   const line = Buffer.alloc(width * height);
   footLine(small).forEach((end, x) => {
     if (end < 0) return;
-    for (let y = end - 3; y <= end + 1; y++) line[(y + margin) * width + x + margin] = 255;
+    const rows = [-4, -3, -2, -1, 0, 1].map((step) => end + step);
+    for (const y of rows) {
+      line[(y + 1 + margin) * width + x + margin] = small.data[(y * small.width + x) * 4 + 3] ?? 0;
+    }
   });
   const scale = place.width / small.width;
   const whole = {

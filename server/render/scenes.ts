@@ -10,16 +10,18 @@ export interface Scene {
   shadow: number;
   /** How bright the light on the product is. */
   light: number;
+  /** Coloured light that falls on its left and on its right side, as colour and strength. */
+  tints?: [left: string, leftStrength: number, right: string, rightStrength: number];
 }
 
 export const scenes: Record<SceneName, Scene> = {
   white: { reflection: 0.07, shadow: 0.6, light: 1.06 },
   studio: { hue: 80, reflection: 0.05, shadow: 1, light: 1.02 },
   podium: { hue: 75, reflection: 0, shadow: 1.8, light: 1.03 },
-  wood: { reflection: 0.05, shadow: 1.9, light: 1 },
-  garden: { reflection: 0, shadow: 1.4, light: 1.02 },
-  night: { reflection: 0.3, shadow: 1.5, light: 0.8 },
-  festive: { reflection: 0.05, shadow: 1.4, light: 1.02 },
+  wood: { reflection: 0.05, shadow: 1.9, light: 1.02, tints: ['#ffc98a', 0.16, '#8a5a34', 0.12] },
+  garden: { reflection: 0, shadow: 1.4, light: 1.02, tints: ['#fff0b8', 0.12, '#4c6b2c', 0.14] },
+  night: { reflection: 0.3, shadow: 1.5, light: 0.82, tints: ['#7d8cff', 0.5, '#ff6fb5', 0.5] },
+  festive: { reflection: 0.05, shadow: 1.4, light: 1.04, tints: ['#ffd9b0', 0.1, '#b3261f', 0.2] },
 };
 
 const words: [SceneName, RegExp][] = [
