@@ -115,7 +115,7 @@ async function cropSet(scene: SceneName, place: Place, size: Size, turn: number)
   region.top = Math.min(region.top, pixels - region.height);
   return set
     .extract(region)
-    .modulate({ hue: turn })
+    .modulate({ hue: turn, saturation: turn === 0 ? 1 : 0.75 })
     .resize(size.width, size.height, { fit: 'fill', kernel: 'cubic' })
     .removeAlpha();
 }

@@ -2,7 +2,7 @@ import sharp from 'sharp';
 import type { CutOut } from './cutOutProduct.ts';
 import { hueTurn } from './hueTurn.ts';
 import { readRaster } from './Raster.ts';
-import { readHue } from './readWishes.ts';
+import { readHue } from './readBrief.ts';
 import { stillPath } from './stillPath.ts';
 
 const forms: [form: string, words: RegExp][] = [

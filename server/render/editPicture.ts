@@ -6,7 +6,7 @@ import { cutOutProduct } from './cutOutProduct.ts';
 import { healRegion } from './healRegion.ts';
 import { parseRatio, sizeForArea } from './pictureSize.ts';
 import { randomFrom } from './randomFrom.ts';
-import { readHue } from './readWishes.ts';
+import { readBackgroundHue, readHue } from './readBrief.ts';
 import { recolour } from './recolour.ts';
 import { fromRaster, readRaster, toLayer } from './Raster.ts';
 import type { Raster } from './Raster.ts';
@@ -97,7 +97,7 @@ async function replaceBackground(picture: Raster, wishes: string, seed: string):
     cutOut,
     scene: chooseScene(wishes, undefined, random),
     size: { width, height },
-    hue: readHue(wishes) ?? 40,
+    hue: readBackgroundHue(wishes) ?? 40,
     random,
   };
   return composeAround(shot, cutOut.place);

@@ -5,6 +5,7 @@ import { composeShot } from './composeShot.ts';
 import type { Shot } from './composeShot.ts';
 import type { ImageRequest } from './contract.ts';
 import { cutOutProduct } from './cutOutProduct.ts';
+import type { CutOut } from './cutOutProduct.ts';
 import { drawProduct } from './drawProduct.ts';
 import { editPicture } from './editPicture.ts';
 import { encodePicture } from './encodePicture.ts';
@@ -13,8 +14,8 @@ import { measureColouring } from './measureColouring.ts';
 import { sizeForArea } from './pictureSize.ts';
 import type { Size } from './pictureSize.ts';
 import { randomFrom } from './randomFrom.ts';
-import { readHeadline, readHue, readWishes } from './readWishes.ts';
-import { fromRaster, readRaster } from './Raster.ts';
+import { readBackgroundHue, readBrief, readHeadline } from './readBrief.ts';
+import { fromRaster, readRaster, toLayer } from './Raster.ts';
 import { chooseScene } from './scenes.ts';
 import { sheetLayouts } from './sheetLayouts.ts';
 
@@ -26,47 +27,36 @@ export async function renderImage(request: ImageRequest): Promise<Buffer> {
   return encodePicture(await photograph(request), format);
 }
 
-async function photograph({
-  prompt,
-  presetId,
-  source,
-  references,
-  seed,
-  transparent,
-  aspectRatio,
-  area,
-}: ImageRequest): Promise<Sharp> {
-  const size = sizeForArea(aspectRatio, area);
-  const random = randomFrom(seed);
-  const wishes = readWishes(prompt);
-  const [photo, ...moods] = source ? [source, ...references] : references;
+async function photograph(request: ImageRequest): Promise<Sharp> {
+  const { source, references, transparent } = request;
+  const size = sizeForArea(request.aspectRatio, request.area);
+  const random = randomFrom(request.seed);
+  const { presetId, wishes } = readBrief(request.prompt, request.presetId);
+  const [photo, mood] = source ? [source, ...references] : references;
 
-  const cutOut = photo
-    ? await cutOutProduct(photo, Math.max(1600, size.width, size.height))
-    : await drawProduct(wishes, random);
+  const detail = Math.max(1400, size.width, size.height);
+  const cutOut = photo ? await cutOutProduct(photo, detail) : await drawProduct(wishes, random);
   if (!cutOut) return cropPhoto(photo!, size);
-  if (transparent) {
-    const inside = { width: Math.round(size.width * 0.8), height: Math.round(size.height * 0.8) };
-    const product = await fromRaster(cutOut.product)
-      .resize({ ...inside, fit: 'inside' })
-      .png({ compressionLevel: 1 })
-      .toBuffer();
-    return sharp({ create: { ...size, channels: 4, background: '#0000' } }).composite([{ input: product }]);
-  }
+  if (transparent) return showAlone(cutOut, size);
 
-  const mood =
-    moods[0] &&
-    (await measureColouring(await readRaster(sharp(moods[0]).rotate().resize(64, 64, { fit: 'fill' }).removeAlpha())));
-  const productHue = (await measureColouring(cutOut.product)).hue;
+  const moodHue = mood && (await measureColouring(await readRaster(sharp(mood).resize(64, 64).removeAlpha()))).hue;
+  const ownHue = (await measureColouring(cutOut.product)).hue ?? 40;
   const shot: Shot = {
     cutOut,
     scene: chooseScene(wishes, presetId, random),
     size,
-    hue: readHue(wishes) ?? mood?.hue ?? (productHue ?? 40) + (random() - 0.5) * 50,
+    hue: readBackgroundHue(wishes) ?? moodHue ?? ownHue + (random() - 0.5) * 50,
     random,
   };
   const layout = sheetLayouts[presetId ?? ''];
   return layout ? composeSheet(shot, layout, readHeadline(wishes)) : (await composeShot(shot)).picture;
+}
+
+async function showAlone({ product }: CutOut, size: Size): Promise<Sharp> {
+  const [width, height] = [Math.round(size.width * 0.8), Math.round(size.height * 0.8)];
+  const shown = await readRaster(fromRaster(product).resize(width, height, { fit: 'inside' }));
+  const [left, top] = [(size.width - shown.width) >> 1, (size.height - shown.height) >> 1];
+  return sharp({ create: { ...size, channels: 4, background: '#0000' } }).composite([toLayer(shown, left, top)]);
 }
 
 /** A photo that already shows a scene keeps it: cropped around what it shows, a little fresher. */

@@ -1,0 +1,48 @@
+import { productShotPresets } from '../../shared/productShotPresets.ts';
+
+export interface Brief {
+  presetId?: string;
+  /** What the user asked for, without a template's own text around it. */
+  wishes: string;
+}
+
+/** Models that are given no template id still receive its text, when the user has picked one. */
+export function readBrief(prompt: string, presetId?: string): Brief {
+  const isBuilt = prompt.includes('【生成任务】');
+  const own = prompt.matchAll(/^【(?:用户补充|风格要求|指定文案)】(.*)$/gm);
+  const wishes = isBuilt ? Array.from(own, ([, text]) => text).join('\n') : prompt;
+  const template = productShotPresets.find(({ prompt: text }) => text && wishes.includes(text));
+  return template ? { presetId: template.id, wishes: wishes.replace(template.prompt, '') } : { presetId, wishes };
+}
+
+/** The headline that the user put into quotation marks. */
+export function readHeadline(wishes: string): string | undefined {
+  return /(?:标题|文案|主题|口号|标语)[^“”"]{0,6}[“"]([^“”"]{2,12})[”"]/.exec(wishes)?.[1];
+}
+
+const hues: [RegExp, number][] = [
+  [/粉色|粉红|樱花/, 340],
+  [/红色|酒红|朱红/, 4],
+  [/橙色|橘色|赤陶|陶土/, 22],
+  [/米色|杏色|奶油|沙色|卡其|燕麦/, 38],
+  [/黄色|金色/, 46],
+  [/鼠尾草|草绿|橄榄|抹茶/, 75],
+  [/绿色|薄荷/, 140],
+  [/青色|湖蓝/, 180],
+  [/蓝色|雾蓝|天蓝/, 212],
+  [/紫色|薰衣草/, 270],
+];
+
+function readHues(text: string): number[] {
+  const named = hues.map(([pattern, hue]) => ({ hue, at: text.search(pattern) })).filter(({ at }) => at >= 0);
+  return named.toSorted((a, b) => a.at - b.at).map(({ hue }) => hue);
+}
+
+/** The first colour that a text names, as a hue in degrees. */
+export const readHue = (text: string): number | undefined => readHues(text)[0];
+
+/** The colour that a text gives the background, else the first one in it. */
+export function readBackgroundHue(text: string): number | undefined {
+  const before = /^(.*?)(?:墙|背景)/s.exec(text)?.[1] ?? '';
+  return readHues(before).at(-1) ?? readHue(text);
+}
