@@ -48,7 +48,8 @@ export async function cutOutProduct(photo: Buffer, longEdge: number): Promise<Cu
 
   const backdrop = fitBackground(small);
   if (!backdrop) return undefined;
-  const { isProduct, isGround } = findProduct(small, backdrop);
+  const { isProduct: found, isGround } = findProduct(small, backdrop);
+  const isProduct = await smoothOutline(found, small);
   const share = isProduct.reduce((sum, value) => sum + value, 0) / isProduct.length;
   if (share < 0.01 || share > 0.9) return undefined;
 
@@ -104,6 +105,12 @@ function findShadow(picture: Raster, backdrop: Backdrop, isGround: Mask): Raster
     }
   }
   return spreadColours({ data: darkness, width, height, channels: 1 }, shrink(isGround, width, 2));
+}
+
+async function smoothOutline(isProduct: Mask, { width, height }: Raster): Promise<Mask> {
+  const mask = fromRaster({ data: Buffer.from(isProduct.map((value) => value * 255)), width, height, channels: 1 });
+  const { data } = await readRaster(mask.blur(2.2).extractChannel(0));
+  return Uint8Array.from(data, (value) => (value > 127 ? 1 : 0));
 }
 
 /** Gives the full picture its transparency and frees the rim from the backdrop's colour. */

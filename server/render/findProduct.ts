@@ -55,7 +55,7 @@ function openHoles(isProduct: Mask, { isBackdrop, contrast }: Likeness, photo: R
   const shown = isProduct.map((value, at) => {
     if (!value || !isBackdrop[at] || (onWhite && !isWhite(at))) return 0;
     const difference = [0, 1, 2].map((c) => Math.abs(data[at * channels + c]! - outside.data[at * channels + c]!));
-    return Math.max(...difference) < 7 ? 1 : 0;
+    return Math.max(...difference) < 12 ? 1 : 0;
   });
   const hole = new Uint8Array(shown.length);
   for (const region of connectedRegions(shown, width)) {
@@ -70,7 +70,7 @@ function openHoles(isProduct: Mask, { isBackdrop, contrast }: Likeness, photo: R
     }
     if (sharp > edge * 0.7) for (const at of region) hole[at] = 1;
   }
-  const whole = grow(hole, width, 2, isBackdrop);
+  const whole = grow(hole, width, 20, isBackdrop);
   for (let at = 0; at < whole.length; at++) if (whole[at]) isProduct[at] = 0;
 }
 
