@@ -38,6 +38,11 @@ interface DialogProps {
   buttons?: ReactNode;
   /** While it is busy it can't be closed. */
   isBusy?: boolean;
+  closeLabel?: string;
+  /** The close button is the safe one. */
+  isCloseSafe?: boolean;
+  /** Only its buttons end it. */
+  ignoresEscape?: boolean;
   onClose: () => void;
   className?: string;
   children?: ReactNode;
@@ -57,6 +62,9 @@ export function Dialog({
   note,
   buttons,
   isBusy,
+  closeLabel = '关闭',
+  isCloseSafe,
+  ignoresEscape,
   onClose,
   className,
   children,
@@ -66,8 +74,8 @@ export function Dialog({
   const close = () => {
     if (!isBusy) onClose();
   };
-  useModal(dialogRef);
-  useEscape(close);
+  useModal(dialogRef, isBusy);
+  useEscape(ignoresEscape ? () => undefined : close);
   return (
     <div className={styles.scrim}>
       <div
@@ -97,7 +105,14 @@ export function Dialog({
               {subtitle}
             </div>
           )}
-          <IconButton icon={X} label="关闭" className={styles.close} disabled={isBusy} onClick={close} />
+          <IconButton
+            icon={X}
+            label={closeLabel}
+            data-safe={isCloseSafe}
+            className={styles.close}
+            disabled={isBusy}
+            onClick={close}
+          />
           {head}
         </header>
         <div className={styles.body}>{children}</div>

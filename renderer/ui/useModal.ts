@@ -2,10 +2,12 @@ import { type RefObject, useLayoutEffect } from 'react';
 
 /** What stays usable beside an open dialog, such as the notices. */
 const companions = '[data-beside-dialogs]';
+const focusable = 'a[href], button, input, select, textarea, summary, [tabindex]';
 
 /** The open dialogs, the topmost last. */
 const dialogs: HTMLElement[] = [];
-const madeInert = new Set<HTMLElement>();
+/** What they keep from being used, with the `aria-hidden` that it had before. */
+const madeInert = new Map<HTMLElement, string | null>();
 
 function makeInertOutside(kept: Element[], parent: Element): void {
   for (const child of parent.children) {
@@ -13,35 +15,64 @@ function makeInertOutside(kept: Element[], parent: Element): void {
     if (kept.some((element) => child.contains(element))) {
       makeInertOutside(kept, child);
     } else {
+      madeInert.set(child, child.getAttribute('aria-hidden'));
       child.inert = true;
-      madeInert.add(child);
+      child.setAttribute('aria-hidden', 'true');
     }
   }
 }
 
 function keepOnlyTopDialogUsable(): void {
-  for (const element of madeInert) element.inert = false;
+  for (const [element, ariaHidden] of madeInert) {
+    element.inert = false;
+    if (ariaHidden === null) element.removeAttribute('aria-hidden');
+    else element.setAttribute('aria-hidden', ariaHidden);
+  }
   madeInert.clear();
   const top = dialogs.at(-1);
   if (top) makeInertOutside([top, ...document.querySelectorAll(companions)], document.body);
 }
 
+/** Tab goes round in what can be used, and never out of the page. */
+function keepTabInside(event: KeyboardEvent): void {
+  if (event.key !== 'Tab') return;
+  const stops = [...document.querySelectorAll<HTMLElement>(focusable)].filter(
+    (element) =>
+      element.tabIndex >= 0 &&
+      !element.matches(':disabled') &&
+      !element.closest('[inert]') &&
+      element.checkVisibility({ visibilityProperty: true }),
+  );
+  const [from, to] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]];
+  const dialog = dialogs.at(-1);
+  const { activeElement } = document;
+  if (to && activeElement !== from && activeElement !== dialog) return;
+  event.preventDefault();
+  (to ?? dialog)?.focus();
+}
+
 /**
  * Makes an element the only usable thing of the page while it is there, and gives the focus back afterwards.
- * The focus goes to its element marked `data-safe`, else to the element itself.
+ * The focus goes to its element marked `data-safe`, else to the element itself; again whenever `isBusy` changes, since
+ * a disabled control can't keep it.
  */
-export function useModal(ref: RefObject<HTMLElement | null>): void {
+export function useModal(ref: RefObject<HTMLElement | null>, isBusy = false): void {
   useLayoutEffect(() => {
     const dialog = ref.current;
     if (!dialog) return;
     const opener = document.activeElement;
-    dialogs.push(dialog);
+    if (dialogs.push(dialog) === 1) document.addEventListener('keydown', keepTabInside, true);
     keepOnlyTopDialogUsable();
-    (dialog.querySelector<HTMLElement>('[data-safe]') ?? dialog).focus();
     return () => {
       dialogs.splice(dialogs.indexOf(dialog), 1);
+      if (dialogs.length === 0) document.removeEventListener('keydown', keepTabInside, true);
       keepOnlyTopDialogUsable();
-      if (opener instanceof HTMLElement) opener.focus();
+      if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
     };
   }, [ref]);
+  useLayoutEffect(() => {
+    const dialog = ref.current;
+    const safeControl = isBusy ? null : dialog?.querySelector<HTMLElement>('[data-safe]');
+    (safeControl ?? dialog)?.focus();
+  }, [ref, isBusy]);
 }
