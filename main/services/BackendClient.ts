@@ -1,16 +1,49 @@
 import { join } from 'node:path';
 import type { AccountAvatarClient } from '../../shared/createAccountAvatarClient.ts';
 import type { AccountAvatarUpdate, AuthCredentials, FeedbackSubmission } from '../../shared/records/account.ts';
+import type {
+  DomesticImageQuoteRequest,
+  ManagedImageQuoteRequest,
+  VideoQuoteRequest,
+} from '../../shared/records/models.ts';
+import type {
+  PromptBatchGenerationRequest,
+  PromptDeliveryReceipt,
+  PromptGenerationRequest,
+} from '../../shared/records/prompt.ts';
 import type { PaymentChannel, WalletTransactionQuery } from '../../shared/records/wallet.ts';
 import { fetchPatiently, type HttpFetch } from '../utils/fetchPatiently.ts';
 import { AccountEndpoints } from './backend/AccountEndpoints.ts';
 import { AccountNameChange } from './backend/AccountNameChange.ts';
 import { BackendSession } from './backend/BackendSession.ts';
+import type {
+  CloudAssetUpload,
+  CloudLibraryItemInput,
+  CloudResultAssetReference,
+} from './backend/cloudLibraryRecords.ts';
 import { createBackendAvatarClient } from './backend/createBackendAvatarClient.ts';
+import { GenerationJobEndpoints } from './backend/GenerationJobEndpoints.ts';
+import { LibraryEndpoints } from './backend/LibraryEndpoints.ts';
+import type {
+  ManagedArtifactContext,
+  ManagedImageJobInput,
+  ManagedRequestContext,
+  ManagedVideoArtifact,
+  ManagedVideoJobInput,
+} from './backend/managedJobRecords.ts';
+import { ManagedTransport } from './backend/ManagedTransport.ts';
 import { MemoryBackendSessionStore } from './backend/MemoryBackendSessionStore.ts';
+import { ModelEndpoints } from './backend/ModelEndpoints.ts';
 import { PaymentEndpoints } from './backend/PaymentEndpoints.ts';
+import { PromptEndpoints } from './backend/PromptEndpoints.ts';
+import { PromptRegistry } from './backend/PromptRegistry.ts';
 import { RememberedAccountsFile } from './backend/RememberedAccountsFile.ts';
-import { type ImageRetryOptions, type PromptRetryOptions, resolveImageRetryOptions } from './backend/retryOptions.ts';
+import {
+  type ImageRetryOptions,
+  type PromptRetryOptions,
+  resolveImageRetryOptions,
+  resolvePromptRetryOptions,
+} from './backend/retryOptions.ts';
 import type { BackendSessionStore } from './backend/StoredBackendSession.ts';
 import {
   type UsageCancellation,
@@ -30,6 +63,10 @@ export class BackendClient {
   readonly #wallet: WalletEndpoints;
   readonly #payments: PaymentEndpoints;
   readonly #usage: UsageEndpoints;
+  readonly #models: ModelEndpoints;
+  readonly #jobs: GenerationJobEndpoints;
+  readonly #prompts: PromptEndpoints;
+  readonly #library: LibraryEndpoints;
 
   constructor(
     userDataPath: string,
@@ -54,6 +91,14 @@ export class BackendClient {
     this.#wallet = new WalletEndpoints(session);
     this.#payments = new PaymentEndpoints(session);
     this.#usage = new UsageEndpoints(session);
+    this.#models = new ModelEndpoints(session);
+    this.#jobs = new GenerationJobEndpoints(session, new ManagedTransport(session, imageTiming));
+    this.#prompts = new PromptEndpoints(
+      session,
+      new PromptRegistry(join(userDataPath, 'prompt-idempotency.json')),
+      resolvePromptRetryOptions(promptRetryOptions),
+    );
+    this.#library = new LibraryEndpoints(session);
   }
 
   getBackendUrl() {
@@ -160,5 +205,110 @@ export class BackendClient {
   }
   confirmMockPayment(orderId: string) {
     return this.#payments.confirmMockPayment(orderId);
+  }
+
+  // Models and prices
+
+  listManagedImageModels() {
+    return this.#models.listManagedImageModels();
+  }
+  listDomesticImageModels() {
+    return this.#models.listDomesticImageModels();
+  }
+  listManagedVideoModels() {
+    return this.#models.listManagedVideoModels();
+  }
+  quoteManagedImageJob(request: ManagedImageQuoteRequest) {
+    return this.#models.quoteManagedImageJob(request);
+  }
+  quoteDomesticImageJob(request: DomesticImageQuoteRequest) {
+    return this.#models.quoteManagedImageJob(request);
+  }
+  quoteManagedVideoJob(request: VideoQuoteRequest) {
+    return this.#models.quoteManagedVideoJob(request);
+  }
+
+  // Paid jobs
+
+  createManagedImageJob(input: ManagedImageJobInput) {
+    return this.#jobs.createManagedImageJob(input);
+  }
+  getManagedImageJob(jobId: string, context?: ManagedRequestContext) {
+    return this.#jobs.getManagedImageJob(jobId, context);
+  }
+  cancelManagedImageJob(jobId: string, context?: ManagedRequestContext) {
+    return this.#jobs.cancelManagedImageJob(jobId, context);
+  }
+  downloadManagedArtifact(jobId: string, artifactId: string, context: ManagedArtifactContext) {
+    return this.#jobs.downloadManagedArtifact(jobId, artifactId, context);
+  }
+  createManagedVideoJob(input: ManagedVideoJobInput) {
+    return this.#jobs.createManagedVideoJob(input);
+  }
+  getManagedVideoJob(jobId: string, context?: ManagedRequestContext) {
+    return this.#jobs.getManagedVideoJob(jobId, context);
+  }
+  cancelManagedVideoJob(jobId: string, context?: ManagedRequestContext) {
+    return this.#jobs.cancelManagedVideoJob(jobId, context);
+  }
+  downloadManagedVideoArtifact(artifact: ManagedVideoArtifact, context: ManagedArtifactContext) {
+    return this.#jobs.downloadManagedVideoArtifact(artifact, context);
+  }
+
+  // Prompts
+
+  getPromptServiceConfig() {
+    return this.#prompts.getPromptServiceConfig();
+  }
+  generatePrompt(request: PromptGenerationRequest) {
+    return this.#prompts.generatePrompt(request);
+  }
+  generatePromptBatch(request: PromptBatchGenerationRequest) {
+    return this.#prompts.generatePromptBatch(request);
+  }
+  generatePromptForDelivery(request: PromptGenerationRequest, signal?: AbortSignal) {
+    return this.#prompts.generatePromptForDelivery(request, signal);
+  }
+  generatePromptBatchForDelivery(request: PromptBatchGenerationRequest) {
+    return this.#prompts.generatePromptBatchForDelivery(request);
+  }
+  acknowledgePromptDelivery(receipt: PromptDeliveryReceipt) {
+    return this.#prompts.acknowledgePromptDelivery(receipt);
+  }
+
+  // The cloud library
+
+  getCloudLibraryStatus() {
+    return this.#library.getCloudLibraryStatus();
+  }
+  listCloudLibraryChanges(cursor?: string, limit?: number) {
+    return this.#library.listCloudLibraryChanges(cursor, limit);
+  }
+  putCloudLibraryItem(itemId: string, input: CloudLibraryItemInput) {
+    return this.#library.putCloudLibraryItem(itemId, input);
+  }
+  trashCloudLibraryItem(itemId: string) {
+    return this.#library.trashCloudLibraryItem(itemId);
+  }
+  restoreCloudLibraryItem(itemId: string) {
+    return this.#library.restoreCloudLibraryItem(itemId);
+  }
+  purgeCloudLibraryItem(itemId: string) {
+    return this.#library.purgeCloudLibraryItem(itemId);
+  }
+  trashCloudLibraryResultAsset(itemId: string, resultId: string, reference: CloudResultAssetReference) {
+    return this.#library.trashCloudLibraryResultAsset(itemId, resultId, reference);
+  }
+  restoreCloudLibraryResultAsset(itemId: string, resultId: string, reference: CloudResultAssetReference) {
+    return this.#library.restoreCloudLibraryResultAsset(itemId, resultId, reference);
+  }
+  purgeCloudLibraryResultAsset(itemId: string, resultId: string, reference: CloudResultAssetReference) {
+    return this.#library.purgeCloudLibraryResultAsset(itemId, resultId, reference);
+  }
+  uploadCloudLibraryAsset(filePath: string, upload: CloudAssetUpload) {
+    return this.#library.uploadCloudLibraryAsset(filePath, upload);
+  }
+  downloadCloudLibraryAsset(assetId: string) {
+    return this.#library.downloadCloudLibraryAsset(assetId);
   }
 }

@@ -29,7 +29,7 @@ import {
   validateImageArtifact,
   writeArtifactAtomically,
 } from './artifactFiles.ts';
-import { delay } from './delay.ts';
+import { delay } from '../../utils/delay.ts';
 import {
   bindSourceAndReferenceImageRoles,
   buildPresetPrompt,
@@ -406,7 +406,7 @@ export class ImageJobRun {
       this.#dependencies.backendClient.downloadManagedArtifact(remoteJobId, id, {
         ...this.#context,
         expectedMimeType: mimeType,
-        maxBytes: MAX_IMAGE_ARTIFACT_BYTES,
+        maximumBytes: MAX_IMAGE_ARTIFACT_BYTES,
       }),
     );
     validateImageArtifact(bytes, mimeType, sizeBytes);

@@ -12,7 +12,7 @@ import type { BackendClient } from '../BackendClient.ts';
 import type { ManagedVideoArtifact, ManagedVideoJob } from '../backend/managedJobRecords.ts';
 import { resolveContainedFile, writeArtifactAtomically } from './artifactFiles.ts';
 import { classifyManagedVideoFailure } from './classifyManagedVideoFailure.ts';
-import { delay } from './delay.ts';
+import { delay } from '../../utils/delay.ts';
 import { repeatPausedStep } from './repeatPausedStep.ts';
 
 export const MAX_VIDEO_ARTIFACT_BYTES = 512 * 1024 * 1024;

@@ -7,7 +7,7 @@ import type { ManagedImageJob } from '../backend/managedJobRecords.ts';
 import type { ImageCodec } from '../derivedImages/inspectImage.ts';
 import { sourceFolders } from '../derivedImages/resolveManagedSourcePath.ts';
 import { storeByDigest } from '../derivedImages/storeByDigest.ts';
-import { delay } from '../generation/delay.ts';
+import { delay } from '../../utils/delay.ts';
 import { repeatPausedStep } from '../generation/repeatPausedStep.ts';
 import type { OutpaintTask } from './OutpaintTaskFile.ts';
 import { buildJobRequest } from './outpaintRequests.ts';

@@ -1,0 +1,189 @@
+import { withTimeLimit } from '../../../shared/withTimeLimit.ts';
+import { delay } from '../../utils/delay.ts';
+import { readServerMessage, safeParseJson, translateBackendError } from './backendAnswers.ts';
+import { BackendNetworkError } from './backendErrors.ts';
+import type { BackendRequestInit, BackendSession, CapturedSession } from './BackendSession.ts';
+import type { ManagedArtifactContext, ManagedRequestContext } from './managedJobRecords.ts';
+import {
+  isManagedSessionPausedError,
+  isOpenOutcomeStatus,
+  ManagedHttpError,
+  ManagedNetworkError,
+  ManagedSessionPausedError,
+} from './managedRequestErrors.ts';
+import { readBodyWithLimit } from './readBodyWithLimit.ts';
+import type { ImageRetryOptions } from './retryOptions.ts';
+
+/** An answer whose body has arrived whole. */
+export interface BufferedAnswer {
+  status: number;
+  isOk: boolean;
+  headers: Headers;
+  bytes: Uint8Array;
+}
+
+export const MAX_MANAGED_JSON_RESPONSE_BYTES = 2 * 1024 * 1024;
+const maximumErrorBytes = 64 * 1024;
+const maximumArtifactBytes = 512 * 1024 * 1024;
+const unreachable = '无法连接云端账本服务，请检查网络连接后重试。';
+
+/** A file over its limit stays over it, however often it is fetched. */
+class OversizedBodyError extends Error {
+  constructor() {
+    super('云端响应体超过客户端安全上限，已停止接收。');
+  }
+}
+
+/**
+ * The road of everything that belongs to a paid job. A request is bound to the session that it began with, has a time
+ * limit, and fails in a way that tells whether the job goes on.
+ */
+export class ManagedTransport {
+  readonly #session: BackendSession;
+  readonly #timing: Required<ImageRetryOptions>;
+
+  constructor(session: BackendSession, timing: Required<ImageRetryOptions>) {
+    this.#session = session;
+    this.#timing = timing;
+  }
+
+  async captureManagedSession(expectedUserId?: string): Promise<CapturedSession> {
+    const { token, session } = await this.#session.takeFreshSession().catch((error: unknown) => {
+      // A lost sign-in pauses the work of the user that it was for; it never ends it.
+      if (expectedUserId && !(error instanceof ManagedNetworkError)) throw new ManagedSessionPausedError();
+      throw error;
+    });
+    if (!token || !session?.userId) throw new ManagedSessionPausedError();
+    if (expectedUserId && expectedUserId !== session.userId) throw new ManagedSessionPausedError();
+    return Object.freeze({ token, userId: session.userId });
+  }
+
+  assertManagedSessionUnchanged(captured: CapturedSession): void {
+    if (!this.#session.isCurrent(captured)) throw new ManagedSessionPausedError();
+  }
+
+  async managedJsonRequest<Answer>(
+    endpoint: string,
+    init: BackendRequestInit = {},
+    context: ManagedRequestContext = {},
+  ): Promise<Answer> {
+    const captured = await this.captureManagedSession(context.expectedUserId);
+    return this.managedJsonRequestWithSession(captured, endpoint, init, context);
+  }
+
+  async managedJsonRequestWithSession<Answer>(
+    captured: CapturedSession,
+    endpoint: string,
+    init: BackendRequestInit,
+    context: ManagedRequestContext,
+  ): Promise<Answer> {
+    const limit = MAX_MANAGED_JSON_RESPONSE_BYTES;
+    return this.readJson(await this.#fetchBuffered(captured, endpoint, init, context, limit));
+  }
+
+  /** What a job has made. Its bytes are as many and of the type as the job's record says. */
+  async managedArtifactRequest(endpoint: string, context: ManagedArtifactContext): Promise<Uint8Array> {
+    const limit = Math.floor(Number(context.maximumBytes));
+    if (!(limit > 0 && limit <= maximumArtifactBytes)) throw new Error('云端产物下载大小上限无效，已停止下载。');
+    const size = Math.floor(Number(context.expectedSize ?? 0));
+    if (!(size >= 0 && size <= limit)) throw new Error('云端产物大小声明异常，已停止下载。');
+
+    const captured = await this.captureManagedSession(context.expectedUserId);
+    const timeoutMs = context.timeoutMs ?? this.#timing.artifactTimeoutMs;
+    const answer = await this.#fetchBuffered(captured, endpoint, {}, { ...context, timeoutMs }, limit).catch(
+      (error: unknown) => {
+        throw error instanceof ManagedNetworkError && error.cause instanceof OversizedBodyError ? error.cause : error;
+      },
+    );
+    if (!answer.isOk) throw createHttpError(answer);
+    const type = normalizeResponseMimeType(answer.headers.get('content-type'));
+    if (!type || type !== normalizeResponseMimeType(context.expectedMimeType)) {
+      throw new Error('云端产物响应类型与任务声明不一致，已停止保存。');
+    }
+    if (size > 0 && answer.bytes.length !== size) {
+      throw new Error('云端产物响应大小与任务声明不一致，已停止保存。');
+    }
+    return answer.bytes;
+  }
+
+  /** Sends the same creation under the same key until its outcome is clear or the time is up. */
+  async fetchManagedImageCreateWithRetry<Answer>(
+    captured: CapturedSession,
+    init: BackendRequestInit,
+    signal: AbortSignal | undefined,
+  ): Promise<Answer> {
+    const { retryWindowMs, networkRetryDelayMs, maxRetryDelayMs } = this.#timing;
+    const deadline = Date.now() + retryWindowMs;
+    const isOver = (): boolean => Date.now() >= deadline;
+    for (let failures = 0; ; failures += 1) {
+      if (failures > 0 && isOver()) {
+        throw new BackendNetworkError('图片任务创建结果暂时无法确认；原任务编号已安全保留，请稍后重试同一任务。');
+      }
+      const context = { expectedUserId: captured.userId, signal, timeoutMs: deadline - Date.now() };
+      const endpoint = '/api/generation/image-jobs';
+      const answer = await this.#fetchBuffered(
+        captured,
+        endpoint,
+        init,
+        context,
+        MAX_MANAGED_JSON_RESPONSE_BYTES,
+      ).catch((error: unknown) => {
+        if (isManagedSessionPausedError(error)) throw error;
+        if (signal?.aborted && signal.reason instanceof Error) throw signal.reason;
+        if (signal?.aborted || isOver()) throw new BackendNetworkError(unreachable, { cause: error });
+        return undefined;
+      });
+      if (answer && (!isOpenOutcomeStatus(answer.status) || isOver())) return this.readJson(answer);
+      const pause = Math.min(maxRetryDelayMs, networkRetryDelayMs * 2 ** Math.min(failures, 20));
+      await delay(Math.max(0, Math.min(pause, deadline - Date.now())), signal);
+    }
+  }
+
+  readJson<Answer>(answer: BufferedAnswer): Answer {
+    if (!answer.isOk) throw createHttpError(answer);
+    try {
+      return JSON.parse(decode(answer.bytes)) as Answer;
+    } catch (cause) {
+      throw new Error('云端任务响应格式异常，已停止处理。', { cause });
+    }
+  }
+
+  async #fetchBuffered(
+    captured: CapturedSession,
+    endpoint: string,
+    init: BackendRequestInit,
+    { expectedUserId, signal: callerSignal, timeoutMs = this.#timing.requestTimeoutMs }: ManagedRequestContext,
+    maximumBytes: number,
+  ): Promise<BufferedAnswer> {
+    this.assertManagedSessionUnchanged(captured);
+    if (expectedUserId && expectedUserId !== captured.userId) throw new ManagedSessionPausedError();
+    const overdue = new ManagedNetworkError('云端请求超时，请稍后重试。');
+    try {
+      callerSignal?.throwIfAborted();
+      return await withTimeLimit(Math.max(1, Math.floor(timeoutMs)), overdue, async (limitSignal) => {
+        const signal = callerSignal ? AbortSignal.any([callerSignal, limitSignal]) : limitSignal;
+        const response = await this.#session.authenticatedFetchWithSession(captured, endpoint, { ...init, signal });
+        const limit = response.ok ? maximumBytes : Math.min(maximumBytes, maximumErrorBytes);
+        const bytes = await readBodyWithLimit(response, limit, signal, () => new OversizedBodyError());
+        this.assertManagedSessionUnchanged(captured);
+        return { status: response.status, isOk: response.ok, headers: response.headers, bytes };
+      });
+    } catch (error) {
+      if (isManagedSessionPausedError(error)) throw error;
+      if (callerSignal?.aborted && callerSignal.reason instanceof Error) throw callerSignal.reason;
+      if (error === overdue) throw error;
+      throw new ManagedNetworkError(unreachable, { cause: error });
+    }
+  }
+}
+
+const decode = (bytes: Uint8Array): string => new TextDecoder().decode(bytes);
+
+function createHttpError({ status, bytes }: BufferedAnswer): ManagedHttpError {
+  const message = readServerMessage(safeParseJson(decode(bytes)));
+  return new ManagedHttpError(status, translateBackendError(`HTTP ${status}: ${message}`));
+}
+
+function normalizeResponseMimeType(value: string | null | undefined): string {
+  return (value ?? '').split(';')[0]!.trim().toLowerCase();
+}

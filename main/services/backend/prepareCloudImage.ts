@@ -1,0 +1,99 @@
+import { basename, parse } from 'node:path';
+import type { ImageDimensions, ImageMimeType } from '../../../shared/records/images.ts';
+import { decodeImage, readImageSize } from '../../utils/imageCodec.ts';
+import type { ValidatedImageFile } from '../../utils/readValidatedImageFile.ts';
+
+export const MAX_DASHSCOPE_BASE64_SOURCE_BYTES = 7 * 1024 * 1024;
+export const MAX_QWEN_INPUT_DIMENSION = 3072;
+export const MAX_CLOUD_IMAGE_DECODE_PIXELS = 32_000_000;
+const maximumSide = 16_384;
+const jpegQualities = [92, 88, 84, 80, 76, 72, 68, 62, 56];
+const shrinkFactor = 0.82;
+const smallestLongEdge = 384;
+
+export interface PreparedCloudImage {
+  bytes: Uint8Array;
+  mimeType: ImageMimeType;
+  fileName: string;
+  /** The bytes are a new encoding. */
+  optimized: boolean;
+}
+
+/** Fits a picture to what a cloud model takes. The same picture always gives the same bytes. */
+export async function prepareCloudImage(
+  { path, bytes, mimeType }: ValidatedImageFile,
+  options: { maximumBytes?: number; maximumDimension?: number } = {},
+): Promise<PreparedCloudImage> {
+  const maximumBytes = readLimit(options.maximumBytes, MAX_DASHSCOPE_BASE64_SOURCE_BYTES);
+  const maximumDimension = readLimit(options.maximumDimension, MAX_QWEN_INPUT_DIMENSION);
+  const original = await readImageSize(bytes).catch((cause: unknown) => {
+    throw new Error('无法读取图片尺寸，请确认文件是完整的 PNG、JPEG 或 WebP 图片后重试。', { cause });
+  });
+  assertSafeImageDimensions(original);
+  // A small copy costs little, and only a whole picture gives one.
+  await decodeImage(bytes)
+    .resize(64)
+    .toBuffer()
+    .catch((cause: unknown) => {
+      throw new Error('无法为云端模型读取这张图片，请确认图片未损坏后重试。', { cause });
+    });
+
+  const longEdge = Math.max(original.width, original.height);
+  if (bytes.length <= maximumBytes && longEdge <= maximumDimension) {
+    return { bytes, mimeType, fileName: basename(path), optimized: false };
+  }
+  const isJpeg = mimeType === 'image/jpeg';
+  const encode = (size: ImageDimensions): Promise<Buffer> =>
+    isJpeg
+      ? encodeJpeg(bytes, size, maximumBytes)
+      : decodeImage(bytes)
+          .resize({ ...size, fit: 'fill' })
+          .png()
+          .toBuffer();
+
+  let size = original;
+  if (longEdge > maximumDimension) size = scale(original, maximumDimension / longEdge, Math.round);
+  let encoded = await encode(size);
+  while (encoded.length > maximumBytes) {
+    const current = Math.max(size.width, size.height);
+    if (current <= smallestLongEdge) throw new Error('图片自动优化后仍超过云端模型限制，请先压缩图片后重试。');
+    const target = Math.max(smallestLongEdge, Math.floor(current * shrinkFactor));
+    size = scale(size, target / current, Math.floor);
+    encoded = await encode(size);
+  }
+  const extension = isJpeg ? '.jpg' : '.png';
+  const fileName = parse(path).name + extension;
+  return { bytes: encoded, mimeType: isJpeg ? 'image/jpeg' : 'image/png', fileName, optimized: true };
+}
+
+function readLimit(value: number | undefined, fallback: number): number {
+  return Number.isInteger(value) && value! > 0 ? value! : fallback;
+}
+
+/** Before anything is decoded: a few bytes can stand for a picture that fills the memory. */
+function assertSafeImageDimensions({ width, height }: ImageDimensions): void {
+  if (!(Number.isInteger(width) && Number.isInteger(height) && width > 0 && height > 0)) {
+    throw new Error('图片尺寸无效，请重新导出图片后重试。');
+  }
+  if (Math.max(width, height) > maximumSide || width * height > MAX_CLOUD_IMAGE_DECODE_PIXELS) {
+    throw new Error('图片像素尺寸过大，为保护设备内存，请先将图片缩小到单边 16384 像素、总量 3200 万像素以内后重试。');
+  }
+}
+
+function scale({ width, height }: ImageDimensions, factor: number, round: (value: number) => number): ImageDimensions {
+  return { width: Math.max(1, round(width * factor)), height: Math.max(1, round(height * factor)) };
+}
+
+/** The best quality that fits, else the lowest. */
+async function encodeJpeg(bytes: Uint8Array, size: ImageDimensions, maximumBytes: number): Promise<Buffer> {
+  const pixels = await decodeImage(bytes)
+    .resize({ ...size, fit: 'fill' })
+    .png({ compressionLevel: 0 })
+    .toBuffer();
+  let encoded = Buffer.alloc(0);
+  for (const quality of jpegQualities) {
+    encoded = await decodeImage(pixels).jpeg({ quality }).toBuffer();
+    if (encoded.length <= maximumBytes) break;
+  }
+  return encoded;
+}
