@@ -1,0 +1,153 @@
+import { useState } from 'react';
+import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { AiRatioConfirmDialog } from '../../../renderer/workspaces/AiRatioConfirmDialog.tsx';
+import { GenerateConfirmDialog } from '../../../renderer/workspaces/GenerateConfirmDialog.tsx';
+import { createImageQueueItem } from '../../../renderer/workspaces/imageQueue.ts';
+import { ImageQueueDialog } from '../../../renderer/workspaces/ImageQueueDialog.tsx';
+import type { ImageQueueItem } from '../../../renderer/workspaces/queueRecords.ts';
+import type { AiRatioAdaptationQuote } from '../../../shared/records/images.ts';
+import { createImage } from '../../doubles/openTestPage.ts';
+
+const nothing = (): void => {};
+
+function createDraft(id: string, productBrief: string): ImageQueueItem {
+  const image = createImage(id);
+  return createImageQueueItem(
+    {
+      sourceImage: image,
+      referenceImages: [],
+      request: {
+        sourceImagePath: image.sourceImagePath,
+        providerId: 'tovira-cloud',
+        modelId: 'gpt-image-2',
+        presetIds: ['scene'],
+        fidelity: 'strict',
+        quality: 'high',
+        productBrief,
+        outputCount: 4,
+        aspectRatio: '4:5',
+        exportFormat: 'png',
+      },
+      ratioAdaptationMode: 'none',
+      promptRequired: true,
+      modelDisplayName: 'GPT Image 2',
+      qualityDisplayName: '高清',
+      estimatedCostCents: 48,
+    },
+    { id },
+  );
+}
+
+function Queue({ items, editedItemId = null }: { items: ImageQueueItem[]; editedItemId?: string | null }) {
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <>
+      <button type="button" onClick={() => setIsOpen(true)}>
+        排队
+      </button>
+      <p inert aria-hidden="false">
+        旁边
+      </p>
+      {isOpen && (
+        <ImageQueueDialog
+          items={items}
+          editedItemId={editedItemId}
+          canAddTextTask
+          onClose={() => setIsOpen(false)}
+          onAddImages={nothing}
+          onAddText={nothing}
+          onAddCurrent={nothing}
+          onStartDrafts={nothing}
+          onClearTerminal={nothing}
+          onEdit={nothing}
+          onRemove={nothing}
+          onRetry={nothing}
+          onPromptChange={nothing}
+        />
+      )}
+    </>
+  );
+}
+
+test('the queue keeps the keyboard inside and leaves the page as it was', async () => {
+  const screen = await render(<Queue items={[createDraft('a', '窗边')]} />);
+  const opener = screen.getByRole('button', { name: '排队' });
+  const page = screen.container.innerHTML;
+  await opener.click();
+  await expect.element(screen.getByRole('dialog')).toHaveFocus();
+  expect(screen.container.querySelector('button')).toHaveProperty('inert', true);
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
+  await expect.element(screen.getByRole('button', { name: '开始 1 项' })).toHaveFocus();
+  await userEvent.keyboard('{Tab}');
+  await expect.element(screen.getByRole('button', { name: '关闭排队生成' })).toHaveFocus();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(opener).toHaveFocus();
+  expect(screen.container.innerHTML).toBe(page);
+});
+
+test('counts only the drafts that a start would take', async () => {
+  const items = [createDraft('complete', '窗边'), createDraft('empty', ' '), createDraft('edited', '旧的描述')];
+  const screen = await render(<Queue items={items} editedItemId="edited" />);
+  await screen.getByRole('button', { name: '排队' }).click();
+  await expect.element(screen.getByRole('button', { name: '开始 1 项' })).toBeEnabled();
+  await expect.element(screen.getByText('还有 1 项需要补全；完整的草稿仍可先开始。')).toBeVisible();
+  await expect.element(screen.getByLabelText('队列项目 3 提示词')).toHaveAttribute('readonly');
+});
+
+test('a paid extension that is being ordered can be neither closed nor ordered again', async () => {
+  const onCancel = vi.fn<() => void>();
+  const quote = {
+    targetAspectRatio: '16:9',
+    model: { displayName: 'GPT Image 2' },
+    estimatedPoints: 12,
+    expiresAt: '2026-12-22T10:00:00Z',
+  } as AiRatioAdaptationQuote;
+  const dialog = (busy: boolean) => (
+    <AiRatioConfirmDialog quote={quote} busy={busy} onCancel={onCancel} onConfirm={nothing} />
+  );
+  const screen = await render(dialog(true));
+  await userEvent.keyboard('{Escape}');
+  expect(onCancel).not.toHaveBeenCalled();
+  for (const button of screen.getByRole('button').all()) await expect.element(button).toBeDisabled();
+  await screen.rerender(dialog(false));
+  await expect.element(screen.getByRole('button', { name: '取消 AI 扩图' })).toHaveFocus();
+  await userEvent.keyboard('{Escape}');
+  expect(onCancel).toHaveBeenCalledOnce();
+});
+
+test.for([
+  ['text_to_image_single', '文生图，无参考图', '源图位置：未选择源图'],
+  ['image_to_image_single', '1 张主图，无参考图', '源图位置：/picked/cup.png'],
+  ['multi_ref_to_image_single', '1 张主图，2 张参考图', '源图位置：/picked/cup.png'],
+] as const)('the confirmation tells which pictures %s sends', async ([capability, images, source]) => {
+  const screen = await render(
+    <GenerateConfirmDialog
+      mode="single_product"
+      activeImage={createImage()}
+      importedImages={[createImage(), createImage('other')]}
+      generationCapability={capability}
+      referenceImageCount={2}
+      providerId="tovira-cloud"
+      modelId="gpt-image-2"
+      estimatedCostCents={48}
+      walletBalanceCents={40}
+      totalOutputCount={4}
+      aspectRatio="4:5"
+      exportFormat="png"
+      outputCount={4}
+      productBrief={'一行\n'.repeat(7)}
+      defaultExportDir=""
+      onChooseExportFolder={nothing}
+      onCancel={nothing}
+      onConfirm={nothing}
+    />,
+  );
+  const dialog = screen.getByRole('dialog');
+  await expect.element(dialog).toHaveTextContent(images);
+  await expect.element(dialog).toHaveTextContent(source);
+  await expect.element(dialog).toHaveTextContent('生成后余额0积分');
+  await screen.getByRole('button', { name: '展开描述' }).click();
+  await expect.element(screen.getByRole('button', { name: '收起描述' })).toBeVisible();
+});
