@@ -43,6 +43,8 @@ interface DialogProps {
   isCloseSafe?: boolean;
   /** Only its buttons end it. */
   ignoresEscape?: boolean;
+  /** Other listeners of the page hear Escape too. */
+  sharesEscape?: boolean;
   onClose: () => void;
   className?: string;
   children?: ReactNode;
@@ -65,6 +67,7 @@ export function Dialog({
   closeLabel = '关闭',
   isCloseSafe,
   ignoresEscape,
+  sharesEscape,
   onClose,
   className,
   children,
@@ -75,7 +78,7 @@ export function Dialog({
     if (!isBusy) onClose();
   };
   useModal(dialogRef, isBusy);
-  useEscape(ignoresEscape ? () => undefined : close);
+  useEscape(ignoresEscape ? () => undefined : close, sharesEscape);
   return (
     <div className={styles.scrim}>
       <div

@@ -1,26 +1,30 @@
 import { useEffect, useEffectEvent } from 'react';
 
 /** What can be closed, the newest last. */
-const layers: (() => void)[] = [];
+const layers: { escape: () => void; isShared: boolean }[] = [];
 
 function escapeTopLayer(event: KeyboardEvent) {
   if (event.key !== 'Escape' || event.isComposing) return;
   // An open list of a select closes itself first.
   if (CSS.supports('selector(select:open)') && document.querySelector('select:open')) return;
   event.preventDefault();
-  event.stopImmediatePropagation();
-  layers.at(-1)?.();
+  const layer = layers.at(-1);
+  if (!layer?.isShared) event.stopImmediatePropagation();
+  layer?.escape();
 }
 
-/** Escape belongs to the topmost popover, menu or dialog alone, before anything else hears it. */
-export function useEscape(onEscape: () => void): void {
+/**
+ * Escape belongs to the topmost popover, menu or dialog, before anything else hears it; alone, unless it `isShared`
+ * with other listeners of the page.
+ */
+export function useEscape(onEscape: () => void, isShared = false): void {
   const escape = useEffectEvent(onEscape);
   useEffect(() => {
-    const layer = () => escape();
+    const layer = { escape: () => escape(), isShared };
     if (layers.push(layer) === 1) window.addEventListener('keydown', escapeTopLayer, true);
     return () => {
       layers.splice(layers.indexOf(layer), 1);
       if (layers.length === 0) window.removeEventListener('keydown', escapeTopLayer, true);
     };
-  }, []);
+  }, [isShared]);
 }
