@@ -3,9 +3,8 @@ import { formatUsdCents } from '../../shared/creditPricing.ts';
 import { explainImageQueueFailure } from './explainImageQueueFailure.ts';
 import { countItems, isTerminalStatus, queueStatusLabel } from './generationQueue.ts';
 import { imageQueueItemKindLabel, imageQueueItemName, validateImageQueueItem } from './imageQueue.ts';
-import styles from './ImageQueueDialog.module.css';
 import { QueueDialog } from './QueueDialog.tsx';
-import { QueueItemCard } from './QueueItemCard.tsx';
+import { QueueItemCard, QueueItemFailure, QueueItemOutcome } from './QueueItemCard.tsx';
 import type { ImageQueueItem } from './queueRecords.ts';
 
 interface ImageQueueDialogProps {
@@ -153,9 +152,11 @@ export function ImageQueueItemCard({
     >
       {errorMessage && <Failure message={errorMessage} />}
       {status === 'completed' && (
-        <p className={styles.outcome}>已生成 {resultCount} 张，结果已加入下方结果区和历史作品。</p>
+        <QueueItemOutcome>已生成 {resultCount} 张，结果已加入下方结果区和历史作品。</QueueItemOutcome>
       )}
-      {status === 'partial' && <p className={styles.outcome}>已生成 {resultCount} 张，部分结果未完成；队列已继续。</p>}
+      {status === 'partial' && (
+        <QueueItemOutcome>已生成 {resultCount} 张，部分结果未完成；队列已继续。</QueueItemOutcome>
+      )}
     </QueueItemCard>
   );
 }
@@ -163,8 +164,7 @@ export function ImageQueueItemCard({
 function Failure({ message }: { message: string }) {
   const { title, explanation, nextStep, billingNotice } = explainImageQueueFailure(message);
   return (
-    <div role="alert" className={styles.failure}>
-      <strong>{title}</strong>
+    <QueueItemFailure title={title}>
       <p>
         <span>{explanation}</span>
         <span>{billingNotice}</span>
@@ -174,6 +174,6 @@ function Failure({ message }: { message: string }) {
         <summary>查看原始失败原因</summary>
         {message}
       </details>
-    </div>
+    </QueueItemFailure>
   );
 }

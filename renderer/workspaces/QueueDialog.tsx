@@ -10,6 +10,7 @@ interface QueueDialogProps {
   title: string;
   subtitle: string;
   closeLabel: string;
+  sharesEscape?: boolean;
   counts: { label: string; count: number; isDanger?: boolean }[];
   /** What the ways to add an entry have in common. */
   adding: { title: string; note: string };

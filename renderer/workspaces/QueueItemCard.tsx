@@ -32,7 +32,7 @@ interface QueueItemCardProps {
   name: string;
   kind: string;
   modelName: string;
-  prompt: { label: string; accessibleName: string; value: string; maxLength: number };
+  prompt: { label: string; accessibleName?: string; value: string; maxLength: number };
   facts: string[];
   /** What keeps a draft from starting. */
   problem: string | null;
@@ -140,4 +140,17 @@ export function QueueItemCard({
       </div>
     </article>
   );
+}
+
+export function QueueItemFailure({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <div role="alert" className={styles.failure}>
+      <strong>{title}</strong>
+      {children}
+    </div>
+  );
+}
+
+export function QueueItemOutcome({ children }: { children: ReactNode }) {
+  return <p className={styles.outcome}>{children}</p>;
 }
