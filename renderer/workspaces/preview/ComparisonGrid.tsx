@@ -16,11 +16,12 @@ interface ComparisonGridProps {
 }
 
 const columnCounts = { 'grid-2x2': 2, 'grid-3x3': 3, 'grid-4x4': 4 };
-const controls = 'button, input, textarea, select';
 
 /** Whether a press belongs to a control or a picture, so that it doesn't move the card around it. */
 export function isPreviewControlTarget(target: EventTarget | null): boolean {
-  return target instanceof Element && target.closest(`${controls}, [data-comparison-picture]`) !== null;
+  return (
+    target instanceof Element && target.closest('button, input, textarea, select, [data-comparison-picture]') !== null
+  );
 }
 
 /** Pictures side by side. A card is moved by its frame; a turn of the wheel looks closer at the one under it. */
@@ -53,68 +54,73 @@ export function ComparisonGrid({ comparison, onSelect, onRemove, onMove, renderP
         } as CSSProperties
       }
     >
-      {entries.map(({ id, title, subtitle }, index) => (
-        <div
-          key={id}
-          role="button"
-          tabIndex={0}
-          aria-pressed={id === activeId}
-          aria-label={title}
-          draggable
-          className={classNames(
-            styles.card,
-            corners.around,
-            id === activeId && corners.chosen,
-            id === targetId && styles.target,
-          )}
-          onClick={() => onSelect(id)}
-          onKeyDown={(event) => {
-            if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
-            event.preventDefault();
-            onSelect(id);
-          }}
-          onPointerDownCapture={(event) => (pressRef.current = event.target)}
-          onDragStart={(event) => {
-            if (isPreviewControlTarget(pressRef.current)) event.preventDefault();
-            event.dataTransfer.effectAllowed = 'move';
-            event.dataTransfer.setData('text/plain', id);
-          }}
-          onDragOver={(event) => {
-            event.preventDefault();
-            setTargetId(id);
-          }}
-          onDragLeave={() => setTargetId('')}
-          onDragEnd={() => setTargetId('')}
-          onDrop={(event) => {
-            event.preventDefault();
-            setTargetId('');
-            const movedId = event.dataTransfer.getData('text/plain');
-            if (movedId !== id && entries.some((entry) => entry.id === movedId)) onMove(movedId, id);
-          }}
-        >
-          <header className={styles.head}>
-            <span title="拖动卡片外框排序" className={styles.grip}>
-              <GripVertical size={14} aria-hidden />
-              {index + 1}
-            </span>
-            <span className={styles.title} title={title}>
-              {title}
-            </span>
-            <span className={styles.subtitle}>{subtitle}</span>
-            <IconButton
-              icon={X}
-              size="small"
-              label="删除对比图"
-              disabled={entries.length === 1}
-              onClick={(event) => {
-                event.stopPropagation();
-                onRemove(id);
-              }}
-            />
-          </header>
-          {renderPicture(entries[index]!)}
-        </div>
-      ))}
+      {entries.map((entry, index) => {
+        const { id, title, subtitle } = entry;
+        return (
+          <div
+            key={id}
+            role="button"
+            tabIndex={0}
+            aria-pressed={id === activeId}
+            aria-label={title}
+            draggable
+            className={classNames(
+              styles.card,
+              corners.around,
+              id === activeId && corners.chosen,
+              id === targetId && styles.target,
+            )}
+            onClick={() => onSelect(id)}
+            onKeyDown={(event) => {
+              if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
+              event.preventDefault();
+              onSelect(id);
+            }}
+            onPointerDownCapture={(event) => (pressRef.current = event.target)}
+            onDragStart={(event) => {
+              if (isPreviewControlTarget(pressRef.current)) return event.preventDefault();
+              event.dataTransfer.effectAllowed = 'move';
+              event.dataTransfer.setData('text/plain', id);
+            }}
+            onDragOver={(event) => {
+              event.preventDefault();
+              setTargetId(id);
+            }}
+            onDragLeave={() => setTargetId('')}
+            onDragEnd={() => setTargetId('')}
+            onDrop={(event) => {
+              event.preventDefault();
+              setTargetId('');
+              const movedId = event.dataTransfer.getData('text/plain');
+              if (movedId !== id && entries.some((other) => other.id === movedId)) onMove(movedId, id);
+            }}
+          >
+            <header className={styles.head}>
+              <span title="拖动卡片外框排序" className={styles.grip}>
+                <GripVertical size={14} aria-hidden />
+                {index + 1}
+              </span>
+              <span className={styles.title} title={title}>
+                {title}
+              </span>
+              <span className={styles.subtitle}>{subtitle}</span>
+              <IconButton
+                icon={X}
+                size="small"
+                label="删除对比图"
+                disabled={entries.length === 1}
+                onClick={(event) => {
+                  event.stopPropagation();
+                  onRemove(id);
+                }}
+              />
+            </header>
+            <div data-comparison-picture className={styles.picture}>
+              {renderPicture(entry)}
+            </div>
+          </div>
+        );
+      })}
     </div>
   );
 }

@@ -57,8 +57,7 @@ export function PreviewFrame({
       ? () => navigation.onMove(navigation.index + 1)
       : null;
 
-  const isKeyOfControl = (): boolean =>
-    Boolean(yieldsKeysToControls && document.activeElement && document.activeElement.closest(controls));
+  const isKeyOfControl = (): boolean => Boolean(yieldsKeysToControls && document.activeElement?.closest(controls));
   useModal(frameRef);
   useEscape(() => {
     if (!isKeyOfControl()) onClose();
@@ -110,7 +109,7 @@ export function PreviewFrame({
         <div className={styles.tools}>{tools}</div>
         <IconButton icon={X} label={uiTexts.close} onClick={onClose} />
       </header>
-      <main className={styles.stage}>
+      <div className={styles.stage}>
         {children}
         {navigation && (
           <>
@@ -134,7 +133,7 @@ export function PreviewFrame({
             </button>
           </>
         )}
-      </main>
+      </div>
       {facts}
       <footer className={styles.footer} role="status">
         {footer}

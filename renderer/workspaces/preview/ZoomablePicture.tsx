@@ -2,7 +2,6 @@ import { type PointerEvent, useRef } from 'react';
 import type { PreviewEntry } from './comparison.ts';
 import { PreviewImageStage } from './PreviewImageStage.tsx';
 import { defaultPreviewViewport, type Point, type PreviewViewState, zoomPreview } from './previewViewport.ts';
-import styles from './ZoomablePicture.module.css';
 
 interface ZoomablePictureProps {
   entry: PreviewEntry;
@@ -31,7 +30,6 @@ export function ZoomablePicture({
       imageKey={id}
       src={src}
       alt={title}
-      className={styles.picture}
       viewState={viewState}
       fitPadding={fitPadding}
       onFitScaleChange={onFitScaleChange}
