@@ -19,7 +19,7 @@ interface ClosableWindow {
 export interface CloseProtocolDependencies<Window extends ClosableWindow> {
   platform: string;
   getWindow(): Window | null;
-  isSignedIn(): boolean;
+  isSignedIn: () => boolean;
   /** Names the kinds of work under way. */
   collectRunningWork(): string[];
   showMessageBox(window: Window | null, options: MessageBoxOptions): Promise<number>;

@@ -1,5 +1,4 @@
 import { readFileSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -66,18 +65,11 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
 if (!(await shell.requestSingleInstanceLock())) process.exit(); // the running instance shows itself
 
 try {
-  // The browser starts while the library loads.
-  const [started] = await Promise.all([
-    bootstrap({
-      shell,
-      userDataPath,
-      documentsPath: join(homedir(), 'Documents'),
-      appVersion: packageFile.version,
-      preload: await readFile(join(import.meta.dirname, 'bridge.js'), 'utf8'),
-    }),
-    shell.whenReady(),
-  ]);
-  application = started;
+  const preload = readFileSync(join(import.meta.dirname, 'bridge.js'), 'utf8');
+  const documentsPath = join(homedir(), 'Documents');
+  const ready = shell.whenReady(); // the browser starts while the library loads
+  application = await bootstrap({ shell, userDataPath, documentsPath, appVersion: packageFile.version, preload });
+  await ready;
 } catch (error) {
   console.error(error);
   const message = { kind: 'error', title: 'Tovira', message: 'Tovira无法启动', buttons: ['退出'] } as const;

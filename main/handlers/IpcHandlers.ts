@@ -4,7 +4,7 @@ import type { ShellWindow } from '../../platform/index.ts';
 export interface RequestContext {
   /** The window whose page asks. */
   readonly sender: ShellWindow;
-  /** The signed-in user. Reading it is the session check: it throws when nobody is signed in. */
+  /** The signed-in user; reading it throws when nobody is signed in. */
   readonly userId: string;
 }
 
@@ -17,3 +17,8 @@ type Handler<Channel extends IpcRequestChannel> = (
 export type IpcHandlers<Area extends string = string> = {
   [Channel in IpcRequestChannel as Channel extends `${Area}:${string}` ? Channel : never]: Handler<Channel>;
 };
+
+/** For requests that are the user's own but need no user id. */
+export function requireSignedIn(context: RequestContext): string {
+  return context.userId;
+}

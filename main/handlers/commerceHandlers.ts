@@ -3,13 +3,13 @@ import type { AlipayEmbeddedCheckoutController } from '../services/AlipayEmbedde
 import { isAllowedAlipayCheckoutUrl, requireEmbeddedAlipayCheckoutUrl } from '../services/alipayCheckoutUrl.ts';
 import type { BackendClient } from '../services/BackendClient.ts';
 import type { BillingService } from '../services/BillingService.ts';
-import type { IpcHandlers } from './IpcHandlers.ts';
+import { type IpcHandlers, requireSignedIn } from './IpcHandlers.ts';
 
 export interface CommerceDependencies {
   backendClient: BackendClient;
   billingService: BillingService;
   checkout: AlipayEmbeddedCheckoutController;
-  getMainWindow(): ShellWindow | null;
+  getMainWindow: () => ShellWindow | null;
   openWithSystem(address: string): Promise<void>;
   /** "Tovira/1.2.3 (win32; …)", sent with feedback. */
   appVersion: string;
@@ -40,7 +40,7 @@ export function createCommerceHandlers(
     'payments:list-orders': (_context, limit) => billingService.listPaymentOrders(limit),
     'payments:confirm-mock': (_context, orderId) => billingService.confirmMockPayment(orderId),
     'payments:open-alipay-checkout': async (context, url) => {
-      void context.userId; // only for signed-in users
+      requireSignedIn(context);
       if (!isAllowedAlipayCheckoutUrl(url)) throw new Error('支付宝付款地址无效或不受信任');
       await dependencies.openWithSystem(url);
     },

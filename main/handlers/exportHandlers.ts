@@ -7,7 +7,7 @@ export interface ExportDependencies {
   exportService: ExportService;
   runningExports: RunningExports;
   /** The chosen folder, or "". */
-  showFolderDialog(window: ShellWindow | null, title: string): Promise<string>;
+  showFolderDialog: (window: ShellWindow | null, title: string) => Promise<string>;
 }
 
 export function createExportHandlers({

@@ -4,7 +4,7 @@ import type { ImageService } from '../services/ImageService.ts';
 import type { RatioAdaptationService } from '../services/RatioAdaptationService.ts';
 import { readLocalCanvasImage } from '../services/readLocalCanvasImage.ts';
 import { mapWithLimit } from '../utils/mapWithLimit.ts';
-import type { IpcHandlers, RequestContext } from './IpcHandlers.ts';
+import { type IpcHandlers, type RequestContext, requireSignedIn } from './IpcHandlers.ts';
 
 export interface ImageDependencies {
   userDataPath: string;
@@ -40,7 +40,7 @@ export function createImageHandlers(dependencies: ImageDependencies): IpcHandler
     'image:discard-ratio-adaptation': (_context, filePath) =>
       ratioAdaptationService.discardLocalBackgroundExtension(filePath),
     'image:list-ai-ratio-adaptation-models': async (context, targetAspectRatio) => {
-      void context.userId; // only for signed-in users
+      requireSignedIn(context);
       return aiRatioAdaptationService.listCompatibleModels(targetAspectRatio);
     },
     'image:quote-ai-ratio-adaptation': ({ userId }, request) => aiRatioAdaptationService.quote(userId, request),

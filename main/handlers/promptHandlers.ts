@@ -1,6 +1,6 @@
 import type { PromptRequests } from '../PromptRequests.ts';
 import type { BackendClient } from '../services/BackendClient.ts';
-import type { IpcHandlers, RequestContext } from './IpcHandlers.ts';
+import { type IpcHandlers, requireSignedIn } from './IpcHandlers.ts';
 
 export interface PromptDependencies {
   backendClient: BackendClient;
@@ -8,28 +8,27 @@ export interface PromptDependencies {
 }
 
 export function createPromptHandlers({ backendClient, promptRequests }: PromptDependencies): IpcHandlers<'prompt'> {
-  const signedIn = (context: RequestContext): void => void context.userId;
   return {
     'prompt:generate': async (context, request) => {
-      signedIn(context);
+      requireSignedIn(context);
       return promptRequests.run(request.idempotencyKey, (signal) =>
         backendClient.generatePromptForDelivery(request, signal),
       );
     },
     'prompt:generate-batch': async (context, request) => {
-      signedIn(context);
+      requireSignedIn(context);
       return backendClient.generatePromptBatchForDelivery(request);
     },
     'prompt:acknowledge-delivery': async (context, receipt) => {
-      signedIn(context);
+      requireSignedIn(context);
       await backendClient.acknowledgePromptDelivery(receipt);
     },
     'prompt:cancel-request': (context, idempotencyKey) => {
-      signedIn(context);
+      requireSignedIn(context);
       return promptRequests.abort(idempotencyKey);
     },
     'prompt:get-config': async (context) => {
-      signedIn(context);
+      requireSignedIn(context);
       return backendClient.getPromptServiceConfig();
     },
   };

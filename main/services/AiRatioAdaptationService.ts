@@ -10,6 +10,7 @@ import type {
 import type { ManagedImageQuote, QuoteConfirmation } from '../../shared/records/models.ts';
 import { getErrorMessage } from '../utils/getErrorMessage.ts';
 import { readValidatedImageFile } from '../utils/readValidatedImageFile.ts';
+import { type Clock, systemClock } from '../utils/systemClock.ts';
 import type { BackendClient } from './BackendClient.ts';
 import { type ImageCodec, nativeImageCodec } from './derivedImages/inspectImage.ts';
 import { resolveManagedSourcePath, sourceFolders } from './derivedImages/resolveManagedSourcePath.ts';
@@ -25,7 +26,8 @@ export interface AiRatioAdaptationOptions {
   userDataPath: string;
   backend: BackendClient;
   imageCodec?: ImageCodec;
-  now?: () => number;
+  now?: Clock['now'];
+  delay?: Clock['delay'];
   onTaskUpdated?: (task: AiRatioAdaptationTask) => void;
 }
 
@@ -41,7 +43,8 @@ export class AiRatioAdaptationService {
   readonly #userDataPath: string;
   readonly #backend: BackendClient;
   readonly #imageCodec: ImageCodec;
-  readonly #now: () => number;
+  readonly #now: Clock['now'];
+  readonly #delay: Clock['delay'];
   readonly #emit: (task: AiRatioAdaptationTask) => void;
   readonly #quotes: OutpaintQuotes;
   readonly #file: OutpaintTaskFile;
@@ -53,13 +56,15 @@ export class AiRatioAdaptationService {
     userDataPath,
     backend,
     imageCodec = nativeImageCodec,
-    now = Date.now,
+    now = systemClock.now,
+    delay = systemClock.delay,
     onTaskUpdated = ignore,
   }: AiRatioAdaptationOptions) {
     this.#userDataPath = userDataPath;
     this.#backend = backend;
     this.#imageCodec = imageCodec;
     this.#now = now;
+    this.#delay = delay;
     this.#emit = quietly(onTaskUpdated);
     this.#quotes = new OutpaintQuotes(now);
     this.#file = new OutpaintTaskFile(userDataPath);
@@ -124,7 +129,7 @@ export class AiRatioAdaptationService {
   async listTasks(userId: string): Promise<AiRatioAdaptationTask[]> {
     const owner = requireUser(userId);
     const tasks = [...(await this.#load()).values()].filter((task) => task.userId === owner);
-    return structuredClone(tasks.sort((a, b) => (a.createdAt > b.createdAt ? -1 : 1)));
+    return structuredClone(tasks.toSorted((a, b) => (a.createdAt > b.createdAt ? -1 : 1)));
   }
 
   async getTask(userId: string, taskId: string): Promise<AiRatioAdaptationTask | null> {
@@ -242,6 +247,7 @@ export class AiRatioAdaptationService {
       userDataPath: this.#userDataPath,
       imageCodec: this.#imageCodec,
       now: this.#now,
+      delay: this.#delay,
       resolveSource: (path) => this.#resolveSource(path),
       save: (changed) => this.#save(changed),
       announce: (changed) => this.#announce(changed),

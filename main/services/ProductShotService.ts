@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { GenerationProgress, ImageGenerationJob, ProductShotRequest } from '../../shared/records/generation.ts';
 import { normalizeProviderError } from '../providers/normalizeProviderError.ts';
 import { createSerialQueue, type SerialQueue } from '../utils/createSerialQueue.ts';
+import { type Clock, systemClock } from '../utils/systemClock.ts';
 import type { AppDatabase } from './AppDatabase.ts';
 import type { BackendClient } from './BackendClient.ts';
 import { ManagedSessionPausedError } from './backend/managedRequestErrors.ts';
@@ -36,7 +37,7 @@ export class ProductShotService {
   readonly #database: AppDatabase;
   readonly #backendClient: BackendClient;
   readonly #generatedFolder: string;
-  readonly #now: () => number;
+  readonly #clock: Clock;
   readonly #runs = new Map<string, ActiveRun>();
   readonly #recoveries = new Map<string, { finished: Promise<void>; controller: AbortController }>();
   /** One user's orders are matched with what is stored one after another. */
@@ -44,11 +45,11 @@ export class ProductShotService {
   readonly #cancelOperations = new Set<string>();
   readonly #diskFailures = new Map<string, number>();
 
-  constructor(userDataPath: string, database: AppDatabase, backendClient: BackendClient, now = Date.now) {
+  constructor(userDataPath: string, database: AppDatabase, backendClient: BackendClient, clock = systemClock) {
     this.#generatedFolder = join(userDataPath, 'generated-images');
     this.#database = database;
     this.#backendClient = backendClient;
-    this.#now = now;
+    this.#clock = clock;
   }
 
   hasActiveWork(): boolean {
@@ -77,6 +78,7 @@ export class ProductShotService {
 
   /** Stores the wish first, so that it survives whatever happens next. */
   async cancel(jobId: string, userId: string): Promise<void> {
+    await this.#withClaimLock(userId, ignore); // an order being placed has no run yet that could be told
     const run = this.#runs.get(jobId);
     const stored = this.#database.getJobForUser(jobId, userId);
     const job = run?.job ?? (stored?.mediaType === 'image' ? stored : undefined);
@@ -126,7 +128,7 @@ export class ProductShotService {
       if (signal.aborted) return;
       await this.#runs.get(id)?.finished.catch(ignore);
       const failedAt = this.#diskFailures.get(id);
-      if (failedAt !== undefined && this.#now() - failedAt < diskFailureRest) continue;
+      if (failedAt !== undefined && this.#clock.now() - failedAt < diskFailureRest) continue;
       const started = await this.#withClaimLock(userId, () => {
         const job = this.#database.getJobForUser(id, userId);
         if (signal.aborted || job?.mediaType !== 'image' || !isUnfinished(job)) return undefined;
@@ -216,7 +218,7 @@ export class ProductShotService {
         backendClient: this.#backendClient,
         persist: () => this.#persist(job),
         signal,
-        now: this.#now,
+        clock: this.#clock,
       };
       await new ImageJobRun(job, folder, callbacks, dependencies).run();
       job.status = resolveJobStatus(job);
@@ -225,7 +227,7 @@ export class ProductShotService {
       return job;
     } catch (error) {
       const isStopRequested = job.status === 'canceled' || job.cancelRequestedAt !== undefined;
-      if (job.remoteJobId && isFileSystemFailure(error)) this.#diskFailures.set(job.id, this.#now());
+      if (job.remoteJobId && isFileSystemFailure(error)) this.#diskFailures.set(job.id, this.#clock.now());
       this.#settleFailure(job, error, callbacks.onProgress);
       await this.#persist(job);
       if (isRethrowing && !isStopRequested) throw error;
@@ -270,7 +272,7 @@ export class ProductShotService {
   }
 
   #timestamp(): string {
-    return new Date(this.#now()).toISOString();
+    return new Date(this.#clock.now()).toISOString();
   }
 }
 

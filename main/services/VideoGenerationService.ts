@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { VideoGenerationJob, VideoGenerationRequest, VideoProgress } from '../../shared/records/generation.ts';
 import { normalizeProviderError } from '../providers/normalizeProviderError.ts';
+import { type Clock, systemClock } from '../utils/systemClock.ts';
 import type { AppDatabase } from './AppDatabase.ts';
 import type { BackendClient } from './BackendClient.ts';
 import { ManagedSessionPausedError } from './backend/managedRequestErrors.ts';
@@ -20,8 +21,8 @@ import {
 } from './generation/videoRequests.ts';
 
 interface VideoJobCallbacks {
-  onProgress(progress: VideoProgress): void;
-  onManagedJobCreated(remoteJobId: string): void | Promise<void>;
+  onProgress: (progress: VideoProgress) => void;
+  onManagedJobCreated: (remoteJobId: string) => void | Promise<void>;
 }
 
 /** What a failed run says, by whether the user waits for it or it was taken up again in the background. */
@@ -46,7 +47,7 @@ export class VideoGenerationService {
   readonly #database: AppDatabase;
   readonly #backendClient: BackendClient;
   readonly #generatedFolder: string;
-  readonly #now: () => number;
+  readonly #clock: Clock;
   readonly #activeJobs = new Map<string, { job: VideoGenerationJob; controller: AbortController }>();
   readonly #idempotentRuns = new Map<string, { signature: string; run: Promise<VideoGenerationJob> }>();
   readonly #recoveries = new Map<string, { finished: Promise<void>; controller: AbortController }>();
@@ -54,12 +55,12 @@ export class VideoGenerationService {
   readonly #rememberedStops: RememberedStops;
   readonly #diskFailures = new Map<string, number>();
 
-  constructor(userDataPath: string, database: AppDatabase, backendClient: BackendClient, now = Date.now) {
+  constructor(userDataPath: string, database: AppDatabase, backendClient: BackendClient, clock = systemClock) {
     this.#generatedFolder = join(userDataPath, 'generated-videos');
     this.#database = database;
     this.#backendClient = backendClient;
-    this.#now = now;
-    this.#rememberedStops = new RememberedStops(now);
+    this.#clock = clock;
+    this.#rememberedStops = new RememberedStops(clock.now);
   }
 
   hasActiveWork(): boolean {
@@ -153,7 +154,7 @@ export class VideoGenerationService {
     for (const { id } of this.#database.listPendingVideoJobs(userId)) {
       if (signal.aborted) return;
       const failedAt = this.#diskFailures.get(id);
-      if (failedAt !== undefined && this.#now() - failedAt < diskFailureRest) continue;
+      if (failedAt !== undefined && this.#clock.now() - failedAt < diskFailureRest) continue;
       // An earlier turn may have taken long: what counts is the record as it is now.
       const job = this.#readJob(id, userId);
       if (!job || !isUnfinished(job) || this.#activeJobs.has(id)) continue;
@@ -251,7 +252,7 @@ export class VideoGenerationService {
         onProgress,
         onManagedJobCreated,
         signal: controller.signal,
-        now: this.#now,
+        clock: this.#clock,
       });
       await run.run().catch((error: unknown) => this.#settleFailure(job, error, kind, onProgress));
       return job;
@@ -272,7 +273,7 @@ export class VideoGenerationService {
     const isRecoverable = isRecoverableManagedFailure(failure, job.remoteJobId !== undefined);
     const isStopRequested = job.cancelRequestedAt !== undefined;
     const neverStarted = isStopRequested && !isRecoverable && !job.remoteJobId;
-    if (job.remoteJobId && isFileSystemFailure(failure)) this.#diskFailures.set(job.id, this.#now());
+    if (job.remoteJobId && isFileSystemFailure(failure)) this.#diskFailures.set(job.id, this.#clock.now());
 
     let status: VideoProgress['status'] = 'failed';
     let message = error.message;
@@ -307,7 +308,7 @@ export class VideoGenerationService {
   }
 
   #timestamp(): string {
-    return new Date(this.#now()).toISOString();
+    return new Date(this.#clock.now()).toISOString();
   }
 }
 

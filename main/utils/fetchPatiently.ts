@@ -45,6 +45,7 @@ export function createPatientFetch(silenceLimitMs: number): HttpFetch {
         if (redirect === 'error' && isRedirect) outgoing.destroy(new Error('The answer is a redirect.'));
         else resolve(createResponse(incoming));
       });
+      // oxlint-disable-next-line typescript/no-unnecessary-type-assertion -- the compiler knows two kinds of stream
       pipeline(Readable.fromWeb(content.stream() as NodeReadableStream), outgoing).catch(fail);
     });
   };

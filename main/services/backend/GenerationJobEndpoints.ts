@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { basename } from 'node:path';
 import { ALIYUN_MANAGED_PROVIDER_ID, getDomesticImageModelById } from '../../../shared/domesticImageModels.ts';
+import { createBlob } from '../../utils/createBlob.ts';
 import { readValidatedGenerationImages, type ValidatedImageFile } from '../../utils/readValidatedImageFile.ts';
 import type { BackendSession, CapturedSession } from './BackendSession.ts';
 import type {
@@ -108,7 +109,7 @@ export class GenerationJobEndpoints {
     const form = new FormData();
     form.set('request', JSON.stringify(request));
     for (const { role, bytes, mimeType, fileName } of inputs) {
-      form.append(role, new Blob([bytes as Uint8Array<ArrayBuffer>], { type: mimeType }), fileName);
+      form.append(role, createBlob(bytes, mimeType), fileName);
     }
     return { headers: {}, body: form };
   }

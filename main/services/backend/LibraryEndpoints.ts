@@ -37,7 +37,7 @@ export class LibraryEndpoints {
 
   listCloudLibraryChanges(cursor?: string, limit = 100): Promise<CloudLibraryChangePage> {
     const query = new URLSearchParams({ limit: String(limit), ...(cursor && { cursor }) });
-    return this.#session.request(`/api/library/sync?${query}`);
+    return this.#session.request(`/api/library/sync?${query.toString()}`);
   }
 
   putCloudLibraryItem(itemId: string, input: CloudLibraryItemInput): Promise<CloudLibraryPutResult> {

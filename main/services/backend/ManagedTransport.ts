@@ -3,7 +3,7 @@ import { delay } from '../../utils/delay.ts';
 import { readServerMessage, safeParseJson, translateBackendError } from './backendAnswers.ts';
 import { BackendNetworkError } from './backendErrors.ts';
 import type { BackendRequestInit, BackendSession, CapturedSession } from './BackendSession.ts';
-import type { ManagedArtifactContext, ManagedRequestContext } from './managedJobRecords.ts';
+import type { ManagedArtifactContext, ManagedImageJob, ManagedRequestContext } from './managedJobRecords.ts';
 import {
   isManagedSessionPausedError,
   isOpenOutcomeStatus,
@@ -78,7 +78,7 @@ export class ManagedTransport {
     context: ManagedRequestContext,
   ): Promise<Answer> {
     const limit = MAX_MANAGED_JSON_RESPONSE_BYTES;
-    return this.readJson(await this.#fetchBuffered(captured, endpoint, init, context, limit));
+    return readJson(await this.#fetchBuffered(captured, endpoint, init, context, limit)) as Answer;
   }
 
   /** What a job has made. Its bytes are as many and of the type as the job's record says. */
@@ -107,11 +107,11 @@ export class ManagedTransport {
   }
 
   /** Sends the same creation under the same key until its outcome is clear or the time is up. */
-  async fetchManagedImageCreateWithRetry<Answer>(
+  async fetchManagedImageCreateWithRetry(
     captured: CapturedSession,
     init: BackendRequestInit,
     signal: AbortSignal | undefined,
-  ): Promise<Answer> {
+  ): Promise<ManagedImageJob> {
     const { retryWindowMs, networkRetryDelayMs, maxRetryDelayMs } = this.#timing;
     const deadline = Date.now() + retryWindowMs;
     const isOver = (): boolean => Date.now() >= deadline;
@@ -133,18 +133,9 @@ export class ManagedTransport {
         if (signal?.aborted || isOver()) throw new BackendNetworkError(unreachable, { cause: error });
         return undefined;
       });
-      if (answer && (!isOpenOutcomeStatus(answer.status) || isOver())) return this.readJson(answer);
+      if (answer && (!isOpenOutcomeStatus(answer.status) || isOver())) return readJson(answer) as ManagedImageJob;
       const pause = Math.min(maxRetryDelayMs, networkRetryDelayMs * 2 ** Math.min(failures, 20));
       await delay(Math.max(0, Math.min(pause, deadline - Date.now())), signal);
-    }
-  }
-
-  readJson<Answer>(answer: BufferedAnswer): Answer {
-    if (!answer.isOk) throw createHttpError(answer);
-    try {
-      return JSON.parse(decode(answer.bytes)) as Answer;
-    } catch (cause) {
-      throw new Error('云端任务响应格式异常，已停止处理。', { cause });
     }
   }
 
@@ -178,6 +169,15 @@ export class ManagedTransport {
 }
 
 const decode = (bytes: Uint8Array): string => new TextDecoder().decode(bytes);
+
+function readJson(answer: BufferedAnswer): unknown {
+  if (!answer.isOk) throw createHttpError(answer);
+  try {
+    return JSON.parse(decode(answer.bytes));
+  } catch (cause) {
+    throw new Error('云端任务响应格式异常，已停止处理。', { cause });
+  }
+}
 
 function createHttpError({ status, bytes }: BufferedAnswer): ManagedHttpError {
   const message = readServerMessage(safeParseJson(decode(bytes)));

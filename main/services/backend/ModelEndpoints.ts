@@ -38,7 +38,7 @@ export class ModelEndpoints {
       const isKnown = (TOVIRA_CLOUD_IMAGE_MODEL_IDS as readonly string[]).includes(entry.modelId);
       return normalizeManagedImageModelForSoftware({
         ...entry,
-        supportsReferenceImage: isKnown || (isDetailed && entry.supportsReferenceImage === true),
+        supportsReferenceImage: isKnown || (isDetailed && entry.supportsReferenceImage),
         maxReferenceImages: isKnown || (isDetailed && entry.maxReferenceImages === 1) ? 1 : 0,
         catalogCapabilitiesVersion,
       });

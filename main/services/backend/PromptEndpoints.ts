@@ -9,6 +9,7 @@ import type {
   PromptGenerationResult,
   PromptServiceConfig,
 } from '../../../shared/records/prompt.ts';
+import { createBlob } from '../../utils/createBlob.ts';
 import { readValidatedImageFile } from '../../utils/readValidatedImageFile.ts';
 import { readServerMessage, safeParseJson, translateBackendError } from './backendAnswers.ts';
 import { PromptResponseIntegrityError } from './backendErrors.ts';
@@ -293,7 +294,7 @@ function makeRoom(entries: PromptRegistryEntries): void {
   if (entries.size < maximumPromptEntries) return;
   const [oldest] = [...entries]
     .filter(([, { createdAt }]) => Date.now() - Date.parse(createdAt) > staleAge)
-    .sort(
+    .toSorted(
       ([, a], [, b]) =>
         Number(a.state === 'completed') - Number(b.state === 'completed') ||
         Date.parse(a.createdAt) - Date.parse(b.createdAt),
@@ -334,9 +335,7 @@ async function pack(
   const body = new FormData();
   body.set('request', JSON.stringify(content));
   const attach = (name: string, image: PreparedCloudImage | null): void => {
-    if (!image) return;
-    const file = new Blob([image.bytes as Uint8Array<ArrayBuffer>], { type: image.mimeType });
-    body.set(name, file, image.fileName);
+    if (image) body.set(name, createBlob(image.bytes, image.mimeType), image.fileName);
   };
   attach('productImage', images.product);
   attach('referenceImage', images.reference);

@@ -1,3 +1,4 @@
+import { createBlob } from '../../utils/createBlob.ts';
 import type { HttpFetch } from '../../utils/fetchPatiently.ts';
 
 /** Where a file may be put, and what the backend will call it. */
@@ -16,7 +17,7 @@ export async function putPresigned(
   mimeType: string,
   signal?: AbortSignal,
 ): Promise<boolean> {
-  const body = new Blob([bytes as Uint8Array<ArrayBuffer>], { type: mimeType });
+  const body = createBlob(bytes, mimeType);
   const response = await fetch(uploadUrl, { method: 'PUT', headers, body, signal });
   await response.body?.cancel().catch(() => undefined);
   return response.ok;

@@ -16,6 +16,7 @@ import type {
 } from '../../../shared/records/generation.ts';
 import { normalizeProviderError } from '../../providers/normalizeProviderError.ts';
 import { readImageSize } from '../../utils/imageCodec.ts';
+import type { Clock } from '../../utils/systemClock.ts';
 import { parseImageDimensions } from '../../utils/parseImageDimensions.ts';
 import type { BackendClient } from '../BackendClient.ts';
 import { ManagedNetworkError } from '../backend/managedRequestErrors.ts';
@@ -29,7 +30,6 @@ import {
   validateImageArtifact,
   writeArtifactAtomically,
 } from './artifactFiles.ts';
-import { delay } from '../../utils/delay.ts';
 import {
   bindSourceAndReferenceImageRoles,
   buildPresetPrompt,
@@ -46,18 +46,17 @@ import {
 import { repeatPausedStep } from './repeatPausedStep.ts';
 
 export interface ImageJobCallbacks {
-  onProgress(progress: GenerationProgress): void;
+  onProgress: (progress: GenerationProgress) => void;
   /** Called once the remote id is stored. */
-  onManagedJobCreated(remoteJobId: string): void | Promise<void>;
+  onManagedJobCreated: (remoteJobId: string) => void | Promise<void>;
 }
 
 export interface ImageJobRunDependencies {
   backendClient: BackendClient;
   /** Stores the job; false when its record is gone. */
-  persist(): Promise<boolean>;
+  persist: () => Promise<boolean>;
   signal: AbortSignal;
-  now(): number;
-  delay?: typeof delay;
+  clock: Clock;
 }
 
 const jobTimeLimit = 20 * 60 * 1000;
@@ -100,7 +99,7 @@ export class ImageJobRun {
     this.#callbacks = callbacks;
     this.#dependencies = dependencies;
     this.#family = isServerManagedRequest(job.request) ? 'domestic' : 'cloud';
-    this.#startedAt = Date.parse(job.createdAt) || dependencies.now();
+    this.#startedAt = Date.parse(job.createdAt) || dependencies.clock.now();
   }
 
   async run(): Promise<void> {
@@ -144,7 +143,7 @@ export class ImageJobRun {
 
   async #submit(): Promise<ManagedImageJob> {
     const input = this.#family === 'cloud' ? this.#prepareCloudInput() : await this.#prepareDomesticInput();
-    this.#startedAt = this.#dependencies.now();
+    this.#startedAt = this.#dependencies.clock.now();
     const job = this.#job;
     const remote = await this.#call(() =>
       this.#dependencies.backendClient.createManagedImageJob({
@@ -155,7 +154,7 @@ export class ImageJobRun {
       }),
     );
     job.remoteJobId = remote.id;
-    job.updatedAt = new Date(this.#dependencies.now()).toISOString();
+    job.updatedAt = new Date(this.#dependencies.clock.now()).toISOString();
     if (!(await this.#dependencies.persist())) throw new Error('本地图片任务记录已删除，已停止同步显示。');
     await this.#tellRemoteId(remote.id);
     return remote;
@@ -265,7 +264,7 @@ export class ImageJobRun {
 
   /** Follows the remote job to its end, or ends it when it has been stopped or its time is over. */
   async #poll(remote: ManagedImageJob): Promise<ManagedImageJob> {
-    const { backendClient, signal, now, delay: wait = delay } = this.#dependencies;
+    const { backendClient, signal, clock } = this.#dependencies;
     const isCloud = this.#family === 'cloud';
     let current = remote;
     let isCancelSent = false;
@@ -286,9 +285,9 @@ export class ImageJobRun {
         if (current.status === 'canceled') this.#job.status = 'canceled';
         if (!isPending(current)) break;
       }
-      const isExpired = now() - this.#startedAt > jobTimeLimit && !(isCloud && isStopping);
+      const isExpired = clock.now() - this.#startedAt > jobTimeLimit && !(isCloud && isStopping);
       if (isExpired) return this.#expire((await cancel()) ?? (await read()));
-      await wait(isCloud && isStopping ? stoppingPollPeriod : pollPeriod, signal);
+      await clock.delay(isCloud && isStopping ? stoppingPollPeriod : pollPeriod, signal);
       current = await read();
     }
     return current;
@@ -387,7 +386,7 @@ export class ImageJobRun {
             promptUsed: prompts[presetId] ?? hiddenPrompt,
             dimensions: { width: 0, height: 0 },
             warnings: [],
-            createdAt: new Date(this.#dependencies.now()).toISOString(),
+            createdAt: new Date(this.#dependencies.clock.now()).toISOString(),
           },
           aspectRatio,
         ),

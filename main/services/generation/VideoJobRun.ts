@@ -8,11 +8,11 @@ import type {
   VideoProgress,
 } from '../../../shared/records/generation.ts';
 import { firstFrameRatio } from '../../../shared/videoModelCatalogue.ts';
+import type { Clock } from '../../utils/systemClock.ts';
 import type { BackendClient } from '../BackendClient.ts';
 import type { ManagedVideoArtifact, ManagedVideoJob } from '../backend/managedJobRecords.ts';
 import { resolveContainedFile, writeArtifactAtomically } from './artifactFiles.ts';
 import { classifyManagedVideoFailure } from './classifyManagedVideoFailure.ts';
-import { delay } from '../../utils/delay.ts';
 import { repeatPausedStep } from './repeatPausedStep.ts';
 
 export const MAX_VIDEO_ARTIFACT_BYTES = 512 * 1024 * 1024;
@@ -21,15 +21,14 @@ export interface VideoJobRunDependencies {
   backendClient: BackendClient;
   generatedFolder: string;
   /** Stores the job; false when its record is gone. */
-  persist(): Promise<boolean>;
+  persist: () => Promise<boolean>;
   /** False when the user has deleted the job. */
-  exists(): boolean;
-  onProgress(progress: VideoProgress): void;
+  exists: () => boolean;
+  onProgress: (progress: VideoProgress) => void;
   /** Called once the remote id is stored. */
-  onManagedJobCreated(remoteJobId: string): void | Promise<void>;
+  onManagedJobCreated: (remoteJobId: string) => void | Promise<void>;
   signal: AbortSignal;
-  now(): number;
-  delay?: typeof delay;
+  clock: Clock;
 }
 
 /** The job's record was deleted while it ran. */
@@ -105,7 +104,7 @@ export class VideoJobRun {
 
   /** There is no time limit: a video may take long, and it has been paid. */
   async #poll(remote: ManagedVideoJob): Promise<ManagedVideoJob> {
-    const { backendClient, signal, delay: wait = delay } = this.#dependencies;
+    const { backendClient, signal, clock } = this.#dependencies;
     const isPending = (): boolean => current.status === 'queued' || current.status === 'running';
     let current = remote;
     let isCancelAnswered = false;
@@ -119,7 +118,7 @@ export class VideoJobRun {
       }
       const isDeferred = /任务编号已保留|继续恢复/.test(current.errorMessage ?? '');
       this.#report('running', isDeferred ? deferredMessage : pendingMessages[current.status as 'queued' | 'running']);
-      await wait(isDeferred ? deferredPollPeriod : pollPeriod, signal);
+      await clock.delay(isDeferred ? deferredPollPeriod : pollPeriod, signal);
       current = await this.#call(() => backendClient.getManagedVideoJob(remote.id, this.#context));
     }
     return current;
@@ -140,7 +139,7 @@ export class VideoJobRun {
         durationSeconds: remote.actualDurationSeconds || remote.durationSeconds || request.durationSeconds,
         resolution: remote.resolution || request.resolution,
         warnings: getManagedVideoWarnings(request, remote),
-        createdAt: new Date(this.#dependencies.now()).toISOString(),
+        createdAt: new Date(this.#dependencies.clock.now()).toISOString(),
       });
     }
   }

@@ -15,6 +15,6 @@ const failures: [pattern: RegExp, code: string, retryable: boolean][] = [
 
 /** Says from the backend's own words what went wrong with a video. */
 export function classifyManagedVideoFailure(message: string): Pick<ProviderError, 'code' | 'retryable'> {
-  const [, code, retryable] = failures.find(([pattern]) => pattern.test(message)) ?? [, 'MANAGED_VIDEO_FAILED', true];
-  return { code, retryable };
+  const failure = failures.find(([pattern]) => pattern.test(message));
+  return failure ? { code: failure[1], retryable: failure[2] } : { code: 'MANAGED_VIDEO_FAILED', retryable: true };
 }

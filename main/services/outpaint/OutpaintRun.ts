@@ -7,7 +7,7 @@ import type { ManagedImageJob } from '../backend/managedJobRecords.ts';
 import type { ImageCodec } from '../derivedImages/inspectImage.ts';
 import { sourceFolders } from '../derivedImages/resolveManagedSourcePath.ts';
 import { storeByDigest } from '../derivedImages/storeByDigest.ts';
-import { delay } from '../../utils/delay.ts';
+import type { Clock } from '../../utils/systemClock.ts';
 import { repeatPausedStep } from '../generation/repeatPausedStep.ts';
 import type { OutpaintTask } from './OutpaintTaskFile.ts';
 import { buildJobRequest } from './outpaintRequests.ts';
@@ -16,12 +16,13 @@ export interface OutpaintRunDependencies {
   backend: BackendClient;
   userDataPath: string;
   imageCodec: ImageCodec;
-  now(): number;
-  resolveSource(path: string): Promise<string>;
+  now: Clock['now'];
+  delay: Clock['delay'];
+  resolveSource: (path: string) => Promise<string>;
   /** Renews the task's time, stores it and tells the page. */
-  save(task: OutpaintTask): Promise<void>;
+  save: (task: OutpaintTask) => Promise<void>;
   /** Renews the task's time and tells the page. */
-  announce(task: OutpaintTask): void;
+  announce: (task: OutpaintTask) => void;
 }
 
 const pollPeriod = 1000;
@@ -68,7 +69,7 @@ export class OutpaintRun {
       task.status = remote.status;
       delete task.errorMessage;
       announce(task);
-      await delay(pollPeriod, signal);
+      await this.#dependencies.delay(pollPeriod, signal);
       remote = await this.#call(() => backend.getManagedImageJob(remote.id, context));
     }
     await this.finishFromRemote(remote, signal);

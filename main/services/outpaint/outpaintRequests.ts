@@ -39,7 +39,7 @@ export function listOutpaintModels(
     const providerId = cloudProviderId;
     return [{ providerId, modelId, displayName, targetAspectRatio, quality, outputFormat, recommended: false }];
   });
-  return [...domestic, ...cloud].sort(
+  return [...domestic, ...cloud].toSorted(
     (a, b) => Number(b.recommended) - Number(a.recommended) || a.displayName.localeCompare(b.displayName, 'zh-CN'),
   );
 }

@@ -1,0 +1,76 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { type Browser, chromium, type Page } from 'playwright';
+
+export interface RunningApp {
+  page: Page;
+  process: ChildProcess;
+  /** As a power cut ends it. */
+  kill: () => Promise<void>;
+  /** Resolves with the exit code. */
+  ended: Promise<number | null>;
+}
+
+export interface AppOptions {
+  /** Holds the user's home and the data of app and backend. */
+  folder: string;
+  /** Without it the app starts as `npm start` does, with a backend of its own. */
+  backendUrl?: string;
+  env?: NodeJS.ProcessEnv;
+}
+
+const patience = 30_000;
+
+/** The whole built app in a browser without a window, and a connection that drives its page. */
+export async function startApp({ folder, backendUrl, env }: AppOptions): Promise<RunningApp> {
+  const userData = join(folder, 'app');
+  const portFile = join(userData, 'page-profile', 'DevToolsActivePort');
+  await rm(portFile, { force: true });
+  const program = backendUrl ? 'dist/main/main.js' : 'scripts/start.mjs';
+  const child = spawn(process.execPath, ['--enable-source-maps', program], {
+    stdio: ['ignore', 'inherit', 'inherit'],
+    env: {
+      ...process.env,
+      HOME: join(folder, 'home'),
+      TOVIRA_DATA: folder,
+      TOVIRA_HEADLESS: '1',
+      TOVIRA_TEST_PORT: '1',
+      LENSMORA_DEV_USER_DATA: userData,
+      ...(backendUrl && { LENSMORA_BACKEND_URL: backendUrl }),
+      ...env,
+    },
+  });
+  const ended = once(child, 'exit').then(([code]) => code as number | null);
+  const browser = await connect(portFile);
+  return {
+    page: await findPage(browser),
+    process: child,
+    ended,
+    kill: async () => {
+      child.kill('SIGKILL');
+      await ended;
+    },
+  };
+}
+
+async function connect(portFile: string): Promise<Browser> {
+  for (const deadline = Date.now() + patience; ; await delay(50)) {
+    const [port, path] = (await readFile(portFile, 'utf8').catch(() => '')).split('\n');
+    if (port && path) return chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`);
+    if (Date.now() > deadline) throw new Error('The app did not start its browser.');
+  }
+}
+
+async function findPage(browser: Browser): Promise<Page> {
+  for (const deadline = Date.now() + patience; ; await delay(50)) {
+    const page = browser
+      .contexts()[0]
+      ?.pages()
+      .find((candidate) => candidate.url().endsWith('/index.html'));
+    if (page) return page;
+    if (Date.now() > deadline) throw new Error('The app showed no page.');
+  }
+}
