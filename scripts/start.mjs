@@ -21,7 +21,7 @@ installPackages();
 if (!isBuildCurrent()) execFileSync(process.execPath, ['scripts/build.mjs'], { stdio: 'inherit' });
 await installBrowser();
 
-const dataFolder = resolve('.data');
+const dataFolder = resolve(env['TOVIRA_DATA'] ?? '.data');
 const configured = env['LENSMORA_BACKEND_URL']?.trim() || env['VANTELO_BACKEND_URL']?.trim();
 const backend = configured ? null : await startBackend(resolve(dataFolder, 'backend'));
 const app = spawn(process.execPath, ['--enable-source-maps', 'dist/main/main.js'], {

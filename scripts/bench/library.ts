@@ -5,11 +5,12 @@ import { join } from 'node:path';
 import { AppDatabase } from '../../main/services/AppDatabase.ts';
 import { writeFileAtomically } from '../../main/utils/writeFileAtomically.ts';
 import type { ImageGenerationJob } from '../../shared/records/generation.ts';
+import { compareTimes, measureTime, type Measurement } from './compareTimes.ts';
 
 const jobCount = 5000;
 const jobBytes = 20_000;
 
-export async function measure(): Promise<{ name: string; ratio: number; note: string }[]> {
+export async function measure(): Promise<Measurement[]> {
   const folder = await mkdtemp(join(tmpdir(), 'library-bench-'));
   try {
     const database = await createGrownLibrary(folder);
@@ -18,14 +19,8 @@ export async function measure(): Promise<{ name: string; ratio: number; note: st
       writeFileAtomically(join(folder, 'plain'), image, { mode: 0o600, durable: true }),
     );
     const change = (id: number) => database.upsertJob(createJob(id));
-    const compare = async (name: string, task: () => unknown, base: number, baseName: string) => {
-      const taken = await measureTime(task);
-      return {
-        name,
-        ratio: taken / base,
-        note: `${taken.toFixed(1)} ms against ${base.toFixed(1)} ms for ${baseName}`,
-      };
-    };
+    const compare = async (name: string, task: () => unknown, base: number, baseName: string) =>
+      compareTimes(name, await measureTime(task), base, baseName);
     const parseAll = await measureTime(() => database.listAllStoredJobs('user'));
     return [
       await compare('One change in the library', () => change(0), plainWrite, 'a plain write of the file'),
@@ -80,15 +75,4 @@ function createJob(id: number): ImageGenerationJob {
     createdAt: time,
     updatedAt: time,
   };
-}
-
-/** The median of several runs, in milliseconds. */
-async function measureTime(task: () => unknown): Promise<number> {
-  const times: number[] = [];
-  for (let run = 0; run < 5; run += 1) {
-    const start = performance.now();
-    await task();
-    times.push(performance.now() - start);
-  }
-  return times.toSorted((a, b) => a - b)[2] ?? 0;
 }

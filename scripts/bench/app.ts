@@ -1,0 +1,190 @@
+import { type ChildProcess } from 'node:child_process';
+import { createReadStream } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright';
+import sharp from 'sharp';
+import { findBrowser } from '../../platform/findBrowser.ts';
+import { startApp } from '../../tests/doubles/startApp.ts';
+import { startStandIn } from '../../tests/doubles/startStandIn.ts';
+import { compareTimes, measureTime, type Measurement } from './compareTimes.ts';
+
+const thumbnailCount = 200;
+const largeSize = 50 * 1024 * 1024;
+
+/** The running app beside a bare browser and a plain file server on the same machine. */
+export async function measure(): Promise<Measurement[]> {
+  const folder = await mkdtemp(join(tmpdir(), 'app-bench-'));
+  const standIn = await startStandIn();
+  const bare = await chromium.launch({ executablePath: findBrowser() });
+  const userData = join(folder, 'app');
+  const pictures = join(userData, 'generated-images');
+  const { server, url } = await serveFiles(userData);
+  try {
+    await createPictures(pictures);
+    const start = () => startApp({ folder, backendUrl: standIn.url });
+    const first = await start();
+    await first.page.getByRole('button', { name: '登录' }).first().waitFor();
+    first.process.kill();
+    await first.ended;
+
+    const startTime = await measureTime(async () => {
+      const app = await start();
+      await app.page.getByRole('button', { name: '登录' }).first().waitFor();
+      app.process.kill();
+      await app.ended;
+    }, 3);
+    const bareStartTime = await measureTime(async () => {
+      const browser = await chromium.launch({ executablePath: findBrowser() });
+      await browser.newPage();
+      await browser.close();
+    }, 3);
+
+    const app = await start();
+    const plainPage = await openPlainPage(bare, url);
+    const results = [
+      compareTimes(
+        'Start to the sign-in screen, and end',
+        startTime,
+        bareStartTime,
+        'the bare browser with an empty page',
+      ),
+      ...(await compareCalls(app.page, plainPage, url, pictures)),
+      await compareThumbnails(app.page, plainPage, url, pictures),
+      await compareMemory(app.process, app.page, pictures),
+    ];
+    app.process.kill();
+    await app.ended;
+    return results;
+  } finally {
+    await bare.close();
+    server.close();
+    await standIn.stop();
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+async function createPictures(folder: string): Promise<void> {
+  await mkdir(folder, { recursive: true });
+  const noise = { type: 'gaussian', mean: 128, sigma: 20 } as const;
+  const picture = await sharp({ create: { width: 1024, height: 1024, channels: 3, background: '#888', noise } })
+    .jpeg()
+    .toBuffer();
+  await Promise.all(Array.from({ length: 300 }, (_, index) => writeFile(join(folder, `${index}.jpg`), picture)));
+  await writeFile(join(folder, 'large.jpg'), Buffer.concat([picture, Buffer.alloc(largeSize - picture.length)]));
+}
+
+async function serveFiles(root: string): Promise<{ server: Server; url: string }> {
+  const server = createServer(({ url = '/' }, response) => {
+    const headers = { 'Access-Control-Allow-Origin': '*' };
+    if (url === '/') response.writeHead(200, { ...headers, 'Content-Type': 'text/html' }).end('<!doctype html>');
+    else createReadStream(join(root, url)).pipe(response.writeHead(200, { ...headers, 'Content-Type': 'image/jpeg' }));
+  });
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
+  const address = server.address();
+  return { server, url: `http://127.0.0.1:${typeof address === 'object' ? address?.port : ''}` };
+}
+
+async function openPlainPage(browser: Browser, url: string): Promise<Page> {
+  const page = await browser.newPage();
+  await page.goto(url);
+  return page;
+}
+
+async function compareCalls(page: Page, plainPage: Page, url: string, pictures: string): Promise<Measurement[]> {
+  const small = await page.evaluate(async () => {
+    const start = performance.now();
+    for (let call = 0; call < 100; call += 1) await window.lensmora.getPaths();
+    return (performance.now() - start) / 100;
+  });
+  const plainSmall = await plainPage.evaluate(async (address) => {
+    const start = performance.now();
+    for (let call = 0; call < 100; call += 1) await (await fetch(address)).text();
+    return (performance.now() - start) / 100;
+  }, url);
+  const large = await measureTime(() =>
+    page.evaluate(
+      async (path) => {
+        await window.lensmora.readLocalImageForCanvas(path);
+      },
+      join(pictures, 'large.jpg'),
+    ),
+  );
+  const plainLarge = await measureTime(() =>
+    plainPage.evaluate(async (address) => {
+      await (await fetch(address)).arrayBuffer();
+    }, `${url}/generated-images/large.jpg`),
+  );
+  return [
+    compareTimes('A call of the bridge', small, plainSmall, 'a plain request'),
+    compareTimes('50 MB through the bridge', large, plainLarge, 'a plain request'),
+  ];
+}
+
+const showPictures = async (addresses: string[]): Promise<void> => {
+  const images = addresses.map((address) => {
+    const image = new Image(120, 120);
+    image.src = address;
+    document.body.append(image);
+    return image;
+  });
+  await Promise.all(images.map((image) => image.decode()));
+  for (const image of images) image.remove();
+};
+
+async function compareThumbnails(page: Page, plainPage: Page, url: string, folder: string): Promise<Measurement> {
+  const names = Array.from({ length: thumbnailCount }, (_, index) => `${index}.jpg`);
+  const addresses = await page.evaluate(
+    (paths) => paths.map((path) => window.lensmora.toFileUrl(path)),
+    names.map((name) => join(folder, name)),
+  );
+  const plainAddresses = names.map((name) => `${url}/generated-images/${name}`);
+  return compareTimes(
+    `${thumbnailCount} pictures on the page`,
+    await measureTime(() => page.evaluate(showPictures, addresses), 3),
+    await measureTime(() => plainPage.evaluate(showPictures, plainAddresses), 3),
+    'a plain file server',
+  );
+}
+
+/** What the processes hold for themselves, and their part of what they share. */
+async function readMemory(child: ChildProcess): Promise<number> {
+  const { execFileSync } = await import('node:child_process');
+  const rows = execFileSync('ps', ['-eo', 'pid=,ppid=']).toString().trim().split('\n');
+  const parents = new Map(rows.map((row) => row.trim().split(/\s+/).map(Number) as [number, number]));
+  const belongs = (pid: number | undefined): boolean =>
+    pid === child.pid || (pid !== undefined && pid > 1 && belongs(parents.get(pid)));
+  let total = 0;
+  for (const pid of parents.keys()) {
+    if (!belongs(pid)) continue;
+    const text = await readFile(`/proc/${pid}/smaps_rollup`, 'utf8').catch(() => '');
+    total += Number(/^Pss:\s+(\d+)/m.exec(text)?.[1] ?? 0) / 1024;
+  }
+  return total;
+}
+
+async function compareMemory(child: ChildProcess, page: Page, folder: string): Promise<Measurement> {
+  const before = await readMemory(child);
+  await page.evaluate(
+    async (paths) => {
+      const list = document.createElement('div');
+      for (const path of paths) {
+        const image = new Image(172, 172);
+        image.loading = 'lazy';
+        image.src = window.lensmora.toFileUrl(path);
+        list.append(image);
+      }
+      document.body.append(list);
+      await new Promise((settled) => setTimeout(settled, 3000));
+    },
+    Array.from({ length: 300 }, (_, index) => join(folder, `${index}.jpg`)),
+  );
+  const after = await readMemory(child);
+  return {
+    name: 'Memory of the whole app with 300 pictures',
+    ratio: after / before,
+    note: `${after.toFixed(0)} MB against ${before.toFixed(0)} MB with none`,
+  };
+}

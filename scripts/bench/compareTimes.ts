@@ -1,0 +1,24 @@
+export interface Measurement {
+  name: string;
+  ratio: number;
+  note: string;
+}
+
+/** The median of several runs, in milliseconds. */
+export async function measureTime(task: () => unknown, runs = 5): Promise<number> {
+  const times: number[] = [];
+  for (let run = 0; run < runs; run += 1) {
+    const start = performance.now();
+    await task();
+    times.push(performance.now() - start);
+  }
+  return times.toSorted((a, b) => a - b)[Math.floor(runs / 2)] ?? 0;
+}
+
+export function compareTimes(name: string, taken: number, reference: number, referenceName: string): Measurement {
+  return {
+    name,
+    ratio: taken / reference,
+    note: `${taken.toFixed(1)} ms against ${reference.toFixed(1)} ms for ${referenceName}`,
+  };
+}

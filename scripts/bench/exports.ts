@@ -1,0 +1,29 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { ExportService } from '../../main/services/ExportService.ts';
+import { compareTimes, measureTime, type Measurement } from './compareTimes.ts';
+
+/** What the export adds to the work that the picture itself takes: a photo of 24 megapixels to another format. */
+export async function measure(): Promise<Measurement[]> {
+  const folder = await mkdtemp(join(tmpdir(), 'export-bench-'));
+  try {
+    const photo = join(folder, 'photo.jpg');
+    const noise = { type: 'gaussian', mean: 128, sigma: 30 } as const;
+    await sharp({ create: { width: 6000, height: 4000, channels: 3, background: '#888', noise } })
+      .jpeg()
+      .toFile(photo);
+    const service = new ExportService();
+    const images = [{ imagePath: photo, originalName: 'photo.jpg', templateName: 'scene' }];
+    const exported = await measureTime(() =>
+      service.exportImages({ images, targetDir: join(folder, 'out'), format: 'webp' }),
+    );
+    const plain = await measureTime(() =>
+      sharp(photo).autoOrient().webp({ quality: 95 }).toFile(join(folder, 'plain.webp')),
+    );
+    return [compareTimes('Export of a 24-megapixel photo as WebP', exported, plain, 'sharp alone')];
+  } finally {
+    await rm(folder, { recursive: true });
+  }
+}

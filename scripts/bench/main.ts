@@ -1,0 +1,14 @@
+import * as app from './app.ts';
+import * as exports from './exports.ts';
+import * as library from './library.ts';
+
+/** Name a part to measure it alone. */
+const parts = { app, exports, library };
+const chosen = process.argv.slice(2);
+
+for (const [name, { measure }] of Object.entries(parts)) {
+  if (chosen.length > 0 && !chosen.includes(name)) continue;
+  for (const { name: what, ratio, note } of await measure()) {
+    console.log(`${ratio.toFixed(2).padStart(8)} ×  ${what} (${note})`);
+  }
+}
