@@ -172,16 +172,17 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
     }
   }
 
+  async function refreshBalance(): Promise<void> {
+    const sessionEpoch = epochs.session;
+    const recent = bridge.listWalletTransactions(recentTransactionCount).catch(() => store.get().transactions);
+    const [wallet, transactions] = await Promise.all([bridge.getWallet(), recent]);
+    if (sessionEpoch === epochs.session) store.set({ wallet: withTodayUsage(wallet, transactions), transactions });
+  }
+
   /** Answers as soon as the prompt is there; what it cost is looked up afterwards. */
   async function generatePromptWithSettlement(request: PromptGenerationRequest): Promise<PromptGenerationResult> {
     const result = await bridge.generatePrompt(request);
-    const sessionEpoch = epochs.session;
-    const recent = bridge.listWalletTransactions(recentTransactionCount).catch(() => store.get().transactions);
-    Promise.all([bridge.getWallet(), recent])
-      .then(([wallet, transactions]) => {
-        if (sessionEpoch === epochs.session) store.set({ wallet: withTodayUsage(wallet, transactions), transactions });
-      })
-      .catch(() => showToast('提示词已生成并完成结算，但余额和流水暂未刷新。', 'warn'));
+    refreshBalance().catch(() => showToast('提示词已生成并完成结算，但余额和流水暂未刷新。', 'warn'));
     return result;
   }
 

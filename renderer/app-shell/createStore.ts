@@ -1,13 +1,13 @@
 export interface Store<State extends object> {
-  get(): State;
+  get: () => State;
   /** Lays the given fields over the state. Listeners hear of it only when something differs. */
-  set(change: Partial<State> | ((state: State) => Partial<State>)): void;
-  subscribe(listener: () => void): () => void;
+  set: (change: Partial<State> | ((state: State) => Partial<State>)) => void;
+  subscribe: (listener: () => void) => () => void;
   /**
    * Calls back whenever one of the selected values has changed, after the change is complete.
    * The controllers' counterpart of a component's effect; `immediately` also calls at once.
    */
-  watch(select: (state: State) => readonly unknown[], callback: () => void, immediately?: boolean): () => void;
+  watch: (select: (state: State) => readonly unknown[], callback: () => void, immediately?: boolean) => () => void;
 }
 
 /** One state object for the page: controllers change it, components draw it. */
@@ -21,7 +21,7 @@ export function createStore<State extends object>(initial: State): Store<State> 
       const keys = Object.keys(patch) as (keyof State)[];
       if (keys.every((key) => Object.is(state[key], patch[key]))) return;
       state = { ...state, ...patch };
-      for (const listener of [...listeners]) listener();
+      for (const listener of listeners) listener();
     },
     subscribe(listener) {
       listeners.add(listener);

@@ -474,20 +474,23 @@ export function createImageGeneration(
       ({ session, isGeneratingImages, imageQueue }) => [session?.userId, isGeneratingImages, imageQueue],
       () => void runQueue(),
     );
-    const stopQuoting = store.watch((state) => {
-      const { domesticModel, sizePresetId, inputImageCount } = deriveImageWorkspace(state);
-      const { imageCapability, imageAspectRatio, exportFormat, imageOutputCount, session } = state;
-      return [
-        session?.userId,
-        domesticModel,
-        sizePresetId,
-        inputImageCount,
-        imageCapability,
-        imageAspectRatio,
-        exportFormat,
-        imageOutputCount,
-      ];
-    }, loadDomesticQuote);
+    const stopQuoting = store.watch(
+      (state) => {
+        const { domesticModel, sizePresetId, inputImageCount } = deriveImageWorkspace(state);
+        const { imageCapability, imageAspectRatio, exportFormat, imageOutputCount, session } = state;
+        return [
+          session?.userId,
+          domesticModel,
+          sizePresetId,
+          inputImageCount,
+          imageCapability,
+          imageAspectRatio,
+          exportFormat,
+          imageOutputCount,
+        ];
+      },
+      () => void loadDomesticQuote(),
+    );
     return () => {
       stopRunning();
       stopQuoting();

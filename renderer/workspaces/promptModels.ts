@@ -17,7 +17,7 @@ const storageKey = 'lensmora.prompt-model-selection.v1';
 
 export const isPromptProvider = (value: unknown): value is PromptProvider => value === 'aliyun' || value === 'volcano';
 export const isValidModelId = (value: unknown): boolean =>
-  /^[a-zA-Z0-9][a-zA-Z0-9._:-]{2,127}$/.test(String(value ?? ''));
+  typeof value === 'string' && /^[a-zA-Z0-9][a-zA-Z0-9._:-]{2,127}$/.test(value);
 export const isPositiveInteger = (value: unknown): value is number => Number.isInteger(value) && (value as number) > 0;
 
 export function isValidPromptModel(entry: unknown): entry is PromptModel {

@@ -84,7 +84,7 @@ test('the copy of a save that failed wins over the older record', async () => {
   saving.isBroken = true;
   store.set({ imagePrompt: '新的' });
   await vi.waitUntil(() => store.get().toast.text.includes('已临时回退到浏览器存储'));
-  const copies = { ...localStorage };
+  const copies = Object.entries(localStorage) as [string, string][];
   first.close();
 
   saving.isBroken = false;
@@ -94,7 +94,7 @@ test('the copy of a save that failed wins over the older record', async () => {
     getSession: async () => null,
   });
   close = second.close;
-  for (const [key, value] of Object.entries(copies)) localStorage.setItem(key, value as string);
+  for (const [key, value] of copies) localStorage.setItem(key, value);
   await second.page.session.adoptSession(anna);
   await vi.waitUntil(() => library.records.get(anna.userId)?.includes('新的'));
   expect(second.page.store.get().imagePrompt).toBe('新的');
