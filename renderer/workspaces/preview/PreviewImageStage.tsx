@@ -60,19 +60,22 @@ export function PreviewImageStage({
     if (fitScale !== null) reportFitScale(fitScale);
   }, [fitScale]);
 
-  // Sized instead of scaled, so that the squares behind a transparent picture keep their size.
-  const size = fitScale !== null && {
-    width: picture.width * fitScale * zoom,
-    height: picture.height * fitScale * zoom,
-    translate: `calc(${pan.x}px - 50%) calc(${pan.y}px - 50%)`,
-  };
+  // Placed and sized instead of transformed, so that the squares behind a transparent picture keep their size and don't
+  // show at its edges.
+  const scale = (fitScale ?? 0) * zoom;
+  const [width, height] = [picture.width * scale, picture.height * scale];
+  const place = { width, height, left: (box.width - width) / 2 + pan.x, top: (box.height - height) / 2 + pan.y };
+  const isFitted = fitScale !== null;
   return (
     <div ref={boxRef} className={classNames(styles.box, className)} {...pointerHandlers}>
-      <div className={classNames(styles.layer, size && styles.fitted)} style={size || { inset: fitPadding }}>
+      <div
+        className={classNames(styles.layer, isFitted && styles.fitted)}
+        style={isFitted ? place : { inset: fitPadding }}
+      >
         <Picture
           src={src}
           alt={alt}
-          isCheckered={fitScale !== null}
+          isCheckered={isFitted}
           className={styles.picture}
           onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
             setPicture({ width: naturalWidth, height: naturalHeight })
