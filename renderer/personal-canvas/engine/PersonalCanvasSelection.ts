@@ -18,3 +18,7 @@ export interface SelectionRun {
   y: number;
   width: number;
 }
+
+export function cloneSelection<Selection extends PersonalCanvasSelection | null>(selection: Selection): Selection {
+  return structuredClone(selection);
+}

@@ -59,3 +59,19 @@ export function unionClampedRect(a: CanvasRect, b: CanvasRect, width: number, he
 }
 
 export const isEmptyRect = (rect: CanvasRect): boolean => rect.width <= 0 || rect.height <= 0;
+
+export const containsRect = (outer: CanvasRect, inner: CanvasRect): boolean =>
+  inner.x >= outer.x &&
+  inner.y >= outer.y &&
+  inner.x + inner.width <= outer.x + outer.width &&
+  inner.y + inner.height <= outer.y + outer.height;
+
+export const rectsOverlap = (a: CanvasRect, b: CanvasRect): boolean =>
+  a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;
+
+export const scaleRect = (rect: CanvasRect, scaleX: number, scaleY: number): CanvasRect => ({
+  x: rect.x * scaleX,
+  y: rect.y * scaleY,
+  width: rect.width * scaleX,
+  height: rect.height * scaleY,
+});
