@@ -31,23 +31,24 @@ export async function composeSheet(shot: Shot, layout: SheetLayout, headline: st
   let product: Place | undefined;
   for (const [index, panel] of layout.panels.entries()) {
     const place = places[index]!;
-    const drawn =
-      panel.show === 'product'
-        ? await drawView(shot, panel, place)
-        : { picture: await drawCloseUp(shot.cutOut, panel, place, tone) };
-    if ('place' in drawn) product ??= drawn.place;
-    const picture = panel.rounded ? await roundOff(drawn.picture, place, size) : drawn.picture;
+    let drawn: Sharp;
+    if (panel.show === 'product') {
+      const view = await drawView(shot, panel, place);
+      drawn = view.picture;
+      product ??= view.place;
+    } else {
+      drawn = await drawCloseUp(shot.cutOut, panel, place, tone);
+    }
+    const picture = panel.rounded ? await roundOff(drawn, place, size) : drawn;
     panels.push(toLayer(await readRaster(picture), place.left, place.top));
   }
 
   const captions = (await canWriteChinese()) ? layout.captions : [];
-  const title = captions.map((caption) =>
-    caption.style === 'title' && headline ? { ...caption, text: headline } : caption,
-  );
+  const typeScale = Math.min(size.width, size.height * (layout.isLong ? 0.56 : 0.9));
   const drawing = [
     ...(product ? (layout.leaders ?? []).map((spot) => leader(spot, product, places[spot.panel]!, size, tone)) : []),
     ...(product && layout.measured ? [measures(product, size, tone)] : []),
-    ...title.map((caption) => write(caption, size, tone)),
+    ...captions.map((caption) => write(caption, headline, typeScale, size, tone)),
   ];
   const overlay = `<svg xmlns="http://www.w3.org/2000/svg" width="${size.width}" height="${size.height}">${drawing.join('')}</svg>`;
   return sharp({ create: { ...size, channels: 3, background: tone.paper } }).composite([
@@ -69,14 +70,8 @@ function placeOf([left, top, width, height]: Area, size: Size): Place {
 
 function drawView(shot: Shot, panel: Extract<Panel, { show: 'product' }>, { width, height }: Place) {
   const scene = panel.scene === 'chosen' ? shot.scene : panel.scene;
-  return composeShot({
-    ...shot,
-    scene,
-    size: { width, height },
-    cover: panel.cover,
-    breadth: panel.breadth,
-    across: panel.across,
-  });
+  const { cover, breadth, across } = panel;
+  return composeShot({ ...shot, scene, size: { width, height }, cover, breadth, across });
 }
 
 async function drawCloseUp(
@@ -107,8 +102,10 @@ async function roundOff(picture: Sharp, { width, height }: Place, size: Size): P
 const typeSizes = { title: 0.058, subtitle: 0.027, label: 0.024, note: 0.018, button: 0.03 };
 const fonts = "'Noto Sans SC','Noto Sans CJK SC','Source Han Sans SC','PingFang SC','Microsoft YaHei',sans-serif";
 
-function write({ text, x, y, style, centred, light }: Caption, size: Size, tone: Tone): string {
-  const height = typeSizes[style] * Math.min(size.width, size.height * 0.9);
+function write(caption: Caption, headline: string | undefined, scale: number, size: Size, tone: Tone): string {
+  const { x, y, style, centred, light } = caption;
+  const text = style === 'title' ? (headline ?? caption.text) : caption.text;
+  const height = typeSizes[style] * scale;
   const [left, base] = [x * size.width, y * size.height];
   const colour = light || style === 'button' ? '#fff6e6' : tone.ink;
   const escaped = text.replaceAll('&', '&amp;').replaceAll('<', '&lt;');

@@ -25,8 +25,8 @@ export async function drawProduct(wishes: string, random: () => number): Promise
   const isPlain = /白色|黑色|灰色|银色/.exec(wishes)?.[0];
   const colour = {
     hue: hueTurn(ownHue, hue),
-    saturation: isPlain ? 0.04 : 1.1,
-    brightness: isPlain === '白色' ? 1.55 : isPlain === '黑色' ? 0.4 : 1.05,
+    saturation: isPlain ? 0.04 : 1.25,
+    brightness: isPlain === '白色' ? 1.55 : isPlain === '黑色' ? 0.4 : 0.95,
   };
   const product = await readRaster(sharp(stillPath('products', form)).modulate(colour).ensureAlpha());
   return { product, place: { left: 0, top: 0, width: product.width, height: product.height } };

@@ -4,7 +4,8 @@ import { composeAround } from './composeShot.ts';
 import type { ImageRequest } from './contract.ts';
 import { cutOutProduct } from './cutOutProduct.ts';
 import { healRegion } from './healRegion.ts';
-import { parseRatio, sizeForArea } from './pictureSize.ts';
+import { parseRatio } from './pictureSize.ts';
+import type { Size } from './pictureSize.ts';
 import { randomFrom } from './randomFrom.ts';
 import { readBackgroundHue, readHue } from './readBrief.ts';
 import { recolour } from './recolour.ts';
@@ -17,8 +18,9 @@ import { chooseScene } from './scenes.ts';
  * go back to where it came from. What the mask protects stays as it is.
  */
 export async function editPicture(request: ImageRequest & { source: Buffer }): Promise<Sharp> {
-  const picture = await cutToRatio(request.source, request.aspectRatio);
-  const free = request.mask && (await readFreedom(request.mask, request.source, picture));
+  const whole = await readRaster(sharp(request.source).rotate().toColourspace('srgb').ensureAlpha());
+  const picture = await cutToRatio(whole, request.aspectRatio);
+  const free = request.mask && (await cutToRatio(await readFreedom(request.mask, whole), request.aspectRatio));
   const edited = await applyEdit(request, picture, free);
   if (!free) return edited;
 
@@ -36,30 +38,26 @@ function asCover({ data, width, height }: Raster): Raster {
   return { data: cover, width, height, channels: 4 };
 }
 
-async function cutToRatio(source: Buffer, aspectRatio: string): Promise<Raster> {
-  const whole = await readRaster(sharp(source).rotate().toColourspace('srgb').ensureAlpha());
+async function cutToRatio(whole: Raster, aspectRatio: string): Promise<Raster> {
   const ratio = parseRatio(aspectRatio);
   const factor = Math.floor(Math.min(whole.width / ratio.width, whole.height / ratio.height));
-  if (factor === 0) return readRaster(fromRaster(whole).resize({ ...sizeForArea(aspectRatio, 1), fit: 'cover' }));
   const [width, height] = [factor * ratio.width, factor * ratio.height];
-  return readRaster(
-    fromRaster(whole).extract({ left: (whole.width - width) >> 1, top: (whole.height - height) >> 1, width, height }),
-  );
+  const cut =
+    factor > 0
+      ? fromRaster(whole).extract({
+          left: (whole.width - width) >> 1,
+          top: (whole.height - height) >> 1,
+          width,
+          height,
+        })
+      : fromRaster(whole).resize(ratio.width, ratio.height, { fit: 'cover' }); // smaller than the ratio's own numbers
+  return readRaster(whole.channels === 1 ? cut.extractChannel(0) : cut);
 }
 
 /** How freely each pixel may change: 255 where the mask is transparent. */
-async function readFreedom(mask: Buffer, source: Buffer, { width, height }: Raster): Promise<Raster> {
-  const { autoOrient } = await sharp(source).metadata();
-  const whole = await readRaster(
-    sharp(mask).ensureAlpha().extractChannel(3).resize(autoOrient.width, autoOrient.height, { fit: 'fill' }).negate(),
-  );
-  const region = {
-    left: Math.max(0, (whole.width - width) >> 1),
-    top: Math.max(0, (whole.height - height) >> 1),
-    width,
-    height,
-  };
-  return readRaster(fromRaster(whole).extract(region).extractChannel(0));
+async function readFreedom(mask: Buffer, { width, height }: Size): Promise<Raster> {
+  const protection = await readRaster(sharp(mask).ensureAlpha().extractChannel(3));
+  return readRaster(fromRaster(protection).resize(width, height, { fit: 'fill' }).negate().extractChannel(0));
 }
 
 /** The request ends with a sentence that tells the kind of edit; before it stand the user's own words. */

@@ -19,17 +19,7 @@ export async function extendPicture(source: Buffer, aspectRatio: string): Promis
   const small = await readRaster(fromRaster(picture).resize(240, 240, { fit: 'inside' }).blur(1));
   const backdrop = fitBackground(small);
   const surroundings = backdrop
-    ? await enlarge(
-        continueBackdrop(
-          small,
-          backdrop,
-          { left: left * scale, top: top * scale },
-          canvas.width * scale,
-          canvas.height * scale,
-        ),
-        canvas.width,
-        canvas.height,
-      )
+    ? await enlarge(continueBackdrop(small, backdrop, canvas, { left, top }, scale), canvas.width, canvas.height)
     : await continueScene(picture, canvas, { left, top });
   return fromRaster(surroundings).composite([toLayer(picture, left, top)]);
 }
@@ -38,16 +28,16 @@ export async function extendPicture(source: Buffer, aspectRatio: string): Promis
 function continueBackdrop(
   small: Raster,
   { colours }: Backdrop,
+  canvas: Size,
   offset: { left: number; top: number },
-  across: number,
-  down: number,
+  scale: number,
 ): Raster {
-  const [width, height] = [Math.round(across), Math.round(down)];
+  const [width, height] = [Math.round(canvas.width * scale), Math.round(canvas.height * scale)];
   const data = Buffer.alloc(width * height * 3);
   const fadeLength = 0.4 * Math.max(small.width, small.height);
   for (let y = 0, to = 0; y < height; y++) {
     for (let x = 0; x < width; x++) {
-      const [fromX, fromY] = [x - offset.left, y - offset.top].map(Math.round) as [number, number];
+      const [fromX, fromY] = [Math.round(x - offset.left * scale), Math.round(y - offset.top * scale)];
       const nearX = Math.min(small.width - 1, Math.max(0, fromX));
       const nearY = Math.min(small.height - 1, Math.max(0, fromY));
       const fade = Math.max(0, 1 - Math.hypot(fromX - nearX, fromY - nearY) / fadeLength) ** 2;

@@ -24,6 +24,8 @@ export interface Caption {
 export interface SheetLayout {
   panels: Panel[];
   captions: Caption[];
+  /** Meant for tall pages, beside whose height its writing is small. */
+  isLong?: boolean;
   /** Lines that show height and width beside the product of the first panel. */
   measured?: boolean;
   /** Lines from spots on the product of the first panel, in shares of it, to the panels that show them large. */
@@ -124,6 +126,7 @@ export const sheetLayouts: Record<string, SheetLayout> = {
     ],
   },
   'detail-page-long': {
+    isLong: true,
     panels: [
       { area: [0, 0, 1, 0.36], show: 'product', scene: 'chosen', cover: 0.62 },
       { area: [0.05, 0.45, 0.43, 0.14], rounded: true, show: 'closeUp', height: 0.16, size: 0.5 },
