@@ -2,12 +2,12 @@ import sharp from 'sharp';
 import type { OverlayOptions, Sharp } from 'sharp';
 import { canWriteChinese } from './canWriteChinese.ts';
 import { composeShot } from './composeShot.ts';
-import type { Place, Shot } from './composeShot.ts';
+import type { Shot } from './composeShot.ts';
 import type { CutOut } from './cutOutProduct.ts';
 import { findDetail } from './findDetail.ts';
 import { fromRaster, readRaster, toLayer } from './Raster.ts';
 import type { Area, Caption, Panel, SheetLayout } from './sheetLayouts.ts';
-import type { Size } from './pictureSize.ts';
+import type { Place, Size } from './pictureSize.ts';
 
 interface Tone {
   paper: string;

@@ -2,7 +2,7 @@ import sharp from 'sharp';
 import type { OverlayOptions, Sharp } from 'sharp';
 import type { CutOut, Shadow } from './cutOutProduct.ts';
 import { hueTurn } from './hueTurn.ts';
-import type { Size } from './pictureSize.ts';
+import type { Place, Size } from './pictureSize.ts';
 import { fromRaster, readRaster, toLayer } from './Raster.ts';
 import type { Raster } from './Raster.ts';
 import { scenes } from './scenes.ts';
@@ -12,11 +12,6 @@ import { stillPath } from './stillPath.ts';
 /** In every set a product one unit tall stands at `foot`; all as shares of the picture's edge. */
 const stage = { foot: 0.711, unit: 0.383 };
 
-export interface Place extends Size {
-  left: number;
-  top: number;
-}
-
 export interface Shot {
   cutOut: CutOut;
   scene: SceneName;
@@ -24,7 +19,7 @@ export interface Shot {
   /** The hue that a set without a colour of its own takes on, in degrees. */
   hue: number;
   random: () => number;
-  /** The height of the product as a share of the picture's. */
+  /** The height of the product as a share of the picture's; varies when it isn't given. */
   cover?: number;
   /** The most that its width may take of the picture's. */
   breadth?: number;
@@ -34,15 +29,16 @@ export interface Shot {
 
 /** Places a product on a set: a picture of exactly `size`, and where the product stands in it. */
 export async function composeShot(shot: Shot): Promise<{ picture: Sharp; place: Place }> {
-  const { cutOut, scene, size, random, cover = 0.6, breadth = 0.74, across = 0.5 } = shot;
+  const { cutOut, scene, size, random, breadth = 0.74, across = 0.5 } = shot;
+  const cover = shot.cover ?? 0.53 + random() * 0.13;
   const { product } = cutOut;
   const scale = Math.min((size.height * cover) / product.height, (size.width * breadth) / product.width);
   const [width, height] = [Math.round(product.width * scale), Math.round(product.height * scale)];
-  const centre = size.width * (across + (scene === 'white' ? 0 : (random() - 0.5) * 0.06));
+  const centre = size.width * (across + (scene === 'white' ? 0 : (random() - 0.5) * 0.08));
   const foot = Math.min(size.height * 0.9, size.height * 0.53 + height / 2);
   const wished = { left: Math.round(centre - width / 2), top: Math.round(foot - height), width, height };
 
-  const set = placeSet(wished, size, 1 + random() * 0.06);
+  const set = placeSet(wished, size, 1 + random() * 0.15);
   const place =
     scene === 'white'
       ? wished

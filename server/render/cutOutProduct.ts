@@ -4,6 +4,7 @@ import { fitBackground } from './fitBackground.ts';
 import type { Backdrop } from './fitBackground.ts';
 import { invert, shrink } from './masks.ts';
 import type { Mask } from './masks.ts';
+import type { Place } from './pictureSize.ts';
 import { enlarge, fromRaster, readRaster } from './Raster.ts';
 import type { Raster } from './Raster.ts';
 import { spreadColours } from './spreadColours.ts';
@@ -13,7 +14,7 @@ export interface CutOut {
   /** Cropped to the product, with transparency. */
   product: Raster;
   /** Where it stood in the photo, in pixels of `product`. */
-  place: Box;
+  place: Place;
   /** The shadow that it threw on its backdrop; missing for pictures that came without one. */
   shadow?: Shadow;
 }
@@ -22,14 +23,7 @@ export interface Shadow {
   /** Darkness of the whole photo without its product: 0 none, 255 black. */
   darkness: Raster;
   /** Where the product stood, in pixels of `darkness`. */
-  box: Box;
-}
-
-export interface Box {
-  left: number;
-  top: number;
-  width: number;
-  height: number;
+  box: Place;
 }
 
 const analysisEdge = 480;
@@ -77,7 +71,7 @@ function hasTransparentGround({ data }: Raster): boolean {
   return clear > data.length * 0.01;
 }
 
-function boxOf({ data, width, height }: Raster): Box | undefined {
+function boxOf({ data, width, height }: Raster): Place | undefined {
   let [left, top, right, bottom] = [width, height, -1, -1];
   for (let y = 0, at = 3; y < height; y++) {
     for (let x = 0; x < width; x++, at += 4) {
@@ -91,7 +85,7 @@ function boxOf({ data, width, height }: Raster): Box | undefined {
   return right < 0 ? undefined : { left, top, width: right - left + 1, height: bottom - top + 1 };
 }
 
-const crop = (picture: Raster, box: Box): Promise<Raster> => readRaster(fromRaster(picture).extract(box));
+const crop = (picture: Raster, box: Place): Promise<Raster> => readRaster(fromRaster(picture).extract(box));
 
 function findShadow(picture: Raster, backdrop: Backdrop, isGround: Mask): Raster {
   const { data, width, height, channels } = picture;

@@ -1,5 +1,4 @@
-import type { Place } from './composeShot.ts';
-import type { Size } from './pictureSize.ts';
+import type { Place, Size } from './pictureSize.ts';
 import { fromRaster, readRaster } from './Raster.ts';
 import type { Raster } from './Raster.ts';
 

@@ -3,6 +3,12 @@ export interface Size {
   height: number;
 }
 
+/** A rectangle in a picture. */
+export interface Place extends Size {
+  left: number;
+  top: number;
+}
+
 /** The ratio in lowest terms: "853:1280" stays, "1024:1280" is 4 to 5. */
 export function parseRatio(aspectRatio: string): Size {
   const [width = 1, height = 1] = aspectRatio.split(':').map(Number);

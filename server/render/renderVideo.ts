@@ -86,7 +86,7 @@ async function drawFrame(still: Raster, view: View, { width, height }: Size): Pr
     .extract(region)
     .affine([scale, 0, 0, scale], { odx: (column - left) * scale, ody: (row - top) * scale, interpolator: 'bilinear' });
   const seen = fromRaster(await readRaster(enlarged)).extract({ left: 0, top: 0, width, height });
-  const webp = await seen.webp({ quality: 80, effort: 0 }).toBuffer();
+  const webp = await seen.webp({ quality: 76, effort: 0 }).toBuffer();
   return readKeyFrame(webp);
 }
 

@@ -1,4 +1,4 @@
-/** The sets on which products are placed; each but `white` has a picture of its own in `grounds/`. */
+/** The sets on which products are placed; each but `white` has a picture of its own in `stills/sets/`. */
 export type SceneName = 'white' | 'studio' | 'podium' | 'wood' | 'garden' | 'night' | 'festive';
 
 export interface Scene {
@@ -34,27 +34,28 @@ const words: [SceneName, RegExp][] = [
   ['studio', /影棚|纯色|极简|简约|无缝/g],
 ];
 
-const sceneOfTemplate: Record<string, SceneName> = {
-  'white-main': 'white',
-  scene: 'wood',
-  'selling-points': 'podium',
-  detail: 'studio',
-  'size-params': 'studio',
-  'function-analysis': 'studio',
-  'multi-angle': 'studio',
-  'person-usage': 'garden',
-  comparison: 'studio',
-  'promotion-poster': 'festive',
-  'detail-page-long': 'podium',
+/** The sets that suit a template; the pictures of a series vary among them. */
+const scenesOfTemplate: Record<string, SceneName[]> = {
+  scene: ['wood', 'garden', 'podium'],
+  'selling-points': ['podium', 'studio'],
+  detail: ['studio'],
+  'size-params': ['studio'],
+  'function-analysis': ['studio'],
+  'multi-angle': ['studio'],
+  'person-usage': ['garden', 'wood'],
+  comparison: ['studio'],
+  'promotion-poster': ['festive'],
+  'detail-page-long': ['podium'],
 };
+const anyScene: SceneName[] = ['podium', 'wood', 'studio', 'garden'];
 
-/** The scene that the user's words name most often, else the template's, else any. */
+/** The scene that the user's words name most often, else one that suits the template. */
 export function chooseScene(wishes: string, presetId: string | undefined, random: () => number): SceneName {
   if (presetId === 'white-main') return 'white';
   const named = words
     .map(([name, pattern]) => ({ name, count: wishes.match(pattern)?.length ?? 0 }))
     .reduce((best, next) => (next.count > best.count ? next : best));
   if (named.count > 0) return named.name;
-  const usual: SceneName[] = ['podium', 'wood', 'studio', 'garden'];
-  return sceneOfTemplate[presetId ?? ''] ?? usual[Math.floor(random() * usual.length)]!;
+  const fitting = scenesOfTemplate[presetId ?? ''] ?? anyScene;
+  return fitting[Math.floor(random() * fitting.length)]!;
 }
