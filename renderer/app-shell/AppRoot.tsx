@@ -1,4 +1,98 @@
+import { useEffect, useState } from 'react';
+import { appAvatarImageUrl } from '../assets/pictures.ts';
+import { resolveAvatarImageSrc } from '../settings/resolveAvatarImageSrc.ts';
+import { useAccountAvatarSync } from '../settings/useAccountAvatarSync.ts';
+import { usePersonalizationPreferences } from '../settings/usePersonalizationPreferences.ts';
+import { easeOut, entrance } from '../ui/entrance.ts';
+import { ImageGenerationPage } from '../workspaces/image-page/ImageGenerationPage.tsx';
+import { ActivityStrip } from './ActivityStrip.tsx';
+import { AppBackdrop } from './AppBackdrop.tsx';
+import { AppDialogs, OpenConfirmation } from './AppDialogs.tsx';
+import { AppNotices } from './AppNotices.tsx';
+import styles from './AppRoot.module.css';
+import type { AppPage } from './AppState.ts';
+import { createPage } from './createPage.ts';
+import { LazyScreenErrorBoundary } from './LazyScreenErrorBoundary.tsx';
+import { AuthScreen } from './login/AuthScreen.tsx';
+import { MainSidebar } from './MainSidebar.tsx';
+import { PageReference, usePage, usePageState } from './usePage.ts';
+import { WindowTitleBar } from './WindowTitleBar.tsx';
+
+const pages: readonly AppPage[] = ['image'];
+const fadeIn = entrance({ opacity: 0 }, { duration: 240, easing: easeOut.cubic });
+
 /** The page: what it shows follows from its state. */
 export function AppRoot() {
-  return <div />;
+  const [page] = useState(() => createPage(window.lensmora));
+  useEffect(() => page.start(), [page]);
+  return (
+    <PageReference value={page}>
+      <Frame />
+    </PageReference>
+  );
+}
+
+function Frame() {
+  const isSignedIn = usePageState((state) => state.session !== null);
+  const [failures, setFailures] = useState(0);
+  return (
+    <div className={styles.frame}>
+      <LazyScreenErrorBoundary key={failures} label="工作台" onRetry={() => setFailures(failures + 1)}>
+        {isSignedIn ? <Workbench /> : <SignIn />}
+      </LazyScreenErrorBoundary>
+      <OpenConfirmation />
+    </div>
+  );
+}
+
+function SignIn() {
+  const { session } = usePage();
+  usePersonalizationPreferences(null);
+  return (
+    <>
+      <WindowTitleBar />
+      <AuthScreen onAuthenticate={session.authenticate} onAuthenticated={session.adoptSession} />
+    </>
+  );
+}
+
+function Workbench() {
+  const { navigation, session: sessionActions } = usePage();
+  const { session, wallet, activePage, galleryViewMode, isCollapsed } = usePageState((state) => ({
+    session: state.session!,
+    wallet: state.wallet,
+    activePage: state.page,
+    galleryViewMode: state.galleryViewMode,
+    isCollapsed: state.isSidebarCollapsed,
+  }));
+  const isRefreshing = usePageState((state) => state.isRefreshing);
+  const exportPhase = usePageState((state) => state.exportPhase);
+  const look = usePersonalizationPreferences(session.accountId);
+  useAccountAvatarSync(session, look);
+  return (
+    <>
+      <AppBackdrop />
+      <WindowTitleBar activePage={activePage} galleryViewMode={galleryViewMode} />
+      <ActivityStrip isRefreshing={isRefreshing} exportPhase={exportPhase} />
+      <div className={styles.shell}>
+        <MainSidebar
+          avatarUrl={resolveAvatarImageSrc(look.preferences, appAvatarImageUrl)}
+          collapsed={isCollapsed}
+          activePage={activePage}
+          pages={pages}
+          session={session}
+          wallet={wallet}
+          onToggle={navigation.toggleSidebar}
+          onNavigate={navigation.navigateToPage}
+          onRecharge={navigation.openRechargePage}
+          onLogout={sessionActions.logoutWithGuards}
+        />
+        <main key={`${activePage}-${session.userId}`} ref={fadeIn} className={styles.page}>
+          <ImageGenerationPage />
+        </main>
+        <AppNotices />
+      </div>
+      <AppDialogs />
+    </>
+  );
 }

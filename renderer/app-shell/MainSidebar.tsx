@@ -38,6 +38,8 @@ interface MainSidebarProps {
   onNavigate: (page: AppPage) => void;
   onRecharge: () => void;
   onLogout: () => void;
+  /** The pages that exist. Nothing leads to another. */
+  pages?: readonly AppPage[];
 }
 
 export function MainSidebar({
@@ -50,8 +52,10 @@ export function MainSidebar({
   onNavigate,
   onRecharge,
   onLogout,
+  pages = entries.map(({ id }) => id),
 }: MainSidebarProps) {
   const openPersonalCenter = () => onNavigate('personal');
+  const hasPersonalCenter = pages.includes('personal');
   return (
     <nav id="main-sidebar" aria-label="主导航" className={styles.sidebar} data-collapsed={collapsed || undefined}>
       <div className={styles.brand}>
@@ -74,29 +78,35 @@ export function MainSidebar({
       </div>
 
       <div className={styles.entries}>
-        {entries.map(({ id, label, icon: Icon }) => (
-          <button
-            key={id}
-            type="button"
-            title={label}
-            aria-label={label}
-            aria-current={id === activePage ? 'page' : undefined}
-            data-app-page={id}
-            className={styles.entry}
-            onClick={() => onNavigate(id)}
-          >
-            <Icon size={collapsed ? 20 : 18} aria-hidden />
-            {!collapsed && label}
-          </button>
-        ))}
+        {entries
+          .filter(({ id }) => pages.includes(id))
+          .map(({ id, label, icon: Icon }) => (
+            <button
+              key={id}
+              type="button"
+              title={label}
+              aria-label={label}
+              aria-current={id === activePage ? 'page' : undefined}
+              data-app-page={id}
+              className={styles.entry}
+              onClick={() => onNavigate(id)}
+            >
+              <Icon size={collapsed ? 20 : 18} aria-hidden />
+              {!collapsed && label}
+            </button>
+          ))}
       </div>
 
       {collapsed ? (
         <div className={styles.account}>
-          <button type="button" title="个人中心" aria-label="个人中心" onClick={openPersonalCenter}>
-            <img src={avatarUrl} alt="" className={styles.avatar} />
-          </button>
-          <IconButton icon={Coins} label="充值积分" size="large" iconSize={18} onClick={onRecharge} />
+          {hasPersonalCenter && (
+            <>
+              <button type="button" title="个人中心" aria-label="个人中心" onClick={openPersonalCenter}>
+                <img src={avatarUrl} alt="" className={styles.avatar} />
+              </button>
+              <IconButton icon={Coins} label="充值积分" size="large" iconSize={18} onClick={onRecharge} />
+            </>
+          )}
           <IconButton icon={LogOut} label="退出登录" size="large" iconSize={18} onClick={onLogout} />
         </div>
       ) : (
@@ -104,8 +114,8 @@ export function MainSidebar({
           avatarUrl={avatarUrl}
           session={session}
           wallet={wallet}
-          onOpenPersonalCenter={openPersonalCenter}
-          onRecharge={onRecharge}
+          onOpenPersonalCenter={hasPersonalCenter ? openPersonalCenter : undefined}
+          onRecharge={hasPersonalCenter ? onRecharge : undefined}
           onLogout={onLogout}
         />
       )}

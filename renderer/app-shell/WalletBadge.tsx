@@ -14,8 +14,9 @@ interface WalletBadgeProps {
   avatarUrl: string;
   session: SessionSummary;
   wallet: WalletSummary | null;
-  onOpenPersonalCenter: () => void;
-  onRecharge: () => void;
+  /** Absent while there is no such page. */
+  onOpenPersonalCenter?: (() => void) | undefined;
+  onRecharge?: (() => void) | undefined;
   onLogout: () => void;
 }
 
@@ -38,6 +39,7 @@ export function WalletBadge({
         title="打开个人中心"
         aria-label="打开个人中心"
         className={styles.profile}
+        disabled={!onOpenPersonalCenter}
         onClick={onOpenPersonalCenter}
       >
         <img src={avatarUrl} alt="" className={styles.avatar} />
@@ -65,9 +67,11 @@ export function WalletBadge({
       </div>
 
       <div className={styles.actions}>
-        <Button variant="tonal" icon={Coins} className={styles.recharge} onClick={onRecharge}>
-          {uiTexts.recharge}
-        </Button>
+        {onRecharge && (
+          <Button variant="tonal" icon={Coins} className={styles.recharge} onClick={onRecharge}>
+            {uiTexts.recharge}
+          </Button>
+        )}
         <IconButton icon={LogOut} label={uiTexts.logout} className={styles.logout} onClick={onLogout} />
       </div>
     </section>

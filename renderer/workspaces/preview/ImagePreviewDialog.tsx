@@ -47,7 +47,8 @@ interface ImagePreviewDialogProps {
   onDelete?: (record: ImagePreviewRecord) => Promise<boolean>;
   onRequestHistoryDelete?: (record: ImagePreviewRecord) => void;
   onRequestConfirmation: (request: AppConfirmationRequest) => void;
-  onRepair: (record: ImagePreviewRecord) => void;
+  /** Opens the retouch editor; absent while there is none. */
+  onRepair?: (record: ImagePreviewRecord) => void;
 }
 
 const noImages: readonly ImagePreviewRecord[] = [];
@@ -231,15 +232,17 @@ export function ImagePreviewDialog({
           >
             对比
           </Button>
-          <Button
-            variant="plain"
-            icon={Brush}
-            title="修图"
-            disabled={isBusy || !filePath}
-            onClick={() => onRepair(active)}
-          >
-            修图
-          </Button>
+          {onRepair && (
+            <Button
+              variant="plain"
+              icon={Brush}
+              title="修图"
+              disabled={isBusy || !filePath}
+              onClick={() => onRepair(active)}
+            >
+              修图
+            </Button>
+          )}
           {onDelete && (
             <Button
               variant="plain-danger"

@@ -1,0 +1,74 @@
+import { ImageWorkspaceDialogs } from '../workspaces/image-page/ImageWorkspaceDialogs.tsx';
+import { buildComparisonLibrary } from '../workspaces/createPreviewRecords.ts';
+import { ImagePreviewDialog } from '../workspaces/preview/ImagePreviewDialog.tsx';
+import { AppConfirmationDialog } from './AppConfirmationDialog.tsx';
+import { DeleteResultDialog } from './DeleteResultDialog.tsx';
+import { uiTexts } from './uiTexts.ts';
+import { usePage, usePageState } from './usePage.ts';
+
+/** Everything that opens above the page; what comes later lies on top. */
+export function AppDialogs() {
+  return (
+    <>
+      <ImageWorkspaceDialogs />
+      <OpenImagePreview />
+      <OpenDeletion />
+    </>
+  );
+}
+
+function OpenImagePreview() {
+  const isOpen = usePageState((state) => state.imagePreview !== null);
+  return isOpen && <ImagePreview />;
+}
+
+/** The library to compare with is put together only while somebody looks at a picture. */
+function ImagePreview() {
+  const { store, notices, exports, gallery, deletion, closeProtocol } = usePage();
+  const preview = usePageState((state) => state.imagePreview);
+  const exportFormat = usePageState((state) => state.exportFormat);
+  const exportFolder = usePageState((state) => state.exportFolder);
+  const results = usePageState((state) => state.imageResults);
+  const jobs = usePageState((state) => state.historyJobs);
+  const galleryItems = usePageState((state) => state.galleryItems);
+  const trashedJobs = usePageState((state) => state.trashedJobs);
+  if (!preview) return null;
+  return (
+    <ImagePreviewDialog
+      image={preview.record}
+      navigationImages={preview.records}
+      onNavigate={(record) => store.set({ imagePreview: { ...preview, record } })}
+      libraryImages={buildComparisonLibrary(results, jobs, galleryItems, trashedJobs)}
+      exportFormat={exportFormat}
+      defaultExportDir={exportFolder}
+      resolveDefaultExportDir={exports.resolveDefaultExportDir}
+      onClose={() => store.set({ imagePreview: null })}
+      onSaved={(path) => notices.showToast(`${uiTexts.saved} ${path}`)}
+      onDelete={gallery.removePreviewedGalleryItem}
+      onRequestHistoryDelete={deletion.requestHistoryImageDeletion}
+      onRequestConfirmation={closeProtocol.requestAppConfirmation}
+    />
+  );
+}
+
+function OpenDeletion() {
+  const { deletion } = usePage();
+  const target = usePageState((state) => state.deleteTarget);
+  return (
+    target && (
+      <DeleteResultDialog
+        key={`${target.jobId}-${target.resultPath}`}
+        target={target}
+        onCancel={deletion.cancelDeletion}
+        onConfirm={deletion.confirmResultDeletion}
+      />
+    )
+  );
+}
+
+/** Lies above every other dialog, and is there on the sign-in screen too: the window's end asks through it. */
+export function OpenConfirmation() {
+  const { closeProtocol } = usePage();
+  const request = usePageState((state) => state.confirmation);
+  return request && <AppConfirmationDialog request={request} onSettled={closeProtocol.settleAppConfirmation} />;
+}

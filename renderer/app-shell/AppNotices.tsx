@@ -1,0 +1,35 @@
+import { ExportResultNotice } from './ExportResultNotice.tsx';
+import { NotificationViewport } from './NotificationViewport.tsx';
+import { StatusToast } from './StatusToast.tsx';
+import { usePage, usePageState } from './usePage.ts';
+
+/** What the page has to say, above everything else. */
+export function AppNotices() {
+  const { notices } = usePage();
+  const toast = usePageState((state) => state.toast);
+  const exportNotice = usePageState((state) => state.exportNotice);
+  const isBusy = usePageState(
+    (state) =>
+      state.isGeneratingImages || state.isGeneratingVideo || state.isRefreshing || state.exportPhase === 'running',
+  );
+  return (
+    <NotificationViewport>
+      {toast.text && (
+        <StatusToast
+          key={toast.key}
+          message={toast.text}
+          tone={toast.tone}
+          loading={isBusy}
+          onClose={notices.closeToast}
+        />
+      )}
+      {exportNotice && (
+        <ExportResultNotice
+          key={exportNotice.title + exportNotice.detail}
+          notice={exportNotice}
+          onClose={notices.closeExportNotice}
+        />
+      )}
+    </NotificationViewport>
+  );
+}

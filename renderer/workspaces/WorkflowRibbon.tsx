@@ -1,0 +1,34 @@
+import { Check } from 'lucide-react';
+import styles from './WorkflowRibbon.module.css';
+import type { WorkflowStep } from './workspaceValues.ts';
+
+interface WorkflowRibbonProps {
+  steps: readonly WorkflowStep[];
+  busy: boolean;
+}
+
+/** Where the user stands on the way from a photo to finished files. */
+export function WorkflowRibbon({ steps, busy }: WorkflowRibbonProps) {
+  return (
+    <ol className={styles.ribbon} data-busy={busy || undefined}>
+      {steps.map(({ label, description, done, active }, index) => {
+        const status = done ? '已完成' : active ? '进行中' : '待处理';
+        return (
+          <li
+            key={label}
+            aria-current={active ? 'step' : undefined}
+            data-done={done || undefined}
+            className={styles.step}
+          >
+            <span className={styles.mark}>{done ? <Check size={16} aria-hidden /> : index + 1}</span>
+            <span className={styles.texts}>
+              <strong>{label}</strong>
+              <span className={styles.description}>{description}</span>
+            </span>
+            <span className={styles.status}>{status}</span>
+          </li>
+        );
+      })}
+    </ol>
+  );
+}

@@ -1,0 +1,81 @@
+import { ListVideo } from 'lucide-react';
+import { formatUsdCents } from '../../../shared/creditPricing.ts';
+import { uiTexts } from '../../app-shell/uiTexts.ts';
+import { useImageWorkspace, usePage, usePageState } from '../../app-shell/usePage.ts';
+import { Button } from '../../ui/Button.tsx';
+import { Counter } from '../../ui/Counter.tsx';
+import { GenerateButton } from '../GenerateButton.tsx';
+import { countItems, hasActiveItems } from '../generationQueue.ts';
+import { failedPresetIds } from '../jobRecords.ts';
+
+/** Queue, retry, cancel, batch and generate. */
+export function ImageCommandActions() {
+  const { store, imageGeneration } = usePage();
+  const { waitingCount, isBusy, isGenerating, canCancel, canRetry, imageCount, outputCount, hasQuote } = usePageState(
+    (state) => {
+      const counts = countItems(state.imageQueue);
+      return {
+        waitingCount: counts.draft + counts.queued + counts.running,
+        isBusy: state.isGeneratingImages || hasActiveItems(state.imageQueue),
+        isGenerating: state.isGeneratingImages,
+        canCancel: state.currentImageJobId !== null,
+        canRetry: !state.isGeneratingImages && failedPresetIds(state.activeImageJob).length > 0,
+        imageCount: state.importedImages.length,
+        outputCount: state.imageOutputCount,
+        hasQuote: state.domesticQuote.value !== null,
+      };
+    },
+  );
+  const { singleCost, batchCost, blockReason, batchBlockReason, isServerManaged } = useImageWorkspace((facts) => ({
+    singleCost: facts.singleCost,
+    batchCost: facts.batchCost,
+    blockReason: facts.blockReason,
+    batchBlockReason: facts.batchBlockReason,
+    isServerManaged: facts.isServerManaged,
+  }));
+  const formatCost = (cost: number): string => (isServerManaged && !hasQuote ? '待服务端报价' : formatUsdCents(cost));
+  return (
+    <>
+      <Button
+        variant="plain"
+        icon={ListVideo}
+        title="查看、编辑并开始图片生成队列"
+        onClick={() => store.set({ isImageQueueOpen: true })}
+      >
+        排队
+        <Counter value={waitingCount} />
+      </Button>
+      {canRetry && (
+        <Button onClick={() => void imageGeneration.retryFailedTemplates(store.get().activeImageJob)}>
+          {uiTexts.retryFailed}
+        </Button>
+      )}
+      {isGenerating && (
+        <Button disabled={!canCancel} onClick={() => void imageGeneration.cancelImageGeneration()}>
+          {uiTexts.cancel}
+        </Button>
+      )}
+      <Button
+        size="tall"
+        detail={formatCost(batchCost)}
+        blockedReason={batchBlockReason?.message}
+        onClick={() =>
+          batchBlockReason
+            ? imageGeneration.showBlockedReason(batchBlockReason)
+            : imageGeneration.requestMultiProductBatch()
+        }
+      >
+        批量准备（{imageCount}个商品）
+      </Button>
+      <GenerateButton
+        label={`${isBusy ? '排队生成' : uiTexts.generate}（${outputCount}张）`}
+        cost={formatCost(singleCost)}
+        loading={isGenerating}
+        disabled={blockReason !== null}
+        blockedReason={blockReason?.message}
+        onClick={imageGeneration.requestImageGeneration}
+        onBlockedClick={() => blockReason && imageGeneration.showBlockedReason(blockReason)}
+      />
+    </>
+  );
+}

@@ -1,0 +1,107 @@
+import { Download, EyeOff, Images, ImagePlus, Trash2, TriangleAlert } from 'lucide-react';
+import type { CSSProperties } from 'react';
+import { ASPECT_RATIO_MISMATCH_WARNING_PREFIX, isAspectRatioMismatchWarning } from '../../../shared/aspectRatio.ts';
+import type { ImageGenerationResult } from '../../../shared/records/generation.ts';
+import { uiTexts } from '../../app-shell/uiTexts.ts';
+import { usePage, usePageState } from '../../app-shell/usePage.ts';
+import { classNames } from '../../ui/classNames.ts';
+import corners from '../../ui/corners.module.css';
+import { IconButton } from '../../ui/IconButton.tsx';
+import { Picture } from '../../ui/Picture.tsx';
+import { toImagePreview } from '../createPreviewRecords.ts';
+import { listVisibleImageWorks } from '../deriveImageWorkspace.ts';
+import { toExportImageEntry } from '../fileNames.ts';
+import { galleryItemMediaType } from '../jobRecords.ts';
+import styles from './ImageResultTile.module.css';
+
+/** One finished picture, whole, with what can be done with it. */
+export function ImageResultTile({ result }: { result: ImageGenerationResult }) {
+  const { store, bridge, exports, imageInputs, imageGeneration, deletion, gallery } = usePage();
+  const { imagePath, presetId, dimensions, warnings } = result;
+  const { width, height } = dimensions;
+  const isExporting = usePageState((state) => state.exportPhase === 'running');
+  const isInGallery = usePageState((state) =>
+    state.galleryItems.some((item) => item.imagePath === imagePath && galleryItemMediaType(item) === 'image'),
+  );
+  const isInexact = warnings.some(isAspectRatioMismatchWarning);
+  const findJob = () => exports.findImageResultJob(result);
+  const preview = (): void => {
+    const { results } = listVisibleImageWorks(store.get());
+    const records = results.map((entry) => toImagePreview(entry, exports.findImageResultJob(entry)));
+    const record = records[results.indexOf(result)] ?? toImagePreview(result, findJob());
+    store.set({ imagePreview: { record, records } });
+  };
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the picture can be previewed and reused otherwise too
+    <article
+      draggable
+      title="可将本图拖入左侧添加图片区域继续生成"
+      data-result-enter
+      className={styles.tile}
+      style={{ '--ratio': width > 0 && height > 0 ? width / height : 1 } as CSSProperties}
+      onDragStart={(event) => imageInputs.startResultDrag(event.dataTransfer, result)}
+    >
+      <div className={classNames(styles.picture, corners.around, corners.opens)}>
+        <button type="button" className={styles.open} onClick={preview}>
+          <Picture
+            src={bridge.toFileUrl(imagePath)}
+            alt={presetId}
+            loading="lazy"
+            onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => {
+              const isUnknown = !(width > 0 && height > 0);
+              if (isUnknown && naturalWidth > 0 && naturalHeight > 0) {
+                imageGeneration.recordResultDimensions(imagePath, naturalWidth, naturalHeight);
+              }
+            }}
+          />
+        </button>
+        <IconButton
+          icon={EyeOff}
+          variant="picture"
+          label="仅从当前结果区隐藏"
+          className={styles.hide}
+          onClick={(event) => {
+            event.stopPropagation();
+            store.set((state) => ({ dismissedImagePaths: new Set([...state.dismissedImagePaths, imagePath]) }));
+          }}
+        />
+        <div className={styles.actions}>
+          <IconButton
+            icon={isInGallery ? Images : ImagePlus}
+            variant="picture"
+            label={isInGallery ? '已在个人图库' : '加入个人图库'}
+            aria-pressed={isInGallery}
+            onClick={() => void gallery.addImageResultToGallery(result, findJob()?.id)}
+          />
+          <IconButton
+            icon={Download}
+            variant="picture"
+            label={uiTexts.export}
+            isBusy={isExporting}
+            disabled={isExporting}
+            onClick={() => void exports.exportImageResults([toExportImageEntry(result, findJob())])}
+          />
+          <IconButton
+            icon={Trash2}
+            variant="picture"
+            isDanger
+            label="删除结果"
+            onClick={() => deletion.requestImageDeletion(result, findJob()?.id)}
+          />
+        </div>
+      </div>
+      <footer className={styles.facts}>
+        <span>
+          {width} × {height}
+        </span>
+        {isInexact && (
+          <span title={warnings.join('；')} className={styles.warning}>
+            <TriangleAlert size={14} aria-hidden />
+            <span className="visually-hidden">{ASPECT_RATIO_MISMATCH_WARNING_PREFIX}</span>
+          </span>
+        )}
+        {isInGallery && <Images size={14} aria-hidden className={styles.kept} />}
+      </footer>
+    </article>
+  );
+}
