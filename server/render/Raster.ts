@@ -1,6 +1,9 @@
 import sharp from 'sharp';
 import type { OverlayOptions, Sharp } from 'sharp';
 
+// On some systems the library would use one thread, for fear of scattered memory. Drawing has a process of its own.
+sharp.concurrency(4);
+
 /** Pixels in rows, `channels` bytes each. */
 export interface Raster {
   data: Buffer;

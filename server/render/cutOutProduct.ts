@@ -2,7 +2,7 @@ import sharp from 'sharp';
 import { findProduct } from './findProduct.ts';
 import { fitBackground } from './fitBackground.ts';
 import type { Backdrop } from './fitBackground.ts';
-import { invert, shrink } from './masks.ts';
+import { invert, shrink, toGrey } from './masks.ts';
 import type { Mask } from './masks.ts';
 import type { Place } from './pictureSize.ts';
 import { enlarge, fromRaster, readRaster } from './Raster.ts';
@@ -43,7 +43,7 @@ export async function cutOutProduct(photo: Buffer, longEdge: number): Promise<Cu
   const backdrop = fitBackground(small);
   if (!backdrop) return undefined;
   const { isProduct: found, isGround } = findProduct(small, backdrop);
-  const isProduct = await smoothOutline(found, small);
+  const isProduct = await smoothOutline(found, small.width);
   const share = isProduct.reduce((sum, value) => sum + value, 0) / isProduct.length;
   if (share < 0.01 || share > 0.9) return undefined;
 
@@ -101,10 +101,9 @@ function findShadow(picture: Raster, backdrop: Backdrop, isGround: Mask): Raster
   return spreadColours({ data: darkness, width, height, channels: 1 }, shrink(isGround, width, 2));
 }
 
-async function smoothOutline(isProduct: Mask, { width, height }: Raster): Promise<Mask> {
-  const mask = fromRaster({ data: Buffer.from(isProduct.map((value) => value * 255)), width, height, channels: 1 });
-  const { data } = await readRaster(mask.blur(2.2).extractChannel(0));
-  return Uint8Array.from(data, (value) => (value > 127 ? 1 : 0));
+async function smoothOutline(isProduct: Mask, width: number): Promise<Mask> {
+  const { data } = await readRaster(fromRaster(toGrey(isProduct, width)).blur(2.2).extractChannel(0));
+  return data.map((value) => (value > 127 ? 1 : 0));
 }
 
 /** Gives the full picture its transparency and frees the rim from the backdrop's colour. */
@@ -112,14 +111,10 @@ async function applyMatte(picture: Raster, small: Raster, isProduct: Mask): Prom
   const { data, width, height } = picture;
   const surelyGround = shrink(invert(isProduct), small.width, 1);
   const surelyProduct = shrink(isProduct, small.width, 2);
-  const mask: Raster = {
-    data: Buffer.from(isProduct.map((value) => value * 255)),
-    width: small.width,
-    height: small.height,
-    channels: 1,
-  };
   const [cover, ground, body] = await Promise.all([
-    readRaster(fromRaster(mask).blur(1.2).extractChannel(0)).then((soft) => enlarge(soft, width, height)),
+    readRaster(fromRaster(toGrey(isProduct, small.width)).blur(1.2).extractChannel(0)).then((soft) =>
+      enlarge(soft, width, height),
+    ),
     enlarge(spreadColours(small, surelyGround, 8), width, height),
     enlarge(spreadColours(small, surelyProduct, 5), width, height),
   ]);

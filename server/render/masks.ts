@@ -1,7 +1,20 @@
+import type { Raster } from './Raster.ts';
+
 /** A mask has 1 for each pixel that belongs to it, in rows. */
 export type Mask = Uint8Array;
 
-export const invert = (mask: Mask): Mask => mask.map((value) => 1 - value);
+export function invert(mask: Mask): Mask {
+  const inverted = new Uint8Array(mask.length);
+  for (let at = 0; at < mask.length; at++) inverted[at] = 1 - mask[at]!;
+  return inverted;
+}
+
+/** A mask as a grey picture: 255 for its pixels. */
+export function toGrey(mask: Mask, width: number): Raster {
+  const data = Buffer.alloc(mask.length);
+  for (let at = 0; at < mask.length; at++) data[at] = mask[at]! * 255;
+  return { data, width, height: mask.length / width, channels: 1 };
+}
 
 /** The mask with so many rings of pixels around it, as far as these belong to `through`. */
 export function grow(mask: Mask, width: number, rings: number, through?: Mask): Mask {
@@ -19,7 +32,10 @@ export function grow(mask: Mask, width: number, rings: number, through?: Mask): 
     visit(at - width, ring);
     visit(at + width, ring);
   };
-  for (let at = 0; at < mask.length; at++) if (mask[at]) visitAround(at, edge);
+  for (let at = 0; at < mask.length; at++) {
+    const isInner = mask[at - 1] && mask[at + 1] && mask[at - width] && mask[at + width];
+    if (mask[at] && !isInner) visitAround(at, edge);
+  }
   for (let ring = 1; ring < rings; ring++) {
     const next: number[] = [];
     for (const at of edge) visitAround(at, next);

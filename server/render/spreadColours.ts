@@ -21,7 +21,10 @@ export function spreadColours(picture: Raster, known: Mask, rings = Infinity): R
       next.push(at + step);
     }
   };
-  for (let at = 0; at < known.length; at++) if (known[at]) visitAround(at, 2, queue);
+  for (let at = 0; at < known.length; at++) {
+    const isInner = known[at - 1] && known[at + 1] && known[at - width] && known[at + width];
+    if (known[at] && !isInner) visitAround(at, 2, queue);
+  }
 
   for (let ring = 2; queue.length > 0 && ring < rings + 2; ring++) {
     const next: number[] = [];

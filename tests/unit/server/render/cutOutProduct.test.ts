@@ -13,6 +13,9 @@ test('frees a product from its backdrop: without its shadow, open at the handle,
   };
   expect(cover).toEqual({ body: 255, label: 255, handle: 255, hole: 0 });
   expect(place.top + place.height).toBeLessThan(324);
+  // no rim of the backdrop along the edge at 90
+  const rows = Array.from({ length: 180 }, (_, index) => 120 + index);
+  expect(rows.filter((y) => [86, 87, 88].some((x) => coverAt(x, y)! > 60)).length).toBeLessThan(18);
 
   const { data, width } = shadow!.darkness;
   const darknessAt = (x: number, y: number) =>
