@@ -43,19 +43,32 @@ export function growRect(rect: CanvasRect, margin: number, width: number, height
   );
 }
 
-export function unionClampedRect(a: CanvasRect, b: CanvasRect, width: number, height: number): CanvasRect {
+export const unionClampedRect = (a: CanvasRect, b: CanvasRect, width: number, height: number): CanvasRect =>
+  clampRect(unionRects(a, b)!, width, height);
+
+/** The rect around both; one that is missing counts as empty. */
+export function unionRects(a: CanvasRect | null, b: CanvasRect | null): CanvasRect | null {
+  if (!a || !b) return (a ?? b) && { ...(a ?? b)! };
   const x = Math.min(a.x, b.x);
   const y = Math.min(a.y, b.y);
-  return clampRect(
-    {
-      x,
-      y,
-      width: Math.max(a.x + a.width, b.x + b.width) - x,
-      height: Math.max(a.y + a.height, b.y + b.height) - y,
-    },
-    width,
-    height,
-  );
+  return {
+    x,
+    y,
+    width: Math.max(a.x + a.width, b.x + b.width) - x,
+    height: Math.max(a.y + a.height, b.y + b.height) - y,
+  };
+}
+
+/** The common part of two rects that overlap. */
+export function intersectRects(a: CanvasRect, b: CanvasRect): CanvasRect {
+  const x = Math.max(a.x, b.x);
+  const y = Math.max(a.y, b.y);
+  return {
+    x,
+    y,
+    width: Math.min(a.x + a.width, b.x + b.width) - x,
+    height: Math.min(a.y + a.height, b.y + b.height) - y,
+  };
 }
 
 export const isEmptyRect = (rect: CanvasRect): boolean => rect.width <= 0 || rect.height <= 0;

@@ -1,0 +1,107 @@
+import { clamp } from './clamp.ts';
+import type { CanvasRect } from './PersonalCanvasDocument.ts';
+import { type RasterImage, createRaster } from './RasterImage.ts';
+
+interface Size {
+  width: number;
+  height: number;
+}
+
+/** A region of the raster as it looks when scaled to the full size; each pixel is a bilinear mix. */
+export const sampleRasterToRegion = (
+  raster: RasterImage,
+  fullWidth: number,
+  fullHeight: number,
+  region: CanvasRect,
+): RasterImage =>
+  samplePartToRegion(
+    raster,
+    { x: 0, y: 0, width: raster.width, height: raster.height },
+    raster,
+    { width: fullWidth, height: fullHeight },
+    region,
+  );
+
+/**
+ * The same from a part of the scaled picture, which must hold `findSampledRect` of the region. A pixel depends on its
+ * place alone, so regions fit together wherever they are cut.
+ */
+export function samplePartToRegion(
+  part: RasterImage,
+  partRect: CanvasRect,
+  from: Size,
+  to: Size,
+  region: CanvasRect,
+): RasterImage {
+  const result = createRaster(region.width, region.height);
+  const columns = placeSamples(region.x, region.width, from.width, to.width);
+  const rows = placeSamples(region.y, region.height, from.height, to.height);
+  // Neighbouring lines of an enlarged picture are mixed from the same two lines, stretched once.
+  let upper = { row: -1, values: new Float64Array(region.width * 4) };
+  let lower = { row: -1, values: new Float64Array(region.width * 4) };
+  for (let y = 0; y < region.height; y += 1) {
+    if (rows.first[y] === lower.row) [upper, lower] = [lower, upper];
+    for (const [line, row] of [
+      [upper, rows.first[y]!],
+      [lower, rows.second[y]!],
+    ] as const) {
+      if (line.row === row) continue;
+      stretchLine(part, row - partRect.y, partRect.x, columns, line.values);
+      line.row = row;
+    }
+    mixLines(upper.values, lower.values, rows.share[y]!, result.data.subarray(y * region.width * 4));
+  }
+  return result;
+}
+
+function mixLines(upper: Float64Array, lower: Float64Array, share: number, output: Uint8ClampedArray): void {
+  for (let index = 0; index < upper.length; index += 1) {
+    output[index] = Math.round(upper[index]! * (1 - share) + lower[index]! * share);
+  }
+}
+
+function stretchLine(
+  { data, width }: RasterImage,
+  row: number,
+  left: number,
+  columns: SamplePlaces,
+  values: Float64Array,
+): void {
+  for (let x = 0; x < columns.first.length; x += 1) {
+    const first = (row * width + columns.first[x]! - left) * 4;
+    const second = (row * width + columns.second[x]! - left) * 4;
+    const share = columns.share[x]!;
+    for (let channel = 0; channel < 4; channel += 1) {
+      values[x * 4 + channel] = data[first + channel]! * (1 - share) + data[second + channel]! * share;
+    }
+  }
+}
+
+/** The pixels of the scaled picture that a region of the result is mixed from. */
+export function findSampledRect(region: CanvasRect, from: Size, to: Size): CanvasRect {
+  const columns = placeSamples(region.x, region.width, from.width, to.width);
+  const rows = placeSamples(region.y, region.height, from.height, to.height);
+  const x = columns.first[0]!;
+  const y = rows.first[0]!;
+  return { x, y, width: columns.second.at(-1)! + 1 - x, height: rows.second.at(-1)! + 1 - y };
+}
+
+/** Between which two lines of the scaled picture each line of the region lies, and how far on. */
+interface SamplePlaces {
+  first: Int32Array;
+  second: Int32Array;
+  share: Float64Array;
+}
+
+function placeSamples(start: number, count: number, fromLength: number, toLength: number): SamplePlaces {
+  const first = new Int32Array(count);
+  const second = new Int32Array(count);
+  const share = new Float64Array(count);
+  for (let index = 0; index < count; index += 1) {
+    const position = clamp((start + index + 0.5) * (fromLength / toLength) - 0.5, 0, fromLength - 1);
+    first[index] = Math.floor(position);
+    second[index] = Math.min(fromLength - 1, first[index]! + 1);
+    share[index] = position - first[index]!;
+  }
+  return { first, second, share };
+}
