@@ -1,6 +1,6 @@
 import type { PersonalCanvasDocument, PersonalCanvasLayer } from './PersonalCanvasDocument.ts';
-import type { PersonalCanvasSelection } from './PersonalCanvasSelection.ts';
-import { cloneSelection } from './PersonalCanvasSelection.ts';
+import { clonePerspective } from './perspective.ts';
+import { cloneSelection, type PersonalCanvasSelection } from './PersonalCanvasSelection.ts';
 
 /** A deep copy; fields that older records lack gain their defaults. */
 export const cloneDocument = (document: PersonalCanvasDocument): PersonalCanvasDocument =>
@@ -34,7 +34,7 @@ function copyLayer(layer: PersonalCanvasLayer, copySelection: CopySelection): Pe
     if (copy.tilePaths) copy.tilePaths = [...copy.tilePaths];
     if (copy.tiles) copy.tiles = copy.tiles.map((tile) => ({ ...tile }));
   } else if (copy.kind === 'image') {
-    if (copy.perspective) copy.perspective = structuredClone(copy.perspective);
+    if (copy.perspective) copy.perspective = clonePerspective(copy.perspective);
   } else if (copy.kind === 'adjustment') {
     copy.adjustments = { ...copy.adjustments };
     copy.selection = copySelection(copy.selection ?? null);

@@ -1,8 +1,7 @@
 import { createPersonalCanvasId } from './createPersonalCanvasId.ts';
 import { defaultImageAdjustments } from './defaultImageAdjustments.ts';
 import type { AdjustmentLayer, ImageLayer, RasterLayer, RasterLayerRole, TextLayer } from './PersonalCanvasDocument.ts';
-import type { PersonalCanvasSelection } from './PersonalCanvasSelection.ts';
-import { cloneSelection } from './PersonalCanvasSelection.ts';
+import { cloneSelection, type PersonalCanvasSelection } from './PersonalCanvasSelection.ts';
 import { defaultTextStyle } from './textStyles.ts';
 
 const createLayerBase = (prefix: string, name: string, locked = false) => ({

@@ -1,0 +1,146 @@
+import { composeLayers, listShownLayers, type LayerView } from './composeLayers.ts';
+import { applyMaskToAlpha } from './compositeLayers.ts';
+import { isSameContent, writeContent, type ContentText } from './documentText.ts';
+import { encodeRaster } from './encodeRaster.ts';
+import { LayerRasters } from './LayerRasters.ts';
+import { defaultTileSize, listGridTiles, toGridSize } from './listGridTiles.ts';
+import type { CanvasRect, PersonalCanvasDocument, PersonalCanvasLayer } from './PersonalCanvasDocument.ts';
+import type { RasterImage } from './RasterImage.ts';
+import {
+  rasterizeTextLayer,
+  rasterizeTextRegion,
+  rasterizeImageLayer,
+  rasterizeImageRegion,
+} from './rasterizeLayer.ts';
+import { rasterizeSelection } from './rasterizeSelection.ts';
+import { cropRasterToDocumentRect, readRasterRegion } from './rasterRegions.ts';
+import { clampRect, growRect, scaleRect } from './rects.ts';
+import { applyLayerMask, rasterizeSelectionRegion, scaleSelection } from './selectionRegions.ts';
+
+/** How far the sharpness of an adjustment layer looks around. */
+const sharpnessReach = 3;
+
+/** Draws a document from the pixels of its layers, on the proxy or at full size. */
+export class DocumentRenderer extends LayerRasters {
+  #latest: { picture: RasterImage; content: ContentText; changeCount: number } | null = null;
+
+  /** The whole document at the proxy's size. The same picture is handed out until something in it changes. */
+  renderComposite(document: PersonalCanvasDocument): RasterImage {
+    const { width, height } = document;
+    const layers = listShownLayers(document.layers);
+    const content = writeContent({ width, height, layers });
+    const latest = this.#latest;
+    if (latest?.changeCount === this.changeCount && isSameContent(latest.content, content)) return latest.picture;
+    const picture = composeLayers(layers, this.#viewProxy(document));
+    this.#latest = { picture, content, changeCount: this.changeCount };
+    return picture;
+  }
+
+  #viewProxy({ width, height }: PersonalCanvasDocument): LayerView {
+    const { proxy } = this;
+    const draw = (layer: PersonalCanvasLayer): RasterImage | null => {
+      if (layer.kind === 'raster') return this.getRaster(layer.id);
+      if (layer.kind === 'text') return rasterizeTextLayer(layer, width, height, proxy.width, proxy.height);
+      const picture = this.getImageSource(layer.id);
+      return layer.kind === 'image' && picture
+        ? rasterizeImageLayer(layer, picture, width, height, proxy.width, proxy.height)
+        : null;
+    };
+    return {
+      width: proxy.width,
+      height: proxy.height,
+      draw: (layer) => {
+        const image = draw(layer);
+        return image && applyLayerMask(image, layer, width, height);
+      },
+      cover: (selection) =>
+        rasterizeSelection(
+          scaleSelection(selection, proxy.width / width, proxy.height / height)!,
+          proxy.width,
+          proxy.height,
+        ),
+    };
+  }
+
+  /** One region of the document at full size, from the bottom layer up to `stopAtLayerId` or the top. */
+  renderFullResolutionRegion(document: PersonalCanvasDocument, rect: CanvasRect, stopAtLayerId?: string): RasterImage {
+    const { width, height } = document;
+    const region = clampRect(rect, width, height);
+    const layers = listShownLayers(document.layers, stopAtLayerId);
+    const sharpened = layers.filter((layer) => layer.kind === 'adjustment' && layer.adjustments.sharpness > 0);
+    const area = growRect(region, sharpened.length * sharpnessReach, width, height);
+    const picture = composeLayers(layers, this.#viewRegion(document, area));
+    return sharpened.length === 0
+      ? picture
+      : readRasterRegion(picture, { ...region, x: region.x - area.x, y: region.y - area.y });
+  }
+
+  #viewRegion({ width, height }: PersonalCanvasDocument, region: CanvasRect): LayerView {
+    const draw = (layer: PersonalCanvasLayer): RasterImage | null => {
+      if (layer.kind === 'raster') {
+        if (layer.role === 'original') return readRasterRegion(this.fullResolution, region);
+        return this.mayHaveContent(layer.id, region) ? this.getFullResolutionLayerRegion(layer.id, region) : null;
+      }
+      if (layer.kind === 'text') return rasterizeTextRegion(layer, region);
+      const picture = this.getImageSource(layer.id);
+      return layer.kind === 'image' && picture ? rasterizeImageRegion(layer, picture, region) : null;
+    };
+    return {
+      width: region.width,
+      height: region.height,
+      draw: (layer) => {
+        const image = draw(layer);
+        if (!image || !layer.mask || layer.maskEnabled === false) return image;
+        return applyMaskToAlpha(image, rasterizeSelectionRegion(layer.mask, region, width, height));
+      },
+      cover: (selection) => rasterizeSelectionRegion(selection, region, width, height),
+    };
+  }
+
+  /** The whole document at full size, cut to its crop. */
+  renderFullResolution(document: PersonalCanvasDocument): RasterImage {
+    const { width, height, cropRect } = document;
+    const picture = this.renderFullResolutionRegion(document, { x: 0, y: 0, width, height });
+    return cropRasterToDocumentRect(picture, cropRect, width, height);
+  }
+
+  exportBlob(document: PersonalCanvasDocument, type = 'image/png', quality = 0.92): Promise<Blob> {
+    return encodeRaster(this.renderFullResolution(document), type, quality);
+  }
+
+  /** Gives the layer the picture of the whole document. */
+  materializeFullResolutionCompositeLayer(
+    document: PersonalCanvasDocument,
+    layerId: string,
+    tileSize = defaultTileSize,
+  ): void {
+    const { width, height } = document;
+    const tiles = listGridTiles({ x: 0, y: 0, width, height }, tileSize, width, height).map((tile) => ({
+      tile,
+      image: this.renderFullResolutionRegion(document, tile),
+    }));
+    this.clearFullResolutionTiles(layerId);
+    for (const { tile, image } of tiles) this.setFullResolutionTile(layerId, tile, image);
+  }
+
+  /** The full-size tiles of all layers behind what has changed on their proxies since the last call. */
+  consumeDirtyTiles({ width, height }: PersonalCanvasDocument, tileSize = defaultTileSize) {
+    const scaleX = width / this.proxy.width;
+    const scaleY = height / this.proxy.height;
+    const size = toGridSize(tileSize);
+    const changed = [...this.dirtyRects]
+      .filter(([layerId]) => this.rasters.has(layerId))
+      .flatMap(([layerId, rect]) =>
+        listGridTiles(clampRect(scaleRect(rect, scaleX, scaleY), width, height), size, width, height).map((tile) => ({
+          layerId,
+          tileX: tile.x / size,
+          tileY: tile.y / size,
+          width: tile.width,
+          height: tile.height,
+          data: this.getFullResolutionLayerRegion(layerId, tile).data,
+        })),
+      );
+    this.dirtyRects.clear();
+    return changed;
+  }
+}

@@ -1,0 +1,285 @@
+import type { ActiveStroke, StrokeOptions } from './ActiveStroke.ts';
+import { type SmartFillMode, contentAwareFill } from './contentAwareFill.ts';
+import type { CoverageMask } from './CoverageMask.ts';
+import { createPersonalCanvasId } from './createPersonalCanvasId.ts';
+import { DocumentRenderer } from './DocumentRenderer.ts';
+import { fillInWorker } from './fillInWorker.ts';
+import type { HistoryCommand, RasterPatch, RasterPatchCommand } from './HistoryCommand.ts';
+import type { CanvasPoint, CanvasRect, PersonalCanvasDocument } from './PersonalCanvasDocument.ts';
+import { PersonalCanvasOperationCancelledError } from './PixelOperationHooks.ts';
+import { planFullResolutionStroke } from './planFullResolutionStroke.ts';
+import { type RasterImage, createRaster } from './RasterImage.ts';
+import { readRasterRect, writeRasterRect } from './rasterRegions.ts';
+import { clampRect, unionRects } from './rects.ts';
+import { rasterizeSelectionRegion } from './selectionRegions.ts';
+import { paintStrokeEffect, strokeLabels, type StrokeEffect } from './strokeEffects.ts';
+import { createStrokeMask, paintStrokeSegment } from './strokeMask.ts';
+
+/** A smart fill that is under way. */
+export interface PendingFill {
+  id: string;
+  worker: Worker | null;
+  cancelled: boolean;
+}
+
+export interface StrokeEndOptions {
+  worker?: Worker | null;
+  isCancelled?: () => boolean;
+  /** Gets a fraction of the work done. */
+  onProgress?: (progress: number) => void;
+}
+
+/** A finished stroke at full size, ready for its effect; all places but the two rects count from its context. */
+export interface FullResolutionStroke extends Omit<StrokeEffect, 'fill'> {
+  stroke: ActiveStroke;
+  targetRect: CanvasRect;
+  contextRect: CanvasRect;
+  localTargetRect: CanvasRect;
+  patchRadius?: number;
+}
+
+/**
+ * The pixels of one open retouch document. While the pointer moves, a stroke only paints its coverage of the proxy;
+ * its effect is computed when it ends, at full size where the document is larger than the proxy.
+ */
+export class PersonalCanvasRasterEngine extends DocumentRenderer {
+  activeStroke: ActiveStroke | null = null;
+  pendingAsyncOperation: PendingFill | null = null;
+
+  beginStroke(layerId: string, point: CanvasPoint, options: StrokeOptions): void {
+    if (this.activeStroke || this.pendingAsyncOperation) {
+      throw new Error('A personal-canvas stroke is already active or being processed.');
+    }
+    const { width, height } = this.requireRaster(layerId);
+    if (options.source.width !== width || options.source.height !== height) {
+      throw new RangeError('Stroke source dimensions must match the target layer.');
+    }
+    const painted = createStrokeMask(width, height, [point], options, options.selectionMask);
+    this.activeStroke = { layerId, points: [{ ...point }], options, ...painted };
+  }
+
+  /** Returns the part of the proxy that the stroke has newly covered. */
+  continueStroke(point: CanvasPoint): CanvasRect | null {
+    const stroke = this.activeStroke;
+    if (!stroke) return null;
+    const { width, height } = this.proxy;
+    stroke.points.push({ ...point });
+    const segment = stroke.points.slice(-2);
+    const painted = paintStrokeSegment(
+      stroke.mask,
+      width,
+      height,
+      segment,
+      stroke.options,
+      stroke.options.selectionMask,
+    );
+    stroke.dirtyRect = unionRects(stroke.dirtyRect, painted);
+    return painted && { ...painted };
+  }
+
+  getActiveStrokeMask(): CoverageMask | null {
+    return this.activeStroke?.mask ?? null;
+  }
+
+  getActiveStrokeDirtyRect(): CanvasRect | null {
+    const rect = this.activeStroke?.dirtyRect;
+    return rect ? { ...rect } : null;
+  }
+
+  cancelStroke(): void {
+    this.activeStroke = null;
+  }
+
+  endStroke(document?: PersonalCanvasDocument): RasterPatchCommand | null {
+    const stroke = this.#takeStroke();
+    return stroke && this.#finish(this.#prepare(stroke, document));
+  }
+
+  /** Like `endStroke`, but a smart eraser's fill leaves the page responsive and can be cancelled. */
+  async endStrokeAsync(
+    documentOrOptions: PersonalCanvasDocument | StrokeEndOptions = {},
+    optionsOfDocument: StrokeEndOptions = {},
+  ): Promise<RasterPatchCommand | null> {
+    const [document, options] =
+      'layers' in documentOrOptions ? [documentOrOptions, optionsOfDocument] : [undefined, documentOrOptions];
+    const stroke = this.#takeStroke();
+    if (!stroke?.dirtyRect) return null;
+    if (stroke.options.tool !== 'smart-eraser') return this.#finish(this.#prepare(stroke, document));
+    if (this.pendingAsyncOperation) throw new Error('A personal-canvas stroke is already being processed.');
+
+    const operation: PendingFill = {
+      id: createPersonalCanvasId('smart-fill'),
+      worker: options.worker ?? null,
+      cancelled: false,
+    };
+    const isCancelled = (): boolean => operation.cancelled || Boolean(options.isCancelled?.());
+    const stopIfCancelled = (): void => {
+      if (this.pendingAsyncOperation !== operation || isCancelled()) throw new PersonalCanvasOperationCancelledError();
+    };
+    this.pendingAsyncOperation = operation;
+    try {
+      stopIfCancelled();
+      const prepared = this.#prepare(stroke, document);
+      const fill = prepared && (await this.#fill(prepared, operation, { ...options, isCancelled }));
+      stopIfCancelled();
+      return this.#finish(prepared, fill ?? undefined);
+    } finally {
+      if (this.pendingAsyncOperation === operation) this.pendingAsyncOperation = null;
+    }
+  }
+
+  cancelPendingStroke(): void {
+    if (this.pendingAsyncOperation) this.pendingAsyncOperation.cancelled = true;
+  }
+
+  isProcessingStroke(): boolean {
+    return this.pendingAsyncOperation !== null;
+  }
+
+  #takeStroke(): ActiveStroke | null {
+    const stroke = this.activeStroke;
+    this.activeStroke = null;
+    return stroke;
+  }
+
+  #prepare(stroke: ActiveStroke, document?: PersonalCanvasDocument): ActiveStroke | FullResolutionStroke | null {
+    if (!document || !stroke.dirtyRect) return stroke;
+    const { width, height } = document;
+    if (width !== this.proxy.width || height !== this.proxy.height) {
+      return this.prepareFullResolutionStroke(stroke, document);
+    }
+    // Only what lies below the stroke: what lies above it will be laid over its pixels again.
+    const source = this.renderFullResolutionRegion(document, { x: 0, y: 0, width, height }, stroke.layerId);
+    return { ...stroke, options: { ...stroke.options, source } };
+  }
+
+  #fill(
+    prepared: ActiveStroke | FullResolutionStroke,
+    operation: PendingFill,
+    options: StrokeEndOptions,
+  ): Promise<RasterImage> {
+    const isFullSize = 'contextRect' in prepared;
+    const { smartFillMode = 'auto', ...proxy } = isFullSize ? prepared.stroke.options : prepared.options;
+    const source = isFullSize ? prepared.source : proxy.source;
+    const patchRadius = isFullSize ? prepared.patchRadius : proxy.patchRadius;
+    return operation.worker
+      ? this.runSmartFillWorkerRaster(source, prepared.mask, smartFillMode, patchRadius, operation, options)
+      : contentAwareFill(source, prepared.mask, smartFillMode, { ...this.#fillLimits, ...options, patchRadius });
+  }
+
+  /** A fill may cover a quarter of the picture, however small the region is that it is computed from. */
+  get #fillLimits(): { maxPixels: number; maxImageFraction: number } {
+    const { width, height } = this.fullResolution;
+    return { maxPixels: Math.min(1_000_000, Math.floor(width * height * 0.25)), maxImageFraction: 1 };
+  }
+
+  async runSmartFillWorkerRaster(
+    source: RasterImage,
+    mask: CoverageMask,
+    mode: SmartFillMode,
+    patchRadius: number | undefined,
+    operation: PendingFill,
+    { isCancelled, onProgress }: StrokeEndOptions = {},
+  ): Promise<RasterImage> {
+    if (!operation.worker) throw new Error('Smart-fill worker is unavailable.');
+    const request = { id: operation.id, source, mask, mode, patchRadius, options: this.#fillLimits };
+    const checkCancelled = (): boolean => {
+      operation.cancelled ||= isCancelled?.() ?? false;
+      return operation.cancelled;
+    };
+    return fillInWorker(operation.worker, request, checkCancelled, onProgress);
+  }
+
+  #finish(prepared: ActiveStroke | FullResolutionStroke | null, fill?: RasterImage): RasterPatchCommand | null {
+    if (!prepared) return null;
+    return 'contextRect' in prepared
+      ? this.finishFullResolutionStroke(prepared, fill)
+      : this.finishStroke(prepared, fill);
+  }
+
+  prepareFullResolutionStroke(stroke: ActiveStroke, document: PersonalCanvasDocument): FullResolutionStroke | null {
+    const plan = planFullResolutionStroke(stroke, document, this.proxy);
+    if (!plan) return null;
+    const { contextRect, sourceRect, targetRect, size } = plan;
+    const { tool, hardness, opacity, strength } = stroke.options;
+    const { width, height, selection } = document;
+    const points = plan.points.map((point) => moveInto(contextRect, point));
+    const { mask } = createStrokeMask(
+      contextRect.width,
+      contextRect.height,
+      points,
+      { size, hardness, opacity, spacing: Math.max(1, size * 0.18) },
+      selection && rasterizeSelectionRegion(selection, contextRect, width, height),
+    );
+    return {
+      stroke,
+      tool,
+      targetRect,
+      contextRect,
+      localTargetRect: { ...targetRect, ...moveInto(contextRect, targetRect) },
+      source: this.renderFullResolutionRegion(document, sourceRect, stroke.layerId),
+      mask,
+      size,
+      radius: plan.radius,
+      strength,
+      patchRadius: plan.patchRadius,
+      sampleAnchor: plan.sampleAnchor && moveInto(sourceRect, plan.sampleAnchor),
+      targetAnchor: points[0]!,
+    };
+  }
+
+  finishFullResolutionStroke(context: FullResolutionStroke, fill?: RasterImage): RasterPatchCommand {
+    const { stroke, contextRect, targetRect, localTargetRect } = context;
+    // Read only now: the layer may have changed while a fill was computed.
+    const target = this.getFullResolutionLayerRegion(stroke.layerId, contextRect);
+    const before = readRasterRect(target, localTargetRect);
+    paintStrokeEffect(target, { ...context, fill }, localTargetRect);
+    const after = readRasterRect(target, localTargetRect);
+    this.#writeFullResolution(stroke.layerId, targetRect, after);
+    return createPatchCommand(stroke, { resolution: 'document', rect: targetRect, before, after });
+  }
+
+  finishStroke(stroke: ActiveStroke, fill?: RasterImage): RasterPatchCommand | null {
+    const { layerId, mask, options, points } = stroke;
+    const raster = this.getRaster(layerId);
+    if (!raster || !stroke.dirtyRect) return null;
+    const rect = clampRect(stroke.dirtyRect, raster.width, raster.height);
+    const before = readRasterRect(raster, rect);
+    paintStrokeEffect(raster, { ...options, mask, fill, targetAnchor: points[0]! }, rect);
+    this.proxyRectChanged(layerId, rect);
+    return createPatchCommand(stroke, { rect, before, after: readRasterRect(raster, rect) });
+  }
+
+  applyHistoryCommand(command: HistoryCommand, direction: 'undo' | 'redo'): void {
+    if (command.kind === 'raster-patch') this.applyRasterPatch(command, direction);
+  }
+
+  applyRasterPatch({ patch }: RasterPatchCommand, direction: 'undo' | 'redo'): void {
+    const { layerId, rect } = patch;
+    const bytes = direction === 'undo' ? patch.before : patch.after;
+    if (patch.resolution === 'document') {
+      this.#writeFullResolution(layerId, rect, bytes);
+    } else {
+      writeRasterRect(this.requireRaster(layerId), rect, bytes);
+      this.proxyRectChanged(layerId, rect);
+    }
+  }
+
+  #writeFullResolution(layerId: string, rect: CanvasRect, bytes: Uint8ClampedArray): void {
+    this.writeFullResolutionLayerRegion(layerId, rect, createRaster(rect.width, rect.height, bytes));
+    this.syncProxyFromFullResolutionRegion(layerId, rect);
+  }
+}
+
+const moveInto = (rect: CanvasRect, { x, y }: CanvasPoint): CanvasPoint => ({ x: x - rect.x, y: y - rect.y });
+
+const createPatchCommand = (
+  { layerId, options }: ActiveStroke,
+  patch: Omit<RasterPatch, 'layerId'>,
+): RasterPatchCommand => ({
+  id: createPersonalCanvasId('stroke'),
+  kind: 'raster-patch',
+  label: strokeLabels[options.tool],
+  createdAt: Date.now(),
+  patch: { layerId, ...patch },
+});

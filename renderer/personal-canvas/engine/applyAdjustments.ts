@@ -1,0 +1,114 @@
+import { clamp } from './clamp.ts';
+import { assertMask, type CoverageMask } from './CoverageMask.ts';
+import { defaultImageAdjustments } from './defaultImageAdjustments.ts';
+import { maskedSharpen } from './maskedFilters.ts';
+import type { ImageAdjustments } from './PersonalCanvasDocument.ts';
+import { cloneRaster, type RasterImage } from './RasterImage.ts';
+
+const ranges: Record<keyof ImageAdjustments, [number, number]> = {
+  brightness: [-100, 100],
+  contrast: [-100, 100],
+  saturation: [-100, 100],
+  vibrance: [-100, 100],
+  exposure: [-3, 3],
+  temperature: [-100, 100],
+  tint: [-100, 100],
+  sharpness: [0, 100],
+  shadows: [-100, 100],
+  highlights: [-100, 100],
+  blackPoint: [0, 128],
+  gamma: [0.2, 3],
+  whitePoint: [127, 255],
+};
+
+/** Complete values within their ranges, the black point below the white point. */
+export function normalizeAdjustments(adjustments: Partial<ImageAdjustments>): ImageAdjustments {
+  const normal = { ...defaultImageAdjustments };
+  for (const [name, [low, high]] of Object.entries(ranges) as [keyof ImageAdjustments, [number, number]][]) {
+    normal[name] = clamp(adjustments[name] ?? normal[name], low, high);
+  }
+  const { blackPoint, whitePoint } = normal;
+  return {
+    ...normal,
+    blackPoint: Math.min(blackPoint, whitePoint - 1),
+    whitePoint: Math.max(whitePoint, blackPoint + 1),
+  };
+}
+
+/** Adjusts the colours, as strongly as the mask covers each pixel. */
+export function applyAdjustments(
+  raster: RasterImage,
+  adjustments: Partial<ImageAdjustments>,
+  mask?: CoverageMask | null,
+): RasterImage {
+  const result = cloneRaster(raster);
+  if (mask) assertMask(mask, raster.width, raster.height);
+  const normal = normalizeAdjustments(adjustments);
+  adjustColours(result.data, normal, mask);
+  if (normal.sharpness <= 0) return result;
+  const everywhere = mask ?? new Uint8Array(raster.width * raster.height).fill(255);
+  return maskedSharpen(result, everywhere, 1.5, normal.sharpness / 100);
+}
+
+function adjustColours(data: Uint8ClampedArray, adjustments: ImageAdjustments, mask?: CoverageMask | null): void {
+  const { shadows, highlights } = adjustments;
+  const saturation = 1 + adjustments.saturation / 100;
+  const vibrance = adjustments.vibrance / 100;
+  const mixesChannels = shadows !== 0 || highlights !== 0 || saturation !== 1 || vibrance !== 0;
+  const applyLevels = createLevels(adjustments);
+  const tables = tabulateChannels(adjustments, mixesChannels ? undefined : applyLevels);
+  const colour = new Float64Array(3);
+  for (let offset = 0; offset < data.length; offset += 4) {
+    const covered = mask ? mask[offset / 4]! / 255 : 1;
+    if (covered === 0) continue;
+    for (let channel = 0; channel < 3; channel += 1) colour[channel] = tables[channel]![data[offset + channel]!]!;
+    if (mixesChannels) {
+      const light = clamp(measureLuma(colour) / 255, 0, 1);
+      const lift = (shadows / 100) * 96 * (1 - light) ** 2 + (highlights / 100) * 96 * light ** 2;
+      for (let channel = 0; channel < 3; channel += 1) colour[channel]! += lift;
+      const grey = measureLuma(colour);
+      for (let channel = 0; channel < 3; channel += 1) colour[channel] = grey + (colour[channel]! - grey) * saturation;
+      const chroma = clamp((Math.max(...colour) - Math.min(...colour)) / 255, 0, 1);
+      const factor = 1 + vibrance * (1 - chroma) * 1.25;
+      for (let channel = 0; channel < 3; channel += 1) {
+        colour[channel] = applyLevels(grey + (colour[channel]! - grey) * factor);
+      }
+    }
+    for (let channel = 0; channel < 3; channel += 1) {
+      const value = data[offset + channel]! * (1 - covered) + clamp(colour[channel]!, 0, 255) * covered;
+      data[offset + channel] = Math.round(value);
+    }
+  }
+}
+
+const measureLuma = (colour: ArrayLike<number>): number =>
+  0.2126 * colour[0]! + 0.7152 * colour[1]! + 0.0722 * colour[2]!;
+
+/** What becomes of each of the 256 values of red, green and blue before the channels are mixed. */
+function tabulateChannels(
+  { exposure, brightness, temperature, tint, contrast }: ImageAdjustments,
+  finish: (value: number) => number = (value) => value,
+): Float64Array[] {
+  const warmth = temperature / 100;
+  const magenta = tint / 100;
+  const shifts = [
+    [36 * warmth, 13.5 * magenta],
+    [2.88 * warmth, -30 * magenta],
+    [-36 * warmth, 13.5 * magenta],
+  ] as const;
+  const spread = contrast * 2.55;
+  const factor = (259 * (spread + 255)) / Math.max(1e-6, 255 * (259 - spread));
+  return shifts.map(([warmer, pinker]) =>
+    Float64Array.from({ length: 256 }, (_, value) =>
+      finish(factor * (value * 2 ** exposure + brightness * 2.55 + warmer + pinker - 128) + 128),
+    ),
+  );
+}
+
+function createLevels({ blackPoint, whitePoint, gamma }: ImageAdjustments): (value: number) => number {
+  const range = Math.max(1, whitePoint - blackPoint);
+  return (value) => {
+    const share = clamp((value - blackPoint) / range, 0, 1);
+    return (gamma === 1 ? share : share ** (1 / gamma)) * 255;
+  };
+}

@@ -1,0 +1,64 @@
+import { type CompositeInput, compositeLayers } from './compositeLayers.ts';
+import type { CoverageMask } from './CoverageMask.ts';
+import type {
+  AdjustmentLayer,
+  ImageLayer,
+  PersonalCanvasLayer,
+  RasterLayer,
+  TextLayer,
+} from './PersonalCanvasDocument.ts';
+import type { PersonalCanvasSelection } from './PersonalCanvasSelection.ts';
+import { hasCustomAdjustments } from './psdLayers.ts';
+import { type RasterImage, createRaster, cloneRaster } from './RasterImage.ts';
+import { renderAdjustments } from './renderAdjustments.ts';
+
+/** What a document is drawn into: its whole proxy, or one region at full size. */
+export interface LayerView {
+  width: number;
+  height: number;
+  /** The layer's masked pixels; null when it has none here. */
+  draw(layer: RasterLayer | TextLayer | ImageLayer): RasterImage | null;
+  cover(selection: PersonalCanvasSelection): CoverageMask;
+}
+
+/** The layers that show in a picture; those above `stopAtLayerId` stay out of it. */
+export function listShownLayers(layers: readonly PersonalCanvasLayer[], stopAtLayerId?: string): PersonalCanvasLayer[] {
+  const last = layers.findIndex((layer) => layer.id === stopAtLayerId);
+  return layers
+    .slice(0, last < 0 ? undefined : last + 1)
+    .filter(
+      (layer) =>
+        layer.visible && layer.opacity > 0 && (layer.kind !== 'adjustment' || hasCustomAdjustments(layer.adjustments)),
+    );
+}
+
+/** Stacks the layers from the bottom up. */
+export function composeLayers(layers: readonly PersonalCanvasLayer[], view: LayerView): RasterImage {
+  let picture = createRaster(view.width, view.height);
+  let waiting: CompositeInput[] = [];
+  const flatten = (): RasterImage =>
+    waiting.length > 0 ? compositeLayers([{ image: picture }, ...waiting], view.width, view.height) : picture;
+  for (const layer of layers) {
+    if (layer.kind === 'adjustment') {
+      picture = adjustPicture(flatten(), layer, view);
+      waiting = [];
+    } else {
+      const image = view.draw(layer);
+      if (image) waiting.push({ image, opacity: layer.opacity, blendMode: layer.blendMode });
+    }
+  }
+  return flatten();
+}
+
+function adjustPicture(picture: RasterImage, layer: AdjustmentLayer, view: LayerView): RasterImage {
+  const mask = layer.selection ? view.cover(layer.selection) : undefined;
+  const { image } = renderAdjustments(picture, layer.adjustments, { mask });
+  if (layer.opacity >= 1) return image;
+  const mixed = cloneRaster(picture);
+  for (let offset = 0; offset < mixed.data.length; offset += 1) {
+    if (offset % 4 === 3) continue;
+    const colour = picture.data[offset]! * (1 - layer.opacity) + image.data[offset]! * layer.opacity;
+    mixed.data[offset] = Math.round(colour);
+  }
+  return mixed;
+}

@@ -1,0 +1,64 @@
+import { applyMaskToAlpha } from './compositeLayers.ts';
+import type { CoverageMask } from './CoverageMask.ts';
+import type { CanvasRect, PersonalCanvasLayer } from './PersonalCanvasDocument.ts';
+import { transformSelection, type PersonalCanvasSelection } from './PersonalCanvasSelection.ts';
+import type { RasterImage } from './RasterImage.ts';
+import { rasterizeSelection } from './rasterizeSelection.ts';
+import { growRect } from './rects.ts';
+
+export const scaleSelection = (
+  selection: PersonalCanvasSelection | null,
+  scaleX: number,
+  scaleY: number,
+): PersonalCanvasSelection | null => transformSelection(selection, scaleX, scaleY);
+
+/** The selection in the region's own coordinates, without the runs that cannot reach it. */
+export function clipSelectionToRegion(
+  selection: PersonalCanvasSelection | null,
+  region: CanvasRect,
+): PersonalCanvasSelection | null {
+  if (selection?.type === 'pixels') {
+    const runs = selection.runs
+      .filter(
+        (run) =>
+          run.y >= region.y &&
+          run.y < region.y + region.height &&
+          run.x < region.x + region.width &&
+          run.x + run.width > region.x,
+      )
+      .map((run) => ({ x: run.x - region.x, y: run.y - region.y, width: run.width }));
+    return { ...selection, runs };
+  }
+  return transformSelection(selection, 1, 1, -region.x, -region.y);
+}
+
+/** The selection's coverage of one region: the same bytes as that part of the whole document's coverage. */
+export function rasterizeSelectionRegion(
+  selection: PersonalCanvasSelection,
+  region: CanvasRect,
+  documentWidth: number,
+  documentHeight: number,
+): CoverageMask {
+  const reach = Math.ceil(2 * selection.feather); // what lies further away does not blur into the region
+  const area = growRect(region, reach, documentWidth, documentHeight);
+  const mask = rasterizeSelection(clipSelectionToRegion(selection, area)!, area.width, area.height);
+  if (reach === 0) return mask;
+  const cut = new Uint8Array(region.width * region.height);
+  for (let row = 0; row < region.height; row += 1) {
+    const from = (region.y - area.y + row) * area.width + region.x - area.x;
+    cut.set(mask.subarray(from, from + region.width), row * region.width);
+  }
+  return cut;
+}
+
+/** The raster of a whole document, of any resolution, with its alpha limited to the layer's mask. */
+export function applyLayerMask(
+  raster: RasterImage,
+  layer: PersonalCanvasLayer,
+  documentWidth: number,
+  documentHeight: number,
+): RasterImage {
+  if (!layer.mask || layer.maskEnabled === false) return raster;
+  const mask = scaleSelection(layer.mask, raster.width / documentWidth, raster.height / documentHeight)!;
+  return applyMaskToAlpha(raster, rasterizeSelection(mask, raster.width, raster.height));
+}
