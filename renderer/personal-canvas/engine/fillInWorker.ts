@@ -1,5 +1,6 @@
 import type { SmartFillMode } from './contentAwareFill.ts';
 import type { CoverageMask } from './CoverageMask.ts';
+import type { PixelWorkerReply } from '../worker/PixelWorkerMessage.ts';
 import { createPersonalCanvasId } from './createPersonalCanvasId.ts';
 import { PersonalCanvasOperationCancelledError } from './PixelOperationHooks.ts';
 import type { RasterImage } from './RasterImage.ts';
@@ -15,15 +16,6 @@ export interface SmartFillRequest {
   options: { maxPixels: number; maxImageFraction: number };
 }
 
-interface SmartFillReply {
-  id: string;
-  type: 'progress' | 'result' | 'cancelled' | 'error';
-  progress?: number;
-  image?: { width: number; height: number; data: ArrayBuffer };
-  name?: string;
-  message?: string;
-}
-
 /** Runs one smart fill in the pixel worker; the source and the mask stay usable. */
 export function fillInWorker(
   worker: Worker,
@@ -37,7 +29,7 @@ export function fillInWorker(
       worker.removeEventListener('message', receive);
       worker.removeEventListener('error', fail);
     };
-    const receive = ({ data: reply }: MessageEvent<SmartFillReply>): void => {
+    const receive = ({ data: reply }: MessageEvent<PixelWorkerReply>): void => {
       if (reply.id !== id) return;
       if (reply.type === 'progress') {
         onProgress?.(reply.progress ?? 0);
@@ -71,8 +63,8 @@ export function fillInWorker(
   });
 }
 
-function describeFailure({ type, name = 'Error', message = 'Smart fill failed.' }: SmartFillReply): Error {
-  if (type === 'cancelled') return new PersonalCanvasOperationCancelledError();
-  if (type === 'error') return Object.assign(new Error(message), { name });
-  return new Error('Smart-fill worker returned an invalid result.');
+function describeFailure(reply: PixelWorkerReply): Error {
+  if (reply.type === 'cancelled') return new PersonalCanvasOperationCancelledError();
+  if (reply.type !== 'error') return new Error('Smart-fill worker returned an invalid result.');
+  return Object.assign(new Error(reply.message || 'Smart fill failed.'), { name: reply.name || 'Error' });
 }

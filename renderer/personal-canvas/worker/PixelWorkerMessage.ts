@@ -1,0 +1,42 @@
+import type { SmartFillMode } from '../engine/contentAwareFill.ts';
+import type { ImageAdjustments } from '../engine/PersonalCanvasDocument.ts';
+import type { TextureFillOptions } from '../engine/textureFill.ts';
+
+/** A raster on its way between the threads; its buffer changes owner. */
+export interface TransferredImage {
+  width: number;
+  height: number;
+  data: ArrayBuffer;
+}
+
+/** Masks hold one byte for each pixel of the image. */
+export type PixelWorkerRequest = { id: string } & (
+  | {
+      type: 'smart-fill';
+      image: TransferredImage;
+      mask: ArrayBuffer;
+      mode?: SmartFillMode;
+      patchRadius?: number;
+      options?: TextureFillOptions;
+    }
+  | {
+      type: 'refine-selection';
+      image: TransferredImage;
+      mask: ArrayBuffer;
+      radius?: number;
+      strength?: number;
+      smoothRadius?: number;
+      contrast?: number;
+    }
+  | { type: 'blur' | 'sharpen'; image: TransferredImage; mask: ArrayBuffer; radius: number; strength: number }
+  | { type: 'adjust'; image: TransferredImage; adjustments: ImageAdjustments; mask?: ArrayBuffer }
+  | { type: 'resize'; image: TransferredImage; width: number; height: number }
+  | { type: 'cancel'; targetId: string }
+);
+
+export type PixelWorkerReply = { id: string } & (
+  | { type: 'progress'; progress?: number }
+  | { type: 'result'; image: TransferredImage }
+  | { type: 'cancelled' }
+  | { type: 'error'; name: string; message: string }
+);
