@@ -28,16 +28,26 @@ export function maskBoundingBox(mask: CoverageMask, width: number, height: numbe
   let top = -1;
   let bottom = -1;
   for (let y = 0; y < height; y += 1) {
-    const row = mask.subarray(y * width, (y + 1) * width);
-    const first = row.findIndex((value) => value > threshold);
-    if (first < 0) continue;
+    const row = y * width;
+    let first = 0;
+    while (first < width && mask[row + first]! <= threshold) first += 1;
+    if (first === width) continue;
+    let last = width - 1;
+    while (mask[row + last]! <= threshold) last -= 1;
     if (top < 0) top = y;
     bottom = y;
     left = Math.min(left, first);
-    right = Math.max(
-      right,
-      row.findLastIndex((value) => value > threshold),
-    );
+    right = Math.max(right, last);
   }
   return top < 0 ? null : { x: left, y: top, width: right - left + 1, height: bottom - top + 1 };
+}
+
+/** The part of a mask under a rect that lies inside it. */
+export function cropMask(mask: CoverageMask, maskWidth: number, rect: CanvasRect): CoverageMask {
+  const part = new Uint8Array(rect.width * rect.height);
+  for (let row = 0; row < rect.height; row += 1) {
+    const start = (rect.y + row) * maskWidth + rect.x;
+    part.set(mask.subarray(start, start + rect.width), row * rect.width);
+  }
+  return part;
 }

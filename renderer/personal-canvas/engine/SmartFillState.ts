@@ -1,5 +1,6 @@
 import { assertMask, type CoverageMask } from './CoverageMask.ts';
 import { assertRaster, cloneRaster, type RasterImage } from './RasterImage.ts';
+import { roundHalfUp } from './roundHalfUp.ts';
 
 export interface FillLimits {
   maxPixels?: number;
@@ -128,7 +129,7 @@ export function finishFill({ image, mask, result }: SmartFillState): RasterImage
     const covered = mask[offset >> 2]!;
     if (covered === 0 || covered === 255) continue;
     const value = image.data[offset]! * (1 - covered / 255) + (result.data[offset]! * covered) / 255;
-    finished.data[offset] = Math.round(value);
+    finished.data[offset] = roundHalfUp(value);
   }
   return finished;
 }

@@ -4,6 +4,7 @@ import { defaultImageAdjustments } from './defaultImageAdjustments.ts';
 import { maskedSharpen } from './maskedFilters.ts';
 import type { ImageAdjustments } from './PersonalCanvasDocument.ts';
 import { cloneRaster, type RasterImage } from './RasterImage.ts';
+import { roundHalfUp } from './roundHalfUp.ts';
 
 const ranges: Record<keyof ImageAdjustments, [number, number]> = {
   brightness: [-100, 100],
@@ -51,58 +52,64 @@ export function applyAdjustments(
 }
 
 function adjustColours(data: Uint8ClampedArray, adjustments: ImageAdjustments, mask?: CoverageMask | null): void {
-  const { shadows, highlights } = adjustments;
+  const shadows = adjustments.shadows / 100;
+  const highlights = adjustments.highlights / 100;
   const saturation = 1 + adjustments.saturation / 100;
   const vibrance = adjustments.vibrance / 100;
   const mixesChannels = shadows !== 0 || highlights !== 0 || saturation !== 1 || vibrance !== 0;
   const applyLevels = createLevels(adjustments);
-  const tables = tabulateChannels(adjustments, mixesChannels ? undefined : applyLevels);
-  const colour = new Float64Array(3);
+  const [reds, greens, blues] = tabulateChannels(adjustments, mixesChannels ? undefined : applyLevels);
   for (let offset = 0; offset < data.length; offset += 4) {
     const covered = mask ? mask[offset / 4]! / 255 : 1;
     if (covered === 0) continue;
-    for (let channel = 0; channel < 3; channel += 1) colour[channel] = tables[channel]![data[offset + channel]!]!;
+    let red = reds[data[offset]!]!;
+    let green = greens[data[offset + 1]!]!;
+    let blue = blues[data[offset + 2]!]!;
     if (mixesChannels) {
-      const light = clamp(measureLuma(colour) / 255, 0, 1);
-      const lift = (shadows / 100) * 96 * (1 - light) ** 2 + (highlights / 100) * 96 * light ** 2;
-      for (let channel = 0; channel < 3; channel += 1) colour[channel]! += lift;
-      const grey = measureLuma(colour);
-      for (let channel = 0; channel < 3; channel += 1) colour[channel] = grey + (colour[channel]! - grey) * saturation;
-      const chroma = clamp((Math.max(...colour) - Math.min(...colour)) / 255, 0, 1);
+      const light = clamp(measureLuma(red, green, blue) / 255, 0, 1);
+      const lift = shadows * 96 * (1 - light) * (1 - light) + highlights * 96 * light * light;
+      red += lift;
+      green += lift;
+      blue += lift;
+      const grey = measureLuma(red, green, blue);
+      red = grey + (red - grey) * saturation;
+      green = grey + (green - grey) * saturation;
+      blue = grey + (blue - grey) * saturation;
+      const chroma = clamp((Math.max(red, green, blue) - Math.min(red, green, blue)) / 255, 0, 1);
       const factor = 1 + vibrance * (1 - chroma) * 1.25;
-      for (let channel = 0; channel < 3; channel += 1) {
-        colour[channel] = applyLevels(grey + (colour[channel]! - grey) * factor);
-      }
+      red = applyLevels(grey + (red - grey) * factor);
+      green = applyLevels(grey + (green - grey) * factor);
+      blue = applyLevels(grey + (blue - grey) * factor);
     }
-    for (let channel = 0; channel < 3; channel += 1) {
-      const value = data[offset + channel]! * (1 - covered) + clamp(colour[channel]!, 0, 255) * covered;
-      data[offset + channel] = Math.round(value);
-    }
+    data[offset] = mixIn(data[offset]!, red, covered);
+    data[offset + 1] = mixIn(data[offset + 1]!, green, covered);
+    data[offset + 2] = mixIn(data[offset + 2]!, blue, covered);
   }
 }
 
-const measureLuma = (colour: ArrayLike<number>): number =>
-  0.2126 * colour[0]! + 0.7152 * colour[1]! + 0.0722 * colour[2]!;
+const mixIn = (original: number, adjusted: number, covered: number): number =>
+  roundHalfUp(original * (1 - covered) + clamp(adjusted, 0, 255) * covered);
+
+const measureLuma = (red: number, green: number, blue: number): number => 0.2126 * red + 0.7152 * green + 0.0722 * blue;
 
 /** What becomes of each of the 256 values of red, green and blue before the channels are mixed. */
 function tabulateChannels(
   { exposure, brightness, temperature, tint, contrast }: ImageAdjustments,
   finish: (value: number) => number = (value) => value,
-): Float64Array[] {
+): [Float64Array, Float64Array, Float64Array] {
   const warmth = temperature / 100;
   const magenta = tint / 100;
-  const shifts = [
-    [36 * warmth, 13.5 * magenta],
-    [2.88 * warmth, -30 * magenta],
-    [-36 * warmth, 13.5 * magenta],
-  ] as const;
   const spread = contrast * 2.55;
   const factor = (259 * (spread + 255)) / Math.max(1e-6, 255 * (259 - spread));
-  return shifts.map(([warmer, pinker]) =>
+  const tabulate = (warmer: number, pinker: number): Float64Array =>
     Float64Array.from({ length: 256 }, (_, value) =>
       finish(factor * (value * 2 ** exposure + brightness * 2.55 + warmer + pinker - 128) + 128),
-    ),
-  );
+    );
+  return [
+    tabulate(36 * warmth, 13.5 * magenta),
+    tabulate(2.88 * warmth, -30 * magenta),
+    tabulate(-36 * warmth, 13.5 * magenta),
+  ];
 }
 
 function createLevels({ blackPoint, whitePoint, gamma }: ImageAdjustments): (value: number) => number {

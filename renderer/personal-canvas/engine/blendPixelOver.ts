@@ -1,4 +1,5 @@
 import type { PersonalCanvasBlendMode } from './PersonalCanvasDocument.ts';
+import { roundHalfUp } from './roundHalfUp.ts';
 
 /** Blends two colours in 0..1, `base` lying below `blend`. */
 export function blendChannel(base: number, blend: number, mode: PersonalCanvasBlendMode): number {
@@ -48,27 +49,13 @@ export function blendPixelOver(
   if (!(above > 0)) return;
   const below = data[offset + 3]! / 255;
   const covered = above + below * (1 - above);
-  if (covered <= 1e-7) {
-    data.fill(0, offset, offset + 4);
-    return;
+  const isVisible = covered > 1e-7;
+  for (let channel = 0; channel < 3; channel += 1) {
+    const base = data[offset + channel]! / 255;
+    const blend = (channel === 0 ? red : channel === 1 ? green : blue) / 255;
+    const mixed = mode === 'normal' ? blend : blendChannel(base, blend, mode);
+    const colour = (1 - above) * below * base + (1 - below) * above * blend + below * above * mixed;
+    data[offset + channel] = isVisible ? roundHalfUp((colour / covered) * 255) : 0;
   }
-  data[offset] = blendOver(data[offset]!, red, below, above, covered, mode);
-  data[offset + 1] = blendOver(data[offset + 1]!, green, below, above, covered, mode);
-  data[offset + 2] = blendOver(data[offset + 2]!, blue, below, above, covered, mode);
-  data[offset + 3] = Math.round(covered * 255);
-}
-
-function blendOver(
-  base: number,
-  blend: number,
-  below: number,
-  above: number,
-  covered: number,
-  mode: PersonalCanvasBlendMode,
-): number {
-  const lower = base / 255;
-  const upper = blend / 255;
-  const mixed = mode === 'normal' ? upper : blendChannel(lower, upper, mode);
-  const colour = (1 - above) * below * lower + (1 - below) * above * upper + below * above * mixed;
-  return Math.round((colour / covered) * 255);
+  data[offset + 3] = isVisible ? roundHalfUp(covered * 255) : 0;
 }

@@ -1,5 +1,6 @@
-import { assertMask, type CoverageMask } from './CoverageMask.ts';
 import { clamp } from './clamp.ts';
+import { assertMask, type CoverageMask } from './CoverageMask.ts';
+import { roundHalfUp } from './roundHalfUp.ts';
 
 /** Normalised weights around a pixel; a single one when the radius is too small to blur. */
 export function gaussianKernel(radius: number): Float32Array {
@@ -30,7 +31,7 @@ export function blurMask(mask: CoverageMask, width: number, height: number, radi
   for (let x = 0; x < width; x += 1) {
     for (let y = 0; y < height; y += 1) column[y] = across[y * width + x]!;
     blurLine(column, kernel, blurredColumn);
-    for (let y = 0; y < height; y += 1) blurred[y * width + x] = clamp(Math.round(blurredColumn[y]!), 0, 255);
+    for (let y = 0; y < height; y += 1) blurred[y * width + x] = clamp(roundHalfUp(blurredColumn[y]!), 0, 255);
   }
   return blurred;
 }

@@ -11,6 +11,7 @@ import type { PersonalCanvasSelection } from './PersonalCanvasSelection.ts';
 import { hasCustomAdjustments } from './psdLayers.ts';
 import { type RasterImage, createRaster, cloneRaster } from './RasterImage.ts';
 import { renderAdjustments } from './renderAdjustments.ts';
+import { roundHalfUp } from './roundHalfUp.ts';
 
 /** What a document is drawn into: its whole proxy, or one region at full size. */
 export interface LayerView {
@@ -58,7 +59,7 @@ function adjustPicture(picture: RasterImage, layer: AdjustmentLayer, view: Layer
   for (let offset = 0; offset < mixed.data.length; offset += 1) {
     if (offset % 4 === 3) continue;
     const colour = picture.data[offset]! * (1 - layer.opacity) + image.data[offset]! * layer.opacity;
-    mixed.data[offset] = Math.round(colour);
+    mixed.data[offset] = roundHalfUp(colour);
   }
   return mixed;
 }

@@ -3,6 +3,7 @@ import { clamp } from './clamp.ts';
 import { assertMask, type CoverageMask } from './CoverageMask.ts';
 import type { PersonalCanvasBlendMode } from './PersonalCanvasDocument.ts';
 import { assertRaster, cloneRaster, createRaster, type RasterImage } from './RasterImage.ts';
+import { roundHalfUp } from './roundHalfUp.ts';
 
 export interface CompositeInput {
   image: RasterImage;
@@ -60,7 +61,7 @@ export function applyMaskToAlpha(raster: RasterImage, mask: CoverageMask | null)
   for (let pixel = 0; pixel < mask.length; pixel += 1) {
     if (mask[pixel] === 255) continue;
     const offset = pixel * 4 + 3;
-    result.data[offset] = Math.round((result.data[offset]! * mask[pixel]!) / 255);
+    result.data[offset] = roundHalfUp((result.data[offset]! * mask[pixel]!) / 255);
   }
   return result;
 }

@@ -1,9 +1,11 @@
 import { gaussianKernel } from './blurMask.ts';
 import { clamp } from './clamp.ts';
-import { assertMask, maskBoundingBox, type CoverageMask } from './CoverageMask.ts';
+import { cropMask, maskBoundingBox, type CoverageMask } from './CoverageMask.ts';
+import { listGridTiles } from './listGridTiles.ts';
 import type { CanvasRect } from './PersonalCanvasDocument.ts';
 import { assertRaster, cloneRaster, createRaster, type RasterImage } from './RasterImage.ts';
 import { growRect } from './rects.ts';
+import { roundHalfUp } from './roundHalfUp.ts';
 
 /** The pixels that a rect touches; at least one. */
 export function cropRaster(raster: RasterImage, rect: CanvasRect): RasterImage {
@@ -28,40 +30,49 @@ export function gaussianBlurRaster(raster: RasterImage, radius: number): RasterI
   const { width, height } = raster;
   const kernel = gaussianKernel(clamp(radius, 0.5, 30));
   const reach = (kernel.length - 1) / 2;
-  const total = kernel.reduce((sum, weight) => sum + weight, 0);
+  const rowLength = width * 4;
+
   const across = new Float32Array(raster.data.length);
-  const sums = new Float64Array(width * 4);
-  const line = new Uint8ClampedArray((width + 2 * reach) * 4);
+  const line = new Float32Array(rowLength + 8 * reach);
+  const columns = Int32Array.from(kernel, (_, tap) => tap * 4);
   for (let y = 0; y < height; y += 1) {
-    const row = raster.data.subarray(y * width * 4, (y + 1) * width * 4);
+    const row = raster.data.subarray(y * rowLength, (y + 1) * rowLength);
     for (let x = 0; x < reach; x += 1) {
       line.set(row.subarray(0, 4), x * 4);
       line.set(row.subarray(-4), (width + reach + x) * 4);
     }
     line.set(row, reach * 4);
-    sums.fill(0);
-    kernel.forEach((weight, tap) => addWeighted(sums, line, tap * 4, weight));
-    for (let index = 0; index < sums.length; index += 1) across[y * width * 4 + index] = sums[index]! / total;
+    mixPixels(line, columns, kernel, across.subarray(y * rowLength, (y + 1) * rowLength));
   }
+  const mixed = new Float32Array(rowLength);
   for (let y = 0; y < height; y += 1) {
-    sums.fill(0);
-    kernel.forEach((weight, tap) => {
-      addWeighted(sums, across, clamp(y + tap - reach, 0, height - 1) * width * 4, weight);
-    });
-    for (let index = 0; index < sums.length; index += 1) {
-      result.data[y * width * 4 + index] = Math.round(sums[index]! / total);
+    const rows = Int32Array.from(kernel, (_, tap) => clamp(y + tap - reach, 0, height - 1) * rowLength);
+    mixPixels(across, rows, kernel, mixed);
+    for (let index = 0; index < rowLength; index += 1) {
+      result.data[y * rowLength + index] = roundHalfUp(mixed[index]!);
     }
   }
   return result;
 }
 
-function addWeighted(
-  sums: Float64Array,
-  values: Uint8ClampedArray | Float32Array,
-  start: number,
-  weight: number,
-): void {
-  for (let index = 0; index < sums.length; index += 1) sums[index]! += values[start + index]! * weight;
+/** The weighted mean of the pixels that lie at the given distances from each one. */
+function mixPixels(values: Float32Array, distances: Int32Array, kernel: Float32Array, output: Float32Array): void {
+  const total = kernel.reduce((sum, weight) => sum + weight, 0);
+  for (let index = 0; index < output.length; index += 4) {
+    let [red, green, blue, alpha] = [0, 0, 0, 0];
+    for (let tap = 0; tap < kernel.length; tap += 1) {
+      const weight = kernel[tap]!;
+      const from = index + distances[tap]!;
+      red += values[from]! * weight;
+      green += values[from + 1]! * weight;
+      blue += values[from + 2]! * weight;
+      alpha += values[from + 3]! * weight;
+    }
+    output[index] = red / total;
+    output[index + 1] = green / total;
+    output[index + 2] = blue / total;
+    output[index + 3] = alpha / total;
+  }
 }
 
 export const maskedBlur = (raster: RasterImage, mask: CoverageMask, radius: number, strength: number): RasterImage =>
@@ -69,6 +80,9 @@ export const maskedBlur = (raster: RasterImage, mask: CoverageMask, radius: numb
 
 export const maskedSharpen = (raster: RasterImage, mask: CoverageMask, radius: number, strength: number): RasterImage =>
   maskedFilter(raster, mask, clamp(radius, 0.5, 10), clamp(strength, 0, 2), 'sharpen');
+
+/** Large enough to outweigh the margins that are blurred with each part. */
+const partSize = 256;
 
 /** Moves the masked pixels towards a blurred copy of the picture, or away from it. */
 function maskedFilter(
@@ -78,24 +92,29 @@ function maskedFilter(
   strength: number,
   mode: 'blur' | 'sharpen',
 ): RasterImage {
+  const { width, height } = raster;
   const result = cloneRaster(raster);
-  assertMask(mask, raster.width, raster.height);
-  const box = maskBoundingBox(mask, raster.width, raster.height);
-  if (!box) return result;
-  const area = growRect(box, Math.ceil(2 * radius), raster.width, raster.height);
-  const blurred = gaussianBlurRaster(cropRaster(raster, area), radius);
-  const direction = mode === 'blur' ? strength : -strength;
+  const whole = maskBoundingBox(mask, width, height);
+  if (!whole) return result;
   const channels = mode === 'blur' ? 4 : 3; // sharpening leaves the outline of a cut-out alone
-  for (let y = box.y; y < box.y + box.height; y += 1) {
-    for (let x = box.x; x < box.x + box.width; x += 1) {
-      const pixel = y * raster.width + x;
-      if (!mask[pixel]) continue;
-      const share = (direction * mask[pixel]) / 255;
-      const from = ((y - area.y) * area.width + x - area.x) * 4;
-      for (let channel = 0; channel < channels; channel += 1) {
-        const value = raster.data[pixel * 4 + channel]!;
-        const moved = value + (blurred.data[from + channel]! - value) * share;
-        result.data[pixel * 4 + channel] = clamp(Math.round(moved), 0, 255);
+  // A long stroke covers little of the rect around it.
+  for (const tile of listGridTiles(whole, partSize, width, height)) {
+    const box = maskBoundingBox(cropMask(mask, width, tile), tile.width, tile.height);
+    if (!box) continue;
+    const left = tile.x + box.x;
+    const top = tile.y + box.y;
+    const area = growRect({ ...box, x: left, y: top }, Math.ceil(2 * radius), width, height);
+    const blurred = gaussianBlurRaster(cropRaster(raster, area), radius);
+    for (let y = top; y < top + box.height; y += 1) {
+      for (let x = left; x < left + box.width; x += 1) {
+        const pixel = y * width + x;
+        const share = ((mode === 'blur' ? strength : -strength) * mask[pixel]!) / 255;
+        const from = ((y - area.y) * area.width + x - area.x) * 4;
+        for (let channel = 0; channel < channels; channel += 1) {
+          const value = raster.data[pixel * 4 + channel]!;
+          const moved = value + (blurred.data[from + channel]! - value) * share;
+          result.data[pixel * 4 + channel] = clamp(roundHalfUp(moved), 0, 255);
+        }
       }
     }
   }

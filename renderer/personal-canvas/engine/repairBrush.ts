@@ -4,6 +4,7 @@ import { averageColorAt, maskOuterRing } from './maskSurroundings.ts';
 import type { CanvasPoint, CanvasRect } from './PersonalCanvasDocument.ts';
 import { type RasterImage, cloneRaster } from './RasterImage.ts';
 import { growRect } from './rects.ts';
+import { roundHalfUp } from './roundHalfUp.ts';
 import { cellStates, spreadInward } from './spreadInward.ts';
 
 const directionCount = 16;
@@ -87,7 +88,7 @@ function healArea(wound: Wound, area: CanvasRect, sampleRadius: number): boolean
     open[pixel] = 0;
     for (let channel = 0; channel < 4; channel += 1) {
       const value = readTexture(wound, section, texture, channel) + tint.values[cell * 4 + channel]!;
-      result.data[pixel * 4 + channel] = clamp(Math.round(value), 0, 255);
+      result.data[pixel * 4 + channel] = clamp(roundHalfUp(value), 0, 255);
     }
   }
   return true;
@@ -133,7 +134,7 @@ function chooseShift(wound: Wound, section: Section, sampleRadius: number): Canv
   for (const distance of [1.5 * sampleRadius, 2 * sampleRadius]) {
     for (let direction = 0; direction < directionCount; direction += 1) {
       const angle = (direction / directionCount) * 2 * Math.PI;
-      const shift = { x: Math.round(Math.cos(angle) * distance), y: Math.round(Math.sin(angle) * distance) };
+      const shift = { x: roundHalfUp(Math.cos(angle) * distance), y: roundHalfUp(Math.sin(angle) * distance) };
       const samples = [...ring, ...pixels];
       const misses = samples.filter((point) => findTexture(wound, point, shift) < 0).length / samples.length;
       const cost = measureFit(wound, section, ring, pixels, shift) + misses * plainCost;

@@ -1,6 +1,7 @@
 import { clamp } from './clamp.ts';
 import type { CanvasRect } from './PersonalCanvasDocument.ts';
 import { type RasterImage, createRaster } from './RasterImage.ts';
+import { roundHalfUp } from './roundHalfUp.ts';
 
 interface Size {
   width: number;
@@ -56,7 +57,7 @@ export function samplePartToRegion(
 
 function mixLines(upper: Float64Array, lower: Float64Array, share: number, output: Uint8ClampedArray): void {
   for (let index = 0; index < upper.length; index += 1) {
-    output[index] = Math.round(upper[index]! * (1 - share) + lower[index]! * share);
+    output[index] = roundHalfUp(upper[index]! * (1 - share) + lower[index]! * share);
   }
 }
 

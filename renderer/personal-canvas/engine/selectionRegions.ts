@@ -1,5 +1,5 @@
 import { applyMaskToAlpha } from './compositeLayers.ts';
-import type { CoverageMask } from './CoverageMask.ts';
+import { cropMask, type CoverageMask } from './CoverageMask.ts';
 import type { CanvasRect, PersonalCanvasLayer } from './PersonalCanvasDocument.ts';
 import { transformSelection, type PersonalCanvasSelection } from './PersonalCanvasSelection.ts';
 import type { RasterImage } from './RasterImage.ts';
@@ -42,13 +42,7 @@ export function rasterizeSelectionRegion(
   const reach = Math.ceil(2 * selection.feather); // what lies further away does not blur into the region
   const area = growRect(region, reach, documentWidth, documentHeight);
   const mask = rasterizeSelection(clipSelectionToRegion(selection, area)!, area.width, area.height);
-  if (reach === 0) return mask;
-  const cut = new Uint8Array(region.width * region.height);
-  for (let row = 0; row < region.height; row += 1) {
-    const from = (region.y - area.y + row) * area.width + region.x - area.x;
-    cut.set(mask.subarray(from, from + region.width), row * region.width);
-  }
-  return cut;
+  return reach === 0 ? mask : cropMask(mask, area.width, { ...region, x: region.x - area.x, y: region.y - area.y });
 }
 
 /** The raster of a whole document, of any resolution, with its alpha limited to the layer's mask. */

@@ -1,6 +1,7 @@
 import type { CoverageMask } from './CoverageMask.ts';
 import type { PixelOperationHooks } from './PixelOperationHooks.ts';
 import { cloneRaster, type RasterImage } from './RasterImage.ts';
+import { roundHalfUp } from './roundHalfUp.ts';
 import { runFill, stopIfCancelled } from './runFill.ts';
 import {
   finishFill,
@@ -66,10 +67,10 @@ export function smoothFillStep(state: SmartFillState): boolean {
     }
   }
   if (total === 0) return true;
-  data[pixel * 4] = Math.round(red / total);
-  data[pixel * 4 + 1] = Math.round(green / total);
-  data[pixel * 4 + 2] = Math.round(blue / total);
-  data[pixel * 4 + 3] = Math.round(alpha / total);
+  data[pixel * 4] = roundHalfUp(red / total);
+  data[pixel * 4 + 1] = roundHalfUp(green / total);
+  data[pixel * 4 + 2] = roundHalfUp(blue / total);
+  data[pixel * 4 + 3] = roundHalfUp(alpha / total);
   settlePixel(state, pixel);
   return true;
 }

@@ -9,7 +9,7 @@ export interface Field {
   states: Uint8Array;
 }
 
-const smoothingRounds = 6;
+const smoothingRounds = 4;
 
 /** Fills the open cells in place with a smooth surface that is hung into the known ones. */
 export function spreadInward(field: Field): void {

@@ -5,6 +5,7 @@ import type { CanvasPoint, CanvasRect } from './PersonalCanvasDocument.ts';
 import type { RasterImage } from './RasterImage.ts';
 import { readRasterRect, writeRasterRect } from './rasterRegions.ts';
 import { repairBrush } from './repairBrush.ts';
+import { roundHalfUp } from './roundHalfUp.ts';
 import { smoothFillSync } from './smoothFill.ts';
 
 export type StrokeTool = 'repair' | 'smart-eraser' | 'clone' | 'blur' | 'sharpen';
@@ -68,9 +69,9 @@ export function blendMaskedOver(target: RasterImage, effect: RasterImage, mask: 
       if (covered <= 0) continue;
       for (let channel = offset; channel < offset + 3; channel += 1) {
         const colour = effect.data[channel]! * above + target.data[channel]! * below * (1 - above);
-        target.data[channel] = Math.round(colour / covered);
+        target.data[channel] = roundHalfUp(colour / covered);
       }
-      target.data[offset + 3] = Math.round(covered * 255);
+      target.data[offset + 3] = roundHalfUp(covered * 255);
     }
   }
 }

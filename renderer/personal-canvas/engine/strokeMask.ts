@@ -3,6 +3,7 @@ import { type CoverageMask, assertMask } from './CoverageMask.ts';
 import type { CanvasPoint, CanvasRect } from './PersonalCanvasDocument.ts';
 import { unionRects } from './rects.ts';
 import { resampleStrokePoints } from './resampleStrokePoints.ts';
+import { roundHalfUp } from './roundHalfUp.ts';
 
 export interface BrushOptions {
   /** The dab's diameter in pixels of the mask. */
@@ -74,7 +75,7 @@ export function stampBrushDab(
       const strength = nearness * nearness * (3 - 2 * nearness) * opacity * selected;
       if (strength <= 0) continue;
       const covered = mask[index]! / 255;
-      mask[index] = Math.round((covered + strength * (1 - covered)) * 255);
+      mask[index] = roundHalfUp((covered + strength * (1 - covered)) * 255);
       hasPainted = true;
     }
   }

@@ -1,0 +1,53 @@
+// What the retouch editor does over and over: drawing its layers, and filling what was erased.
+import sharp from 'sharp';
+import { contentAwareFill } from '../../renderer/personal-canvas/engine/contentAwareFill.ts';
+import { createPersonalCanvasDocument } from '../../renderer/personal-canvas/engine/createPersonalCanvasDocument.ts';
+import { PersonalCanvasRasterEngine } from '../../renderer/personal-canvas/engine/PersonalCanvasRasterEngine.ts';
+import { createStrokeMask } from '../../renderer/personal-canvas/engine/strokeMask.ts';
+import { compareTimes, measureTime, type Measurement } from './compareTimes.ts';
+
+const size = { width: 1536, height: 1152 };
+const raw = { ...size, channels: 4 } as const;
+
+export async function measure(): Promise<Measurement[]> {
+  const noise = { type: 'gaussian', mean: 128, sigma: 20 } as const;
+  const create = { ...size, channels: 3, background: '#888', noise } as const;
+  const pixels = await sharp({ create }).ensureAlpha().raw().toBuffer();
+  const picture = { ...size, data: new Uint8ClampedArray(pixels) };
+  return [await measureComposite(picture), ...(await measureFills(picture))];
+}
+
+type Picture = ConstructorParameters<typeof PersonalCanvasRasterEngine>[0];
+
+async function measureComposite(picture: Picture): Promise<Measurement> {
+  const engine = new PersonalCanvasRasterEngine(picture);
+  const document = createPersonalCanvasDocument('project', size.width, size.height);
+  const [original, repair, adjustment] = document.layers;
+  if (!original || !repair || adjustment?.kind !== 'adjustment') throw new Error('The document has no layers.');
+  engine.setRaster(original.id, picture);
+  const painted = { ...picture, data: picture.data.map((value, offset) => (offset % 4 === 3 ? 128 : value)) };
+  engine.setRaster(repair.id, painted);
+  const draw = () => {
+    adjustment.adjustments.exposure += 0.01;
+    adjustment.adjustments.saturation = 20;
+    engine.renderComposite(document);
+  };
+  const reference = await measureTime(async () => {
+    const input = { input: Buffer.from(painted.data), raw };
+    const composite = await sharp(picture.data, { raw }).composite([input]).raw().toBuffer();
+    await sharp(composite, { raw }).modulate({ brightness: 1.1, saturation: 1.2 }).raw().toBuffer();
+  });
+  return compareTimes('Three layers with one adjustment at 1536 × 1152', await measureTime(draw), reference, 'sharp');
+}
+
+async function measureFills(picture: Picture): Promise<Measurement[]> {
+  const { width, height } = size;
+  const options = { size: 478, hardness: 100, opacity: 100 };
+  const { mask } = createStrokeMask(width, height, [{ x: 700, y: 500 }], options);
+  const blur = await measureTime(() => sharp(picture.data, { raw }).blur(20).raw().toBuffer());
+  const compare = async (mode: 'smooth' | 'texture', patchRadius: number) => {
+    const fill = await measureTime(() => contentAwareFill(picture, mask, mode, { patchRadius }), 1);
+    return compareTimes(`A ${mode} fill of 180,000 pixels, radius ${patchRadius}`, fill, blur, 'sharp blurring it all');
+  };
+  return [await compare('smooth', 3), await compare('texture', 3), await compare('texture', 8)];
+}
