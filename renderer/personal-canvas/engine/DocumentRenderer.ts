@@ -1,10 +1,11 @@
 import { composeLayers, listShownLayers, type LayerView } from './composeLayers.ts';
-import { applyMaskToAlpha } from './compositeLayers.ts';
+import type { CoverageMask } from './CoverageMask.ts';
 import { isSameContent, writeContent, type ContentText } from './documentText.ts';
 import { encodeRaster } from './encodeRaster.ts';
 import { LayerRasters } from './LayerRasters.ts';
 import { defaultTileSize, listGridTiles, toGridSize } from './listGridTiles.ts';
-import type { CanvasRect, PersonalCanvasDocument, PersonalCanvasLayer } from './PersonalCanvasDocument.ts';
+import type { CanvasRect, PersonalCanvasDocument } from './PersonalCanvasDocument.ts';
+import type { PersonalCanvasSelection } from './PersonalCanvasSelection.ts';
 import type { RasterImage } from './RasterImage.ts';
 import {
   rasterizeTextLayer,
@@ -15,14 +16,16 @@ import {
 import { rasterizeSelection } from './rasterizeSelection.ts';
 import { cropRasterToDocumentRect, readRasterRegion } from './rasterRegions.ts';
 import { clampRect, growRect, scaleRect } from './rects.ts';
-import { applyLayerMask, rasterizeSelectionRegion, scaleSelection } from './selectionRegions.ts';
+import { rasterizeSelectionRegion, scaleSelection } from './selectionRegions.ts';
 
 /** How far the sharpness of an adjustment layer looks around. */
 const sharpnessReach = 3;
+const keptMasks = 6;
 
 /** Draws a document from the pixels of its layers, on the proxy or at full size. */
 export class DocumentRenderer extends LayerRasters {
   #latest: { picture: RasterImage; content: ContentText; changeCount: number } | null = null;
+  #proxyMasks: { content: ContentText; mask: CoverageMask }[] = [];
 
   /** The whole document at the proxy's size. The same picture is handed out until something in it changes. */
   renderComposite(document: PersonalCanvasDocument): RasterImage {
@@ -36,30 +39,32 @@ export class DocumentRenderer extends LayerRasters {
     return picture;
   }
 
-  #viewProxy({ width, height }: PersonalCanvasDocument): LayerView {
+  #viewProxy(document: PersonalCanvasDocument): LayerView {
+    const { width, height } = document;
     const { proxy } = this;
-    const draw = (layer: PersonalCanvasLayer): RasterImage | null => {
-      if (layer.kind === 'raster') return this.getRaster(layer.id);
-      if (layer.kind === 'text') return rasterizeTextLayer(layer, width, height, proxy.width, proxy.height);
-      const picture = this.getImageSource(layer.id);
-      return layer.kind === 'image' && picture
-        ? rasterizeImageLayer(layer, picture, width, height, proxy.width, proxy.height)
-        : null;
-    };
     return {
       width: proxy.width,
       height: proxy.height,
       draw: (layer) => {
-        const image = draw(layer);
-        return image && applyLayerMask(image, layer, width, height);
+        if (layer.kind === 'raster') return this.getRaster(layer.id);
+        if (layer.kind === 'text') return rasterizeTextLayer(layer, width, height, proxy.width, proxy.height);
+        const picture = this.getImageSource(layer.id);
+        return picture && rasterizeImageLayer(layer, picture, width, height, proxy.width, proxy.height);
       },
-      cover: (selection) =>
-        rasterizeSelection(
-          scaleSelection(selection, proxy.width / width, proxy.height / height)!,
-          proxy.width,
-          proxy.height,
-        ),
+      cover: (selection) => this.#coverProxy(selection, document),
     };
+  }
+
+  /** Keeps the latest masks: scaling a finely drawn selection takes longer than drawing all layers. */
+  #coverProxy(selection: PersonalCanvasSelection, { width, height }: PersonalCanvasDocument): CoverageMask {
+    const content = writeContent({ width, height, selection });
+    const known = this.#proxyMasks.find((entry) => isSameContent(entry.content, content));
+    if (known) return known.mask;
+    const { proxy } = this;
+    const scaled = scaleSelection(selection, proxy.width / width, proxy.height / height);
+    const mask = rasterizeSelection(scaled, proxy.width, proxy.height);
+    this.#proxyMasks = [{ content, mask }, ...this.#proxyMasks].slice(0, keptMasks);
+    return mask;
   }
 
   /** One region of the document at full size, from the bottom layer up to `stopAtLayerId` or the top. */
@@ -76,22 +81,17 @@ export class DocumentRenderer extends LayerRasters {
   }
 
   #viewRegion({ width, height }: PersonalCanvasDocument, region: CanvasRect): LayerView {
-    const draw = (layer: PersonalCanvasLayer): RasterImage | null => {
-      if (layer.kind === 'raster') {
-        if (layer.role === 'original') return readRasterRegion(this.fullResolution, region);
-        return this.mayHaveContent(layer.id, region) ? this.getFullResolutionLayerRegion(layer.id, region) : null;
-      }
-      if (layer.kind === 'text') return rasterizeTextRegion(layer, region);
-      const picture = this.getImageSource(layer.id);
-      return layer.kind === 'image' && picture ? rasterizeImageRegion(layer, picture, region) : null;
-    };
     return {
       width: region.width,
       height: region.height,
       draw: (layer) => {
-        const image = draw(layer);
-        if (!image || !layer.mask || layer.maskEnabled === false) return image;
-        return applyMaskToAlpha(image, rasterizeSelectionRegion(layer.mask, region, width, height));
+        if (layer.kind === 'raster') {
+          if (layer.role === 'original') return readRasterRegion(this.fullResolution, region);
+          return this.mayHaveContent(layer.id, region) ? this.getFullResolutionLayerRegion(layer.id, region) : null;
+        }
+        if (layer.kind === 'text') return rasterizeTextRegion(layer, region);
+        const picture = this.getImageSource(layer.id);
+        return picture && rasterizeImageRegion(layer, picture, region);
       },
       cover: (selection) => rasterizeSelectionRegion(selection, region, width, height),
     };
@@ -121,6 +121,7 @@ export class DocumentRenderer extends LayerRasters {
     }));
     this.clearFullResolutionTiles(layerId);
     for (const { tile, image } of tiles) this.setFullResolutionTile(layerId, tile, image);
+    this.syncProxyFromFullResolutionRegion(layerId, { x: 0, y: 0, width, height });
   }
 
   /** The full-size tiles of all layers behind what has changed on their proxies since the last call. */

@@ -1,4 +1,4 @@
-import { type CompositeInput, compositeLayers } from './compositeLayers.ts';
+import { applyMaskToAlpha, compositeLayers, type CompositeInput } from './compositeLayers.ts';
 import type { CoverageMask } from './CoverageMask.ts';
 import type {
   AdjustmentLayer,
@@ -9,7 +9,7 @@ import type {
 } from './PersonalCanvasDocument.ts';
 import type { PersonalCanvasSelection } from './PersonalCanvasSelection.ts';
 import { hasCustomAdjustments } from './psdLayers.ts';
-import { type RasterImage, createRaster, cloneRaster } from './RasterImage.ts';
+import { cloneRaster, createRaster, type RasterImage } from './RasterImage.ts';
 import { renderAdjustments } from './renderAdjustments.ts';
 import { roundHalfUp } from './roundHalfUp.ts';
 
@@ -17,7 +17,7 @@ import { roundHalfUp } from './roundHalfUp.ts';
 export interface LayerView {
   width: number;
   height: number;
-  /** The layer's masked pixels; null when it has none here. */
+  /** The layer's pixels without its mask; null when it has none here. */
   draw(layer: RasterLayer | TextLayer | ImageLayer): RasterImage | null;
   cover(selection: PersonalCanvasSelection): CoverageMask;
 }
@@ -44,8 +44,11 @@ export function composeLayers(layers: readonly PersonalCanvasLayer[], view: Laye
       picture = adjustPicture(flatten(), layer, view);
       waiting = [];
     } else {
-      const image = view.draw(layer);
-      if (image) waiting.push({ image, opacity: layer.opacity, blendMode: layer.blendMode });
+      const pixels = view.draw(layer);
+      if (!pixels) continue;
+      const mask = layer.maskEnabled === false ? null : layer.mask;
+      const image = mask ? applyMaskToAlpha(pixels, view.cover(mask)) : pixels;
+      waiting.push({ image, opacity: layer.opacity, blendMode: layer.blendMode });
     }
   }
   return flatten();

@@ -6,11 +6,11 @@ import type { RasterImage } from './RasterImage.ts';
 import { rasterizeSelection } from './rasterizeSelection.ts';
 import { growRect } from './rects.ts';
 
-export const scaleSelection = (
-  selection: PersonalCanvasSelection | null,
+export const scaleSelection = <Selection extends PersonalCanvasSelection | null>(
+  selection: Selection,
   scaleX: number,
   scaleY: number,
-): PersonalCanvasSelection | null => transformSelection(selection, scaleX, scaleY);
+): Selection => transformSelection(selection, scaleX, scaleY);
 
 /** The selection in the region's own coordinates, without the runs that cannot reach it. */
 export function clipSelectionToRegion(
@@ -53,6 +53,6 @@ export function applyLayerMask(
   documentHeight: number,
 ): RasterImage {
   if (!layer.mask || layer.maskEnabled === false) return raster;
-  const mask = scaleSelection(layer.mask, raster.width / documentWidth, raster.height / documentHeight)!;
+  const mask = scaleSelection(layer.mask, raster.width / documentWidth, raster.height / documentHeight);
   return applyMaskToAlpha(raster, rasterizeSelection(mask, raster.width, raster.height));
 }

@@ -72,6 +72,13 @@ test('an ellipse is round, and inverting swaps its sides', () => {
   expect(rasterizeSelection({ ...ellipse, inverted: true }, 100, 60)).toEqual(mask.map((value) => 255 - value));
 });
 
+test('a feather softens the edges of a selection, but not where the picture ends', () => {
+  const selection = { type: 'rectangle', x: 0, y: 0, width: 50, height: 90, feather: 8 } as const;
+  const row = [...rasterizeSelection(selection, 100, 90).subarray(0, 100)];
+  expect(row.slice(0, 34).every((value) => value > 251)).toBe(true);
+  expect(row.slice(66).every((value) => value === 0)).toBe(true);
+});
+
 describe('blurring a mask', () => {
   test.each([0.3, 2, 7])('by %d weighs every pixel around', (radius) => {
     const [width, height] = [40, 25];
