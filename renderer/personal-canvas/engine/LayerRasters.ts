@@ -143,18 +143,18 @@ export class LayerRasters {
     const result = createRaster(region.width, region.height);
     for (const cell of listGridTiles(region, defaultTileSize, width, height)) {
       const part = intersectRects(cell, region);
-      if (tiles.some((tile) => containsRect(tile, part))) continue;
-      pasteRasterRegion(result, region, this.#enlargeProxy(layerId, part), part);
+      const enlarged = tiles.some((tile) => containsRect(tile, part)) ? null : this.#enlargeProxy(layerId, part);
+      if (enlarged) pasteRasterRegion(result, region, enlarged, part);
     }
     for (const tile of tiles) pasteRasterRegion(result, region, tile.image, tile);
     return result;
   }
 
-  #enlargeProxy(layerId: string, region: CanvasRect): RasterImage {
-    const { width, height } = this.fullResolution;
+  /** Null where nothing was ever drawn. */
+  #enlargeProxy(layerId: string, region: CanvasRect): RasterImage | null {
     const raster = this.rasters.get(layerId);
-    const isBlank = !raster || readBehind(raster, region, this.fullResolution).data.every((value) => value === 0);
-    return isBlank ? createRaster(region.width, region.height) : sampleRasterToRegion(raster, width, height, region);
+    if (!raster || readBehind(raster, region, this.fullResolution).data.every((value) => value === 0)) return null;
+    return sampleRasterToRegion(raster, this.fullResolution.width, this.fullResolution.height, region);
   }
 
   /** The tiles in which the layer shows anything. */

@@ -9,7 +9,7 @@ import type {
 } from './PersonalCanvasDocument.ts';
 import type { PersonalCanvasSelection } from './PersonalCanvasSelection.ts';
 import { hasCustomAdjustments } from './psdLayers.ts';
-import { cloneRaster, createRaster, type RasterImage } from './RasterImage.ts';
+import { cloneRaster, type RasterImage } from './RasterImage.ts';
 import { renderAdjustments } from './renderAdjustments.ts';
 import { roundHalfUp } from './roundHalfUp.ts';
 
@@ -35,13 +35,15 @@ export function listShownLayers(layers: readonly PersonalCanvasLayer[], stopAtLa
 
 /** Stacks the layers from the bottom up. */
 export function composeLayers(layers: readonly PersonalCanvasLayer[], view: LayerView): RasterImage {
-  let picture = createRaster(view.width, view.height);
   let waiting: CompositeInput[] = [];
-  const flatten = (): RasterImage =>
-    waiting.length > 0 ? compositeLayers([{ image: picture }, ...waiting], view.width, view.height) : picture;
+  let adjusted: RasterImage | null = null;
+  const flatten = (): RasterImage => {
+    if (adjusted && waiting.length === 0) return adjusted;
+    return compositeLayers(adjusted ? [{ image: adjusted }, ...waiting] : waiting, view.width, view.height);
+  };
   for (const layer of layers) {
     if (layer.kind === 'adjustment') {
-      picture = adjustPicture(flatten(), layer, view);
+      adjusted = adjustPicture(flatten(), layer, view);
       waiting = [];
     } else {
       const pixels = view.draw(layer);
