@@ -12,6 +12,7 @@ import { type RasterImage, createRaster } from './RasterImage.ts';
 import { readRasterRect, writeRasterRect } from './rasterRegions.ts';
 import { clampRect, unionRects } from './rects.ts';
 import { rasterizeSelectionRegion } from './selectionRegions.ts';
+import type { FillLimits } from './SmartFillState.ts';
 import { paintStrokeEffect, strokeLabels, type StrokeEffect } from './strokeEffects.ts';
 import { createStrokeMask, paintStrokeSegment } from './strokeMask.ts';
 
@@ -30,7 +31,7 @@ export interface StrokeEndOptions {
 }
 
 /** A finished stroke at full size, ready for its effect; all places but the two rects count from its context. */
-export interface FullResolutionStroke extends Omit<StrokeEffect, 'fill'> {
+export interface FullResolutionStroke extends Omit<StrokeEffect, 'fill' | 'fillLimits'> {
   stroke: ActiveStroke;
   targetRect: CanvasRect;
   contextRect: CanvasRect;
@@ -158,17 +159,15 @@ export class PersonalCanvasRasterEngine extends DocumentRenderer {
     operation: PendingFill,
     options: StrokeEndOptions,
   ): Promise<RasterImage> {
-    const isFullSize = 'contextRect' in prepared;
-    const { smartFillMode = 'auto', ...proxy } = isFullSize ? prepared.stroke.options : prepared.options;
-    const source = isFullSize ? prepared.source : proxy.source;
-    const patchRadius = isFullSize ? prepared.patchRadius : proxy.patchRadius;
+    const { smartFillMode: mode = 'auto' } = ('contextRect' in prepared ? prepared.stroke : prepared).options;
+    const { source, patchRadius } = 'contextRect' in prepared ? prepared : prepared.options;
     return operation.worker
-      ? this.runSmartFillWorkerRaster(source, prepared.mask, smartFillMode, patchRadius, operation, options)
-      : contentAwareFill(source, prepared.mask, smartFillMode, { ...this.#fillLimits, ...options, patchRadius });
+      ? this.runSmartFillWorkerRaster(source, prepared.mask, mode, patchRadius, operation, options)
+      : contentAwareFill(source, prepared.mask, mode, { ...this.#fillLimits, ...options, patchRadius });
   }
 
   /** A fill may cover a quarter of the picture, however small the region is that it is computed from. */
-  get #fillLimits(): { maxPixels: number; maxImageFraction: number } {
+  get #fillLimits(): Required<FillLimits> {
     const { width, height } = this.fullResolution;
     return { maxPixels: Math.min(1_000_000, Math.floor(width * height * 0.25)), maxImageFraction: 1 };
   }
@@ -233,7 +232,7 @@ export class PersonalCanvasRasterEngine extends DocumentRenderer {
     // Read only now: the layer may have changed while a fill was computed.
     const target = this.getFullResolutionLayerRegion(stroke.layerId, contextRect);
     const before = readRasterRect(target, localTargetRect);
-    paintStrokeEffect(target, { ...context, fill }, localTargetRect);
+    paintStrokeEffect(target, { ...context, fill, fillLimits: this.#fillLimits }, localTargetRect);
     const after = readRasterRect(target, localTargetRect);
     this.#writeFullResolution(stroke.layerId, targetRect, after);
     return createPatchCommand(stroke, { resolution: 'document', rect: targetRect, before, after });
@@ -245,7 +244,8 @@ export class PersonalCanvasRasterEngine extends DocumentRenderer {
     if (!raster || !stroke.dirtyRect) return null;
     const rect = clampRect(stroke.dirtyRect, raster.width, raster.height);
     const before = readRasterRect(raster, rect);
-    paintStrokeEffect(raster, { ...options, mask, fill, targetAnchor: points[0]! }, rect);
+    const effect = { ...options, mask, fill, fillLimits: this.#fillLimits, targetAnchor: points[0]! };
+    paintStrokeEffect(raster, effect, rect);
     this.proxyRectChanged(layerId, rect);
     return createPatchCommand(stroke, { rect, before, after: readRasterRect(raster, rect) });
   }

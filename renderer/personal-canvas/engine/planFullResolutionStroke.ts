@@ -55,7 +55,13 @@ export function planFullResolutionStroke(
       x: targetRect.x + sampleAnchor.x - measures.points[0]!.x,
       y: targetRect.y + sampleAnchor.y - measures.points[0]!.y,
     };
-    return { ...measures, contextRect: targetRect, sourceRect: grow(sampled, 1), sampleAnchor };
+    const sourceRect = grow(sampled, 1);
+    return {
+      ...measures,
+      contextRect: targetRect,
+      sourceRect: isEmptyRect(sourceRect) ? { x: 0, y: 0, width: 1, height: 1 } : sourceRect,
+      sampleAnchor,
+    };
   }
   const reach = size * (options.tool === 'smart-eraser' ? 2.5 : 1.6);
   const margin = Math.ceil(Math.max(12, reach, (radius ?? 0) * 4, (options.patchRadius ?? 0) * scale * 8));

@@ -6,6 +6,7 @@ import type { RasterImage } from './RasterImage.ts';
 import { readRasterRect, writeRasterRect } from './rasterRegions.ts';
 import { repairBrush } from './repairBrush.ts';
 import { roundHalfUp } from './roundHalfUp.ts';
+import type { FillLimits } from './SmartFillState.ts';
 import { smoothFillSync } from './smoothFill.ts';
 
 export type StrokeTool = 'repair' | 'smart-eraser' | 'clone' | 'blur' | 'sharpen';
@@ -30,8 +31,9 @@ export interface StrokeEffect {
   /** Where the clone stamp samples, in pixels of the source, while it paints at `targetAnchor`. */
   sampleAnchor?: CanvasPoint;
   targetAnchor: CanvasPoint;
-  /** The smart eraser's result. */
+  /** The smart eraser's result, unless it is still to be computed within the limits. */
   fill?: RasterImage;
+  fillLimits?: FillLimits;
 }
 
 /** Paints the effect into the target, inside the rect. */
@@ -49,10 +51,10 @@ export function paintStrokeEffect(target: RasterImage, stroke: StrokeEffect, rec
   blendMaskedOver(target, effect, stroke.mask, rect);
 }
 
-function computeEffect({ tool, source, mask, size, radius, strength, fill }: StrokeEffect): RasterImage {
+function computeEffect({ tool, source, mask, size, radius, strength, fill, fillLimits }: StrokeEffect): RasterImage {
   if (tool === 'blur') return maskedBlur(source, mask, radius ?? 8, strength ?? 0.5);
   if (tool === 'sharpen') return maskedSharpen(source, mask, radius ?? 1.5, strength ?? 0.75);
-  if (tool === 'smart-eraser') return fill ?? smoothFillSync(source, mask);
+  if (tool === 'smart-eraser') return fill ?? smoothFillSync(source, mask, fillLimits);
   return repairBrush(source, mask, { sampleRadius: Math.max(2, size * 0.75) });
 }
 

@@ -137,7 +137,21 @@ describe('strokes', () => {
   });
 });
 
+test('nothing is cloned from outside the picture', () => {
+  const { engine, document, begin } = open(600, 400, 300);
+  begin({ tool: 'clone', sampleAnchor: { x: 900, y: 20 } });
+  engine.endStroke(document);
+  expect(engine.getFullResolutionLayerTiles('repair')).toEqual([]);
+});
+
 describe('a smart fill', () => {
+  test('may take a small object that fills most of its surroundings', () => {
+    const { engine, document, begin } = open(600, 400, 300);
+    begin({ tool: 'smart-eraser', size: 8 });
+    for (let y = 20; y < 100; y += 4) engine.continueStroke({ x: y % 8 === 0 ? 20 : 100, y });
+    expect(engine.endStroke(document)?.label).toBe('智能橡皮');
+  });
+
   test('is thrown away when it is cancelled, and frees the engine', async () => {
     const { engine, document, begin } = open(100, 80);
     begin({ tool: 'smart-eraser' });
