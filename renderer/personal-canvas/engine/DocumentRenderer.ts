@@ -8,10 +8,10 @@ import type { CanvasRect, PersonalCanvasDocument } from './PersonalCanvasDocumen
 import type { PersonalCanvasSelection } from './PersonalCanvasSelection.ts';
 import type { RasterImage } from './RasterImage.ts';
 import {
-  rasterizeTextLayer,
-  rasterizeTextRegion,
   rasterizeImageLayer,
   rasterizeImageRegion,
+  rasterizeTextLayer,
+  rasterizeTextRegion,
 } from './rasterizeLayer.ts';
 import { rasterizeSelection } from './rasterizeSelection.ts';
 import { cropRasterToDocumentRect, readRasterRegion } from './rasterRegions.ts';

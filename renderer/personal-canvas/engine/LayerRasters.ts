@@ -1,7 +1,7 @@
 import { defaultTileSize, listGridTiles } from './listGridTiles.ts';
 import type { CanvasRect } from './PersonalCanvasDocument.ts';
 import { assertPersonalCanvasSize, fitProxySize, proxyMaxSide } from './personalCanvasLimits.ts';
-import { type RasterImage, createRaster, cloneRaster } from './RasterImage.ts';
+import { cloneRaster, createRaster, type RasterImage } from './RasterImage.ts';
 import { pasteRasterRegion, rasterHasContent, readRasterRegion, wholeRect, writeRasterRect } from './rasterRegions.ts';
 import {
   clampRect,

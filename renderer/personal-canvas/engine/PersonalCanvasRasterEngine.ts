@@ -1,5 +1,5 @@
 import type { ActiveStroke, StrokeOptions } from './ActiveStroke.ts';
-import { type SmartFillMode, contentAwareFill } from './contentAwareFill.ts';
+import { contentAwareFill, type SmartFillMode } from './contentAwareFill.ts';
 import type { CoverageMask } from './CoverageMask.ts';
 import { createPersonalCanvasId } from './createPersonalCanvasId.ts';
 import { DocumentRenderer } from './DocumentRenderer.ts';
@@ -8,7 +8,7 @@ import type { HistoryCommand, RasterPatch, RasterPatchCommand } from './HistoryC
 import type { CanvasPoint, CanvasRect, PersonalCanvasDocument } from './PersonalCanvasDocument.ts';
 import { PersonalCanvasOperationCancelledError } from './PixelOperationHooks.ts';
 import { planFullResolutionStroke } from './planFullResolutionStroke.ts';
-import { type RasterImage, createRaster } from './RasterImage.ts';
+import { createRaster, type RasterImage } from './RasterImage.ts';
 import { readRasterRect, writeRasterRect } from './rasterRegions.ts';
 import { clampRect, unionRects } from './rects.ts';
 import { rasterizeSelectionRegion } from './selectionRegions.ts';

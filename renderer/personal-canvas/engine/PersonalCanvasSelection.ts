@@ -20,7 +20,9 @@ export interface SelectionRun {
 }
 
 export function cloneSelection<Selection extends PersonalCanvasSelection | null>(selection: Selection): Selection {
-  return structuredClone(selection);
+  if (selection?.type === 'pixels') return { ...selection, runs: selection.runs.map((run) => ({ ...run })) };
+  if (selection?.type === 'lasso') return { ...selection, points: selection.points.map((point) => ({ ...point })) };
+  return selection && { ...selection };
 }
 
 /** Sorted by row and column, with runs that overlap or touch joined into one. */

@@ -1,8 +1,8 @@
 import { blendPixelOver } from './blendPixelOver.ts';
 import { clamp } from './clamp.ts';
-import { type CoverageMask, assertMask } from './CoverageMask.ts';
+import { assertMask, type CoverageMask } from './CoverageMask.ts';
 import type { CanvasPoint } from './PersonalCanvasDocument.ts';
-import { type RasterImage, assertRaster, cloneRaster } from './RasterImage.ts';
+import { assertRaster, cloneRaster, type RasterImage } from './RasterImage.ts';
 
 export const cloneSourcePoint = (
   sampleAnchor: CanvasPoint,

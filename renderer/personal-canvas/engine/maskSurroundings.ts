@@ -1,4 +1,4 @@
-import { type CoverageMask, maskBoundingBox } from './CoverageMask.ts';
+import { maskBoundingBox, type CoverageMask } from './CoverageMask.ts';
 import type { CanvasPoint } from './PersonalCanvasDocument.ts';
 import type { RasterImage } from './RasterImage.ts';
 

@@ -1,9 +1,8 @@
-import { blurMask, gaussianKernel } from './blurMask.ts';
 import { clamp } from './clamp.ts';
 import { invertMask, type CoverageMask } from './CoverageMask.ts';
+import { featherMask } from './featherMask.ts';
 import type { CanvasPoint } from './PersonalCanvasDocument.ts';
 import type { PersonalCanvasSelection } from './PersonalCanvasSelection.ts';
-import { roundHalfUp } from './roundHalfUp.ts';
 
 /** The selection's coverage of a grid that it is already scaled to; a pixel counts as inside when its centre is. */
 export function rasterizeSelection(selection: PersonalCanvasSelection, width: number, height: number): CoverageMask {
@@ -26,29 +25,6 @@ export function rasterizeSelection(selection: PersonalCanvasSelection, width: nu
   }
   const feathered = selection.feather > 0 ? featherMask(mask, width, height, selection.feather) : mask;
   return selection.inverted ? invertMask(feathered) : feathered;
-}
-
-/** Softens the edges of the selection, but not where it is cut off by the border of the picture. */
-function featherMask(mask: CoverageMask, width: number, height: number, feather: number): CoverageMask {
-  const feathered = blurMask(mask, width, height, feather);
-  const columns = measureWeightInside(width, feather);
-  const rows = measureWeightInside(height, feather);
-  for (let y = 0; y < height; y += 1) {
-    for (let x = 0; x < width; x += 1) {
-      const inside = columns[x]! * rows[y]!;
-      if (inside < 0.999) feathered[y * width + x] = Math.min(255, roundHalfUp(feathered[y * width + x]! / inside));
-    }
-  }
-  return feathered;
-}
-
-/** The part of the blur's weight that falls inside a line, for each place on it. */
-function measureWeightInside(length: number, feather: number): Float64Array {
-  const kernel = gaussianKernel(Math.min(200, feather));
-  const reach = (kernel.length - 1) / 2;
-  return Float64Array.from({ length }, (_, position) =>
-    kernel.subarray(Math.max(0, reach - position), reach + length - position).reduce((sum, weight) => sum + weight, 0),
-  );
 }
 
 /** Where the outline crosses a line, from left to right: the shape lies between each odd one and the next. */

@@ -1,8 +1,8 @@
 import { clamp } from './clamp.ts';
-import { type CoverageMask, maskBoundingBox } from './CoverageMask.ts';
+import { maskBoundingBox, type CoverageMask } from './CoverageMask.ts';
 import { averageColorAt, maskOuterRing } from './maskSurroundings.ts';
 import type { CanvasPoint, CanvasRect } from './PersonalCanvasDocument.ts';
-import { type RasterImage, cloneRaster } from './RasterImage.ts';
+import { cloneRaster, type RasterImage } from './RasterImage.ts';
 import { growRect } from './rects.ts';
 import { roundHalfUp } from './roundHalfUp.ts';
 import { cellStates, spreadInward } from './spreadInward.ts';

@@ -1,6 +1,6 @@
 import { clamp } from './clamp.ts';
 import type { CanvasRect } from './PersonalCanvasDocument.ts';
-import { type RasterImage, createRaster } from './RasterImage.ts';
+import { createRaster, type RasterImage } from './RasterImage.ts';
 import { roundHalfUp } from './roundHalfUp.ts';
 
 interface Size {

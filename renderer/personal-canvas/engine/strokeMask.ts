@@ -1,5 +1,5 @@
 import { clamp } from './clamp.ts';
-import { type CoverageMask, assertMask } from './CoverageMask.ts';
+import { assertMask, type CoverageMask } from './CoverageMask.ts';
 import type { CanvasPoint, CanvasRect } from './PersonalCanvasDocument.ts';
 import { unionRects } from './rects.ts';
 import { resampleStrokePoints } from './resampleStrokePoints.ts';

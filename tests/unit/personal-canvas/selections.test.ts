@@ -72,11 +72,21 @@ test('an ellipse is round, and inverting swaps its sides', () => {
   expect(rasterizeSelection({ ...ellipse, inverted: true }, 100, 60)).toEqual(mask.map((value) => 255 - value));
 });
 
-test('a feather softens the edges of a selection, but not where the picture ends', () => {
-  const selection = { type: 'rectangle', x: 0, y: 0, width: 50, height: 90, feather: 8 } as const;
-  const row = [...rasterizeSelection(selection, 100, 90).subarray(0, 100)];
-  expect(row.slice(0, 34).every((value) => value > 251)).toBe(true);
-  expect(row.slice(66).every((value) => value === 0)).toBe(true);
+describe('a feather', () => {
+  test.each([3, 8, 25])('of %d runs out like a gaussian', (feather) => {
+    const box = { type: 'rectangle', x: 90, y: 80, width: 60, height: 70, feather } as const;
+    const sharp = rasterizeSelection({ ...box, feather: 0 }, 240, 230);
+    const gaussian = blurMask(sharp, 240, 230, feather);
+    const differences = rasterizeSelection(box, 240, 230).map((value, pixel) => Math.abs(value - gaussian[pixel]!));
+    expect(Math.max(...differences)).toBeLessThan(12);
+  });
+
+  test('leaves a selection whole where the picture ends', () => {
+    const selection = { type: 'rectangle', x: 0, y: 0, width: 50, height: 90, feather: 8 } as const;
+    const row = rasterizeSelection(selection, 100, 90).subarray(0, 100);
+    expect(new Set(row.subarray(0, 36))).toEqual(new Set([255]));
+    expect(new Set(row.subarray(64))).toEqual(new Set([0]));
+  });
 });
 
 describe('blurring a mask', () => {
