@@ -4,6 +4,7 @@ import { createPersonalCanvasDocument } from '../../../renderer/personal-canvas/
 import { createAdjustmentLayer } from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
 import { PersonalCanvasRasterEngine } from '../../../renderer/personal-canvas/engine/PersonalCanvasRasterEngine.ts';
 import { createPicture, createRandom } from './createPicture.ts';
+import { digest } from './digest.ts';
 
 /** A document whose layers have the ids "original" and "repair". */
 function open(width: number, height: number, proxySide?: number) {
@@ -37,7 +38,8 @@ describe('layer pixels', () => {
   test('a copy of the picture keeps its full size', () => {
     const { engine, picture } = open(150, 130, 75);
     engine.duplicateRaster('original', 'copy');
-    expect(engine.getFullResolutionLayerRegion('copy', { x: 0, y: 0, width: 150, height: 130 })).toEqual(picture);
+    const copy = engine.getFullResolutionLayerRegion('copy', { x: 0, y: 0, width: 150, height: 130 });
+    expect(digest(copy)).toBe(digest(picture));
     expect(() => engine.duplicateRaster('none', 'copy')).toThrow('Raster layer none has not been registered.');
   });
 

@@ -7,6 +7,7 @@ import { repairBrush } from '../../../renderer/personal-canvas/engine/repairBrus
 import { resampleStrokePoints } from '../../../renderer/personal-canvas/engine/resampleStrokePoints.ts';
 import { createStrokeMask, stampBrushDab } from '../../../renderer/personal-canvas/engine/strokeMask.ts';
 import { createPicture, createRandom } from './createPicture.ts';
+import { digest } from './digest.ts';
 
 const hard = { size: 10, hardness: 100, opacity: 50 };
 
@@ -123,9 +124,11 @@ describe('the repair brush', () => {
   test('keeps one colour exactly, also where nothing else is near', () => {
     const plain = { width, height, data: new Uint8ClampedArray(width * height * 4).fill(77) };
     const flawed = { ...plain, data: plain.data.map((value, index) => (mask[index >> 2] ? 200 : value)) };
-    expect(repairBrush(flawed, mask, { sampleRadius: 12 })).toEqual(plain);
-    expect(repairBrush(flawed, mask, { sampleRadius: 500 })).toEqual(plain);
-    expect(repairBrush(flawed, new Uint8Array(mask.length).fill(1), { sampleRadius: 12 })).toEqual(flawed);
+    for (const sampleRadius of [12, 500]) {
+      expect(digest(repairBrush(flawed, mask, { sampleRadius }))).toBe(digest(plain));
+    }
+    const everything = new Uint8Array(mask.length).fill(1);
+    expect(digest(repairBrush(flawed, everything, { sampleRadius: 12 }))).toBe(digest(flawed));
   });
 });
 

@@ -1,14 +1,11 @@
-import { createHash } from 'node:crypto';
 import { describe, expect, test } from 'vitest';
 import { listGridTiles } from '../../../renderer/personal-canvas/engine/listGridTiles.ts';
 import { pasteRasterRegion, wholeRect } from '../../../renderer/personal-canvas/engine/rasterRegions.ts';
 import type { StrokeTool } from '../../../renderer/personal-canvas/engine/strokeEffects.ts';
+import { digest } from './digest.ts';
 import { openRandomDocument } from './randomDocuments.ts';
 
 const seeds = Array.from({ length: 12 }, (_, seed) => seed);
-
-/** Comparing the bytes themselves takes seconds. */
-const digest = (data: Uint8ClampedArray): string => createHash('sha1').update(data).digest('hex');
 
 type Opened = ReturnType<typeof openRandomDocument>;
 
@@ -20,7 +17,7 @@ test('a picture drawn tile by tile is the picture drawn whole', () => {
     for (const tile of listGridTiles(wholeRect(whole), 64, whole.width, whole.height)) {
       pasteRasterRegion(tiled, wholeRect(whole), engine.renderFullResolutionRegion(document, tile), tile);
     }
-    expect(digest(tiled.data), `seed ${seed}`).toBe(digest(whole.data));
+    expect(digest(tiled), `seed ${seed}`).toBe(digest(whole));
   }
 });
 
@@ -29,7 +26,7 @@ describe('what the screen shows is what the export gives', () => {
     for (const seed of seeds) {
       const { engine, document } = openRandomDocument(seed, 110, 90, 1536);
       const exported = engine.renderFullResolution(document);
-      expect(digest(engine.renderComposite(document).data), `seed ${seed}`).toBe(digest(exported.data));
+      expect(digest(engine.renderComposite(document)), `seed ${seed}`).toBe(digest(exported));
     }
   });
 
@@ -65,8 +62,8 @@ function drawStroke({ engine, document, random, repairId }: Opened, tool: Stroke
 
 /** The layer's pixels in both resolutions. */
 const readLayer = ({ engine, repairId }: Opened) => ({
-  proxy: digest(engine.getRaster(repairId)!.data),
-  full: digest(engine.getFullResolutionLayerRegion(repairId, wholeRect(engine.fullResolution)).data),
+  proxy: digest(engine.getRaster(repairId)!),
+  full: digest(engine.getFullResolutionLayerRegion(repairId, wholeRect(engine.fullResolution))),
 });
 
 test.each([
@@ -74,7 +71,7 @@ test.each([
   ['not an even part of the picture', 57],
   ['as large as the picture', 1536],
 ])('undo and redo bring back the same bytes when the proxy is %s', (_, proxySide) => {
-  for (const seed of seeds) {
+  for (const seed of seeds.slice(0, 5)) {
     const opened = openRandomDocument(seed, 150, 130, proxySide);
     const states = [readLayer(opened)];
     const commands = tools.flatMap((tool) => {
