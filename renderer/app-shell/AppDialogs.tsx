@@ -1,5 +1,8 @@
+import { getAvailablePoints } from '../account/walletPoints.ts';
 import { ImageWorkspaceDialogs } from '../workspaces/image-page/ImageWorkspaceDialogs.tsx';
 import { buildComparisonLibrary } from '../workspaces/createPreviewRecords.ts';
+import { listPromptModels, resolvePromptModel } from '../workspaces/promptModels.ts';
+import { PromptGeneratorDialog } from '../workspaces/prompt-assistant/PromptGeneratorDialog.tsx';
 import { ImagePreviewDialog } from '../workspaces/preview/ImagePreviewDialog.tsx';
 import { AppConfirmationDialog } from './AppConfirmationDialog.tsx';
 import { DeleteResultDialog } from './DeleteResultDialog.tsx';
@@ -13,6 +16,7 @@ export function AppDialogs() {
       <ImageWorkspaceDialogs />
       <OpenImagePreview />
       <OpenDeletion />
+      <OpenPromptGenerator />
     </>
   );
 }
@@ -63,6 +67,36 @@ function OpenDeletion() {
         onConfirm={deletion.confirmResultDeletion}
       />
     )
+  );
+}
+
+function OpenPromptGenerator() {
+  const { store, notices, session, status } = usePage();
+  const request = usePageState((state) => state.promptGenerator);
+  const config = usePageState((state) => state.promptConfig);
+  const selection = usePageState((state) => state.promptModel);
+  const balance = usePageState((state) => getAvailablePoints(state.wallet));
+  const userId = usePageState((state) => state.session?.userId);
+  if (!request) return null;
+  const close = (): void => store.set({ promptGenerator: null });
+  return (
+    <PromptGeneratorDialog
+      mediaType={request.mediaType ?? 'image'}
+      targetTitle={request.title}
+      currentPrompt={request.currentPrompt}
+      walletBalancePoints={balance}
+      userId={userId}
+      models={listPromptModels(config)}
+      selectedModel={resolvePromptModel(config, selection)}
+      onModelChange={session.selectPromptModel}
+      onClose={close}
+      onGenerate={status.generatePromptWithSettlement}
+      onUse={(prompt) => {
+        request.onUse(prompt);
+        close();
+        notices.showToast('已填入 AI 生成提示词。', 'success');
+      }}
+    />
   );
 }
 

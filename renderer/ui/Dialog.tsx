@@ -43,6 +43,8 @@ interface DialogProps {
   isCloseSafe?: boolean;
   /** Only its buttons end it. */
   ignoresEscape?: boolean;
+  /** A press beside it closes it, as with something that was only looked at. */
+  closesOutside?: boolean;
   /** Other listeners of the page hear Escape too. */
   sharesEscape?: boolean;
   onClose: () => void;
@@ -67,6 +69,7 @@ export function Dialog({
   closeLabel = '关闭',
   isCloseSafe,
   ignoresEscape,
+  closesOutside,
   sharesEscape,
   onClose,
   className,
@@ -80,7 +83,13 @@ export function Dialog({
   useModal(dialogRef, isBusy);
   useEscape(ignoresEscape ? () => undefined : close, sharesEscape);
   return (
-    <div className={styles.scrim}>
+    <div
+      role="presentation"
+      className={styles.scrim}
+      onMouseDown={(event) => {
+        if (closesOutside && event.target === event.currentTarget) close();
+      }}
+    >
       <div
         ref={dialogRef}
         role={role}

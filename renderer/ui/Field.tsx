@@ -5,7 +5,7 @@ import styles from './Field.module.css';
 
 interface FieldProps extends Omit<ComponentProps<'input'>, 'size'> {
   /** Stands above the field. Without one give an `aria-label`. */
-  label?: string;
+  label?: ReactNode;
   /** A hint at the right of the label. */
   note?: string;
   /** What is wrong with the value. */

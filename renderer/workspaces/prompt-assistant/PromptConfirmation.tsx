@@ -1,0 +1,74 @@
+import { Button } from '../../ui/Button.tsx';
+import { Dialog } from '../../ui/Dialog.tsx';
+import styles from './PromptConfirmation.module.css';
+import { formatPromptPoints } from './promptDisplay.ts';
+import { generalQuestionTarget, type PromptAssistantMode } from './promptTargets.ts';
+
+interface PromptConfirmationProps {
+  mode: PromptAssistantMode;
+  modelName: string;
+  productName: string;
+  targetTitle: string;
+  reservation: number;
+  availablePoints: number;
+  hasImages: boolean;
+  onCancel: () => void;
+  onConfirm: () => void;
+}
+
+export function PromptConfirmation({
+  mode,
+  modelName,
+  productName,
+  targetTitle,
+  reservation,
+  availablePoints,
+  hasImages,
+  onCancel,
+  onConfirm,
+}: PromptConfirmationProps) {
+  const isQuestion = mode === 'text';
+  const subject = productName ? `为“${productName}”` : '根据当前目标与资料';
+  return (
+    <Dialog
+      width="alert"
+      role="alertdialog"
+      title={isQuestion ? '确认提交问题' : '确认生成提示词'}
+      subtitle={
+        isQuestion
+          ? `确认后将调用 ${modelName} 根据当前问题与图片资料直接回答。`
+          : `确认后将调用 ${modelName} ${subject}生成提示词。`
+      }
+      onClose={onCancel}
+      buttons={
+        <>
+          <Button size="large" data-safe onClick={onCancel}>
+            取消
+          </Button>
+          <Button size="large" variant="primary" onClick={onConfirm}>
+            {`${isQuestion ? '确认提交' : '确认生成'} · 最多预留 ${reservation} 积分`}
+          </Button>
+        </>
+      }
+    >
+      <dl className={styles.facts}>
+        <div>
+          <dt>{isQuestion ? '模式' : '生成目标'}</dt>
+          <dd>{isQuestion ? generalQuestionTarget.title : targetTitle}</dd>
+        </div>
+        <div>
+          <dt>预留上限</dt>
+          <dd>{reservation} 积分</dd>
+        </div>
+        <div>
+          <dt>当前可用</dt>
+          <dd>{formatPromptPoints(availablePoints)}</dd>
+        </div>
+      </dl>
+      <p className={styles.note}>
+        {hasImages ? '当前请求包含图片，预留额度较高。' : '当前为纯文本请求，使用较小预留额度。'}{' '}
+        实际扣费按成功响应的真实 Token 账单结算，失败不扣费。
+      </p>
+    </Dialog>
+  );
+}

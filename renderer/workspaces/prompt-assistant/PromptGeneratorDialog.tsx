@@ -1,0 +1,333 @@
+import { useState } from 'react';
+import { createPromptIdempotencyKey } from '../../../shared/promptIdempotencyKey.ts';
+import { getPromptSingleReservationPoints } from '../../../shared/infiniteCanvas/estimateInfiniteCanvasNodeCost.ts';
+import type { ImportedImage } from '../../../shared/records/images.ts';
+import type { PromptGenerationRequest, PromptGenerationResult } from '../../../shared/records/prompt.ts';
+import { toUserFacingErrorMessage } from '../../../shared/toUserFacingErrorMessage.ts';
+import { Button } from '../../ui/Button.tsx';
+import { Dialog } from '../../ui/Dialog.tsx';
+import { Select } from '../../ui/Select.tsx';
+import type { PromptModel } from '../promptModels.ts';
+import { composePromptRequirements } from './composePromptRequirements.ts';
+import { describePromptFailure } from './describePromptFailure.ts';
+import { PromptConfirmation } from './PromptConfirmation.tsx';
+import styles from './PromptGeneratorDialog.module.css';
+import { PromptHistoryList } from './PromptHistoryList.tsx';
+import { PromptImageReferencePanel } from './PromptImageReferencePanel.tsx';
+import { PromptImageViewer } from './PromptImageViewer.tsx';
+import { PromptModeTabs } from './PromptModeTabs.tsx';
+import { PromptRequestForm } from './PromptRequestForm.tsx';
+import { PromptResultCard, type ShownPromptResult } from './PromptResultCard.tsx';
+import { formatPromptPoints, promptModelKey } from './promptDisplay.ts';
+import { addPromptHistoryRecord, loadPromptHistory, removePromptHistoryRecord } from './promptHistory.ts';
+import { findPromptTarget, matchPromptTarget, type PromptAssistantMode } from './promptTargets.ts';
+
+interface PromptGeneratorDialogProps {
+  /** The mode it opens in. */
+  mediaType: PromptAssistantMode;
+  /** The field that the text is for. */
+  targetTitle: string;
+  currentPrompt: string;
+  walletBalancePoints: number;
+  /** Whose history is shown. */
+  userId?: string | undefined;
+  models: readonly PromptModel[];
+  selectedModel: PromptModel | null;
+  onModelChange: (model: PromptModel) => void;
+  onClose: () => void;
+  onGenerate: (request: PromptGenerationRequest) => Promise<PromptGenerationResult>;
+  onUse: (prompt: string) => void;
+}
+
+const copiedTime = 1600;
+
+/** Writes a prompt, or answers a question, for the field that opened it. */
+export function PromptGeneratorDialog({
+  mediaType,
+  targetTitle,
+  currentPrompt,
+  walletBalancePoints,
+  userId,
+  models,
+  selectedModel,
+  onModelChange,
+  onClose,
+  onGenerate,
+  onUse,
+}: PromptGeneratorDialogProps) {
+  const [mode, setMode] = useState(mediaType);
+  const [targetId, setTargetId] = useState(() => matchPromptTarget(mediaType, targetTitle).id);
+  const [productName, setProductName] = useState('');
+  const [text, setText] = useState('');
+  const [preferences, setPreferences] = useState<string[]>([]);
+  const [productImage, setProductImage] = useState<ImportedImage | null>(null);
+  const [referenceImage, setReferenceImage] = useState<ImportedImage | null>(null);
+  const [history, setHistory] = useState(() => loadPromptHistory(userId));
+  const [expandedId, setExpandedId] = useState<string | null>(null);
+  const [result, setResult] = useState<ShownPromptResult | null>(null);
+  const [message, setMessage] = useState('');
+  const [copiedId, setCopiedId] = useState<string | null>(null);
+  const [isBusy, setBusy] = useState(false);
+  const [isConfirming, setConfirming] = useState(false);
+  const [viewedImage, setViewedImage] = useState<{ path: string; label: string } | null>(null);
+  // What the last answer left over holds until the wallet brings news.
+  const [balance, setBalance] = useState({ wallet: walletBalancePoints, points: walletBalancePoints });
+  const availablePoints = balance.wallet === walletBalancePoints ? balance.points : walletBalancePoints;
+
+  const isQuestion = mode === 'text';
+  const target = findPromptTarget(mode, targetId);
+  const imageCount = [productImage, referenceImage].filter(Boolean).length;
+  const reservation = selectedModel ? getPromptSingleReservationPoints(selectedModel, imageCount) : 0;
+  const isAffordable = selectedModel !== null && availablePoints >= reservation;
+  const isSubmittable = !isQuestion || text.trim() !== '' || imageCount > 0;
+  const modelName = selectedModel?.displayName ?? '提示词模型';
+
+  function changeMode(next: PromptAssistantMode): void {
+    if (isBusy || next === mode) return;
+    setMode(next);
+    setTargetId('custom');
+    setPreferences([]);
+    setText('');
+    setMessage('');
+    setExpandedId(null);
+  }
+
+  function requestConfirmation(): void {
+    if (isBusy) return;
+    const problem =
+      (!isSubmittable && '请输入问题，或上传一张需要分析的图片。') ||
+      (!selectedModel && '提示词生成服务暂未开放，请稍后重试。') ||
+      (!isAffordable && '积分不足，无法生成提示词');
+    setMessage(problem || '');
+    if (!problem) setConfirming(true);
+  }
+
+  async function submitPromptGeneration(): Promise<void> {
+    if (isBusy || !selectedModel || !isAffordable || !isSubmittable) return;
+    setConfirming(false);
+    setBusy(true);
+    setMessage('');
+    setCopiedId(null);
+    const request = {
+      mediaType: mode,
+      providerId: selectedModel.providerId,
+      modelId: selectedModel.modelId,
+      productName: (!isQuestion && productName.trim()) || undefined,
+      extraRequirements: composePromptRequirements(mode, target, text, preferences),
+      productImagePath: productImage?.sourceImagePath,
+      referenceImagePath: referenceImage?.sourceImagePath,
+      idempotencyKey: createPromptIdempotencyKey('single'),
+    };
+    try {
+      const answer = await onGenerate(request);
+      const costPoints = answer.costPoints ?? reservation;
+      const remainingPoints = answer.remainingPoints ?? Math.max(0, availablePoints - costPoints);
+      const createdAt = answer.createdAt ?? new Date().toISOString();
+      setResult({ prompt: answer.prompt, costPoints, remainingPoints, createdAt });
+      setBalance({ wallet: walletBalancePoints, points: remainingPoints });
+      setMessage(`${isQuestion ? '问答完成' : '提示词生成成功'}：已使用${modelName}，消耗 ${costPoints} 积分`);
+      try {
+        const records = addPromptHistoryRecord({
+          userId,
+          createdAt,
+          mediaType: mode,
+          productName: request.productName ?? '',
+          style: '',
+          scene: '',
+          extraRequirements: request.extraRequirements,
+          hasProductImage: productImage !== null,
+          hasReferenceImage: referenceImage !== null,
+          productImagePath: request.productImagePath,
+          referenceImagePath: request.referenceImagePath,
+          generationTarget: target.title,
+          selectedRequirements: preferences,
+          manualRequirements: text.trim(),
+          prompt: answer.prompt,
+          costPoints,
+          providerId: request.providerId,
+          modelId: request.modelId,
+          modelDisplayName: modelName,
+        });
+        setHistory(records);
+        setExpandedId(records[0]?.id ?? null);
+      } catch {
+        const outcome = isQuestion ? '问答已完成' : '提示词已生成';
+        setMessage(`${outcome}并消耗 ${costPoints} 积分，但本地历史保存失败，请立即复制结果。`);
+      }
+    } catch (error) {
+      setMessage(describePromptFailure(error));
+    }
+    setBusy(false);
+  }
+
+  async function pickImage(fill: (image: ImportedImage) => void): Promise<void> {
+    setMessage('');
+    try {
+      const image = await window.lensmora.selectImage();
+      if (image) fill(image);
+    } catch (error) {
+      setMessage(toUserFacingErrorMessage(error, '图片选择失败，请重试。'));
+    }
+  }
+
+  async function copy(id: string, prompt: string): Promise<void> {
+    try {
+      await navigator.clipboard.writeText(prompt);
+      setCopiedId(id);
+      setTimeout(() => setCopiedId((current) => (current === id ? null : current)), copiedTime);
+    } catch {
+      setMessage('复制失败，请手动选择提示词复制。');
+    }
+  }
+
+  function deleteRecord(id: string): void {
+    try {
+      setHistory(removePromptHistoryRecord(id, userId));
+      if (expandedId === id) setExpandedId(null);
+    } catch {
+      // The record is still stored, and stays on screen.
+    }
+  }
+
+  const shownMessage = result && !message.includes('失败') ? '' : message;
+  const obstacle = !selectedModel ? '提示词生成服务暂未开放' : isAffordable ? '' : '积分不足，无法生成提示词';
+
+  return (
+    <>
+      <Dialog
+        width="assistant"
+        eyebrow={isQuestion ? '通用 AI 问答' : `生成${mode === 'video' ? '视频' : '图片'}提示词`}
+        title="AI 生成提示词"
+        subtitle={
+          <>
+            当前填入目标：{targetTitle}
+            {currentPrompt.trim() && <span className={styles.replaces}>当前输入框已有内容，使用结果后会替换。</span>}
+          </>
+        }
+        head={
+          <Select
+            label="选择提示词模型"
+            className={styles.models}
+            value={selectedModel ? promptModelKey(selectedModel) : ''}
+            options={
+              models.length > 0
+                ? models.map((model) => ({ value: promptModelKey(model), label: model.displayName }))
+                : [{ value: '', label: '服务暂不可用' }]
+            }
+            disabled={isBusy || models.length === 0}
+            onChange={(key) => {
+              const model = models.find((candidate) => promptModelKey(candidate) === key);
+              setResult(null);
+              setMessage('');
+              if (model) onModelChange(model);
+            }}
+          />
+        }
+        isBusy={isBusy}
+        ignoresEscape
+        onClose={onClose}
+        note={
+          <>
+            <span className={styles.modelName}>{selectedModel?.displayName ?? '提示词模型暂不可用'}</span>
+            <span>当前可用：{formatPromptPoints(availablePoints)} · 成功后按实际账单扣费</span>
+            {obstacle && <span className={styles.obstacle}>{obstacle}</span>}
+          </>
+        }
+        buttons={
+          <>
+            <Button size="large" disabled={isBusy} onClick={onClose}>
+              取消
+            </Button>
+            <Button
+              size="large"
+              variant="primary"
+              isBusy={isBusy}
+              disabled={isBusy || !isAffordable || !isSubmittable}
+              onClick={requestConfirmation}
+            >
+              {isBusy ? '处理中...' : isQuestion ? '提交问题' : '生成'}
+            </Button>
+          </>
+        }
+      >
+        {result ? (
+          <PromptResultCard
+            result={result}
+            copied={copiedId === 'result'}
+            busy={isBusy}
+            canRegenerate={isAffordable}
+            onCopy={() => void copy('result', result.prompt)}
+            onRegenerate={() => void submitPromptGeneration()}
+            onUse={() => onUse(result.prompt)}
+            onClose={() => setResult(null)}
+          />
+        ) : (
+          <div className={styles.columns}>
+            <div className={styles.request}>
+              <PromptModeTabs mode={mode} disabled={isBusy} onChange={changeMode} />
+              <PromptRequestForm
+                key={isQuestion ? 'question' : 'prompt'}
+                mode={mode}
+                busy={isBusy}
+                productName={productName}
+                target={target}
+                text={text}
+                preferences={preferences}
+                onProductNameChange={setProductName}
+                onTargetChange={(id) => {
+                  setTargetId(id);
+                  setMessage('');
+                }}
+                onTextChange={setText}
+                onPreferencesChange={(next) => {
+                  setPreferences(next);
+                  setMessage('');
+                }}
+                onSubmit={requestConfirmation}
+              />
+            </div>
+            <aside className={styles.aside}>
+              <PromptImageReferencePanel
+                mediaType={mode}
+                productImage={productImage}
+                referenceImage={referenceImage}
+                busy={isBusy}
+                onPickProduct={() => void pickImage(setProductImage)}
+                onPickReference={() => void pickImage(setReferenceImage)}
+                onClearProduct={() => setProductImage(null)}
+                onClearReference={() => setReferenceImage(null)}
+              />
+              <PromptHistoryList
+                records={history.filter((record) => (record.mediaType ?? 'image') === mode)}
+                expandedId={expandedId}
+                copiedId={copiedId}
+                onToggle={(id) => setExpandedId(expandedId === id ? null : id)}
+                onCopy={(record) => void copy(record.id, record.prompt)}
+                onUse={(record) => onUse(record.prompt)}
+                onDelete={deleteRecord}
+                onPreview={(path, label) => setViewedImage({ path, label })}
+              />
+            </aside>
+          </div>
+        )}
+        <p role="status" className={styles.message} data-failed={/失败|不足|待确认/.test(shownMessage) || undefined}>
+          {shownMessage}
+        </p>
+      </Dialog>
+      {isConfirming && (
+        <PromptConfirmation
+          mode={mode}
+          modelName={modelName}
+          productName={productName.trim()}
+          targetTitle={target.title}
+          reservation={reservation}
+          availablePoints={availablePoints}
+          hasImages={imageCount > 0}
+          onCancel={() => setConfirming(false)}
+          onConfirm={() => void submitPromptGeneration()}
+        />
+      )}
+      {viewedImage && <PromptImageViewer {...viewedImage} onClose={() => setViewedImage(null)} />}
+    </>
+  );
+}

@@ -1,0 +1,26 @@
+import type { PromptModel } from '../promptModels.ts';
+
+const dateTime = new Intl.DateTimeFormat('zh-CN', {
+  year: 'numeric',
+  month: '2-digit',
+  day: '2-digit',
+  hour: '2-digit',
+  minute: '2-digit',
+});
+
+export function formatPromptPoints(points: number): string {
+  return `${Math.max(0, points).toLocaleString('zh-CN')} 积分`;
+}
+
+export function formatPromptHistoryTime(time: string): string {
+  const date = new Date(time);
+  return Number.isNaN(date.getTime()) ? time : dateTime.format(date);
+}
+
+export function promptModelKey(model: Pick<PromptModel, 'providerId' | 'modelId'>): string {
+  return `${model.providerId}:${model.modelId}`;
+}
+
+export function toPromptImageUrl(path: string): string {
+  return typeof window === 'undefined' ? '' : window.lensmora.toFileUrl(path);
+}
