@@ -59,7 +59,8 @@ export async function startApp({ folder, backendUrl, env }: AppOptions): Promise
 async function connect(portFile: string): Promise<Browser> {
   for (const deadline = Date.now() + patience; ; await delay(50)) {
     const [port, path] = (await readFile(portFile, 'utf8').catch(() => '')).split('\n');
-    if (port && path) return chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`);
+    // Being local lets the file choosers name real paths.
+    if (port && path) return chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`, { isLocal: true });
     if (Date.now() > deadline) throw new Error('The app did not start its browser.');
   }
 }
