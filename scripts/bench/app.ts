@@ -1,4 +1,4 @@
-import { type ChildProcess } from 'node:child_process';
+import { type ChildProcess, execFileSync } from 'node:child_process';
 import { createReadStream } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
@@ -42,7 +42,7 @@ export async function measure(): Promise<Measurement[]> {
       await browser.close();
     }, 3);
 
-    const app = await start();
+    let app = await start();
     const plainPage = await openPlainPage(bare, url);
     const results = [
       compareTimes(
@@ -53,8 +53,11 @@ export async function measure(): Promise<Measurement[]> {
       ),
       ...(await compareCalls(app.page, plainPage, url, pictures)),
       await compareThumbnails(app.page, plainPage, url, pictures),
-      await compareMemory(app.process, app.page, pictures),
     ];
+    app.process.kill();
+    await app.ended;
+    app = await start(); // without what the measurements have left behind
+    results.push(await compareMemory(app.process, app.page, pictures));
     app.process.kill();
     await app.ended;
     return results;
@@ -79,7 +82,10 @@ async function createPictures(folder: string): Promise<void> {
 async function serveFiles(root: string): Promise<{ server: Server; url: string }> {
   const server = createServer(({ url = '/' }, response) => {
     const headers = { 'Access-Control-Allow-Origin': '*' };
-    if (url === '/') response.writeHead(200, { ...headers, 'Content-Type': 'text/html' }).end('<!doctype html>');
+    if (url === '/')
+      response
+        .writeHead(200, { ...headers, 'Content-Type': 'text/html' })
+        .end('<!doctype html><link rel="icon" href="data:,">');
     else createReadStream(join(root, url)).pipe(response.writeHead(200, { ...headers, 'Content-Type': 'image/jpeg' }));
   });
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
@@ -151,7 +157,6 @@ async function compareThumbnails(page: Page, plainPage: Page, url: string, folde
 
 /** What the processes hold for themselves, and their part of what they share. */
 async function readMemory(child: ChildProcess): Promise<number> {
-  const { execFileSync } = await import('node:child_process');
   const rows = execFileSync('ps', ['-eo', 'pid=,ppid=']).toString().trim().split('\n');
   const parents = new Map(rows.map((row) => row.trim().split(/\s+/).map(Number) as [number, number]));
   const belongs = (pid: number | undefined): boolean =>

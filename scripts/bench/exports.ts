@@ -10,10 +10,7 @@ export async function measure(): Promise<Measurement[]> {
   const folder = await mkdtemp(join(tmpdir(), 'export-bench-'));
   try {
     const photo = join(folder, 'photo.jpg');
-    const noise = { type: 'gaussian', mean: 128, sigma: 30 } as const;
-    await sharp({ create: { width: 6000, height: 4000, channels: 3, background: '#888', noise } })
-      .jpeg()
-      .toFile(photo);
+    await sharp('tests/fixtures/thermos-bottle.jpg').resize(6000, 4000).jpeg().toFile(photo);
     const service = new ExportService();
     const images = [{ imagePath: photo, originalName: 'photo.jpg', templateName: 'scene' }];
     const exported = await measureTime(() =>
