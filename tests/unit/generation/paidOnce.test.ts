@@ -160,7 +160,7 @@ describe.each(Object.entries(engines))('%s', (_name, engine) => {
   test('after a sign-out nothing starts by itself, and the next sign-in finishes it', async () => {
     // Pictures of the same content are the same order.
     const keys = engine === engines.images ? ['first-order'] : ['first-order', 'second-order'];
-    for (const _key of keys) standIn.control.job({ next: { hold: true } });
+    for (let order = 0; order < keys.length; order += 1) standIn.control.job({ next: { hold: true } });
     const generations = keys.map((each) => engine.generate(studio, each).catch(ignore));
     await waitForRemoteJob(studio);
     engine.suspend(studio);
