@@ -93,13 +93,20 @@ export function DeleteResultDialog({ target, onCancel, onConfirm }: DeleteResult
         <ChoiceCard
           kind="radio"
           name={texts.historyName}
-          hint={hasHistory ? texts.historyHint : '当前结果没有关联的历史作品记录。'}
+          hint={
+            hasHistory ? (
+              <>
+                {texts.historyHint}
+                {!permanentOnly && <span className={styles.note}>{texts.note}</span>}
+              </>
+            ) : (
+              '当前结果没有关联的历史作品记录。'
+            )
+          }
           isChosen={scope === 'history'}
           isUnavailable={!hasHistory}
           onClick={() => choose('history')}
-        >
-          {hasHistory && !permanentOnly && <span className={styles.note}>{texts.note}</span>}
-        </ChoiceCard>
+        />
       </div>
       {canPurge && (
         <div className={styles.purge}>

@@ -3,7 +3,7 @@ import type { ComponentProps, ReactNode } from 'react';
 import styles from './ChoiceCard.module.css';
 import { classNames } from './classNames.ts';
 
-interface ChoiceCardProps extends Omit<ComponentProps<'button'>, 'name' | 'title' | 'role'> {
+interface ChoiceCardProps extends Omit<ComponentProps<'button'>, 'name' | 'title' | 'role' | 'children'> {
   name: ReactNode;
   hint?: ReactNode;
   icon?: LucideIcon;
@@ -24,7 +24,6 @@ export function ChoiceCard({
   kind = 'button',
   tooltip,
   className,
-  children,
   ...props
 }: ChoiceCardProps) {
   const state = { option: 'aria-selected', radio: 'aria-checked', button: 'aria-pressed' }[kind];
@@ -43,7 +42,6 @@ export function ChoiceCard({
       <span className={styles.texts}>
         <span className={styles.name}>{name}</span>
         {hint && <span className={styles.hint}>{hint}</span>}
-        {children}
       </span>
       {isChosen && kind !== 'radio' && <Check size={14} aria-hidden />}
     </button>
