@@ -1,5 +1,5 @@
 import { appAvatarImageUrl } from '../assets/pictures.ts';
-import styles from './ImageResultSummary.module.css';
+import styles from './ResultSummary.module.css';
 
 interface ImageResultSummaryProps {
   count: number;

@@ -5,6 +5,7 @@ import type {
   VideoGenerationJob,
   VideoGenerationResult,
 } from '../../shared/records/generation.ts';
+import type { ImportedImage } from '../../shared/records/images.ts';
 import type { GalleryItem } from '../../shared/records/library.ts';
 import { uiTexts } from '../app-shell/uiTexts.ts';
 import { imageModelDisplayName, presetName, videoModelDisplayName } from './displayNames.ts';
@@ -48,6 +49,21 @@ export function toImagePreview(result: ImageGenerationResult, job?: ImageGenerat
       jobId: job?.id,
       presetId,
     },
+  };
+}
+
+/** An imported picture, before anything was made of it. */
+export function createSourcePreview(image: ImportedImage, fallbackName: string): ImagePreviewRecord {
+  const { width, height } = image.dimensions;
+  const name = fileNameFromPath(image.originalPath, fallbackName);
+  return {
+    src: image.previewDataUrl,
+    filePath: image.sourceImagePath,
+    title: uiTexts.selectImage,
+    subtitle: `${width} x ${height}`,
+    fileName: name,
+    exportOriginalName: name,
+    exportTemplateName: '原图',
   };
 }
 

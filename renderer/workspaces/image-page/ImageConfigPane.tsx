@@ -1,8 +1,8 @@
 import { useImageWorkspace, usePage, usePageState } from '../../app-shell/usePage.ts';
-import { Button } from '../../ui/Button.tsx';
 import { TextArea } from '../../ui/TextArea.tsx';
 import { PromptFieldHeading } from '../PromptFieldHeading.tsx';
-import styles from './ImageConfigPane.module.css';
+import styles from '../ConfigPane.module.css';
+import { QueueEditBanner } from '../QueueEditBanner.tsx';
 import { ImageModeButton } from './ImageModeButton.tsx';
 import { ImageSettings } from './ImageSettings.tsx';
 
@@ -72,14 +72,10 @@ function PromptField() {
 function EditingBanner() {
   const { imageGeneration } = usePage();
   return (
-    <div role="status" className={styles.banner}>
-      <span>正在编辑一项独立队列参数</span>
-      <Button size="small" variant="plain" onClick={imageGeneration.cancelImageQueueEdit}>
-        退出编辑
-      </Button>
-      <Button size="small" variant="tonal" onClick={() => imageGeneration.enqueueImageConfiguration('draft')}>
-        保存队列项
-      </Button>
-    </div>
+    <QueueEditBanner
+      text="正在编辑一项独立队列参数"
+      onCancel={imageGeneration.cancelImageQueueEdit}
+      onSave={() => imageGeneration.enqueueImageConfiguration('draft')}
+    />
   );
 }

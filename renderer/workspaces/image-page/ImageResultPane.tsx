@@ -1,16 +1,12 @@
-import { Download } from 'lucide-react';
 import type { FailureEntry } from '../../app-shell/AppState.ts';
-import { uiTexts } from '../../app-shell/uiTexts.ts';
 import { usePage, usePageState } from '../../app-shell/usePage.ts';
-import { Button } from '../../ui/Button.tsx';
-import { Tag } from '../../ui/Tag.tsx';
 import { listVisibleImageWorks } from '../deriveImageWorkspace.ts';
 import { ImageResultSummary } from '../ImageResultSummary.tsx';
 import { failedPresetIds } from '../jobRecords.ts';
 import { ResultEmptyState } from '../ResultEmptyState.tsx';
 import { ResultFailureCard } from '../ResultFailureCard.tsx';
+import { ResultPaneHead } from '../ResultPaneHead.tsx';
 import { ResultGrid } from '../ResultGrid.tsx';
-import styles from './ImageResultPane.module.css';
 import { ImageResultTile } from './ImageResultTile.tsx';
 
 /** What this session has made. Hiding something here deletes nothing. */
@@ -27,33 +23,14 @@ export function ImageResultPane() {
     }));
   return (
     <>
-      <header className={styles.head}>
-        <h2>生成结果</h2>
-        {failures.length > 0 && (
-          <Tag tone="danger">
-            {failures.length} {uiTexts.errors}
-          </Tag>
-        )}
-        <span className={styles.space} />
-        <Button
-          size="small"
-          variant="plain"
-          title="仅清空当前结果区显示，不删除历史作品或本地文件"
-          disabled={isEmpty}
-          onClick={hideAll}
-        >
-          全部清空
-        </Button>
-        <Button
-          size="small"
-          icon={Download}
-          isBusy={isExporting}
-          disabled={!hasResults || isExporting}
-          onClick={() => void exports.exportSessionImages()}
-        >
-          全部导出
-        </Button>
-      </header>
+      <ResultPaneHead
+        errorCount={failures.length}
+        isEmpty={isEmpty}
+        canExport={hasResults}
+        isExporting={isExporting}
+        onClear={hideAll}
+        onExportAll={() => void exports.exportSessionImages()}
+      />
       <ResultGrid signature={signature}>
         {isEmpty ? (
           <ResultEmptyState mediaType="image" />

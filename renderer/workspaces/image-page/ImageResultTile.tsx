@@ -12,7 +12,7 @@ import { toImagePreview } from '../createPreviewRecords.ts';
 import { listVisibleImageWorks } from '../deriveImageWorkspace.ts';
 import { toExportImageEntry } from '../fileNames.ts';
 import { galleryItemMediaType } from '../jobRecords.ts';
-import styles from './ImageResultTile.module.css';
+import styles from '../ResultTile.module.css';
 
 /** One finished picture, whole, with what can be done with it. */
 export function ImageResultTile({ result }: { result: ImageGenerationResult }) {

@@ -1,0 +1,69 @@
+import { ChevronDown, ChevronUp, type LucideIcon } from 'lucide-react';
+import { type ReactNode, useRef } from 'react';
+import type { ConfigPanel } from '../app-shell/AppState.ts';
+import { AnchoredConfigPopover } from '../ui/AnchoredConfigPopover.tsx';
+import { ConfigPopoverHeading } from './ConfigPopoverHeading.tsx';
+import styles from './ConfigSettings.module.css';
+
+/** The settings of a generation in one control. */
+export function ConfigSettings({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <div role="toolbar" aria-label={label} className={styles.settings}>
+      {children}
+    </div>
+  );
+}
+
+interface ConfigSettingProps {
+  /** Of its popover. */
+  id: string;
+  panel: ConfigPanel;
+  openPanel: ConfigPanel | null;
+  icon: LucideIcon;
+  caption: string;
+  value: string;
+  title?: string;
+  size: 'compact' | 'wide';
+  /** Why there is nothing to choose. */
+  fixedReason?: string | undefined;
+  onToggle: (panel: ConfigPanel) => void;
+  onClose: () => void;
+  children: ReactNode;
+}
+
+/** One setting. A press opens its choice below it. */
+export function ConfigSetting(props: ConfigSettingProps) {
+  const { id, panel, openPanel, icon: Icon, caption, value, title = caption, size, fixedReason } = props;
+  const { onToggle, onClose, children } = props;
+  const anchorRef = useRef<HTMLButtonElement>(null);
+  const isOpen = panel === openPanel;
+  const Chevron = isOpen ? ChevronUp : ChevronDown;
+  return (
+    <>
+      <button
+        ref={anchorRef}
+        type="button"
+        title={fixedReason}
+        disabled={Boolean(fixedReason)}
+        aria-haspopup="dialog"
+        aria-expanded={isOpen}
+        aria-controls={id}
+        className={styles.setting}
+        onClick={() => onToggle(panel)}
+      >
+        <Icon size={18} aria-hidden />
+        <span className={styles.texts}>
+          <span className={styles.caption}>{caption}</span>
+          <strong>{value}</strong>
+        </span>
+        {!fixedReason && <Chevron size={14} aria-hidden />}
+      </button>
+      {isOpen && (
+        <AnchoredConfigPopover id={id} anchorRef={anchorRef} ariaLabel={`${title}选择`} size={size} onClose={onClose}>
+          <ConfigPopoverHeading title={title} onCollapse={onClose} />
+          <div className={styles.body}>{children}</div>
+        </AnchoredConfigPopover>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,170 @@
+import { ImageUp, Maximize2, Plus, X } from 'lucide-react';
+import { type CSSProperties, type DragEvent, useState } from 'react';
+import type { ImportedImage } from '../../shared/records/images.ts';
+import { uiTexts } from '../app-shell/uiTexts.ts';
+import { workflowIllustrationUrl } from '../assets/pictures.ts';
+import { Button } from '../ui/Button.tsx';
+import { classNames } from '../ui/classNames.ts';
+import corners from '../ui/corners.module.css';
+import { IconButton } from '../ui/IconButton.tsx';
+import { Picture } from '../ui/Picture.tsx';
+import styles from './SourcePane.module.css';
+
+interface SourcePaneTexts {
+  /** What a picture is called here. */
+  picture: string;
+  count: string;
+  emptyTitle: string;
+  emptyNote: string;
+  addTitle: string;
+  addNote: string;
+  preview: string;
+  list: string;
+}
+
+interface SourcePaneProps {
+  images: readonly ImportedImage[];
+  activeImage: ImportedImage | undefined;
+  texts: SourcePaneTexts;
+  onChoose: () => void;
+  onDrop: (transfer: DataTransfer) => void;
+  onSelect: (path: string) => void;
+  onPreview: (image: ImportedImage) => void;
+  onRemove: (path: string) => void;
+  onClear: () => void;
+}
+
+/** The pictures that a generation begins with. Files can be dropped anywhere on it. */
+export function SourcePane(props: SourcePaneProps) {
+  const { images, onDrop } = props;
+  const [isTarget, setTarget] = useState(false);
+  const accept = (event: DragEvent): void => {
+    event.preventDefault();
+    setTarget(true);
+  };
+  return (
+    <div
+      className={styles.pane}
+      data-drop-target={isTarget || undefined}
+      onDragEnter={accept}
+      onDragOver={accept}
+      onDragLeave={(event) => {
+        if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setTarget(false);
+      }}
+      onDrop={(event) => {
+        event.preventDefault();
+        setTarget(false);
+        onDrop(event.dataTransfer);
+      }}
+    >
+      {images.length > 0 ? <ChosenImages {...props} /> : <EmptySource {...props} />}
+    </div>
+  );
+}
+
+function EmptySource({ texts, onChoose }: SourcePaneProps) {
+  return (
+    <div className={styles.empty}>
+      <button type="button" className={styles.invitation} onClick={onChoose}>
+        <img src={workflowIllustrationUrl} alt="商品拍摄工作台" />
+        <strong>{texts.emptyTitle}</strong>
+        <span>{texts.emptyNote}</span>
+      </button>
+      <Button variant="primary" icon={Plus} onClick={onChoose}>
+        {uiTexts.addImages}
+      </Button>
+    </div>
+  );
+}
+
+function ChosenImages(props: SourcePaneProps) {
+  const { images, activeImage, texts, onChoose, onClear } = props;
+  return (
+    <>
+      <header className={styles.head}>
+        <span>{texts.count}</span>
+        <Button size="small" variant="plain" icon={Plus} onClick={onChoose}>
+          {uiTexts.addImages}
+        </Button>
+        <Button size="small" variant="plain" onClick={onClear}>
+          清空全部
+        </Button>
+      </header>
+      <div className={styles.images}>
+        {activeImage && <ActiveImage {...props} image={activeImage} />}
+        <div className={styles.addCard}>
+          <ImageUp size={20} aria-hidden />
+          <strong>{texts.addTitle}</strong>
+          <p>{texts.addNote}</p>
+          <Button onClick={onChoose}>{uiTexts.selectImage}</Button>
+        </div>
+      </div>
+      {images.length > 1 && <ImageStrip {...props} />}
+    </>
+  );
+}
+
+function ActiveImage({ image, texts, onPreview, onRemove }: SourcePaneProps & { image: ImportedImage }) {
+  const { width, height } = image.dimensions;
+  return (
+    <div className={styles.active}>
+      <div
+        className={classNames(styles.frame, corners.around, corners.chosen)}
+        style={{ '--ratio': width / height } as CSSProperties}
+      >
+        <button
+          type="button"
+          title={uiTexts.previewCurrentImage}
+          className={styles.preview}
+          onClick={() => onPreview(image)}
+        >
+          <Picture src={image.previewDataUrl} alt={`已上传的${texts.picture}`} />
+          <span className={styles.hint}>
+            <Maximize2 size={12} aria-hidden />
+            <span>{texts.preview}</span>
+          </span>
+        </button>
+        <IconButton
+          icon={X}
+          variant="picture"
+          label={uiTexts.deleteImage}
+          className={styles.remove}
+          onClick={() => onRemove(image.sourceImagePath)}
+        />
+      </div>
+    </div>
+  );
+}
+
+function ImageStrip({ images, activeImage, texts, onSelect, onRemove }: SourcePaneProps) {
+  return (
+    <ul className={styles.strip} aria-label={texts.list}>
+      {images.map(({ sourceImagePath, previewDataUrl }, index) => (
+        <li key={sourceImagePath} className={styles.thumbnail}>
+          <button
+            type="button"
+            aria-pressed={sourceImagePath === activeImage?.sourceImagePath}
+            className={classNames(
+              corners.around,
+              corners.thumbnail,
+              corners.opens,
+              sourceImagePath === activeImage?.sourceImagePath && corners.chosen,
+            )}
+            onClick={() => onSelect(sourceImagePath)}
+          >
+            <Picture src={previewDataUrl} alt={`${texts.picture} ${index + 1}`} fit="cover" />
+            <span className={styles.number}>{index + 1}</span>
+          </button>
+          <IconButton
+            icon={X}
+            variant="picture"
+            iconSize={10}
+            label={uiTexts.deleteImage}
+            className={styles.removeMark}
+            onClick={() => onRemove(sourceImagePath)}
+          />
+        </li>
+      ))}
+    </ul>
+  );
+}
