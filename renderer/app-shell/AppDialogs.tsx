@@ -1,5 +1,6 @@
 import { getAvailablePoints } from '../account/walletPoints.ts';
 import { ImageWorkspaceDialogs } from '../workspaces/image-page/ImageWorkspaceDialogs.tsx';
+import { VideoWorkspaceDialogs } from '../workspaces/video-page/VideoWorkspaceDialogs.tsx';
 import { buildComparisonLibrary } from '../workspaces/createPreviewRecords.ts';
 import { listPromptModels, resolvePromptModel } from '../workspaces/promptModels.ts';
 import { PromptGeneratorDialog } from '../workspaces/prompt-assistant/PromptGeneratorDialog.tsx';
@@ -14,6 +15,7 @@ export function AppDialogs() {
   return (
     <>
       <ImageWorkspaceDialogs />
+      <VideoWorkspaceDialogs />
       <OpenImagePreview />
       <OpenDeletion />
       <OpenPromptGenerator />

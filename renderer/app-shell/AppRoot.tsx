@@ -5,6 +5,7 @@ import { useAccountAvatarSync } from '../settings/useAccountAvatarSync.ts';
 import { usePersonalizationPreferences } from '../settings/usePersonalizationPreferences.ts';
 import { easeOut, entrance } from '../ui/entrance.ts';
 import { ImageGenerationPage } from '../workspaces/image-page/ImageGenerationPage.tsx';
+import { VideoGenerationPage } from '../workspaces/video-page/VideoGenerationPage.tsx';
 import { ActivityStrip } from './ActivityStrip.tsx';
 import { AppBackdrop } from './AppBackdrop.tsx';
 import { AppDialogs, OpenConfirmation } from './AppDialogs.tsx';
@@ -18,7 +19,7 @@ import { MainSidebar } from './MainSidebar.tsx';
 import { PageReference, usePage, usePageState } from './usePage.ts';
 import { WindowTitleBar } from './WindowTitleBar.tsx';
 
-const pages: readonly AppPage[] = ['image'];
+const pages: readonly AppPage[] = ['image', 'video'];
 const fadeIn = entrance({ opacity: 0 }, { duration: 240, easing: easeOut.cubic });
 
 /** The page: what it shows follows from its state. */
@@ -88,7 +89,7 @@ function Workbench() {
           onLogout={sessionActions.logoutWithGuards}
         />
         <main key={`${activePage}-${session.userId}`} ref={fadeIn} className={styles.page}>
-          <ImageGenerationPage />
+          {activePage === 'video' ? <VideoGenerationPage /> : <ImageGenerationPage />}
         </main>
         <AppNotices />
       </div>

@@ -198,7 +198,7 @@ export interface Overlays {
   imagePreview: { record: ImagePreviewRecord; records: ImagePreviewRecord[] } | null;
   videoPreview: { record: VideoPreviewRecord; records: VideoPreviewRecord[] } | null;
   imageConfirmMode: GenerationConfirmMode | null;
-  isVideoConfirmOpen: boolean;
+  videoConfirmMode: 'single' | 'batch' | null;
   isImageQueueOpen: boolean;
   isVideoQueueOpen: boolean;
   isOutpaintConfirmOpen: boolean;
@@ -335,7 +335,7 @@ export function createAppState(device: DeviceChoices, startupModel: { providerId
     imagePreview: null,
     videoPreview: null,
     imageConfirmMode: null,
-    isVideoConfirmOpen: false,
+    videoConfirmMode: null,
     isImageQueueOpen: false,
     isVideoQueueOpen: false,
     isOutpaintConfirmOpen: false,

@@ -51,11 +51,20 @@ export function createNavigation(
     storePageLayout(page, clamped);
   }
 
-  const start = (): (() => void) =>
-    store.watch(
+  function start(): () => void {
+    const stopKeepingSidebar = store.watch(
       ({ isSidebarCollapsed }) => [isSidebarCollapsed],
       () => storeSidebarCollapsed(store.get().isSidebarCollapsed),
     );
+    const stopWatchingPage = store.watch(
+      ({ page }) => [page],
+      () => store.set({ configPanel: null }),
+    );
+    return () => {
+      stopKeepingSidebar();
+      stopWatchingPage();
+    };
+  }
 
   return {
     navigateToPage,

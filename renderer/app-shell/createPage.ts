@@ -6,7 +6,9 @@ import { createImageInputs } from '../workspaces/createImageInputs.ts';
 import { createRatioAdaptation } from '../workspaces/createRatioAdaptation.ts';
 import { createResultDeletion } from '../workspaces/createResultDeletion.ts';
 import { createResultExports } from '../workspaces/createResultExports.ts';
+import { createVideoGeneration } from '../workspaces/createVideoGeneration.ts';
 import { listVisibleImageWorks } from '../workspaces/deriveImageWorkspace.ts';
+import { listVisibleVideos } from '../workspaces/deriveVideoWorkspace.ts';
 import { fitWorkspaceToModels } from '../workspaces/fitWorkspaceToModels.ts';
 import { readPromptModelSelection } from '../workspaces/promptModels.ts';
 import { type AppState, createAppState } from './AppState.ts';
@@ -55,7 +57,8 @@ export function createPage(bridge: LensmoraApi) {
   const imageInputs = createImageInputs(context, notices);
   const ratioAdaptation = createRatioAdaptation(context, notices);
   const imageGeneration = createImageGeneration(context, notices, status, imageInputs, ratioAdaptation, exports);
-  const taskEvents = createTaskEvents(context, notices, status, imageGeneration);
+  const videoGeneration = createVideoGeneration(context, notices, status, exports);
+  const taskEvents = createTaskEvents(context, notices, status, imageGeneration, videoGeneration);
 
   /** Settings that the chosen models do not offer are put right as soon as that is known, and the user is told. */
   function keepWorkspaceFit(): () => void {
@@ -83,10 +86,19 @@ export function createPage(bridge: LensmoraApi) {
       (state) => [listVisibleImageWorks(state).signature],
       () => store.set({ areImagesExported: false }),
     );
+    const stopWatchingVideos = store.watch(
+      (state) => [
+        listVisibleVideos(state)
+          .map(({ videoPath }) => videoPath)
+          .join('|'),
+      ],
+      () => store.set({ areVideosExported: false }),
+    );
     return () => {
       stopFitting();
       stopWatchingCatalogue();
       stopWatchingWorks();
+      stopWatchingVideos();
     };
   }
 
@@ -100,6 +112,7 @@ export function createPage(bridge: LensmoraApi) {
       closeProtocol,
       ratioAdaptation,
       imageGeneration,
+      videoGeneration,
       taskEvents,
     ];
     const stops = [...parts.map((part) => part.start()), keepWorkspaceFit()];
@@ -124,6 +137,7 @@ export function createPage(bridge: LensmoraApi) {
     imageInputs,
     ratioAdaptation,
     imageGeneration,
+    videoGeneration,
     start,
   };
 }

@@ -1,6 +1,7 @@
 import type { VideoProgress } from '../../shared/records/generation.ts';
 import type { AiRatioAdaptationTask } from '../../shared/records/images.ts';
 import { type ImageGeneration, imageJobOutcomeText } from '../workspaces/createImageGeneration.ts';
+import type { VideoGeneration } from '../workspaces/createVideoGeneration.ts';
 import { isImageJob, isVideoJob } from '../workspaces/jobRecords.ts';
 import { ratioAdaptationKey } from '../workspaces/workspaceValues.ts';
 import type { Notices } from './createNotices.ts';
@@ -31,6 +32,7 @@ export function createTaskEvents(
   { showToast, showTaskNotification, notifyImageJobOutcome, notifyVideoJobOutcome }: Notices,
   { refreshInBackground }: StatusRefresh,
   { handleLiveProgress }: ImageGeneration,
+  { attachProgress }: VideoGeneration,
 ) {
   /** Ends that have been announced; each is announced once. */
   const announced = new Set<string>();
@@ -71,6 +73,7 @@ export function createTaskEvents(
     const currentRequestId = store.get().currentVideoRequestId;
     const isCurrent = requestId ? requestId === currentRequestId : !currentRequestId;
     store.set({ videoProgress: progress });
+    attachProgress(progress);
     if (status === 'running') {
       if (isCurrent) store.set({ currentVideoJobId: jobId, isGeneratingVideo: true });
       return;

@@ -1,11 +1,11 @@
-import type { ImageGenerationResult } from '../../shared/records/generation.ts';
+import type { ImageGenerationResult, VideoGenerationResult } from '../../shared/records/generation.ts';
 import type { GalleryItem, GalleryItemRequest } from '../../shared/records/library.ts';
 import type { CloseProtocol } from '../app-shell/createCloseProtocol.ts';
 import type { Notices } from '../app-shell/createNotices.ts';
 import { errorMessage } from '../app-shell/errorMessage.ts';
 import type { PageContext } from '../app-shell/PageContext.ts';
 import { galleryItemToPreview } from './createPreviewRecords.ts';
-import { presetName } from './displayNames.ts';
+import { presetName, videoModelDisplayName } from './displayNames.ts';
 import { imageGalleryItems, nextGalleryImageAfterRemoval } from './jobRecords.ts';
 import type { ImagePreviewRecord } from './previewRecords.ts';
 
@@ -45,6 +45,15 @@ export function createGalleryActions(
     return addItem(
       { imagePath, mediaType: 'image', title, providerId, modelId, jobId, presetId },
       { known: '这张图片已经在个人图库中。', added: '已加入个人图库。' },
+    );
+  }
+
+  function addVideoResultToGallery(video: VideoGenerationResult, jobId?: string): Promise<void> {
+    const { videoPath: imagePath, providerId, modelId } = video;
+    const title = videoModelDisplayName(providerId, modelId);
+    return addItem(
+      { imagePath, mediaType: 'video', title, providerId, modelId, jobId },
+      { known: '这个视频已经在个人图库中。', added: '视频已加入个人图库。' },
     );
   }
 
@@ -97,6 +106,7 @@ export function createGalleryActions(
 
   return {
     addImageResultToGallery,
+    addVideoResultToGallery,
     removeGalleryItemById,
     confirmGalleryRemoval,
     removePreviewedGalleryItem,

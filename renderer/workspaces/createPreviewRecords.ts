@@ -11,7 +11,14 @@ import { uiTexts } from '../app-shell/uiTexts.ts';
 import { imageModelDisplayName, presetName, videoModelDisplayName } from './displayNames.ts';
 import { exportOriginalName, fileNameFromPath } from './fileNames.ts';
 import { isRequestFieldKnown, summarizeImageJobParameters, summarizeVideoJobParameters } from './jobParameters.ts';
-import { findImageJobWith, galleryItemMediaType, imageGalleryItems, isImageJob } from './jobRecords.ts';
+import {
+  findImageJobWith,
+  findVideoJobWith,
+  galleryItemMediaType,
+  imageGalleryItems,
+  isImageJob,
+  isVideoJob,
+} from './jobRecords.ts';
 import type { ComparisonLibraryImage, ImagePreviewRecord, VideoPreviewRecord } from './previewRecords.ts';
 
 const toFileUrl = (path: string): string => window.lensmora.toFileUrl(path);
@@ -162,6 +169,24 @@ export function galleryVideoToPreview(item: GalleryItem): VideoPreviewRecord {
     subtitle: describeGalleryModel(item, videoModelDisplayName),
     fileName: fileNameFromPath(item.imagePath, `${item.title}.mp4`),
   };
+}
+
+/** The videos that a preview browses through: those on the page, the history's, the gallery's; each file once. */
+export function listVideoPreviews(
+  visibleVideos: readonly VideoGenerationResult[],
+  jobs: readonly GenerationJob[],
+  galleryItems: readonly GalleryItem[],
+): VideoPreviewRecord[] {
+  const records = [
+    ...visibleVideos.map((result) => toVideoPreview(result, findVideoJobWith(jobs, result))),
+    ...jobs.filter(isVideoJob).flatMap((job) => job.results.map((result) => toVideoPreview(result, job))),
+    ...galleryItems.filter((item) => galleryItemMediaType(item) === 'video').map(galleryVideoToPreview),
+  ];
+  const seen = new Set<string>();
+  return records.filter(({ filePath, src }) => {
+    const file = filePath || src;
+    return !seen.has(file) && seen.add(file);
+  });
 }
 
 export function withPreviewFileNames(record: ImagePreviewRecord, fallback: string): ImagePreviewRecord {

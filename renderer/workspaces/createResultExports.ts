@@ -3,6 +3,7 @@ import type {
   ImageGenerationJob,
   ImageGenerationResult,
   VideoGenerationJob,
+  VideoGenerationResult,
 } from '../../shared/records/generation.ts';
 import type { ExportResponse, ImageExportEntry } from '../../shared/records/library.ts';
 import type { Notices } from '../app-shell/createNotices.ts';
@@ -11,7 +12,7 @@ import type { PageContext } from '../app-shell/PageContext.ts';
 import { readExportFolder, storeExportFolder } from '../app-shell/pageStorage.ts';
 import { uiTexts } from '../app-shell/uiTexts.ts';
 import { fileNameFromPath, toExportImageEntry } from './fileNames.ts';
-import { findImageJobWith, isVideoJob } from './jobRecords.ts';
+import { findImageJobWith, findVideoJobWith, isVideoJob } from './jobRecords.ts';
 
 const doneTime = 1600;
 const cancelWarning = 'Export canceled.';
@@ -185,6 +186,11 @@ export function createResultExports({ store, bridge }: PageContext, { showToast,
     return findImageJobWith(activeImageJob ? [activeImageJob, ...historyJobs] : historyJobs, result);
   }
 
+  function findVideoResultJob(result: VideoGenerationResult): VideoGenerationJob | undefined {
+    const { activeVideoJob, historyJobs } = store.get();
+    return findVideoJobWith(activeVideoJob ? [activeVideoJob, ...historyJobs] : historyJobs, result);
+  }
+
   const exportSessionImages = (): Promise<void> =>
     exportImageResults(
       store.get().imageResults.map((result) => toExportImageEntry(result, findImageResultJob(result))),
@@ -222,5 +228,6 @@ export function createResultExports({ store, bridge }: PageContext, { showToast,
     autoExportImageJob: autoExport,
     autoExportVideoJob: autoExport,
     findImageResultJob,
+    findVideoResultJob,
   };
 }

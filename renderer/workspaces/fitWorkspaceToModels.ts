@@ -61,7 +61,6 @@ export function fitWorkspaceToModels(state: AppState): WorkspaceFit {
   } else if (state.configPanel === 'mode') {
     change.configPanel = null;
   }
-  if (state.page !== 'image') change.configPanel = null;
   return { change: { ...change, ...fitVideoSettings(state) }, warnings };
 }
 

@@ -3,6 +3,7 @@ import type {
   ImageGenerationJob,
   ImageGenerationResult,
   VideoGenerationJob,
+  VideoGenerationResult,
 } from '../../shared/records/generation.ts';
 import type { GalleryItem } from '../../shared/records/library.ts';
 
@@ -38,6 +39,13 @@ export function findImageJobWith(
   { imagePath }: Pick<ImageGenerationResult, 'imagePath'>,
 ): ImageGenerationJob | undefined {
   return jobs.filter(isImageJob).find((job) => job.results.some((result) => result.imagePath === imagePath));
+}
+
+export function findVideoJobWith(
+  jobs: readonly GenerationJob[],
+  { videoPath }: Pick<VideoGenerationResult, 'videoPath'>,
+): VideoGenerationJob | undefined {
+  return jobs.filter(isVideoJob).find((job) => job.results.some((result) => result.videoPath === videoPath));
 }
 
 /** The one prompt of the image page from the several notes of an older request. */

@@ -1,4 +1,4 @@
-import { Gem, type LucideIcon, RectangleHorizontal, RectangleVertical, Square } from 'lucide-react';
+import { Gem, type LucideIcon, Monitor, RectangleHorizontal, RectangleVertical, Square } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { ChoiceCard } from '../ui/ChoiceCard.tsx';
 import { classNames } from '../ui/classNames.ts';
@@ -16,7 +16,7 @@ interface OptionListProps {
 }
 
 /** The arrows walk through the options that can be chosen. */
-function OptionList({ label, className, children }: OptionListProps) {
+export function OptionList({ label, className, children }: OptionListProps) {
   return (
     <div
       role="listbox"
@@ -90,6 +90,29 @@ export function VideoRatioGrid({ options, value, onSelect }: RatioGridProps & { 
           isChosen={ratio === value}
           name={ratio}
           onClick={() => onSelect(ratio)}
+        />
+      ))}
+    </OptionList>
+  );
+}
+
+interface VideoResolutionGridProps {
+  options: readonly string[];
+  value: string;
+  onSelect: (resolution: string) => void;
+}
+
+export function VideoResolutionGrid({ options, value, onSelect }: VideoResolutionGridProps) {
+  return (
+    <OptionList label="视频清晰度">
+      {options.map((resolution) => (
+        <ChoiceCard
+          key={resolution}
+          kind="option"
+          icon={Monitor}
+          isChosen={resolution === value}
+          name={resolution.toUpperCase()}
+          onClick={() => onSelect(resolution)}
         />
       ))}
     </OptionList>

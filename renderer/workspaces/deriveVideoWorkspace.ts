@@ -1,0 +1,117 @@
+import type { VideoGenerationRequest } from '../../shared/records/generation.ts';
+import type { ImportedImage } from '../../shared/records/images.ts';
+import type { ManagedVideoModel, VideoSettlementMode } from '../../shared/records/models.ts';
+import { getAvailablePoints } from '../account/walletPoints.ts';
+import type { AppState } from '../app-shell/AppState.ts';
+import { uiTexts } from '../app-shell/uiTexts.ts';
+import { videoModelDisplayName } from './displayNames.ts';
+import { resolveVideoAspectRatio, serverManagedVideoModels, snapVideoDuration } from './workspaceValues.ts';
+
+const sourceRatio = '跟随首帧';
+
+export interface VideoWorkspaceFacts {
+  modelOptions: ManagedVideoModel[];
+  model: ManagedVideoModel | undefined;
+  modelName: string;
+  activeFrame: ImportedImage | undefined;
+  aspectRatioOptions: readonly string[];
+  aspectRatio: string;
+  durationSeconds: number;
+  cost: number;
+  settlementMode: VideoSettlementMode;
+  availablePoints: number;
+  isModelReady: boolean;
+  /** Why the model can't be used now; empty when it can. */
+  setupWarning: string;
+  canGenerate: boolean;
+  canBatchGenerate: boolean;
+}
+
+export const findActiveFrame = ({ firstFrames, activeFirstFramePath }: AppState): ImportedImage | undefined =>
+  firstFrames.find(({ sourceImagePath }) => sourceImagePath === activeFirstFramePath) ?? firstFrames[0];
+
+export function findVideoModel(state: AppState): ManagedVideoModel | undefined {
+  const { managedVideoModels, videoProviderId, videoModelId } = state;
+  const chosen = managedVideoModels.find(
+    ({ providerId, modelId }) => providerId === videoProviderId && modelId === videoModelId,
+  );
+  return chosen ?? serverManagedVideoModels(managedVideoModels)[0];
+}
+
+/** Everything that the video page shows or tests of what is set up on it. */
+export function deriveVideoWorkspace(state: AppState): VideoWorkspaceFacts {
+  const model = findVideoModel(state);
+  const { value: quote, isLoading, error } = state.videoQuote;
+  const cost = quote?.estimatedPoints ?? 0;
+  const availablePoints = getAvailablePoints(state.wallet);
+  const activeFrame = findActiveFrame(state);
+  const setupWarning = !model?.supportsImageToVideo
+    ? uiTexts.videoUnsupported
+    : model.enabled
+      ? error
+      : model.disabledReason || '所选视频模型暂未开放。';
+  const isModelReady = model !== undefined && setupWarning === '';
+  const canGenerate =
+    activeFrame !== undefined &&
+    state.videoPrompt.trim() !== '' &&
+    isModelReady &&
+    quote !== null &&
+    !isLoading &&
+    availablePoints >= cost;
+  const followsFrame = model?.aspectRatioMode === 'source';
+  return {
+    modelOptions: serverManagedVideoModels(state.managedVideoModels),
+    model,
+    modelName: model?.displayName ?? videoModelDisplayName(state.videoProviderId, state.videoModelId),
+    activeFrame,
+    aspectRatioOptions: followsFrame ? [sourceRatio] : (model?.aspectRatios ?? []),
+    aspectRatio: followsFrame ? sourceRatio : resolveVideoAspectRatio(model, state.videoAspectRatio),
+    durationSeconds: snapVideoDuration(model, state.videoDurationSeconds),
+    cost,
+    settlementMode: quote?.settlementMode ?? model?.settlementMode ?? 'duration_seconds',
+    availablePoints,
+    isModelReady,
+    setupWarning,
+    canGenerate,
+    canBatchGenerate: canGenerate && availablePoints >= cost * state.firstFrames.length,
+  };
+}
+
+/** The first reason why `count` videos can't be made now, or none. */
+export function videoBlockReason(
+  state: AppState,
+  frame: ImportedImage | undefined = findActiveFrame(state),
+  count = 1,
+): string | undefined {
+  const { model, setupWarning, cost, availablePoints } = deriveVideoWorkspace(state);
+  const { value: quote, isLoading, error } = state.videoQuote;
+  if (!frame) return '请先添加一张视频首帧。';
+  if (!state.videoPrompt.trim()) return '请先填写视频生成提示词。';
+  if (!model?.enabled || !model.supportsImageToVideo) return setupWarning || uiTexts.videoUnsupported;
+  if (isLoading) return '正在获取视频生成报价，请稍候。';
+  if (!quote) return error || '当前无法获取视频生成报价。';
+  return availablePoints < cost * Math.max(1, count) ? uiTexts.insufficientBalance : undefined;
+}
+
+/** The request for what is set up on the page now. Its key is made when it runs. */
+export function buildVideoGenerationRequest(
+  state: AppState,
+  frame: ImportedImage | undefined = findActiveFrame(state),
+): Omit<VideoGenerationRequest, 'idempotencyKey'> {
+  const { model, aspectRatio, durationSeconds } = deriveVideoWorkspace(state);
+  const audio = { model_native: true, selectable: state.videoAudio, none: false };
+  return {
+    sourceImagePath: frame?.sourceImagePath ?? '',
+    providerId: state.videoProviderId,
+    modelId: state.videoModelId,
+    prompt: state.videoPrompt.trim(),
+    aspectRatio,
+    durationSeconds,
+    resolution: state.videoResolution as VideoGenerationRequest['resolution'],
+    watermark: false,
+    enableAudio: audio[model?.audioMode ?? 'none'],
+  };
+}
+
+export const listVisibleVideos = ({ videoResults, dismissedVideoPaths }: AppState): AppState['videoResults'] =>
+  videoResults.filter(({ videoPath }) => !dismissedVideoPaths.has(videoPath));

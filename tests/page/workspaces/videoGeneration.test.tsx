@@ -1,0 +1,99 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { VideoGenerationJob, VideoGenerationRequest } from '../../../shared/records/generation.ts';
+import type { ManagedVideoModel } from '../../../shared/records/models.ts';
+import { createImage, openTestPage } from '../../doubles/openTestPage.ts';
+
+let close = (): void => {};
+afterEach(() => close());
+
+const model = {
+  providerId: 'volcano',
+  modelId: 'doubao-seedance-2-0',
+  displayName: 'Doubao Seedance 2.0',
+  serverManaged: true,
+  enabled: true,
+  supportsImageToVideo: true,
+  aspectRatioMode: 'selectable',
+  audioMode: 'selectable',
+  aspectRatios: ['16:9', '9:16'],
+  durations: [5, 10],
+  resolutions: ['720p', '1080p'],
+  settlementMode: 'duration_seconds',
+} as ManagedVideoModel;
+
+/** A page ready to make a video. Each one waits until the test lets it end. */
+async function openWorkspace(quote = async () => ({ ...model, estimatedPoints: 40 })) {
+  const requests: VideoGenerationRequest[] = [];
+  const finishes: ((change?: Partial<VideoGenerationJob>) => void)[] = [];
+  const cancelVideoRequest = vi.fn(async () => null);
+  const opened = openTestPage({
+    listManagedVideoModels: async () => [model],
+    quoteManagedVideoJob: quote,
+    cancelVideoRequest,
+    generateProductVideo: (request) =>
+      new Promise((resolve) => {
+        requests.push(request);
+        finishes.push((change) =>
+          resolve({
+            id: `job-${requests.length}`,
+            mediaType: 'video',
+            status: 'completed',
+            request,
+            results: [],
+            errors: [],
+            ...change,
+          } as VideoGenerationJob),
+        );
+      }),
+  });
+  close = opened.close;
+  const { store } = opened.page;
+  await vi.waitUntil(() => store.get().managedVideoModels.length > 0 && !store.get().videoQuote.isLoading);
+  store.set({
+    videoPrompt: '镜头缓慢推近',
+    firstFrames: [createImage()],
+    preferences: {
+      ...store.get().preferences,
+      generation: { ...store.get().preferences.generation, confirmBeforeGeneration: false },
+    },
+  });
+  return { ...opened, store, requests, finishes, cancelVideoRequest };
+}
+
+test('videos run one after the other, each order under its own key', async () => {
+  const { page, store, requests, finishes } = await openWorkspace();
+  page.videoGeneration.requestVideoGeneration();
+  page.videoGeneration.requestVideoGeneration();
+  await vi.waitUntil(() => requests.length === 1);
+  expect(store.get().videoQueue.map(({ status }) => status)).toEqual(['running', 'queued']);
+  finishes[0]!({
+    status: 'failed',
+    errors: [{ providerId: 'volcano', code: 'x', message: '画面不清楚', retryable: true }],
+  });
+  await vi.waitUntil(() => requests.length === 2);
+  finishes[1]!();
+  await vi.waitUntil(() => !store.get().isGeneratingVideo);
+  page.videoGeneration.retryQueueItem(store.get().videoQueue[0]!.id);
+  await vi.waitUntil(() => requests.length === 3);
+  expect(new Set(requests.map(({ idempotencyKey }) => idempotencyKey)).size).toBe(3);
+  finishes[2]!();
+});
+
+test('a video can be cancelled before its job has a number', async () => {
+  const { page, requests, finishes, cancelVideoRequest } = await openWorkspace();
+  page.videoGeneration.requestVideoGeneration();
+  await vi.waitUntil(() => requests.length === 1);
+  await page.videoGeneration.cancelVideoGeneration();
+  expect(cancelVideoRequest).toHaveBeenCalledWith(requests[0]!.idempotencyKey);
+  finishes[0]!({ status: 'canceled' });
+  await vi.waitUntil(() => page.store.get().videoQueue[0]!.status === 'canceled');
+});
+
+test('nothing is ordered without a price', async () => {
+  const { page, store, requests } = await openWorkspace(async () => {
+    throw new Error('报价服务繁忙');
+  });
+  page.videoGeneration.requestVideoGeneration();
+  expect(store.get().toast.text).toBe('报价服务繁忙');
+  expect(requests).toEqual([]);
+});
