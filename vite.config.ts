@@ -40,7 +40,7 @@ export default defineConfig({
         optimizeDeps: { include: ['react-dom', 'lucide-react', 'qrcode.react'] },
         test: {
           name: 'page',
-          include: ['tests/page/**/*.test.tsx'],
+          include: ['tests/page/**/*.test.{ts,tsx}'],
           setupFiles: 'tests/page/setup.ts',
           isolate: false,
           browser: {

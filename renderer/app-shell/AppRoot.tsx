@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { PersonalCenterPage } from '../account/personal-center/PersonalCenterPage.tsx';
 import { appAvatarImageUrl } from '../assets/pictures.ts';
 import { resolveAvatarImageSrc } from '../settings/resolveAvatarImageSrc.ts';
 import { useAccountAvatarSync } from '../settings/useAccountAvatarSync.ts';
@@ -19,7 +20,7 @@ import { MainSidebar } from './MainSidebar.tsx';
 import { PageReference, usePage, usePageState } from './usePage.ts';
 import { WindowTitleBar } from './WindowTitleBar.tsx';
 
-const pages: readonly AppPage[] = ['image', 'video'];
+const pages: readonly AppPage[] = ['image', 'video', 'personal'];
 const fadeIn = entrance({ opacity: 0 }, { duration: 240, easing: easeOut.cubic });
 
 /** The page: what it shows follows from its state. */
@@ -44,6 +45,12 @@ function Frame() {
       <OpenConfirmation />
     </div>
   );
+}
+
+function ActivePage({ page }: { page: AppPage }) {
+  if (page === 'video') return <VideoGenerationPage />;
+  if (page === 'personal') return <PersonalCenterPage />;
+  return <ImageGenerationPage />;
 }
 
 function SignIn() {
@@ -89,7 +96,7 @@ function Workbench() {
           onLogout={sessionActions.logoutWithGuards}
         />
         <main key={`${activePage}-${session.userId}`} ref={fadeIn} className={styles.page}>
-          {activePage === 'video' ? <VideoGenerationPage /> : <ImageGenerationPage />}
+          <ActivePage page={activePage} />
         </main>
         <AppNotices />
       </div>

@@ -1,6 +1,7 @@
 import type { LensmoraApi } from '../../bridge/createLensmoraApi.ts';
 import { loadSettingsPreferences } from '../settings/settingsPreferencesStore.ts';
 import { createGalleryActions } from '../workspaces/createGalleryActions.ts';
+import { createHistoryActions } from '../workspaces/createHistoryActions.ts';
 import { createImageGeneration } from '../workspaces/createImageGeneration.ts';
 import { createImageInputs } from '../workspaces/createImageInputs.ts';
 import { createRatioAdaptation } from '../workspaces/createRatioAdaptation.ts';
@@ -53,6 +54,7 @@ export function createPage(bridge: LensmoraApi) {
   const navigation = createNavigation(context, notices, closeProtocol);
   const exports = createResultExports(context, notices);
   const deletion = createResultDeletion(context, notices, status);
+  const history = createHistoryActions(context, notices, status, deletion);
   const gallery = createGalleryActions(context, notices, closeProtocol);
   const imageInputs = createImageInputs(context, notices);
   const ratioAdaptation = createRatioAdaptation(context, notices);
@@ -133,6 +135,7 @@ export function createPage(bridge: LensmoraApi) {
     navigation,
     exports,
     deletion,
+    history,
     gallery,
     imageInputs,
     ratioAdaptation,

@@ -1,4 +1,4 @@
-import type { ImageGenerationResult, VideoGenerationResult } from '../../shared/records/generation.ts';
+import type { GenerationJob, ImageGenerationResult, VideoGenerationResult } from '../../shared/records/generation.ts';
 import type { GalleryItem, GalleryItemRequest } from '../../shared/records/library.ts';
 import type { CloseProtocol } from '../app-shell/createCloseProtocol.ts';
 import type { Notices } from '../app-shell/createNotices.ts';
@@ -6,7 +6,7 @@ import { errorMessage } from '../app-shell/errorMessage.ts';
 import type { PageContext } from '../app-shell/PageContext.ts';
 import { galleryItemToPreview } from './createPreviewRecords.ts';
 import { presetName, videoModelDisplayName } from './displayNames.ts';
-import { imageGalleryItems, nextGalleryImageAfterRemoval } from './jobRecords.ts';
+import { imageGalleryItems, isVideoJob, nextGalleryImageAfterRemoval } from './jobRecords.ts';
 import type { ImagePreviewRecord } from './previewRecords.ts';
 
 const bySortOrder = (a: GalleryItem, b: GalleryItem): number => a.sortOrder - b.sortOrder;
@@ -55,6 +55,28 @@ export function createGalleryActions(
       { imagePath, mediaType: 'video', title, providerId, modelId, jobId },
       { known: '这个视频已经在个人图库中。', added: '视频已加入个人图库。' },
     );
+  }
+
+  /** Everything that a job has made. What is there already stays as it is. */
+  async function addJobResultsToGallery(job: GenerationJob): Promise<void> {
+    const { id: jobId } = job;
+    const requests: GalleryItemRequest[] = isVideoJob(job)
+      ? job.results.map(({ videoPath: imagePath, providerId, modelId }) => {
+          const title = videoModelDisplayName(providerId, modelId);
+          return { imagePath, mediaType: 'video', title, providerId, modelId, jobId };
+        })
+      : job.results.map(({ imagePath, providerId, modelId, presetId }) => {
+          const title = presetName(presetId);
+          return { imagePath, mediaType: 'image', title, providerId, modelId, jobId, presetId };
+        });
+    if (requests.length === 0) return showToast('该历史任务没有可加入图库的作品。', 'warn');
+    try {
+      await Promise.all(requests.map((request) => bridge.addGalleryItem(request)));
+      store.set({ galleryItems: await bridge.listGalleryItems() });
+      showToast(`已将 ${requests.length} ${isVideoJob(job) ? '个历史视频' : '张历史图片'}加入个人图库。`);
+    } catch (error) {
+      showToast(errorMessage(error, '加入个人图库失败。'), 'warn');
+    }
   }
 
   /** Answers whether the item is gone. */
@@ -107,6 +129,7 @@ export function createGalleryActions(
   return {
     addImageResultToGallery,
     addVideoResultToGallery,
+    addJobResultsToGallery,
     removeGalleryItemById,
     confirmGalleryRemoval,
     removePreviewedGalleryItem,

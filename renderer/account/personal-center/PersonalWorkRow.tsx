@@ -1,0 +1,127 @@
+import { Check, Download, Eye, ImagePlus, RefreshCw, Square, Trash2 } from 'lucide-react';
+import { uiTexts } from '../../app-shell/uiTexts.ts';
+import { usePage, usePageState } from '../../app-shell/usePage.ts';
+import { CheckBox } from '../../ui/CheckBox.tsx';
+import { IconButton } from '../../ui/IconButton.tsx';
+import { Picture } from '../../ui/Picture.tsx';
+import { isActiveJob, isStoppingJob } from '../../workspaces/jobRecords.ts';
+import { hasResult, type PersonalWork, workStatusLabel } from './personalWorks.ts';
+import styles from './PersonalWorkRow.module.css';
+import { useWorkActions } from './useWorkActions.ts';
+
+interface PersonalWorkRowProps {
+  work: PersonalWork;
+  /** In detail beside the table. */
+  isShown: boolean;
+  isSelecting: boolean;
+  canBeChosen: boolean;
+  isChosen: boolean;
+  onToggle: () => void;
+  onOpen: () => void;
+  onShow: () => void;
+}
+
+const shortTime = new Intl.DateTimeFormat('zh-CN', {
+  month: '2-digit',
+  day: '2-digit',
+  hour: '2-digit',
+  minute: '2-digit',
+});
+
+export function PersonalWorkRow(props: PersonalWorkRowProps) {
+  const { work, isShown, isSelecting, canBeChosen, isChosen, onToggle, onOpen, onShow } = props;
+  const { job, mediaType, image, title, createdAt } = work;
+  const toggle = (): void => {
+    if (canBeChosen) onToggle();
+  };
+  return (
+    <tr className={styles.row} aria-selected={isSelecting ? isChosen : isShown} onClick={isSelecting ? toggle : onShow}>
+      {isSelecting && (
+        <td>{canBeChosen ? <CheckBox aria-label={`选择 ${title}`} checked={isChosen} onChange={toggle} /> : '—'}</td>
+      )}
+      <td>
+        <button
+          type="button"
+          title={hasResult(work) ? '预览该作品' : '查看失败任务详情'}
+          className={styles.thumbnail}
+          onClick={(event) => {
+            event.stopPropagation();
+            if (isSelecting) toggle();
+            else onOpen();
+          }}
+        >
+          <WorkThumbnail work={work} />
+        </button>
+      </td>
+      <td className={styles.name}>
+        <strong>{title}</strong>
+        <span title={image?.resultId && `图片: ${image.resultId}`}>任务: {job.id}</span>
+      </td>
+      <td>{mediaType === 'video' ? uiTexts.videoPage : uiTexts.imagePage}</td>
+      <td title={new Date(createdAt).toLocaleString('zh-CN')}>{shortTime.format(new Date(createdAt))}</td>
+      <td className={styles.model} title={work.modelName}>
+        {work.modelName}
+      </td>
+      <td>{work.sizeLabel}</td>
+      <td>
+        <span className={styles.status} data-status={job.status}>
+          {workStatusLabel(work)}
+        </span>
+      </td>
+      <td>
+        <WorkActions work={work} onOpen={onOpen} />
+      </td>
+    </tr>
+  );
+}
+
+export function WorkThumbnail({ work }: { work: PersonalWork }) {
+  const { bridge } = usePage();
+  const address = bridge.toFileUrl(work.path);
+  if (work.video) return <video src={address} muted preload="metadata" />;
+  return <Picture src={address} alt="" fit="cover" loading="lazy" />;
+}
+
+function WorkActions({ work, onOpen }: { work: PersonalWork; onOpen: () => void }) {
+  const { job, path } = work;
+  const actions = useWorkActions(work);
+  const isInGallery = usePageState((state) => state.galleryItems.some(({ imagePath }) => imagePath === path));
+  const isStopping = isStoppingJob(job);
+  const isDone = hasResult(work);
+  const galleryHint = isInGallery ? '已加入个人图库' : '加入个人图库';
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- only keeps the row from hearing its buttons
+    <span className={styles.actions} onClick={(event) => event.stopPropagation()}>
+      {isActiveJob(job) && (
+        <IconButton
+          icon={Square}
+          size="small"
+          label={isStopping ? '正在停止任务' : '停止任务'}
+          isBusy={isStopping}
+          disabled={isStopping}
+          onClick={actions.stop}
+        />
+      )}
+      <IconButton
+        icon={isInGallery ? Check : ImagePlus}
+        size="small"
+        label={isDone ? galleryHint : '该任务没有可加入图库的作品'}
+        disabled={!isDone}
+        data-done={isInGallery || undefined}
+        onClick={actions.addToGallery}
+      />
+      <IconButton icon={Eye} size="small" label={isDone ? '查看原图' : '查看失败任务详情'} onClick={onOpen} />
+      {actions.regenerate && <IconButton icon={RefreshCw} size="small" label="再次生成" onClick={actions.regenerate} />}
+      <IconButton
+        icon={Download}
+        size="small"
+        label={isDone ? '导出该作品' : '该任务没有可导出结果'}
+        disabled={!isDone}
+        onClick={actions.exportWork}
+      />
+      {actions.trash && (
+        <IconButton icon={Trash2} size="small" isDanger label={actions.trash.label} onClick={actions.trash.run} />
+      )}
+    </span>
+  );
+}

@@ -1,0 +1,90 @@
+import type { ReactNode } from 'react';
+import { usePage, usePageState } from '../../app-shell/usePage.ts';
+import { Button } from '../../ui/Button.tsx';
+import { Field } from '../../ui/Field.tsx';
+import { PartError } from '../../ui/PartError.tsx';
+import { PartLoading } from '../../ui/PartLoading.tsx';
+import { Segments } from '../../ui/Segments.tsx';
+import { UsageAnalyticsPanel } from '../usage/UsageAnalyticsPanel.tsx';
+import { describeUsageModel } from './describeUsageModel.ts';
+import { changeLedger, type LedgerView, toLedgerQuery } from './ledgerView.ts';
+import { PageSwitch } from './PageSwitch.tsx';
+import styles from './PointsLedger.module.css';
+import { TransactionList } from './TransactionList.tsx';
+
+interface PointsLedgerProps {
+  tabs: ReactNode;
+  view: LedgerView;
+  onViewChange: (view: LedgerView) => void;
+}
+
+/** Where the credits went: by day, and entry by entry. */
+export function PointsLedger({ tabs, view, onViewChange }: PointsLedgerProps) {
+  const { status } = usePage();
+  const analytics = usePageState((state) => state.usageAnalytics);
+  const { value: page, isLoading, error } = usePageState((state) => state.transactionPage);
+  const query = (change: Parameters<typeof changeLedger>[1]): void => {
+    const next = changeLedger(view, change);
+    onViewChange(next);
+    void status.loadTransactionPage(toLedgerQuery(next));
+  };
+  return (
+    <>
+      <header className={styles.head}>{tabs}</header>
+      <div className={styles.body}>
+        <UsageAnalyticsPanel
+          analytics={analytics.value}
+          loading={analytics.isLoading}
+          error={analytics.error}
+          rangeDays={view.rangeDays}
+          selectedDate={view.highlightedDate}
+          onRangeChange={(rangeDays) => {
+            onViewChange({ ...view, rangeDays, highlightedDate: '' });
+            void status.loadUsageAnalytics(rangeDays);
+          }}
+          onSelectDate={(date) => query({ date, type: 'usage' })}
+          onRetry={() => void status.loadUsageAnalytics(view.rangeDays)}
+          resolveModelLabel={describeUsageModel}
+        />
+        <section className={styles.ledger}>
+          <h2>查看全部流水</h2>
+          <p>北京时间 · 支持按日期查看全部、充值积分或消耗积分，每页固定显示 20 条</p>
+          <div className={styles.filters}>
+            <Field
+              type="date"
+              aria-label="流水日期"
+              value={view.date}
+              disabled={isLoading}
+              onChange={(event) => query({ date: event.currentTarget.value })}
+            />
+            <Button aria-pressed={!view.date} disabled={isLoading || !view.date} onClick={() => query({ date: '' })}>
+              全部日期
+            </Button>
+            <Segments
+              label="流水类型"
+              value={view.type}
+              options={[
+                { value: 'all', label: '全部' },
+                { value: 'recharge', label: '充值积分' },
+                { value: 'usage', label: '消耗积分' },
+              ]}
+              disabled={isLoading}
+              onChange={(type) => query({ type })}
+            />
+          </div>
+          {isLoading && <PartLoading text="正在加载流水…" />}
+          {error && <PartError text={error} onRetry={() => query({ page: view.page })} />}
+          <TransactionList transactions={page?.items ?? []} />
+        </section>
+      </div>
+      <PageSwitch
+        total={`共 ${page?.total ?? 0} 条${page?.partial ? '（兼容数据可能不完整）' : ''}`}
+        size="20 条/页"
+        page={page?.page ?? view.page}
+        pageCount={Math.max(1, page?.totalPages ?? 0)}
+        disabled={isLoading}
+        onChange={(next) => query({ page: next })}
+      />
+    </>
+  );
+}

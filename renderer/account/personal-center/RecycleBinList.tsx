@@ -1,0 +1,141 @@
+import { Clapperboard, ImageIcon, RotateCcw, Trash2, TriangleAlert } from 'lucide-react';
+import type {
+  GenerationJob,
+  ImageGenerationJob,
+  TrashedGenerationJob,
+  TrashedJobResult,
+} from '../../../shared/records/generation.ts';
+import { uiTexts } from '../../app-shell/uiTexts.ts';
+import { usePage, usePageState } from '../../app-shell/usePage.ts';
+import { Button } from '../../ui/Button.tsx';
+import { EmptyState } from '../../ui/EmptyState.tsx';
+import { IconButton } from '../../ui/IconButton.tsx';
+import { Picture } from '../../ui/Picture.tsx';
+import {
+  imageModelDisplayName,
+  presetName,
+  providerDisplayName,
+  videoModelDisplayName,
+} from '../../workspaces/displayNames.ts';
+import { isImageJob, isVideoJob, visiblePromptText } from '../../workspaces/jobRecords.ts';
+import { jobStatusLabel } from './personalWorks.ts';
+import styles from './RecycleBinList.module.css';
+
+const trashedResultsOf = (job: GenerationJob): TrashedJobResult[] => (isImageJob(job) && job.trashedResults) || [];
+
+/** Single pictures count one by one, everything else by its job. */
+export function countTrashedWorks(jobs: readonly TrashedGenerationJob[]): number {
+  return jobs.reduce((sum, job) => sum + (trashedResultsOf(job).length || 1), 0);
+}
+
+const localTime = (time: string): string => new Date(time).toLocaleString('zh-CN');
+
+/** What was deleted and can come back: single pictures first, then whole jobs. */
+export function RecycleBinList() {
+  const jobs = usePageState((state) => state.trashedJobs);
+  const images = jobs
+    .flatMap((job) => (isImageJob(job) ? trashedResultsOf(job).map((entry) => ({ job, entry })) : []))
+    .toSorted((a, b) => b.entry.deletedAt.localeCompare(a.entry.deletedAt));
+  const isEmptiedByImages = (job: GenerationJob): boolean =>
+    job.results.length === 0 && trashedResultsOf(job).length > 0;
+  const wholeJobs = jobs.filter((job) => job.wholeJobTrashed && !isEmptiedByImages(job));
+  if (images.length + wholeJobs.length === 0) {
+    return <EmptyState className={styles.list} title={uiTexts.recycleBin} hint="删除的作品会先放在这里" />;
+  }
+  return (
+    <section aria-label={uiTexts.recycleBin} className={styles.list}>
+      {images.map(({ job, entry }) => (
+        <TrashedImageEntry key={`${job.id}:${entry.resultId}`} job={job} entry={entry} />
+      ))}
+      {wholeJobs.map((job) => (
+        <TrashedJobEntry key={job.id} job={job} />
+      ))}
+    </section>
+  );
+}
+
+function TrashedImageEntry({ job, entry }: { job: ImageGenerationJob; entry: TrashedJobResult }) {
+  const { bridge, history, deletion } = usePage();
+  const { result, resultId, deletedAt, cloudState, cloudError } = entry;
+  const { imagePath, presetId, providerId, modelId, dimensions, promptUsed } = result;
+  const hasFailed = cloudState === 'failed';
+  return (
+    <article>
+      <Picture src={bridge.toFileUrl(imagePath)} alt={presetName(presetId)} fit="cover" className={styles.picture} />
+      <div className={styles.texts}>
+        <strong>{presetName(presetId)}</strong>
+        <span>
+          {imageModelDisplayName(providerId, modelId)} · {dimensions.width} × {dimensions.height}
+        </span>
+        <span>
+          删除于 {localTime(deletedAt)} · 图片 {resultId}
+        </span>
+        <span className={styles.prompt}>{visiblePromptText(promptUsed) ?? '历史版本未记录提示词'}</span>
+        {hasFailed && (
+          <span role="alert" className={styles.failure}>
+            <TriangleAlert size={14} aria-hidden />
+            云端操作未完成：{cloudError || '请重试永久删除'}
+          </span>
+        )}
+      </div>
+      <Button icon={RotateCcw} onClick={() => void history.restoreHistoryImage(job.id, resultId)}>
+        {uiTexts.restore}
+      </Button>
+      <Button
+        variant="plain-danger"
+        icon={Trash2}
+        title={hasFailed ? '重试云端及本地永久删除' : uiTexts.deleteForever}
+        onClick={() => deletion.requestPermanentImageDeletion(job, entry)}
+      >
+        {hasFailed ? '重试删除' : '永久删除'}
+      </Button>
+    </article>
+  );
+}
+
+function TrashedJobEntry({ job }: { job: GenerationJob }) {
+  const { history, deletion } = usePage();
+  const { providerId, modelId } = job.request;
+  const isVideo = isVideoJob(job);
+  const modelName = (isVideo ? videoModelDisplayName : imageModelDisplayName)(providerId, modelId);
+  return (
+    <article>
+      <HistoryJobThumbnail job={job} />
+      <div className={styles.texts}>
+        <strong>{localTime(job.createdAt)}</strong>
+        <span>
+          整个{isVideo ? uiTexts.videoPage : uiTexts.imagePage}任务 / {providerDisplayName(providerId)} / {modelName}
+        </span>
+        <span>
+          {jobStatusLabel(job.status)} / {job.results.length} {uiTexts.records}
+        </span>
+      </div>
+      <Button icon={RotateCcw} onClick={() => void history.restoreHistoryJob(job.id)}>
+        {uiTexts.restore}
+      </Button>
+      <IconButton
+        icon={Trash2}
+        isDanger
+        label={uiTexts.deleteForever}
+        onClick={() => deletion.confirmHistoryJobPurge(job)}
+      />
+    </article>
+  );
+}
+
+function HistoryJobThumbnail({ job }: { job: GenerationJob }) {
+  const { bridge } = usePage();
+  const [result] = job.results;
+  if (result && 'videoPath' in result) {
+    return <video src={bridge.toFileUrl(result.videoPath)} muted preload="metadata" className={styles.picture} />;
+  }
+  if (result) {
+    return <Picture src={bridge.toFileUrl(result.imagePath)} alt={job.id} fit="cover" className={styles.picture} />;
+  }
+  const Icon = isVideoJob(job) ? Clapperboard : ImageIcon;
+  return (
+    <span className={styles.picture}>
+      <Icon size={20} aria-hidden />
+    </span>
+  );
+}

@@ -1,0 +1,113 @@
+import { Check, Copy, Download, RefreshCw, Trash2, X } from 'lucide-react';
+import { useState } from 'react';
+import { uiTexts } from '../../app-shell/uiTexts.ts';
+import { usePage } from '../../app-shell/usePage.ts';
+import { Button } from '../../ui/Button.tsx';
+import { IconButton } from '../../ui/IconButton.tsx';
+import { Picture } from '../../ui/Picture.tsx';
+import { describeImageJobParameters, resolveJobPromptInfo } from '../../workspaces/jobParameters.ts';
+import { isImageJob, visiblePromptText } from '../../workspaces/jobRecords.ts';
+import { hasResult, type PersonalWork } from './personalWorks.ts';
+import { useWorkActions } from './useWorkActions.ts';
+import styles from './WorkDetail.module.css';
+
+const copiedTime = 1600;
+
+interface WorkDetailProps {
+  work: PersonalWork;
+  onOpen: () => void;
+  onClose: () => void;
+}
+
+export function WorkDetail({ work, onOpen, onClose }: WorkDetailProps) {
+  const { id, title, mediaType, sizeLabel, modelName, createdAt, image } = work;
+  const { exportWork, regenerate, trash } = useWorkActions(work);
+  const isDone = hasResult(work);
+  return (
+    <aside aria-label="作品详情" className={styles.detail}>
+      <header>
+        <h2>作品详情</h2>
+        <IconButton icon={X} size="small" label="关闭详情" onClick={onClose} />
+      </header>
+      <div className={styles.body}>
+        <WorkMedia work={work} />
+        <h3>{title}</h3>
+        <dl>
+          <dt>作品类型</dt>
+          <dd>{mediaType === 'video' ? uiTexts.videoPage : uiTexts.imagePage}</dd>
+          <dt>尺寸</dt>
+          <dd>{sizeLabel}</dd>
+          <dt>{uiTexts.usedModel}</dt>
+          <dd>{modelName}</dd>
+          <dt>创建时间</dt>
+          <dd>{new Date(createdAt).toLocaleString('zh-CN')}</dd>
+          <dt>作品 ID</dt>
+          <dd title={id}>{id}</dd>
+        </dl>
+        {mediaType === 'image' && <PromptSection key={id} work={work} />}
+      </div>
+      <footer>
+        <Button disabled={!isDone} onClick={onOpen}>
+          查看原图
+        </Button>
+        {regenerate && <IconButton icon={RefreshCw} label="再次生成" onClick={regenerate} />}
+        {image && trash && <IconButton icon={Trash2} isDanger label={trash.label} onClick={trash.run} />}
+        <Button variant="primary" icon={Download} disabled={!isDone} onClick={exportWork}>
+          {uiTexts.export}
+        </Button>
+      </footer>
+    </aside>
+  );
+}
+
+export function WorkMedia({ work }: { work: PersonalWork }) {
+  const { bridge } = usePage();
+  const address = bridge.toFileUrl(work.path);
+  // oxlint-disable-next-line jsx-a11y/media-has-caption -- product videos have no speech
+  if (work.video) return <video src={address} controls preload="metadata" className={styles.media} />;
+  return <Picture src={address} alt={work.title} className={styles.media} />;
+}
+
+function PromptSection({ work: { job, image } }: { work: PersonalWork }) {
+  const [isCopied, setCopied] = useState(false);
+  if (!isImageJob(job)) return null;
+  const presetId = image?.presetId ?? job.request.presetIds[0];
+  const { originalPrompt, actualPrompt, reconstructed } = resolveJobPromptInfo(job, presetId, image);
+  const visiblePrompt = visiblePromptText(actualPrompt);
+  const copy = async (): Promise<void> => {
+    const isDone = await navigator.clipboard.writeText(actualPrompt).then(
+      () => true,
+      () => false,
+    );
+    setCopied(isDone);
+    if (isDone) setTimeout(() => setCopied(false), copiedTime);
+  };
+  return (
+    <section className={styles.prompt}>
+      <header>
+        <h3>本次生成提示词</h3>
+        <Button
+          size="small"
+          variant="plain"
+          icon={isCopied ? Check : Copy}
+          disabled={!visiblePrompt}
+          onClick={() => void copy()}
+        >
+          {isCopied ? '已复制' : '复制'}
+        </Button>
+      </header>
+      <h4>原始提示词</h4>
+      <p>{visiblePromptText(originalPrompt) ?? '历史版本未记录原始提示词'}</p>
+      <h4>实际发送提示词{reconstructed && '（根据旧任务参数还原）'}</h4>
+      <p>{visiblePrompt ?? '历史版本未记录提示词'}</p>
+      <h4>生成参数</h4>
+      <p>{describeImageJobParameters(job, image, presetId)}</p>
+      {job.errors.length > 0 && (
+        <>
+          <h4>{uiTexts.failureReasons}</h4>
+          <p>{job.errors.map(({ message }) => message).join('；')}</p>
+        </>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,240 @@
+import { CheckSquare, Download, RefreshCw, Search, Trash2, X } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import type { DeleteResultChoice } from '../../app-shell/dialogRequests.ts';
+import { DeleteResultDialog } from '../../app-shell/DeleteResultDialog.tsx';
+import { uiTexts } from '../../app-shell/uiTexts.ts';
+import { usePage, usePageState } from '../../app-shell/usePage.ts';
+import { Button } from '../../ui/Button.tsx';
+import { CheckBox } from '../../ui/CheckBox.tsx';
+import { Field } from '../../ui/Field.tsx';
+import { Select } from '../../ui/Select.tsx';
+import type { JobImage } from '../../workspaces/createHistoryActions.ts';
+import { isImageJob } from '../../workspaces/jobRecords.ts';
+import { PageSwitch } from './PageSwitch.tsx';
+import {
+  buildPersonalWorks,
+  everyWork,
+  filterPersonalWorks,
+  listWorkModels,
+  type PersonalWork,
+  type WorksFilter,
+} from './personalWorks.ts';
+import { PersonalWorkRow } from './PersonalWorkRow.tsx';
+import { WorkDetail } from './WorkDetail.tsx';
+import styles from './WorksView.module.css';
+
+const pageSize = 10;
+
+/** Pictures can be chosen for an export or a deletion together; videos and empty jobs can't. */
+const toJobImage = ({ job, image }: PersonalWork): JobImage[] =>
+  image && isImageJob(job) ? [{ job, result: image }] : [];
+
+/** Every work of the history as a table, with one in detail beside it. `tabs` stand at the left of its tools. */
+export function WorksView({ tabs }: { tabs: ReactNode }) {
+  const { status, history, exports } = usePage();
+  const works = usePageState(({ historyJobs }) => buildPersonalWorks(historyJobs));
+  const [filter, setFilter] = useState(everyWork);
+  const [wantedPage, setWantedPage] = useState(1);
+  const [detailId, setDetailId] = useState<string | null>(null);
+  const [isSelecting, setSelecting] = useState(false);
+  const [chosenIds, setChosenIds] = useState<ReadonlySet<string>>(new Set());
+  const [isBusy, setBusy] = useState(false);
+  const [isDeleting, setDeleting] = useState(false);
+
+  const filtered = filterPersonalWorks(works, filter);
+  const pageCount = Math.max(1, Math.ceil(filtered.length / pageSize));
+  const page = Math.min(wantedPage, pageCount);
+  const shown = filtered.slice((page - 1) * pageSize, page * pageSize);
+  const detail = isSelecting ? undefined : filtered.find(({ id }) => id === detailId);
+  const chosen = works.filter(({ id }) => chosenIds.has(id)).flatMap(toJobImage);
+  const choosable = shown.filter((work) => toJobImage(work).length > 0).map(({ id }) => id);
+  const isPageChosen = choosable.length > 0 && choosable.every((id) => chosenIds.has(id));
+
+  const changeFilter = (change: Partial<WorksFilter>): void => {
+    const next = { ...filter, ...change };
+    setFilter(next);
+    setWantedPage(1);
+    if (!filterPersonalWorks(works, next).some(({ id }) => id === detailId)) setDetailId(null);
+  };
+  const open = (work: PersonalWork): void => {
+    const { job, image, video } = work;
+    if (video) history.previewJobVideo(job);
+    else if (image && isImageJob(job)) history.previewJobImages(job, image, filtered.flatMap(toJobImage));
+    else setDetailId(work.id);
+  };
+  const toggle = ({ id }: PersonalWork): void => setChosenIds((ids) => ids.symmetricDifference(new Set([id])));
+  const togglePage = (): void => {
+    const ids = new Set(choosable);
+    setChosenIds(isPageChosen ? chosenIds.difference(ids) : chosenIds.union(ids));
+  };
+  const leaveSelection = (): void => {
+    setChosenIds(new Set());
+    setSelecting(false);
+  };
+  const exportChosen = async (): Promise<void> => {
+    setBusy(true);
+    await exports.exportImagesAsZip(chosen).catch(() => undefined);
+    setBusy(false);
+  };
+  const deleteChosen = async ({ purgeFromRecycleBin }: DeleteResultChoice): Promise<void> => {
+    setBusy(true);
+    const { failed } = await history.trashSelectedImages(chosen, purgeFromRecycleBin);
+    setDeleting(false);
+    setBusy(false);
+    if (failed === 0) leaveSelection();
+  };
+
+  return (
+    <>
+      <header className={styles.head}>
+        {tabs}
+        {isSelecting ? (
+          <div role="group" aria-label="批量管理操作" className={styles.tools}>
+            <span>已选择 {chosen.length} 张</span>
+            <Button size="small" variant="plain" disabled={choosable.length === 0 || isBusy} onClick={togglePage}>
+              {isPageChosen ? '取消全选' : '全选当前页'}
+            </Button>
+            <Button
+              size="small"
+              variant="plain"
+              disabled={chosen.length === 0 || isBusy}
+              onClick={() => setChosenIds(new Set())}
+            >
+              取消选择
+            </Button>
+            <Button
+              icon={Download}
+              isBusy={isBusy}
+              disabled={chosen.length === 0 || isBusy}
+              onClick={() => void exportChosen()}
+            >
+              批量导出 ZIP
+            </Button>
+            <Button
+              variant="plain-danger"
+              icon={Trash2}
+              disabled={chosen.length === 0 || isBusy}
+              onClick={() => setDeleting(true)}
+            >
+              批量删除
+            </Button>
+            <Button icon={X} disabled={isBusy} onClick={leaveSelection}>
+              退出选择
+            </Button>
+          </div>
+        ) : (
+          <Button
+            icon={CheckSquare}
+            onClick={() => {
+              setDetailId(null);
+              setSelecting(true);
+            }}
+          >
+            选择
+          </Button>
+        )}
+      </header>
+      <div className={styles.filters}>
+        <Select
+          label="作品类型"
+          value={filter.mediaType}
+          options={[
+            { value: 'all', label: '全部类型' },
+            { value: 'image', label: uiTexts.imagePage },
+            { value: 'video', label: uiTexts.videoPage },
+          ]}
+          onChange={(mediaType) => changeFilter({ mediaType })}
+        />
+        <Select
+          label={uiTexts.usedModel}
+          value={filter.modelId}
+          options={[{ value: 'all', label: '全部模型' }, ...listWorkModels(works)]}
+          onChange={(modelId) => changeFilter({ modelId })}
+        />
+        <Field
+          icon={Search}
+          aria-label="搜索作品名称或 ID"
+          placeholder="搜索作品名称或 ID"
+          className={styles.search}
+          value={filter.search}
+          onChange={(event) => changeFilter({ search: event.currentTarget.value })}
+        />
+        <Field
+          type="date"
+          aria-label="创建日期"
+          value={filter.date}
+          onChange={(event) => changeFilter({ date: event.currentTarget.value })}
+        />
+        <Button icon={RefreshCw} title={uiTexts.refresh} onClick={status.refreshInBackground}>
+          {uiTexts.refresh}
+        </Button>
+      </div>
+      <div className={styles.content}>
+        <div className={styles.scroll}>
+          <table className={styles.table}>
+            <thead>
+              <tr>
+                {isSelecting && (
+                  <th className={styles.check}>
+                    <CheckBox
+                      aria-label="全选当前页图片"
+                      checked={isPageChosen}
+                      disabled={choosable.length === 0}
+                      onChange={togglePage}
+                    />
+                  </th>
+                )}
+                <th>预览</th>
+                <th>作品名称</th>
+                <th>类型</th>
+                <th>创建时间</th>
+                <th>{uiTexts.usedModel}</th>
+                <th>尺寸</th>
+                <th>状态</th>
+                <th>操作</th>
+              </tr>
+            </thead>
+            <tbody>
+              {shown.map((work) => (
+                <PersonalWorkRow
+                  key={work.id}
+                  work={work}
+                  isShown={work.id === detail?.id}
+                  isSelecting={isSelecting}
+                  canBeChosen={choosable.includes(work.id)}
+                  isChosen={chosenIds.has(work.id)}
+                  onToggle={() => toggle(work)}
+                  onOpen={() => open(work)}
+                  onShow={() => setDetailId(work.id)}
+                />
+              ))}
+            </tbody>
+          </table>
+          {shown.length === 0 && <p className={styles.empty}>没有符合筛选条件的作品</p>}
+        </div>
+        {detail && <WorkDetail work={detail} onOpen={() => open(detail)} onClose={() => setDetailId(null)} />}
+      </div>
+      <PageSwitch
+        total={`共 ${filtered.length} 条记录`}
+        size="10 条/页"
+        page={page}
+        pageCount={pageCount}
+        onChange={setWantedPage}
+      />
+      {isDeleting && chosen.length > 0 && (
+        <DeleteResultDialog
+          target={{
+            mediaType: 'image',
+            resultPath: '',
+            title: '批量管理',
+            detail: '所选图片会先进入回收站，可在永久删除前恢复。',
+            historyOnly: true,
+            batchCount: chosen.length,
+          }}
+          onCancel={() => setDeleting(false)}
+          onConfirm={deleteChosen}
+        />
+      )}
+    </>
+  );
+}

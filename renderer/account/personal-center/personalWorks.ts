@@ -1,0 +1,129 @@
+import type {
+  GenerationJob,
+  GenerationJobStatus,
+  ImageGenerationResult,
+  VideoGenerationResult,
+} from '../../../shared/records/generation.ts';
+import { imageModelDisplayName, presetName, videoModelDisplayName } from '../../workspaces/displayNames.ts';
+import { fileNameFromPath, stripExtension } from '../../workspaces/fileNames.ts';
+import { isStoppingJob, isVideoJob } from '../../workspaces/jobRecords.ts';
+import { getBeijingUsageDate } from '../dailyUsage.ts';
+
+/** One row of the works table: a picture, a video, or a job that has made nothing. */
+export interface PersonalWork {
+  id: string;
+  job: GenerationJob;
+  mediaType: 'image' | 'video';
+  image?: ImageGenerationResult;
+  video?: VideoGenerationResult;
+  path: string;
+  title: string;
+  createdAt: string;
+  modelName: string;
+  sizeLabel: string;
+}
+
+const noSize = '—';
+
+/** Every work of the jobs, newest first. */
+export function buildPersonalWorks(jobs: readonly GenerationJob[]): PersonalWork[] {
+  const time = ({ createdAt }: PersonalWork): number => Date.parse(createdAt) || 0;
+  return jobs.flatMap(listJobWorks).toSorted((a, b) => time(b) - time(a));
+}
+
+function listJobWorks(job: GenerationJob): PersonalWork[] {
+  const { providerId, modelId } = job.request;
+  if (isVideoJob(job)) {
+    const [video] = job.results;
+    const path = video?.videoPath ?? job.sourceImagePath;
+    return [
+      {
+        id: job.id,
+        job,
+        mediaType: 'video',
+        ...(video && { video }),
+        path,
+        title: stripExtension(fileNameFromPath(path, '视频作品')),
+        createdAt: video?.createdAt || job.createdAt,
+        modelName: videoModelDisplayName(video?.providerId ?? providerId, video?.modelId ?? modelId),
+        sizeLabel: video ? `${video.resolution} · ${video.durationSeconds}s` : noSize,
+      },
+    ];
+  }
+  if (job.results.length === 0) {
+    return [
+      {
+        id: job.id,
+        job,
+        mediaType: 'image',
+        path: job.sourceImagePath,
+        title: presetName(job.request.presetIds[0] ?? ''),
+        createdAt: job.createdAt,
+        modelName: imageModelDisplayName(providerId, modelId),
+        sizeLabel: noSize,
+      },
+    ];
+  }
+  return job.results.map((image, index) => ({
+    id: `${job.id}:${image.resultId || image.imagePath || index}`,
+    job,
+    mediaType: 'image',
+    image,
+    path: image.imagePath,
+    title: presetName(image.presetId),
+    createdAt: image.createdAt || job.createdAt,
+    modelName: imageModelDisplayName(image.providerId, image.modelId),
+    sizeLabel: `${image.dimensions.width} × ${image.dimensions.height}`,
+  }));
+}
+
+export const hasResult = ({ image, video }: PersonalWork): boolean => Boolean(image ?? video);
+
+export interface WorksFilter {
+  mediaType: 'all' | 'image' | 'video';
+  /** "all" or a model's id. */
+  modelId: string;
+  search: string;
+  /** A Beijing date, or empty. */
+  date: string;
+}
+
+export const everyWork: WorksFilter = { mediaType: 'all', modelId: 'all', search: '', date: '' };
+
+export function filterPersonalWorks(
+  works: readonly PersonalWork[],
+  { mediaType, modelId, search, date }: WorksFilter,
+): PersonalWork[] {
+  const wanted = search.trim().toLocaleLowerCase();
+  return works.filter(
+    (work) =>
+      (mediaType === 'all' || work.mediaType === mediaType) &&
+      (modelId === 'all' || work.job.request.modelId === modelId) &&
+      (!date || formatBeijingDate(work.createdAt) === date) &&
+      `${work.title} ${work.id} ${work.modelName}`.toLocaleLowerCase().includes(wanted),
+  );
+}
+
+/** The models that have made something, by the name that their oldest work gives them. */
+export function listWorkModels(works: readonly PersonalWork[]): { value: string; label: string }[] {
+  const names = new Map<string, string>();
+  for (const { job, modelName } of works) names.set(job.request.modelId, modelName);
+  return [...names].map(([value, label]) => ({ value, label }));
+}
+
+/** Empty for what is no time. */
+export function formatBeijingDate(instant: Date | string): string {
+  return Number.isNaN(new Date(instant).getTime()) ? '' : getBeijingUsageDate(instant);
+}
+
+const jobStatusLabels: Record<GenerationJobStatus, string> = {
+  queued: '排队中',
+  running: '生成中',
+  completed: '已完成',
+  partial: '部分完成',
+  failed: '失败',
+  canceled: '已取消',
+};
+export const jobStatusLabel = (status: GenerationJobStatus): string => jobStatusLabels[status];
+export const workStatusLabel = ({ job }: PersonalWork): string =>
+  isStoppingJob(job) ? '正在停止' : jobStatusLabel(job.status);

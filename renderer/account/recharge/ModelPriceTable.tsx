@@ -1,0 +1,127 @@
+import { useEffect, useState } from 'react';
+import { formatCredits } from '../../../shared/creditPricing.ts';
+import type { DomesticImageModelDefinition } from '../../../shared/domesticImageModels.ts';
+import type { ManagedImageModel, ManagedVideoModel, VideoResolution } from '../../../shared/records/models.ts';
+import { uiTexts } from '../../app-shell/uiTexts.ts';
+import { usePage } from '../../app-shell/usePage.ts';
+import { Segments } from '../../ui/Segments.tsx';
+import { Tag } from '../../ui/Tag.tsx';
+import { providerDisplayName, qualityLabel } from '../../workspaces/displayNames.ts';
+import styles from './ModelPriceTable.module.css';
+
+interface PriceRow {
+  id: string;
+  name: string;
+  provider: string;
+  prices: string[];
+}
+
+/** What every model costs, whether it is open to this account or not. */
+export function ModelPriceTable() {
+  const { bridge } = usePage();
+  const [media, setMedia] = useState<'image' | 'video'>('image');
+  const [rows, setRows] = useState<Record<'image' | 'video', PriceRow[]>>({ image: [], video: [] });
+  useEffect(() => {
+    let isShown = true;
+    const none = (): [] => [];
+    const load = async (): Promise<void> => {
+      const [images, domestic, videos] = await Promise.all([
+        bridge.listManagedImageModels().catch(none),
+        bridge.listDomesticImageModels().catch(none),
+        bridge.listManagedVideoModels().catch(none),
+      ]);
+      if (!isShown) return;
+      const image = [...images.map(priceCloudImages), ...domestic.map(priceDomesticImages)];
+      setRows({ image: image.filter(({ prices }) => prices.length > 0), video: videos.map(priceVideos) });
+    };
+    void load();
+    return () => {
+      isShown = false;
+    };
+  }, [bridge]);
+  return (
+    <section className={styles.table}>
+      <header>
+        <h2>{uiTexts.pricing}</h2>
+        <Segments
+          label={uiTexts.pricing}
+          value={media}
+          options={[
+            { value: 'image', label: '图片模型' },
+            { value: 'video', label: '视频模型' },
+          ]}
+          onChange={setMedia}
+        />
+      </header>
+      <ul aria-label={media === 'image' ? '图片模型' : '视频模型'}>
+        {rows[media].map(({ id, name, provider, prices }) => (
+          <li key={id}>
+            <strong>{name}</strong>
+            <span>{provider}</span>
+            <div>
+              {prices.map((price) => (
+                <Tag key={price}>{price}</Tag>
+              ))}
+            </div>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+function priceCloudImages({
+  providerId,
+  modelId,
+  displayName,
+  qualities,
+  pointsByQuality,
+}: ManagedImageModel): PriceRow {
+  return {
+    id: `${providerId}:${modelId}`,
+    name: displayName,
+    provider: providerDisplayName(providerId),
+    prices: qualities.map((quality) => `${qualityLabel(quality)} ${formatCredits(pointsByQuality[quality] ?? 0)} / 张`),
+  };
+}
+
+/** Without any price there is nothing to show. */
+function priceDomesticImages({
+  id,
+  name,
+  provider,
+  sizePresets,
+  pointsBySize,
+}: DomesticImageModelDefinition): PriceRow {
+  return {
+    id: `${provider}:${id}`,
+    name,
+    provider: providerDisplayName(provider),
+    prices: sizePresets.flatMap((preset) => {
+      const points = pointsBySize?.[preset.id] ?? 0;
+      return points > 0 ? [`${preset.label} ${formatCredits(points)} / 张`] : [];
+    }),
+  };
+}
+
+function priceVideos(model: ManagedVideoModel): PriceRow {
+  const { providerId, modelId, displayName, resolutions, settlementMode } = model;
+  const list = (points: Partial<Record<VideoResolution, number>> | undefined, per: string): string[] =>
+    resolutions.flatMap((resolution) => {
+      const value = points?.[resolution];
+      return value === undefined ? [] : [`${resolution.toUpperCase()} ${per} ${formatCredits(value)}`];
+    });
+  let prices: string[];
+  if (settlementMode === 'completion_tokens') {
+    prices = list(model.reservationPointsByResolution, '最多预留');
+    if (prices.length === 0) {
+      const { reservationPoints } = model;
+      prices = [reservationPoints ? `最多预留 ${formatCredits(reservationPoints)}` : '生成前按服务端报价预留积分'];
+    }
+    prices.push('完成后按实际生成用量结算');
+  } else {
+    prices = list(model.pointsPerSecondByResolution, '每秒');
+    if (prices.length === 0) prices = ['以服务端报价为准'];
+  }
+  return { id: `${providerId}:${modelId}`, name: displayName, provider: providerDisplayName(providerId), prices };
+}

@@ -1,0 +1,216 @@
+import { ArrowRight, CalendarClock, Check, ReceiptText } from 'lucide-react';
+import { useEffect, useEffectEvent, useState } from 'react';
+import { creditRatePerYuan, formatCredits, formatYuan } from '../../../shared/creditPricing.ts';
+import type { PaymentConfig, PaymentOrder, PaymentPlan, WalletSummary } from '../../../shared/records/wallet.ts';
+import type { Loadable } from '../../app-shell/AppState.ts';
+import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { uiTexts } from '../../app-shell/uiTexts.ts';
+import { usePage, usePageState } from '../../app-shell/usePage.ts';
+import { Button } from '../../ui/Button.tsx';
+import { classNames } from '../../ui/classNames.ts';
+import { PartError } from '../../ui/PartError.tsx';
+import { PartLoading } from '../../ui/PartLoading.tsx';
+import { Tag } from '../../ui/Tag.tsx';
+import { createCheckout } from './createCheckout.ts';
+import { ModelPriceTable } from './ModelPriceTable.tsx';
+import { MonthlyCardDialog } from './MonthlyCardDialog.tsx';
+import { OrdersDialog } from './OrdersDialog.tsx';
+import { filterRealPaymentMethods, pickRecommendedPlanId, sortPlansByAmount } from './paymentPlans.ts';
+import { RechargeCheckoutDialog } from './RechargeCheckoutDialog.tsx';
+import styles from './RechargeWorkspace.module.css';
+import { WalletBalance } from './WalletBalance.tsx';
+
+const smallAmount = 500;
+
+/** The balance, what more of it costs, and what it buys. */
+export function RechargeWorkspace() {
+  const { store, bridge, status } = usePage();
+  const wallet = usePageState((state) => state.wallet);
+  const [config, setConfig] = useState<Loadable<PaymentConfig | null>>({ value: null, isLoading: true, error: '' });
+  const [orders, setOrders] = useState<Loadable<PaymentOrder[]>>({ value: [], isLoading: false, error: '' });
+  const [dialog, setDialog] = useState<'orders' | 'monthlyCard' | null>(null);
+
+  const loadPaymentOrders = (): void => {
+    setOrders({ value: orders.value, isLoading: true, error: '' });
+    bridge.listPaymentOrders(50).then(
+      (value) => setOrders({ value, isLoading: false, error: '' }),
+      (error: unknown) => setOrders({ value: [], isLoading: false, error: errorMessage(error, '无法读取充值记录。') }),
+    );
+  };
+  const [checkout] = useState(() =>
+    createCheckout(bridge, (fresh: WalletSummary) => {
+      store.set({ wallet: fresh });
+      status.refreshInBackground();
+    }),
+  );
+  useEffect(() => checkout.start(), [checkout]);
+  const loadPaymentConfig = (): void => {
+    bridge.getPaymentConfig().then(
+      (value) => setConfig({ value, isLoading: false, error: '' }),
+      (error: unknown) =>
+        setConfig({ value: null, isLoading: false, error: errorMessage(error, '无法读取支付配置。') }),
+    );
+  };
+  const loadAtOpening = useEffectEvent(loadPaymentConfig);
+  useEffect(() => loadAtOpening(), []);
+
+  const methods = config.value?.items ?? [];
+  const isOpen = filterRealPaymentMethods(methods).some(({ enabled }) => enabled);
+  const buy = (plan: PaymentPlan): void => checkout.selectPlan(plan, methods);
+  return (
+    <div className={styles.workspace}>
+      <header className={styles.title}>
+        <h1>{uiTexts.rechargeTitle}</h1>
+        <p>
+          积分全模型通用，{formatYuan(1)} = {creditRatePerYuan} 积分；图片按张扣费，视频按实际秒数扣费。
+        </p>
+      </header>
+      <section aria-label="积分余额与月卡概览" className={styles.summary}>
+        <WalletBalance wallet={wallet} />
+        <div className={styles.links}>
+          <button
+            type="button"
+            onClick={() => {
+              setDialog('orders');
+              loadPaymentOrders();
+            }}
+          >
+            <ReceiptText size={20} aria-hidden />
+            <strong>查看充值记录</strong>
+            <span>查询订单状态与到账明细</span>
+          </button>
+          <button type="button" onClick={() => setDialog('monthlyCard')}>
+            <CalendarClock size={20} aria-hidden />
+            <strong>查看月卡状态</strong>
+            <span>余额、有效期与续购规则</span>
+          </button>
+        </div>
+      </section>
+      <p className={styles.channels}>
+        {isOpen
+          ? '微信支付和支付宝已按当前账号权限开放；金额与到账积分均由服务端订单确定。'
+          : '真实支付渠道当前未对本账号开放，不会创建收款订单。'}
+      </p>
+      {config.isLoading && <PartLoading text="正在读取充值套餐…" />}
+      {config.error && (
+        <PartError
+          text={config.error}
+          retryLabel="重新加载"
+          onRetry={() => {
+            setConfig({ value: null, isLoading: true, error: '' });
+            loadPaymentConfig();
+          }}
+        />
+      )}
+      {config.value && <Plans plans={config.value.plans} onBuy={buy} />}
+      <ModelPriceTable />
+      <RechargeCheckoutDialog checkout={checkout} methods={methods} />
+      {dialog === 'orders' && (
+        <OrdersDialog orders={orders} onRetry={loadPaymentOrders} onClose={() => setDialog(null)} />
+      )}
+      {dialog === 'monthlyCard' && <MonthlyCardDialog wallet={wallet} onClose={() => setDialog(null)} />}
+    </div>
+  );
+}
+
+function Plans({ plans, onBuy }: { plans: readonly PaymentPlan[]; onBuy: (plan: PaymentPlan) => void }) {
+  const monthly = sortPlansByAmount(plans.filter(({ type }) => type === 'monthly'));
+  const topUps = sortPlansByAmount(plans.filter(({ type }) => type === 'points'));
+  const recommendedId = pickRecommendedPlanId(monthly);
+  return (
+    <>
+      <section>
+        <header className={styles.heading}>
+          <h2>月卡服务</h2>
+          <p>手动购买，到期前续购会顺延有效期，未到期月卡余额继续保留。</p>
+        </header>
+        {monthly.length === 0 && <p>当前没有可购买的月卡套餐。</p>}
+        <div className={styles.cards}>
+          {monthly.map((plan, index) => (
+            <MonthlyPlanCard
+              key={plan.id}
+              plan={plan}
+              audience={index === 0 ? 'light' : index === monthly.length - 1 ? 'heavy' : 'steady'}
+              isRecommended={plan.id === recommendedId}
+              onBuy={() => onBuy(plan)}
+            />
+          ))}
+        </div>
+      </section>
+      <section>
+        <header className={styles.heading}>
+          <h2>单笔充值</h2>
+          <p>按需补充创作积分，永久有效；选择金额后确认付款。</p>
+          <Tag tone="accent">
+            {formatYuan(1)} = {creditRatePerYuan} 积分
+          </Tag>
+        </header>
+        {topUps.length === 0 && <p>当前没有可购买的按量充值套餐。</p>}
+        <div className={styles.tiles}>
+          {topUps.map((plan) => (
+            <button
+              key={plan.id}
+              type="button"
+              aria-label={`${plan.name}，${formatCredits(plan.points)}，永久有效，选择充值`}
+              className={styles.tile}
+              onClick={() => onBuy(plan)}
+            >
+              <span>{plan.amountCents <= smallAmount ? '小额充值' : '积分充值'}</span>
+              <strong>{formatYuan(plan.amountCents / 100)}</strong>
+              <span>{formatCredits(plan.points)}</span>
+              <ArrowRight size={16} aria-hidden />
+            </button>
+          ))}
+        </div>
+      </section>
+    </>
+  );
+}
+
+const audiences = {
+  light: '适合轻量创作与偶尔出图',
+  steady: '适合日常稳定创作需求',
+  heavy: '适合高频图片与视频创作',
+};
+
+interface MonthlyPlanCardProps {
+  plan: PaymentPlan;
+  audience: keyof typeof audiences;
+  isRecommended: boolean;
+  onBuy: () => void;
+}
+
+function MonthlyPlanCard({ plan, audience, isRecommended, onBuy }: MonthlyPlanCardProps) {
+  const benefits = [`${formatCredits(plan.points)} / 期`, '全模型通用积分', '续购顺延有效期', '未到期余额结转'];
+  const benefitsId = `plan-${plan.id}`;
+  return (
+    <article className={classNames(styles.card, isRecommended && styles.recommended)}>
+      {isRecommended && (
+        <Tag tone="accent" className={styles.badge}>
+          推荐方案
+        </Tag>
+      )}
+      <h3>{plan.name}</h3>
+      <p>{audiences[audience]}</p>
+      <p className={styles.price}>
+        <strong>{formatYuan(plan.amountCents / 100)}</strong> / {plan.validityDays ?? 30} 天
+      </p>
+      <ul id={benefitsId}>
+        {benefits.map((benefit) => (
+          <li key={benefit}>
+            <Check size={14} aria-hidden />
+            {benefit}
+          </li>
+        ))}
+      </ul>
+      <Button
+        size="large"
+        variant={isRecommended ? 'primary' : 'outlined'}
+        aria-describedby={benefitsId}
+        onClick={onBuy}
+      >
+        立即购买
+      </Button>
+    </article>
+  );
+}

@@ -1,0 +1,261 @@
+import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
+import type {
+  PaymentChannel,
+  PaymentMethod,
+  PaymentOrder,
+  PaymentPlan,
+  WalletSummary,
+} from '../../../shared/records/wallet.ts';
+import { createStore } from '../../app-shell/createStore.ts';
+import { errorMessage } from '../../app-shell/errorMessage.ts';
+import {
+  type CheckoutState,
+  checkoutStateReducer,
+  emptyCheckoutState,
+  getValidWechatCodeUrl,
+  isOpenPaymentStatus,
+  type OrderIdempotencyRecord,
+  reuseOrderIdempotencyKey,
+  secondsUntil,
+  shouldRestoreWechatCheckout,
+} from './checkoutState.ts';
+import { isPaymentChannel, pickDefaultPaymentChannel } from './paymentPlans.ts';
+import { describePaymentOrderStatus } from './paymentTexts.ts';
+
+export const paymentOrderPollIntervalMs = 5000;
+
+export interface CheckoutView extends CheckoutState {
+  /** The dialog is open exactly while there is one. */
+  plan: PaymentPlan | null;
+  channel: PaymentChannel | null;
+  /** The clock of the countdowns. */
+  now: number;
+  isBusy: boolean;
+  message: string;
+}
+
+type Bridge = Pick<
+  LensmoraApi,
+  | 'createPaymentOrder'
+  | 'getPaymentCheckout'
+  | 'refreshPaymentOrder'
+  | 'getPaymentOrder'
+  | 'getWallet'
+  | 'openAlipayCheckout'
+>;
+
+export type Checkout = ReturnType<typeof createCheckout>;
+
+const withReason = (text: string, error: unknown, otherwise = '。'): string => {
+  const reason = errorMessage(error, '');
+  return reason ? `${text}：${reason}` : text + otherwise;
+};
+
+/**
+ * Pays for one plan: makes the order, follows it until it is paid or over, and hands over the fresh wallet. An answer
+ * that arrives for an earlier plan or after the end changes nothing.
+ */
+export function createCheckout(bridge: Bridge, onPaid: (wallet: WalletSummary) => void) {
+  const closed = { ...emptyCheckoutState, plan: null, channel: null, isBusy: false, message: '' };
+  const store = createStore<CheckoutView>({ ...closed, now: Date.now() });
+  let epoch = 0;
+  let orderKey: OrderIdempotencyRecord | null = null;
+  const restoredIds = new Set<string>();
+  const settledIds = new Set<string>();
+
+  const dispatch = (action: Parameters<typeof checkoutStateReducer>[1]): void =>
+    store.set(({ order, checkout }) => checkoutStateReducer({ order, checkout }, action));
+  const tell = (message: string): void => store.set({ message });
+  /** Tells whether what was begun now still matters when it ends. */
+  const takeTurn = (orderId?: string): (() => boolean) => {
+    const turn = epoch;
+    return () => turn === epoch && (!orderId || store.get().order?.id === orderId);
+  };
+
+  function reset(change: Partial<CheckoutView>): void {
+    epoch += 1;
+    orderKey = null;
+    restoredIds.clear();
+    store.set({ ...closed, ...change });
+  }
+
+  const selectPlan = (plan: PaymentPlan, methods: readonly PaymentMethod[]): void =>
+    reset({ plan, channel: pickDefaultPaymentChannel(methods) });
+  const closeCheckout = (): void => reset({});
+  const selectChannel = (channel: PaymentChannel): void => store.set({ channel });
+
+  /** One operation of the user at a time. */
+  async function runBusy(work: (isCurrent: () => boolean) => Promise<void>, failure: string): Promise<void> {
+    const isCurrent = takeTurn();
+    store.set({ isBusy: true });
+    try {
+      await work(isCurrent);
+    } catch (error) {
+      if (isCurrent()) tell(errorMessage(error, failure));
+    }
+    if (isCurrent()) store.set({ isBusy: false });
+  }
+
+  async function createRechargeOrder(): Promise<void> {
+    const { plan, channel } = store.get();
+    if (!plan || !channel) return;
+    await runBusy(async (isCurrent) => {
+      orderKey = reuseOrderIdempotencyKey(orderKey, channel, plan.id);
+      const result = await bridge.createPaymentOrder(channel, plan.id, orderKey.idempotencyKey);
+      if (!isCurrent()) return;
+      dispatch({ type: 'checkout_received', result });
+      store.set({ now: Date.now() });
+      const { checkout, order } = result;
+      if (channel === 'wechat') {
+        const hasCode = getValidWechatCodeUrl(checkout) !== null;
+        tell(
+          hasCode
+            ? '微信支付订单已创建，请在倒计时结束前扫码付款。'
+            : '订单已创建，但服务端未返回有效的微信付款二维码。',
+        );
+      } else if (checkout?.kind !== 'alipay_page') {
+        tell('支付宝订单已创建，但服务端未返回有效的付款页面。');
+      } else if (checkout.displayMode === 'iframe_qr') {
+        tell('支付宝扫码支付订单已创建，请在倒计时结束前使用支付宝扫码付款。');
+      } else {
+        const isSameOrder = takeTurn(order.id);
+        const message = await bridge.openAlipayCheckout(checkout.url).then(
+          () => '支付宝付款页面已在系统浏览器打开。付款后请返回Tovira，到账以服务端状态为准。',
+          (error: unknown) => withReason('支付宝订单已创建，但付款页面打开失败', error, '。请点击重新打开。'),
+        );
+        if (isSameOrder()) tell(message);
+      }
+    }, '生成失败');
+  }
+
+  async function openAlipayCheckoutPage(): Promise<void> {
+    const { checkout } = store.get();
+    if (checkout?.kind !== 'alipay_page' || checkout.displayMode !== 'alipay_window') return;
+    await bridge.openAlipayCheckout(checkout.url).then(
+      () => tell('支付宝付款页面已在系统浏览器打开。'),
+      (error: unknown) => tell(withReason('无法打开支付宝付款页面', error)),
+    );
+  }
+
+  /** Once for each order, unless the user asks again because the wallet could not be read. */
+  async function handlePaidOrder(order: PaymentOrder, { force = false } = {}): Promise<void> {
+    if (order.status !== 'paid' || (settledIds.has(order.id) && !force)) return;
+    const isCurrent = takeTurn(order.id);
+    settledIds.add(order.id);
+    try {
+      onPaid(await bridge.getWallet());
+      if (isCurrent()) closeCheckout();
+    } catch (error) {
+      settledIds.delete(order.id);
+      if (isCurrent()) tell(withReason('支付已成功，但刷新积分失败', error, '。请重试。'));
+    }
+  }
+
+  async function applyOrderUpdate(order: PaymentOrder, isCurrent: () => boolean): Promise<boolean> {
+    if (!isCurrent() || order.id !== store.get().order?.id) return false;
+    dispatch({ type: 'order_updated', order });
+    await handlePaidOrder(order);
+    return true;
+  }
+
+  async function refreshRechargeOrderStatus(): Promise<void> {
+    const { order } = store.get();
+    if (!order || !isOpenPaymentStatus(order.status)) return;
+    await runBusy(async (isCurrent) => {
+      const updated = await bridge.refreshPaymentOrder(order.id);
+      const isApplied = await applyOrderUpdate(updated, isCurrent);
+      if (isApplied && updated.status !== 'paid') {
+        tell(`已查询支付状态，当前状态：${describePaymentOrderStatus(updated.status)}。`);
+      }
+    }, '查询支付状态失败。');
+  }
+
+  async function restoreWechatCheckout(): Promise<void> {
+    const { order } = store.get();
+    if (order?.channel !== 'wechat' || !isOpenPaymentStatus(order.status)) return;
+    if (secondsUntil(order.expiresAt, Date.now()) <= 0) return;
+    restoredIds.add(order.id);
+    await runBusy(async (isCurrent) => {
+      const result = await bridge.getPaymentCheckout(order.id);
+      if (!isCurrent()) return;
+      if (result.order.id !== order.id) return tell('恢复付款二维码时订单不一致，请重新打开支付窗口。');
+      dispatch({ type: 'checkout_received', result });
+      store.set({ now: Date.now() });
+      if (result.order.status === 'paid') return handlePaidOrder(result.order);
+      const hasCode = getValidWechatCodeUrl(result.checkout) !== null;
+      tell(hasCode ? '付款二维码已恢复。' : '当前订单没有可用的付款二维码。');
+    }, '无法恢复付款二维码。');
+  }
+
+  async function copyOrderNumber(): Promise<void> {
+    await navigator.clipboard.writeText(store.get().order?.orderNo ?? '').then(
+      () => tell('支付订单号已复制。'),
+      () => tell('无法复制支付订单号，请手动选择复制。'),
+    );
+  }
+
+  function startPolling({ id, channel }: PaymentOrder): () => void {
+    const isCurrent = takeTurn(id);
+    let isAsking = false;
+    const ask = async (): Promise<void> => {
+      if (isAsking) return;
+      isAsking = true;
+      const read = isPaymentChannel(channel) ? bridge.refreshPaymentOrder : bridge.getPaymentOrder;
+      await read(id)
+        .then((order) => applyOrderUpdate(order, isCurrent))
+        .catch(() => undefined); // the next round tries again
+      isAsking = false;
+    };
+    const poll = setInterval(() => void ask(), paymentOrderPollIntervalMs);
+    const tick = setInterval(() => store.set({ now: Date.now() }), 1000);
+    return () => {
+      clearInterval(poll);
+      clearInterval(tick);
+    };
+  }
+
+  /** Follows the open order. Answers the function that ends everything. */
+  function start(): () => void {
+    let stopPolling = (): void => undefined;
+    const stopWatchingOrder = store.watch(
+      ({ order }) => [order?.id, order?.channel, order?.status],
+      () => {
+        stopPolling();
+        const { order } = store.get();
+        stopPolling = order && isOpenPaymentStatus(order.status) ? startPolling(order) : () => undefined;
+      },
+    );
+    const stopRestoring = store.watch(
+      ({ order, checkout, isBusy }) => [order, checkout, isBusy],
+      () => {
+        const { order, checkout, isBusy } = store.get();
+        if (!isBusy && shouldRestoreWechatCheckout(order, checkout, restoredIds, Date.now())) {
+          void restoreWechatCheckout();
+        }
+      },
+    );
+    return () => {
+      epoch += 1;
+      stopPolling();
+      stopWatchingOrder();
+      stopRestoring();
+    };
+  }
+
+  return {
+    store,
+    selectPlan,
+    selectChannel,
+    closeCheckout,
+    createRechargeOrder,
+    openAlipayCheckoutPage,
+    refreshRechargeOrderStatus,
+    restoreWechatCheckout,
+    retryWallet: () => {
+      const { order } = store.get();
+      if (order) void handlePaidOrder(order, { force: true });
+    },
+    copyOrderNumber,
+    start,
+  };
+}

@@ -1,0 +1,27 @@
+import type { PaymentMethod } from '../../../shared/records/wallet.ts';
+
+const channelNames: Record<string, string> = { wechat: '微信支付', alipay: '支付宝' };
+const orderStatuses: Record<string, string> = {
+  pending: '待支付',
+  processing: '处理中',
+  paid: '已支付',
+  closed: '已关闭',
+  refund_pending: '退款中',
+  refunded: '已退款',
+};
+const endedStatuses: Record<string, string> = {
+  closed: '订单已关闭',
+  refund_pending: '退款处理中',
+  refunded: '订单已退款',
+};
+const blockedModes: Record<string, string> = {
+  allowlist: '当前账号暂未开放',
+  disabled: '暂未开放',
+  not_configured: '暂未开放',
+};
+
+export const describePaymentChannel = (channel: string): string => channelNames[channel] ?? '历史测试订单';
+export const describePaymentOrderStatus = (status: string): string => orderStatuses[status] ?? '失败';
+export const describeEndedOrderStatus = (status: string): string => endedStatuses[status] ?? '订单未完成';
+export const describePaymentMethodAvailability = ({ enabled, mode }: PaymentMethod): string =>
+  enabled ? '可创建订单' : (blockedModes[mode] ?? '暂不可用');

@@ -1,0 +1,93 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createCheckout, paymentOrderPollIntervalMs } from '../../../renderer/account/recharge/createCheckout.ts';
+import { getValidWechatCodeUrl } from '../../../renderer/account/recharge/checkoutState.ts';
+import type { PaymentOrder, PaymentPlan, WalletSummary } from '../../../shared/records/wallet.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const plan: PaymentPlan = { id: 'p30', type: 'points', name: '300 积分', amountCents: 3000, points: 300 };
+const methods = [
+  { channel: 'alipay', enabled: true, mode: 'live' },
+  { channel: 'wechat', enabled: true, mode: 'live' },
+];
+const wallet = { availableCents: 300 } as WalletSummary;
+
+function openCheckout() {
+  const expiresAt = new Date(Date.now() + 900_000).toISOString();
+  const order = { id: 'order-1', orderNo: 'TV1', channel: 'wechat', status: 'pending', expiresAt } as PaymentOrder;
+  const code = { kind: 'wechat_native', codeUrl: 'weixin://wxpay/bizpayurl?pr=abc', expiresAt } as const;
+  const bridge = {
+    createPaymentOrder: vi.fn(async (_channel: string, _planId: string, _key: string) => ({ order, checkout: code })),
+    getPaymentCheckout: vi.fn(async () => ({ order, checkout: code })),
+    refreshPaymentOrder: vi.fn(async () => order),
+    getPaymentOrder: vi.fn(async () => order),
+    getWallet: vi.fn(async () => wallet),
+    openAlipayCheckout: vi.fn(async () => undefined),
+  };
+  const onPaid = vi.fn<(paid: WalletSummary) => void>();
+  const checkout = createCheckout(bridge as never, onPaid);
+  const stop = checkout.start();
+  checkout.selectPlan(plan, methods);
+  return { checkout, bridge, order, onPaid, stop };
+}
+
+test('trying again orders the same thing once; another channel or a new start is another order', async () => {
+  const { checkout, bridge, stop } = openCheckout();
+  bridge.createPaymentOrder.mockRejectedValueOnce(new Error('网络中断'));
+  await checkout.createRechargeOrder();
+  expect(checkout.store.get()).toMatchObject({ order: null, isBusy: false, message: '网络中断' });
+  await checkout.createRechargeOrder();
+  checkout.selectPlan(plan, methods);
+  await checkout.createRechargeOrder();
+  const keys = bridge.createPaymentOrder.mock.calls.map(([, , key]) => key);
+  expect(keys[1]).toBe(keys[0]);
+  expect(keys[2]).not.toBe(keys[0]);
+  stop();
+});
+
+test('a paid order is settled once and closes the dialog', async () => {
+  const { checkout, bridge, order, onPaid, stop } = openCheckout();
+  await checkout.createRechargeOrder();
+  bridge.refreshPaymentOrder.mockResolvedValue({ ...order, status: 'paid' });
+  const byHand = checkout.refreshRechargeOrderStatus();
+  await vi.advanceTimersByTimeAsync(paymentOrderPollIntervalMs);
+  await byHand;
+  expect(onPaid.mock.calls).toEqual([[wallet]]);
+  expect(checkout.store.get().plan).toBeNull();
+  stop();
+});
+
+test('a wallet that cannot be read after the payment can be asked for again', async () => {
+  const { checkout, bridge, order, onPaid, stop } = openCheckout();
+  await checkout.createRechargeOrder();
+  bridge.refreshPaymentOrder.mockResolvedValue({ ...order, status: 'paid' });
+  bridge.getWallet.mockRejectedValueOnce(new Error('网络中断'));
+  await vi.advanceTimersByTimeAsync(paymentOrderPollIntervalMs);
+  expect(checkout.store.get().message).toBe('支付已成功，但刷新积分失败：网络中断');
+  checkout.retryWallet();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(onPaid).toHaveBeenCalledOnce();
+  stop();
+});
+
+test('an answer for a closed dialog changes nothing', async () => {
+  const { checkout, bridge, order, stop } = openCheckout();
+  const answer = Promise.withResolvers<never>();
+  bridge.createPaymentOrder.mockReturnValueOnce(answer.promise);
+  const creating = checkout.createRechargeOrder();
+  checkout.closeCheckout();
+  answer.resolve({ order, checkout: null } as never);
+  await creating;
+  expect(checkout.store.get()).toMatchObject({ plan: null, order: null, message: '' });
+  stop();
+});
+
+test.for([
+  ['  weixin://wxpay/bizpayurl?pr=abc ', true],
+  ['weixin://wxpay/bizpayurl?pr=', false],
+  ['weixin://wxpay/bizpayurl?pr=abc#x', false],
+  ['https://example.com/?pr=abc', false],
+] as const)('the code of %s', ([codeUrl, isValid]) => {
+  expect(getValidWechatCodeUrl({ kind: 'wechat_native', codeUrl, expiresAt: '' }) !== null).toBe(isValid);
+});

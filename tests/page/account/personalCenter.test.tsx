@@ -1,0 +1,45 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { PersonalCenterPage } from '../../../renderer/account/personal-center/PersonalCenterPage.tsx';
+import { PageReference } from '../../../renderer/app-shell/usePage.ts';
+import type { ProductShotRequest } from '../../../shared/records/generation.ts';
+import { createJob, openTestPage } from '../../doubles/openTestPage.ts';
+
+let close = (): void => {};
+afterEach(() => close());
+
+const request = { presetIds: ['scene'], providerId: 'tovira-cloud', modelId: 'gpt-image-2' } as ProductShotRequest;
+
+async function openCenter(jobIds: string[]) {
+  const deleted: string[] = [];
+  const opened = openTestPage({
+    listHistory: async () => jobIds.map((id) => createJob(request, { id })),
+    deleteHistoryResult: async ({ jobId }) => {
+      if (jobId === 'stuck') throw new Error('文件正在使用');
+      deleted.push(jobId);
+      return { removed: true } as never;
+    },
+  });
+  close = opened.close;
+  await vi.waitUntil(() => opened.page.store.get().historyJobs.length === jobIds.length);
+  const screen = await render(
+    <PageReference value={opened.page}>
+      <PersonalCenterPage />
+    </PageReference>,
+  );
+  return { ...opened, screen, deleted };
+}
+
+test('works are found by their job, and chosen ones go to the bin together', async () => {
+  const { screen, deleted } = await openCenter(['one', 'two', 'stuck']);
+  await screen.getByRole('textbox', { name: '搜索作品名称或 ID' }).fill('TWO');
+  await expect.element(screen.getByText('共 1 条记录')).toBeVisible();
+  await screen.getByRole('textbox', { name: '搜索作品名称或 ID' }).fill('');
+  await screen.getByRole('button', { name: '选择', exact: true }).click();
+  await screen.getByRole('button', { name: '全选当前页' }).click();
+  await screen.getByRole('button', { name: '批量删除' }).click();
+  await screen.getByRole('button', { name: '移入回收站' }).click();
+  await vi.waitUntil(() => deleted.length === 2);
+  // What could not be deleted stays chosen for another try.
+  await expect.element(screen.getByRole('group', { name: '批量管理操作' })).toBeVisible();
+});
