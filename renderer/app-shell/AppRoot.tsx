@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { PersonalCenterPage } from '../account/personal-center/PersonalCenterPage.tsx';
 import { appAvatarImageUrl } from '../assets/pictures.ts';
 import { resolveAvatarImageSrc } from '../settings/resolveAvatarImageSrc.ts';
+import { SettingsPage } from '../settings/SettingsPage.tsx';
 import { useAccountAvatarSync } from '../settings/useAccountAvatarSync.ts';
 import { usePersonalizationPreferences } from '../settings/usePersonalizationPreferences.ts';
 import { easeOut, entrance } from '../ui/entrance.ts';
@@ -20,7 +21,7 @@ import { MainSidebar } from './MainSidebar.tsx';
 import { PageReference, usePage, usePageState } from './usePage.ts';
 import { WindowTitleBar } from './WindowTitleBar.tsx';
 
-const pages: readonly AppPage[] = ['image', 'video', 'personal'];
+const pages: readonly AppPage[] = ['image', 'video', 'personal', 'settings'];
 const fadeIn = entrance({ opacity: 0 }, { duration: 240, easing: easeOut.cubic });
 
 /** The page: what it shows follows from its state. */
@@ -76,7 +77,7 @@ function Workbench() {
   const isRefreshing = usePageState((state) => state.isRefreshing);
   const exportPhase = usePageState((state) => state.exportPhase);
   const look = usePersonalizationPreferences(session.accountId);
-  useAccountAvatarSync(session, look);
+  const avatarSync = useAccountAvatarSync(session, look);
   return (
     <>
       <AppBackdrop />
@@ -96,7 +97,11 @@ function Workbench() {
           onLogout={sessionActions.logoutWithGuards}
         />
         <main key={`${activePage}-${session.userId}`} ref={fadeIn} className={styles.page}>
-          <ActivePage page={activePage} />
+          {activePage === 'settings' ? (
+            <SettingsPage look={look} avatarSync={avatarSync} />
+          ) : (
+            <ActivePage page={activePage} />
+          )}
         </main>
         <AppNotices />
       </div>

@@ -218,6 +218,8 @@ export interface DeviceChoices {
   imageLayout: WorkspaceLayout;
   videoLayout: WorkspaceLayout;
   promptModel: { providerId: string; modelId: string } | null;
+  /** The image model that the next start begins with. */
+  startupModel: { providerId: string; modelId: string };
 }
 
 export interface AppState
@@ -295,8 +297,9 @@ export function createUserState() {
 }
 
 /** The whole state as the page starts. */
-export function createAppState(device: DeviceChoices, startupModel: { providerId: string; modelId: string }): AppState {
-  const { generation } = device.preferences;
+export function createAppState(device: DeviceChoices): AppState {
+  const { startupModel, preferences } = device;
+  const { generation } = preferences;
   return {
     ...createUserState(),
     ...device,

@@ -1,5 +1,6 @@
 import type { LensmoraApi } from '../../bridge/createLensmoraApi.ts';
 import { loadSettingsPreferences } from '../settings/settingsPreferencesStore.ts';
+import { createSettingsActions } from '../settings/createSettingsActions.ts';
 import { createGalleryActions } from '../workspaces/createGalleryActions.ts';
 import { createHistoryActions } from '../workspaces/createHistoryActions.ts';
 import { createImageGeneration } from '../workspaces/createImageGeneration.ts';
@@ -30,19 +31,17 @@ export type Page = ReturnType<typeof createPage>;
 /** The page without its looks: one state, and the controllers that change it. `start` brings it to life. */
 export function createPage(bridge: LensmoraApi) {
   const store = createStore<AppState>(
-    createAppState(
-      {
-        isSidebarCollapsed: readSidebarCollapsed(),
-        galleryViewMode: readGalleryViewMode(),
-        preferences: loadSettingsPreferences(),
-        exportFormat: readExportFormat(),
-        exportFolder: '',
-        imageLayout: readPageLayout('image'),
-        videoLayout: readPageLayout('video'),
-        promptModel: readPromptModelSelection(),
-      },
-      readStartupImageModel(),
-    ),
+    createAppState({
+      isSidebarCollapsed: readSidebarCollapsed(),
+      galleryViewMode: readGalleryViewMode(),
+      preferences: loadSettingsPreferences(),
+      exportFormat: readExportFormat(),
+      exportFolder: '',
+      imageLayout: readPageLayout('image'),
+      videoLayout: readPageLayout('video'),
+      promptModel: readPromptModelSelection(),
+      startupModel: readStartupImageModel(),
+    }),
   );
   const context: PageContext = { store, bridge, epochs: { session: 0, refresh: 0, analytics: 0 } };
 
@@ -56,6 +55,7 @@ export function createPage(bridge: LensmoraApi) {
   const deletion = createResultDeletion(context, notices, status);
   const history = createHistoryActions(context, notices, status, deletion);
   const gallery = createGalleryActions(context, notices, closeProtocol);
+  const settings = createSettingsActions(context, notices);
   const imageInputs = createImageInputs(context, notices);
   const ratioAdaptation = createRatioAdaptation(context, notices);
   const imageGeneration = createImageGeneration(context, notices, status, imageInputs, ratioAdaptation, exports);
@@ -136,6 +136,7 @@ export function createPage(bridge: LensmoraApi) {
     exports,
     deletion,
     history,
+    settings,
     gallery,
     imageInputs,
     ratioAdaptation,

@@ -1,0 +1,45 @@
+import { useState } from 'react';
+import { Field } from '../ui/Field.tsx';
+import { clamp } from '../workspaces/workspaceValues.ts';
+import styles from './OutputCountControl.module.css';
+
+const counts = Array.from({ length: 10 }, (_, index) => index + 1);
+const fit = (count: number): number => clamp(Math.round(count), 1, counts.length);
+
+/** A count by one press, or typed. */
+export function OutputCountControl({ value, onChange }: { value: number; onChange: (count: number) => void }) {
+  const shown = fit(value || 1);
+  const [edit, setEdit] = useState({ shown, text: String(shown) });
+  if (edit.shown !== shown) setEdit({ shown, text: String(shown) });
+  const commit = (): void => {
+    const typed = edit.text.trim();
+    const count = /^\d+$/.test(typed) ? fit(Number(typed)) : shown;
+    setEdit({ shown, text: String(count) });
+    if (count !== shown) onChange(count);
+  };
+  return (
+    <div className={styles.control}>
+      <div role="group" aria-label="默认生成张数快捷选项" className={styles.counts}>
+        {counts.map((count) => (
+          <button key={count} type="button" aria-pressed={count === shown} onClick={() => onChange(count)}>
+            {count}
+          </button>
+        ))}
+      </div>
+      <Field
+        aria-label="手动输入默认张数"
+        inputMode="numeric"
+        className={styles.typed}
+        value={edit.text}
+        action="张"
+        onChange={(event) => setEdit({ shown, text: event.currentTarget.value })}
+        onBlur={commit}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter') return;
+          event.preventDefault();
+          event.currentTarget.blur();
+        }}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,58 @@
+import type { LucideIcon } from 'lucide-react';
+import { type ReactNode, useId } from 'react';
+import { Switch } from '../ui/Switch.tsx';
+import styles from './SettingsCard.module.css';
+
+interface SettingsCardProps {
+  id?: string;
+  icon: LucideIcon;
+  title: string;
+  description: string;
+  children: ReactNode;
+}
+
+export function SettingsCard({ id, icon: Icon, title, description, children }: SettingsCardProps) {
+  return (
+    <section data-setting-id={id} className={styles.card}>
+      <header>
+        <Icon size={18} aria-hidden />
+        <h2>{title}</h2>
+        <p>{description}</p>
+      </header>
+      {children}
+    </section>
+  );
+}
+
+/** A control with its name above it. */
+export function SettingsField({ label, help, children }: { label: string; help?: string; children: ReactNode }) {
+  const id = useId();
+  return (
+    <div role="group" aria-labelledby={id} className={styles.field}>
+      <span id={id}>{label}</span>
+      {children}
+      {help && <small>{help}</small>}
+    </div>
+  );
+}
+
+interface SettingsToggleProps {
+  label: string;
+  description: string;
+  checked: boolean;
+  onChange: (checked: boolean) => void;
+  children?: ReactNode;
+}
+
+export function SettingsToggle({ label, description, checked, onChange, children }: SettingsToggleProps) {
+  return (
+    <div className={styles.row}>
+      <div>
+        <strong>{label}</strong>
+        <p>{description}</p>
+        {children}
+      </div>
+      <Switch label={label} checked={checked} onChange={onChange} />
+    </div>
+  );
+}

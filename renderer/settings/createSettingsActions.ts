@@ -1,0 +1,107 @@
+import { buildImageModelOptions, type ImageModelOption } from '../../shared/buildImageModelOptions.ts';
+import type { ImageExportFormat } from '../../shared/records/generation.ts';
+import type { ImageQuality } from '../../shared/records/models.ts';
+import type { Notices } from '../app-shell/createNotices.ts';
+import type { PageContext } from '../app-shell/PageContext.ts';
+import { storeExportFormat, storeStartupModel } from '../app-shell/pageStorage.ts';
+import { isCommerceRatio } from '../workspaces/commerceAspectRatios.ts';
+import { findImageModelFacts } from '../workspaces/deriveImageWorkspace.ts';
+import { clampOutputCount } from '../workspaces/workspaceValues.ts';
+import type { SettingsPreferences } from './SettingsPreferences.ts';
+import { createDefaultSettingsPreferences, saveSettingsPreferences } from './settingsPreferencesStore.ts';
+
+type Section = Exclude<keyof SettingsPreferences, 'version'>;
+type GenerationDefaults = SettingsPreferences['generation'];
+
+export type SettingsActions = ReturnType<typeof createSettingsActions>;
+
+/** Changes the settings; every change is kept at once. */
+export function createSettingsActions({ store }: PageContext, { showToast }: Notices) {
+  const save = (change: Partial<SettingsPreferences>): void =>
+    store.set(({ preferences }) => ({ preferences: saveSettingsPreferences({ ...preferences, ...change }) }));
+
+  const updatePreferenceSection = <Name extends Section>(name: Name, patch: Partial<SettingsPreferences[Name]>): void =>
+    save({ [name]: { ...store.get().preferences[name], ...patch } });
+
+  /** Keeps what the start-up model offers, and takes its first choice for the rest. */
+  function fitToStartupModel(defaults: GenerationDefaults): GenerationDefaults {
+    const { startupModel, ...state } = store.get();
+    const model = findImageModelFacts(state, startupModel.providerId, startupModel.modelId);
+    const { cloudModel, domesticModel, aspectRatios } = model;
+    const { defaultAspectRatio: ratio, defaultQuality: quality, defaultSizePresetId: sizeId } = defaults;
+    const fitted = {
+      ...defaults,
+      defaultOutputCount: clampOutputCount(defaults.defaultOutputCount),
+      defaultAspectRatio: aspectRatios.includes(ratio) ? ratio : (aspectRatios.find(isCommerceRatio) ?? '1:1'),
+    };
+    if (cloudModel) {
+      const isOffered = cloudModel.qualities.includes(quality);
+      const defaultQuality = isOffered ? quality : (cloudModel.qualities[0] ?? 'standard');
+      return { ...fitted, defaultQuality, defaultSizePresetId: '' };
+    }
+    if (domesticModel) {
+      const { sizePresets, defaultParams } = domesticModel;
+      const isOffered = sizePresets.some(({ id }) => id === sizeId);
+      return {
+        ...fitted,
+        defaultSizePresetId: isOffered ? sizeId : (sizePresets[0]?.id ?? defaultParams.sizePresetId ?? ''),
+      };
+    }
+    return fitted;
+  }
+
+  const updateGenerationDefaults = (patch: Partial<GenerationDefaults>): void =>
+    save({ generation: fitToStartupModel({ ...store.get().preferences.generation, ...patch }) });
+
+  /** A quality for the vendor's cloud models, a size for all others. */
+  function setDefaultQuality(value: string): void {
+    const { startupModel, ...state } = store.get();
+    const { domesticModel } = findImageModelFacts(state, startupModel.providerId, startupModel.modelId);
+    if (domesticModel) updateGenerationDefaults({ defaultSizePresetId: value });
+    else if (['standard', 'high', 'ultra'].includes(value)) {
+      updateGenerationDefaults({ defaultQuality: value as ImageQuality });
+    }
+  }
+
+  function chooseStartupModel({ providerId, modelId }: Pick<ImageModelOption, 'providerId' | 'modelId'>): void {
+    store.set({ startupModel: { providerId, modelId } });
+    storeStartupModel(providerId, modelId);
+  }
+
+  function setStartupModel(option: ImageModelOption): void {
+    if (!option.enabled) return showToast(option.disabledReason || '该模型暂未开放。', 'warn');
+    chooseStartupModel(option);
+    updateGenerationDefaults({});
+    showToast('启动默认模型已保存，将在下次打开软件时生效。', 'success');
+  }
+
+  function setExportFormat(exportFormat: ImageExportFormat): void {
+    storeExportFormat(exportFormat);
+    store.set({ exportFormat });
+  }
+
+  function resetSettingsSection(section: 'generation' | 'notifications'): void {
+    const defaults = createDefaultSettingsPreferences();
+    if (section === 'notifications') {
+      save({ notifications: defaults.notifications });
+      return showToast('通知设置已恢复默认值。', 'success');
+    }
+    const { startupModel, managedImageModels, domesticImageModels } = store.get();
+    const { providerId, modelId } = startupModel;
+    const options = buildImageModelOptions(providerId, modelId, managedImageModels, domesticImageModels);
+    const first = options.find(({ enabled }) => enabled);
+    if (first) chooseStartupModel(first);
+    save({ export: defaults.export, generation: fitToStartupModel(defaults.generation) });
+    setExportFormat('png');
+    showToast('生成与导出默认值已恢复，将在下次打开软件时使用；导出目录保持不变。', 'success');
+  }
+
+  return {
+    updatePreferenceSection,
+    updateGenerationDefaults,
+    setDefaultQuality,
+    setStartupModel,
+    setExportFormat,
+    resetSettingsSection,
+  };
+}
