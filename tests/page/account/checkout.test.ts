@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
 import { createCheckout, paymentOrderPollIntervalMs } from '../../../renderer/account/recharge/createCheckout.ts';
 import { getValidWechatCodeUrl } from '../../../renderer/account/recharge/checkoutState.ts';
 import type { PaymentOrder, PaymentPlan, WalletSummary } from '../../../shared/records/wallet.ts';
@@ -18,15 +19,15 @@ function openCheckout() {
   const order = { id: 'order-1', orderNo: 'TV1', channel: 'wechat', status: 'pending', expiresAt } as PaymentOrder;
   const code = { kind: 'wechat_native', codeUrl: 'weixin://wxpay/bizpayurl?pr=abc', expiresAt } as const;
   const bridge = {
-    createPaymentOrder: vi.fn(async (_channel: string, _planId: string, _key: string) => ({ order, checkout: code })),
-    getPaymentCheckout: vi.fn(async () => ({ order, checkout: code })),
-    refreshPaymentOrder: vi.fn(async () => order),
-    getPaymentOrder: vi.fn(async () => order),
-    getWallet: vi.fn(async () => wallet),
-    openAlipayCheckout: vi.fn(async () => undefined),
+    createPaymentOrder: vi.fn<LensmoraApi['createPaymentOrder']>(async () => ({ order, checkout: code })),
+    getPaymentCheckout: vi.fn<LensmoraApi['getPaymentCheckout']>(async () => ({ order, checkout: code })),
+    refreshPaymentOrder: vi.fn<LensmoraApi['refreshPaymentOrder']>(async () => order),
+    getPaymentOrder: vi.fn<LensmoraApi['getPaymentOrder']>(async () => order),
+    getWallet: vi.fn<LensmoraApi['getWallet']>(async () => wallet),
+    openAlipayCheckout: vi.fn<LensmoraApi['openAlipayCheckout']>(async () => undefined),
   };
   const onPaid = vi.fn<(paid: WalletSummary) => void>();
-  const checkout = createCheckout(bridge as never, onPaid);
+  const checkout = createCheckout(bridge, onPaid);
   const stop = checkout.start();
   checkout.selectPlan(plan, methods);
   return { checkout, bridge, order, onPaid, stop };

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
 import type { VideoGenerationJob, VideoGenerationRequest } from '../../../shared/records/generation.ts';
 import type { ManagedVideoModel } from '../../../shared/records/models.ts';
 import { createImage, openTestPage } from '../../doubles/openTestPage.ts';
@@ -25,7 +26,7 @@ const model = {
 async function openWorkspace(quote = async () => ({ ...model, estimatedPoints: 40 })) {
   const requests: VideoGenerationRequest[] = [];
   const finishes: ((change?: Partial<VideoGenerationJob>) => void)[] = [];
-  const cancelVideoRequest = vi.fn(async () => null);
+  const cancelVideoRequest = vi.fn<LensmoraApi['cancelVideoRequest']>(async () => null);
   const opened = openTestPage({
     listManagedVideoModels: async () => [model],
     quoteManagedVideoJob: quote,
