@@ -43,6 +43,7 @@ function ImagePreview() {
     <ImagePreviewDialog
       image={preview.record}
       navigationImages={preview.records}
+      {...(preview.comparison && { comparisonImages: preview.comparison })}
       onNavigate={(record) => store.set({ imagePreview: { ...preview, record } })}
       libraryImages={buildComparisonLibrary(results, jobs, galleryItems, trashedJobs)}
       exportFormat={exportFormat}

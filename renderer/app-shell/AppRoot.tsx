@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { GalleryPage } from '../account/gallery/GalleryPage.tsx';
 import { PersonalCenterPage } from '../account/personal-center/PersonalCenterPage.tsx';
 import { appAvatarImageUrl } from '../assets/pictures.ts';
 import { resolveAvatarImageSrc } from '../settings/resolveAvatarImageSrc.ts';
@@ -21,7 +22,7 @@ import { MainSidebar } from './MainSidebar.tsx';
 import { PageReference, usePage, usePageState } from './usePage.ts';
 import { WindowTitleBar } from './WindowTitleBar.tsx';
 
-const pages: readonly AppPage[] = ['image', 'video', 'personal', 'settings'];
+const pages: readonly AppPage[] = ['image', 'video', 'gallery', 'personal', 'settings'];
 const fadeIn = entrance({ opacity: 0 }, { duration: 240, easing: easeOut.cubic });
 
 /** The page: what it shows follows from its state. */
@@ -50,6 +51,7 @@ function Frame() {
 
 function ActivePage({ page }: { page: AppPage }) {
   if (page === 'video') return <VideoGenerationPage />;
+  if (page === 'gallery') return <GalleryPage />;
   if (page === 'personal') return <PersonalCenterPage />;
   return <ImageGenerationPage />;
 }

@@ -195,7 +195,13 @@ export interface Overlays {
   confirmation: (AppConfirmationRequest & { id: number }) | null;
   deleteTarget: DeleteResultTarget | null;
   promptGenerator: PromptGeneratorRequest | null;
-  imagePreview: { record: ImagePreviewRecord; records: ImagePreviewRecord[] } | null;
+  imagePreview: {
+    record: ImagePreviewRecord;
+    /** What the arrows browse through. */
+    records: ImagePreviewRecord[];
+    /** Shown beside it from the start. */
+    comparison?: ImagePreviewRecord[];
+  } | null;
   videoPreview: { record: VideoPreviewRecord; records: VideoPreviewRecord[] } | null;
   imageConfirmMode: GenerationConfirmMode | null;
   videoConfirmMode: 'single' | 'batch' | null;

@@ -3,12 +3,12 @@ import {
   Clapperboard,
   Coins,
   ImagePlus,
+  Images,
   LogOut,
   type LucideIcon,
   PanelLeftClose,
   PanelLeftOpen,
   Settings2,
-  Workflow,
 } from 'lucide-react';
 import type { SessionSummary } from '../../shared/records/account.ts';
 import type { WalletSummary } from '../../shared/records/wallet.ts';
@@ -22,7 +22,7 @@ import { WalletBadge } from './WalletBadge.tsx';
 const entries: { id: AppPage; label: string; icon: LucideIcon }[] = [
   { id: 'image', label: uiTexts.imagePage, icon: ImagePlus },
   { id: 'video', label: uiTexts.videoPage, icon: Clapperboard },
-  { id: 'gallery', label: '无限画布', icon: Workflow },
+  { id: 'gallery', label: uiTexts.galleryPage, icon: Images },
   { id: 'personal', label: uiTexts.personalCenter, icon: CircleUserRound },
   { id: 'settings', label: uiTexts.settingsPage, icon: Settings2 },
 ];

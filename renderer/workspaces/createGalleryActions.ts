@@ -4,9 +4,12 @@ import type { CloseProtocol } from '../app-shell/createCloseProtocol.ts';
 import type { Notices } from '../app-shell/createNotices.ts';
 import { errorMessage } from '../app-shell/errorMessage.ts';
 import type { PageContext } from '../app-shell/PageContext.ts';
-import { galleryItemToPreview } from './createPreviewRecords.ts';
+import { uiTexts } from '../app-shell/uiTexts.ts';
+import { galleryItemToPreview, galleryVideoToPreview, listVideoPreviews } from './createPreviewRecords.ts';
+import { listVisibleVideos } from './deriveVideoWorkspace.ts';
 import { presetName, videoModelDisplayName } from './displayNames.ts';
-import { imageGalleryItems, isVideoJob, nextGalleryImageAfterRemoval } from './jobRecords.ts';
+import { fileNameFromPath } from './fileNames.ts';
+import { galleryItemMediaType, imageGalleryItems, isVideoJob, nextGalleryImageAfterRemoval } from './jobRecords.ts';
 import type { ImagePreviewRecord } from './previewRecords.ts';
 
 const bySortOrder = (a: GalleryItem, b: GalleryItem): number => a.sortOrder - b.sortOrder;
@@ -110,6 +113,57 @@ export function createGalleryActions(
     });
   }
 
+  /** Shown at once, and taken back when it can't be kept. */
+  async function reorderGallery(items: readonly GalleryItem[]): Promise<void> {
+    const { galleryItems: former } = store.get();
+    store.set({ galleryItems: items.map((item, sortOrder) => ({ ...item, sortOrder })) });
+    try {
+      store.set({ galleryItems: await bridge.reorderGalleryItems(items.map(({ id }) => id)) });
+      showToast('个人图库顺序已保存。');
+    } catch (error) {
+      store.set({ galleryItems: former });
+      showToast(errorMessage(error, '保存图库顺序失败。'), 'warn');
+    }
+  }
+
+  async function importImagesToGallery(): Promise<void> {
+    showToast(uiTexts.importing);
+    try {
+      const images = await bridge.selectImages();
+      if (images.length === 0) return showToast(uiTexts.imageCanceled);
+      const known = new Set(store.get().galleryItems.map(({ imagePath }) => imagePath));
+      const fresh = images.filter(({ sourceImagePath }) => !known.has(sourceImagePath));
+      if (fresh.length === 0) return showToast('选择的图片已经在个人图库中。');
+      const items = await Promise.all(
+        fresh.map(({ sourceImagePath: imagePath, originalPath }) => {
+          const title = fileNameFromPath(originalPath || imagePath, '导入图片');
+          return bridge.addGalleryItem({ imagePath, mediaType: 'image', title });
+        }),
+      );
+      insertItems(items);
+      showToast(`已导入 ${items.length} 张图片到个人图库。`);
+    } catch (error) {
+      showToast(errorMessage(error, '导入个人图库失败。'), 'warn');
+    }
+  }
+
+  /** The first of the pictures, with the others beside it. */
+  function compareGalleryItems(items: readonly GalleryItem[]): void {
+    const { galleryItems, historyJobs, trashedJobs } = store.get();
+    const toRecord = (item: GalleryItem): ImagePreviewRecord => galleryItemToPreview(item, historyJobs, trashedJobs);
+    const [record, ...comparison] = imageGalleryItems(items).map(toRecord);
+    if (!record) return;
+    const records = imageGalleryItems(galleryItems).map(toRecord);
+    store.set({ imagePreview: { record, records, ...(comparison.length > 0 && { comparison }) } });
+  }
+
+  function previewGalleryItem(item: GalleryItem): void {
+    if (galleryItemMediaType(item) === 'image') return compareGalleryItems([item]);
+    const state = store.get();
+    const records = listVideoPreviews(listVisibleVideos(state), state.historyJobs, state.galleryItems);
+    store.set({ videoPreview: { record: galleryVideoToPreview(item), records } });
+  }
+
   /** Removes the picture that the preview shows and moves on to the next one. */
   async function removePreviewedGalleryItem({ galleryItemId }: ImagePreviewRecord): Promise<boolean> {
     if (!galleryItemId) return false;
@@ -133,5 +187,9 @@ export function createGalleryActions(
     removeGalleryItemById,
     confirmGalleryRemoval,
     removePreviewedGalleryItem,
+    reorderGallery,
+    importImagesToGallery,
+    compareGalleryItems,
+    previewGalleryItem,
   };
 }

@@ -1,0 +1,143 @@
+import { ArrowLeft, ArrowRight, BookmarkMinus, GripVertical, Play } from 'lucide-react';
+import { type CSSProperties, type DragEvent, useState } from 'react';
+import type { GalleryItem } from '../../../shared/records/library.ts';
+import { usePage } from '../../app-shell/usePage.ts';
+import { CheckBox } from '../../ui/CheckBox.tsx';
+import { classNames } from '../../ui/classNames.ts';
+import corners from '../../ui/corners.module.css';
+import { IconButton } from '../../ui/IconButton.tsx';
+import { Picture } from '../../ui/Picture.tsx';
+import { imageModelDisplayName, videoModelDisplayName } from '../../workspaces/displayNames.ts';
+import { galleryItemMediaType } from '../../workspaces/jobRecords.ts';
+import styles from './GalleryCard.module.css';
+
+interface GalleryCardProps {
+  item: GalleryItem;
+  number: number;
+  isSelected: boolean;
+  isDragged: boolean;
+  isTarget: boolean;
+  onToggle: () => void;
+  onPreview: () => void;
+  onRemove: () => void;
+  /** Absent at the ends of the gallery. */
+  onMoveBack: (() => void) | undefined;
+  onMoveOn: (() => void) | undefined;
+  onDrag: (event: 'start' | 'end') => void;
+  onDragOver: () => void;
+  onDrop: (carriedId: string) => void;
+}
+
+export function GalleryCard(props: GalleryCardProps) {
+  const { item, number, isSelected, isDragged, isTarget } = props;
+  const { id, title, providerId, modelId } = item;
+  const isVideo = galleryItemMediaType(item) === 'video';
+  const [ratio, setRatio] = useState(1);
+  const modelName =
+    providerId && modelId
+      ? (isVideo ? videoModelDisplayName : imageModelDisplayName)(providerId, modelId)
+      : isVideo
+        ? '已收藏视频'
+        : '已收藏图片';
+  const startDrag = (event: DragEvent): void => {
+    // The controls on the card keep working.
+    if (event.target instanceof Element && event.target.closest('button, input, label')) return event.preventDefault();
+    event.dataTransfer.effectAllowed = 'move';
+    event.dataTransfer.setData('text/plain', id);
+    props.onDrag('start');
+  };
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the buttons move the card as well
+    <article
+      draggable
+      className={styles.card}
+      data-dragged={isDragged || undefined}
+      data-target={isTarget || undefined}
+      style={{ '--ratio': ratio } as CSSProperties}
+      onDragStart={startDrag}
+      onDragEnd={() => props.onDrag('end')}
+      onDragOver={(event) => {
+        event.preventDefault();
+        event.dataTransfer.dropEffect = 'move';
+        props.onDragOver();
+      }}
+      onDrop={(event) => {
+        event.preventDefault();
+        props.onDrop(event.dataTransfer.getData('text/plain'));
+      }}
+    >
+      <div className={classNames(styles.picture, corners.around, corners.opens, isSelected && corners.chosen)}>
+        <button type="button" className={styles.open} onClick={props.onPreview}>
+          <Media item={item} isVideo={isVideo} onRatio={setRatio} />
+        </button>
+        <CheckBox
+          aria-label={`选择 ${title}`}
+          title="选择用于对比"
+          checked={isSelected}
+          className={styles.check}
+          onChange={props.onToggle}
+        />
+        <span title="调整顺序" className={styles.handle}>
+          <GripVertical size={14} aria-hidden />
+        </span>
+        <div className={styles.actions}>
+          <IconButton
+            icon={ArrowLeft}
+            variant="picture"
+            label="前移"
+            disabled={!props.onMoveBack}
+            onClick={props.onMoveBack}
+          />
+          <IconButton
+            icon={ArrowRight}
+            variant="picture"
+            label="后移"
+            disabled={!props.onMoveOn}
+            onClick={props.onMoveOn}
+          />
+          <IconButton icon={BookmarkMinus} variant="picture" isDanger label="移出个人图库" onClick={props.onRemove} />
+        </div>
+      </div>
+      <footer className={styles.facts}>
+        <strong title={title}>{title}</strong>
+        <span>{number}</span>
+        <small title={modelId}>{modelName}</small>
+      </footer>
+    </article>
+  );
+}
+
+interface MediaProps {
+  item: GalleryItem;
+  isVideo: boolean;
+  onRatio: (ratio: number) => void;
+}
+
+function Media({ item, isVideo, onRatio }: MediaProps) {
+  const { bridge } = usePage();
+  const address = bridge.toFileUrl(item.imagePath);
+  if (!isVideo) {
+    return (
+      <Picture
+        src={address}
+        alt={item.title}
+        loading="lazy"
+        onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => onRatio(naturalWidth / naturalHeight || 1)}
+      />
+    );
+  }
+  return (
+    <>
+      <video
+        src={address}
+        muted
+        preload="metadata"
+        aria-label={item.title}
+        onLoadedMetadata={({ currentTarget: { videoWidth, videoHeight } }) => onRatio(videoWidth / videoHeight || 1)}
+      />
+      <span className={styles.video}>
+        <Play size={14} aria-hidden />
+      </span>
+    </>
+  );
+}
