@@ -55,7 +55,7 @@ export type ImageGeneration = ReturnType<typeof createImageGeneration>;
 
 /** Turns the image workspace into queue entries and runs them one by one. */
 export function createImageGeneration(
-  { store, bridge }: PageContext,
+  { store, bridge, epochs }: PageContext,
   { showToast, showTaskNotification, tickContinuousGenerationReminder, notifyImageJobOutcome }: Notices,
   { refreshStatus, refreshInBackground }: StatusRefresh,
   { loadImageQueueSnapshot, loadJobParameters }: ImageInputs,
@@ -296,6 +296,7 @@ export function createImageGeneration(
 
   async function runImageQueueItem({ id, snapshot }: ImageQueueItem): Promise<void> {
     const { request, sourceImage, ratioAdaptationMode } = snapshot;
+    const epoch = epochs.session;
     try {
       const image = await prepareRatioAdaptation(
         sourceImage,
@@ -309,6 +310,7 @@ export function createImageGeneration(
         ...request,
         sourceImagePath: isTextMode ? '' : (image?.sourceImagePath ?? request.sourceImagePath),
       })) as ImageGenerationJob;
+      if (epoch !== epochs.session) return; // the page belongs to somebody else now
       mergeJob(job);
       await autoExportImageJob(job);
       notifyImageJobOutcome(job);
@@ -328,6 +330,7 @@ export function createImageGeneration(
       if (status === 'completed') showToast(`队列项目已完成，生成 ${job.results.length} 张图片。`, 'success');
       else showToast(imageJobOutcomeText(job), 'warn');
     } catch (error) {
+      if (epoch !== epochs.session) return;
       const message = errorMessage(error, uiTexts.generationFailed);
       changeQueue((queue) => finishImageQueueItem(queue, id, { status: 'failed', errorMessage: message }));
       showToast(`队列项目失败：${message}；下一项会继续执行。`, 'warn');
@@ -373,22 +376,25 @@ export function createImageGeneration(
     if (!job || presetIds.length === 0) return showToast(uiTexts.noFailedPresets);
     const { idempotencyKey: _key, ...request } = job.request;
     loadJobParameters(job);
+    const epoch = epochs.session;
     store.set({ isGeneratingImages: true, currentImageJobId: null, templateProgress: {} });
     showToast(uiTexts.retryingFailed);
     tickContinuousGenerationReminder();
     try {
       const retried = (await bridge.generateProductShots({ ...request, presetIds })) as ImageGenerationJob;
+      if (epoch !== epochs.session) return;
       mergeJob(retried);
       await refreshStatus();
       showToast(imageJobOutcomeText(retried));
       notifyImageJobOutcome(retried);
     } catch (error) {
+      if (epoch !== epochs.session) return;
       const message = errorMessage(error, uiTexts.generationFailed);
       showToast(message, 'warn');
       showTaskNotification('failureOrPartial', `image:retry:failed:${Date.now()}`, '图片重试未完成', message);
       refreshInBackground();
     } finally {
-      store.set({ isGeneratingImages: false, currentImageJobId: null });
+      if (epoch === epochs.session) store.set({ isGeneratingImages: false, currentImageJobId: null });
     }
   }
 

@@ -46,7 +46,7 @@ export type VideoGeneration = ReturnType<typeof createVideoGeneration>;
 
 /** Turns the video workspace into queue entries and runs them one by one, beside the queue of the pictures. */
 export function createVideoGeneration(
-  { store, bridge }: PageContext,
+  { store, bridge, epochs }: PageContext,
   { showToast, showTaskNotification, tickContinuousGenerationReminder, notifyVideoJobOutcome }: Notices,
   { refreshStatus, refreshInBackground }: StatusRefresh,
   { autoExportVideoJob }: ResultExports,
@@ -234,12 +234,14 @@ export function createVideoGeneration(
   }
 
   async function runVideoQueueItem({ id, snapshot }: VideoQueueItem, requestId: string): Promise<void> {
+    const epoch = epochs.session;
     try {
       tickContinuousGenerationReminder();
       const job = (await bridge.generateProductVideo({
         ...snapshot.request,
         idempotencyKey: requestId,
       })) as VideoGenerationJob;
+      if (epoch !== epochs.session) return; // the page belongs to somebody else now
       store.set({ activeVideoJob: job });
       addSessionVideoResults(job.results);
       await autoExportVideoJob(job);
@@ -261,6 +263,7 @@ export function createVideoGeneration(
       else if (status === 'canceled') showToast(uiTexts.canceled);
       else showToast(failure ?? '视频任务部分完成。', 'warn');
     } catch (error) {
+      if (epoch !== epochs.session) return;
       const message = errorMessage(error, uiTexts.videoFailed);
       changeQueue((queue) => finishVideoQueueItem(queue, id, { status: 'failed', errorMessage: message }));
       showToast(message, 'warn');

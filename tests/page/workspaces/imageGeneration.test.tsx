@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Page } from '../../../renderer/app-shell/createPage.ts';
 import type { ImageGenerationJob, ProductShotRequest } from '../../../shared/records/generation.ts';
-import { createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
+import { ben, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
 let close = (): void => {};
 afterEach(() => close());
@@ -107,4 +107,15 @@ test('says why it cannot start', async () => {
   expect(attempt({ importedImages: [] })).toBe('商品图生成模式需要一张商品主图，请先添加商品主图');
   expect(attempt({ importedImages: [createImage()], imagePrompt: '杯子', wallet: null })).toBe('余额不足，请先充值。');
   expect(generations).toEqual([]);
+});
+
+test('what one user has ordered never shows on the page of the next', async () => {
+  const { page, generations } = await openWorkspace();
+  page.imageGeneration.requestImageGeneration();
+  await vi.waitUntil(() => generations.length === 1);
+  page.session.resetUserState();
+  await page.session.adoptSession(ben);
+  generations[0]!.finish();
+  await new Promise((next) => setTimeout(next));
+  expect(page.store.get()).toMatchObject({ imageResults: [], activeImageJob: null, isGeneratingImages: false });
 });
