@@ -251,10 +251,22 @@ export function createImageGeneration(
     );
   }
 
+  /** Gives the entry being edited its former status back; answers whether there was one. */
+  function leaveEditedItem(): boolean {
+    const { editedImageItemId } = store.get();
+    if (!editedImageItemId) return false;
+    changeQueue((queue) => restoreItemStatus(queue, editedImageItemId, statusBeforeEdit));
+    store.set({ editedImageItemId: null });
+    return true;
+  }
+
   function editImageQueueItem(id: string): void {
     const item = store.get().imageQueue.find((candidate) => candidate.id === id);
     if (!item || item.status === 'running' || id === runningItemId) return;
-    statusBeforeEdit = item.status;
+    if (id !== store.get().editedImageItemId) {
+      leaveEditedItem();
+      statusBeforeEdit = item.status;
+    }
     changeQueue((queue) => returnItemToDraft(queue, id));
     loadImageQueueSnapshot(item.snapshot);
     store.set({ editedImageItemId: id, isImageQueueOpen: false });
@@ -262,11 +274,7 @@ export function createImageGeneration(
   }
 
   function cancelImageQueueEdit(): void {
-    const { editedImageItemId } = store.get();
-    if (!editedImageItemId) return;
-    changeQueue((queue) => restoreItemStatus(queue, editedImageItemId, statusBeforeEdit));
-    store.set({ editedImageItemId: null });
-    showToast('已退出队列参数编辑；原队列快照保持不变。');
+    if (leaveEditedItem()) showToast('已退出队列参数编辑；原队列快照保持不变。');
   }
 
   function removeImageQueueItem(id: string): void {

@@ -85,6 +85,23 @@ test('an entry that is being edited does not start with what it was before', asy
   generations[0]!.finish();
 });
 
+test('editing another entry gives the first one its former place back', async () => {
+  const { page, generations } = await openWorkspace();
+  const { imageGeneration, store } = page;
+  for (const status of ['queued', 'queued', 'draft'] as const) imageGeneration.enqueueImageConfiguration(status);
+  await vi.waitUntil(() => generations.length === 1);
+  const [, queued, draft] = store.get().imageQueue;
+  imageGeneration.editImageQueueItem(queued!.id);
+  imageGeneration.editImageQueueItem(queued!.id);
+  expect(statuses(page)).toEqual(['running', 'draft', 'draft']);
+  imageGeneration.editImageQueueItem(draft!.id);
+  expect(statuses(page)).toEqual(['running', 'queued', 'draft']);
+  imageGeneration.cancelImageQueueEdit();
+  expect(statuses(page)).toEqual(['running', 'queued', 'draft']);
+  imageGeneration.removeImageQueueItem(queued!.id);
+  generations[0]!.finish();
+});
+
 test('a batch makes one independent draft for each product and starts none', async () => {
   const { page, generations } = await openWorkspace();
   page.store.set({ importedImages: [createImage('a'), createImage('b'), createImage('c')] });
