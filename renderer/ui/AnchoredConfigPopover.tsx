@@ -141,6 +141,9 @@ export function AnchoredConfigPopover({
     (target) => Boolean(popoverRef.current?.contains(target) || anchorRef.current?.contains(target)),
     () => {
       returnsFocus.current = false;
+      // A field commits what was typed when it loses the focus, which it can't once it is gone.
+      const focused = document.activeElement;
+      if (focused instanceof HTMLElement && popoverRef.current?.contains(focused)) focused.blur();
       onClose();
     },
   );
