@@ -3,8 +3,7 @@ import type { ImageDimensions } from '../../shared/records/images.ts';
 const pngSignature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
 const frameMarkers = new Set([0xc0, 0xc1, 0xc2, 0xc3, 0xc5, 0xc6, 0xc7, 0xc9, 0xca, 0xcb, 0xcd, 0xce, 0xcf]);
 
-const sizeOf = (width: number, height: number): ImageDimensions | null =>
-  width > 0 && height > 0 ? { width, height } : null;
+const sizeOf = (width: number, height: number): ImageDimensions => ({ width, height });
 
 function readPngSize(bytes: Buffer): ImageDimensions | null {
   if (bytes.length < 24 || !bytes.subarray(0, 8).equals(pngSignature)) return null;
@@ -64,8 +63,14 @@ function readWebpSize(bytes: Buffer): ImageDimensions | null {
   return null;
 }
 
-/** The size that a PNG, JPEG or WebP file states in its header; null when it states none. Decodes nothing. */
-export function parseImageDimensions(bytes: Uint8Array): ImageDimensions | null {
+/** The size that a PNG, JPEG or WebP file states in its header, even an impossible one. Decodes nothing. */
+export function readStatedDimensions(bytes: Uint8Array): ImageDimensions | null {
   const buffer = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   return readPngSize(buffer) ?? readJpegSize(buffer) ?? readWebpSize(buffer);
+}
+
+/** As `readStatedDimensions`, but null for a size that no picture has. */
+export function parseImageDimensions(bytes: Uint8Array): ImageDimensions | null {
+  const size = readStatedDimensions(bytes);
+  return size && size.width > 0 && size.height > 0 ? size : null;
 }

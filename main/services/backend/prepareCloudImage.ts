@@ -1,6 +1,7 @@
 import { basename, parse } from 'node:path';
 import type { ImageDimensions, ImageMimeType } from '../../../shared/records/images.ts';
 import { decodeImage, readImageSize } from '../../utils/imageCodec.ts';
+import { readStatedDimensions } from '../../utils/parseImageDimensions.ts';
 import type { ValidatedImageFile } from '../../utils/readValidatedImageFile.ts';
 
 export const MAX_DASHSCOPE_BASE64_SOURCE_BYTES = 7 * 1024 * 1024;
@@ -26,17 +27,12 @@ export async function prepareCloudImage(
 ): Promise<PreparedCloudImage> {
   const maximumBytes = readLimit(options.maximumBytes, MAX_DASHSCOPE_BASE64_SOURCE_BYTES);
   const maximumDimension = readLimit(options.maximumDimension, MAX_QWEN_INPUT_DIMENSION);
-  const original = await readImageSize(bytes).catch((cause: unknown) => {
-    throw new Error('无法读取图片尺寸，请确认文件是完整的 PNG、JPEG 或 WebP 图片后重试。', { cause });
+  const stated = readStatedDimensions(bytes);
+  if (!stated) throw new Error('无法读取图片尺寸，请确认文件是完整的 PNG、JPEG 或 WebP 图片后重试。');
+  assertSafeImageDimensions(stated);
+  const original = await readWholeImageSize(bytes).catch((cause: unknown) => {
+    throw new Error('无法为云端模型读取这张图片，请确认图片未损坏后重试。', { cause });
   });
-  assertSafeImageDimensions(original);
-  // A small copy costs little, and only a whole picture gives one.
-  await decodeImage(bytes)
-    .resize(64)
-    .toBuffer()
-    .catch((cause: unknown) => {
-      throw new Error('无法为云端模型读取这张图片，请确认图片未损坏后重试。', { cause });
-    });
 
   const longEdge = Math.max(original.width, original.height);
   if (bytes.length <= maximumBytes && longEdge <= maximumDimension) {
@@ -64,6 +60,12 @@ export async function prepareCloudImage(
   const extension = isJpeg ? '.jpg' : '.png';
   const fileName = parse(path).name + extension;
   return { bytes: encoded, mimeType: isJpeg ? 'image/jpeg' : 'image/png', fileName, optimized: true };
+}
+
+/** Fails for a picture that is cut off or damaged anywhere. */
+async function readWholeImageSize(bytes: Uint8Array): Promise<ImageDimensions> {
+  await decodeImage(bytes).resize(1, 1, { fit: 'fill' }).raw().toBuffer();
+  return readImageSize(bytes);
 }
 
 function readLimit(value: number | undefined, fallback: number): number {
