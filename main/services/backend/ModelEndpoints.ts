@@ -17,6 +17,9 @@ interface Catalogue<Entry> {
   items?: Entry[];
 }
 
+/** Older servers leave it out. */
+type SentImageModel = Omit<ManagedImageModel, 'supportsReferenceImage'> & { supportsReferenceImage?: boolean };
+
 const readItems = <Entry>(items: Entry[] | undefined): Entry[] => (Array.isArray(items) ? items : []);
 
 /** The models on offer and what their work costs. */
@@ -28,7 +31,7 @@ export class ModelEndpoints {
   }
 
   async listManagedImageModels(): Promise<ManagedImageModel[]> {
-    const answer = await this.#session.request<Catalogue<ManagedImageModel> & { capabilitiesVersion?: unknown }>(
+    const answer = await this.#session.request<Catalogue<SentImageModel> & { capabilitiesVersion?: unknown }>(
       '/api/models/images',
     );
     const catalogCapabilitiesVersion = Number(answer.capabilitiesVersion) || 0;
@@ -38,7 +41,7 @@ export class ModelEndpoints {
       const isKnown = (TOVIRA_CLOUD_IMAGE_MODEL_IDS as readonly string[]).includes(entry.modelId);
       return normalizeManagedImageModelForSoftware({
         ...entry,
-        supportsReferenceImage: isKnown || (isDetailed && entry.supportsReferenceImage),
+        supportsReferenceImage: isKnown || (isDetailed && entry.supportsReferenceImage === true),
         maxReferenceImages: isKnown || (isDetailed && entry.maxReferenceImages === 1) ? 1 : 0,
         catalogCapabilitiesVersion,
       });

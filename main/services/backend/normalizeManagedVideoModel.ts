@@ -89,7 +89,8 @@ function readWholePoints(value: unknown): number | undefined {
 const isPoints = (value: number): boolean => Number.isFinite(value) && value >= 0;
 const isResolution = (value: unknown): value is VideoResolution => findKnown(resolutionNames, value) !== undefined;
 const readList = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-const readText = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
+const readText = (value: unknown): string =>
+  typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';
 const clamp = (value: number, min: number, max: number): number => Math.max(min, Math.min(max, value));
 
 function findKnown<Value>(known: readonly Value[], value: unknown): Value | undefined {
