@@ -5,8 +5,7 @@ import type { Page } from 'playwright';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startApp, type RunningApp } from '../doubles/startApp.ts';
-
-const photo = join(import.meta.dirname, '../fixtures/thermos-bottle.jpg');
+import { importPhoto, signIn, signUp } from '../doubles/studioSteps.ts';
 
 let folder: string;
 let app: RunningApp;
@@ -29,23 +28,12 @@ async function quit({ page, ended }: RunningApp): Promise<void> {
   expect(await ended).toBe(0);
 }
 
-async function signIn(page: Page): Promise<void> {
-  await page.locator('input[autocomplete=username]').fill('暮野家居');
-  await page.locator('input[type=password]').fill('a-long-password');
-  await page.keyboard.press('Enter');
-}
-
 test('from a product photo to an exported picture, and back the next day', async () => {
   app = await open();
   const { page } = app;
   page.setDefaultTimeout(10_000);
-  await page.getByText('创建账号').click();
-  await signIn(page);
-
-  const chooser = page.waitForEvent('filechooser');
-  await button(page, '添加图片').last().click();
-  await (await chooser).setFiles(photo);
-  await page.getByText('已上传 1 个独立商品').waitFor();
+  await signUp(page);
+  await importPhoto(page);
 
   await button(page, /^场景图/).click();
   await button(page, /^比例/).click();
