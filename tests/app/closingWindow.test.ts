@@ -1,0 +1,47 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { type AddressInfo, createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { startApp, type RunningApp } from '../doubles/startApp.ts';
+
+/** Takes connections and never answers. */
+const silentBackend = createServer(() => {});
+let folder: string;
+let app: RunningApp | undefined;
+
+beforeAll(() => new Promise<void>((resolve) => silentBackend.listen(0, '127.0.0.1', resolve)));
+afterAll(() => silentBackend.close());
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'tovira-closing-'));
+});
+afterEach(async () => {
+  app?.process.kill('SIGTERM');
+  await app?.ended;
+  await rm(folder, { recursive: true, force: true });
+});
+
+/** Each brings the page into trouble and presses the window's own close button. */
+const closings: Record<string, (app: RunningApp) => Promise<void>> = {
+  'the backend never answers': ({ page }) => page.close({ runBeforeUnload: true }),
+  'the page hangs': async ({ page }) => {
+    page.evaluate('for (;;);').catch(() => undefined);
+    await page.close({ runBeforeUnload: true });
+  },
+  'the page has crashed': async ({ page }) => {
+    const devTools = await page.context().newCDPSession(page);
+    const { targetInfo } = await devTools.send('Target.getTargetInfo');
+    const browser = await page.context().browser()!.newBrowserCDPSession();
+    const crashed = page.waitForEvent('crash');
+    devTools.send('Page.crash').catch(() => undefined);
+    await crashed;
+    await browser.send('Target.closeTarget', { targetId: targetInfo.targetId });
+  },
+};
+
+test.for(Object.entries(closings))('the window closes while %s', async ([, close]) => {
+  const { port } = silentBackend.address() as AddressInfo;
+  app = await startApp({ folder, backendUrl: `http://127.0.0.1:${port}` });
+  close(app).catch(() => undefined); // the app may be gone before its browser answers
+  expect(await app.ended).toBe(0);
+});
