@@ -136,7 +136,7 @@ export class GenerationJobEndpoints {
       sizeBytes: bytes.length,
       sha256: createHash('sha256').update(bytes).digest('hex'),
     });
-    if (!(await putPresigned(this.#session.fetch, receipt, bytes, mimeType, signal))) {
+    if (!(await putPresigned(this.#session.fetch, receipt, createBlob(bytes, mimeType), signal))) {
       throw new Error('生成输入上传到 COS 失败，请检查网络后重试。');
     }
     this.#transport.assertManagedSessionUnchanged(captured);

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
+import { openAsBlob } from 'node:fs';
 import { basename } from 'node:path';
+import { hashFile } from '../../utils/hashFileIfPresent.ts';
 import type { BackendRequestOptions, BackendSession } from './BackendSession.ts';
 import type {
   CloudAssetDownloadReceipt,
@@ -16,9 +17,9 @@ import type {
   DownloadedCloudAsset,
 } from './cloudLibraryRecords.ts';
 import { type PresignedUploadReceipt, putPresigned } from './putPresigned.ts';
+import { readBodyWithLimit } from './readBodyWithLimit.ts';
 
 const maximumAssetBytes = 512 * 1024 * 1024;
-const hash = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex');
 const itemPath = (itemId: string): string => `/api/library/items/${encodeURIComponent(itemId)}`;
 const resultPath = (itemId: string, resultId: string): string =>
   `${itemPath(itemId)}/results/${encodeURIComponent(resultId)}`;
@@ -82,17 +83,20 @@ export class LibraryEndpoints {
 
   /** All three steps are one user's: a file never lands in the library of whoever has signed in meanwhile. */
   async uploadCloudLibraryAsset(filePath: string, upload: CloudAssetUpload): Promise<CloudLibraryAsset> {
+    await this.#session.takeFreshSession();
     const assertSameUser = this.#session.watchAccount('账号已切换，请重新操作。');
-    const bytes = await readFile(filePath);
+    const sha256 = await hashFile(filePath);
+    // Read while it is sent: a video may be larger than what the app should hold.
+    const content = await openAsBlob(filePath, { type: upload.mimeType });
     assertSameUser();
     const receipt = await this.#send<PresignedUploadReceipt>('POST', '/api/library/assets/uploads', {
       ...upload,
       originalName: upload.originalName ?? basename(filePath),
-      sizeBytes: bytes.length,
-      sha256: hash(bytes),
+      sizeBytes: content.size,
+      sha256,
     });
     assertSameUser();
-    if (!(await putPresigned(this.#session.fetch, receipt, bytes, upload.mimeType))) {
+    if (!(await putPresigned(this.#session.fetch, receipt, content))) {
       throw new Error('云端文件上传失败，请检查网络后重试。');
     }
     assertSameUser();
@@ -108,8 +112,10 @@ export class LibraryEndpoints {
     if (!Number.isInteger(size) || size < 1 || size > maximumAssetBytes) throw new Error('云端文件大小无效。');
     const response = await this.#session.fetch(url);
     if (!response.ok) throw new Error('云端文件下载失败，请稍后重试。');
-    const bytes = new Uint8Array(await response.arrayBuffer());
-    if (bytes.length !== size || hash(bytes) !== String(sha256)) throw new Error('云端文件完整性校验失败。');
+    const createDamageError = (): Error => new Error('云端文件完整性校验失败。');
+    const bytes = await readBodyWithLimit(response, size, undefined, createDamageError);
+    const isWhole = bytes.length === size && createHash('sha256').update(bytes).digest('hex') === sha256;
+    if (!isWhole) throw createDamageError();
     return { bytes, sha256, mimeType, originalName };
   }
 

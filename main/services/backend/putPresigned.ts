@@ -1,4 +1,3 @@
-import { createBlob } from '../../utils/createBlob.ts';
 import type { HttpFetch } from '../../utils/fetchPatiently.ts';
 
 /** Where a file may be put, and what the backend will call it. */
@@ -9,15 +8,13 @@ export interface PresignedUploadReceipt {
   uploadToken: string;
 }
 
-/** Puts a file into the storage. The address itself is the permission, so no token goes along. */
+/** Puts a file, typed, into the storage. The address itself is the permission, so no token goes along. */
 export async function putPresigned(
   fetch: HttpFetch,
   { uploadUrl, headers }: PresignedUploadReceipt,
-  bytes: Uint8Array,
-  mimeType: string,
+  body: Blob,
   signal?: AbortSignal,
 ): Promise<boolean> {
-  const body = createBlob(bytes, mimeType);
   const response = await fetch(uploadUrl, { method: 'PUT', headers, body, signal });
   await response.body?.cancel().catch(() => undefined);
   return response.ok;

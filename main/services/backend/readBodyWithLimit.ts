@@ -2,7 +2,7 @@
 export async function readBodyWithLimit(
   response: Response,
   maximumBytes: number,
-  signal: AbortSignal,
+  signal: AbortSignal | undefined,
   createOverflowError: () => Error,
 ): Promise<Uint8Array> {
   const declared = Number(response.headers.get('content-length') ?? 0);
@@ -13,14 +13,14 @@ export async function readBodyWithLimit(
   if (!response.body) return new Uint8Array();
   const reader = response.body.getReader();
   const stop = (): void => void reader.cancel().catch(() => undefined);
-  signal.addEventListener('abort', stop, { once: true });
+  signal?.addEventListener('abort', stop, { once: true });
   const chunks: Uint8Array[] = [];
   let total = 0;
   try {
     for (;;) {
-      signal.throwIfAborted();
+      signal?.throwIfAborted();
       const { done, value } = await reader.read();
-      signal.throwIfAborted(); // a stopped stream looks like a finished one
+      signal?.throwIfAborted(); // a stopped stream looks like a finished one
       if (done) return Buffer.concat(chunks, total);
       total += value.length;
       if (total > maximumBytes) throw createOverflowError();
@@ -30,6 +30,6 @@ export async function readBodyWithLimit(
     stop();
     throw error;
   } finally {
-    signal.removeEventListener('abort', stop);
+    signal?.removeEventListener('abort', stop);
   }
 }
