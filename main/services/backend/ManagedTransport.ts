@@ -155,7 +155,10 @@ export class ManagedTransport {
         const signal = callerSignal ? AbortSignal.any([callerSignal, limitSignal]) : limitSignal;
         const response = await this.#session.authenticatedFetchWithSession(captured, endpoint, { ...init, signal });
         const limit = response.ok ? maximumBytes : Math.min(maximumBytes, maximumErrorBytes);
-        const bytes = await readBodyWithLimit(response, limit, signal, () => new OversizedBodyError());
+        // A long error page says nothing about the file behind it.
+        const createOverflowError = (): Error =>
+          response.ok ? new OversizedBodyError() : new Error('Too long an error.');
+        const bytes = await readBodyWithLimit(response, limit, signal, createOverflowError);
         this.assertManagedSessionUnchanged(captured);
         return { status: response.status, isOk: response.ok, headers: response.headers, bytes };
       });
