@@ -203,7 +203,11 @@ export class PromptEndpoints {
       return delivery;
     } finally {
       flight.callers -= 1;
-      if (flight.callers === 0) this.#end(order.registryId, flight);
+      if (flight.callers === 0) {
+        this.#end(order.registryId, flight);
+        // Once the last caller hears of its cancel, nothing is sent or written any more.
+        await flight.delivery.catch(() => undefined);
+      }
     }
   }
 
@@ -263,7 +267,7 @@ export class PromptEndpoints {
     return this.#registry.change<{ entry: PromptRegistryEntry; isNew: boolean }>((entries) => {
       const known = entries.get(registryId);
       if (known) return { result: { entry: known, isNew: false }, hasChanged: false };
-      makeRoom(entries);
+      makeRoom(entries, (id) => this.#flights.has(id));
       const isTaken = [...entries.values()].some(({ key }) => key === proposedKey);
       const entry: PromptRegistryEntry = {
         key: isTaken ? createPromptIdempotencyKey('single') : proposedKey,
@@ -290,10 +294,10 @@ function mayRelease(answer: PromptAnswer, isOutcomeOpen: boolean): boolean {
 }
 
 /** Pending entries go first: a completed one holds an answer that was paid for. */
-function makeRoom(entries: PromptRegistryEntries): void {
+function makeRoom(entries: PromptRegistryEntries, isOnItsWay: (registryId: string) => boolean): void {
   if (entries.size < maximumPromptEntries) return;
   const [oldest] = [...entries]
-    .filter(([, { createdAt }]) => Date.now() - Date.parse(createdAt) > staleAge)
+    .filter(([id, { createdAt }]) => Date.now() - Date.parse(createdAt) > staleAge && !isOnItsWay(id))
     .toSorted(
       ([, a], [, b]) =>
         Number(a.state === 'completed') - Number(b.state === 'completed') ||

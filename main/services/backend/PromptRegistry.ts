@@ -121,8 +121,8 @@ export function validatePromptRegistryEntry(value: unknown): PromptRegistryEntry
   check(typeof key === 'string' && isValidPromptIdempotencyKey(key) && isIsoTimestamp(createdAt));
   if (isPending) return { key, createdAt, state: 'pending' };
   check(isUuid(deliveryId) && (kind === 'single' || kind === 'batch'));
-  const common = { key, createdAt, state: 'completed', deliveryId } as const;
+  const common = { key, createdAt, state: 'completed' } as const;
   return kind === 'single'
-    ? { ...common, kind, response: validatePromptGenerateResponse(response) }
-    : { ...common, kind, response: validatePromptBatchGenerateResponse(response) };
+    ? { ...common, kind, deliveryId, response: validatePromptGenerateResponse(response) }
+    : { ...common, kind, deliveryId, response: validatePromptBatchGenerateResponse(response) };
 }

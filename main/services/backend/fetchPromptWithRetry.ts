@@ -51,6 +51,10 @@ export async function fetchPromptWithRetry(
     return { status, isOk, headers, text: new TextDecoder().decode(bytes), isOutcomeOpen };
   };
 
+  /** A cancel only cuts it short; the next pass reports it. */
+  const wait = (milliseconds: number): Promise<void> =>
+    delay(Math.min(milliseconds, getTimeLeft()), signal).catch(() => undefined);
+
   let isOutcomeOpen = false;
   let networkFailures = 0;
   for (let isFirst = true; ; isFirst = false) {
@@ -70,7 +74,7 @@ export async function fetchPromptWithRetry(
       isOutcomeOpen = true;
       const pause = Math.min(maxRetryDelayMs, networkRetryDelayMs * 2 ** Math.min(networkFailures, 20));
       networkFailures += 1;
-      await delay(Math.min(pause, getTimeLeft()));
+      await wait(pause);
       continue;
     }
     const status = readPromptIdempotencyStatus(answer);
@@ -82,7 +86,7 @@ export async function fetchPromptWithRetry(
       throw new Error('提示词请求仍在云端处理中；原请求标识已安全保留，请稍后重试同一操作。');
     }
     isOutcomeOpen = true;
-    await delay(Math.min(promptRetryAfterMs(answer, maxRetryDelayMs), getTimeLeft()));
+    await wait(promptRetryAfterMs(answer, maxRetryDelayMs));
   }
 }
 

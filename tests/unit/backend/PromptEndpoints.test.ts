@@ -38,6 +38,7 @@ function ask(productName = '保温杯'): PromptGenerationRequest {
 }
 const readCharge = async () => (await client.getWallet()).usedCents;
 const readRegistry = () => readFile(registryFile(), 'utf8').catch(() => '');
+const listOrders = () => standIn.control.log().filter((entry) => entry.path === path && entry.userId === userId);
 const fail = (action: FaultAction, skip = 0): void => standIn.control.rule({ match: { path }, action, skip, times: 1 });
 
 test.each<[trouble: string, faults: FaultAction[]]>([
@@ -70,7 +71,7 @@ test('an answer that never reached the page waits over a restart, for its user a
   standIn.control.reset();
   const again = await next.generatePromptForDelivery(ask());
   expect(again).toEqual({ payload, receipt });
-  expect(standIn.control.log().filter((entry) => entry.path === path)).toEqual([]);
+  expect(listOrders()).toEqual([]);
   await next.acknowledgePromptDelivery(receipt);
   await expect(next.acknowledgePromptDelivery(receipt)).rejects.toThrow('去重状态损坏');
 
@@ -97,6 +98,24 @@ test('cancelling leaves the order to be found again', async () => {
   await expect(generation).rejects.toThrow('已取消提示词生成。');
   const { costPoints } = await client.generatePrompt(ask());
   expect(await readCharge()).toBe(costPoints);
+});
+
+test('a request cancelled before it was sent has its key kept', async () => {
+  await expect(client.generatePromptForDelivery(ask(), AbortSignal.abort())).rejects.toThrow('已取消提示词生成。');
+  expect(Object.values(JSON.parse(await readRegistry()))).toMatchObject([{ state: 'pending' }]);
+  expect(listOrders()).toEqual([]);
+});
+
+test('whoever leaves a shared request does not end it for the others', async () => {
+  fail({ delayMs: 100 });
+  const controller = new AbortController();
+  const leaving = client.generatePromptForDelivery(ask(), controller.signal);
+  const staying = client.generatePrompt(ask());
+  await expect.poll(readRegistry).not.toBe('');
+  controller.abort();
+  await expect(leaving).rejects.toThrow('已取消提示词生成。');
+  expect(await readCharge()).toBe((await staying).costPoints);
+  expect(listOrders()).toHaveLength(1);
 });
 
 test.each([
