@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { createPromptIdempotencyKey, isValidPromptIdempotencyKey } from '../../../shared/promptIdempotencyKey.ts';
+import { isValidPromptIdempotencyKey } from '../../../shared/promptIdempotencyKey.ts';
 import type {
   PromptBatchGenerationRequest,
   PromptBatchGenerationResult,
@@ -9,33 +9,20 @@ import type {
   PromptGenerationResult,
   PromptServiceConfig,
 } from '../../../shared/records/prompt.ts';
-import { createBlob } from '../../utils/createBlob.ts';
-import { readValidatedImageFile } from '../../utils/readValidatedImageFile.ts';
 import { readServerMessage, safeParseJson, translateBackendError } from './backendAnswers.ts';
 import { PromptResponseIntegrityError } from './backendErrors.ts';
 import type { BackendSession, CapturedSession } from './BackendSession.ts';
+import { claimPromptEntry } from './claimPromptEntry.ts';
 import {
   fetchPromptWithRetry,
   type PromptAnswer,
   readPromptIdempotencyStatus,
   shouldReleasePromptIdempotencyKey,
 } from './fetchPromptWithRetry.ts';
-import { type PreparedCloudImage, prepareCloudImage } from './prepareCloudImage.ts';
+import { createPromptContent, packPromptRequest } from './packPromptRequest.ts';
 import { hasExactKeys, validatePromptBatchGenerateResponse, validatePromptGenerateResponse } from './promptAnswers.ts';
-import {
-  type CompletedPrompt,
-  isRegistryId,
-  isUuid,
-  maximumPromptEntries,
-  type PromptRegistry,
-  type PromptRegistryEntries,
-  type PromptRegistryEntry,
-} from './PromptRegistry.ts';
-import {
-  createClientPromptRequestSignature,
-  createPromptRegistryId,
-  type PromptImages,
-} from './promptRequestSignature.ts';
+import { type CompletedPrompt, isRegistryId, isUuid, type PromptRegistry } from './PromptRegistry.ts';
+import { createClientPromptRequestSignature, createPromptRegistryId } from './promptRequestSignature.ts';
 import type { PromptRetryOptions } from './retryOptions.ts';
 
 type PromptResult = PromptGenerationResult | PromptBatchGenerationResult;
@@ -57,9 +44,6 @@ interface PromptOrder {
   captured: CapturedSession;
   validate: (answer: unknown) => PromptResult;
 }
-
-/** Entries that nobody has settled for so long make room when the registry is full. */
-const staleAge = 24 * 3_600_000;
 
 class AccountSwitchedError extends Error {
   constructor() {
@@ -105,8 +89,8 @@ export class PromptEndpoints {
   generatePromptForDelivery(request: PromptGenerationRequest, signal?: AbortSignal): Promise<PromptDelivery> {
     return this.#repeatAfterRenewal(async () => {
       const captured = await this.#capture();
-      const content = toRequestContent(request, request.mediaType ?? 'image');
-      const { body, images } = await pack(request, content);
+      const content = createPromptContent(request, request.mediaType ?? 'image');
+      const { body, images } = await packPromptRequest(request, content);
       const signature = createClientPromptRequestSignature('single', content, [], images);
       const order: PromptOrder = {
         kind: 'single',
@@ -127,8 +111,8 @@ export class PromptEndpoints {
     return this.#repeatAfterRenewal(async () => {
       const captured = await this.#capture();
       const { targets } = request;
-      const content = toRequestContent(request, 'image');
-      const { body, images } = await pack(request, { ...content, targets });
+      const content = createPromptContent(request, 'image');
+      const { body, images } = await packPromptRequest(request, { ...content, targets });
       const signature = createClientPromptRequestSignature('batch', content, targets, images);
       const nodeIds = targets.map(({ nodeId }) => nodeId);
       const order: PromptOrder = {
@@ -228,7 +212,9 @@ export class PromptEndpoints {
 
   async #deliver(order: PromptOrder, signal: AbortSignal): Promise<PromptDelivery<PromptResult>> {
     const { kind, endpoint, body, captured, registryId, validate } = order;
-    const { entry, isNew } = await this.#claim(order);
+    const { entry, isNew } = await this.#registry.change((entries) =>
+      claimPromptEntry(entries, registryId, order.proposedKey, (id) => this.#flights.has(id)),
+    );
     if (entry.state === 'completed') {
       if (entry.kind !== kind) throw promptRegistryIntegrityError();
       return this.#createDelivery(order, entry.deliveryId, validate(entry.response));
@@ -263,22 +249,6 @@ export class PromptEndpoints {
     return { payload, receipt: { registryId, deliveryId, userId: captured.userId } };
   }
 
-  #claim({ registryId, proposedKey }: PromptOrder): Promise<{ entry: PromptRegistryEntry; isNew: boolean }> {
-    return this.#registry.change<{ entry: PromptRegistryEntry; isNew: boolean }>((entries) => {
-      const known = entries.get(registryId);
-      if (known) return { result: { entry: known, isNew: false }, hasChanged: false };
-      makeRoom(entries, (id) => this.#flights.has(id));
-      const isTaken = [...entries.values()].some(({ key }) => key === proposedKey);
-      const entry: PromptRegistryEntry = {
-        key: isTaken ? createPromptIdempotencyKey('single') : proposedKey,
-        createdAt: new Date().toISOString(),
-        state: 'pending',
-      };
-      entries.set(registryId, entry);
-      return { result: { entry, isNew: true }, hasChanged: true };
-    });
-  }
-
   #release(registryId: string, key: string): Promise<void> {
     return this.#registry.change((entries) => {
       const hasChanged = entries.get(registryId)?.key === key && entries.delete(registryId);
@@ -291,59 +261,6 @@ export class PromptEndpoints {
 function mayRelease(answer: PromptAnswer, isOutcomeOpen: boolean): boolean {
   const isUnclear = (answer.status === 401 || answer.status === 429) && !readPromptIdempotencyStatus(answer);
   return shouldReleasePromptIdempotencyKey(answer) && !(isOutcomeOpen && isUnclear);
-}
-
-/** Pending entries go first: a completed one holds an answer that was paid for. */
-function makeRoom(entries: PromptRegistryEntries, isOnItsWay: (registryId: string) => boolean): void {
-  if (entries.size < maximumPromptEntries) return;
-  const [oldest] = [...entries]
-    .filter(([id, { createdAt }]) => Date.now() - Date.parse(createdAt) > staleAge && !isOnItsWay(id))
-    .toSorted(
-      ([, a], [, b]) =>
-        Number(a.state === 'completed') - Number(b.state === 'completed') ||
-        Date.parse(a.createdAt) - Date.parse(b.createdAt),
-    );
-  if (!oldest) {
-    throw new Error(
-      '本地已有 128 个结果未确认的提示词请求；为避免丢失去重标识或重复扣费，已停止创建新请求。请先恢复并确认旧请求。',
-    );
-  }
-  entries.delete(oldest[0]);
-}
-
-function toRequestContent(
-  { providerId, modelId, productName, style, scene, extraRequirements }: Omit<PromptGenerationRequest, 'mediaType'>,
-  mediaType: NonNullable<PromptGenerationRequest['mediaType']>,
-) {
-  return {
-    mediaType,
-    providerId,
-    modelId,
-    productName: productName ?? '',
-    style: style ?? '',
-    scene: scene ?? '',
-    extraRequirements: extraRequirements ?? '',
-  };
-}
-
-async function pack(
-  { productImagePath, referenceImagePath }: Pick<PromptGenerationRequest, 'productImagePath' | 'referenceImagePath'>,
-  content: object,
-): Promise<{ body: FormData; images: PromptImages }> {
-  const prepare = async (path: string | undefined, label: string): Promise<PreparedCloudImage | null> =>
-    path ? prepareCloudImage(await readValidatedImageFile(path, label)) : null;
-  const images = {
-    product: await prepare(productImagePath, '商品图'),
-    reference: await prepare(referenceImagePath, '参考图'),
-  };
-  const body = new FormData();
-  body.set('request', JSON.stringify(content));
-  const attach = (name: string, image: PreparedCloudImage | null): void => {
-    if (image) body.set(name, createBlob(image.bytes, image.mimeType), image.fileName);
-  };
-  attach('productImage', images.product);
-  attach('referenceImage', images.reference);
-  return { body, images };
 }
 
 function requirePromptIdempotencyKey(value: unknown): string {
