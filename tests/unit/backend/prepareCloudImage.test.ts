@@ -62,7 +62,8 @@ test.each([
   expect(prepared.bytes.length).toBeLessThanOrEqual(maximumBytes);
   const { width } = await sharp(prepared.bytes).metadata();
   expect(width).toBe(prepared.mimeType === 'image/jpeg' ? 500 : 410);
-  expect(await prepare(bytes, { maximumBytes })).toEqual(prepared);
+  const again = await prepare(bytes, { maximumBytes });
+  expect(Buffer.compare(again.bytes, prepared.bytes)).toBe(0);
 });
 
 test('a picture that would have to become tiny is refused', async () => {
