@@ -14,6 +14,7 @@ import { type Clock, systemClock } from '../utils/systemClock.ts';
 import type { BackendClient } from './BackendClient.ts';
 import { type ImageCodec, nativeImageCodec } from './derivedImages/inspectImage.ts';
 import { resolveManagedSourcePath, sourceFolders } from './derivedImages/resolveManagedSourcePath.ts';
+import { DiskFailures } from './generation/DiskFailures.ts';
 import { isRecoverableManagedFailure } from './generation/isRecoverableManagedFailure.ts';
 import { quietly } from './generation/quietly.ts';
 import { removeManagedResultFile } from './library/removeManagedResultFile.ts';
@@ -33,8 +34,6 @@ export interface AiRatioAdaptationOptions {
 
 const maximumRatioTerm = 8192;
 const maximumMessageLength = 500;
-/** How long a task rests after a failure before it starts again by itself. */
-const failureRest = 60_000;
 const ignore = (): void => undefined;
 const isUnderWay = ({ status }: OutpaintTask): boolean => ['creating', 'queued', 'running'].includes(status);
 
@@ -49,7 +48,7 @@ export class AiRatioAdaptationService {
   readonly #quotes: OutpaintQuotes;
   readonly #file: OutpaintTaskFile;
   readonly #runs = new Map<string, OutpaintRun>();
-  readonly #failedAt = new Map<string, number>();
+  readonly #diskFailures: DiskFailures;
   #loaded: Promise<Map<string, OutpaintTask>> | undefined;
 
   constructor({
@@ -68,6 +67,7 @@ export class AiRatioAdaptationService {
     this.#emit = quietly(onTaskUpdated);
     this.#quotes = new OutpaintQuotes(now);
     this.#file = new OutpaintTaskFile(userDataPath);
+    this.#diskFailures = new DiskFailures(now);
   }
 
   hasActiveWork(): boolean {
@@ -129,7 +129,7 @@ export class AiRatioAdaptationService {
   async listTasks(userId: string): Promise<AiRatioAdaptationTask[]> {
     const owner = requireUser(userId);
     const tasks = [...(await this.#load()).values()].filter((task) => task.userId === owner);
-    return structuredClone(tasks.toSorted((a, b) => (a.createdAt > b.createdAt ? -1 : 1)));
+    return structuredClone(tasks.toSorted((a, b) => b.createdAt.localeCompare(a.createdAt)));
   }
 
   async getTask(userId: string, taskId: string): Promise<AiRatioAdaptationTask | null> {
@@ -142,10 +142,9 @@ export class AiRatioAdaptationService {
   async resumeForUser(userId: string): Promise<void> {
     const owner = requireUser(userId);
     for (const task of (await this.#load()).values()) {
-      if (task.userId !== owner || this.#now() - (this.#failedAt.get(task.id) ?? -Infinity) < failureRest) continue;
+      if (task.userId !== owner || this.#diskFailures.isResting(task.id)) continue;
       const isCutOff = task.status === 'failed' && task.recoverable && !task.isRefused;
-      if (isUnderWay(task) || isCutOff) this.#startRun(task);
-      else if (task.isStopOpen) this.#stopOpenOrder(task).catch(ignore);
+      if (isUnderWay(task) || isCutOff || task.isStopOpen) this.#startRun(task);
     }
   }
 
@@ -165,16 +164,12 @@ export class AiRatioAdaptationService {
     const task = await this.#requireTask(userId, taskId);
     if (task.status === 'completed' || task.status === 'canceled') return structuredClone(task);
     const run = this.#runs.get(taskId);
-    const isOrderOpen = run?.isOrderOpen ?? false;
-    run?.controller.abort(createAbortError());
-    if (task.remoteJobId) {
-      await this.#cancelRemoteJob(task, task.remoteJobId);
-    } else {
-      markCanceled(task);
-      if (isOrderOpen) task.isStopOpen = true;
-    }
+    // An order on its way may be at work in the cloud already: the run waits for its answer and stops the job then.
+    if (run?.isOrderOpen) task.isStopOpen = true;
+    else run?.controller.abort(abortError());
+    if (task.remoteJobId) await this.#cancelRemoteJob(task, task.remoteJobId);
+    else markCanceled(task);
     await this.#save(task);
-    if (task.isStopOpen) this.#stopOpenOrder(task).catch(ignore);
     return structuredClone(task);
   }
 
@@ -195,7 +190,7 @@ export class AiRatioAdaptationService {
 
   /** Ends the user's work on this computer. The cloud's jobs go on. */
   suspendUser(userId: string): void {
-    for (const run of this.#runs.values()) if (run.userId === userId) run.controller.abort(createAbortError());
+    for (const run of this.#runs.values()) if (run.userId === userId) run.controller.abort(abortError());
   }
 
   #load(): Promise<Map<string, OutpaintTask>> {
@@ -261,23 +256,30 @@ export class AiRatioAdaptationService {
     this.#runs.set(task.id, run);
     run
       .run()
-      .catch((error: unknown) => this.#settleFailure(task, error, run.controller.signal.aborted))
+      .catch((error: unknown) => this.#settleFailure(task, error))
       .catch(ignore)
       .finally(() => this.#runs.delete(task.id));
   }
 
-  async #settleFailure(task: OutpaintTask, error: unknown, isAborted: boolean): Promise<void> {
-    // A stop has already said how the task ends.
-    if (task.status === 'canceled' || task.status === 'completed') return;
-    const isCutOff = isAborted || isRecoverableManagedFailure(error, task.remoteJobId !== undefined);
-    if (isCutOff) delete task.isRefused;
-    else task.isRefused = true;
-    if (!isAborted) this.#failedAt.set(task.id, this.#now());
-    task.status = 'failed';
-    task.recoverable = !(error instanceof OversizedResultError);
-    task.errorMessage = isAborted
+  async #settleFailure(task: OutpaintTask, error: unknown): Promise<void> {
+    const isCutOff = isRecoverableManagedFailure(error, task.remoteJobId !== undefined);
+    this.#diskFailures.note(task.id, error);
+    if (task.status === 'canceled' || task.status === 'completed') {
+      // A stop has already said how the task ends. A refused order has no job that could still be stopped.
+      if (!task.isStopOpen || isCutOff) return;
+      delete task.isStopOpen;
+      return this.#save(task);
+    }
+    const errorMessage = isAbort(error)
       ? '账号已切换或任务同步已暂停；重新登录后会继续恢复。'
       : describeFailure(error, 'AI 扩图暂时失败，可稍后重试。');
+    // Without a network a task fails every few seconds: the user reads of it once.
+    if (isCutOff && task.status === 'failed' && task.errorMessage === errorMessage) return;
+    if (isCutOff) delete task.isRefused;
+    else task.isRefused = true;
+    task.status = 'failed';
+    task.recoverable = !(error instanceof OversizedResultError);
+    task.errorMessage = errorMessage;
     await this.#save(task);
   }
 
@@ -293,21 +295,6 @@ export class AiRatioAdaptationService {
     }
     task.status = 'failed';
     task.recoverable = true;
-  }
-
-  /**
-   * The order was on its way when the user stopped the task. Repeating it under its key finds the cloud's job, which is
-   * then stopped; what it has already made is the user's.
-   */
-  async #stopOpenOrder(task: OutpaintTask): Promise<void> {
-    this.#failedAt.set(task.id, this.#now());
-    const run = this.#createRun(task);
-    const remote = await run.order();
-    task.remoteJobId = remote.id;
-    const answer = await this.#backend.cancelManagedImageJob(remote.id, { expectedUserId: task.userId });
-    delete task.isStopOpen;
-    if (answer.artifacts.length > 0) await run.finishFromRemote(answer);
-    else await this.#save(task);
   }
 
   #announce(task: OutpaintTask): void {
@@ -353,6 +340,10 @@ function describeFailure(error: unknown, fallback: string): string {
   return getErrorMessage(error).trim().slice(0, maximumMessageLength) || fallback;
 }
 
-function createAbortError(): Error {
+function abortError(): Error {
   return new DOMException('aborted', 'AbortError');
+}
+
+function isAbort(error: unknown): boolean {
+  return error instanceof Error && (error.name === 'AbortError' || /\babort/i.test(error.message));
 }

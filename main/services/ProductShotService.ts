@@ -7,9 +7,12 @@ import { type Clock, systemClock } from '../utils/systemClock.ts';
 import type { AppDatabase } from './AppDatabase.ts';
 import type { BackendClient } from './BackendClient.ts';
 import { ManagedSessionPausedError } from './backend/managedRequestErrors.ts';
-import { resolveContainedJobDirectory } from './generation/artifactFiles.ts';
-import { type ImageJobCallbacks, ImageJobRun } from './generation/ImageJobRun.ts';
-import { isFileSystemFailure, isRecoverableManagedFailure } from './generation/isRecoverableManagedFailure.ts';
+import { DiskFailures } from './generation/DiskFailures.ts';
+import { listMadeResults } from './generation/downloadManagedResults.ts';
+import { addImageJobError, ImageJobRun } from './generation/ImageJobRun.ts';
+import { isRecoverableManagedFailure } from './generation/isRecoverableManagedFailure.ts';
+import type { JobRunDependencies } from './generation/JobRunDependencies.ts';
+import { persistExistingJob } from './generation/persistExistingJob.ts';
 import { buildProductShotPromptSnapshots, resolveSeriesGenerationStrategy } from './generation/productShotPrompts.ts';
 import {
   createProductShotRequestSignature,
@@ -18,8 +21,10 @@ import {
   requestsMatchForIdempotency,
 } from './generation/productShotRequests.ts';
 import { quietly } from './generation/quietly.ts';
+import { type RunFailureOutcome, settleRunFailure } from './generation/settleRunFailure.ts';
 
 type ProgressListener = (progress: GenerationProgress) => void;
+type ImageJobCallbacks = Pick<JobRunDependencies<GenerationProgress>, 'onProgress' | 'onManagedJobCreated'>;
 
 interface ActiveRun {
   job: ImageGenerationJob;
@@ -27,8 +32,6 @@ interface ActiveRun {
   finished: Promise<ImageGenerationJob>;
 }
 
-/** After a disk has refused a file, the job rests before it is fetched again. */
-const diskFailureRest = 60_000;
 const ignore = (): void => undefined;
 const isUnfinished = ({ status }: ImageGenerationJob): boolean => status === 'queued' || status === 'running';
 
@@ -43,13 +46,14 @@ export class ProductShotService {
   /** One user's orders are matched with what is stored one after another. */
   readonly #claims = new Map<string, SerialQueue>();
   readonly #cancelOperations = new Set<string>();
-  readonly #diskFailures = new Map<string, number>();
+  readonly #diskFailures: DiskFailures;
 
   constructor(userDataPath: string, database: AppDatabase, backendClient: BackendClient, clock = systemClock) {
     this.#generatedFolder = join(userDataPath, 'generated-images');
     this.#database = database;
     this.#backendClient = backendClient;
     this.#clock = clock;
+    this.#diskFailures = new DiskFailures(clock.now);
   }
 
   hasActiveWork(): boolean {
@@ -90,7 +94,8 @@ export class ProductShotService {
       if (job.remoteJobId) {
         const context = { expectedUserId: userId, signal: run?.controller.signal };
         const answer = await this.#backendClient.cancelManagedImageJob(job.remoteJobId, context).catch(() => undefined);
-        if (answer?.status === 'canceled' && !run) {
+        // What was made before the stop has been paid: a run fetches it.
+        if (answer?.status === 'canceled' && !answer.artifacts?.length) {
           job.status = 'canceled';
           await this.#persist(job);
         }
@@ -127,8 +132,7 @@ export class ProductShotService {
     for (const { id } of this.#database.listPendingImageJobs(userId)) {
       if (signal.aborted) return;
       await this.#runs.get(id)?.finished.catch(ignore);
-      const failedAt = this.#diskFailures.get(id);
-      if (failedAt !== undefined && this.#clock.now() - failedAt < diskFailureRest) continue;
+      if (this.#diskFailures.isResting(id)) continue;
       const started = await this.#withClaimLock(userId, () => {
         const job = this.#database.getJobForUser(id, userId);
         if (signal.aborted || job?.mediaType !== 'image' || !isUnfinished(job)) return undefined;
@@ -212,23 +216,24 @@ export class ProductShotService {
     signal: AbortSignal,
     isRethrowing: boolean,
   ): Promise<ImageGenerationJob> {
+    const run = new ImageJobRun(job, {
+      ...callbacks,
+      backendClient: this.#backendClient,
+      generatedFolder: this.#generatedFolder,
+      persist: () => this.#persist(job),
+      exists: () => this.#database.getJobForUser(job.id, job.userId) !== null,
+      signal,
+      clock: this.#clock,
+    });
     try {
-      const folder = resolveContainedJobDirectory(this.#generatedFolder, job.id);
-      const dependencies = {
-        backendClient: this.#backendClient,
-        persist: () => this.#persist(job),
-        signal,
-        clock: this.#clock,
-      };
-      await new ImageJobRun(job, folder, callbacks, dependencies).run();
+      await run.run();
       job.status = resolveJobStatus(job);
-      this.#diskFailures.delete(job.id);
       await this.#persist(job);
       return job;
     } catch (error) {
       const isStopRequested = job.status === 'canceled' || job.cancelRequestedAt !== undefined;
-      if (job.remoteJobId && isFileSystemFailure(error)) this.#diskFailures.set(job.id, this.#clock.now());
-      this.#settleFailure(job, error, callbacks.onProgress);
+      this.#diskFailures.note(job.id, error);
+      this.#settleFailure(job, error, run.hasEnded, callbacks.onProgress);
       await this.#persist(job);
       if (isRethrowing && !isStopRequested) throw error;
       return job;
@@ -236,39 +241,27 @@ export class ProductShotService {
   }
 
   /** Decides from a failure whether the job goes on later, and tells the page. */
-  #settleFailure(job: ImageGenerationJob, failure: unknown, onProgress: ProgressListener): void {
+  #settleFailure(job: ImageGenerationJob, failure: unknown, hasEnded: boolean, onProgress: ProgressListener): void {
     const { request } = job;
     const { providerId, presetIds } = request;
     const error = normalizeProviderError({ providerId, error: failure });
-    const report = (status: GenerationProgress['status'], message: string): void => {
-      for (const presetId of presetIds) onProgress({ jobId: job.id, presetId, status, message });
-    };
     const isRecoverable = isRecoverableManagedFailure(failure, job.remoteJobId !== undefined);
-    const isStopRequested = job.cancelRequestedAt !== undefined;
-    const neverStarted = isStopRequested && !isRecoverable && !job.remoteJobId;
-    if (job.status === 'canceled' || neverStarted) {
-      job.status = 'canceled';
-      report('canceled', '任务已停止。');
-    } else if (isStopRequested) {
-      job.status = 'running';
-      report('running', '停止请求已保存，软件会继续确认云端状态。');
-    } else if (isRecoverable) {
-      job.status = 'running';
-      report('failed', `${error.message} 原图片任务编号已安全保留，稍后重试或重新打开软件会继续同步。`);
-    } else {
-      job.status = 'failed';
-      for (const presetId of presetIds) {
-        const isKnown = job.errors.some((known) => known.presetId === presetId && known.message === error.message);
-        if (!isKnown) job.errors.push({ ...error, presetId });
-      }
-      report('failed', error.message);
+    const outcome = settleRunFailure(job, { isRecoverable, hasEnded });
+    const reports: Record<RunFailureOutcome, [status: GenerationProgress['status'], message: string]> = {
+      canceled: ['canceled', '任务已停止。'],
+      stopping: ['running', '停止请求已保存，软件会继续确认云端状态。'],
+      resumable: ['failed', `${error.message} 原图片任务编号已安全保留，稍后重试或重新打开软件会继续同步。`],
+      failed: ['failed', error.message],
+    };
+    const [status, message] = reports[outcome];
+    for (const presetId of presetIds) {
+      if (outcome === 'failed') addImageJobError(job, { ...error, presetId });
+      onProgress({ jobId: job.id, presetId, status, message });
     }
   }
 
-  /** False when the record is gone: a job that the user has deleted never comes back. */
   #persist(job: ImageGenerationJob): Promise<boolean> {
-    job.updatedAt = this.#timestamp();
-    return this.#database.updateJobForUser(job, job.userId);
+    return persistExistingJob(this.#database, job, this.#clock.now());
   }
 
   #timestamp(): string {
@@ -284,13 +277,9 @@ function adopt(job: ImageGenerationJob, userId: string): ImageGenerationJob {
   return job;
 }
 
-export function resolveJobStatus({
-  status,
-  results,
-  errors,
-  request,
-}: ImageGenerationJob): ImageGenerationJob['status'] {
+export function resolveJobStatus(job: ImageGenerationJob): ImageGenerationJob['status'] {
+  const { status, errors, request } = job;
   if (status === 'canceled') return 'canceled';
-  if (results.length > 0) return errors.length > 0 ? 'partial' : 'completed';
+  if (listMadeResults(job).length > 0) return errors.length > 0 ? 'partial' : 'completed';
   return errors.length >= request.presetIds.length ? 'failed' : 'running';
 }

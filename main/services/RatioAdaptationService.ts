@@ -8,7 +8,7 @@ import type {
   LocalRatioAdaptationRequest,
 } from '../../shared/records/images.ts';
 import { readValidatedImageFile } from '../utils/readValidatedImageFile.ts';
-import { type ImageCodec, nativeImageCodec } from './derivedImages/inspectImage.ts';
+import { type ImageCodec, inspectImage, nativeImageCodec } from './derivedImages/inspectImage.ts';
 import { resolveManagedSourcePath, sourceFolders } from './derivedImages/resolveManagedSourcePath.ts';
 import { storeByDigest } from './derivedImages/storeByDigest.ts';
 import { removeManagedResultFile } from './library/removeManagedResultFile.ts';
@@ -35,9 +35,11 @@ export class RatioAdaptationService {
     const source = await readValidatedImageFile(sourceImagePath, '原始图片');
     const targetAspectRatio = normalizeAspectRatio(request.targetAspectRatio);
     const { bytes, mimeType } = decodeImageDataUrl(request.dataUrl);
-    const { dimensions, previewDataUrl } = await this.#imageCodec.inspect(bytes).catch((error: unknown) => {
-      throw new Error('无法读取扩图结果，请重新处理后再试。', { cause: error });
-    });
+    const { dimensions, previewDataUrl } = await inspectImage(
+      this.#imageCodec,
+      bytes,
+      '无法读取扩图结果，请重新处理后再试。',
+    );
     validateDerivedDimensions(dimensions, targetAspectRatio);
     return {
       sourceImagePath: await storeByDigest(this.#folder, [source.bytes, targetAspectRatio], bytes, mimeType),

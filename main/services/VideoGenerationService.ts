@@ -6,9 +6,14 @@ import { type Clock, systemClock } from '../utils/systemClock.ts';
 import type { AppDatabase } from './AppDatabase.ts';
 import type { BackendClient } from './BackendClient.ts';
 import { ManagedSessionPausedError } from './backend/managedRequestErrors.ts';
-import { isFileSystemFailure, isRecoverableManagedFailure } from './generation/isRecoverableManagedFailure.ts';
+import { DiskFailures } from './generation/DiskFailures.ts';
+import { isRecoverableManagedRequest } from './generation/isRecoverableManagedFailure.ts';
+import type { JobRunDependencies } from './generation/JobRunDependencies.ts';
+import { persistExistingJob } from './generation/persistExistingJob.ts';
 import { quietly } from './generation/quietly.ts';
 import { RememberedStops } from './generation/RememberedStops.ts';
+import { type RunFailureOutcome, settleRunFailure } from './generation/settleRunFailure.ts';
+import { tellRemoteJobId } from './generation/tellRemoteJobId.ts';
 import { DeletedJobError, VideoJobRun } from './generation/VideoJobRun.ts';
 import {
   createStableVideoJobId,
@@ -20,10 +25,7 @@ import {
   videoRequestsMatchForIdempotency,
 } from './generation/videoRequests.ts';
 
-interface VideoJobCallbacks {
-  onProgress: (progress: VideoProgress) => void;
-  onManagedJobCreated: (remoteJobId: string) => void | Promise<void>;
-}
+type VideoJobCallbacks = Pick<JobRunDependencies<VideoProgress>, 'onProgress' | 'onManagedJobCreated'>;
 
 /** What a failed run says, by whether the user waits for it or it was taken up again in the background. */
 const failureTexts = {
@@ -37,8 +39,6 @@ const failureTexts = {
   },
 };
 
-/** After a disk has refused a file, the job rests before it is fetched again. */
-const diskFailureRest = 60_000;
 const ignore = (): void => undefined;
 const isUnfinished = ({ status }: VideoGenerationJob): boolean => status === 'queued' || status === 'running';
 
@@ -53,7 +53,7 @@ export class VideoGenerationService {
   readonly #recoveries = new Map<string, { finished: Promise<void>; controller: AbortController }>();
   readonly #cancelOperations = new Set<string>();
   readonly #rememberedStops: RememberedStops;
-  readonly #diskFailures = new Map<string, number>();
+  readonly #diskFailures: DiskFailures;
 
   constructor(userDataPath: string, database: AppDatabase, backendClient: BackendClient, clock = systemClock) {
     this.#generatedFolder = join(userDataPath, 'generated-videos');
@@ -61,6 +61,7 @@ export class VideoGenerationService {
     this.#backendClient = backendClient;
     this.#clock = clock;
     this.#rememberedStops = new RememberedStops(clock.now);
+    this.#diskFailures = new DiskFailures(clock.now);
   }
 
   hasActiveWork(): boolean {
@@ -108,7 +109,8 @@ export class VideoGenerationService {
       if (job.remoteJobId) {
         const context = { expectedUserId: userId, signal: active?.controller.signal };
         const answer = await this.#backendClient.cancelManagedVideoJob(job.remoteJobId, context).catch(() => undefined);
-        if (answer?.status === 'canceled') {
+        // What was made before the stop has been paid: a run fetches it.
+        if (answer?.status === 'canceled' && !answer.artifacts?.length) {
           job.status = 'canceled';
           if (!(await this.#persist(job))) return null;
         }
@@ -153,8 +155,7 @@ export class VideoGenerationService {
   async #resumeSerially(userId: string, callbacks: VideoJobCallbacks, signal: AbortSignal): Promise<void> {
     for (const { id } of this.#database.listPendingVideoJobs(userId)) {
       if (signal.aborted) return;
-      const failedAt = this.#diskFailures.get(id);
-      if (failedAt !== undefined && this.#clock.now() - failedAt < diskFailureRest) continue;
+      if (this.#diskFailures.isResting(id)) continue;
       // An earlier turn may have taken long: what counts is the record as it is now.
       const job = this.#readJob(id, userId);
       if (!job || !isUnfinished(job) || this.#activeJobs.has(id)) continue;
@@ -193,12 +194,14 @@ export class VideoGenerationService {
   ): Promise<VideoGenerationJob> {
     const stored = this.#findStoredJob(jobId, userId, order);
     if (!stored) return this.#generateFreshJob(jobId, order, userId, callbacks);
-    if (stored.remoteJobId) await callbacks.onManagedJobCreated(stored.remoteJobId);
+    if (stored.remoteJobId) await tellRemoteJobId(callbacks.onManagedJobCreated, stored.remoteJobId);
     if (!isUnfinished(stored)) return stored;
     await this.resumePendingJobs(userId, callbacks.onProgress);
     const job = this.#readJob(jobId, userId);
     if (!job) throw new Error('本地视频任务记录已删除，已停止恢复。');
-    if (job.remoteJobId && job.remoteJobId !== stored.remoteJobId) await callbacks.onManagedJobCreated(job.remoteJobId);
+    if (job.remoteJobId && job.remoteJobId !== stored.remoteJobId) {
+      await tellRemoteJobId(callbacks.onManagedJobCreated, job.remoteJobId);
+    }
     return job;
   }
 
@@ -235,26 +238,26 @@ export class VideoGenerationService {
   /** Follows a job to its end. Only a fresh run raises its failure: its caller waits for a video. */
   async #run(
     job: VideoGenerationJob,
-    { onProgress, onManagedJobCreated }: VideoJobCallbacks,
+    callbacks: VideoJobCallbacks,
     kind: keyof typeof failureTexts,
     greeting: string,
   ): Promise<VideoGenerationJob> {
+    const { onProgress } = callbacks;
     const controller = new AbortController();
     this.#activeJobs.set(job.id, { job, controller });
     try {
       if (kind === 'fresh') await this.#database.upsertJob(job);
       onProgress({ jobId: job.id, status: 'running', message: greeting });
       const run = new VideoJobRun(job, {
+        ...callbacks,
         backendClient: this.#backendClient,
         generatedFolder: this.#generatedFolder,
         persist: () => this.#persist(job),
         exists: () => this.#readJob(job.id, job.userId) !== undefined,
-        onProgress,
-        onManagedJobCreated,
         signal: controller.signal,
         clock: this.#clock,
       });
-      await run.run().catch((error: unknown) => this.#settleFailure(job, error, kind, onProgress));
+      await run.run().catch((error: unknown) => this.#settleFailure(job, error, run.hasEnded, kind, onProgress));
       return job;
     } finally {
       this.#activeJobs.delete(job.id);
@@ -265,31 +268,23 @@ export class VideoGenerationService {
   async #settleFailure(
     job: VideoGenerationJob,
     failure: unknown,
+    hasEnded: boolean,
     kind: keyof typeof failureTexts,
     onProgress: (progress: VideoProgress) => void,
   ): Promise<void> {
     const texts = failureTexts[kind];
     const error = normalizeProviderError({ providerId: job.request.providerId, error: failure });
-    const isRecoverable = isRecoverableManagedFailure(failure, job.remoteJobId !== undefined);
-    const isStopRequested = job.cancelRequestedAt !== undefined;
-    const neverStarted = isStopRequested && !isRecoverable && !job.remoteJobId;
-    if (job.remoteJobId && isFileSystemFailure(failure)) this.#diskFailures.set(job.id, this.#clock.now());
-
-    let status: VideoProgress['status'] = 'failed';
-    let message = error.message;
-    if (job.status === 'canceled' || neverStarted) {
-      job.status = 'canceled';
-      [status, message] = ['canceled', '视频任务已停止。'];
-    } else if (isStopRequested) {
-      job.status = 'running';
-      [status, message] = ['running', texts.stopping];
-    } else if (isRecoverable) {
-      job.status = 'running';
-      message = `${error.message} ${texts.recoverable}`;
-    } else {
-      job.status = 'failed';
-      job.errors.push(error);
-    }
+    const isRecoverable = isRecoverableManagedRequest(failure, job.remoteJobId !== undefined);
+    const outcome = settleRunFailure(job, { isRecoverable, hasEnded });
+    const reports: Record<RunFailureOutcome, [status: VideoProgress['status'], message: string]> = {
+      canceled: ['canceled', '视频任务已停止。'],
+      stopping: ['running', texts.stopping],
+      resumable: ['failed', `${error.message} ${texts.recoverable}`],
+      failed: ['failed', error.message],
+    };
+    const [status, message] = reports[outcome];
+    if (outcome === 'failed') job.errors.push(error);
+    this.#diskFailures.note(job.id, failure);
 
     const isDeleted = failure instanceof DeletedJobError || !(await this.#persist(job));
     if (isDeleted) {
@@ -298,13 +293,11 @@ export class VideoGenerationService {
       return;
     }
     onProgress({ jobId: job.id, status, message });
-    if (kind === 'fresh' && !isStopRequested && status !== 'canceled') throw failure;
+    if (kind === 'fresh' && status === 'failed') throw failure;
   }
 
-  /** False when the record is gone: a job that the user has deleted never comes back. */
   #persist(job: VideoGenerationJob): Promise<boolean> {
-    job.updatedAt = this.#timestamp();
-    return this.#database.updateJobForUser(job, job.userId);
+    return persistExistingJob(this.#database, job, this.#clock.now());
   }
 
   #timestamp(): string {

@@ -8,7 +8,7 @@ export interface InspectedImage {
 
 /** Decodes a picture whole; fails when that is impossible. */
 export interface ImageCodec {
-  inspect(bytes: Uint8Array): Promise<InspectedImage>;
+  inspect(bytes: Uint8Array): Promise<InspectedImage> | InspectedImage;
 }
 
 const previewWidth = 720;
@@ -20,3 +20,12 @@ export const nativeImageCodec: ImageCodec = {
     return { dimensions, previewDataUrl };
   },
 };
+
+/** Fails with `message` when the picture can't be decoded. */
+export async function inspectImage(codec: ImageCodec, bytes: Uint8Array, message: string): Promise<InspectedImage> {
+  try {
+    return await codec.inspect(bytes);
+  } catch (cause) {
+    throw new Error(message, { cause });
+  }
+}

@@ -8,28 +8,14 @@ import type {
   VideoProgress,
 } from '../../../shared/records/generation.ts';
 import { firstFrameRatio } from '../../../shared/videoModelCatalogue.ts';
-import type { Clock } from '../../utils/systemClock.ts';
-import type { BackendClient } from '../BackendClient.ts';
 import type { ManagedVideoArtifact, ManagedVideoJob } from '../backend/managedJobRecords.ts';
 import { resolveContainedFile, writeArtifactAtomically } from './artifactFiles.ts';
 import { classifyManagedVideoFailure } from './classifyManagedVideoFailure.ts';
-import { repeatPausedStep } from './repeatPausedStep.ts';
+import type { JobRunDependencies } from './JobRunDependencies.ts';
+import { JobRequests } from './JobRequests.ts';
+import { tellRemoteJobId } from './tellRemoteJobId.ts';
 
 export const MAX_VIDEO_ARTIFACT_BYTES = 512 * 1024 * 1024;
-
-export interface VideoJobRunDependencies {
-  backendClient: BackendClient;
-  generatedFolder: string;
-  /** Stores the job; false when its record is gone. */
-  persist: () => Promise<boolean>;
-  /** False when the user has deleted the job. */
-  exists: () => boolean;
-  onProgress: (progress: VideoProgress) => void;
-  /** Called once the remote id is stored. */
-  onManagedJobCreated: (remoteJobId: string) => void | Promise<void>;
-  signal: AbortSignal;
-  clock: Clock;
-}
 
 /** The job's record was deleted while it ran. */
 export class DeletedJobError extends Error {
@@ -44,31 +30,26 @@ const deferredPollPeriod = 15_000;
 
 /** The remote life of one video job: created once, followed to its end, its files fetched. */
 export class VideoJobRun {
+  /** The cloud has finished the job; what is left is to fetch its files. */
+  hasEnded = false;
   readonly #job: VideoGenerationJob;
-  readonly #dependencies: VideoJobRunDependencies;
+  readonly #dependencies: JobRunDependencies<VideoProgress>;
+  readonly #requests: JobRequests;
 
-  constructor(job: VideoGenerationJob, dependencies: VideoJobRunDependencies) {
+  constructor(job: VideoGenerationJob, dependencies: JobRunDependencies<VideoProgress>) {
     this.#job = job;
     this.#dependencies = dependencies;
+    this.#requests = new JobRequests(dependencies.backendClient, job.userId, dependencies.signal);
   }
 
   async run(): Promise<void> {
-    const ended = await this.#poll(await this.#open());
+    const ended = await this.#pollManagedJob(await this.#open());
+    this.hasEnded = true;
     if (!this.#dependencies.exists()) throw new DeletedJobError();
     await this.#downloadResults(ended);
     const [status, message] = this.#finishJob(ended);
     await this.#persist();
     this.#report(status, message);
-  }
-
-  get #context() {
-    return { expectedUserId: this.#job.userId, signal: this.#dependencies.signal };
-  }
-
-  /** Makes one call to the backend; see `repeatPausedStep`. */
-  #call<Result>(step: () => Promise<Result>): Promise<Result> {
-    const { signal, backendClient } = this.#dependencies;
-    return repeatPausedStep(step, () => !signal.aborted && backendClient.getSession()?.userId === this.#job.userId);
   }
 
   #report(status: VideoProgress['status'], message: string): void {
@@ -79,38 +60,44 @@ export class VideoJobRun {
     if (!(await this.#dependencies.persist())) throw new DeletedJobError();
   }
 
+  #open(): Promise<ManagedVideoJob> {
+    const { remoteJobId } = this.#job;
+    const { backendClient } = this.#dependencies;
+    if (!remoteJobId) return this.#createManagedJob();
+    return this.#requests.send((context) => backendClient.getManagedVideoJob(remoteJobId, context));
+  }
+
   /** The stored request is what the key stands for, so a repeated creation sends it again as it is. */
-  async #open(): Promise<ManagedVideoJob> {
+  async #createManagedJob(): Promise<ManagedVideoJob> {
     const job = this.#job;
-    const { backendClient, signal, onManagedJobCreated } = this.#dependencies;
-    const knownId = job.remoteJobId;
-    if (knownId) return this.#call(() => backendClient.getManagedVideoJob(knownId, this.#context));
+    const { backendClient, onManagedJobCreated } = this.#dependencies;
     const { providerId, modelId, prompt, durationSeconds, resolution, aspectRatio, watermark, enableAudio } =
       job.request;
-    const remote = await this.#call(() =>
+    const remote = await this.#requests.send((context) =>
       backendClient.createManagedVideoJob({
-        expectedUserId: job.userId,
+        ...context,
         idempotencyKey: job.request.idempotencyKey ?? job.id,
         sourceImagePath: job.sourceImagePath,
         request: { providerId, modelId, prompt, durationSeconds, resolution, aspectRatio, watermark, enableAudio },
-        signal,
       }),
     );
     job.remoteJobId = remote.id;
     await this.#persist();
-    await onManagedJobCreated(remote.id);
+    await tellRemoteJobId(onManagedJobCreated, remote.id);
     return remote;
   }
 
   /** There is no time limit: a video may take long, and it has been paid. */
-  async #poll(remote: ManagedVideoJob): Promise<ManagedVideoJob> {
+  async #pollManagedJob(remote: ManagedVideoJob): Promise<ManagedVideoJob> {
     const { backendClient, signal, clock } = this.#dependencies;
     const isPending = (): boolean => current.status === 'queued' || current.status === 'running';
     let current = remote;
     let isCancelAnswered = false;
     while (isPending()) {
       if (this.#job.cancelRequestedAt && !isCancelAnswered) {
-        const answer = await backendClient.cancelManagedVideoJob(remote.id, this.#context).catch(() => undefined);
+        const answer = await backendClient
+          .cancelManagedVideoJob(remote.id, this.#requests.context)
+          .catch(() => undefined);
         signal.throwIfAborted();
         isCancelAnswered = answer !== undefined;
         current = answer ?? current;
@@ -119,7 +106,7 @@ export class VideoJobRun {
       const isDeferred = /任务编号已保留|继续恢复/.test(current.errorMessage ?? '');
       this.#report('running', isDeferred ? deferredMessage : pendingMessages[current.status as 'queued' | 'running']);
       await clock.delay(isDeferred ? deferredPollPeriod : pollPeriod, signal);
-      current = await this.#call(() => backendClient.getManagedVideoJob(remote.id, this.#context));
+      current = await this.#requests.send((context) => backendClient.getManagedVideoJob(remote.id, context));
     }
     return current;
   }
@@ -152,8 +139,8 @@ export class VideoJobRun {
     const path = join(folder, `video-${token}.${extensionForMime(mimeType)}`);
     if (await isCompleteFile(path, sizeBytes)) return path;
     const limits = { expectedMimeType: mimeType, expectedSize: sizeBytes, maximumBytes: MAX_VIDEO_ARTIFACT_BYTES };
-    const bytes = await this.#call(() =>
-      backendClient.downloadManagedVideoArtifact(artifact, { ...this.#context, ...limits }),
+    const bytes = await this.#requests.send((context) =>
+      backendClient.downloadManagedVideoArtifact(artifact, { ...context, ...limits }),
     );
     if (sizeBytes > 0 && bytes.length !== sizeBytes) {
       throw new Error('下载的视频文件大小与云端产物不一致，请稍后重试。');
@@ -196,7 +183,7 @@ async function isCompleteFile(path: string, declaredSize: number): Promise<boole
   return declaredSize > 0 ? file.size === declaredSize : true;
 }
 
-function toProviderError({ providerId }: VideoGenerationRequest, message: string): ProviderError {
+export function toProviderError({ providerId }: VideoGenerationRequest, message: string): ProviderError {
   return { providerId, message, ...classifyManagedVideoFailure(message) };
 }
 
@@ -207,6 +194,7 @@ export function getManagedVideoWarnings(
   const warnings: string[] = [];
   if (aspectRatio === firstFrameRatio) warnings.push('视频画幅跟随首帧图片。');
   if (enableAudio) warnings.push('音频由所选模型生成，最终效果以云端结果为准。');
-  if (completionTokens !== undefined) warnings.push(`本次按实际用量结算：${completionTokens} completion tokens。`);
+  if (typeof completionTokens === 'number')
+    warnings.push(`本次按实际用量结算：${completionTokens} completion tokens。`);
   return warnings;
 }

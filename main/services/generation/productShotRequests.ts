@@ -14,15 +14,18 @@ export const isServerManagedRequest = ({ providerId, modelId }: ProductShotReque
 export const listReferencePaths = ({ referenceImagePaths, referenceImagePath }: ProductShotRequest): string[] =>
   referenceImagePaths ?? (referenceImagePath ? [referenceImagePath] : []);
 
+/** Pictures ordered for each template; without a mode it is one. */
+export function countOrderedImages(request: ProductShotRequest): number {
+  return isSeriesRequest(request) ? clampCount(request.outputCount, 2) : 1;
+}
+
 const clampCount = (value: unknown, min: number): number =>
   Math.min(MAX_SERIES_OUTPUT_COUNT, Math.max(min, Math.trunc(Number(value)) || 1));
 
 /** The request as the job keeps it. */
 export function normalizeRequest(request: ProductShotRequest): ProductShotRequest {
   const normalized: ProductShotRequest = { ...request, outputCount: clampCount(request.outputCount, 1) };
-  if (request.generationCapability) {
-    normalized.outputCount = isSeriesRequest(request) ? clampCount(request.outputCount, 2) : 1;
-  }
+  if (request.generationCapability) normalized.outputCount = countOrderedImages(request);
   const isManaged = request.providerId === 'tovira-cloud' || isServerManagedRequest(request);
   if (isManaged && isTextToImageRequest(request)) {
     delete normalized.maskImagePath;
@@ -39,7 +42,7 @@ export function normalizeRequest(request: ProductShotRequest): ProductShotReques
 }
 
 /** What makes two requests the same, whatever their keys. */
-function normalizeRequestForComparison(request: ProductShotRequest): object {
+export function normalizeRequestForComparison(request: ProductShotRequest): object {
   const path = (value?: string): string => (value ? normalize(value) : '');
   return {
     providerId: request.providerId,

@@ -2,13 +2,13 @@ import { join } from 'node:path';
 import { matchesAspectRatio } from '../../../shared/aspectRatio.ts';
 import { detectImageMimeType, MAX_GENERATION_IMAGE_BYTES } from '../../../shared/imageFileValidation.ts';
 import { readValidatedImageFile } from '../../utils/readValidatedImageFile.ts';
+import type { Clock } from '../../utils/systemClock.ts';
 import type { BackendClient } from '../BackendClient.ts';
 import type { ManagedImageJob } from '../backend/managedJobRecords.ts';
-import type { ImageCodec } from '../derivedImages/inspectImage.ts';
+import { type ImageCodec, inspectImage } from '../derivedImages/inspectImage.ts';
 import { sourceFolders } from '../derivedImages/resolveManagedSourcePath.ts';
 import { storeByDigest } from '../derivedImages/storeByDigest.ts';
-import type { Clock } from '../../utils/systemClock.ts';
-import { repeatPausedStep } from '../generation/repeatPausedStep.ts';
+import { JobRequests } from '../generation/JobRequests.ts';
 import type { OutpaintTask } from './OutpaintTaskFile.ts';
 import { buildJobRequest } from './outpaintRequests.ts';
 
@@ -32,11 +32,13 @@ export class OutpaintRun {
   readonly controller = new AbortController();
   readonly #task: OutpaintTask;
   readonly #dependencies: OutpaintRunDependencies;
+  readonly #requests: JobRequests;
   #isOrderSent = false;
 
   constructor(task: OutpaintTask, dependencies: OutpaintRunDependencies) {
     this.#task = task;
     this.#dependencies = dependencies;
+    this.#requests = new JobRequests(dependencies.backend, task.userId, this.controller.signal);
   }
 
   get userId(): string {
@@ -50,48 +52,56 @@ export class OutpaintRun {
 
   async run(): Promise<void> {
     const task = this.#task;
-    const { backend, resolveSource, save, announce } = this.#dependencies;
-    const { signal } = this.controller;
-    const context = { expectedUserId: task.userId, signal };
+    const { backend, resolveSource, announce, delay } = this.#dependencies;
     task.sourceImagePath = await resolveSource(task.sourceImagePath);
     await readValidatedImageFile(task.sourceImagePath, '待扩展图片');
-    const knownId = task.remoteJobId;
-    let remote: ManagedImageJob;
-    if (knownId) {
-      remote = await this.#call(() => backend.getManagedImageJob(knownId, context));
-    } else {
-      remote = await this.#call(() => this.order(signal));
-      task.remoteJobId = remote.id;
-      task.status = isPending(remote) ? remote.status : 'creating';
-      await save(task);
-    }
+    const read = (id: string): Promise<ManagedImageJob> =>
+      this.#requests.send((context) => backend.getManagedImageJob(id, context));
+
+    let remote = task.remoteJobId ? await read(task.remoteJobId) : await this.#order();
+    if (task.isStopOpen) return this.#stop(remote);
     while (isPending(remote)) {
       task.status = remote.status;
       delete task.errorMessage;
       announce(task);
-      await this.#dependencies.delay(pollPeriod, signal);
-      remote = await this.#call(() => backend.getManagedImageJob(remote.id, context));
+      await delay(pollPeriod, this.controller.signal);
+      remote = await read(remote.id);
     }
-    await this.finishFromRemote(remote, signal);
+    await this.finishFromRemote(remote);
   }
 
   /** Always under the task's one key, so that it is made and paid once. */
-  order(signal?: AbortSignal): Promise<ManagedImageJob> {
-    const { userId, idempotencyKey, sourceImagePath, model } = this.#task;
-    signal?.throwIfAborted();
+  async #order(): Promise<ManagedImageJob> {
+    const task = this.#task;
+    this.controller.signal.throwIfAborted();
     this.#isOrderSent = true;
-    return this.#dependencies.backend.createManagedImageJob({
-      expectedUserId: userId,
-      idempotencyKey,
-      request: buildJobRequest(model),
-      sourceImagePath,
-      referenceImagePaths: [],
-      signal,
-    });
+    const remote = await this.#requests.send((context) =>
+      this.#dependencies.backend.createManagedImageJob({
+        ...context,
+        idempotencyKey: task.idempotencyKey,
+        request: buildJobRequest(task.model),
+        sourceImagePath: task.sourceImagePath,
+        referenceImagePaths: [],
+      }),
+    );
+    task.remoteJobId = remote.id;
+    if (!task.isStopOpen) task.status = isPending(remote) ? remote.status : 'creating';
+    await this.#dependencies.save(task);
+    return remote;
+  }
+
+  /** The user stopped the task while its order was on the way. What the cloud has made until now is the user's. */
+  async #stop({ id }: ManagedImageJob): Promise<void> {
+    const { backend, save } = this.#dependencies;
+    const remote = await this.#requests.send((context) => backend.cancelManagedImageJob(id, context));
+    if (remote.artifacts.length > 0) return this.finishFromRemote(remote);
+    if (isPending(remote)) return; // Not confirmed: the next resumption asks again.
+    delete this.#task.isStopOpen;
+    await save(this.#task);
   }
 
   /** Stores what an ended job has made. */
-  async finishFromRemote(remote: ManagedImageJob, signal?: AbortSignal): Promise<void> {
+  async finishFromRemote(remote: ManagedImageJob): Promise<void> {
     const task = this.#task;
     task.chargedPoints = remote.chargedPoints ?? 0;
     const [artifact] = remote.artifacts;
@@ -104,19 +114,16 @@ export class OutpaintRun {
     }
     const { backend, userDataPath, imageCodec, now, save } = this.#dependencies;
     if (artifact.sizeBytes > MAX_GENERATION_IMAGE_BYTES) throw new OversizedResultError();
-    const bytes = await this.#call(() =>
+    const bytes = await this.#requests.send((context) =>
       backend.downloadManagedArtifact(remote.id, artifact.id, {
-        expectedUserId: task.userId,
-        signal,
+        ...context,
         expectedMimeType: artifact.mimeType,
         maximumBytes: MAX_GENERATION_IMAGE_BYTES,
       }),
     );
     const mimeType = detectImageMimeType(bytes);
     if (!mimeType || mimeType !== artifact.mimeType) throw new Error('AI 扩图结果文件类型校验失败，可重试下载。');
-    const { dimensions, previewDataUrl } = await imageCodec.inspect(bytes).catch((error: unknown) => {
-      throw new Error('无法读取 AI 扩图结果，请稍后重试。', { cause: error });
-    });
+    const { dimensions, previewDataUrl } = await inspectImage(imageCodec, bytes, '无法读取 AI 扩图结果，请稍后重试。');
 
     const { sourceImagePath: originalPath, targetAspectRatio } = task;
     const folder = join(userDataPath, sourceFolders.outpaints);
@@ -141,17 +148,11 @@ export class OutpaintRun {
     task.recoverable = false;
     delete task.errorMessage;
     delete task.warning;
+    delete task.isStopOpen;
     if (!task.ratioMatched) {
       task.warning = `AI 扩图已完成，但云端实际尺寸未严格匹配 ${targetAspectRatio}，请勿直接作为比例适配图使用。`;
     }
     await save(task);
-  }
-
-  /** Makes one call to the backend; see `repeatPausedStep`. */
-  #call<Result>(step: () => Promise<Result>): Promise<Result> {
-    const isStillWanted = (): boolean =>
-      !this.controller.signal.aborted && this.#dependencies.backend.getSession()?.userId === this.#task.userId;
-    return repeatPausedStep(step, isStillWanted);
   }
 }
 

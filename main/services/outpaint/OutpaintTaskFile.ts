@@ -40,7 +40,7 @@ export class OutpaintTaskFile {
 
   /** Writes the tasks as they are at the moment of the call. */
   async write(tasks: Iterable<OutpaintTask>): Promise<void> {
-    const newest = [...tasks].toSorted((a, b) => (a.createdAt < b.createdAt ? -1 : 1)).slice(-maximumCount);
+    const newest = [...tasks].toSorted((a, b) => a.createdAt.localeCompare(b.createdAt)).slice(-maximumCount);
     const text = JSON.stringify({ version, tasks: newest });
     await this.#writeInTurn(async () => {
       if (this.#isForeign) await rename(this.#path, `${this.#path}.${Date.now()}.unread`);

@@ -1,0 +1,35 @@
+import type { BackendClient } from '../BackendClient.ts';
+import { isManagedSessionPausedError } from '../backend/managedRequestErrors.ts';
+
+const patience = 3;
+
+/** What one run asks of the backend: always for the job's owner, and never after the run has been stopped. */
+export class JobRequests {
+  readonly context: { expectedUserId: string; signal: AbortSignal };
+  readonly #backendClient: BackendClient;
+
+  constructor(backendClient: BackendClient, expectedUserId: string, signal: AbortSignal) {
+    this.#backendClient = backendClient;
+    this.context = { expectedUserId, signal };
+  }
+
+  /**
+   * Makes one request. A renewed access token looks like a change of account to a request under way; as long as the
+   * same user is signed in and nobody has stopped the run, it is simply made again.
+   */
+  async send<Answer>(request: (context: JobRequests['context']) => Promise<Answer>): Promise<Answer> {
+    for (let attempt = 1; ; attempt += 1) {
+      try {
+        return await request(this.context);
+      } catch (error) {
+        const isRepeatable =
+          isManagedSessionPausedError(error) && !this.context.signal.aborted && this.isOwnerSignedIn();
+        if (attempt > patience || !isRepeatable) throw error;
+      }
+    }
+  }
+
+  isOwnerSignedIn(): boolean {
+    return this.#backendClient.getSession()?.userId === this.context.expectedUserId;
+  }
+}

@@ -1,0 +1,92 @@
+import { randomUUID } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { normalize } from 'node:path';
+import { appendAspectRatioWarning } from '../../../shared/aspectRatio.ts';
+import type { ImageGenerationJob, ImageGenerationResult } from '../../../shared/records/generation.ts';
+import { readImageSize } from '../../utils/imageCodec.ts';
+import { parseImageDimensions } from '../../utils/parseImageDimensions.ts';
+import type { ManagedImageArtifact, ManagedImageJob } from '../backend/managedJobRecords.ts';
+import {
+  assertArtifactSize,
+  isCompleteArtifactFile,
+  nameImageArtifact,
+  resolveContainedFile,
+  validateImageArtifact,
+  writeArtifactAtomically,
+} from './artifactFiles.ts';
+
+export interface ResultDownload {
+  /** Where the job keeps its pictures. */
+  folder: string;
+  fetchArtifact: (artifact: ManagedImageArtifact) => Promise<Uint8Array>;
+  now: () => number;
+  /** The template of pictures that name none. */
+  fallbackPresetId?: string;
+  /** What the pictures were made from, where no template's own prompt is known. */
+  fallbackPrompt?: string;
+  promptsByPreset?: Record<string, string>;
+}
+
+/** Fetches what is not there yet. Each picture is listed once, also when an earlier attempt broke off. */
+export async function downloadManagedResults(
+  job: ImageGenerationJob,
+  remote: ManagedImageJob,
+  download: ResultDownload,
+): Promise<void> {
+  const { fallbackPresetId, fallbackPrompt = '提示词由Tovira云端安全处理。', promptsByPreset = {}, now } = download;
+  const { providerId, modelId, presetIds, aspectRatio } = job.request;
+  for (const artifact of remote.artifacts) {
+    const presetId = artifact.presetId ?? fallbackPresetId;
+    if (presetId === undefined || !presetIds.includes(presetId)) continue;
+    const imagePath = await storeArtifact(remote.id, artifact, presetId, download);
+    if (listMadeResults(job).some((result) => normalize(result.imagePath) === normalize(imagePath))) continue;
+    const result: ImageGenerationResult = {
+      resultId: randomUUID(),
+      presetId,
+      providerId,
+      modelId,
+      imagePath,
+      promptUsed: promptsByPreset[presetId] ?? fallbackPrompt,
+      dimensions: { width: 0, height: 0 },
+      warnings: [],
+      createdAt: new Date(now()).toISOString(),
+    };
+    job.results.push(await withDimensions(result, aspectRatio));
+  }
+}
+
+/** Everything that the job has made, also what the user has already put into the bin. */
+export function listMadeResults({ results, trashedResults = [] }: ImageGenerationJob): ImageGenerationResult[] {
+  return [...results, ...trashedResults.map(({ result }) => result)];
+}
+
+async function storeArtifact(
+  remoteJobId: string,
+  artifact: ManagedImageArtifact,
+  presetId: string,
+  { folder, fetchArtifact }: ResultDownload,
+): Promise<string> {
+  const { id, mimeType, sizeBytes } = artifact;
+  assertArtifactSize(sizeBytes);
+  const outputIndex = Math.max(0, Number(artifact.outputIndex) || 0);
+  const name = nameImageArtifact([remoteJobId, id, presetId, outputIndex], mimeType);
+  const path = resolveContainedFile(folder, name);
+  if (await isCompleteArtifactFile(path, sizeBytes, mimeType)) return path;
+  const bytes = await fetchArtifact(artifact);
+  validateImageArtifact(bytes, mimeType, sizeBytes);
+  await writeArtifactAtomically(path, bytes);
+  return path;
+}
+
+/** Adds the upright size of the stored picture, and a warning when it does not have the ordered ratio. */
+export async function withDimensions(
+  result: ImageGenerationResult,
+  aspectRatio: string,
+): Promise<ImageGenerationResult> {
+  const { imagePath } = result;
+  const dimensions = await readImageSize(imagePath)
+    .catch(async () => parseImageDimensions(await readFile(imagePath)))
+    .catch(() => null);
+  if (!dimensions) return result;
+  return { ...result, dimensions, warnings: appendAspectRatioWarning(result.warnings, dimensions, aspectRatio) };
+}
