@@ -102,8 +102,10 @@ test('a task file of a later version is kept aside', async () => {
   await order();
   await waitFor('completed');
   const folder = join(studio.folder, 'ai-ratio-adaptation');
+  const file = join(folder, 'tasks.json');
+  await vi.waitUntil(async () => (await readFile(file, 'utf8')).includes('"completed"')); // written last
   const later = JSON.stringify({ version: 2, tasks: [{ id: 'paid' }] });
-  await writeFile(join(folder, 'tasks.json'), later);
+  await writeFile(file, later);
   const next = await studio.restart();
   expect(await next.outpaints.listTasks(next.userId)).toEqual([]);
   await order(next);
