@@ -171,12 +171,12 @@ export function createVideoGeneration(
   }
 
   function editVideoQueueItem(id: string): void {
-    const findItem = (): VideoQueueItem | undefined => store.get().videoQueue.find((item) => item.id === id);
-    if (findItem()?.status === 'running') return;
-    leaveEditedItem();
-    const item = findItem();
-    if (!item) return;
-    statusBeforeEdit = item.status;
+    const item = store.get().videoQueue.find((candidate) => candidate.id === id);
+    if (!item || item.status === 'running') return;
+    if (id !== store.get().editedVideoItemId) {
+      leaveEditedItem();
+      statusBeforeEdit = item.status;
+    }
     const { request, sourceImage, presetId } = item.snapshot;
     changeQueue((queue) => returnItemToDraft(queue, id));
     store.set(({ firstFrames }) => {
