@@ -124,12 +124,11 @@ export function settlePixel(state: SmartFillState, pixel: number): void {
 
 /** Softly painted pixels keep a part of their own colour. */
 export function finishFill({ image, mask, result }: SmartFillState): RasterImage {
-  const finished = cloneRaster(result);
-  for (let offset = 0; offset < finished.data.length; offset += 1) {
+  for (let offset = 0; offset < result.data.length; offset += 1) {
     const covered = mask[offset >> 2]!;
     if (covered === 0 || covered === 255) continue;
     const value = image.data[offset]! * (1 - covered / 255) + (result.data[offset]! * covered) / 255;
-    finished.data[offset] = roundHalfUp(value);
+    result.data[offset] = roundHalfUp(value);
   }
-  return finished;
+  return result;
 }

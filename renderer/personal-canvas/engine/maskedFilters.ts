@@ -44,7 +44,7 @@ export function gaussianBlurRaster(raster: RasterImage, radius: number): RasterI
     line.set(row, reach * 4);
     mixPixels(line, columns, kernel, across.subarray(y * rowLength, (y + 1) * rowLength));
   }
-  const mixed = new Float32Array(rowLength);
+  const mixed = new Float64Array(rowLength);
   for (let y = 0; y < height; y += 1) {
     const rows = Int32Array.from(kernel, (_, tap) => clamp(y + tap - reach, 0, height - 1) * rowLength);
     mixPixels(across, rows, kernel, mixed);
@@ -56,7 +56,12 @@ export function gaussianBlurRaster(raster: RasterImage, radius: number): RasterI
 }
 
 /** The weighted mean of the pixels that lie at the given distances from each one. */
-function mixPixels(values: Float32Array, distances: Int32Array, kernel: Float32Array, output: Float32Array): void {
+function mixPixels(
+  values: Float32Array,
+  distances: Int32Array,
+  kernel: Float32Array,
+  output: Float32Array | Float64Array,
+): void {
   const total = kernel.reduce((sum, weight) => sum + weight, 0);
   for (let index = 0; index < output.length; index += 4) {
     let [red, green, blue, alpha] = [0, 0, 0, 0];

@@ -18,7 +18,7 @@ export async function runFill(
   hooks: PixelOperationHooks,
 ): Promise<RasterImage> {
   hooks.onProgress?.(0);
-  let heldSince = performance.now();
+  let heldSince = -Infinity; // the first batch always lets a cancel in, however short the fill
   while (state.queueHead < state.queueTail) {
     for (let count = 0; count < batchSize && step(state); count += 1);
     stopIfCancelled(hooks);

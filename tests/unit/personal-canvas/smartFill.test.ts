@@ -110,6 +110,14 @@ describe('the pixel worker', () => {
     expect(replies().at(-1)).toMatchObject({ id: 'fill', type: 'result', image: { width: 60, height: 50 } });
   });
 
+  test.each(['smooth', 'texture'] as const)('stops a short %s fill that is cancelled on its way', async (mode) => {
+    const { handle, replies } = listen();
+    const fill = handle({ id: 'fill', type: 'smart-fill', image: image(), mask: paint(60, 50, 20, 40).buffer, mode });
+    await handle({ id: 'other', type: 'cancel', targetId: 'fill' });
+    await fill;
+    expect(replies().at(-1)).toEqual({ id: 'fill', type: 'cancelled' });
+  });
+
   test('says what went wrong, and nothing to a cancel', async () => {
     const { handle, replies } = listen();
     await handle({ id: 'other', type: 'cancel', targetId: 'fill' });
