@@ -69,7 +69,7 @@ const transientSentences: Record<TransientCode, string> = {
 
 const secretPatterns = [
   /\bsk-[\w-]{8,}/g,
-  /\bAKID[\w-]{8,}/g,
+  /AKID[\w-]{8,}/g,
   /key=[\w-]+/gi,
   /bearer\s+[\w.-]+/gi,
   /authorization:\s*[\w.\s-]+/gi,

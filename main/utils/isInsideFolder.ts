@@ -12,8 +12,12 @@ export function isInsideFolder(folder: string, path: string): boolean {
   return isPathInside(folder, path) && resolve(folder) !== resolve(path);
 }
 
-/** The real path of an existing file when it lies inside the folder after all links are followed, else null. */
+/**
+ * The real path of an existing file when it lies inside the folder after all links are followed, else null. Stricter
+ * than the others: nothing whose name begins with two dots counts.
+ */
 export async function resolveInsideFolder(folder: string, path: string): Promise<string | null> {
   const [realFolder, realFile] = await Promise.all([realpath(folder), realpath(path)]).catch(() => [null, null]);
-  return realFolder && realFile && isInsideFolder(realFolder, realFile) ? realFile : null;
+  if (!realFolder || !realFile || !isInsideFolder(realFolder, realFile)) return null;
+  return relative(realFolder, realFile).startsWith('..') ? null : realFile;
 }

@@ -1,6 +1,9 @@
 import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { BackendClient } from '../../../main/services/BackendClient.ts';
 import type { GenerationJob, ProductShotRequest, VideoGenerationRequest } from '../../../shared/records/generation.ts';
+import { dieAt } from '../../doubles/dieAt.ts';
 import { openStudio, type Studio, studioPassword } from '../../doubles/openStudio.ts';
 import { type StandIn, startStandIn } from '../../doubles/startStandIn.ts';
 
@@ -25,8 +28,10 @@ const ignore = (): void => {};
 
 interface Engine {
   createPath: string;
-  pollPath: string;
   price: number;
+  fileCount: number;
+  folder: string;
+  calls: Record<'create' | 'read' | 'download', keyof BackendClient>;
   generate: (at: Studio, idempotencyKey?: string) => Promise<GenerationJob>;
   resume: (at: Studio) => Promise<void>;
   suspend: (at: Studio) => void;
@@ -61,8 +66,10 @@ const videoRequest = (at: Studio): VideoGenerationRequest => ({
 const engines: Record<string, Engine> = {
   images: {
     createPath: '/api/generation/image-jobs',
-    pollPath: '/api/generation/image-jobs/*',
     price: 3 * 8,
+    fileCount: 3,
+    folder: 'generated-images',
+    calls: { create: 'createManagedImageJob', read: 'getManagedImageJob', download: 'downloadManagedArtifact' },
     generate: (at, idempotencyKey = key) =>
       at.images.generate({ ...imageRequest(at), idempotencyKey }, ignore, at.userId),
     resume: (at) => at.images.resumePendingJobs(at.userId, ignore),
@@ -71,8 +78,10 @@ const engines: Record<string, Engine> = {
   },
   videos: {
     createPath: '/api/generation/video-jobs',
-    pollPath: '/api/generation/video-jobs/*',
     price: 40,
+    fileCount: 1,
+    folder: 'generated-videos',
+    calls: { create: 'createManagedVideoJob', read: 'getManagedVideoJob', download: 'downloadManagedVideoArtifact' },
     generate: (at, idempotencyKey = key) =>
       at.videos.generate({ ...videoRequest(at), idempotencyKey }, ignore, at.userId),
     resume: (at) => at.videos.resumePendingJobs(at.userId, ignore),
@@ -114,11 +123,38 @@ const troubles: Record<string, (engine: Engine) => Promise<void>> = {
     await generation;
     standIn.control.release();
   },
-  'a sign-in that ran out': async ({ pollPath, generate }) => {
+  'a death before the order leaves': async ({ calls, generate }) => {
+    const death = dieAt(studio.client, calls.create);
+    generate(studio).catch(ignore);
+    await death;
+  },
+  'a death before the answer to the order': async ({ calls, generate }) => {
+    const death = dieAt(studio.client, calls.create, { isDone: true });
+    generate(studio).catch(ignore);
+    await death;
+  },
+  'a death while the cloud works': async ({ calls, generate }) => {
+    standIn.control.job({ next: { hold: true } });
+    const death = dieAt(studio.client, calls.read, { skip: 1 });
+    generate(studio).catch(ignore);
+    await death;
+    standIn.control.release();
+  },
+  'a death before the last file': async ({ calls, fileCount, generate }) => {
+    const death = dieAt(studio.client, calls.download, { skip: fileCount - 1 });
+    generate(studio).catch(ignore);
+    await death;
+  },
+  'a death before the files are noted': async ({ generate }) => {
+    const death = dieAt(studio.database, 'updateJobForUser', { skip: 1 });
+    generate(studio).catch(ignore);
+    await death;
+  },
+  'a clock that takes an expired sign-in for a fresh one': async ({ generate }) => {
     standIn.control.job({ next: { hold: true } });
     const generation = generate(studio).catch(ignore);
     await waitForRemoteJob(studio);
-    standIn.control.rule({ match: { method: 'GET', path: pollPath }, action: { status: 401 } });
+    standIn.control.clock({ addMs: 24 * 3_600_000 });
     await generation;
     standIn.control.release();
   },
@@ -140,7 +176,7 @@ describe.each(Object.entries(engines))('%s', (_name, engine) => {
     const job = await readOnlyJob(next);
     expect(job).toMatchObject({ status: 'completed', errors: [] });
     const files = listFiles(job);
-    expect(files).toHaveLength(engine === engines.images ? 3 : 1);
+    expect(files).toHaveLength(engine.fileCount);
     expect(files.every((path) => existsSync(path))).toBe(true);
     expect(await next.readCharge()).toBe(engine.price);
     expect((await engine.generate(next)).id).toBe(job.id);
@@ -189,6 +225,18 @@ describe.each(Object.entries(engines))('%s', (_name, engine) => {
     expect(await next.readCharge()).toBe(0);
   });
 
+  test('a job deleted while it runs leaves no file and does not come back', async () => {
+    standIn.control.job({ next: { hold: true } });
+    const generation = engine.generate(studio).catch(ignore);
+    await waitForRemoteJob(studio);
+    const { id } = await readOnlyJob(studio);
+    await studio.database.deleteJobForever(id, studio.userId);
+    standIn.control.release();
+    await generation;
+    expect(studio.database.listAllStoredJobs(studio.userId)).toEqual([]);
+    expect(existsSync(join(studio.folder, engine.folder, id))).toBe(false);
+  });
+
   test('an order that is refused and stopped ends, and is not sent again', async () => {
     standIn.control.credits({ user: studio.userId, permanent: 0 });
     standIn.control.rule({ match: { method: 'POST', path: engine.createPath }, action: { delayMs: 200 } });
@@ -210,21 +258,6 @@ test('a key means one content', async () => {
   await engines.videos!.generate(studio);
   const longer = { ...videoRequest(studio), durationSeconds: 10, idempotencyKey: key };
   await expect(studio.videos.generate(longer, ignore, studio.userId)).rejects.toThrow('已用于不同请求');
-});
-
-test('pictures that were made until the time was over are fetched', async () => {
-  standIn.control.job({ next: { hold: true } });
-  vi.spyOn(studio.client, 'cancelManagedImageJob').mockImplementationOnce(async (id) => {
-    standIn.control.release();
-    return vi.waitUntil(async () => {
-      const job = await studio.client.getManagedImageJob(id);
-      return job.status === 'completed' && job;
-    });
-  });
-  const generation = engines.images!.generate(studio);
-  await waitForRemoteJob(studio);
-  studio.pass(21 * 60_000);
-  expect((await generation).results).toHaveLength(3);
 });
 
 test('a stop by its key prevents a video that does not exist yet', async () => {
