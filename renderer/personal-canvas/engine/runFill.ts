@@ -20,7 +20,8 @@ export async function runFill(
   hooks.onProgress?.(0);
   let heldSince = -Infinity; // the first batch always lets a cancel in, however short the fill
   while (state.queueHead < state.queueTail) {
-    for (let count = 0; count < batchSize && step(state); count += 1);
+    const batchEnd = performance.now() + longestHold; // large patches take long
+    for (let count = 0; count < batchSize && performance.now() < batchEnd && step(state); count += 1);
     stopIfCancelled(hooks);
     hooks.onProgress?.(state.filledPixels / state.selectedPixels);
     if (performance.now() - heldSince < longestHold) continue;
