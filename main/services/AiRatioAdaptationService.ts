@@ -1,13 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import { parseAspectRatio } from '../../shared/aspectRatio.ts';
 import type {
   AiRatioAdaptationModelOption,
   AiRatioAdaptationQuote,
   AiRatioAdaptationQuoteRequest,
   AiRatioAdaptationTask,
 } from '../../shared/records/images.ts';
-import type { ManagedImageQuote, QuoteConfirmation } from '../../shared/records/models.ts';
+import type { QuoteConfirmation } from '../../shared/records/models.ts';
 import { getErrorMessage } from '../utils/getErrorMessage.ts';
 import { readValidatedImageFile } from '../utils/readValidatedImageFile.ts';
 import { type Clock, systemClock } from '../utils/systemClock.ts';
@@ -18,10 +17,10 @@ import { DiskFailures } from './generation/DiskFailures.ts';
 import { isRecoverableManagedFailure } from './generation/isRecoverableManagedFailure.ts';
 import { quietly } from './generation/quietly.ts';
 import { removeManagedResultFile } from './library/removeManagedResultFile.ts';
+import { OutpaintOffers } from './outpaint/OutpaintOffers.ts';
 import { OutpaintQuotes } from './outpaint/OutpaintQuotes.ts';
 import { OutpaintRun, OversizedResultError } from './outpaint/OutpaintRun.ts';
 import { type OutpaintTask, OutpaintTaskFile } from './outpaint/OutpaintTaskFile.ts';
-import { buildQuoteRequest, listOutpaintModels } from './outpaint/outpaintRequests.ts';
 
 export interface AiRatioAdaptationOptions {
   userDataPath: string;
@@ -32,7 +31,6 @@ export interface AiRatioAdaptationOptions {
   onTaskUpdated?: (task: AiRatioAdaptationTask) => void;
 }
 
-const maximumRatioTerm = 8192;
 const maximumMessageLength = 500;
 const ignore = (): void => undefined;
 const isUnderWay = ({ status }: OutpaintTask): boolean => ['creating', 'queued', 'running'].includes(status);
@@ -45,6 +43,7 @@ export class AiRatioAdaptationService {
   readonly #now: Clock['now'];
   readonly #delay: Clock['delay'];
   readonly #emit: (task: AiRatioAdaptationTask) => void;
+  readonly #offers: OutpaintOffers;
   readonly #quotes: OutpaintQuotes;
   readonly #file: OutpaintTaskFile;
   readonly #runs = new Map<string, OutpaintRun>();
@@ -65,6 +64,7 @@ export class AiRatioAdaptationService {
     this.#now = now;
     this.#delay = delay;
     this.#emit = quietly(onTaskUpdated);
+    this.#offers = new OutpaintOffers(backend);
     this.#quotes = new OutpaintQuotes(now);
     this.#file = new OutpaintTaskFile(userDataPath);
     this.#diskFailures = new DiskFailures(now);
@@ -74,13 +74,8 @@ export class AiRatioAdaptationService {
     return this.#runs.size > 0;
   }
 
-  async listCompatibleModels(targetAspectRatio: string): Promise<AiRatioAdaptationModelOption[]> {
-    const ratio = normalizeAspectRatio(targetAspectRatio);
-    const [cloudModels, domesticModels] = await Promise.all([
-      this.#backend.listManagedImageModels(),
-      this.#backend.listDomesticImageModels(),
-    ]);
-    return listOutpaintModels(cloudModels, domesticModels, ratio);
+  listCompatibleModels(targetAspectRatio: string): Promise<AiRatioAdaptationModelOption[]> {
+    return this.#offers.listCompatibleModels(targetAspectRatio);
   }
 
   /** Nothing is charged and no task exists yet. */
@@ -88,8 +83,8 @@ export class AiRatioAdaptationService {
     const owner = requireUser(userId);
     const sourceImagePath = await this.#resolveSource(request.sourceImagePath);
     await readValidatedImageFile(sourceImagePath, '待扩展图片');
-    const model = await this.#requireCompatibleModel(request);
-    return this.#quotes.add(owner, sourceImagePath, model, await this.#fetchPrice(model));
+    const model = await this.#offers.requireCompatibleModel(request);
+    return this.#quotes.add(owner, sourceImagePath, model, await this.#offers.fetchPrice(model));
   }
 
   async confirm(userId: string, confirmation: QuoteConfirmation): Promise<AiRatioAdaptationTask> {
@@ -97,9 +92,9 @@ export class AiRatioAdaptationService {
     const tasks = await this.#load();
     const quote = this.#quotes.claim(owner, confirmation);
     const sourceImagePath = await this.#resolveSource(quote.sourceImagePath);
-    const model = await this.#requireCompatibleModel(quote.model);
+    const model = await this.#offers.requireCompatibleModel(quote.model);
     if (!isSameModelOption(model, quote.model)) throw new Error('AI 扩图模型能力已更新，请重新获取报价。');
-    const { estimatedPoints, pricingVersion } = await this.#fetchPrice(model);
+    const { estimatedPoints, pricingVersion } = await this.#offers.fetchPrice(model);
     if (estimatedPoints !== quote.estimatedPoints || pricingVersion !== quote.pricingVersion) {
       throw new Error('AI 扩图价格已更新，请重新获取报价后确认。');
     }
@@ -144,7 +139,7 @@ export class AiRatioAdaptationService {
     for (const task of (await this.#load()).values()) {
       if (task.userId !== owner || this.#diskFailures.isResting(task.id)) continue;
       const isCutOff = task.status === 'failed' && task.recoverable && !task.isRefused;
-      if (isUnderWay(task) || isCutOff || task.isStopOpen) this.#startRun(task);
+      if (isUnderWay(task) || isCutOff || task.isOrderOpen) this.#startRun(task);
     }
   }
 
@@ -163,13 +158,12 @@ export class AiRatioAdaptationService {
   async cancel(userId: string, taskId: string): Promise<AiRatioAdaptationTask> {
     const task = await this.#requireTask(userId, taskId);
     if (task.status === 'completed' || task.status === 'canceled') return structuredClone(task);
-    const run = this.#runs.get(taskId);
-    // An order on its way may be at work in the cloud already: the run waits for its answer and stops the job then.
-    if (run?.isOrderOpen) task.isStopOpen = true;
-    else run?.controller.abort(abortError());
+    // The cloud may be at work on an open order already: a run waits for the answer and stops the job then.
+    if (!task.isOrderOpen) this.#runs.get(taskId)?.controller.abort(abortError());
     if (task.remoteJobId) await this.#cancelRemoteJob(task, task.remoteJobId);
     else markCanceled(task);
     await this.#save(task);
+    if (task.isOrderOpen) this.#startRun(task);
     return structuredClone(task);
   }
 
@@ -211,31 +205,6 @@ export class AiRatioAdaptationService {
     return source;
   }
 
-  async #requireCompatibleModel(
-    wanted: Pick<AiRatioAdaptationModelOption, 'providerId' | 'modelId' | 'targetAspectRatio'>,
-  ): Promise<AiRatioAdaptationModelOption> {
-    const options = await this.listCompatibleModels(wanted.targetAspectRatio);
-    const option = options.find(
-      ({ providerId, modelId }) => providerId === wanted.providerId && modelId === wanted.modelId,
-    );
-    if (!option) throw new Error('所选模型不支持当前比例的单图编辑扩图，请更换模型。');
-    return option;
-  }
-
-  async #fetchPrice(model: AiRatioAdaptationModelOption): Promise<ManagedImageQuote> {
-    const quote = await this.#backend.quoteManagedImageJob(buildQuoteRequest(model));
-    const isPrice = (points: number): boolean => Number.isSafeInteger(points) && points > 0;
-    const isValid =
-      quote.modelId === model.modelId &&
-      quote.providerId === model.providerId &&
-      quote.targetCount === 1 &&
-      isPrice(quote.estimatedPoints) &&
-      isPrice(quote.unitPoints) &&
-      Boolean(quote.pricingVersion?.trim());
-    if (!isValid) throw new Error('AI 扩图报价响应无效，请刷新模型后重试。');
-    return quote;
-  }
-
   #createRun(task: OutpaintTask): OutpaintRun {
     return new OutpaintRun(task, {
       backend: this.#backend,
@@ -264,12 +233,9 @@ export class AiRatioAdaptationService {
   async #settleFailure(task: OutpaintTask, error: unknown): Promise<void> {
     const isCutOff = isRecoverableManagedFailure(error, task.remoteJobId !== undefined);
     this.#diskFailures.note(task.id, error);
-    if (task.status === 'canceled' || task.status === 'completed') {
-      // A stop has already said how the task ends. A refused order has no job that could still be stopped.
-      if (!task.isStopOpen || isCutOff) return;
-      delete task.isStopOpen;
-      return this.#save(task);
-    }
+    if (!isCutOff) delete task.isOrderOpen;
+    // A stop has already said how the task ends.
+    if (task.status === 'canceled' || task.status === 'completed') return isCutOff ? undefined : this.#save(task);
     const errorMessage = isAbort(error)
       ? '账号已切换或任务同步已暂停；重新登录后会继续恢复。'
       : describeFailure(error, 'AI 扩图暂时失败，可稍后重试。');
@@ -303,8 +269,10 @@ export class AiRatioAdaptationService {
   }
 
   async #save(task: OutpaintTask): Promise<void> {
+    const tasks = await this.#load();
+    if (!tasks.has(task.id)) return; // The user has discarded it.
     task.updatedAt = this.#timestamp();
-    await this.#file.write((await this.#load()).values());
+    await this.#file.write(tasks.values());
     this.#emit(structuredClone(task));
   }
 
@@ -317,12 +285,6 @@ function requireUser(userId: string): string {
   const owner = (userId ?? '').trim();
   if (!owner) throw new Error('请先登录后再使用 AI 扩图。');
   return owner;
-}
-
-function normalizeAspectRatio(value: string): string {
-  const ratio = parseAspectRatio(value);
-  if (!ratio || Math.max(...ratio) > maximumRatioTerm) throw new Error('目标比例无效或过于极端。');
-  return ratio.join(':');
 }
 
 function isSameModelOption(a: AiRatioAdaptationModelOption, b: AiRatioAdaptationModelOption): boolean {

@@ -121,14 +121,14 @@ export class ProductShotService {
     const known = this.#recoveries.get(userId);
     if (known && !known.controller.signal.aborted) return known.finished;
     const controller = new AbortController();
-    const finished = this.#resumeSerially(userId, onProgress, controller.signal).finally(() => {
+    const finished = this.#resumePendingJobsSerial(userId, onProgress, controller.signal).finally(() => {
       if (this.#recoveries.get(userId)?.controller === controller) this.#recoveries.delete(userId);
     });
     this.#recoveries.set(userId, { finished, controller });
     return finished;
   }
 
-  async #resumeSerially(userId: string, onProgress: ProgressListener, signal: AbortSignal): Promise<void> {
+  async #resumePendingJobsSerial(userId: string, onProgress: ProgressListener, signal: AbortSignal): Promise<void> {
     for (const { id } of this.#database.listPendingImageJobs(userId)) {
       if (signal.aborted) return;
       await this.#runs.get(id)?.finished.catch(ignore);

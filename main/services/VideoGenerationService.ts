@@ -76,12 +76,13 @@ export class VideoGenerationService {
   ): Promise<VideoGenerationJob> {
     const callbacks = { onProgress: quietly(onProgress), onManagedJobCreated };
     const key = getVideoIdempotencyKey(request);
-    if (!key) return this.#generateFreshJob(randomUUID(), await this.#normalize(request), userId, callbacks);
+    if (!key)
+      return this.#generateFreshJob(randomUUID(), await this.#normalizeManagedRequest(request), userId, callbacks);
     if (!userId) throw new Error('带任务编号的视频生成必须关联登录账号。');
 
     const jobId = createStableVideoJobId(userId, key);
     const stored = this.#findStoredJob(jobId, userId, request);
-    const order = { ...(stored?.request ?? (await this.#normalize(request))), idempotencyKey: key };
+    const order = { ...(stored?.request ?? (await this.#normalizeManagedRequest(request))), idempotencyKey: key };
     const signature = createVideoRequestSignature(order);
     const runKey = getVideoRunKey(userId, key);
     const active = this.#idempotentRuns.get(runKey);
@@ -145,14 +146,14 @@ export class VideoGenerationService {
     if (known && !known.controller.signal.aborted) return known.finished;
     const controller = new AbortController();
     const callbacks = { onProgress: quietly(onProgress), onManagedJobCreated: ignore };
-    const finished = this.#resumeSerially(userId, callbacks, controller.signal).finally(() => {
+    const finished = this.#resumePendingJobsSerial(userId, callbacks, controller.signal).finally(() => {
       if (this.#recoveries.get(userId)?.controller === controller) this.#recoveries.delete(userId);
     });
     this.#recoveries.set(userId, { finished, controller });
     return finished;
   }
 
-  async #resumeSerially(userId: string, callbacks: VideoJobCallbacks, signal: AbortSignal): Promise<void> {
+  async #resumePendingJobsSerial(userId: string, callbacks: VideoJobCallbacks, signal: AbortSignal): Promise<void> {
     for (const { id } of this.#database.listPendingVideoJobs(userId)) {
       if (signal.aborted) return;
       if (this.#diskFailures.isResting(id)) continue;
@@ -165,7 +166,7 @@ export class VideoGenerationService {
     }
   }
 
-  async #normalize(request: VideoGenerationRequest): Promise<VideoGenerationRequest> {
+  async #normalizeManagedRequest(request: VideoGenerationRequest): Promise<VideoGenerationRequest> {
     return normalizeVideoRequest(request, await this.#backendClient.listManagedVideoModels());
   }
 

@@ -33,7 +33,6 @@ export class OutpaintRun {
   readonly #task: OutpaintTask;
   readonly #dependencies: OutpaintRunDependencies;
   readonly #requests: JobRequests;
-  #isOrderSent = false;
 
   constructor(task: OutpaintTask, dependencies: OutpaintRunDependencies) {
     this.#task = task;
@@ -45,11 +44,6 @@ export class OutpaintRun {
     return this.#task.userId;
   }
 
-  /** An order whose answer has not come: nobody knows whether the cloud works on it. */
-  get isOrderOpen(): boolean {
-    return this.#isOrderSent && !this.#task.remoteJobId;
-  }
-
   async run(): Promise<void> {
     const task = this.#task;
     const { backend, resolveSource, announce, delay } = this.#dependencies;
@@ -59,7 +53,7 @@ export class OutpaintRun {
       this.#requests.send((context) => backend.getManagedImageJob(id, context));
 
     let remote = task.remoteJobId ? await read(task.remoteJobId) : await this.#order();
-    if (task.isStopOpen) return this.#stop(remote);
+    if (task.status === 'canceled') return this.#stop(remote);
     while (isPending(remote)) {
       task.status = remote.status;
       delete task.errorMessage;
@@ -74,7 +68,7 @@ export class OutpaintRun {
   async #order(): Promise<ManagedImageJob> {
     const task = this.#task;
     this.controller.signal.throwIfAborted();
-    this.#isOrderSent = true;
+    task.isOrderOpen = true;
     const remote = await this.#requests.send((context) =>
       this.#dependencies.backend.createManagedImageJob({
         ...context,
@@ -85,7 +79,10 @@ export class OutpaintRun {
       }),
     );
     task.remoteJobId = remote.id;
-    if (!task.isStopOpen) task.status = isPending(remote) ? remote.status : 'creating';
+    if (task.status !== 'canceled') {
+      task.status = isPending(remote) ? remote.status : 'creating';
+      delete task.isOrderOpen;
+    }
     await this.#dependencies.save(task);
     return remote;
   }
@@ -96,7 +93,7 @@ export class OutpaintRun {
     const remote = await this.#requests.send((context) => backend.cancelManagedImageJob(id, context));
     if (remote.artifacts.length > 0) return this.finishFromRemote(remote);
     if (isPending(remote)) return; // Not confirmed: the next resumption asks again.
-    delete this.#task.isStopOpen;
+    delete this.#task.isOrderOpen;
     await save(this.#task);
   }
 
@@ -148,7 +145,7 @@ export class OutpaintRun {
     task.recoverable = false;
     delete task.errorMessage;
     delete task.warning;
-    delete task.isStopOpen;
+    delete task.isOrderOpen;
     if (!task.ratioMatched) {
       task.warning = `AI 扩图已完成，但云端实际尺寸未严格匹配 ${targetAspectRatio}，请勿直接作为比例适配图使用。`;
     }

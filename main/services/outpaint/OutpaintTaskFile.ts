@@ -8,8 +8,11 @@ import { writeFileAtomically } from '../../utils/writeFileAtomically.ts';
 export interface OutpaintTask extends AiRatioAdaptationTask {
   /** The last failure was a refusal: only the user's wish starts the task again. */
   isRefused?: boolean;
-  /** Stopped while its order was on the way; the cloud's job must still be found and stopped. */
-  isStopOpen?: boolean;
+  /**
+   * Its order was sent, and nobody knows yet whether the cloud works on it. A canceled task with an open order still
+   * has to find the cloud's job and stop it.
+   */
+  isOrderOpen?: boolean;
 }
 
 const version = 1;

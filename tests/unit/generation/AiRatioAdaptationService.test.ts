@@ -98,6 +98,20 @@ test('a stop while the order is on its way reaches the cloud', async () => {
   expect(await studio.readCharge()).toBe(0);
 });
 
+test('a stop after an order whose answer was lost reaches the cloud', async () => {
+  standIn.control.job({ next: { hold: true } });
+  vi.spyOn(studio.client, 'createManagedImageJob').mockImplementationOnce(async (input) => {
+    await studio.client.createManagedImageJob(input);
+    throw new Error('socket hang up');
+  });
+  const { id } = await order();
+  await waitFor('failed');
+  expect(await studio.outpaints.cancel(studio.userId, id)).toMatchObject({ status: 'canceled' });
+  const remote = await vi.waitUntil(async () => (await readTask()).remoteJobId);
+  await vi.waitUntil(async () => (await studio.client.getManagedImageJob(remote)).status === 'canceled');
+  expect(await studio.readCharge()).toBe(0);
+});
+
 test('a task file of a later version is kept aside', async () => {
   await order();
   await waitFor('completed');
