@@ -2,8 +2,11 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startApp, type RunningApp } from '../doubles/startApp.ts';
+import { startStandIn } from '../doubles/startStandIn.ts';
+import { signUp } from '../doubles/studioSteps.ts';
 
 /** Takes connections and never answers. */
 const silentBackend = createServer(() => {});
@@ -44,4 +47,26 @@ test.for(Object.entries(closings))('the window closes while %s', async ([, close
   app = await startApp({ folder, backendUrl: `http://127.0.0.1:${port}` });
   close(app).catch(() => undefined); // the app may be gone before its browser answers
   expect(await app.ended).toBe(0);
+});
+
+test('a page that draws nothing any more is asked once, then the shell asks', async () => {
+  const backend = await startStandIn();
+  try {
+    app = await startApp({ folder, backendUrl: backend.url });
+    const { page } = app;
+    await signUp(page);
+    await page.getByText('剩余积分').first().waitFor();
+    await page.evaluate('document.body.replaceChildren()');
+    const quit = page.getByRole('button', { name: '退出软件' });
+    const devTools = await page.context().newCDPSession(page);
+    page.on('dialog', () => {}); // the shell answers the browser's question
+    const close = () => devTools.send('Page.close').catch(() => undefined);
+    void close();
+    await delay(3500);
+    void close();
+    await quit.click();
+    expect(await app.ended).toBe(0);
+  } finally {
+    await backend.stop();
+  }
 });
