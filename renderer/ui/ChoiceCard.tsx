@@ -7,6 +7,8 @@ interface ChoiceCardProps extends Omit<ComponentProps<'button'>, 'name' | 'title
   name: ReactNode;
   hint?: ReactNode;
   icon?: LucideIcon;
+  /** Stands in the icon's place. */
+  mark?: ReactNode;
   isChosen: boolean;
   /** Can't be chosen now; let the hint say why. */
   isUnavailable?: boolean;
@@ -19,6 +21,7 @@ export function ChoiceCard({
   name,
   hint,
   icon: Icon,
+  mark,
   isChosen,
   isUnavailable,
   kind = 'button',
@@ -38,7 +41,7 @@ export function ChoiceCard({
       className={classNames(styles.card, isChosen && styles.chosen, className)}
     >
       {kind === 'radio' && <span className={styles.ring} />}
-      {Icon && <Icon size={16} aria-hidden />}
+      {Icon ? <Icon size={16} aria-hidden /> : mark}
       <span className={styles.texts}>
         <span className={styles.name}>{name}</span>
         {hint && <span className={styles.hint}>{hint}</span>}
