@@ -1,7 +1,6 @@
 import { Image, Images, type LucideIcon, Type } from 'lucide-react';
 import type { ImageGenerationCapability } from '../../shared/domesticImageModels.ts';
 import { ChoiceCard } from '../ui/ChoiceCard.tsx';
-import { moveFocus } from '../ui/moveFocus.ts';
 import {
   capabilityInputKind,
   type CapabilityInputKind,
@@ -10,6 +9,7 @@ import {
   resolveCapabilityForOutputCount,
 } from './generationModes.ts';
 import styles from './GenerationModeSelector.module.css';
+import { OptionList } from './optionGrids.tsx';
 
 interface GenerationModeSelectorProps {
   capabilities: readonly ImageGenerationCapability[];
@@ -37,16 +37,7 @@ export function GenerationModeSelector({
       {modes.length === 0 ? (
         <p>该模型当前没有可用的生成模式</p>
       ) : (
-        <div
-          role="listbox"
-          aria-label="当前模型支持的生成模式"
-          tabIndex={-1}
-          className={styles.modes}
-          onKeyDown={(event) => {
-            moveFocus(event, '[role=option]', 'horizontal');
-            moveFocus(event, '[role=option]', 'vertical');
-          }}
-        >
+        <OptionList label="当前模型支持的生成模式" className={styles.modes}>
           {modes.map((mode) => {
             const { label, description, inputKind } = generationCapabilityInfo[mode];
             const variant = resolveCapabilityForOutputCount(mode, seriesOutputCount, capabilities);
@@ -63,7 +54,7 @@ export function GenerationModeSelector({
               />
             );
           })}
-        </div>
+        </OptionList>
       )}
     </section>
   );

@@ -1,5 +1,5 @@
-import { Gem, type LucideIcon, Monitor, RectangleHorizontal, RectangleVertical, Square } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { Gem, Monitor, RectangleHorizontal, RectangleVertical, Square } from 'lucide-react';
+import type { KeyboardEvent, ReactNode } from 'react';
 import { ChoiceCard } from '../ui/ChoiceCard.tsx';
 import { classNames } from '../ui/classNames.ts';
 import { moveFocus } from '../ui/moveFocus.ts';
@@ -15,7 +15,12 @@ interface OptionListProps {
   children: ReactNode;
 }
 
-/** The arrows walk through the options that can be chosen. */
+/** All four arrows walk through the options that can be chosen. */
+export function moveListboxFocus(event: KeyboardEvent<HTMLElement>): void {
+  moveFocus(event, '[role=option]', 'horizontal');
+  moveFocus(event, '[role=option]', 'vertical');
+}
+
 export function OptionList({ label, className, children }: OptionListProps) {
   return (
     <div
@@ -23,21 +28,18 @@ export function OptionList({ label, className, children }: OptionListProps) {
       aria-label={label}
       tabIndex={-1}
       className={classNames(styles.list, className)}
-      onKeyDown={(event) => {
-        moveFocus(event, '[role=option]', 'horizontal');
-        moveFocus(event, '[role=option]', 'vertical');
-      }}
+      onKeyDown={moveListboxFocus}
     >
       {children}
     </div>
   );
 }
 
-export function ratioShapeIcon(ratio: string): LucideIcon {
+export function RatioShapeIcon({ ratio }: { ratio: string }) {
   const [width = 1, height = 1] = ratio.split(':').map(Number);
   const value = width > 0 && height > 0 ? width / height : 1;
-  if (value > 1.2) return RectangleHorizontal;
-  return value < 0.82 ? RectangleVertical : Square;
+  if (value > 1.2) return <RectangleHorizontal size={16} aria-hidden />;
+  return value < 0.82 ? <RectangleVertical size={16} aria-hidden /> : <Square size={16} aria-hidden />;
 }
 
 interface RatioGridProps {
@@ -59,7 +61,7 @@ export function CommerceRatioGrid({
           <ChoiceCard
             key={ratio}
             kind="option"
-            icon={ratioShapeIcon(ratio)}
+            mark={<RatioShapeIcon ratio={ratio} />}
             isChosen={ratio === value}
             isUnavailable={!isSupported}
             tooltip={isSupported ? `${title}：${usage}` : `当前模型暂不支持 ${ratio}`}
@@ -86,7 +88,7 @@ export function VideoRatioGrid({ options, value, onSelect }: RatioGridProps & { 
         <ChoiceCard
           key={ratio}
           kind="option"
-          icon={ratioShapeIcon(ratio)}
+          mark={<RatioShapeIcon ratio={ratio} />}
           isChosen={ratio === value}
           name={ratio}
           onClick={() => onSelect(ratio)}
