@@ -10,19 +10,24 @@ const leaveOnEnter = (event: KeyboardEvent<HTMLInputElement>): void => {
   if (event.key === 'Enter' && !event.nativeEvent.isComposing) event.currentTarget.blur();
 };
 
-/** A text that follows the value until it is edited. */
-function useEditText(value: string): [string, (text: string) => void] {
+/**
+ * A text that follows the value until it is edited. A value that comes from the text itself, by way of `read`, leaves it
+ * alone: whoever types 12 has typed 1 before.
+ */
+function useEditText(value: string, read = (text: string): string => text): [string, (text: string) => void] {
   const [edit, setEdit] = useState({ value, text: value });
-  if (edit.value !== value) setEdit({ value, text: value });
-  return [edit.value === value ? edit.text : value, (text) => setEdit({ value, text })];
+  const text = edit.value === value || read(edit.text) === value ? edit.text : value;
+  if (edit.value !== value) setEdit({ value, text });
+  return [text, (typed) => setEdit({ value, text: typed })];
 }
 
 /**
  * Whether the focus only moves on within the popover of the field. Committing closes the popover, and the option that
- * is being pressed would be gone before the press ends.
+ * is being pressed would be gone before the press ends. Nor does it leave when the user looks at another window.
  */
 const staysInPopover = ({ currentTarget, relatedTarget }: React.FocusEvent): boolean =>
-  relatedTarget instanceof Node && Boolean(currentTarget.closest('[role=dialog]')?.contains(relatedTarget));
+  currentTarget === document.activeElement ||
+  (relatedTarget instanceof Node && Boolean(currentTarget.closest('[role=dialog]')?.contains(relatedTarget)));
 
 interface ManualCountInputProps {
   value: number;
@@ -48,10 +53,8 @@ export function ManualCountInput({ value, min, max, onCommit }: ManualCountInput
       value={text}
       className={styles.field}
       onChange={(event) => setText(event.currentTarget.value)}
-      onKeyDown={(event) => event.key === 'Enter' && commit()}
-      onBlur={(event) => {
-        if (!staysInPopover(event) && text !== String(value)) commit();
-      }}
+      onKeyDown={leaveOnEnter}
+      onBlur={(event) => staysInPopover(event) || commit()}
     />
   );
 }
@@ -83,10 +86,8 @@ export function ManualRatioInput({ value, allowedOptions = [], onInvalid, onComm
       value={text}
       className={styles.field}
       onChange={(event) => setText(event.currentTarget.value)}
-      onKeyDown={(event) => event.key === 'Enter' && commit()}
-      onBlur={(event) => {
-        if (!staysInPopover(event) && text !== value) commit();
-      }}
+      onKeyDown={leaveOnEnter}
+      onBlur={(event) => staysInPopover(event) || commit()}
     />
   );
 }
@@ -99,7 +100,6 @@ interface VideoDurationControlProps {
 }
 
 export function VideoDurationControl({ value, options, onChange, onCommit }: VideoDurationControlProps) {
-  const [text, setText] = useEditText(String(value));
   const durations = [...new Set(options.filter(Number.isFinite))].toSorted((a, b) => a - b);
   const min = durations[0] ?? 1;
   const max = durations.at(-1) ?? 15;
@@ -108,6 +108,7 @@ export function VideoDurationControl({ value, options, onChange, onCommit }: Vid
     if (durations.length === 0) return clamp(wanted, min, max);
     return durations.reduce((best, next) => (Math.abs(next - wanted) < Math.abs(best - wanted) ? next : best));
   };
+  const [text, setText] = useEditText(String(value), (typed) => String(snap(Number.parseInt(typed, 10))));
   const change = (seconds: number) => {
     const snapped = snap(seconds);
     setText(String(snapped));

@@ -1,21 +1,25 @@
-import { useRef, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { AnchoredConfigPopover } from '../../../renderer/ui/AnchoredConfigPopover.tsx';
-import { ManualCountInput } from '../../../renderer/workspaces/manualInputs.tsx';
+import { ManualCountInput, VideoDurationControl } from '../../../renderer/workspaces/manualInputs.tsx';
+import { OutputCountGrid } from '../../../renderer/workspaces/optionGrids.tsx';
 
-function CountPage({ onCommit }: { onCommit: (count: number) => void }) {
+/** A setting whose popover closes as soon as a value is chosen, as on the generation pages. */
+function SettingPage({ children }: { children: (close: () => void) => ReactNode }) {
   const [isOpen, setIsOpen] = useState(false);
   const anchorRef = useRef<HTMLButtonElement>(null);
+  const close = () => setIsOpen(false);
   return (
     <div data-popover-page="" style={{ height: 500 }}>
       <p>页面</p>
       <button ref={anchorRef} type="button" onClick={() => setIsOpen(true)}>
-        张数
+        设置
       </button>
       {isOpen && (
-        <AnchoredConfigPopover anchorRef={anchorRef} ariaLabel="张数设置" onClose={() => setIsOpen(false)}>
-          <ManualCountInput value={1} min={1} max={10} onCommit={onCommit} />
+        <AnchoredConfigPopover anchorRef={anchorRef} ariaLabel="设置" onClose={close}>
+          {children(close)}
         </AnchoredConfigPopover>
       )}
       <div data-popover-host="" />
@@ -23,12 +27,71 @@ function CountPage({ onCommit }: { onCommit: (count: number) => void }) {
   );
 }
 
-test('a press outside the popover keeps the value that was typed in it', async () => {
+async function openCount() {
   const onCommit = vi.fn<(count: number) => void>();
-  const screen = await render(<CountPage onCommit={onCommit} />);
-  await screen.getByRole('button', { name: '张数' }).click();
-  await screen.getByLabelText('手动张数').fill('4');
+  const screen = await render(
+    <SettingPage>
+      {(close) => {
+        const choose = (count: number) => {
+          onCommit(count);
+          close();
+        };
+        return (
+          <>
+            <OutputCountGrid options={[1, 2, 3, 4, 5]} value={1} onSelect={choose} />
+            <ManualCountInput value={1} min={1} max={5} onCommit={choose} />
+          </>
+        );
+      }}
+    </SettingPage>,
+  );
+  await screen.getByRole('button', { name: '设置' }).click();
+  const field = screen.getByLabelText('手动张数');
+  await field.click();
+  return { screen, field, onCommit };
+}
+
+test('a press outside the popover keeps the value that was typed in it', async () => {
+  const { screen, field, onCommit } = await openCount();
+  await field.fill('4');
   await screen.getByText('页面').click();
   await expect.element(screen.getByRole('dialog')).not.toBeInTheDocument();
   expect(onCommit.mock.calls).toEqual([[4]]);
+});
+
+test('an option that is pressed from the free field is the one that counts', async () => {
+  const { screen, onCommit } = await openCount();
+  await screen.getByRole('option', { name: '5张' }).click();
+  expect(onCommit.mock.calls).toEqual([[5]]);
+});
+
+test.for([
+  ['9', 5],
+  ['', 1],
+] as const)('Enter commits "%s" once, as %i', async ([typed, count]) => {
+  const { field, onCommit } = await openCount();
+  await field.fill(typed);
+  await userEvent.keyboard('{Enter}');
+  expect(onCommit.mock.calls).toEqual([[count]]);
+});
+
+test.for([
+  { options: [4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15], typed: '12', seconds: 12 },
+  { options: [5, 10], typed: '7', seconds: 5 },
+  { options: [5, 10], typed: '8', seconds: 10 },
+  { options: [4, 6], typed: '5', seconds: 4 },
+])('a typed duration of $typed s makes a video of $seconds s', async ({ options, typed, seconds }) => {
+  const onCommit = vi.fn<(seconds: number) => void>();
+  function Duration() {
+    const [value, setValue] = useState(options.at(-1)!);
+    return (
+      <VideoDurationControl value={value} options={options} onChange={setValue} onCommit={() => onCommit(value)} />
+    );
+  }
+  const screen = await render(<Duration />);
+  const field = screen.getByLabelText('手动时长');
+  await field.click();
+  await userEvent.keyboard(`{Control>}a{/Control}${typed}{Enter}`);
+  await expect.element(field).toHaveValue(seconds);
+  expect(onCommit.mock.calls).toEqual([[seconds]]);
 });
