@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { createPromptIdempotencyKey } from '../../../shared/promptIdempotencyKey.ts';
 import { getPromptSingleReservationPoints } from '../../../shared/infiniteCanvas/estimateInfiniteCanvasNodeCost.ts';
 import type { ImportedImage } from '../../../shared/records/images.ts';
@@ -68,6 +68,8 @@ export function PromptGeneratorDialog({
   const [message, setMessage] = useState('');
   const [copiedId, setCopiedId] = useState<string | null>(null);
   const [isBusy, setBusy] = useState(false);
+  /** Known at once, where `isBusy` waits for the next drawing: a second press must not pay again. */
+  const isSending = useRef(false);
   const [isConfirming, setConfirming] = useState(false);
   const [viewedImage, setViewedImage] = useState<{ path: string; label: string } | null>(null);
   // What the last answer left over holds until the wallet brings news.
@@ -103,7 +105,8 @@ export function PromptGeneratorDialog({
   }
 
   async function submitPromptGeneration(): Promise<void> {
-    if (isBusy || !selectedModel || !isAffordable || !isSubmittable) return;
+    if (isSending.current || !selectedModel || !isAffordable || !isSubmittable) return;
+    isSending.current = true;
     setConfirming(false);
     setBusy(true);
     setMessage('');
@@ -157,6 +160,7 @@ export function PromptGeneratorDialog({
     } catch (error) {
       setMessage(describePromptFailure(error));
     }
+    isSending.current = false;
     setBusy(false);
   }
 
@@ -189,7 +193,8 @@ export function PromptGeneratorDialog({
     }
   }
 
-  const shownMessage = result && !message.includes('失败') ? '' : message;
+  // The card tells of its own success; what went wrong since, or may have, it doesn't know.
+  const shownMessage = result && !/失败|待确认/.test(message) ? '' : message;
   const obstacle = !selectedModel ? '提示词生成服务暂未开放' : isAffordable ? '' : '积分不足，无法生成提示词';
 
   return (

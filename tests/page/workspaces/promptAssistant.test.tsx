@@ -115,6 +115,18 @@ test.for([
   await expect.element(screen.getByRole('status')).toHaveTextContent(shown!);
 });
 
+test('a double press pays for one request, and an open outcome is told beside the former answer', async () => {
+  const { screen, requests, answers, generate } = await openAssistant();
+  await generate('第一份');
+  const again = screen.getByRole('button', { name: '重新生成' }).element() as HTMLButtonElement;
+  again.click();
+  again.click();
+  expect(requests).toHaveLength(2);
+  answers[1]!.reject(new Error('无法连接云端服务，请检查网络'));
+  await expect.element(screen.getByRole('status')).toHaveTextContent('生成结果待确认：无法连接云端服务，请检查网络');
+  await expect.element(screen.getByText('第一份')).toBeVisible();
+});
+
 test('without enough credits nothing can be sent', async () => {
   const { screen } = await openAssistant({ points: 3 });
   await expect.element(screen.getByRole('button', { name: '生成', exact: true })).toBeDisabled();
