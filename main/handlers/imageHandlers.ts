@@ -1,9 +1,9 @@
 import type { ShellWindow } from '../../platform/index.ts';
+import { mapWithLimit } from '../../shared/mapWithLimit.ts';
 import type { AiRatioAdaptationService } from '../services/AiRatioAdaptationService.ts';
 import type { ImageService } from '../services/ImageService.ts';
 import type { RatioAdaptationService } from '../services/RatioAdaptationService.ts';
 import { readLocalCanvasImage } from '../services/readLocalCanvasImage.ts';
-import { mapWithLimit } from '../utils/mapWithLimit.ts';
 import { type IpcHandlers, type RequestContext, requireSignedIn } from './IpcHandlers.ts';
 
 export interface ImageDependencies {
@@ -32,7 +32,11 @@ export function createImageHandlers(dependencies: ImageDependencies): IpcHandler
     'image:select-many': async (context) => {
       const filePaths = await pick(context, true);
       const imports = await mapWithLimit(filePaths, importsAtOnce, (filePath) => imageService.importImage(filePath));
-      return imports.flatMap((result) => (result.status === 'fulfilled' ? [result.value] : []));
+      const images = imports.flatMap((result) => (result.status === 'fulfilled' ? [result.value] : []));
+      // An empty answer would say that nothing was chosen.
+      const [first] = imports;
+      if (images.length === 0 && first?.status === 'rejected') throw first.reason;
+      return images;
     },
     'image:read-local-for-canvas': (_context, filePath) => readLocalCanvasImage(userDataPath, filePath),
     'image:persist-ratio-adaptation': (_context, request) =>
