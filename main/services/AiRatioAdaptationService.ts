@@ -123,13 +123,17 @@ export class AiRatioAdaptationService {
 
   async listTasks(userId: string): Promise<AiRatioAdaptationTask[]> {
     const owner = requireUser(userId);
-    const tasks = [...(await this.#load()).values()].filter((task) => task.userId === owner);
-    return structuredClone(tasks.toSorted((a, b) => b.createdAt.localeCompare(a.createdAt)));
+    const tasks = await this.#load();
+    await this.#file.whenWritten(); // What the page reads would survive a crash.
+    const own = [...tasks.values()].filter((task) => task.userId === owner);
+    return structuredClone(own.toSorted((a, b) => b.createdAt.localeCompare(a.createdAt)));
   }
 
   async getTask(userId: string, taskId: string): Promise<AiRatioAdaptationTask | null> {
     const owner = requireUser(userId);
-    const task = (await this.#load()).get(taskId);
+    const tasks = await this.#load();
+    await this.#file.whenWritten();
+    const task = tasks.get(taskId);
     return task?.userId === owner ? structuredClone(task) : null;
   }
 

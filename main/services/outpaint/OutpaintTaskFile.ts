@@ -41,6 +41,11 @@ export class OutpaintTaskFile {
     return new Map(tasks.map((task) => [task.id, task]));
   }
 
+  /** Ends with the writes under way, however they turn out. */
+  async whenWritten(): Promise<void> {
+    await this.#writeInTurn(() => undefined);
+  }
+
   /** Writes the tasks as they are at the moment of the call. */
   async write(tasks: Iterable<OutpaintTask>): Promise<void> {
     const newest = [...tasks].toSorted((a, b) => a.createdAt.localeCompare(b.createdAt)).slice(-maximumCount);

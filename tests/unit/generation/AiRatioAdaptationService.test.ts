@@ -3,6 +3,7 @@ import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { AiRatioAdaptationTask } from '../../../shared/records/images.ts';
+import { dieAt } from '../../doubles/dieAt.ts';
 import { openStudio, type Studio } from '../../doubles/openStudio.ts';
 import { type StandIn, startStandIn } from '../../doubles/startStandIn.ts';
 
@@ -12,6 +13,7 @@ beforeAll(async () => void (standIn = await startStandIn()));
 afterAll(() => standIn.stop());
 beforeEach(async () => void (studio = await openStudio(standIn)));
 afterEach(async () => {
+  vi.restoreAllMocks();
   standIn.control.release();
   standIn.control.reset();
   await studio.close();
@@ -72,6 +74,16 @@ test('a sign-out in the middle costs nothing twice, also over a restart', async 
   expect(await next.readCharge()).toBe(price);
 });
 
+test('a death before the answer to the order costs nothing twice', async () => {
+  const death = dieAt(studio.client, 'createManagedImageJob', { isDone: true });
+  await order();
+  await death;
+  const next = await studio.restart();
+  await next.outpaints.resumeForUser(next.userId);
+  await waitFor('completed', next);
+  expect(await next.readCharge()).toBe(price);
+});
+
 test('what was refused waits for the user', async () => {
   standIn.control.rule({ match: { method: 'POST', path: '/api/generation/image-jobs' }, action: { status: 402 } });
   await order();
@@ -116,10 +128,8 @@ test('a task file of a later version is kept aside', async () => {
   await order();
   await waitFor('completed');
   const folder = join(studio.folder, 'ai-ratio-adaptation');
-  const file = join(folder, 'tasks.json');
-  await vi.waitUntil(async () => (await readFile(file, 'utf8')).includes('"completed"')); // written last
   const later = JSON.stringify({ version: 2, tasks: [{ id: 'paid' }] });
-  await writeFile(file, later);
+  await writeFile(join(folder, 'tasks.json'), later);
   const next = await studio.restart();
   expect(await next.outpaints.listTasks(next.userId)).toEqual([]);
   await order(next);
