@@ -1,5 +1,5 @@
 import type { ImageGenerationCapability } from '../../shared/domesticImageModels.ts';
-import type { GenerationProgress, ImageGenerationJob } from '../../shared/records/generation.ts';
+import type { GenerationProgress, ImageGenerationJob, ProductShotRequest } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
 import type { ManagedImageQuote } from '../../shared/records/models.ts';
 import type { FailureEntry, GenerationConfirmMode, Loadable } from '../app-shell/AppState.ts';
@@ -42,6 +42,8 @@ import {
 import { failedPresetIds, jobErrorKey } from './jobRecords.ts';
 import type { GenerationQueueStatus, ImageQueueItem, ImageQueueSnapshot } from './queueRecords.ts';
 
+export const imagePromptFieldId = 'image-prompt';
+
 const outcomeTexts: Record<string, string> = {
   completed: uiTexts.generationComplete,
   canceled: uiTexts.canceled,
@@ -62,12 +64,15 @@ export function createImageGeneration(
   { needsAiOutpaintConfirmation, requestAiOutpaintQuote, prepareRatioAdaptation }: RatioAdaptation,
   { autoExportImageJob }: ResultExports,
 ) {
-  /** Taken before the first wait of a run, so that no second one can start. */
+  /** From the start of a generation until its call returns: all reports in between belong to it. */
+  let isRunning = false;
+  /** The entry that is being generated; none during a retry. */
   let runningItemId: string | null = null;
   /** What the edited entry was before its editing began. */
   let statusBeforeEdit: GenerationQueueStatus = 'draft';
   let quoteReading = 0;
 
+  /** May start the next entry at once, which says so: what else is to be said comes before. */
   const changeQueue = (change: (queue: ImageQueueItem[]) => ImageQueueItem[]): void =>
     store.set(({ imageQueue }) => ({ imageQueue: change(imageQueue) }));
 
@@ -75,7 +80,7 @@ export function createImageGeneration(
     showToast(message, 'warn');
     if (code !== 'prompt_missing') return;
     store.set({ configPanel: null });
-    requestAnimationFrame(() => document.getElementById('image-prompt')?.focus());
+    requestAnimationFrame(() => document.getElementById(imagePromptFieldId)?.focus());
   }
 
   function buildImageQueueSnapshot(
@@ -116,17 +121,17 @@ export function createImageGeneration(
       const isEditable = imageQueue.some(
         ({ id, status: current }) => id === editedImageItemId && current !== 'running',
       );
-      changeQueue((queue) => replaceImageQueueItemSnapshot(queue, editedImageItemId, snapshot, newStatus));
-      store.set({ editedImageItemId: null });
       if (!isEditable) showToast('该队列项已开始运行或已被移除，本次修改没有保存。', 'warn');
       else if (newStatus === 'queued') showToast('队列项目的独立参数已更新，并已恢复排队。', 'success');
       else showToast('队列项目的独立参数已保存。', 'success');
+      store.set({ editedImageItemId: null });
+      changeQueue((queue) => replaceImageQueueItemSnapshot(queue, editedImageItemId, snapshot, newStatus));
     } else {
       const isBusy = store.get().isGeneratingImages || hasActiveItems(imageQueue);
-      changeQueue((queue) => appendImageQueueItems(queue, [createImageQueueItem(snapshot, { status })]));
       if (status === 'draft') showToast('当前配置已暂存；可以继续准备下一项，最后再统一开始。', 'success');
       else if (isBusy) showToast('当前配置已加入队列，会在前面的任务完成后自动生成。', 'success');
       else showToast('当前配置已加入队列，正在开始生成。', 'success');
+      changeQueue((queue) => appendImageQueueItems(queue, [createImageQueueItem(snapshot, { status })]));
     }
     if (openDialog) store.set({ isImageQueueOpen: true });
     return true;
@@ -240,15 +245,15 @@ export function createImageGeneration(
     if (started === 0) {
       return showToast(problems[0] ? `请先完善草稿：${problems[0]}` : '没有可以开始的队列草稿。', 'warn');
     }
-    changeQueue((queue) => {
-      const promoted = promoteReadyImageDrafts(queue);
-      return promoted.map((item, index) => (item.id === editedImageItemId ? queue[index]! : item));
-    });
     const left = problems.length;
     showToast(
       left > 0 ? `已开始 ${started} 项；另有 ${left} 个草稿等待补全。` : `已开始 ${started} 个待生成项目。`,
       'success',
     );
+    changeQueue((queue) => {
+      const promoted = promoteReadyImageDrafts(queue);
+      return promoted.map((item, index) => (item.id === editedImageItemId ? queue[index]! : item));
+    });
   }
 
   /** Gives the entry being edited its former status back; answers whether there was one. */
@@ -283,8 +288,8 @@ export function createImageGeneration(
   }
 
   function retryQueueItem(id: string): void {
-    changeQueue((queue) => retryImageQueueItem(queue, id));
     showToast('该项目已重新加入队列。', 'success');
+    changeQueue((queue) => retryImageQueueItem(queue, id));
   }
 
   const changeQueueItemPrompt = (id: string, prompt: string): void =>
@@ -348,61 +353,64 @@ export function createImageGeneration(
     }
   }
 
-  /** One entry at a time; the end of each is the start of the next. */
-  async function runQueue(): Promise<void> {
+  /** One generation at a time; the end of each is the start of the next. */
+  async function runAlone(itemId: string | null, generate: () => Promise<void>): Promise<void> {
+    const userId = store.get().session?.userId;
+    isRunning = true;
+    runningItemId = itemId;
+    store.set({ isGeneratingImages: true, currentImageJobId: null, templateProgress: {} });
+    try {
+      await generate();
+    } finally {
+      isRunning = false;
+      runningItemId = null;
+      if (store.get().session?.userId === userId) store.set({ isGeneratingImages: false, currentImageJobId: null });
+      runQueue();
+    }
+  }
+
+  function runQueue(): void {
     const { session, isGeneratingImages, imageQueue } = store.get();
     const item = findNextQueuedImageItem(imageQueue);
-    if (!session || isGeneratingImages || runningItemId || !item) return;
+    if (!session || isGeneratingImages || isRunning || !item) return;
     const problem = validateImageQueueItem(item);
     if (problem) {
       showToast(`队列项目未提交：${problem}`, 'warn');
       changeQueue((queue) => finishImageQueueItem(queue, item.id, { status: 'failed', errorMessage: problem }));
       return;
     }
-    runningItemId = item.id;
-    const sessionUserId = session.userId;
-    store.set({
-      imageQueue: startImageQueueItem(imageQueue, item.id),
-      isGeneratingImages: true,
-      currentImageJobId: null,
-      templateProgress: {},
+    void runAlone(item.id, () => {
+      changeQueue((queue) => startImageQueueItem(queue, item.id));
+      showToast(`正在生成队列第 ${imageQueue.indexOf(item) + 1} 项…`);
+      return runImageQueueItem(item);
     });
-    showToast(`正在生成队列第 ${imageQueue.indexOf(item) + 1} 项…`);
-    try {
-      await runImageQueueItem(item);
-    } finally {
-      runningItemId = null;
-      if (store.get().session?.userId === sessionUserId) {
-        store.set({ isGeneratingImages: false, currentImageJobId: null });
-      }
-      void runQueue();
-    }
   }
 
   async function retryFailedTemplates(job: ImageGenerationJob | null): Promise<void> {
     const presetIds = failedPresetIds(job);
     if (!job || presetIds.length === 0) return showToast(uiTexts.noFailedPresets);
-    const { idempotencyKey: _key, ...request } = job.request;
+    if (isRunning) return showToast(uiTexts.canceling); // it was cancelled and has not stopped yet
     loadJobParameters(job);
+    await runAlone(null, () => runRetry({ ...job.request, presetIds }));
+  }
+
+  async function runRetry({ idempotencyKey: _key, ...request }: ProductShotRequest): Promise<void> {
     const epoch = epochs.session;
-    store.set({ isGeneratingImages: true, currentImageJobId: null, templateProgress: {} });
     showToast(uiTexts.retryingFailed);
     tickContinuousGenerationReminder();
     try {
-      const retried = (await bridge.generateProductShots({ ...request, presetIds })) as ImageGenerationJob;
+      const job = (await bridge.generateProductShots(request)) as ImageGenerationJob;
       if (epoch !== epochs.session) return;
-      mergeJob(retried);
+      mergeJob(job);
       await refreshStatus();
-      showToast(imageJobOutcomeText(retried));
-      notifyImageJobOutcome(retried);
+      showToast(imageJobOutcomeText(job));
+      notifyImageJobOutcome(job);
     } catch (error) {
       if (epoch !== epochs.session) return;
       const message = errorMessage(error, uiTexts.generationFailed);
       showToast(message, 'warn');
       showTaskNotification('failureOrPartial', `image:retry:failed:${Date.now()}`, '图片重试未完成', message);
       refreshInBackground();
-    } finally {
-      if (epoch === epochs.session) store.set({ isGeneratingImages: false, currentImageJobId: null });
     }
   }
 
@@ -421,6 +429,7 @@ export function createImageGeneration(
     } catch {
       return; // the generation goes on, and its own end will be told
     }
+    if (store.get().currentImageJobId !== jobId) return; // it has ended meanwhile, and another may have begun
     markRunningItemCanceled(jobId);
     await refreshStatus();
     showToast(uiTexts.canceled);
@@ -448,7 +457,7 @@ export function createImageGeneration(
       const quote = { value: null, isLoading: false, error: '', ...change };
       if (reading === quoteReading) store.set({ domesticQuote: quote });
     };
-    if (!isServerManaged || !domesticModel?.enabled) return keep({});
+    if (!state.session || !isServerManaged || !domesticModel?.enabled) return keep({});
     keep({ isLoading: true });
     const wanted = state.exportFormat === 'png' ? 'png' : 'jpeg';
     const outputFormat = domesticModel.generatedFormats.includes(wanted)
@@ -486,7 +495,7 @@ export function createImageGeneration(
   function start(): () => void {
     const stopRunning = store.watch(
       ({ session, isGeneratingImages, imageQueue }) => [session?.userId, isGeneratingImages, imageQueue],
-      () => void runQueue(),
+      runQueue,
     );
     const stopQuoting = store.watch(
       (state) => {

@@ -2,11 +2,11 @@ import { useImageWorkspace, usePage, usePageState } from '../../app-shell/usePag
 import { TextArea } from '../../ui/TextArea.tsx';
 import { PromptFieldHeading } from '../PromptFieldHeading.tsx';
 import styles from '../ConfigPane.module.css';
+import { imagePromptFieldId } from '../createImageGeneration.ts';
 import { QueueEditBanner } from '../QueueEditBanner.tsx';
 import { ImageModeButton } from './ImageModeButton.tsx';
 import { ImageSettings } from './ImageSettings.tsx';
 
-export const imagePromptFieldId = 'image-prompt';
 const requirementId = 'image-prompt-requirement';
 
 /** Mode, settings and the prompt of the next generation. */

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Page } from '../../../renderer/app-shell/createPage.ts';
+import { buildImageGenerationRequest } from '../../../renderer/workspaces/deriveImageWorkspace.ts';
 import type { ImageGenerationJob, ProductShotRequest } from '../../../shared/records/generation.ts';
 import { ben, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
@@ -7,7 +8,7 @@ let close = (): void => {};
 afterEach(() => close());
 
 /** A page ready to generate. Each generation waits until the test lets it end. */
-async function openWorkspace() {
+async function openWorkspace(script: Parameters<typeof openTestPage>[0] = {}) {
   const generations: { request: ProductShotRequest; finish: (change?: Partial<ImageGenerationJob>) => void }[] = [];
   const opened = openTestPage({
     generateProductShots: (request) =>
@@ -15,6 +16,7 @@ async function openWorkspace() {
         generations.push({ request, finish: (change) => resolve(createJob(request, change)) });
       }),
     cancelProductJob: async () => {},
+    ...script,
   });
   close = opened.close;
   const { store } = opened.page;
@@ -66,6 +68,42 @@ test('reports of jobs that this page did not start leave the running entry alone
   generations[0]!.finish({ id: 'own', status: 'failed', results: [] });
   await vi.waitUntil(() => !page.store.get().isGeneratingImages);
   expect(statuses(page)).toEqual(['canceled']);
+});
+
+test('a cancel that is answered late spares the entry that has begun meanwhile', async () => {
+  let answer = (): void => {};
+  const cancelProductJob = () => new Promise<void>((resolve) => (answer = resolve));
+  const { page, bridge, generations } = await openWorkspace({ cancelProductJob });
+  page.imageGeneration.requestImageGeneration();
+  page.imageGeneration.requestImageGeneration();
+  await vi.waitUntil(() => generations.length === 1);
+  bridge.emit('onGenerationProgress', { jobId: 'a', presetId: 'custom', status: 'running', message: '', live: true });
+  const canceling = page.imageGeneration.cancelImageGeneration();
+  generations[0]!.finish({ id: 'a' });
+  await vi.waitUntil(() => generations.length === 2);
+  answer();
+  await canceling;
+  expect(statuses(page)).toEqual(['completed', 'running']);
+  generations[1]!.finish();
+});
+
+test('a cancelled retry keeps the queue waiting until it has really ended', async () => {
+  const { page, bridge, generations } = await openWorkspace();
+  const failed = createJob(buildImageGenerationRequest(page.store.get()), {
+    errors: [{ providerId: 'tovira-cloud', presetId: 'custom', code: 'x', message: '没有结果', retryable: true }],
+  });
+  const retry = page.imageGeneration.retryFailedTemplates(failed);
+  const report = { jobId: 'retry', presetId: 'custom', status: 'canceled', message: '', live: true } as const;
+  bridge.emit('onGenerationProgress', report);
+  expect(page.store.get().isGeneratingImages).toBe(false);
+  page.imageGeneration.requestImageGeneration();
+  bridge.emit('onGenerationProgress', report);
+  expect(statuses(page)).toEqual(['queued']);
+  generations[0]!.finish({ id: 'retry', status: 'canceled', results: [] });
+  await retry;
+  expect(statuses(page)).toEqual(['running']);
+  expect(page.store.get().isGeneratingImages).toBe(true);
+  generations[1]!.finish();
 });
 
 test('an entry that is being edited does not start with what it was before', async () => {
