@@ -29,6 +29,7 @@ export function createRatioAdaptation({ store, bridge }: PageContext, { showToas
   /** Where the focus goes back to when the price dialog closes. */
   let opener: HTMLElement | null = null;
   let modelReading = 0;
+  let quoteReading = 0;
 
   const keepAdapted = (key: string, image: ImportedImage): void =>
     store.set(({ ratioAdaptedImages }) => ({ ratioAdaptedImages: { ...ratioAdaptedImages, [key]: image } }));
@@ -39,21 +40,29 @@ export function createRatioAdaptation({ store, bridge }: PageContext, { showToas
   const setModelsError = (error: string): void =>
     store.set(({ outpaintModels }) => ({ outpaintModels: { ...outpaintModels, error } }));
 
-  function closeOutpaintConfirm(): void {
+  /** Also one that is still being asked for: it would be for something else than what is set up now. */
+  function dropQuote(): void {
+    quoteReading += 1;
     store.set({ isOutpaintConfirmOpen: false, outpaintQuote: null });
+  }
+
+  function closeOutpaintConfirm(): void {
+    dropQuote();
     const element = opener;
     opener = null;
     setTimeout(() => element?.focus());
   }
 
   function setRatioAdaptationMode(mode: RatioAdaptationMode): void {
-    store.set({ ratioAdaptationMode: mode, outpaintQuote: null, isOutpaintConfirmOpen: false });
+    store.set({ ratioAdaptationMode: mode });
+    dropQuote();
     setModelsError('');
     showToast(modeNotices[mode]);
   }
 
   function selectOutpaintModel(key: string): void {
-    store.set({ outpaintModelKey: key, outpaintQuote: null });
+    store.set({ outpaintModelKey: key });
+    dropQuote();
     setModelsError('');
   }
 
@@ -67,9 +76,10 @@ export function createRatioAdaptation({ store, bridge }: PageContext, { showToas
     const reading = (modelReading += 1);
     const isCurrent = (): boolean => reading === modelReading;
     const { session, ratioAdaptationMode, imageAspectRatio: ratio } = store.get();
-    store.set({ outpaintQuote: null, isOutpaintConfirmOpen: false });
-    if (!session || ratioAdaptationMode !== 'ai-outpaint' || !findActiveImage(store.get())) return;
-    store.set({ outpaintModels: { value: [], isLoading: true, error: '' } });
+    dropQuote();
+    const isWanted = session !== null && ratioAdaptationMode === 'ai-outpaint' && findActiveImage(store.get());
+    store.set({ outpaintModels: { value: [], isLoading: Boolean(isWanted), error: '' } });
+    if (!isWanted) return;
     try {
       const value = await bridge.listAiRatioAdaptationModels(ratio);
       if (!isCurrent()) return;
@@ -113,7 +123,9 @@ export function createRatioAdaptation({ store, bridge }: PageContext, { showToas
         ? showToast('已恢复此前完成的 AI 扩图派生图。', 'success')
         : showToast(task.warning ?? mismatch, 'error');
     }
-    store.set({ isOutpaintBusy: true, outpaintQuote: null });
+    dropQuote();
+    const reading = quoteReading;
+    store.set({ isOutpaintBusy: true });
     try {
       let models = store.get().ratioAdaptationMode === 'ai-outpaint' ? store.get().outpaintModels.value : [];
       if (models.length === 0) {
@@ -123,14 +135,16 @@ export function createRatioAdaptation({ store, bridge }: PageContext, { showToas
       const model = pickModel(models, store.get().outpaintModelKey);
       if (!model) throw new Error(`当前没有支持 ${ratio} 的 AI 扩图模型。`);
       const { providerId, modelId } = model;
+      store.set({ outpaintModelKey: modelKey(model) });
       const quote = await bridge.quoteAiRatioAdaptation({
         sourceImagePath: image.sourceImagePath,
         targetAspectRatio: ratio,
         providerId,
         modelId,
       });
+      if (reading !== quoteReading) return;
       opener = document.activeElement instanceof HTMLElement ? document.activeElement : null;
-      store.set({ outpaintModelKey: modelKey(model), outpaintQuote: quote, isOutpaintConfirmOpen: true });
+      store.set({ outpaintQuote: quote, isOutpaintConfirmOpen: true });
       showToast(`AI 扩图报价为 ${quote.estimatedPoints} 积分；确认前不会创建任务或扣费。`);
     } catch (error) {
       const message = errorMessage(error, '无法获取 AI 扩图报价。');

@@ -1,0 +1,79 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { computeRatioExtensionSize } from '../../../renderer/workspaces/ratioExtension.ts';
+import type { AiRatioAdaptationModelOption, AiRatioAdaptationQuote } from '../../../shared/records/images.ts';
+import { createImage, openTestPage } from '../../doubles/openTestPage.ts';
+
+let close = (): void => {};
+afterEach(() => close());
+
+/** A square product picture that is wanted in 16:9. */
+async function openPage(script: Parameters<typeof openTestPage>[0]) {
+  const opened = openTestPage(script);
+  close = opened.close;
+  const { store } = opened.page;
+  await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
+  store.set({ importedImages: [createImage()], imageAspectRatio: '16:9' });
+  return { ...opened, store, adaptation: opened.page.ratioAdaptation };
+}
+
+test.for([
+  [{ width: 1000, height: 800 }, '16:9', { width: 1424, height: 801, foregroundScale: 1 }],
+  [{ width: 9000, height: 9000 }, '1:1', { width: 5656, height: 5656, foregroundScale: 5656 / 9000 }],
+  [{ width: 8192, height: 3906 }, '1:4', { width: 2048, height: 8192, foregroundScale: 0.25 }],
+] as const)('%o becomes exactly %s', ([source, ratio, size]) => {
+  expect(computeRatioExtensionSize(source, ratio)).toEqual(size);
+});
+
+test('the free extension keeps the whole photo, and is made anew after a clean-up', async () => {
+  const photo = new OffscreenCanvas(900, 900);
+  photo.getContext('2d')!.fillRect(0, 0, 900, 900);
+  const bytes = new Uint8Array(await (await photo.convertToBlob()).arrayBuffer());
+  const extensions: string[] = [];
+  const files = new Set<string>();
+  const { adaptation } = await openPage({
+    readLocalImageForCanvas: async () => ({ bytes, mimeType: 'image/png' }),
+    toFileUrl: (path) => (files.has(path) ? createImage().previewDataUrl : 'data:,'),
+    persistLocalRatioAdaptation: async ({ dataUrl }) => {
+      extensions.push(dataUrl);
+      const extension = createImage(`extension-${extensions.length}`, { width: 1600, height: 900 });
+      files.add(extension.sourceImagePath);
+      return extension;
+    },
+  });
+  const prepare = async () => (await adaptation.prepareRatioAdaptation(createImage(), '16:9', 'local-background'))!;
+  const first = await prepare();
+  expect((await prepare()).sourceImagePath).toBe(first.sourceImagePath);
+  const drawn = new Image();
+  drawn.src = extensions[0]!;
+  await drawn.decode();
+  expect([drawn.naturalWidth, drawn.naturalHeight]).toEqual([1600, 900]);
+
+  files.clear();
+  expect((await prepare()).sourceImagePath).not.toBe(first.sourceImagePath);
+  expect(extensions).toHaveLength(2);
+});
+
+test('a price that comes too late is not offered for what is set up by then', async () => {
+  const model = { providerId: 'volcano', modelId: 'm', recommended: true } as AiRatioAdaptationModelOption;
+  const quote = { quoteId: 'q', estimatedPoints: 4, targetAspectRatio: '16:9', model } as AiRatioAdaptationQuote;
+  const answers: (() => void)[] = [];
+  const { store, adaptation } = await openPage({
+    listAiRatioAdaptationModels: async () => [model],
+    quoteAiRatioAdaptation: () => new Promise((resolve) => answers.push(() => resolve(quote))),
+  });
+  adaptation.setRatioAdaptationMode('ai-outpaint');
+  const first = adaptation.requestAiOutpaintQuote();
+  await vi.waitUntil(() => answers.length === 1);
+  adaptation.setRatioAdaptationMode('none');
+  answers[0]!();
+  await first;
+  expect(store.get()).toMatchObject({ isOutpaintConfirmOpen: false, outpaintQuote: null, isOutpaintBusy: false });
+  expect(store.get().outpaintModels.isLoading).toBe(false);
+
+  adaptation.setRatioAdaptationMode('ai-outpaint');
+  const second = adaptation.requestAiOutpaintQuote();
+  await vi.waitUntil(() => answers.length === 2);
+  answers[1]!();
+  await second;
+  expect(store.get()).toMatchObject({ isOutpaintConfirmOpen: true, outpaintQuote: quote });
+});
