@@ -12,3 +12,11 @@ export async function mapWithLimit<Item, Result>(
   await Promise.all(Array.from({ length: limit }, work));
   return results;
 }
+
+/** The values of all, or the first failure. */
+export function requireAll<Result>(outcomes: readonly PromiseSettledResult<Result>[]): Result[] {
+  return outcomes.map((outcome) => {
+    if (outcome.status === 'rejected') throw outcome.reason;
+    return outcome.value;
+  });
+}

@@ -1,3 +1,4 @@
+import { mapWithLimit, requireAll } from '../../shared/mapWithLimit.ts';
 import type { GenerationJob, ImageGenerationResult, VideoGenerationResult } from '../../shared/records/generation.ts';
 import type { GalleryItem, GalleryItemRequest } from '../../shared/records/library.ts';
 import type { CloseProtocol } from '../app-shell/createCloseProtocol.ts';
@@ -11,6 +12,9 @@ import { presetName, videoModelDisplayName } from './displayNames.ts';
 import { fileNameFromPath } from './fileNames.ts';
 import { galleryItemMediaType, imageGalleryItems, isVideoJob, nextGalleryImageAfterRemoval } from './jobRecords.ts';
 import type { ImagePreviewRecord } from './previewRecords.ts';
+
+/** Each addition is a write of the library. */
+const additionsAtOnce = 4;
 
 const bySortOrder = (a: GalleryItem, b: GalleryItem): number => a.sortOrder - b.sortOrder;
 
@@ -74,8 +78,9 @@ export function createGalleryActions(
         });
     if (requests.length === 0) return showToast('该历史任务没有可加入图库的作品。', 'warn');
     try {
-      await Promise.all(requests.map((request) => bridge.addGalleryItem(request)));
+      const additions = await mapWithLimit(requests, additionsAtOnce, bridge.addGalleryItem);
       store.set({ galleryItems: await bridge.listGalleryItems() });
+      requireAll(additions);
       showToast(`已将 ${requests.length} ${isVideoJob(job) ? '个历史视频' : '张历史图片'}加入个人图库。`);
     } catch (error) {
       showToast(errorMessage(error, '加入个人图库失败。'), 'warn');
@@ -134,14 +139,13 @@ export function createGalleryActions(
       const known = new Set(store.get().galleryItems.map(({ imagePath }) => imagePath));
       const fresh = images.filter(({ sourceImagePath }) => !known.has(sourceImagePath));
       if (fresh.length === 0) return showToast('选择的图片已经在个人图库中。');
-      const items = await Promise.all(
-        fresh.map(({ sourceImagePath: imagePath, originalPath }) => {
-          const title = fileNameFromPath(originalPath || imagePath, '导入图片');
-          return bridge.addGalleryItem({ imagePath, mediaType: 'image', title });
-        }),
-      );
-      insertItems(items);
-      showToast(`已导入 ${items.length} 张图片到个人图库。`);
+      const additions = await mapWithLimit(fresh, additionsAtOnce, ({ sourceImagePath: imagePath, originalPath }) => {
+        const title = fileNameFromPath(originalPath || imagePath, '导入图片');
+        return bridge.addGalleryItem({ imagePath, mediaType: 'image', title });
+      });
+      insertItems(additions.flatMap((addition) => (addition.status === 'fulfilled' ? [addition.value] : [])));
+      requireAll(additions);
+      showToast(`已导入 ${fresh.length} 张图片到个人图库。`);
     } catch (error) {
       showToast(errorMessage(error, '导入个人图库失败。'), 'warn');
     }
@@ -173,9 +177,13 @@ export function createGalleryActions(
       if (!imagePreview) return {};
       const toRecord = (item: GalleryItem): ImagePreviewRecord => galleryItemToPreview(item, historyJobs, trashedJobs);
       const records = imageGalleryItems(galleryItems).map(toRecord);
-      const isShown = imagePreview.record.galleryItemId === galleryItemId;
-      if (!isShown) return { imagePreview: { ...imagePreview, records } };
-      return { imagePreview: next && { record: toRecord(next), records } };
+      const others = (imagePreview.comparison ?? []).filter((record) => record.galleryItemId !== galleryItemId);
+      if (imagePreview.record.galleryItemId !== galleryItemId) {
+        return { imagePreview: { ...imagePreview, records, comparison: others } };
+      }
+      const [promoted, ...comparison] = others;
+      const record = promoted ?? (next && toRecord(next));
+      return { imagePreview: record && { record, records, comparison } };
     });
     return true;
   }

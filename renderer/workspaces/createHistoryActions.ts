@@ -43,7 +43,7 @@ export function createHistoryActions(
     showToast(message ? `恢复失败：${message}` : '恢复失败，请稍后重试。', 'error');
   }
 
-  async function restoreHistoryJob(jobId: string): Promise<void> {
+  async function restoreHistoryJobAction(jobId: string): Promise<void> {
     try {
       await bridge.restoreHistoryJob(jobId);
       await refreshQuietly();
@@ -138,7 +138,7 @@ export function createHistoryActions(
 
   return {
     stopHistoryJob,
-    restoreHistoryJob,
+    restoreHistoryJobAction,
     restoreHistoryImage,
     trashSelectedImages,
     previewJobImages,

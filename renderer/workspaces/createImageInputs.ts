@@ -1,6 +1,7 @@
 import type { ImageModelOption } from '../../shared/buildImageModelOptions.ts';
 import { normalizeSelectableImageModel, providerConfigs } from '../../shared/imageModelChoices.ts';
 import type { ImageGenerationCapability } from '../../shared/domesticImageModels.ts';
+import { mapWithLimit, requireAll } from '../../shared/mapWithLimit.ts';
 import { productShotPresets } from '../../shared/productShotPresets.ts';
 import type { ImageGenerationJob, ImageGenerationResult } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
@@ -91,12 +92,8 @@ export function createImageInputs({ store, bridge }: PageContext, { showToast }:
     if (paths.length === 0) return showToast(uiTexts.cannotReadPath, 'warn');
     showToast(uiTexts.importing);
     try {
-      const images: ImportedImage[] = [];
-      for (let start = 0; start < paths.length; start += importsAtOnce) {
-        const batch = paths.slice(start, start + importsAtOnce);
-        images.push(...(await Promise.all(batch.map((path) => bridge.importImage(path)))));
-      }
-      announceImport(addImportedImages(images, mediaType));
+      const imports = await mapWithLimit(paths, importsAtOnce, (path) => bridge.importImage(path));
+      announceImport(addImportedImages(requireAll(imports), mediaType));
     } catch (error) {
       showToast(errorMessage(error, uiTexts.importFailed), 'warn');
     }
@@ -320,18 +317,24 @@ export function createImageInputs({ store, bridge }: PageContext, { showToast }:
   }
 
   async function regenerateFromHistory(job: ImageGenerationJob): Promise<void> {
+    const { sourceImagePath, request } = job;
     const recovered = getBrowserRecoveredMetadata(job)?.warning;
     const ratioWarning = loadJobParameters(job);
     try {
-      const copy = await bridge.importImage(job.sourceImagePath);
-      store.set({
-        importedImages: [copy],
-        activeImagePath: copy.sourceImagePath,
-        activeImageJob: null,
-        templateProgress: {},
-        page: 'image',
-      });
-      const loaded = '已载入历史作品的源图与生成参数';
+      if (sourceImagePath) {
+        const copy = await bridge.importImage(sourceImagePath);
+        store.set({ importedImages: [], activeImagePath: null });
+        addImportedImages([copy]);
+      } else {
+        const { imageCapability } = store.get();
+        store.set({
+          imageCapability: request.generationCapability ?? imageCapability,
+          activeImageJob: null,
+          templateProgress: {},
+        });
+      }
+      store.set({ page: 'image' });
+      const loaded = sourceImagePath ? '已载入历史作品的源图与生成参数' : '已载入历史作品的生成参数';
       const warning = recovered ?? (ratioWarning && `${loaded}。${ratioWarning}`);
       showToast(warning ?? `${loaded}，可直接调整后再次生成。`, warning ? 'warn' : 'normal');
     } catch (error) {

@@ -110,7 +110,7 @@ function TrashedJobEntry({ job }: { job: GenerationJob }) {
           {jobStatusLabel(job.status)} / {job.results.length} {uiTexts.records}
         </span>
       </div>
-      <Button icon={RotateCcw} onClick={() => void history.restoreHistoryJob(job.id)}>
+      <Button icon={RotateCcw} onClick={() => void history.restoreHistoryJobAction(job.id)}>
         {uiTexts.restore}
       </Button>
       <IconButton

@@ -152,6 +152,7 @@ export function ImagePreviewDialog({
         onConfirm: async () => {
           const failure = await work(async () => {
             if (!(await onDelete(active))) throw new Error('未能移出个人图库，请稍后重试。');
+            setComparison((known) => removeEntry(known, active.id));
           }, '图片删除失败，请稍后重试。');
           if (failure) throw failure; // the question stays open with it
         },

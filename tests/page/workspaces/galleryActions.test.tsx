@@ -1,0 +1,61 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { GalleryItem } from '../../../shared/records/library.ts';
+import { anna, createImage, openTestPage } from '../../doubles/openTestPage.ts';
+
+let close = (): void => {};
+afterEach(() => {
+  close();
+  vi.unstubAllGlobals();
+});
+
+const createItem = (id: string, sortOrder: number): GalleryItem => ({
+  id,
+  userId: anna.userId,
+  imagePath: `/data/${id}.png`,
+  mediaType: 'image',
+  title: id,
+  sortOrder,
+  createdAt: '',
+});
+
+async function openGallery(ids: string[], script: Parameters<typeof openTestPage>[0] = {}) {
+  const opened = openTestPage({ removeGalleryItem: async () => {}, ...script });
+  close = opened.close;
+  vi.stubGlobal('lensmora', opened.bridge.api);
+  const { store, gallery } = opened.page;
+  await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
+  store.set({ galleryItems: ids.map(createItem) });
+  return { ...opened, store, gallery };
+}
+
+test('a picture removed from a comparison gives its place to the others, and the last one closes the preview', async () => {
+  const { store, gallery } = await openGallery(['a', 'b', 'c', 'd']);
+  gallery.compareGalleryItems(store.get().galleryItems.slice(0, 3));
+  const shown = (): (string | undefined)[] => {
+    const { imagePreview } = store.get();
+    return imagePreview ? [imagePreview.record, ...(imagePreview.comparison ?? [])].map(({ title }) => title) : [];
+  };
+  const remove = async (title: string): Promise<string[]> => {
+    const record = store.get().imagePreview!.records.find((candidate) => candidate.title === title)!;
+    expect(await gallery.removePreviewedGalleryItem(record)).toBe(true);
+    return shown() as string[];
+  };
+  expect(await remove('b')).toEqual(['a', 'c']);
+  expect(await remove('a')).toEqual(['c']);
+  expect(await remove('c')).toEqual(['d']);
+  expect(await remove('d')).toEqual([]);
+  expect(store.get().imagePreview).toBeNull();
+});
+
+test('pictures that did reach the gallery show there although others failed', async () => {
+  const { store, gallery } = await openGallery([], {
+    selectImages: async () => ['a', 'b', 'c'].map((name) => createImage(name)),
+    addGalleryItem: async ({ title }) => {
+      if (title === 'b.png') throw new Error('磁盘已满');
+      return createItem(title, title === 'a.png' ? 0 : 1);
+    },
+  });
+  await gallery.importImagesToGallery();
+  expect(store.get().galleryItems.map(({ title }) => title)).toEqual(['a.png', 'c.png']);
+  expect(store.get().toast).toMatchObject({ text: '磁盘已满', tone: 'warn' });
+});
