@@ -59,7 +59,6 @@ test('a page that draws nothing any more is asked once, then the shell asks', as
     await page.evaluate('document.body.replaceChildren()');
     const quit = page.getByRole('button', { name: '退出软件' });
     const devTools = await page.context().newCDPSession(page);
-    page.on('dialog', () => {}); // the shell answers the browser's question
     const close = () => devTools.send('Page.close').catch(() => undefined);
     void close();
     await delay(3500);

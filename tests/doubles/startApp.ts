@@ -71,7 +71,8 @@ async function findPage(browser: Browser): Promise<Page> {
       .contexts()[0]
       ?.pages()
       .find((candidate) => candidate.url().endsWith('/index.html'));
-    if (page) return page;
+    // With a listener the test library leaves the browser's questions to the app.
+    if (page) return page.on('dialog', () => {});
     if (Date.now() > deadline) throw new Error('The app showed no page.');
   }
 }

@@ -40,7 +40,7 @@ test('the free extension keeps the whole photo, and is made anew after a clean-u
       return extension;
     },
   });
-  const prepare = async () => (await adaptation.prepareRatioAdaptation(createImage(), '16:9', 'local-background'))!;
+  const prepare = () => adaptation.prepareRatioAdaptation(createImage(), '16:9', 'local-background');
   const first = await prepare();
   expect((await prepare()).sourceImagePath).toBe(first.sourceImagePath);
   const drawn = new Image();
