@@ -1,0 +1,70 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { AppState } from '../../../renderer/app-shell/AppState.ts';
+import { buildImageGenerationRequest } from '../../../renderer/workspaces/deriveImageWorkspace.ts';
+import { createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
+
+let close = (): void => {};
+afterEach(() => close());
+
+/** A page with a model that knows every mode. The next pictures to be chosen are in `picked`. */
+async function openInputs(change: Partial<AppState> = {}) {
+  const picked = [createImage()];
+  const opened = openTestPage({
+    selectImages: async () => picked,
+    importImage: async (path) => createImage(`copy-of-${path.split('/').at(-1)}`),
+  });
+  close = opened.close;
+  const { store, imageInputs } = opened.page;
+  await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
+  store.set({ imageProviderId: 'tovira-cloud', imageModelId: 'gpt-image-2', ...change });
+  return { store, imageInputs, picked };
+}
+
+test('a product picture ends the mode that sends only text', async () => {
+  const { store, imageInputs } = await openInputs({ imageCapability: 'text_to_image_batch', imageOutputCount: 3 });
+  await imageInputs.selectAndImportImages();
+  expect(store.get()).toMatchObject({
+    imageCapability: 'image_to_image_batch',
+    toast: { text: '商品主图已添加，并已切换到商品图生图。' },
+  });
+});
+
+test('making a work again sends what it was made from', async () => {
+  const { store, imageInputs } = await openInputs();
+  const request = buildImageGenerationRequest(store.get(), createImage());
+  const { generationCapability: _none, ...pictureRequest } = request;
+  const textRequest = { ...request, sourceImagePath: '', generationCapability: 'text_to_image_single' as const };
+
+  store.set({ page: 'personal' });
+  await imageInputs.regenerateFromHistory(createJob(textRequest));
+  expect(store.get()).toMatchObject({ page: 'image', imageCapability: 'text_to_image_single' });
+
+  store.set({ importedImages: [createImage('other')] });
+  await imageInputs.regenerateFromHistory(createJob(pictureRequest));
+  expect(store.get().imageCapability).toBe('image_to_image_single');
+  expect(store.get().importedImages).toEqual([createImage('copy-of-cup.png')]);
+});
+
+test('takes as many reference pictures as the model and the upload can hold', async () => {
+  const { store, imageInputs, picked } = await openInputs({ importedImages: [createImage('main')] });
+  const megabytes = (name: string, size: number) => ({ ...createImage(name), sizeBytes: size * 1024 * 1024 });
+  picked.splice(0, 1, megabytes('big', 60), megabytes('bigger', 41));
+  await imageInputs.addReferenceImages();
+  expect(store.get().referenceImages).toEqual([]);
+  expect(store.get().toast.text).toBe('商品主图与参考图总量不能超过 100MB，请减少图片后重试。');
+
+  picked.splice(0, 2, ...['a', 'b', 'c'].map((name) => createImage(name)));
+  await imageInputs.addReferenceImages();
+  expect(store.get().referenceImages).toHaveLength(2);
+  expect(store.get().toast.text).toBe('已添加 2 张参考图；超出当前模型数量上限的图片未加入。');
+});
+
+test('the first picture left takes the place of the removed one', async () => {
+  const images = ['a', 'b', 'c'].map((name) => createImage(name));
+  const { store, imageInputs } = await openInputs({
+    importedImages: images,
+    activeImagePath: images[1]!.sourceImagePath,
+  });
+  imageInputs.removeImportedImage(images[1]!.sourceImagePath);
+  expect(store.get().activeImagePath).toBe(images[0]!.sourceImagePath);
+});
