@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { AiRatioConfirmDialog } from '../../../renderer/workspaces/AiRatioConfirmDialog.tsx';
+import { explainImageQueueFailure } from '../../../renderer/workspaces/explainImageQueueFailure.ts';
 import { GenerateConfirmDialog } from '../../../renderer/workspaces/GenerateConfirmDialog.tsx';
 import { createImageQueueItem } from '../../../renderer/workspaces/imageQueue.ts';
 import { ImageQueueDialog } from '../../../renderer/workspaces/ImageQueueDialog.tsx';
@@ -94,6 +95,12 @@ test('counts only the drafts that a start would take', async () => {
   await expect.element(screen.getByRole('button', { name: '开始 1 项' })).toBeEnabled();
   await expect.element(screen.getByText('还有 1 项需要补全；完整的草稿仍可先开始。')).toBeVisible();
   await expect.element(screen.getByLabelText('队列项目 3 提示词')).toHaveAttribute('readonly');
+});
+
+test('an entry whose outcome is open does not invite to pay for it again', () => {
+  const cutOff = '软件关闭时本项仍在运行；请先在历史作品确认最终结果，再决定是否重试。';
+  expect(explainImageQueueFailure(cutOff).nextStep).toBe('请先在历史作品确认最终结果，再决定是否重试。');
+  expect(explainImageQueueFailure('请求超时').nextStep).toContain('可以先原参数重试');
 });
 
 test('a paid extension that is being ordered can be neither closed nor ordered again', async () => {
