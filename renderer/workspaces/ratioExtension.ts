@@ -20,6 +20,8 @@ export interface RatioExtensionRequest {
   jpegQuality?: number;
 }
 
+const smallBlur = 8;
+
 const isPositiveSafeInteger = (value: number): boolean => Number.isSafeInteger(value) && value > 0;
 
 /** The smallest canvas of exactly the ratio that holds the whole picture at full size, as far as the limits allow. */
@@ -65,26 +67,49 @@ export async function extendImageToAspectRatio(request: RatioExtensionRequest): 
     height: image.naturalHeight || request.sourceDimensions.height,
   };
   const { width, height, foregroundScale } = computeRatioExtensionSize(source, request.targetAspectRatio, request);
+  /** Draws the picture in the middle of the canvas, whose pixels are `reduction` times as large. */
+  const drawCentred = (context: CanvasRenderingContext2D, scale: number, reduction = 1): void => {
+    const [w, h] = [source.width * scale, source.height * scale];
+    const [x, y] = [(width - w) / 2, (height - h) / 2];
+    context.drawImage(image, x / reduction, y / reduction, w / reduction, h / reduction);
+  };
+
+  const blur = Math.max(16, Math.round(Math.min(width, height) * 0.035));
+  // Blurred small and then enlarged it looks the same, in a fraction of the time.
+  const reduction = blur / smallBlur;
+  const background = createContext(Math.ceil(width / reduction), Math.ceil(height / reduction));
+  background.filter = `blur(${smallBlur}px) saturate(0.88) brightness(0.9)`;
+  drawCentred(background, Math.max((width + 4 * blur) / source.width, (height + 4 * blur) / source.height), reduction);
+
+  const context = createContext(width, height);
+  context.drawImage(background.canvas, 0, 0, background.canvas.width * reduction, background.canvas.height * reduction);
+  context.fillStyle = 'rgba(250, 247, 242, 0.12)';
+  context.fillRect(0, 0, width, height);
+  drawCentred(context, foregroundScale);
+
+  const quality = Number.isFinite(request.jpegQuality) ? Math.min(1, Math.max(0.72, request.jpegQuality!)) : 0.92;
+  return encodeCanvas(context.canvas, quality);
+}
+
+function createContext(width: number, height: number): CanvasRenderingContext2D {
   const canvas = document.createElement('canvas');
   canvas.width = width;
   canvas.height = height;
   const context = canvas.getContext('2d');
   if (!context) throw new Error('当前设备无法创建图片处理画布。');
-  const drawCentred = (scale: number): void => {
-    const [w, h] = [source.width * scale, source.height * scale];
-    context.drawImage(image, (width - w) / 2, (height - h) / 2, w, h);
-  };
-
   context.fillStyle = '#f3eee6';
   context.fillRect(0, 0, width, height);
-  const blur = Math.max(16, Math.round(Math.min(width, height) * 0.035));
-  context.filter = `blur(${blur}px) saturate(0.88) brightness(0.9)`;
-  drawCentred(Math.max((width + 4 * blur) / source.width, (height + 4 * blur) / source.height));
-  context.filter = 'none';
-  context.fillStyle = 'rgba(250, 247, 242, 0.12)';
-  context.fillRect(0, 0, width, height);
-  drawCentred(foregroundScale);
+  return context;
+}
 
-  const quality = Number.isFinite(request.jpegQuality) ? Math.min(1, Math.max(0.72, request.jpegQuality!)) : 0.92;
-  return canvas.toDataURL('image/jpeg', quality);
+/** Without holding up the page, as `toDataURL` does. */
+async function encodeCanvas(canvas: HTMLCanvasElement, quality: number): Promise<string> {
+  const blob = await new Promise<Blob | null>((done) => canvas.toBlob(done, 'image/jpeg', quality));
+  if (!blob) throw new Error('当前设备无法创建图片处理画布。');
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.addEventListener('load', () => resolve(reader.result as string));
+    reader.addEventListener('error', () => reject(reader.error!));
+    reader.readAsDataURL(blob);
+  });
 }
