@@ -2,6 +2,7 @@ import { ImageOff } from 'lucide-react';
 import { type ComponentProps, useState } from 'react';
 import { classNames } from './classNames.ts';
 import styles from './Picture.module.css';
+import { PrivateImage } from './PrivateImage.tsx';
 
 interface PictureProps extends ComponentProps<'img'> {
   src: string;
@@ -33,9 +34,7 @@ export function Picture({ fit = 'contain', isCheckered, className, alt, onLoad, 
           <span>{alt}</span>
         </span>
       ) : (
-        <img
-          decoding="async"
-          draggable={false}
+        <PrivateImage
           {...props}
           alt={alt}
           className={styles[fit]}
