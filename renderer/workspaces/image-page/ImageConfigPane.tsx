@@ -2,7 +2,7 @@ import { useImageWorkspace, usePage, usePageState } from '../../app-shell/usePag
 import { TextArea } from '../../ui/TextArea.tsx';
 import { PromptFieldHeading } from '../PromptFieldHeading.tsx';
 import styles from '../ConfigPane.module.css';
-import { imagePromptFieldId } from '../createImageGeneration.ts';
+import { imagePromptFieldId } from '../createImageQueueActions.ts';
 import { QueueEditBanner } from '../QueueEditBanner.tsx';
 import { ImageModeButton } from './ImageModeButton.tsx';
 import { ImageSettings } from './ImageSettings.tsx';

@@ -87,6 +87,19 @@ test('a cancel that is answered late spares the entry that has begun meanwhile',
   generations[1]!.finish();
 });
 
+test('a cancelled entry that is ordered again is not ended by its former run', async () => {
+  const { page, bridge, generations } = await openWorkspace();
+  page.imageGeneration.requestImageGeneration();
+  await vi.waitUntil(() => generations.length === 1);
+  bridge.emit('onGenerationProgress', { jobId: 'a', presetId: 'custom', status: 'canceled', message: '', live: true });
+  expect(statuses(page)).toEqual(['canceled']);
+  page.imageGeneration.retryQueueItem(page.store.get().imageQueue[0]!.id);
+  generations[0]!.finish({ id: 'a', status: 'canceled', results: [] });
+  await vi.waitUntil(() => generations.length === 2);
+  generations[1]!.finish();
+  await vi.waitUntil(() => statuses(page)[0] === 'completed');
+});
+
 test('a cancelled retry keeps the queue waiting until it has really ended', async () => {
   const { page, bridge, generations } = await openWorkspace();
   const failed = createJob(buildImageGenerationRequest(page.store.get()), {
