@@ -74,7 +74,7 @@ export class CloudWork {
     aiRatioAdaptationService.resumeForUser(userId).catch(() => warnOfRecovery('ratio-outpaint'));
   }
 
-  /** Asks the library to synchronise soon; nobody waits for it. */
+  /** Every change that a synchronised library has to hear of calls this. There is no synchronisation yet. */
   queueCloudLibrarySync(): void {}
 }
 

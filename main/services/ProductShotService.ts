@@ -21,6 +21,7 @@ import {
   requestsMatchForIdempotency,
 } from './generation/productShotRequests.ts';
 import { quietly } from './generation/quietly.ts';
+import { Recoveries } from './generation/Recoveries.ts';
 import { type RunFailureOutcome, settleRunFailure } from './generation/settleRunFailure.ts';
 
 type ProgressListener = (progress: GenerationProgress) => void;
@@ -42,7 +43,7 @@ export class ProductShotService {
   readonly #generatedFolder: string;
   readonly #clock: Clock;
   readonly #runs = new Map<string, ActiveRun>();
-  readonly #recoveries = new Map<string, { finished: Promise<void>; controller: AbortController }>();
+  readonly #recoveries = new Recoveries();
   /** One user's orders are matched with what is stored one after another. */
   readonly #claims = new Map<string, SerialQueue>();
   readonly #cancelOperations = new Set<string>();
@@ -110,7 +111,7 @@ export class ProductShotService {
   /** Ends the user's work on this computer. The cloud's jobs go on. */
   suspendUser(userId: string): void {
     const reason = new ManagedSessionPausedError();
-    this.#recoveries.get(userId)?.controller.abort(reason);
+    this.#recoveries.stop(userId, reason);
     for (const { job, controller } of this.#runs.values()) {
       if (job.userId === userId) controller.abort(reason);
     }
@@ -118,14 +119,7 @@ export class ProductShotService {
 
   /** Brings every unfinished job of the user to its end, one after another. */
   resumePendingJobs(userId: string, onProgress: ProgressListener): Promise<void> {
-    const known = this.#recoveries.get(userId);
-    if (known && !known.controller.signal.aborted) return known.finished;
-    const controller = new AbortController();
-    const finished = this.#resumePendingJobsSerial(userId, onProgress, controller.signal).finally(() => {
-      if (this.#recoveries.get(userId)?.controller === controller) this.#recoveries.delete(userId);
-    });
-    this.#recoveries.set(userId, { finished, controller });
-    return finished;
+    return this.#recoveries.run(userId, (signal) => this.#resumePendingJobsSerial(userId, onProgress, signal));
   }
 
   async #resumePendingJobsSerial(userId: string, onProgress: ProgressListener, signal: AbortSignal): Promise<void> {

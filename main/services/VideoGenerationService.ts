@@ -11,6 +11,7 @@ import { isRecoverableManagedRequest } from './generation/isRecoverableManagedFa
 import type { JobRunDependencies } from './generation/JobRunDependencies.ts';
 import { persistExistingJob } from './generation/persistExistingJob.ts';
 import { quietly } from './generation/quietly.ts';
+import { Recoveries } from './generation/Recoveries.ts';
 import { RememberedStops } from './generation/RememberedStops.ts';
 import { type RunFailureOutcome, settleRunFailure } from './generation/settleRunFailure.ts';
 import { tellRemoteJobId } from './generation/tellRemoteJobId.ts';
@@ -50,7 +51,7 @@ export class VideoGenerationService {
   readonly #clock: Clock;
   readonly #activeJobs = new Map<string, { job: VideoGenerationJob; controller: AbortController }>();
   readonly #idempotentRuns = new Map<string, { signature: string; run: Promise<VideoGenerationJob> }>();
-  readonly #recoveries = new Map<string, { finished: Promise<void>; controller: AbortController }>();
+  readonly #recoveries = new Recoveries();
   readonly #cancelOperations = new Set<string>();
   readonly #rememberedStops: RememberedStops;
   readonly #diskFailures: DiskFailures;
@@ -134,7 +135,7 @@ export class VideoGenerationService {
   /** Ends the user's work on this computer. The cloud's jobs go on. */
   suspendUser(userId: string): void {
     const reason = new ManagedSessionPausedError();
-    this.#recoveries.get(userId)?.controller.abort(reason);
+    this.#recoveries.stop(userId, reason);
     for (const { job, controller } of this.#activeJobs.values()) {
       if (job.userId === userId) controller.abort(reason);
     }
@@ -142,15 +143,8 @@ export class VideoGenerationService {
 
   /** Brings every unfinished job of the user to its end, one after another. */
   resumePendingJobs(userId: string, onProgress: (progress: VideoProgress) => void): Promise<void> {
-    const known = this.#recoveries.get(userId);
-    if (known && !known.controller.signal.aborted) return known.finished;
-    const controller = new AbortController();
     const callbacks = { onProgress: quietly(onProgress), onManagedJobCreated: ignore };
-    const finished = this.#resumePendingJobsSerial(userId, callbacks, controller.signal).finally(() => {
-      if (this.#recoveries.get(userId)?.controller === controller) this.#recoveries.delete(userId);
-    });
-    this.#recoveries.set(userId, { finished, controller });
-    return finished;
+    return this.#recoveries.run(userId, (signal) => this.#resumePendingJobsSerial(userId, callbacks, signal));
   }
 
   async #resumePendingJobsSerial(userId: string, callbacks: VideoJobCallbacks, signal: AbortSignal): Promise<void> {

@@ -70,16 +70,9 @@ export function createPage(bridge: LensmoraApi) {
       for (const warning of warnings) notices.showToast(warning, 'warn');
     });
     const stopWatchingCatalogue = store.watch(
-      (state) => [
-        state.areImageCataloguesLoaded &&
-          state.imageProviderId === 'tovira-cloud' &&
-          !state.managedImageModels.some(({ modelId }) => modelId === state.imageModelId),
-        state.imageModelId,
-      ],
+      (state) => [isCloudModelMissing(state), state.imageModelId],
       () => {
-        const { areImageCataloguesLoaded, imageProviderId, managedImageModels, imageModelId } = store.get();
-        const isOffered = managedImageModels.some(({ modelId }) => modelId === imageModelId);
-        if (!areImageCataloguesLoaded || imageProviderId !== 'tovira-cloud' || isOffered) return;
+        if (!isCloudModelMissing(store.get())) return;
         const message = '所选云端模型当前未开放，已保留你的模型选择，请稍后重试或手动选择其他模型。';
         notices.showToast(message, 'warn');
       },
@@ -144,4 +137,11 @@ export function createPage(bridge: LensmoraApi) {
     videoGeneration,
     start,
   };
+}
+
+/** The catalogue has arrived and does not offer the chosen model. */
+function isCloudModelMissing(state: AppState): boolean {
+  const { areImageCataloguesLoaded, imageProviderId, managedImageModels, imageModelId } = state;
+  if (!areImageCataloguesLoaded || imageProviderId !== 'tovira-cloud') return false;
+  return !managedImageModels.some(({ modelId }) => modelId === imageModelId);
 }

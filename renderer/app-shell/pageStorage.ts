@@ -25,15 +25,10 @@ export const pageLayoutStorageKeys: Record<LayoutPage, string> = {
   image: 'lensmora.layout.image.v2',
   video: 'lensmora.layout.video',
 };
-export const activeProjectStorageKeys = {
-  personal: 'lensmora.activePersonalCanvasProjectId',
-  infinite: 'lensmora.activeInfiniteCanvasProjectId',
-};
 export const panelWidthStorageKeys = {
   personal: 'lensmora.personalCanvasPanelWidths',
   infinite: 'lensmora.infiniteCanvasLayout',
 };
-export const canvasViewStoragePrefix = 'lensmora.personalCanvasView.';
 const exportFormatKey = 'lensmora.exportFormat';
 const galleryViewKey = 'lensmora.galleryViewMode';
 const exportFolderKey = 'lensmora.defaultExportDir';

@@ -3,26 +3,17 @@ import { formatUsdCents } from '../../shared/creditPricing.ts';
 import { explainImageQueueFailure } from './explainImageQueueFailure.ts';
 import { countItems, isTerminalStatus, queueStatusLabel } from './generationQueue.ts';
 import { imageQueueItemKindLabel, imageQueueItemName, validateImageQueueItem } from './imageQueue.ts';
-import { QueueDialog } from './QueueDialog.tsx';
+import { type QueueActions, QueueDialog } from './QueueDialog.tsx';
 import { QueueItemCard, QueueItemFailure, QueueItemOutcome } from './QueueItemCard.tsx';
 import type { ImageQueueItem } from './queueRecords.ts';
 
-interface ImageQueueDialogProps {
+interface ImageQueueDialogProps extends QueueActions {
   items: readonly ImageQueueItem[];
   /** The entry whose parameters are open in the workspace. */
   editedItemId?: string | null;
   /** The model can work without a picture. */
   canAddTextTask: boolean;
-  onClose: () => void;
-  onAddImages: () => void;
   onAddText: () => void;
-  onAddCurrent: () => void;
-  onStartDrafts: () => void;
-  onClearTerminal: () => void;
-  onEdit: (id: string) => void;
-  onRemove: (id: string) => void;
-  onRetry: (id: string) => void;
-  onPromptChange: (id: string, prompt: string) => void;
 }
 
 export function ImageQueueDialog({
@@ -97,10 +88,7 @@ export function ImageQueueDialog({
   );
 }
 
-interface ImageQueueItemCardProps extends Pick<
-  ImageQueueDialogProps,
-  'onEdit' | 'onRemove' | 'onRetry' | 'onPromptChange'
-> {
+interface ImageQueueItemCardProps extends Pick<QueueActions, 'onEdit' | 'onRemove' | 'onRetry' | 'onPromptChange'> {
   item: ImageQueueItem;
   /** Counted from 1. */
   position: number;

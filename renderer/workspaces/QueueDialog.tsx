@@ -6,7 +6,20 @@ import { Dialog } from '../ui/Dialog.tsx';
 import { EmptyState } from '../ui/EmptyState.tsx';
 import styles from './QueueDialog.module.css';
 
-interface QueueDialogProps {
+/** What can be done in the dialog of either queue. */
+export interface QueueActions {
+  onClose: () => void;
+  onAddImages: () => void;
+  onAddCurrent: () => void;
+  onStartDrafts: () => void;
+  onClearTerminal: () => void;
+  onEdit: (id: string) => void;
+  onRemove: (id: string) => void;
+  onRetry: (id: string) => void;
+  onPromptChange: (id: string, prompt: string) => void;
+}
+
+interface QueueDialogProps extends Pick<QueueActions, 'onStartDrafts' | 'onClearTerminal' | 'onClose'> {
   title: string;
   subtitle: string;
   closeLabel: string;
@@ -27,9 +40,6 @@ interface QueueDialogProps {
   note: string;
   startableCount: number;
   hasFinishedItems: boolean;
-  onStartDrafts: () => void;
-  onClearTerminal: () => void;
-  onClose: () => void;
   /** One `QueueItemCard` for each entry. */
   children: ReactNode[];
 }

@@ -10,8 +10,6 @@ interface ResultGridProps {
   children: ReactNode;
 }
 
-/** Marks a card that comes in with the others. */
-export const enteringResult = { 'data-result-enter': true };
 const arrival = { duration: 340, easing: 'cubic-bezier(0.5, 1, 0.89, 1)', fill: 'backwards' } as const;
 const gap = 35;
 

@@ -2,24 +2,15 @@ import { CopyPlus, ImagePlus } from 'lucide-react';
 import { formatUsdCents } from '../../shared/creditPricing.ts';
 import { getVideoPromptPreset } from '../../shared/videoPromptPresets.ts';
 import { countItems, isTerminalStatus } from './generationQueue.ts';
-import { QueueDialog } from './QueueDialog.tsx';
+import { type QueueActions, QueueDialog } from './QueueDialog.tsx';
 import { QueueItemCard, QueueItemFailure, QueueItemOutcome } from './QueueItemCard.tsx';
 import type { VideoQueueItem } from './queueRecords.ts';
 import { validateVideoQueueItem, videoQueueItemName } from './videoQueue.ts';
 
-interface VideoQueueDialogProps {
+interface VideoQueueDialogProps extends QueueActions {
   items: readonly VideoQueueItem[];
   /** The entry whose parameters are open in the workspace. */
   editedItemId?: string | null;
-  onClose: () => void;
-  onAddImages: () => void;
-  onAddCurrent: () => void;
-  onStartDrafts: () => void;
-  onClearTerminal: () => void;
-  onEdit: (id: string) => void;
-  onRemove: (id: string) => void;
-  onRetry: (id: string) => void;
-  onPromptChange: (id: string, prompt: string) => void;
 }
 
 export function VideoQueueDialog({

@@ -1,8 +1,7 @@
 import { getVideoPromptPreset } from '../../shared/videoPromptPresets.ts';
 import type { VideoGenerationJob, VideoProgress } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
-import type { ManagedVideoModel, ManagedVideoQuote, VideoResolution } from '../../shared/records/models.ts';
-import type { Loadable } from '../app-shell/AppState.ts';
+import type { ManagedVideoModel, VideoResolution } from '../../shared/records/models.ts';
 import type { Notices } from '../app-shell/createNotices.ts';
 import type { StatusRefresh } from '../app-shell/createStatusRefresh.ts';
 import { errorMessage } from '../app-shell/errorMessage.ts';
@@ -38,6 +37,7 @@ import {
   updateVideoQueueItemPrompt,
   validateVideoQueueItem,
 } from './videoQueue.ts';
+import { watchQuote } from './watchQuote.ts';
 import { createVideoRequestId, snapVideoDuration } from './workspaceValues.ts';
 
 export const videoPromptFieldId = 'video-generation-prompt';
@@ -54,7 +54,6 @@ export function createVideoGeneration(
   /** Taken before the first wait of a run, so that no second one can start. */
   let isRunning = false;
   let statusBeforeEdit: GenerationQueueStatus = 'draft';
-  let quoteReading = 0;
 
   const changeQueue = (change: (queue: VideoQueueItem[]) => VideoQueueItem[]): void =>
     store.set(({ videoQueue }) => ({ videoQueue: change(videoQueue) }));
@@ -325,31 +324,6 @@ export function createVideoGeneration(
     if (item && item.jobId !== jobId) changeQueue((queue) => attachVideoQueueJobId(queue, item.id, requestId, jobId));
   }
 
-  async function loadVideoQuote(): Promise<void> {
-    const reading = (quoteReading += 1);
-    const state = store.get();
-    const model = findVideoModel(state);
-    const keep = (change: Partial<Loadable<ManagedVideoQuote | null>>): void => {
-      const quote = { value: null, isLoading: false, error: '', ...change };
-      if (reading === quoteReading) store.set({ videoQuote: quote });
-    };
-    if (!state.session || !model?.enabled) return keep({});
-    keep({ isLoading: true });
-    const { aspectRatio, durationSeconds } = deriveVideoWorkspace(state);
-    try {
-      const value = await bridge.quoteManagedVideoJob({
-        providerId: model.providerId,
-        modelId: model.modelId,
-        durationSeconds,
-        resolution: state.videoResolution as VideoResolution,
-        aspectRatio: model.aspectRatioMode === 'source' ? (model.aspectRatios[0] ?? aspectRatio) : aspectRatio,
-      });
-      keep({ value });
-    } catch (error) {
-      keep({ error: errorMessage(error, '无法获取视频生成报价。') });
-    }
-  }
-
   function selectVideoTemplate(presetId: string): void {
     const { prompt } = getVideoPromptPreset(presetId);
     store.set({ videoPresetId: presetId, ...(prompt && { videoPrompt: prompt }) });
@@ -366,13 +340,26 @@ export function createVideoGeneration(
       ({ session, isGeneratingVideo, videoQueue }) => [session?.userId, isGeneratingVideo, videoQueue],
       () => void runQueue(),
     );
-    const stopQuoting = store.watch(
-      (state) => {
+    const stopQuoting = watchQuote(store, {
+      listInputs: (state) => {
         const { aspectRatio, durationSeconds } = deriveVideoWorkspace(state);
         return [state.session?.userId, findVideoModel(state), aspectRatio, durationSeconds, state.videoResolution];
       },
-      () => void loadVideoQuote(),
-    );
+      fetchQuote: (state) => {
+        const model = findVideoModel(state);
+        if (!state.session || !model?.enabled) return null;
+        const { aspectRatio, durationSeconds } = deriveVideoWorkspace(state);
+        return bridge.quoteManagedVideoJob({
+          providerId: model.providerId,
+          modelId: model.modelId,
+          durationSeconds,
+          resolution: state.videoResolution as VideoResolution,
+          aspectRatio: model.aspectRatioMode === 'source' ? (model.aspectRatios[0] ?? aspectRatio) : aspectRatio,
+        });
+      },
+      keep: (videoQuote) => store.set({ videoQuote }),
+      failure: '无法获取视频生成报价。',
+    });
     return () => {
       stopRunning();
       stopQuoting();

@@ -33,6 +33,50 @@ export const clearedOutcome = {
 
 export const timestamp = (): string => new Date().toISOString();
 
+export interface NewItemOptions {
+  id?: string;
+  now?: string;
+  status?: GenerationQueueStatus;
+}
+
+export function createItem<Snapshot>(
+  kind: 'image' | 'video',
+  snapshot: Snapshot,
+  { id = createQueueItemId(kind), now = timestamp(), status = 'draft' }: NewItemOptions,
+) {
+  return { id, createdAt: now, updatedAt: now, status, snapshot };
+}
+
+export interface ItemOutcome {
+  status: GenerationQueueStatus;
+  jobId?: string;
+  resultCount?: number;
+  errorMessage?: string;
+  now?: string;
+}
+
+/** What the end of a run changes in its entry. */
+export function applyOutcome(item: AnyItem, { status, errorMessage, jobId, resultCount }: ItemOutcome, now: string) {
+  return {
+    status,
+    errorMessage,
+    completedAt: now,
+    jobId: jobId ?? item.jobId,
+    resultCount: resultCount ?? item.resultCount,
+  };
+}
+
+/** Queues the drafts that lack nothing. */
+export function promoteReadyDrafts<Item extends AnyItem>(
+  items: readonly Item[],
+  findProblem: (item: Item) => string | null,
+  now: string,
+): Item[] {
+  return items.map((item) =>
+    item.status === 'draft' && !findProblem(item) ? { ...item, status: 'queued', updatedAt: now } : item,
+  );
+}
+
 /** Changes the entry with this id when `accepts` agrees. */
 export function changeItem<Item extends AnyItem>(
   items: readonly Item[],

@@ -1,15 +1,20 @@
 import {
+  applyOutcome,
   changeItem,
   clearedOutcome,
   clearFinishedItems,
   cloneImportedImage,
   countItems,
+  createItem,
   createQueueItemId,
   findNextQueuedItem,
   hasActiveItems,
   hasStatus,
   isNotRunning,
   isTerminalStatus,
+  type ItemOutcome,
+  type NewItemOptions,
+  promoteReadyDrafts,
   queueImageName,
   queueStatusLabel,
   removeItem,
@@ -52,18 +57,8 @@ export function cloneImageQueueItem(item: ImageQueueItem): ImageQueueItem {
   return { ...item, snapshot: cloneImageQueueSnapshot(item.snapshot) };
 }
 
-export function createImageQueueItem(
-  snapshot: ImageQueueSnapshot,
-  options: { id?: string; now?: string; status?: GenerationQueueStatus } = {},
-): ImageQueueItem {
-  const now = options.now ?? timestamp();
-  return {
-    id: options.id ?? createImageQueueItemId(),
-    createdAt: now,
-    updatedAt: now,
-    status: options.status ?? 'draft',
-    snapshot: cloneImageQueueSnapshot(snapshot),
-  };
+export function createImageQueueItem(snapshot: ImageQueueSnapshot, options: NewItemOptions = {}): ImageQueueItem {
+  return createItem('image', cloneImageQueueSnapshot(snapshot), options);
 }
 
 export function appendImageQueueItems(
@@ -90,9 +85,7 @@ export function validateImageQueueItem({ snapshot }: ImageQueueItem): string | n
 }
 
 export function promoteReadyImageDrafts(items: readonly ImageQueueItem[], now = timestamp()): ImageQueueItem[] {
-  return items.map((item) =>
-    item.status === 'draft' && !validateImageQueueItem(item) ? { ...item, status: 'queued', updatedAt: now } : item,
-  );
+  return promoteReadyDrafts(items, validateImageQueueItem, now);
 }
 
 export function startImageQueueItem(items: readonly ImageQueueItem[], id: string, now = timestamp()): ImageQueueItem[] {
@@ -116,28 +109,11 @@ export function attachImageQueueJobId(
 export function finishImageQueueItem(
   items: readonly ImageQueueItem[],
   id: string,
-  outcome: {
-    status: GenerationQueueStatus;
-    jobId?: string;
-    resultCount?: number;
-    errorMessage?: string;
-    now?: string;
-  },
+  outcome: ItemOutcome,
 ): ImageQueueItem[] {
-  const { status, errorMessage, now = timestamp() } = outcome;
-  return changeItem(
-    items,
-    id,
-    now,
-    (item) => !isTerminalStatus(item.status) || item.status === status,
-    (item) => ({
-      status,
-      errorMessage,
-      completedAt: now,
-      jobId: outcome.jobId ?? item.jobId,
-      resultCount: outcome.resultCount ?? item.resultCount,
-    }),
-  );
+  const { status, now = timestamp() } = outcome;
+  const isOpen = (item: ImageQueueItem): boolean => !isTerminalStatus(item.status) || item.status === status;
+  return changeItem(items, id, now, isOpen, (item) => applyOutcome(item, outcome, now));
 }
 
 export function updateImageQueueItemPrompt(

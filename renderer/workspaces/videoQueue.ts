@@ -1,15 +1,20 @@
 import type { VideoGenerationRequest } from '../../shared/records/generation.ts';
 import {
+  applyOutcome,
   changeItem,
   clearedOutcome,
   clearFinishedItems,
   cloneImportedImage,
   countItems,
+  createItem,
   createQueueItemId,
   findNextQueuedItem,
   hasActiveItems,
   hasStatus,
   isNotRunning,
+  type ItemOutcome,
+  type NewItemOptions,
+  promoteReadyDrafts,
   queueImageName,
   queueStatusLabel,
   removeItem,
@@ -42,18 +47,8 @@ export function cloneVideoQueueItem(item: VideoQueueItem): VideoQueueItem {
   return { ...item, snapshot: cloneVideoQueueSnapshot(item.snapshot) };
 }
 
-export function createVideoQueueItem(
-  snapshot: VideoQueueSnapshot,
-  options: { id?: string; now?: string; status?: GenerationQueueStatus } = {},
-): VideoQueueItem {
-  const now = options.now ?? timestamp();
-  return {
-    id: options.id ?? createVideoQueueItemId(),
-    createdAt: now,
-    updatedAt: now,
-    status: options.status ?? 'draft',
-    snapshot: cloneVideoQueueSnapshot(snapshot),
-  };
+export function createVideoQueueItem(snapshot: VideoQueueSnapshot, options: NewItemOptions = {}): VideoQueueItem {
+  return createItem('video', cloneVideoQueueSnapshot(snapshot), options);
 }
 
 export function appendVideoQueueItems(
@@ -76,9 +71,7 @@ export function validateVideoQueueItem({ snapshot }: VideoQueueItem): string | n
 }
 
 export function promoteReadyVideoDrafts(items: readonly VideoQueueItem[], now = timestamp()): VideoQueueItem[] {
-  return items.map((item) =>
-    item.status === 'draft' && !validateVideoQueueItem(item) ? { ...item, status: 'queued', updatedAt: now } : item,
-  );
+  return promoteReadyDrafts(items, validateVideoQueueItem, now);
 }
 
 export function startVideoQueueItem(
@@ -104,29 +97,11 @@ export function attachVideoQueueJobId(
 export function finishVideoQueueItem(
   items: readonly VideoQueueItem[],
   id: string,
-  outcome: {
-    status: GenerationQueueStatus;
-    jobId?: string;
-    resultCount?: number;
-    errorMessage?: string;
-    now?: string;
-  },
+  outcome: ItemOutcome,
 ): VideoQueueItem[] {
-  const { status, errorMessage, now = timestamp() } = outcome;
-  return changeItem(
-    items,
-    id,
-    now,
-    () => true,
-    (item) => ({
-      status,
-      errorMessage,
-      completedAt: now,
-      jobId: outcome.jobId ?? item.jobId,
-      resultCount: outcome.resultCount ?? item.resultCount,
-      requestId: undefined,
-    }),
-  );
+  const { now = timestamp() } = outcome;
+  const change = (item: VideoQueueItem) => ({ ...applyOutcome(item, outcome, now), requestId: undefined });
+  return changeItem(items, id, now, () => true, change);
 }
 
 export function updateVideoQueueItemPrompt(

@@ -1,46 +1,11 @@
-import type { ManagedImageQuote } from '../../shared/records/models.ts';
-import type { Loadable } from '../app-shell/AppState.ts';
-import { errorMessage } from '../app-shell/errorMessage.ts';
 import type { PageContext } from '../app-shell/PageContext.ts';
 import { deriveImageWorkspace } from './deriveImageWorkspace.ts';
+import { watchQuote } from './watchQuote.ts';
 
-/** Keeps the server's price for what is set up on the image page, for the models that it prices itself. */
+/** Keeps the price of what is set up on the image page, for the models that the server prices itself. */
 export function watchDomesticQuote({ store, bridge }: PageContext): () => void {
-  let quoteReading = 0;
-
-  async function loadDomesticQuote(): Promise<void> {
-    const reading = (quoteReading += 1);
-    const state = store.get();
-    const { domesticModel, isServerManaged, sizePresetId, inputImageCount } = deriveImageWorkspace(state);
-    const keep = (change: Partial<Loadable<ManagedImageQuote | null>>): void => {
-      const quote = { value: null, isLoading: false, error: '', ...change };
-      if (reading === quoteReading) store.set({ domesticQuote: quote });
-    };
-    if (!state.session || !isServerManaged || !domesticModel?.enabled) return keep({});
-    keep({ isLoading: true });
-    const wanted = state.exportFormat === 'png' ? 'png' : 'jpeg';
-    const outputFormat = domesticModel.generatedFormats.includes(wanted)
-      ? wanted
-      : domesticModel.defaultParams.outputFormat;
-    try {
-      const value = await bridge.quoteDomesticImageJob({
-        modelId: domesticModel.id,
-        capability: state.imageCapability,
-        prompt: '',
-        aspectRatio: state.imageAspectRatio,
-        sizePresetId: sizePresetId ?? '',
-        outputFormat,
-        outputCount: state.imageOutputCount,
-        inputImageCount,
-      });
-      keep({ value });
-    } catch (error) {
-      keep({ error: errorMessage(error, '暂时无法获取服务端积分报价。') });
-    }
-  }
-
-  return store.watch(
-    (state) => {
+  return watchQuote(store, {
+    listInputs: (state) => {
       const { domesticModel, sizePresetId, inputImageCount } = deriveImageWorkspace(state);
       const { imageCapability, imageAspectRatio, exportFormat, imageOutputCount, session } = state;
       return [
@@ -54,6 +19,23 @@ export function watchDomesticQuote({ store, bridge }: PageContext): () => void {
         imageOutputCount,
       ];
     },
-    () => void loadDomesticQuote(),
-  );
+    fetchQuote: (state) => {
+      const { domesticModel, isServerManaged, sizePresetId, inputImageCount } = deriveImageWorkspace(state);
+      if (!state.session || !isServerManaged || !domesticModel?.enabled) return null;
+      const { generatedFormats, defaultParams } = domesticModel;
+      const wanted = state.exportFormat === 'png' ? 'png' : 'jpeg';
+      return bridge.quoteDomesticImageJob({
+        modelId: domesticModel.id,
+        capability: state.imageCapability,
+        prompt: '',
+        aspectRatio: state.imageAspectRatio,
+        sizePresetId: sizePresetId ?? '',
+        outputFormat: generatedFormats.includes(wanted) ? wanted : defaultParams.outputFormat,
+        outputCount: state.imageOutputCount,
+        inputImageCount,
+      });
+    },
+    keep: (domesticQuote) => store.set({ domesticQuote }),
+    failure: '暂时无法获取服务端积分报价。',
+  });
 }

@@ -8,7 +8,7 @@ import {
   safeParseJson,
   translateBackendError,
 } from './backendAnswers.ts';
-import { BackendNetworkError } from './backendErrors.ts';
+import { BackendNetworkError, unreachableMessage } from './backendErrors.ts';
 import { type BackendSessionStore, normalizeAuthResponse, type StoredBackendSession } from './StoredBackendSession.ts';
 
 /** The token and the user that one operation begins with and keeps to its end. */
@@ -48,7 +48,6 @@ const renewalMargin = 60_000;
 const refreshTimeout = 30_000;
 
 const signInFirst = '请先登录账号。';
-const unreachable = '无法连接云端账本服务，请检查网络连接后重试。';
 
 /** The one signed-in session and the requests that go out under it. Every endpoint module works through it. */
 export class BackendSession {
@@ -112,7 +111,7 @@ export class BackendSession {
         : { method, headers: { ...headers, 'Content-Type': 'application/json' }, body: JSON.stringify(body) };
     const response = skipAuth ? await this.#send(endpoint, init) : await this.#sendSignedIn(endpoint, init);
     const text = await response.text().catch((cause: unknown) => {
-      throw new Error(unreachable, { cause });
+      throw new Error(unreachableMessage, { cause });
     });
     const payload = text ? safeParseJson(text) : {};
     if (!response.ok) throw new Error(translateBackendError(readServerMessage(payload)));
@@ -130,7 +129,11 @@ export class BackendSession {
     endpoint: string,
     init: BackendRequestInit = {},
   ): Promise<Response> {
-    return this.#send(endpoint, withBearer(init, token), (cause) => new BackendNetworkError(unreachable, { cause }));
+    return this.#send(
+      endpoint,
+      withBearer(init, token),
+      (cause) => new BackendNetworkError(unreachableMessage, { cause }),
+    );
   }
 
   /**
@@ -291,7 +294,7 @@ export class BackendSession {
     return this.sendWithRenewal(session, assertSameUser, (token) =>
       this.#send(endpoint, withBearer(init, token), (cause) =>
         token === session.token
-          ? new Error(unreachable, { cause })
+          ? new Error(unreachableMessage, { cause })
           : new BackendNetworkError('登录会话已刷新，但请求重试失败，请检查网络连接后重试。', { cause }),
       ),
     );
@@ -300,7 +303,7 @@ export class BackendSession {
   async #send(
     endpoint: string,
     init: BackendRequestInit,
-    describeFailure = (cause: unknown): Error => new Error(unreachable, { cause }),
+    describeFailure = (cause: unknown): Error => new Error(unreachableMessage, { cause }),
   ): Promise<Response> {
     try {
       return await this.fetch(this.baseUrl + endpoint, init);

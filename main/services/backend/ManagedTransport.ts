@@ -1,7 +1,7 @@
 import { withTimeLimit } from '../../../shared/withTimeLimit.ts';
 import { delay } from '../../utils/delay.ts';
 import { readServerMessage, safeParseJson, translateBackendError } from './backendAnswers.ts';
-import { BackendNetworkError } from './backendErrors.ts';
+import { BackendNetworkError, unreachableMessage } from './backendErrors.ts';
 import type { BackendRequestInit, BackendSession, CapturedSession } from './BackendSession.ts';
 import type { ManagedArtifactContext, ManagedImageJob, ManagedRequestContext } from './managedJobRecords.ts';
 import {
@@ -25,7 +25,6 @@ export interface BufferedAnswer {
 export const MAX_MANAGED_JSON_RESPONSE_BYTES = 2 * 1024 * 1024;
 const maximumErrorBytes = 64 * 1024;
 const maximumArtifactBytes = 512 * 1024 * 1024;
-const unreachable = '无法连接云端账本服务，请检查网络连接后重试。';
 
 /** A file over its limit stays over it, however often it is fetched. */
 class OversizedBodyError extends Error {
@@ -130,7 +129,7 @@ export class ManagedTransport {
       ).catch((error: unknown) => {
         if (isManagedSessionPausedError(error)) throw error;
         if (signal?.aborted && signal.reason instanceof Error) throw signal.reason;
-        if (signal?.aborted || isOver()) throw new BackendNetworkError(unreachable, { cause: error });
+        if (signal?.aborted || isOver()) throw new BackendNetworkError(unreachableMessage, { cause: error });
         return undefined;
       });
       if (answer && (!isOpenOutcomeStatus(answer.status) || isOver())) return readJson(answer) as ManagedImageJob;
@@ -166,7 +165,7 @@ export class ManagedTransport {
       if (isManagedSessionPausedError(error)) throw error;
       if (callerSignal?.aborted && callerSignal.reason instanceof Error) throw callerSignal.reason;
       if (error === overdue) throw error;
-      throw new ManagedNetworkError(unreachable, { cause: error });
+      throw new ManagedNetworkError(unreachableMessage, { cause: error });
     }
   }
 }

@@ -1,5 +1,7 @@
 import { ManagedNetworkError } from './managedRequestErrors.ts';
 
+export const unreachableMessage = '无法连接云端账本服务，请检查网络连接后重试。';
+
 /** A request that failed to reach the backend or whose outcome stays open: its idempotency key stays reserved. */
 export class BackendNetworkError extends ManagedNetworkError {}
 

@@ -1,6 +1,6 @@
 import { delay } from '../../utils/delay.ts';
 import { safeParseJson } from './backendAnswers.ts';
-import { BackendNetworkError, PromptResponseIntegrityError } from './backendErrors.ts';
+import { BackendNetworkError, PromptResponseIntegrityError, unreachableMessage } from './backendErrors.ts';
 import type { BackendSession, CapturedSession } from './BackendSession.ts';
 import { readBodyWithLimit } from './readBodyWithLimit.ts';
 import type { PromptRetryOptions } from './retryOptions.ts';
@@ -68,7 +68,7 @@ export async function fetchPromptWithRetry(
       if (getTimeLeft() > 0) return undefined;
       throw error instanceof BackendNetworkError
         ? error
-        : new BackendNetworkError('无法连接云端账本服务，请检查网络连接后重试。', { cause: error });
+        : new BackendNetworkError(unreachableMessage, { cause: error });
     });
     if (!answer) {
       isOutcomeOpen = true;

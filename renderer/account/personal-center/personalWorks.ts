@@ -6,6 +6,7 @@ import type {
 } from '../../../shared/records/generation.ts';
 import { imageModelDisplayName, presetName, videoModelDisplayName } from '../../workspaces/displayNames.ts';
 import { fileNameFromPath, stripExtension } from '../../workspaces/fileNames.ts';
+import { queueStatusLabel } from '../../workspaces/generationQueue.ts';
 import { isStoppingJob, isVideoJob } from '../../workspaces/jobRecords.ts';
 import { getBeijingUsageDate } from '../dailyUsage.ts';
 
@@ -116,14 +117,6 @@ export function formatBeijingDate(instant: Date | string): string {
   return Number.isNaN(new Date(instant).getTime()) ? '' : getBeijingUsageDate(instant);
 }
 
-const jobStatusLabels: Record<GenerationJobStatus, string> = {
-  queued: '排队中',
-  running: '生成中',
-  completed: '已完成',
-  partial: '部分完成',
-  failed: '失败',
-  canceled: '已取消',
-};
-export const jobStatusLabel = (status: GenerationJobStatus): string => jobStatusLabels[status];
+export const jobStatusLabel = (status: GenerationJobStatus): string => queueStatusLabel(status);
 export const workStatusLabel = ({ job }: PersonalWork): string =>
   isStoppingJob(job) ? '正在停止' : jobStatusLabel(job.status);
