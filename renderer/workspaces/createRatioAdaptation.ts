@@ -147,6 +147,7 @@ export function createRatioAdaptation({ store, bridge }: PageContext, { showToas
       store.set({ outpaintQuote: quote, isOutpaintConfirmOpen: true });
       showToast(`AI 扩图报价为 ${quote.estimatedPoints} 积分；确认前不会创建任务或扣费。`);
     } catch (error) {
+      if (reading !== quoteReading) return;
       const message = errorMessage(error, '无法获取 AI 扩图报价。');
       setModelsError(message);
       showToast(message, 'error');

@@ -55,6 +55,7 @@ export function createVideoGeneration(
   let isRunning = false;
   let statusBeforeEdit: GenerationQueueStatus = 'draft';
 
+  /** May start the next entry at once, which says so: what else is to be said comes before. */
   const changeQueue = (change: (queue: VideoQueueItem[]) => VideoQueueItem[]): void =>
     store.set(({ videoQueue }) => ({ videoQueue: change(videoQueue) }));
 
@@ -93,14 +94,14 @@ export function createVideoGeneration(
     const snapshot = buildVideoQueueSnapshot();
     if (editedVideoItemId) {
       const newStatus = isRequeued ? 'queued' : status;
-      changeQueue((queue) => replaceVideoQueueItemSnapshot(queue, editedVideoItemId, snapshot, newStatus));
-      store.set({ editedVideoItemId: null });
       showToast(newStatus === 'queued' ? '视频队列参数已更新并恢复排队。' : '视频队列参数已保存。', 'success');
+      store.set({ editedVideoItemId: null });
+      changeQueue((queue) => replaceVideoQueueItemSnapshot(queue, editedVideoItemId, snapshot, newStatus));
     } else {
       const isBusy = isGeneratingVideo || hasActiveItems(videoQueue);
-      changeQueue((queue) => appendVideoQueueItems(queue, [createVideoQueueItem(snapshot, { status })]));
       if (status === 'draft') showToast('当前视频配置已保存为队列草稿。', 'success');
       else showToast(isBusy ? '当前视频配置已加入队列。' : '当前视频配置已加入队列，正在开始生成。', 'success');
+      changeQueue((queue) => appendVideoQueueItems(queue, [createVideoQueueItem(snapshot, { status })]));
     }
     if (openDialog) store.set({ isVideoQueueOpen: true });
     return true;
@@ -162,11 +163,11 @@ export function createVideoGeneration(
     if (started === 0) {
       return showToast(problems[0] ? `请先完善视频草稿：${problems[0]}` : '没有可以开始的视频草稿。', 'warn');
     }
+    showToast(`已开始 ${started} 个视频队列项目。`, 'success');
     changeQueue((queue) => {
       const promoted = promoteReadyVideoDrafts(queue);
       return promoted.map((item, index) => (item.id === editedVideoItemId ? queue[index]! : item));
     });
-    showToast(`已开始 ${started} 个视频队列项目。`, 'success');
   }
 
   function editVideoQueueItem(id: string): void {
@@ -217,8 +218,8 @@ export function createVideoGeneration(
   }
 
   function retryQueueItem(id: string): void {
-    changeQueue((queue) => retryVideoQueueItem(queue, id));
     showToast('该视频项目已重新加入队列。', 'success');
+    changeQueue((queue) => retryVideoQueueItem(queue, id));
   }
 
   const changeQueueItemPrompt = (id: string, prompt: string): void =>

@@ -56,10 +56,11 @@ test('the free extension keeps the whole photo, and is made anew after a clean-u
 test('a price that comes too late is not offered for what is set up by then', async () => {
   const model = { providerId: 'volcano', modelId: 'm', recommended: true } as AiRatioAdaptationModelOption;
   const quote = { quoteId: 'q', estimatedPoints: 4, targetAspectRatio: '16:9', model } as AiRatioAdaptationQuote;
-  const answers: (() => void)[] = [];
+  const answers: ((failure?: Error) => void)[] = [];
   const { store, adaptation } = await openPage({
     listAiRatioAdaptationModels: async () => [model],
-    quoteAiRatioAdaptation: () => new Promise((resolve) => answers.push(() => resolve(quote))),
+    quoteAiRatioAdaptation: () =>
+      new Promise((resolve, reject) => answers.push((failure) => (failure ? reject(failure) : resolve(quote)))),
   });
   adaptation.setRatioAdaptationMode('ai-outpaint');
   const first = adaptation.requestAiOutpaintQuote();
@@ -76,4 +77,11 @@ test('a price that comes too late is not offered for what is set up by then', as
   answers[1]!();
   await second;
   expect(store.get()).toMatchObject({ isOutpaintConfirmOpen: true, outpaintQuote: quote });
+
+  const third = adaptation.requestAiOutpaintQuote();
+  await vi.waitUntil(() => answers.length === 3);
+  adaptation.setRatioAdaptationMode('none');
+  answers[2]!(new Error('报价服务繁忙'));
+  await third;
+  expect(store.get().outpaintModels.error).toBe('');
 });

@@ -64,6 +64,7 @@ async function openWorkspace(quote = async () => ({ ...model, estimatedPoints: 4
 test('videos run one after the other, each order under its own key', async () => {
   const { page, store, requests, finishes } = await openWorkspace();
   page.videoGeneration.requestVideoGeneration();
+  expect(store.get().toast.text).toBe('正在生成视频队列第 1 项…'); // the last word, after that of joining the queue
   page.videoGeneration.requestVideoGeneration();
   await vi.waitUntil(() => requests.length === 1);
   expect(store.get().videoQueue.map(({ status }) => status)).toEqual(['running', 'queued']);
