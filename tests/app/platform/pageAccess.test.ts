@@ -87,8 +87,8 @@ test('knows the paths of dropped files at once', async () => {
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
     await app.devTools.send('Input.dispatchDragEvent', { type, x: 150, y: 150, data });
   }
-  await app.page.waitForFunction(() => droppedPaths);
-  expect(await app.page.evaluate(() => droppedPaths)).toEqual(files);
+  await app.page.waitForFunction(() => globalThis.droppedPaths);
+  expect(await app.page.evaluate(() => globalThis.droppedPaths)).toEqual(files);
 });
 
 test('opens no second window and leaves for no other page', async () => {
