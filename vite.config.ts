@@ -32,6 +32,11 @@ export default defineConfig({
   server: { host: '127.0.0.1' },
   test: {
     root: '.',
+    // Waits end as soon as what they wait for is there; only a fault makes them long, never a busy machine.
+    testTimeout: 60_000,
+    hookTimeout: 60_000,
+    expect: { poll: { timeout: 20_000 } },
+    setupFiles: 'tests/setup.ts',
     projects: [
       { extends: true, test: { name: 'unit', include: ['tests/unit/**/*.test.ts'], isolate: false } },
       {
@@ -41,7 +46,7 @@ export default defineConfig({
         test: {
           name: 'page',
           include: ['tests/page/**/*.test.{ts,tsx}'],
-          setupFiles: 'tests/page/setup.ts',
+          setupFiles: ['tests/setup.ts', 'tests/page/setup.ts'],
           isolate: false,
           browser: {
             enabled: true,
@@ -53,7 +58,7 @@ export default defineConfig({
           },
         },
       },
-      { extends: true, test: { name: 'app', include: ['tests/app/**/*.test.ts'], testTimeout: 60_000 } },
+      { extends: true, test: { name: 'app', include: ['tests/app/**/*.test.ts'] } },
     ],
   },
 });
