@@ -1,5 +1,6 @@
 import { basename, parse } from 'node:path';
 import type { ImageDimensions, ImageMimeType } from '../../../shared/records/images.ts';
+import { encodeJpegWithin } from '../../utils/encodeJpegWithin.ts';
 import { decodeImage, readImageSize } from '../../utils/imageCodec.ts';
 import { readStatedDimensions } from '../../utils/parseImageDimensions.ts';
 import type { ValidatedImageFile } from '../../utils/readValidatedImageFile.ts';
@@ -8,7 +9,6 @@ export const MAX_DASHSCOPE_BASE64_SOURCE_BYTES = 7 * 1024 * 1024;
 export const MAX_QWEN_INPUT_DIMENSION = 3072;
 export const MAX_CLOUD_IMAGE_DECODE_PIXELS = 32_000_000;
 const maximumSide = 16_384;
-const jpegQualities = [92, 88, 84, 80, 76, 72, 68, 62, 56];
 const shrinkFactor = 0.82;
 const smallestLongEdge = 384;
 
@@ -41,7 +41,7 @@ export async function prepareCloudImage(
   const isJpeg = mimeType === 'image/jpeg';
   const encode = (size: ImageDimensions): Promise<Buffer> =>
     isJpeg
-      ? encodeJpeg(bytes, size, maximumBytes)
+      ? encodeJpegWithin(maximumBytes, bytes, size)
       : decodeImage(bytes)
           .resize({ ...size, fit: 'fill' })
           .png()
@@ -84,18 +84,4 @@ function assertSafeImageDimensions({ width, height }: ImageDimensions): void {
 
 function scale({ width, height }: ImageDimensions, factor: number, round: (value: number) => number): ImageDimensions {
   return { width: Math.max(1, round(width * factor)), height: Math.max(1, round(height * factor)) };
-}
-
-/** The best quality that fits, else the lowest. */
-async function encodeJpeg(bytes: Uint8Array, size: ImageDimensions, maximumBytes: number): Promise<Buffer> {
-  const pixels = await decodeImage(bytes)
-    .resize({ ...size, fit: 'fill' })
-    .png({ compressionLevel: 0 })
-    .toBuffer();
-  let encoded = Buffer.alloc(0);
-  for (const quality of jpegQualities) {
-    encoded = await decodeImage(pixels).jpeg({ quality }).toBuffer();
-    if (encoded.length <= maximumBytes) break;
-  }
-  return encoded;
 }

@@ -1,6 +1,8 @@
 import { join } from 'node:path';
 import { matchesAspectRatio } from '../../../shared/aspectRatio.ts';
 import { detectImageMimeType, MAX_GENERATION_IMAGE_BYTES } from '../../../shared/imageFileValidation.ts';
+import type { ImageMimeType } from '../../../shared/records/images.ts';
+import { encodeJpegWithin } from '../../utils/encodeJpegWithin.ts';
 import { readValidatedImageFile } from '../../utils/readValidatedImageFile.ts';
 import type { Clock } from '../../utils/systemClock.ts';
 import type { BackendClient } from '../BackendClient.ts';
@@ -8,6 +10,7 @@ import type { ManagedImageJob } from '../backend/managedJobRecords.ts';
 import { type ImageCodec, inspectImage } from '../derivedImages/inspectImage.ts';
 import { sourceFolders } from '../derivedImages/resolveManagedSourcePath.ts';
 import { storeByDigest } from '../derivedImages/storeByDigest.ts';
+import { MAX_IMAGE_ARTIFACT_BYTES } from '../generation/artifactFiles.ts';
 import { JobRequests } from '../generation/JobRequests.ts';
 import type { OutpaintTask } from './OutpaintTaskFile.ts';
 import { buildJobRequest } from './outpaintRequests.ts';
@@ -110,16 +113,17 @@ export class OutpaintRun {
       return this.#dependencies.save(task);
     }
     const { backend, userDataPath, imageCodec, now, save } = this.#dependencies;
-    if (artifact.sizeBytes > MAX_GENERATION_IMAGE_BYTES) throw new OversizedResultError();
-    const bytes = await this.#requests.send((context) =>
+    if (artifact.sizeBytes > MAX_IMAGE_ARTIFACT_BYTES) throw new OversizedResultError();
+    const original = await this.#requests.send((context) =>
       backend.downloadManagedArtifact(remote.id, artifact.id, {
         ...context,
         expectedMimeType: artifact.mimeType,
-        maximumBytes: MAX_GENERATION_IMAGE_BYTES,
+        maximumBytes: MAX_IMAGE_ARTIFACT_BYTES,
       }),
     );
-    const mimeType = detectImageMimeType(bytes);
-    if (!mimeType || mimeType !== artifact.mimeType) throw new Error('AI 扩图结果文件类型校验失败，可重试下载。');
+    const type = detectImageMimeType(original);
+    if (!type || type !== artifact.mimeType) throw new Error('AI 扩图结果文件类型校验失败，可重试下载。');
+    const { bytes, mimeType } = await fitSource(original, type);
     const { dimensions, previewDataUrl } = await inspectImage(imageCodec, bytes, '无法读取 AI 扩图结果，请稍后重试。');
 
     const { sourceImagePath: originalPath, targetAspectRatio } = task;
@@ -153,11 +157,20 @@ export class OutpaintRun {
   }
 }
 
-/** A result too large to serve as a source can never be stored, however often it is fetched. */
+/** A result this large is never fetched, however often it is asked for. */
 export class OversizedResultError extends Error {
   constructor() {
-    super('AI 扩图结果超过 20MB，无法作为比例适配图保存。');
+    super('AI 扩图结果超过 50MB，无法作为比例适配图保存。');
   }
+}
+
+/** A paid result may be larger than what serves as a source: it keeps its pixels and gets a smaller encoding. */
+async function fitSource(
+  bytes: Uint8Array,
+  mimeType: ImageMimeType,
+): Promise<{ bytes: Uint8Array; mimeType: ImageMimeType }> {
+  if (bytes.length <= MAX_GENERATION_IMAGE_BYTES) return { bytes, mimeType };
+  return { bytes: await encodeJpegWithin(MAX_GENERATION_IMAGE_BYTES, bytes), mimeType: 'image/jpeg' };
 }
 
 function isPending(job: ManagedImageJob): job is ManagedImageJob & { status: 'queued' | 'running' } {

@@ -1,7 +1,10 @@
+import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { readdir, readFile, writeFile } from 'node:fs/promises';
+import { readdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { MAX_GENERATION_IMAGE_BYTES } from '../../../shared/imageFileValidation.ts';
 import type { AiRatioAdaptationTask } from '../../../shared/records/images.ts';
 import { dieAt } from '../../doubles/dieAt.ts';
 import { openStudio, type Studio } from '../../doubles/openStudio.ts';
@@ -59,6 +62,20 @@ test('a confirmed quote makes one picture, once', async () => {
   await studio.outpaints.discard(studio.userId, (await readTask()).id);
   expect(existsSync(derivative!.sourceImagePath)).toBe(false);
   expect(existsSync(studio.photo)).toBe(true);
+});
+
+test('a paid picture that is too large for a source is encoded anew', async () => {
+  const side = 2700;
+  const raw = { width: side, height: side, channels: 3 } as const;
+  const large = await sharp(randomBytes(side * side * 3), { raw })
+    .png({ compressionLevel: 0 })
+    .toBuffer();
+  vi.spyOn(studio.client, 'downloadManagedArtifact').mockResolvedValueOnce(large);
+  await order();
+  const { derivative } = await waitFor('completed');
+  expect(derivative).toMatchObject({ mimeType: 'image/jpeg', dimensions: { width: side, height: side } });
+  expect(large.length).toBeGreaterThan(MAX_GENERATION_IMAGE_BYTES);
+  expect((await stat(derivative!.sourceImagePath)).size).toBeLessThan(MAX_GENERATION_IMAGE_BYTES);
 });
 
 test('a sign-out in the middle costs nothing twice, also over a restart', async () => {
