@@ -88,9 +88,10 @@ export class GenerationJobEndpoints {
   async downloadManagedVideoArtifact(
     { downloadUrl }: ManagedVideoArtifact,
     context: ManagedArtifactContext,
-  ): Promise<Uint8Array> {
+  ): Promise<Uint8Array | AsyncIterable<Uint8Array>> {
     const endpoint = String(downloadUrl ?? '').trim();
     if (!endpoint.startsWith(`${videoJobs}/`)) throw new Error('服务端返回了无效的视频下载地址。');
+    if (context.inPieces) return this.#transport.streamManagedArtifact(endpoint, context);
     return this.#transport.managedArtifactRequest(endpoint, context);
   }
 

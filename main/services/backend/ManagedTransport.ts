@@ -82,11 +82,7 @@ export class ManagedTransport {
 
   /** What a job has made. Its bytes are as many and of the type as the job's record says. */
   async managedArtifactRequest(endpoint: string, context: ManagedArtifactContext): Promise<Uint8Array> {
-    const limit = Math.floor(Number(context.maximumBytes));
-    if (!(limit > 0 && limit <= maximumArtifactBytes)) throw new Error('云端产物下载大小上限无效，已停止下载。');
-    const size = Math.floor(Number(context.expectedSize ?? 0));
-    if (!(size >= 0 && size <= limit)) throw new Error('云端产物大小声明异常，已停止下载。');
-
+    const { limit, size } = readArtifactLimits(context);
     const captured = await this.captureManagedSession(context.expectedUserId);
     const timeoutMs = context.timeoutMs ?? this.#timing.artifactTimeoutMs;
     const answer = await this.#fetchBuffered(captured, endpoint, {}, { ...context, timeoutMs }, limit).catch(
@@ -95,14 +91,41 @@ export class ManagedTransport {
       },
     );
     if (!answer.isOk) throw createHttpError(answer);
-    const type = normalizeResponseMimeType(answer.headers.get('content-type'));
-    if (!type || type !== normalizeResponseMimeType(context.expectedMimeType)) {
-      throw new Error('云端产物响应类型与任务声明不一致，已停止保存。');
-    }
-    if (size > 0 && answer.bytes.length !== size) {
-      throw new Error('云端产物响应大小与任务声明不一致，已停止保存。');
-    }
+    assertArtifactType(answer, context);
+    assertArtifactSize(answer.bytes.length, size);
     return answer.bytes;
+  }
+
+  /**
+   * The same piece by piece, for files that are too large to hold. A large file may take long on a slow line, so the
+   * time limit holds for each piece.
+   */
+  async *streamManagedArtifact(endpoint: string, context: ManagedArtifactContext): AsyncGenerator<Uint8Array> {
+    const { limit, size } = readArtifactLimits(context);
+    const captured = await this.captureManagedSession(context.expectedUserId);
+    const wait = <Answer>(step: (signal: AbortSignal) => Promise<Answer>): Promise<Answer> =>
+      takeStep(context.signal, context.timeoutMs ?? this.#timing.artifactTimeoutMs, step);
+
+    const response = await wait((signal) =>
+      this.#session.authenticatedFetchWithSession(captured, endpoint, { signal }),
+    );
+    if (!response.ok) throw createHttpError(await wait((signal) => readAnswer(response, limit, signal)));
+    const reader = response.body?.getReader();
+    let total = 0;
+    try {
+      assertArtifactType(response, context);
+      for (;;) {
+        const piece = await wait(async () => reader?.read());
+        if (!piece?.value) break;
+        total += piece.value.length;
+        if (total > limit) throw new OversizedBodyError();
+        yield piece.value;
+      }
+      assertArtifactSize(total, size);
+      this.assertManagedSessionUnchanged(captured);
+    } finally {
+      await reader?.cancel().catch(() => undefined);
+    }
   }
 
   /** Sends the same creation under the same key until its outcome is clear or the time is up. */
@@ -147,27 +170,60 @@ export class ManagedTransport {
   ): Promise<BufferedAnswer> {
     this.assertManagedSessionUnchanged(captured);
     if (expectedUserId && expectedUserId !== captured.userId) throw new ManagedSessionPausedError();
-    const overdue = new ManagedNetworkError('云端请求超时，请稍后重试。');
-    try {
-      callerSignal?.throwIfAborted();
-      return await withTimeLimit(Math.max(1, Math.floor(timeoutMs)), overdue, async (limitSignal) => {
-        const signal = callerSignal ? AbortSignal.any([callerSignal, limitSignal]) : limitSignal;
-        const response = await this.#session.authenticatedFetchWithSession(captured, endpoint, { ...init, signal });
-        const limit = response.ok ? maximumBytes : Math.min(maximumBytes, maximumErrorBytes);
-        // A long error page says nothing about the file behind it.
-        const createOverflowError = (): Error =>
-          response.ok ? new OversizedBodyError() : new Error('Too long an error.');
-        const bytes = await readBodyWithLimit(response, limit, signal, createOverflowError);
-        this.assertManagedSessionUnchanged(captured);
-        return { status: response.status, isOk: response.ok, headers: response.headers, bytes };
-      });
-    } catch (error) {
-      if (isManagedSessionPausedError(error)) throw error;
-      if (callerSignal?.aborted && callerSignal.reason instanceof Error) throw callerSignal.reason;
-      if (error === overdue) throw error;
-      throw new ManagedNetworkError(unreachableMessage, { cause: error });
-    }
+    return takeStep(callerSignal, timeoutMs, async (signal) => {
+      const response = await this.#session.authenticatedFetchWithSession(captured, endpoint, { ...init, signal });
+      const answer = await readAnswer(response, maximumBytes, signal);
+      this.assertManagedSessionUnchanged(captured);
+      return answer;
+    });
   }
+}
+
+/** One wait for the backend: in time, and failing in a way that tells whether the job goes on. */
+async function takeStep<Answer>(
+  callerSignal: AbortSignal | undefined,
+  timeoutMs: number,
+  step: (signal: AbortSignal) => Promise<Answer>,
+): Promise<Answer> {
+  const overdue = new ManagedNetworkError('云端请求超时，请稍后重试。');
+  try {
+    callerSignal?.throwIfAborted();
+    return await withTimeLimit(Math.max(1, Math.floor(timeoutMs)), overdue, (limitSignal) =>
+      step(callerSignal ? AbortSignal.any([callerSignal, limitSignal]) : limitSignal),
+    );
+  } catch (error) {
+    if (isManagedSessionPausedError(error)) throw error;
+    if (callerSignal?.aborted && callerSignal.reason instanceof Error) throw callerSignal.reason;
+    if (error === overdue) throw error;
+    throw new ManagedNetworkError(unreachableMessage, { cause: error });
+  }
+}
+
+async function readAnswer(response: Response, maximumBytes: number, signal: AbortSignal): Promise<BufferedAnswer> {
+  const { ok, status, headers } = response;
+  const limit = ok ? maximumBytes : Math.min(maximumBytes, maximumErrorBytes);
+  // A long error page says nothing about the file behind it.
+  const createOverflowError = (): Error => (ok ? new OversizedBodyError() : new Error('Too long an error.'));
+  return { status, isOk: ok, headers, bytes: await readBodyWithLimit(response, limit, signal, createOverflowError) };
+}
+
+function readArtifactLimits(context: ManagedArtifactContext): { limit: number; size: number } {
+  const limit = Math.floor(Number(context.maximumBytes));
+  if (!(limit > 0 && limit <= maximumArtifactBytes)) throw new Error('云端产物下载大小上限无效，已停止下载。');
+  const size = Math.floor(Number(context.expectedSize ?? 0));
+  if (!(size >= 0 && size <= limit)) throw new Error('云端产物大小声明异常，已停止下载。');
+  return { limit, size };
+}
+
+function assertArtifactType({ headers }: { headers: Headers }, { expectedMimeType }: ManagedArtifactContext): void {
+  const type = normalizeResponseMimeType(headers.get('content-type'));
+  if (!type || type !== normalizeResponseMimeType(expectedMimeType)) {
+    throw new Error('云端产物响应类型与任务声明不一致，已停止保存。');
+  }
+}
+
+function assertArtifactSize(size: number, expectedSize: number): void {
+  if (expectedSize > 0 && size !== expectedSize) throw new Error('云端产物响应大小与任务声明不一致，已停止保存。');
 }
 
 const decode = (bytes: Uint8Array): string => new TextDecoder().decode(bytes);

@@ -53,6 +53,8 @@ export interface ManagedArtifactContext extends ManagedRequestContext {
   /** 0 when the record tells none. */
   expectedSize?: number;
   maximumBytes: number;
+  /** Hands a video on piece by piece as it arrives. */
+  inPieces?: boolean;
 }
 
 /** For cloud models: one prompt for each template. */

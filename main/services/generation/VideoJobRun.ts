@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { stat } from 'node:fs/promises';
+import { rm, stat } from 'node:fs/promises';
 import { join, normalize } from 'node:path';
 import type {
   ProviderError,
@@ -139,13 +139,18 @@ export class VideoJobRun {
     const path = join(folder, `video-${token}.${extensionForMime(mimeType)}`);
     if (await isCompleteFile(path, sizeBytes)) return path;
     const limits = { expectedMimeType: mimeType, expectedSize: sizeBytes, maximumBytes: MAX_VIDEO_ARTIFACT_BYTES };
-    const bytes = await this.#requests.send((context) =>
-      backendClient.downloadManagedVideoArtifact(artifact, { ...context, ...limits }),
-    );
-    if (sizeBytes > 0 && bytes.length !== sizeBytes) {
+    await this.#requests.send(async (context) => {
+      const content = await backendClient.downloadManagedVideoArtifact(artifact, {
+        ...context,
+        ...limits,
+        inPieces: true,
+      });
+      await writeArtifactAtomically(path, content);
+    });
+    if (sizeBytes > 0 && !(await isCompleteFile(path, sizeBytes))) {
+      await rm(path, { force: true });
       throw new Error('下载的视频文件大小与云端产物不一致，请稍后重试。');
     }
-    await writeArtifactAtomically(path, bytes);
     return path;
   }
 

@@ -74,6 +74,9 @@ export function nameImageArtifact(parts: readonly (string | number)[], mimeType:
   return `image-${token}.${extensions[mimeType] ?? 'png'}`;
 }
 
-export async function writeArtifactAtomically(path: string, bytes: Uint8Array): Promise<void> {
-  await writeFileAtomically(path, bytes, { mode: 0o600, durable: true });
+export async function writeArtifactAtomically(
+  path: string,
+  content: Uint8Array | AsyncIterable<Uint8Array>,
+): Promise<void> {
+  await writeFileAtomically(path, content, { mode: 0o600, durable: true });
 }

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ManagedArtifactContext, ManagedImageJobInput } from '../../../main/services/backend/managedJobRecords.ts';
 import { ManagedSessionPausedError } from '../../../main/services/backend/managedRequestErrors.ts';
 import { BackendClient } from '../../../main/services/BackendClient.ts';
+import type { HttpFetch } from '../../../main/utils/fetchPatiently.ts';
 import type { FaultAction, FaultRule } from '../../../server/control/Faults.ts';
 import { type StandIn, startStandIn } from '../../doubles/startStandIn.ts';
 
@@ -130,6 +131,35 @@ test('a video is fetched from the backend only', async () => {
     await expect(client.downloadManagedVideoArtifact(video, context)).rejects.toThrow('无效的视频下载地址');
   }
   expect(listPaths()).toEqual([]);
+});
+
+test.each<[size: number, end: string]>([
+  [3, 'whole'],
+  [4, '云端产物响应大小与任务声明不一致，已停止保存。'],
+])('a large video of %i bytes is handed on while 3 arrive: %s', async (size, end) => {
+  const arrived: number[] = [];
+  let sent = 0;
+  const body = new ReadableStream<Uint8Array>({
+    async pull(controller) {
+      await vi.waitUntil(() => arrived.length === sent, { interval: 1 });
+      if (sent === 3) controller.close();
+      else controller.enqueue(Uint8Array.of((sent += 1)));
+    },
+  });
+  const answer = new Response(body, { headers: { 'Content-Type': 'video/mp4' } });
+  const fetchVideo: HttpFetch = async (url, init) => (url.includes('/video-jobs/') ? answer : fetch(url, init));
+  const viewer = new BackendClient(standIn.dataDir, standIn.url, fetchVideo);
+  await viewer.signUp({ username: randomUUID(), password: 'long enough' });
+
+  const video = { id: '1', mimeType: 'video/mp4', sizeBytes: size, downloadUrl: '/api/generation/video-jobs/1/file' };
+  const limits = { expectedMimeType: 'video/mp4', expectedSize: size, maximumBytes: 100 };
+  const content = await viewer.downloadManagedVideoArtifact(video, { ...limits, inPieces: true });
+  const read = async () => {
+    for await (const piece of content as AsyncIterable<Uint8Array>) arrived.push(...piece);
+    return 'whole';
+  };
+  expect(await read().catch(({ message }: Error) => message)).toBe(end);
+  expect(arrived).toEqual([1, 2, 3]);
 });
 
 test('work of a user who is gone is paused, never ended', async () => {
