@@ -15,14 +15,14 @@ import type { PaymentChannel, WalletTransactionQuery } from '../../shared/record
 import { fetchPatiently, type HttpFetch } from '../utils/fetchPatiently.ts';
 import { AccountEndpoints } from './backend/AccountEndpoints.ts';
 import { AccountNameChange } from './backend/AccountNameChange.ts';
-import { BackendSession } from './backend/BackendSession.ts';
+import { type BackendRequestInit, BackendSession, type CapturedSession } from './backend/BackendSession.ts';
 import type {
   CloudAssetUpload,
   CloudLibraryItemInput,
   CloudResultAssetReference,
 } from './backend/cloudLibraryRecords.ts';
 import { createBackendAvatarClient } from './backend/createBackendAvatarClient.ts';
-import { GenerationJobEndpoints } from './backend/GenerationJobEndpoints.ts';
+import { GenerationJobEndpoints, type GenerationInputUpload } from './backend/GenerationJobEndpoints.ts';
 import { LibraryEndpoints } from './backend/LibraryEndpoints.ts';
 import type {
   ManagedArtifactContext,
@@ -31,7 +31,7 @@ import type {
   ManagedVideoArtifact,
   ManagedVideoJobInput,
 } from './backend/managedJobRecords.ts';
-import { ManagedTransport } from './backend/ManagedTransport.ts';
+import { type BufferedAnswer, managedResponseError, ManagedTransport } from './backend/ManagedTransport.ts';
 import { MemoryBackendSessionStore } from './backend/MemoryBackendSessionStore.ts';
 import { ModelEndpoints } from './backend/ModelEndpoints.ts';
 import { PaymentEndpoints } from './backend/PaymentEndpoints.ts';
@@ -64,6 +64,7 @@ export class BackendClient {
   readonly #payments: PaymentEndpoints;
   readonly #usage: UsageEndpoints;
   readonly #models: ModelEndpoints;
+  readonly #managed: ManagedTransport;
   readonly #jobs: GenerationJobEndpoints;
   readonly #prompts: PromptEndpoints;
   readonly #library: LibraryEndpoints;
@@ -92,7 +93,8 @@ export class BackendClient {
     this.#payments = new PaymentEndpoints(session);
     this.#usage = new UsageEndpoints(session);
     this.#models = new ModelEndpoints(session);
-    this.#jobs = new GenerationJobEndpoints(session, new ManagedTransport(session, imageTiming));
+    this.#managed = new ManagedTransport(session, imageTiming);
+    this.#jobs = new GenerationJobEndpoints(session, this.#managed);
     this.#prompts = new PromptEndpoints(
       session,
       new PromptRegistry(join(userDataPath, 'prompt-idempotency.json')),
@@ -253,6 +255,50 @@ export class BackendClient {
   }
   downloadManagedVideoArtifact(artifact: ManagedVideoArtifact, context: ManagedArtifactContext) {
     return this.#jobs.downloadManagedVideoArtifact(artifact, context);
+  }
+  supportsDirectGenerationUploads(captured: CapturedSession, signal?: AbortSignal) {
+    return this.#jobs.supportsDirectGenerationUploads(captured, signal);
+  }
+  uploadGenerationInput(captured: CapturedSession, input: GenerationInputUpload, signal?: AbortSignal) {
+    return this.#jobs.uploadGenerationInput(captured, input, signal);
+  }
+
+  // Requests bound to the session that their operation began with
+
+  captureManagedSession(expectedUserId?: string) {
+    return this.#managed.captureManagedSession(expectedUserId);
+  }
+  assertManagedSessionUnchanged(captured: CapturedSession) {
+    this.#managed.assertManagedSessionUnchanged(captured);
+  }
+  managedJsonRequest<Answer>(endpoint: string, init?: BackendRequestInit, context?: ManagedRequestContext) {
+    return this.#managed.managedJsonRequest<Answer>(endpoint, init, context);
+  }
+  managedJsonRequestWithSession<Answer>(
+    captured: CapturedSession,
+    endpoint: string,
+    init?: BackendRequestInit,
+    context?: ManagedRequestContext,
+  ) {
+    return this.#managed.managedJsonRequestWithSession<Answer>(captured, endpoint, init, context);
+  }
+  managedFetchBufferedWithSession(
+    captured: CapturedSession,
+    endpoint: string,
+    init: BackendRequestInit,
+    context: ManagedRequestContext,
+    maximumBytes: number,
+  ) {
+    return this.#managed.managedFetchBufferedWithSession(captured, endpoint, init, context, maximumBytes);
+  }
+  managedResponseError(answer: BufferedAnswer) {
+    return managedResponseError(answer);
+  }
+  managedArtifactRequest(endpoint: string, context: ManagedArtifactContext) {
+    return this.#managed.managedArtifactRequest(endpoint, context);
+  }
+  fetchManagedImageCreateWithRetry(...creation: Parameters<ManagedTransport['fetchManagedImageCreateWithRetry']>) {
+    return this.#managed.fetchManagedImageCreateWithRetry(...creation);
   }
 
   // Prompts

@@ -13,13 +13,13 @@ import type {
   ManagedVideoJob,
   ManagedVideoJobInput,
 } from './managedJobRecords.ts';
-import type { ManagedTransport } from './ManagedTransport.ts';
+import { type ManagedTransport, parseManagedJsonResponse } from './ManagedTransport.ts';
 import { prepareCloudImage } from './prepareCloudImage.ts';
 import { type PresignedUploadReceipt, putPresigned } from './putPresigned.ts';
 
 type InputRole = 'source' | 'mask' | 'reference';
 
-interface GenerationInput {
+export interface GenerationInputUpload {
   role: InputRole;
   bytes: Uint8Array;
   mimeType: string;
@@ -45,9 +45,15 @@ export class GenerationJobEndpoints {
     const captured = await this.#transport.captureManagedSession(expectedUserId);
     const inputs = await readInputs(input);
     this.#transport.assertManagedSessionUnchanged(captured);
-    const { headers, body } = await this.#pack(captured, request, inputs, signal);
-    const init = { method: 'POST', headers: { ...headers, 'Idempotency-Key': idempotencyKey }, body };
-    return this.#transport.fetchManagedImageCreateWithRetry(captured, init, signal);
+    const { contentType, body } = await this.#pack(captured, request, inputs, signal);
+    const answer = await this.#transport.fetchManagedImageCreateWithRetry(
+      body,
+      idempotencyKey,
+      captured,
+      signal,
+      contentType,
+    );
+    return parseManagedJsonResponse(answer) as ManagedImageJob;
   }
 
   async createManagedVideoJob(input: ManagedVideoJobInput): Promise<ManagedVideoJob> {
@@ -56,8 +62,9 @@ export class GenerationJobEndpoints {
     const files = await readValidatedGenerationImages([{ path: sourceImagePath, label: '视频首帧' }]);
     this.#transport.assertManagedSessionUnchanged(captured);
     const inputs = files.map((file) => toInput('source', file));
-    const { headers, body } = await this.#pack(captured, request, inputs, signal);
-    const init = { method: 'POST', headers: { ...headers, 'Idempotency-Key': idempotencyKey }, body };
+    const { contentType, body } = await this.#pack(captured, request, inputs, signal);
+    const headers = { 'Idempotency-Key': idempotencyKey, ...(contentType && { 'Content-Type': contentType }) };
+    const init = { method: 'POST', headers, body };
     return this.#transport.managedJsonRequestWithSession(captured, videoJobs, init, { expectedUserId, signal });
   }
 
@@ -99,23 +106,23 @@ export class GenerationJobEndpoints {
   async #pack(
     captured: CapturedSession,
     request: object,
-    inputs: GenerationInput[],
+    inputs: GenerationInputUpload[],
     signal: AbortSignal | undefined,
-  ): Promise<{ headers: Record<string, string>; body: string | FormData }> {
-    if (inputs.length > 0 && (await this.#supportsDirectUploads(captured, signal))) {
+  ): Promise<{ contentType?: string; body: string | FormData }> {
+    if (inputs.length > 0 && (await this.supportsDirectGenerationUploads(captured, signal))) {
       const inputAssetIds: string[] = [];
-      for (const input of inputs) inputAssetIds.push(await this.#upload(captured, input, signal));
-      return { headers: jsonHeaders, body: JSON.stringify({ request, inputAssetIds }) };
+      for (const input of inputs) inputAssetIds.push(await this.uploadGenerationInput(captured, input, signal));
+      return { contentType: 'application/json', body: JSON.stringify({ request, inputAssetIds }) };
     }
     const form = new FormData();
     form.set('request', JSON.stringify(request));
     for (const { role, bytes, mimeType, fileName } of inputs) {
       form.append(role, createBlob(bytes, mimeType), fileName);
     }
-    return { headers: {}, body: form };
+    return { body: form };
   }
 
-  async #supportsDirectUploads(captured: CapturedSession, signal: AbortSignal | undefined): Promise<boolean> {
+  async supportsDirectGenerationUploads(captured: CapturedSession, signal?: AbortSignal): Promise<boolean> {
     const context = { expectedUserId: captured.userId, signal };
     const status = await this.#transport
       .managedJsonRequestWithSession<{ cosEnabled?: unknown }>(captured, '/api/storage/status', {}, context)
@@ -123,7 +130,11 @@ export class GenerationJobEndpoints {
     return status?.cosEnabled === true;
   }
 
-  async #upload(captured: CapturedSession, input: GenerationInput, signal: AbortSignal | undefined): Promise<string> {
+  async uploadGenerationInput(
+    captured: CapturedSession,
+    input: GenerationInputUpload,
+    signal?: AbortSignal,
+  ): Promise<string> {
     const { role, bytes, mimeType, fileName } = input;
     const context = { expectedUserId: captured.userId, signal };
     const post = <Answer>(endpoint: string, content: object): Promise<Answer> => {
@@ -146,7 +157,7 @@ export class GenerationJobEndpoints {
   }
 }
 
-async function readInputs(input: ManagedImageJobInput): Promise<GenerationInput[]> {
+async function readInputs(input: ManagedImageJobInput): Promise<GenerationInputUpload[]> {
   const { sourceImagePath, maskImagePath, referenceImagePath, request } = input;
   const references = input.referenceImagePaths ?? (referenceImagePath ? [referenceImagePath] : []);
   const entries: { role: InputRole; path: string; label: string }[] = [
@@ -156,7 +167,7 @@ async function readInputs(input: ManagedImageJobInput): Promise<GenerationInput[
   ];
   const files = await readValidatedGenerationImages(entries);
   const isPrepared = getDomesticImageModelById(request.modelId ?? '')?.provider === ALIYUN_MANAGED_PROVIDER_ID;
-  const inputs: GenerationInput[] = [];
+  const inputs: GenerationInputUpload[] = [];
   for (const [index, file] of files.entries()) {
     const { role } = entries[index]!;
     inputs.push(isPrepared ? { role, ...(await prepareCloudImage(file)) } : toInput(role, file));
@@ -164,6 +175,6 @@ async function readInputs(input: ManagedImageJobInput): Promise<GenerationInput[
   return inputs;
 }
 
-function toInput(role: InputRole, { path, bytes, mimeType }: ValidatedImageFile): GenerationInput {
+function toInput(role: InputRole, { path, bytes, mimeType }: ValidatedImageFile): GenerationInputUpload {
   return { role, bytes, mimeType, fileName: basename(path) };
 }

@@ -3,7 +3,7 @@ import { delay } from '../../utils/delay.ts';
 import { readServerMessage, safeParseJson, translateBackendError } from './backendAnswers.ts';
 import { BackendNetworkError, unreachableMessage } from './backendErrors.ts';
 import type { BackendRequestInit, BackendSession, CapturedSession } from './BackendSession.ts';
-import type { ManagedArtifactContext, ManagedImageJob, ManagedRequestContext } from './managedJobRecords.ts';
+import type { ManagedArtifactContext, ManagedRequestContext } from './managedJobRecords.ts';
 import {
   isManagedSessionPausedError,
   isOpenOutcomeStatus,
@@ -17,6 +17,7 @@ import type { ImageRetryOptions } from './retryOptions.ts';
 /** An answer whose body has arrived whole. */
 export interface BufferedAnswer {
   status: number;
+  statusText: string;
   isOk: boolean;
   headers: Headers;
   bytes: Uint8Array;
@@ -73,11 +74,13 @@ export class ManagedTransport {
   async managedJsonRequestWithSession<Answer>(
     captured: CapturedSession,
     endpoint: string,
-    init: BackendRequestInit,
-    context: ManagedRequestContext,
+    init: BackendRequestInit = {},
+    context: ManagedRequestContext = {},
   ): Promise<Answer> {
     const limit = MAX_MANAGED_JSON_RESPONSE_BYTES;
-    return readJson(await this.#fetchBuffered(captured, endpoint, init, context, limit)) as Answer;
+    return parseManagedJsonResponse(
+      await this.managedFetchBufferedWithSession(captured, endpoint, init, context, limit),
+    ) as Answer;
   }
 
   /** What a job has made. Its bytes are as many and of the type as the job's record says. */
@@ -85,12 +88,16 @@ export class ManagedTransport {
     const { limit, size } = readArtifactLimits(context);
     const captured = await this.captureManagedSession(context.expectedUserId);
     const timeoutMs = context.timeoutMs ?? this.#timing.artifactTimeoutMs;
-    const answer = await this.#fetchBuffered(captured, endpoint, {}, { ...context, timeoutMs }, limit).catch(
-      (error: unknown) => {
-        throw error instanceof ManagedNetworkError && error.cause instanceof OversizedBodyError ? error.cause : error;
-      },
-    );
-    if (!answer.isOk) throw createHttpError(answer);
+    const answer = await this.managedFetchBufferedWithSession(
+      captured,
+      endpoint,
+      {},
+      { ...context, timeoutMs },
+      limit,
+    ).catch((error: unknown) => {
+      throw error instanceof ManagedNetworkError && error.cause instanceof OversizedBodyError ? error.cause : error;
+    });
+    if (!answer.isOk) throw managedResponseError(answer);
     assertArtifactType(answer, context);
     assertArtifactSize(answer.bytes.length, size);
     return answer.bytes;
@@ -109,7 +116,7 @@ export class ManagedTransport {
     const response = await wait((signal) =>
       this.#session.authenticatedFetchWithSession(captured, endpoint, { signal }),
     );
-    if (!response.ok) throw createHttpError(await wait((signal) => readAnswer(response, limit, signal)));
+    if (!response.ok) throw managedResponseError(await wait((signal) => readAnswer(response, limit, signal)));
     const reader = response.body?.getReader();
     let total = 0;
     try {
@@ -130,10 +137,14 @@ export class ManagedTransport {
 
   /** Sends the same creation under the same key until its outcome is clear or the time is up. */
   async fetchManagedImageCreateWithRetry(
+    body: NonNullable<BackendRequestInit['body']>,
+    idempotencyKey: string,
     captured: CapturedSession,
-    init: BackendRequestInit,
-    signal: AbortSignal | undefined,
-  ): Promise<ManagedImageJob> {
+    signal?: AbortSignal,
+    contentType?: string,
+  ): Promise<BufferedAnswer> {
+    const headers = { 'Idempotency-Key': idempotencyKey, ...(contentType && { 'Content-Type': contentType }) };
+    const init = { method: 'POST', headers, body };
     const { retryWindowMs, networkRetryDelayMs, maxRetryDelayMs } = this.#timing;
     const deadline = Date.now() + retryWindowMs;
     const isOver = (): boolean => Date.now() >= deadline;
@@ -143,7 +154,7 @@ export class ManagedTransport {
       }
       const context = { expectedUserId: captured.userId, signal, timeoutMs: deadline - Date.now() };
       const endpoint = '/api/generation/image-jobs';
-      const answer = await this.#fetchBuffered(
+      const answer = await this.managedFetchBufferedWithSession(
         captured,
         endpoint,
         init,
@@ -155,13 +166,14 @@ export class ManagedTransport {
         if (signal?.aborted || isOver()) throw new BackendNetworkError(unreachableMessage, { cause: error });
         return undefined;
       });
-      if (answer && (!isOpenOutcomeStatus(answer.status) || isOver())) return readJson(answer) as ManagedImageJob;
+      if (answer && (!isOpenOutcomeStatus(answer.status) || isOver())) return answer;
       const pause = Math.min(maxRetryDelayMs, networkRetryDelayMs * 2 ** Math.min(failures, 20));
       await delay(Math.max(0, Math.min(pause, deadline - Date.now())), signal);
     }
   }
 
-  async #fetchBuffered(
+  /** Sends once, under the session that the operation began with. */
+  async managedFetchBufferedWithSession(
     captured: CapturedSession,
     endpoint: string,
     init: BackendRequestInit,
@@ -200,11 +212,12 @@ async function takeStep<Answer>(
 }
 
 async function readAnswer(response: Response, maximumBytes: number, signal: AbortSignal): Promise<BufferedAnswer> {
-  const { ok, status, headers } = response;
+  const { ok, status, statusText, headers } = response;
   const limit = ok ? maximumBytes : Math.min(maximumBytes, maximumErrorBytes);
   // A long error page says nothing about the file behind it.
   const createOverflowError = (): Error => (ok ? new OversizedBodyError() : new Error('Too long an error.'));
-  return { status, isOk: ok, headers, bytes: await readBodyWithLimit(response, limit, signal, createOverflowError) };
+  const bytes = await readBodyWithLimit(response, limit, signal, createOverflowError);
+  return { status, statusText, isOk: ok, headers, bytes };
 }
 
 function readArtifactLimits(context: ManagedArtifactContext): { limit: number; size: number } {
@@ -228,8 +241,9 @@ function assertArtifactSize(size: number, expectedSize: number): void {
 
 const decode = (bytes: Uint8Array): string => new TextDecoder().decode(bytes);
 
-function readJson(answer: BufferedAnswer): unknown {
-  if (!answer.isOk) throw createHttpError(answer);
+/** The content of a success; anything else is thrown. */
+export function parseManagedJsonResponse(answer: BufferedAnswer): unknown {
+  if (!answer.isOk) throw managedResponseError(answer);
   try {
     return JSON.parse(decode(answer.bytes));
   } catch (cause) {
@@ -237,7 +251,7 @@ function readJson(answer: BufferedAnswer): unknown {
   }
 }
 
-function createHttpError({ status, bytes }: BufferedAnswer): ManagedHttpError {
+export function managedResponseError({ status, bytes }: BufferedAnswer): ManagedHttpError {
   const message = readServerMessage(safeParseJson(decode(bytes)));
   return new ManagedHttpError(status, translateBackendError(`HTTP ${status}: ${message}`));
 }
