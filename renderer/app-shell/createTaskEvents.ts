@@ -1,9 +1,10 @@
-import type { VideoProgress } from '../../shared/records/generation.ts';
+import type { GenerationJob, VideoProgress } from '../../shared/records/generation.ts';
 import type { AiRatioAdaptationTask } from '../../shared/records/images.ts';
 import { type ImageGeneration, imageJobOutcomeText } from '../workspaces/createImageGeneration.ts';
 import type { VideoGeneration } from '../workspaces/createVideoGeneration.ts';
 import { isImageJob, isVideoJob } from '../workspaces/jobRecords.ts';
 import { ratioAdaptationKey } from '../workspaces/workspaceValues.ts';
+import type { ToastTone } from './AppState.ts';
 import type { Notices } from './createNotices.ts';
 import type { StatusRefresh } from './createStatusRefresh.ts';
 import { errorMessage } from './errorMessage.ts';
@@ -45,21 +46,19 @@ export function createTaskEvents(
   }
 
   /** Reports of one job come in bursts; the history knows how it ended. */
-  function scheduleJobCheck(jobId: string): void {
+  function scheduleJobCheck<Job extends GenerationJob>(
+    jobId: string,
+    isWanted: (job: GenerationJob) => job is Job,
+    announce: (job: Job, tone: ToastTone) => void,
+  ): void {
     clearTimeout(checkTimers.get(jobId));
     const check = async (): Promise<void> => {
       checkTimers.delete(jobId);
-      const job = (await bridge.listHistory().catch(() => [])).find(({ id }) => id === jobId);
-      if (!job || !videoOutcomeNotice(job.status)) return;
-      if (!announceOnce(`${job.mediaType}:${job.id}:${job.status}:${job.updatedAt}`)) return;
-      const tone = job.status === 'completed' ? 'success' : 'warn';
-      if (isVideoJob(job)) {
-        showToast(videoNotices[job.status]!, tone);
-        notifyVideoJobOutcome(job);
-      } else if (isImageJob(job)) {
-        showToast(imageJobOutcomeText(job), tone);
-        notifyImageJobOutcome(job);
-      }
+      const jobs: GenerationJob[] = await bridge.listHistory().catch(() => []);
+      const job = jobs.filter(isWanted).find(({ id }) => id === jobId);
+      const tone = job && videoOutcomeNotice(job.status)?.tone;
+      if (!job || !tone || !announceOnce(`${job.id}:${job.status}:${job.updatedAt}`)) return;
+      announce(job, tone);
       refreshInBackground();
     };
     checkTimers.set(
@@ -67,6 +66,17 @@ export function createTaskEvents(
       setTimeout(() => void check(), jobCheckDelay),
     );
   }
+
+  const scheduleImageJobCheck = (jobId: string): void =>
+    scheduleJobCheck(jobId, isImageJob, (job, tone) => {
+      showToast(imageJobOutcomeText(job), tone);
+      notifyImageJobOutcome(job);
+    });
+  const scheduleVideoJobCheck = (jobId: string): void =>
+    scheduleJobCheck(jobId, isVideoJob, (job, tone) => {
+      showToast(videoNotices[job.status]!, tone);
+      notifyVideoJobOutcome(job);
+    });
 
   function handleVideoProgress(progress: VideoProgress): void {
     const { requestId, status, jobId } = progress;
@@ -79,7 +89,7 @@ export function createTaskEvents(
       return;
     }
     if (isCurrent) store.set({ currentVideoJobId: null, currentVideoRequestId: null, isGeneratingVideo: false });
-    if (isUntrackedTerminalProgress(progress)) scheduleJobCheck(jobId);
+    if (isUntrackedTerminalProgress(progress)) scheduleVideoJobCheck(jobId);
     else if (status === 'canceled' && !requestId) showToast(uiTexts.canceled);
     setTimeout(refreshInBackground, videoRefreshDelay);
   }
@@ -144,7 +154,7 @@ export function createTaskEvents(
       bridge.onGenerationProgress((progress) => {
         // Jobs resumed after a restart and runs of other screens report here too; they must not take this page over.
         if (progress.live && !progress.requestId) handleLiveProgress(progress);
-        if (isUntrackedTerminalProgress(progress)) scheduleJobCheck(progress.jobId);
+        if (isUntrackedTerminalProgress(progress)) scheduleImageJobCheck(progress.jobId);
       }),
       bridge.onVideoProgress(handleVideoProgress),
       bridge.onOpenSettings(() => store.set({ page: 'settings' })),
