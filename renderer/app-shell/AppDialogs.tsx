@@ -61,15 +61,15 @@ function ImagePreview() {
 function OpenDeletion() {
   const { deletion } = usePage();
   const target = usePageState((state) => state.deleteTarget);
+  if (!target) return null;
+  const { jobId, resultId, resultPath, permanentOnly } = target;
   return (
-    target && (
-      <DeleteResultDialog
-        key={`${target.jobId}-${target.resultPath}`}
-        target={target}
-        onCancel={deletion.cancelDeletion}
-        onConfirm={deletion.confirmResultDeletion}
-      />
-    )
+    <DeleteResultDialog
+      key={[jobId, resultId, resultPath, permanentOnly ? 'permanent' : 'trash'].join(':')}
+      target={target}
+      onCancel={deletion.cancelDeletion}
+      onConfirm={deletion.confirmResultDeletion}
+    />
   );
 }
 

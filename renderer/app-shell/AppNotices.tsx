@@ -23,13 +23,7 @@ export function AppNotices() {
           onClose={notices.closeToast}
         />
       )}
-      {exportNotice && (
-        <ExportResultNotice
-          key={exportNotice.title + exportNotice.detail}
-          notice={exportNotice}
-          onClose={notices.closeExportNotice}
-        />
-      )}
+      {exportNotice && <ExportResultNotice notice={exportNotice} onClose={notices.closeExportNotice} />}
     </NotificationViewport>
   );
 }

@@ -31,7 +31,7 @@ export function DeleteResultDialog({ target, onCancel, onConfirm }: DeleteResult
   const choose = (next: DeleteResultChoice['scope']) => {
     if (isBusy) return;
     setScope(next);
-    setIsPurgeTicked(false);
+    if (next === 'current') setIsPurgeTicked(false);
   };
   const confirm = async () => {
     setIsBusy(true);

@@ -12,13 +12,14 @@ const comeDown = entrance(
   { duration: 120 },
 );
 
-/** Tells where an export went. Give it a `key` for each notice. */
+/** Tells where an export went, or why it failed. */
 export function ExportResultNotice({ notice, onClose }: { notice: ExportNotice; onClose: () => void }) {
   const { tone, title, message, detail } = notice;
   const hasSucceeded = tone === 'success';
   const Icon = hasSucceeded ? CircleCheck : CircleAlert;
   return (
     <div
+      key={[tone, title, message, detail].join('\n')}
       ref={comeDown}
       role={hasSucceeded ? 'status' : 'alert'}
       aria-live={hasSucceeded ? 'polite' : 'assertive'}

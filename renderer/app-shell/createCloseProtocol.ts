@@ -42,10 +42,10 @@ export function createCloseProtocol({ store, bridge }: PageContext, workspaceKee
 
   /** A question that is still open is taken back first. */
   function requestAppConfirmation(request: AppConfirmationRequest): void {
-    const open = store.get().confirmation;
+    const takeBack = async (): Promise<void> => store.get().confirmation?.onCancel?.();
+    takeBack().catch(() => undefined);
     lastId += 1;
     store.set({ confirmation: { ...request, id: lastId } });
-    Promise.resolve(open?.onCancel?.()).catch(() => undefined);
   }
 
   function settleAppConfirmation(id: number): void {

@@ -47,7 +47,7 @@ export function createHistoryActions(
     try {
       await bridge.restoreHistoryJob(jobId);
       await refreshQuietly();
-      showToast(uiTexts.restored, 'success');
+      showToast(uiTexts.restored);
     } catch (error) {
       reportFailedRestore(error);
     }
@@ -83,6 +83,7 @@ export function createHistoryActions(
   async function trashSelectedImages(
     images: readonly JobImage[],
     isPermanent: boolean,
+    isAnnounced = true,
   ): Promise<{ deleted: number; failed: number }> {
     const unique = new Map(
       images.map((image) => [`${image.job.id}:${image.result.resultId || image.result.imagePath}`, image]),
@@ -96,17 +97,15 @@ export function createHistoryActions(
       );
     }
     await refreshQuietly();
-    if (failed === 0) {
-      const done = isPermanent
-        ? `已永久删除 ${deleted} 张图片，并清理本地文件及关联缓存。`
-        : `已将 ${deleted} 张图片移入回收站。`;
-      showToast(done, 'success');
-    } else {
-      const part = isPermanent
-        ? `已永久删除 ${deleted} 张，${failed} 张仍保留在回收站，可稍后重试。`
-        : `已将 ${deleted} 张移入回收站，${failed} 张未能删除，请稍后重试。`;
-      showToast(part, 'warn');
-    }
+    if (!isAnnounced) return { deleted, failed };
+    const whole = isPermanent
+      ? `已永久删除 ${deleted} 张图片，并清理本地文件及关联缓存。`
+      : `已将 ${deleted} 张图片移入回收站。`;
+    const part = isPermanent
+      ? `已永久删除 ${deleted} 张，${failed} 张仍保留在回收站，可稍后重试。`
+      : `已将 ${deleted} 张移入回收站，${failed} 张未能删除，请稍后重试。`;
+    if (failed === 0) showToast(whole, 'success');
+    else showToast(part, 'warn');
     return { deleted, failed };
   }
 
