@@ -15,36 +15,22 @@ import type { PageContext } from './PageContext.ts';
 const saveDelay = 180;
 const retryDelay = 1000;
 
-/** Every value of the state that a snapshot holds. */
-const selectWorkspace = (state: AppState): readonly unknown[] => [
-  state.imageProviderId,
-  state.imageModelId,
+/** What only the user's work changes. */
+const selectWork = (state: AppState): readonly unknown[] => [
   state.imagePresetIds,
   state.imagePrompt,
-  state.imageAspectRatio,
-  state.imageQuality,
-  state.imageSizePresetId,
-  state.imageOutputCount,
-  state.imageCapability,
   state.importedImages,
   state.activeImagePath,
   state.referenceImages,
   state.ratioAdaptationMode,
-  state.ratioAdaptedImages,
   state.activeImageJob,
   state.imageResults,
   state.imageFailures,
   state.dismissedImagePaths,
   state.dismissedFailureKeys,
   state.imageQueue,
-  state.videoProviderId,
-  state.videoModelId,
   state.videoPrompt,
   state.videoPresetId,
-  state.videoAspectRatio,
-  state.videoDurationSeconds,
-  state.videoResolution,
-  state.videoAudio,
   state.firstFrames,
   state.activeFirstFramePath,
   state.activeVideoJob,
@@ -53,27 +39,51 @@ const selectWorkspace = (state: AppState): readonly unknown[] => [
   state.videoQueue,
 ];
 
+/** Every value of the state that a snapshot holds; the settings also follow the catalogues. */
+const selectWorkspace = (state: AppState): readonly unknown[] => [
+  ...selectWork(state),
+  state.imageProviderId,
+  state.imageModelId,
+  state.imageAspectRatio,
+  state.imageQuality,
+  state.imageSizePresetId,
+  state.imageOutputCount,
+  state.imageCapability,
+  state.ratioAdaptedImages,
+  state.videoProviderId,
+  state.videoModelId,
+  state.videoAspectRatio,
+  state.videoDurationSeconds,
+  state.videoResolution,
+  state.videoAudio,
+];
+
 export type WorkspaceKeeper = ReturnType<typeof createWorkspaceKeeper>;
 
 /** Keeps each user's workspace: loads it at the sign-in, saves it after each change. */
 export function createWorkspaceKeeper({ store, bridge }: PageContext, { showToast }: Notices) {
   /** Nothing is saved before this user's own record has been read. */
   let loadedUserId: string | null = null;
+  /** Raised by each change of the user: what was asked for before is not for this one. */
+  let userChanges = 0;
+  /** The library's record could not be read and is still there: only new work may take its place. */
+  let isRecordUnread = false;
   let saveTimer: ReturnType<typeof setTimeout> | undefined;
-  let savedText = '';
+  let savedContent = '';
   let isFailing = false;
 
   async function saveGenerationWorkspace(userId: string, snapshot: GenerationWorkspaceSnapshot): Promise<void> {
     const text = serializeGenerationWorkspace(snapshot);
     const content = text.replace(snapshot.savedAt, '');
-    if (content === savedText && !isFailing) return;
+    if (content === savedContent) return;
+    savedContent = content;
     try {
       await bridge.saveGenerationWorkspaceSnapshot(userId, text);
-      savedText = content;
       removeLegacyWorkspaceSnapshot(userId);
       if (isFailing) showToast('生成工作区已恢复自动保存。', 'success');
       isFailing = false;
     } catch {
+      savedContent = '';
       const isCopied = writeLegacyWorkspaceSnapshot(userId, snapshot);
       if (!isFailing) {
         const message = isCopied
@@ -87,11 +97,20 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, { showToas
 
   /** Saves what has changed now, without waiting for the usual moment. */
   async function saveNow(): Promise<void> {
+    cancelSave();
+    const { session } = store.get();
+    if (!session || loadedUserId !== session.userId || isRecordUnread) return;
+    await saveGenerationWorkspace(session.userId, buildGenerationWorkspaceSnapshot(store.get()));
+  }
+
+  function cancelSave(): void {
     clearTimeout(saveTimer);
     saveTimer = undefined;
-    const { session } = store.get();
-    if (!session || loadedUserId !== session.userId) return;
-    await saveGenerationWorkspace(session.userId, buildGenerationWorkspaceSnapshot(store.get()));
+  }
+
+  function saveSoon(): void {
+    clearTimeout(saveTimer);
+    saveTimer = setTimeout(() => void saveNow(), saveDelay);
   }
 
   async function readStored(userId: string): Promise<string | null> {
@@ -103,22 +122,26 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, { showToas
   }
 
   async function load(userId: string): Promise<void> {
-    const isCurrent = (): boolean => store.get().session?.userId === userId;
+    const change = userChanges;
+    const record = await readStored(userId).catch(() => undefined);
+    if (change !== userChanges) return;
+    const stored = parseGenerationWorkspace(record ?? null, bridge.toFileUrl);
     const copy = readLegacyWorkspaceSnapshot(userId, bridge.toFileUrl);
-    let stored: GenerationWorkspaceSnapshot | undefined;
-    try {
-      stored = parseGenerationWorkspace(await readStored(userId), bridge.toFileUrl);
-    } catch {
-      if (isCurrent()) showToast('生成工作区数据库读取失败，已尝试读取旧版本地快照。', 'warn');
-    }
-    if (!isCurrent()) return;
     // A copy exists because a save failed: then the library holds the older state.
-    const isCopyNewer = copy && (!stored || copy.savedAt > stored.savedAt);
-    const snapshot = isCopyNewer ? copy : stored;
-    if (snapshot) store.set(applyGenerationWorkspaceSnapshot(snapshot));
-    savedText = '';
+    const snapshot = copy && (!stored || copy.savedAt > stored.savedAt) ? copy : stored;
+    if (snapshot) {
+      const workspace = applyGenerationWorkspaceSnapshot(snapshot);
+      // Extensions that were finished while the page was closed may have come in before.
+      store.set(({ ratioAdaptedImages }) => ({
+        ...workspace,
+        ratioAdaptedImages: { ...workspace.ratioAdaptedImages, ...ratioAdaptedImages },
+      }));
+    }
+    savedContent = '';
     loadedUserId = userId;
-    if (isCopyNewer) await saveGenerationWorkspace(userId, copy);
+    isRecordUnread = record === undefined;
+    if (isRecordUnread) showToast('生成工作区数据库读取失败，已尝试读取旧版本地快照。', 'warn');
+    else saveSoon();
   }
 
   function start(): () => void {
@@ -127,16 +150,18 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, { showToas
       () => {
         const userId = store.get().session?.userId;
         if (userId && userId === loadedUserId) return;
-        clearTimeout(saveTimer);
+        cancelSave();
         loadedUserId = null;
+        userChanges += 1;
         if (userId) void load(userId);
       },
       true,
     );
+    const stopWatchingWork = store.watch(selectWork, () => {
+      isRecordUnread = false;
+    });
     const stopWatchingWorkspace = store.watch(selectWorkspace, () => {
-      if (!loadedUserId) return;
-      clearTimeout(saveTimer);
-      saveTimer = setTimeout(() => void saveNow(), saveDelay);
+      if (loadedUserId && !isRecordUnread) saveSoon();
     });
     const flush = (): void => {
       if (saveTimer) void saveNow();
@@ -144,8 +169,9 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, { showToas
     window.addEventListener('beforeunload', flush);
     window.addEventListener('pagehide', flush);
     return () => {
-      clearTimeout(saveTimer);
+      cancelSave();
       stopWatchingUser();
+      stopWatchingWork();
       stopWatchingWorkspace();
       window.removeEventListener('beforeunload', flush);
       window.removeEventListener('pagehide', flush);

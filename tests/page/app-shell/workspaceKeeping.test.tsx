@@ -3,7 +3,10 @@ import { buildGenerationWorkspaceSnapshot } from '../../../renderer/app-shell/ge
 import { anna, ben, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
 let close = (): void => {};
-afterEach(() => close());
+afterEach(() => {
+  close();
+  vi.useRealTimers();
+});
 
 /** A library record for each user, as the main process keeps them. */
 function createLibrary() {
@@ -29,6 +32,7 @@ test('each user finds the own workspace again', async () => {
   await session.logoutSession();
   expect(store.get().imagePrompt).toBe('');
   await session.adoptSession(ben);
+  await vi.waitUntil(() => library.records.has(ben.userId)); // also before any change
   store.set({ imagePrompt: '本的椅子' });
   await vi.waitUntil(() => library.records.get(ben.userId)?.includes('本的椅子'));
   expect(library.records.get(ben.userId)).not.toContain('安娜');
@@ -98,6 +102,27 @@ test('the copy of a save that failed wins over the older record', async () => {
   await second.page.session.adoptSession(anna);
   await vi.waitUntil(() => library.records.get(anna.userId)?.includes('新的'));
   expect(second.page.store.get().imagePrompt).toBe('新的');
+});
+
+test('a record that cannot be read gives way only to new work', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const saved: string[] = [];
+  const { page, close: stop } = openTestPage({
+    getGenerationWorkspaceSnapshot: async () => {
+      throw new Error('database is locked');
+    },
+    saveGenerationWorkspaceSnapshot: async (_userId, text) => void saved.push(text),
+  });
+  close = stop;
+  await vi.advanceTimersByTimeAsync(3000);
+  page.store.set({ imageAspectRatio: '4:5', videoAudio: false });
+  await page.session.manualRefresh();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(saved).toEqual([]);
+
+  page.store.set({ imagePrompt: '新的杯子' });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(saved).toEqual([expect.stringContaining('新的杯子')]);
 });
 
 test('the record stays small however much was made', () => {
