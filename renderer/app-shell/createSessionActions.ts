@@ -10,6 +10,7 @@ import type { CloseProtocol } from './createCloseProtocol.ts';
 import type { Notices } from './createNotices.ts';
 import type { StatusRefresh } from './createStatusRefresh.ts';
 import type { WorkspaceKeeper } from './createWorkspaceKeeper.ts';
+import { errorMessage } from './errorMessage.ts';
 import type { PageContext } from './PageContext.ts';
 import { takeMigrationNotice } from './pageStorage.ts';
 import { uiTexts } from './uiTexts.ts';
@@ -81,7 +82,9 @@ export function createSessionActions(
       refuse('视频');
       store.set({ isVideoQueueOpen: true });
     } else {
-      guardPersonalCanvasLeave(logoutSession);
+      guardPersonalCanvasLeave(() =>
+        logoutSession().catch((error: unknown) => showToast(errorMessage(error, '退出登录失败，请重试。'), 'error')),
+      );
     }
   }
 

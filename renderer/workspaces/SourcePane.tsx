@@ -27,7 +27,7 @@ interface SourcePaneProps {
   activeImage: ImportedImage | undefined;
   texts: SourcePaneTexts;
   onChoose: () => void;
-  onDrop: (transfer: DataTransfer) => void;
+  onDrop: (event: DragEvent) => void;
   onSelect: (path: string) => void;
   onPreview: (image: ImportedImage) => void;
   onRemove: (path: string) => void;
@@ -54,7 +54,7 @@ export function SourcePane(props: SourcePaneProps) {
       onDrop={(event) => {
         event.preventDefault();
         setTarget(false);
-        onDrop(event.dataTransfer);
+        onDrop(event);
       }}
     >
       {images.length > 0 ? <ChosenImages {...props} /> : <EmptySource {...props} />}

@@ -1,3 +1,4 @@
+import type { DragEvent } from 'react';
 import type { ImageModelOption } from '../../shared/buildImageModelOptions.ts';
 import { normalizeSelectableImageModel, providerConfigs } from '../../shared/imageModelChoices.ts';
 import type { ImageGenerationCapability } from '../../shared/domesticImageModels.ts';
@@ -147,15 +148,15 @@ export function createImageInputs({ store, bridge }: PageContext, { showToast }:
     }
   }
 
-  function startResultDrag(transfer: DataTransfer, { imagePath }: ImageGenerationResult): void {
-    transfer.effectAllowed = 'copy';
-    transfer.setData(generatedImageDragType, imagePath);
-    transfer.setData('text/plain', imagePath);
+  function startResultDrag({ dataTransfer }: DragEvent, { imagePath }: ImageGenerationResult): void {
+    dataTransfer.effectAllowed = 'copy';
+    dataTransfer.setData(generatedImageDragType, imagePath);
+    dataTransfer.setData('text/plain', imagePath);
   }
 
-  function dropOnSourcePane(transfer: DataTransfer): Promise<void> {
-    const resultPath = transfer.getData(generatedImageDragType);
-    return resultPath ? reuseResultAsSource(resultPath) : importDroppedImages([...transfer.files]);
+  function dropOnSourcePane({ dataTransfer }: DragEvent): Promise<void> {
+    const resultPath = dataTransfer.getData(generatedImageDragType);
+    return resultPath ? reuseResultAsSource(resultPath) : importDroppedImages([...dataTransfer.files]);
   }
 
   async function addReferenceImages(): Promise<void> {
@@ -190,10 +191,13 @@ export function createImageInputs({ store, bridge }: PageContext, { showToast }:
     }));
   }
 
-  /** What the new model cannot do is put right, and said, by the rules that watch the workspace. */
-  function selectImageModel(option: ImageModelOption): void {
-    if (!option.enabled) return showToast(option.disabledReason || '该模型暂未开放。', 'warn');
-    store.set({ imageProviderId: option.providerId, imageModelId: option.modelId, configPanel: null });
+  /** What else the new model cannot do is put right, and said, by the rules that watch the workspace. */
+  function selectImageModel({ enabled, disabledReason, providerId, modelId }: ImageModelOption): void {
+    if (!enabled) return showToast(disabledReason || '该模型暂未开放。', 'warn');
+    const { imageAspectRatio } = store.get();
+    const ratio = fitRatioToModel(providerId, modelId, imageAspectRatio);
+    store.set({ imageProviderId: providerId, imageModelId: modelId, imageAspectRatio: ratio, configPanel: null });
+    if (ratio !== imageAspectRatio) showToast(`当前模型不支持 ${imageAspectRatio}，已切换为 ${ratio}。`, 'warn');
   }
 
   function selectGenerationMode(capability: ImageGenerationCapability): void {

@@ -138,8 +138,19 @@ export function createResultDeletion(
   }
 
   async function deleteWholeJob(target: DeleteResultTarget, jobId: string, isPurged: boolean): Promise<void> {
+    const { historyJobs, trashedJobs } = store.get();
+    const job = [...historyJobs, ...trashedJobs].find(({ id }) => id === jobId);
     if (!target.permanentOnly) await bridge.trashHistoryJob(jobId);
-    if (target.permanentOnly || isPurged) await bridge.deleteHistoryJobForever(jobId);
+    if (target.permanentOnly || isPurged) {
+      await bridge.deleteHistoryJobForever(jobId);
+      // Their files are gone: left on the page, they would make every export of it fail.
+      for (const result of job?.results ?? []) {
+        removeFromSessionResults({
+          ...target,
+          resultPath: 'videoPath' in result ? result.videoPath : result.imagePath,
+        });
+      }
+    }
     forgetActiveJob(jobId);
     await refreshStatus();
     closeDialog();
@@ -186,6 +197,7 @@ export function createResultDeletion(
         await deleteWholeJob(target, jobId, purgeFromRecycleBin);
       } else if (target.permanentOnly) {
         await deleteForever(jobId, target.resultId, '图片回收站记录不存在。');
+        removeFromSessionResults(target);
         forgetActiveJob(jobId);
         await refreshStatus();
         closeDialog();

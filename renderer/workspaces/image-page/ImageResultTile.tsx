@@ -39,7 +39,7 @@ export function ImageResultTile({ result }: { result: ImageGenerationResult }) {
       data-result-enter
       className={styles.tile}
       style={{ '--ratio': width > 0 && height > 0 ? width / height : 1 } as CSSProperties}
-      onDragStart={(event) => imageInputs.startResultDrag(event.dataTransfer, result)}
+      onDragStart={(event) => imageInputs.startResultDrag(event, result)}
     >
       <div className={classNames(styles.picture, corners.around, corners.opens)}>
         <button type="button" className={styles.open} onClick={preview}>

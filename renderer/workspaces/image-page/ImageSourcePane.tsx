@@ -33,7 +33,7 @@ export function ImageSourcePane() {
         list: '已上传图片列表',
       }}
       onChoose={() => void imageInputs.selectAndImportImages()}
-      onDrop={(transfer) => void imageInputs.dropOnSourcePane(transfer)}
+      onDrop={(event) => void imageInputs.dropOnSourcePane(event)}
       onSelect={imageInputs.selectActiveImage}
       onPreview={preview}
       onRemove={(path) => imageInputs.removeImportedImage(path)}

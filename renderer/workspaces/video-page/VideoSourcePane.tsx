@@ -31,7 +31,7 @@ export function VideoSourcePane() {
         list: '已上传首帧列表',
       }}
       onChoose={() => void imageInputs.selectAndImportImages('video')}
-      onDrop={({ files }) => void imageInputs.importDroppedImages([...files], 'video')}
+      onDrop={({ dataTransfer }) => void imageInputs.importDroppedImages([...dataTransfer.files], 'video')}
       onSelect={(activeFirstFramePath) => store.set({ activeFirstFramePath })}
       onPreview={preview}
       onRemove={(path) => imageInputs.removeImportedImage(path, 'video')}
