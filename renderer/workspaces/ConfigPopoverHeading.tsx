@@ -6,7 +6,14 @@ export function ConfigPopoverHeading({ title, onCollapse }: { title: string; onC
   return (
     <header className={styles.heading}>
       <h2>{title}</h2>
-      <IconButton icon={ChevronUp} size="small" label={`关闭${title}选择`} title="收起" onClick={onCollapse} />
+      <IconButton
+        icon={ChevronUp}
+        size="small"
+        label={`关闭${title}选择`}
+        title="收起"
+        data-closes-popover
+        onClick={onCollapse}
+      />
     </header>
   );
 }

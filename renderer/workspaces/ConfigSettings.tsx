@@ -36,6 +36,7 @@ export function ConfigSetting(props: ConfigSettingProps) {
   const { id, panel, openPanel, icon: Icon, caption, value, title = caption, size, fixedReason } = props;
   const { onToggle, onClose, children } = props;
   const anchorRef = useRef<HTMLButtonElement>(null);
+  const wasOpenAtPress = useRef(false);
   const isOpen = panel === openPanel;
   const Chevron = isOpen ? ChevronUp : ChevronDown;
   return (
@@ -49,7 +50,12 @@ export function ConfigSetting(props: ConfigSettingProps) {
         aria-expanded={isOpen}
         aria-controls={id}
         className={styles.setting}
-        onClick={() => onToggle(panel)}
+        onPointerDown={() => (wasOpenAtPress.current = isOpen)}
+        onClick={({ detail: presses }) => {
+          // A field of the popover that loses the focus to the button commits and closes, before the press has ended.
+          const isClosedAlready = presses > 0 && wasOpenAtPress.current && !isOpen;
+          if (!isClosedAlready) onToggle(panel);
+        }}
       >
         <Icon size={18} aria-hidden />
         <span className={styles.texts}>

@@ -23,11 +23,14 @@ function useEditText(value: string, read = (text: string): string => text): [str
 
 /**
  * Whether the focus only moves on within the popover of the field. Committing closes the popover, and the option that
- * is being pressed would be gone before the press ends. Nor does it leave when the user looks at another window.
+ * is being pressed would be gone before the press ends. The button that closes it keeps what was typed, as a press
+ * outside does. Nor does the focus leave when the user looks at another window.
  */
 const staysInPopover = ({ currentTarget, relatedTarget }: React.FocusEvent): boolean =>
   currentTarget === document.activeElement ||
-  (relatedTarget instanceof Node && Boolean(currentTarget.closest('[role=dialog]')?.contains(relatedTarget)));
+  (relatedTarget instanceof Element &&
+    !relatedTarget.matches('[data-closes-popover]') &&
+    Boolean(currentTarget.closest('[role=dialog]')?.contains(relatedTarget)));
 
 interface ManualCountInputProps {
   value: number;

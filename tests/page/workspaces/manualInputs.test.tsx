@@ -1,27 +1,32 @@
-import { type ReactNode, useRef, useState } from 'react';
+import { Copy } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { AnchoredConfigPopover } from '../../../renderer/ui/AnchoredConfigPopover.tsx';
+import { ConfigSetting } from '../../../renderer/workspaces/ConfigSettings.tsx';
 import { ManualCountInput, VideoDurationControl } from '../../../renderer/workspaces/manualInputs.tsx';
 import { OutputCountGrid } from '../../../renderer/workspaces/optionGrids.tsx';
 
 /** A setting whose popover closes as soon as a value is chosen, as on the generation pages. */
 function SettingPage({ children }: { children: (close: () => void) => ReactNode }) {
   const [isOpen, setIsOpen] = useState(false);
-  const anchorRef = useRef<HTMLButtonElement>(null);
   const close = () => setIsOpen(false);
   return (
     <div data-popover-page="" style={{ height: 500 }}>
       <p>页面</p>
-      <button ref={anchorRef} type="button" onClick={() => setIsOpen(true)}>
-        设置
-      </button>
-      {isOpen && (
-        <AnchoredConfigPopover anchorRef={anchorRef} ariaLabel="设置" onClose={close}>
-          {children(close)}
-        </AnchoredConfigPopover>
-      )}
+      <ConfigSetting
+        id="count"
+        panel="count"
+        openPanel={isOpen ? 'count' : null}
+        icon={Copy}
+        caption="设置"
+        value=""
+        size="compact"
+        onToggle={() => setIsOpen(!isOpen)}
+        onClose={close}
+      >
+        {children(close)}
+      </ConfigSetting>
       <div data-popover-host="" />
     </div>
   );
@@ -45,19 +50,23 @@ async function openCount() {
       }}
     </SettingPage>,
   );
-  await screen.getByRole('button', { name: '设置' }).click();
+  await screen.getByRole('button', { name: '设置', exact: true }).click();
   const field = screen.getByLabelText('手动张数');
   await field.click();
   return { screen, field, onCommit };
 }
 
-test('a press outside the popover keeps the value that was typed in it', async () => {
-  const { screen, field, onCommit } = await openCount();
-  await field.fill('4');
-  await screen.getByText('页面').click();
-  await expect.element(screen.getByRole('dialog')).not.toBeInTheDocument();
-  expect(onCommit.mock.calls).toEqual([[4]]);
-});
+test.for(['页面', '设置', '关闭设置选择'])(
+  'a press on %s closes the popover and keeps what was typed',
+  async (name) => {
+    const { screen, field, onCommit } = await openCount();
+    await field.fill('4');
+    const target = name === '页面' ? screen.getByText(name) : screen.getByRole('button', { name, exact: true });
+    await target.click();
+    await expect.element(screen.getByRole('dialog')).not.toBeInTheDocument();
+    expect(onCommit.mock.calls).toEqual([[4]]);
+  },
+);
 
 test('an option that is pressed from the free field is the one that counts', async () => {
   const { screen, onCommit } = await openCount();
