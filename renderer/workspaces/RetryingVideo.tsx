@@ -33,12 +33,13 @@ function Attempts({
   const videoRef = useRef<HTMLVideoElement>(null);
   const [attempt, setAttempt] = useState(0);
   const [isLoaded, setIsLoaded] = useState(false);
-  const [isBroken, setIsBroken] = useState(false);
+  /** Known at once: a failure may be noticed twice before the next drawing. */
+  const isReported = useRef(false);
   const fail = () => {
     setIsLoaded(false);
     if (attempt < mediaRetryLimit) return setAttempt(attempt + 1);
-    if (isBroken) return;
-    setIsBroken(true);
+    if (isReported.current) return;
+    isReported.current = true;
     onPermanentError?.();
   };
   const check = useEffectEvent(() => {
@@ -51,7 +52,7 @@ function Attempts({
   }, [attempt, isLoaded]);
   const finish = () => {
     setIsLoaded(true);
-    setIsBroken(false);
+    isReported.current = false;
     const video = videoRef.current;
     if (video && seekPreviewFrame && Number.isFinite(video.duration) && video.duration > 0) {
       video.currentTime = Math.min(0.05, Math.max(0.01, video.duration / 20));

@@ -97,10 +97,11 @@ export function createResultExports({ store, bridge }: PageContext, { showToast,
     }
   }
 
-  async function exportImageResults(entries: ImageExportEntry[], { automatic = false } = {}): Promise<void> {
+  /** Answers whether something was written, like those below. */
+  async function exportImageResults(entries: ImageExportEntry[], { automatic = false } = {}): Promise<boolean> {
     if (entries.length === 0) {
       showToast(uiTexts.noExportImages, 'warn');
-      return;
+      return false;
     }
     const { exportFormat: format, preferences } = store.get();
     const isWritten = await runExport(
@@ -127,12 +128,13 @@ export function createResultExports({ store, bridge }: PageContext, { showToast,
       { isAutomatic: automatic },
     );
     if (isWritten) store.set({ areImagesExported: true });
+    return isWritten;
   }
 
-  async function exportVideoResults(videoPaths: string[], { automatic = false } = {}): Promise<void> {
+  async function exportVideoResults(videoPaths: string[], { automatic = false } = {}): Promise<boolean> {
     if (videoPaths.length === 0) {
       showToast(uiTexts.videoWaiting, 'warn');
-      return;
+      return false;
     }
     const filePreferences = store.get().preferences.export;
     const isWritten = await runExport(
@@ -154,6 +156,7 @@ export function createResultExports({ store, bridge }: PageContext, { showToast,
       { isAutomatic: automatic },
     );
     if (isWritten) store.set({ areVideosExported: true });
+    return isWritten;
   }
 
   async function exportImagesAsZip(
@@ -191,14 +194,14 @@ export function createResultExports({ store, bridge }: PageContext, { showToast,
     return findVideoJobWith(activeVideoJob ? [activeVideoJob, ...historyJobs] : historyJobs, result);
   }
 
-  const exportSessionImages = (): Promise<void> =>
+  const exportSessionImages = (): Promise<boolean> =>
     exportImageResults(
       store.get().imageResults.map((result) => toExportImageEntry(result, findImageResultJob(result))),
     );
-  const exportSessionVideos = (): Promise<void> =>
+  const exportSessionVideos = (): Promise<boolean> =>
     exportVideoResults(store.get().videoResults.map(({ videoPath }) => videoPath));
 
-  function exportHistoryJob(job: GenerationJob, options?: { automatic?: boolean }): Promise<void> {
+  function exportHistoryJob(job: GenerationJob, options?: { automatic?: boolean }): Promise<boolean> {
     return isVideoJob(job)
       ? exportVideoResults(
           job.results.map(({ videoPath }) => videoPath),

@@ -17,8 +17,10 @@ interface VideoPreviewDialogProps {
   navigationVideos?: readonly VideoPreviewRecord[];
   onNavigate?: (record: VideoPreviewRecord) => void;
   onClose: () => void;
-  /** Without it the video can't be exported here. */
-  onExport?: (record: VideoPreviewRecord) => Promise<void>;
+  /**
+   * Without it the video can't be exported here. It may answer false when nothing was written and the user knows why.
+   */
+  onExport?: (record: VideoPreviewRecord) => Promise<unknown>;
 }
 
 const noVideos: readonly VideoPreviewRecord[] = [];
@@ -42,7 +44,7 @@ export function VideoPreviewDialog({
   const exportVideo = (save: NonNullable<typeof onExport>): void => {
     change({ isExporting: true, message: '' });
     save(video).then(
-      () => change({ isExporting: false, message: '视频已导出' }),
+      (isWritten) => change({ isExporting: false, message: isWritten === false ? '' : '视频已导出' }),
       (error: unknown) => change({ isExporting: false, message: errorMessage(error, '视频导出失败') }),
     );
   };
