@@ -73,8 +73,12 @@ export function PromptGeneratorDialog({
   const [isConfirming, setConfirming] = useState(false);
   const [viewedImage, setViewedImage] = useState<{ path: string; label: string } | null>(null);
   // What the last answer left over holds until the wallet brings news.
-  const [balance, setBalance] = useState({ wallet: walletBalancePoints, points: walletBalancePoints });
-  const availablePoints = balance.wallet === walletBalancePoints ? balance.points : walletBalancePoints;
+  const [knownBalance, setKnownBalance] = useState(walletBalancePoints);
+  const [availablePoints, setAvailablePoints] = useState(walletBalancePoints);
+  if (knownBalance !== walletBalancePoints) {
+    setKnownBalance(walletBalancePoints);
+    setAvailablePoints(walletBalancePoints);
+  }
 
   const isQuestion = mode === 'text';
   const target = findPromptTarget(mode, targetId);
@@ -127,7 +131,7 @@ export function PromptGeneratorDialog({
       const remainingPoints = answer.remainingPoints ?? Math.max(0, availablePoints - costPoints);
       const createdAt = answer.createdAt ?? new Date().toISOString();
       setResult({ prompt: answer.prompt, costPoints, remainingPoints, createdAt });
-      setBalance({ wallet: walletBalancePoints, points: remainingPoints });
+      setAvailablePoints(remainingPoints);
       setMessage(`${isQuestion ? '问答完成' : '提示词生成成功'}：已使用${modelName}，消耗 ${costPoints} 积分`);
       try {
         const records = addPromptHistoryRecord({
