@@ -17,7 +17,7 @@ const storageKey = 'lensmora.prompt-model-selection.v1';
 
 export const isPromptProvider = (value: unknown): value is PromptProvider => value === 'aliyun' || value === 'volcano';
 export const isValidModelId = (value: unknown): boolean =>
-  typeof value === 'string' && /^[a-zA-Z0-9][a-zA-Z0-9._:-]{2,127}$/.test(value);
+  /^[a-zA-Z0-9][a-zA-Z0-9._:-]{2,127}$/.test(String((value as string | null | undefined) ?? ''));
 export const isPositiveInteger = (value: unknown): value is number => Number.isInteger(value) && (value as number) > 0;
 
 export function isValidPromptModel(entry: unknown): entry is PromptModel {
@@ -81,5 +81,6 @@ export function readPromptModelSelection(): PromptModelSelection | null {
 }
 
 export function storePromptModelSelection(model: PromptModelSelection): void {
+  if (typeof window === 'undefined') return;
   localStorage.setItem(storageKey, JSON.stringify(model));
 }
