@@ -1,4 +1,4 @@
-const providerMarks: Record<string, { mark: string; shortName: string; label: string }> = {
+export const providerMarks: Record<string, { mark: string; shortName: string; label: string }> = {
   aliyun: { mark: '百', shortName: 'Ali', label: '阿里百炼' },
   volcano: { mark: '火', shortName: 'Ark', label: '火山方舟' },
   tencent: { mark: '混', shortName: 'Hun', label: '腾讯混元' },
