@@ -7,5 +7,5 @@ export interface PageContext {
   store: Store<AppState>;
   bridge: LensmoraApi;
   /** Raised whenever the user changes: an answer that started under another number belongs to somebody else. */
-  epochs: { session: number; refresh: number; analytics: number };
+  epochs: { session: number };
 }

@@ -43,7 +43,7 @@ export function createPage(bridge: LensmoraApi) {
       startupModel: readStartupImageModel(),
     }),
   );
-  const context: PageContext = { store, bridge, epochs: { session: 0, refresh: 0, analytics: 0 } };
+  const context: PageContext = { store, bridge, epochs: { session: 0 } };
 
   const notices = createNotices(context);
   const status = createStatusRefresh(context, notices);

@@ -27,12 +27,6 @@ export function createSessionActions(
   workspaceKeeper: WorkspaceKeeper,
   { guardPersonalCanvasLeave }: CloseProtocol,
 ) {
-  const raiseEpochs = (): void => {
-    epochs.session += 1;
-    epochs.refresh += 1;
-    epochs.analytics += 1;
-  };
-
   /** A page that is loaded anew goes on with the user whom the main process knows. */
   async function loadSession(): Promise<void> {
     const session = await bridge.getSession().catch(() => null);
@@ -46,13 +40,13 @@ export function createSessionActions(
   }
 
   async function adoptSession(session: SessionSummary): Promise<void> {
-    raiseEpochs();
+    epochs.session += 1;
     store.set({ session });
     await refreshStatus();
   }
 
   function resetUserState(): void {
-    raiseEpochs();
+    epochs.session += 1;
     store.set({
       ...createUserState(),
       isImageQueueOpen: false,
@@ -65,7 +59,7 @@ export function createSessionActions(
   }
 
   async function logoutSession(): Promise<void> {
-    raiseEpochs();
+    epochs.session += 1;
     await workspaceKeeper.saveNow(); // afterwards the main process takes nothing more for this user
     await bridge.logout();
     resetUserState();

@@ -36,45 +36,52 @@ export type StatusRefresh = ReturnType<typeof createStatusRefresh>;
 
 /** Keeps the page's picture of the account up to date: history, wallet, catalogues and statistics. */
 export function createStatusRefresh({ store, bridge, epochs }: PageContext, { showToast }: Notices) {
-  /** Raised by each reading of the history, so that a slow older one does not undo a newer one. */
-  let historyReading = 0;
-  let ledgerReading = 0;
+  const readings = { status: 0, history: 0, ledger: 0, day: 0, analytics: 0 };
 
-  async function loadHistory(isCurrent: () => boolean): Promise<void> {
-    const reading = (historyReading += 1);
+  /** Answers whether what is read now is still wanted: nobody has asked anew since, and the user is the same. */
+  function beginReading(kind: keyof typeof readings): () => boolean {
+    const reading = (readings[kind] += 1);
+    const sessionEpoch = epochs.session;
+    return () => reading === readings[kind] && sessionEpoch === epochs.session;
+  }
+
+  async function loadHistory(): Promise<void> {
+    const isLatest = beginReading('history');
     const historyJobs = await bridge.listHistory();
-    if (isCurrent() && reading === historyReading) store.set({ historyJobs });
+    if (isLatest()) store.set({ historyJobs });
   }
 
   async function loadDailyUsageTransactions(date: string | undefined, isCurrent: () => boolean = () => true) {
     if (!isCurrent()) return undefined;
+    const isLatest = beginReading('day');
+    const keep = (value: WalletTransaction[], error = ''): void => {
+      if (isCurrent() && isLatest()) store.set({ dailyUsage: { value, isLoading: false, error } });
+    };
     if (!date) {
-      store.set({ dailyUsage: { value: [], isLoading: false, error: '' } });
+      keep([]);
       return undefined;
     }
     store.set(({ dailyUsage }) => ({ dailyUsage: { ...dailyUsage, isLoading: true, error: '' } }));
     try {
       const usage = await bridge.listDailyUsageTransactions(date);
-      if (isCurrent()) store.set({ dailyUsage: { value: usage.items, isLoading: false, error: '' } });
+      keep(usage.items);
       return usage;
     } catch (error) {
-      const message = errorMessage(error, '无法加载该日积分流水。');
-      if (isCurrent()) store.set({ dailyUsage: { value: [], isLoading: false, error: message } });
+      keep([], errorMessage(error, '无法加载该日积分流水。'));
       return undefined;
     }
   }
 
   async function refreshStatus(): Promise<{ failedKeys: string[]; stale: boolean }> {
-    const sessionEpoch = epochs.session;
-    const refreshEpoch = (epochs.refresh += 1);
-    const isCurrent = (): boolean => epochs.session === sessionEpoch && epochs.refresh === refreshEpoch;
+    const isCurrent = beginReading('status');
+    store.set(({ dailyUsage }) => ({ dailyUsage: { ...dailyUsage, isLoading: false } }));
     let wallet: WalletSummary | undefined;
     let transactions: WalletTransaction[] | undefined;
     const settledCatalogues = new Set<string>();
 
     return settleNamedLoads(
       {
-        history: loadHistory(isCurrent),
+        history: loadHistory(),
         trashedHistory: bridge.listTrashedHistory(),
         gallery: bridge.listGalleryItems(),
         wallet: bridge.getWallet(),
@@ -126,11 +133,11 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
 
   /** For moments when nobody waits: after an action, or when the window comes back. */
   function refreshInBackground(): void {
-    refreshStatus().catch(() => undefined);
+    if (store.get().session) refreshStatus().catch(() => undefined);
   }
 
   async function loadTransactionPage({ page = 1, date, type = 'all' }: WalletTransactionQuery = {}): Promise<void> {
-    const reading = (ledgerReading += 1);
+    const isLatest = beginReading('ledger');
     if (!store.get().session) {
       store.set({ transactionPage: { value: null, isLoading: false, error: '' } });
       return;
@@ -147,13 +154,13 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
       const notice = '当前服务端暂不支持完整流水筛选，已使用最近记录临时统计';
       error = message ? `${notice}：${message}` : `${notice}。`;
     }
-    if (reading === ledgerReading) store.set({ transactionPage: { value, isLoading: false, error } });
+    if (isLatest()) store.set({ transactionPage: { value, isLoading: false, error } });
   }
 
   async function loadUsageAnalytics(days = 30): Promise<UsageAnalytics | undefined> {
-    const epoch = (epochs.analytics += 1);
+    const isLatest = beginReading('analytics');
     const keep = (value: UsageAnalytics | null, error = ''): void => {
-      if (epoch === epochs.analytics) store.set({ usageAnalytics: { value, isLoading: false, error } });
+      if (isLatest()) store.set({ usageAnalytics: { value, isLoading: false, error } });
     };
     store.set(({ usageAnalytics }) => ({ usageAnalytics: { ...usageAnalytics, isLoading: true, error: '' } }));
     try {
@@ -193,30 +200,28 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
     const poll = async (): Promise<void> => {
       if (isPolling) return;
       isPolling = true;
-      const sessionEpoch = epochs.session;
-      await loadHistory(() => pollTimer !== undefined && epochs.session === sessionEpoch).catch(() => undefined);
+      await loadHistory().catch(() => undefined);
       isPolling = false;
     };
     const stopWatchingJobs = store.watch(
       ({ session, historyJobs }) => [session?.userId, historyJobs.some(isActiveJob)],
       () => {
         clearInterval(pollTimer);
-        pollTimer = undefined;
         const { session, historyJobs } = store.get();
         if (session && historyJobs.some(isActiveJob)) pollTimer = setInterval(() => void poll(), historyPollPeriod);
       },
       true,
     );
     const stopWatchingPage = store.watch(
-      ({ page, session }) => [page === 'personal' && session?.userId],
+      ({ page }) => [page],
       () => {
-        if (store.get().page === 'personal' && store.get().session) refreshInBackground();
+        if (store.get().page === 'personal') refreshInBackground();
       },
     );
     let lastReturn = -focusRefreshGap;
     const handleReturn = (): void => {
       const now = performance.now();
-      if (document.visibilityState !== 'visible' || !store.get().session || now - lastReturn < focusRefreshGap) return;
+      if (document.visibilityState !== 'visible' || now - lastReturn < focusRefreshGap) return;
       lastReturn = now;
       refreshInBackground();
     };
@@ -224,7 +229,6 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
     document.addEventListener('visibilitychange', handleReturn);
     return () => {
       clearInterval(pollTimer);
-      pollTimer = undefined;
       stopWatchingJobs();
       stopWatchingPage();
       window.removeEventListener('focus', handleReturn);

@@ -1,0 +1,75 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { ProductShotRequest } from '../../../shared/records/generation.ts';
+import type { WalletSummary, WalletTransactionPage } from '../../../shared/records/wallet.ts';
+import { ben, createJob, openTestPage } from '../../doubles/openTestPage.ts';
+
+let close = (): void => {};
+afterEach(() => {
+  close();
+  vi.useRealTimers();
+});
+
+const request: ProductShotRequest = {
+  providerId: 'tovira-cloud',
+  modelId: 'gpt-image-2',
+  sourceImagePath: '',
+  presetIds: ['custom'],
+  fidelity: 'strict',
+  outputCount: 1,
+  aspectRatio: '1:1',
+  exportFormat: 'png',
+};
+const wallet = { availableCents: 500, balanceCents: 500, reservedCents: 0 } as unknown as WalletSummary;
+
+test('a source that fails is named once and holds up none of the others', async () => {
+  const { page, close: stop } = openTestPage({
+    getSession: async () => null,
+    getPromptServiceConfig: async () => {
+      throw new Error('down');
+    },
+  });
+  close = stop;
+  const { store, status } = page;
+  const said: string[] = [];
+  store.watch(
+    ({ toast }) => [toast.key],
+    () => said.push(store.get().toast.text),
+  );
+  await expect(status.refreshStatus()).resolves.toEqual({ stale: false, failedKeys: ['promptConfig'] });
+  expect(said.filter((text) => text === '暂未刷新提示词服务，其他可用内容会继续更新。')).toHaveLength(1);
+  expect(store.get()).toMatchObject({ areImageCataloguesLoaded: true, wallet: { availableCents: 1000 } });
+});
+
+test('following a running job does not throw away a slow refresh', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
+  const histories = [createJob(request, { status: 'running', results: [] }), createJob(request)];
+  const { page, close: stop } = openTestPage({
+    listHistory: async () => [histories.length > 1 ? histories.shift()! : histories[0]!],
+    getWallet: () => new Promise((resolve) => setTimeout(() => resolve(wallet), 5000)),
+  });
+  close = stop;
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(page.store.get().historyJobs).toMatchObject([{ status: 'completed' }]);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(page.store.get().wallet).toMatchObject({ availableCents: 500 });
+});
+
+test('answers that come after a change of the user change nothing', async () => {
+  const answers: (() => void)[] = [];
+  const late = <Value>(value: Value): Promise<Value> => new Promise((resolve) => answers.push(() => resolve(value)));
+  const { page, close: stop } = openTestPage({
+    listWalletTransactionPage: () => late({ items: [], page: 7 } as unknown as WalletTransactionPage),
+    listGalleryItems: () => late([{ id: 'of-anna' }] as never),
+  });
+  close = stop;
+  const { store, status, session } = page;
+  await vi.waitUntil(() => store.get().session);
+  const refresh = status.refreshStatus();
+  const ledger = status.loadTransactionPage();
+  await session.logoutSession();
+  store.set({ session: ben });
+  for (const answer of answers) answer();
+  await ledger;
+  await expect(refresh).resolves.toEqual({ stale: true, failedKeys: [] });
+  expect(store.get()).toMatchObject({ galleryItems: [], wallet: null, transactionPage: { value: null } });
+});
