@@ -13,11 +13,11 @@ const createRecord = (name: string): VideoPreviewRecord => ({
   title: name,
 });
 
-test.for([
+test.for<[string, () => Promise<boolean>, string]>([
   ['has written the file', async () => true, '视频已导出'],
   ['was cancelled', async () => false, '视频效果以最终生成文件为准'],
   ['has failed', () => Promise.reject(new Error('磁盘已满')), '磁盘已满'],
-] as const)('an export that %s is told as what it is', async ([, onExport, message]) => {
+])('an export that %s is told as what it is', async ([, onExport, message]) => {
   const screen = await render(<VideoPreviewDialog video={createRecord('a')} onClose={() => {}} onExport={onExport} />);
   const button = screen.getByRole('button', { name: '导出视频' });
   await button.click();
