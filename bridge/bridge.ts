@@ -1,4 +1,5 @@
 import { createPageMessaging } from '../platform/page/createPageMessaging.ts';
 import { createLensmoraApi } from './createLensmoraApi.ts';
 
-Object.defineProperty(globalThis, 'lensmora', { value: createLensmoraApi(createPageMessaging()), enumerable: true });
+const lensmoraApi = createLensmoraApi(createPageMessaging());
+Object.defineProperty(globalThis, 'lensmora', { value: lensmoraApi, enumerable: true });

@@ -11,44 +11,64 @@ export interface PageMessaging {
   getPathForFile(file: File): string;
 }
 
-/** The requests that travel as they are: one method, one channel. */
-const requestChannels = {
+type QuestionChannel = {
+  [Channel in IpcRequestChannel]: IpcArguments<Channel> extends [] ? Channel : never;
+}[IpcRequestChannel];
+
+/** The questions without arguments, of which nothing but their name travels. */
+const questionChannels = {
   getPaths: ipcChannels.appGetPaths,
-  showSystemNotification: ipcChannels.appShowNotification,
-  setAppCloseState: ipcChannels.appSetCloseState,
-  respondToAppClose: ipcChannels.appCloseRespond,
   getAppUpdateStatus: ipcChannels.appUpdateGetStatus,
   checkForAppUpdate: ipcChannels.appUpdateCheck,
   downloadAppUpdate: ipcChannels.appUpdateDownload,
   installAppUpdate: ipcChannels.appUpdateInstall,
-  getStorageStatus: ipcChannels.storageGetStatus,
-  openStorageLocation: ipcChannels.storageOpenLocation,
-  setCloudCacheLimit: ipcChannels.storageSetCloudCacheLimit,
-  cleanupStorage: ipcChannels.storageCleanup,
   getSession: ipcChannels.authGetSession,
   getRememberedSession: ipcChannels.authGetRemembered,
   resumeRememberedSession: ipcChannels.authResumeRemembered,
   listAccounts: ipcChannels.authListAccounts,
-  deleteAccount: ipcChannels.authDeleteAccount,
   getSavedAuthCredentials: ipcChannels.authGetSavedCredentials,
-  saveAuthCredentials: ipcChannels.authSaveSavedCredentials,
   clearSavedAuthCredentials: ipcChannels.authClearSavedCredentials,
+  logout: ipcChannels.authLogout,
+  getPromptServiceConfig: ipcChannels.promptGetConfig,
+  getWallet: ipcChannels.billingGetWallet,
+  getPaymentConfig: ipcChannels.paymentsGetConfig,
+  listManagedImageModels: ipcChannels.modelsListImages,
+  listDomesticImageModels: ipcChannels.modelsListDomesticImages,
+  listManagedVideoModels: ipcChannels.modelsListVideos,
+  selectImage: ipcChannels.imageSelect,
+  selectImages: ipcChannels.imageSelectMany,
+  listAiRatioAdaptationTasks: ipcChannels.imageListAiRatioAdaptationTasks,
+  listHistory: ipcChannels.historyList,
+  listTrashedHistory: ipcChannels.historyListTrash,
+  listGalleryItems: ipcChannels.galleryList,
+  selectExportFolder: ipcChannels.exportSelectDir,
+  listCanvasProjects: ipcChannels.canvasListProjects,
+  selectCanvasWatchDirectory: ipcChannels.canvasWatchSelectDirectory,
+} as const satisfies Record<string, QuestionChannel>;
+
+/** The requests whose arguments travel as they are. */
+const requestChannels = {
+  showSystemNotification: ipcChannels.appShowNotification,
+  setAppCloseState: ipcChannels.appSetCloseState,
+  respondToAppClose: ipcChannels.appCloseRespond,
+  getStorageStatus: ipcChannels.storageGetStatus,
+  openStorageLocation: ipcChannels.storageOpenLocation,
+  setCloudCacheLimit: ipcChannels.storageSetCloudCacheLimit,
+  cleanupStorage: ipcChannels.storageCleanup,
+  deleteAccount: ipcChannels.authDeleteAccount,
+  saveAuthCredentials: ipcChannels.authSaveSavedCredentials,
   signUp: ipcChannels.authSignUp,
   login: ipcChannels.authLogin,
   updateAccountName: ipcChannels.authUpdateAccountName,
   getAccountAvatar: ipcChannels.authGetAccountAvatar,
   updateAccountAvatar: ipcChannels.authUpdateAccountAvatar,
-  logout: ipcChannels.authLogout,
   getGenerationWorkspaceSnapshot: ipcChannels.workspaceGetGeneration,
   saveGenerationWorkspaceSnapshot: ipcChannels.workspaceSaveGeneration,
   submitFeedback: ipcChannels.feedbackSubmit,
   cancelPromptRequest: ipcChannels.promptCancelRequest,
-  getPromptServiceConfig: ipcChannels.promptGetConfig,
-  getWallet: ipcChannels.billingGetWallet,
   listWalletTransactions: ipcChannels.billingListTransactions,
   listWalletTransactionPage: ipcChannels.billingListTransactionPage,
   listDailyUsageTransactions: ipcChannels.billingListDailyUsageTransactions,
-  getPaymentConfig: ipcChannels.paymentsGetConfig,
   createPaymentOrder: ipcChannels.paymentsCreateOrder,
   getPaymentCheckout: ipcChannels.paymentsGetCheckout,
   openAlipayCheckout: ipcChannels.paymentsOpenAlipayCheckout,
@@ -59,20 +79,14 @@ const requestChannels = {
   getPaymentOrder: ipcChannels.paymentsGetOrder,
   listPaymentOrders: ipcChannels.paymentsListOrders,
   confirmMockPayment: ipcChannels.paymentsConfirmMock,
-  listManagedImageModels: ipcChannels.modelsListImages,
-  listDomesticImageModels: ipcChannels.modelsListDomesticImages,
   quoteDomesticImageJob: ipcChannels.modelsQuoteDomesticImage,
-  listManagedVideoModels: ipcChannels.modelsListVideos,
   quoteManagedVideoJob: ipcChannels.modelsQuoteVideo,
-  selectImage: ipcChannels.imageSelect,
-  selectImages: ipcChannels.imageSelectMany,
   importImage: ipcChannels.imageImport,
   persistLocalRatioAdaptation: ipcChannels.imagePersistRatioAdaptation,
   discardLocalRatioAdaptation: ipcChannels.imageDiscardRatioAdaptation,
   listAiRatioAdaptationModels: ipcChannels.imageListAiRatioAdaptationModels,
   quoteAiRatioAdaptation: ipcChannels.imageQuoteAiRatioAdaptation,
   confirmAiRatioAdaptation: ipcChannels.imageConfirmAiRatioAdaptation,
-  listAiRatioAdaptationTasks: ipcChannels.imageListAiRatioAdaptationTasks,
   getAiRatioAdaptationTask: ipcChannels.imageGetAiRatioAdaptationTask,
   retryAiRatioAdaptation: ipcChannels.imageRetryAiRatioAdaptation,
   cancelAiRatioAdaptation: ipcChannels.imageCancelAiRatioAdaptation,
@@ -83,24 +97,19 @@ const requestChannels = {
   generateProductVideo: ipcChannels.videoGenerate,
   cancelVideoJob: ipcChannels.videoCancel,
   cancelVideoRequest: ipcChannels.videoCancelRequest,
-  listHistory: ipcChannels.historyList,
-  listTrashedHistory: ipcChannels.historyListTrash,
   trashHistoryJob: ipcChannels.historyTrash,
   restoreHistoryJob: ipcChannels.historyRestore,
   deleteHistoryJobForever: ipcChannels.historyDeleteForever,
   deleteHistoryResult: ipcChannels.historyDeleteResult,
   restoreHistoryResult: ipcChannels.historyRestoreResult,
   deleteHistoryResultForever: ipcChannels.historyDeleteResultForever,
-  listGalleryItems: ipcChannels.galleryList,
   addGalleryItem: ipcChannels.galleryAdd,
   removeGalleryItem: ipcChannels.galleryRemove,
   reorderGalleryItems: ipcChannels.galleryReorder,
-  selectExportFolder: ipcChannels.exportSelectDir,
   exportImages: ipcChannels.exportImages,
   exportImagesZip: ipcChannels.exportImagesZip,
   exportVideos: ipcChannels.exportVideos,
   saveEditedImage: ipcChannels.exportSaveEditedImage,
-  listCanvasProjects: ipcChannels.canvasListProjects,
   getCanvasProject: ipcChannels.canvasGetProject,
   saveCanvasProject: ipcChannels.canvasSaveProject,
   deleteCanvasProject: ipcChannels.canvasDeleteProject,
@@ -131,7 +140,6 @@ const requestChannels = {
   getCanvasRunnerState: ipcChannels.canvasRunnerGetState,
   startCanvasRunner: ipcChannels.canvasRunnerStart,
   pauseCanvasRunner: ipcChannels.canvasRunnerPause,
-  selectCanvasWatchDirectory: ipcChannels.canvasWatchSelectDirectory,
   setCanvasWatchDirectory: ipcChannels.canvasWatchSetDirectory,
   exportCanvasImage: ipcChannels.canvasExportImage,
   exportCanvasBinary: ipcChannels.canvasExportBinary,
@@ -150,7 +158,8 @@ const eventChannels = {
 } as const satisfies Record<string, IpcEventChannel>;
 
 type Request<Channel extends IpcRequestChannel> = (...args: IpcArguments<Channel>) => Promise<IpcAnswer<Channel>>;
-type Requests = { [Method in keyof typeof requestChannels]: Request<(typeof requestChannels)[Method]> };
+type RequestChannels = typeof questionChannels & typeof requestChannels;
+type Requests = { [Method in keyof RequestChannels]: Request<RequestChannels[Method]> };
 type Subscriptions = {
   [Method in keyof typeof eventChannels]: (
     listener: (payload: IpcEvents[(typeof eventChannels)[Method]]) => void,
@@ -191,11 +200,14 @@ export function createLensmoraApi(messaging: PageMessaging): LensmoraApi {
     getFilePath: (file: File) => messaging.getPathForFile(file),
     toFileUrl: (filePath: string) => `vantelo-media://file/${encodeURIComponent(filePath)}`,
   };
+  for (const [method, channel] of Object.entries(questionChannels)) {
+    members[method] = () => messaging.invoke(channel);
+  }
   for (const [method, channel] of Object.entries(requestChannels)) {
     members[method] = (...args: unknown[]) => messaging.invoke(channel, ...args);
   }
   for (const [method, channel] of Object.entries(eventChannels)) {
-    members[method] = (listener: (payload: unknown) => void) => messaging.on(channel, (payload) => listener(payload));
+    members[method] = (listener: (...payload: unknown[]) => void) => messaging.on(channel, listener);
   }
   const api = Object.fromEntries(Object.entries(members).map(([name, member]) => [name, withUserFacingErrors(member)]));
   return Object.freeze({ ...api, platform: messaging.platform }) as unknown as LensmoraApi;
