@@ -147,9 +147,8 @@ export class AccountAvatarSync {
 
   /** Another page has written the avatar: what is on its way is older, and the next read need not wait. */
   #noticeOtherPage(key: string | null): void {
-    const isConcerned = key === null || key === avatarStorageKey(this.#owner.accountId);
-    if (!isConcerned || this.#isSaving) return;
-    this.#generation += 1;
+    if (key !== null && key !== avatarStorageKey(this.#owner.accountId)) return;
+    if (!this.#isSaving) this.#generation += 1;
     this.#lastReadAt = -Infinity;
   }
 

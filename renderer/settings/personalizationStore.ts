@@ -1,3 +1,4 @@
+import { getPageStorage } from '../app-shell/getPageStorage.ts';
 import { normalizePersonalization, type PersonalizationPreferences } from './PersonalizationPreferences.ts';
 
 type TextStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
@@ -39,14 +40,6 @@ export function savePersonalizationPreferences(
   }
   globalThis.window?.dispatchEvent(new Event(personalizationChangeEvent));
   return saved;
-}
-
-function getPageStorage(): TextStorage | null {
-  try {
-    return globalThis.localStorage ?? null;
-  } catch {
-    return null;
-  }
 }
 
 function readObject(storage: TextStorage | null, key: string): Record<string, unknown> {

@@ -1,6 +1,8 @@
+import { isPlainObject } from '../../shared/isPlainObject.ts';
+import { getPageStorage } from '../app-shell/getPageStorage.ts';
 import type { SettingsPreferences } from './SettingsPreferences.ts';
 
-const storageKey = 'lensmora.settingsPreferences';
+export const settingsPreferencesKey = 'lensmora.settingsPreferences';
 
 export function createDefaultSettingsPreferences(): SettingsPreferences {
   return {
@@ -82,9 +84,6 @@ const fieldRules: Record<string, FieldRule> = {
   backgroundBehavior: fixed,
 };
 
-const isPlainObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
 /** Reads whatever was stored: fields that fit stay, all others take their defaults. */
 export function normalizeSettingsPreferences(value: unknown): SettingsPreferences {
   const defaults = createDefaultSettingsPreferences();
@@ -104,19 +103,19 @@ export function normalizeSettingsPreferences(value: unknown): SettingsPreference
   return { version, ...Object.fromEntries(normalized) } as SettingsPreferences;
 }
 
-function getPageStorage(): Storage | undefined {
+export function parseSettingsPreferences(text: string | null | undefined): SettingsPreferences {
   try {
-    return globalThis.localStorage;
+    return normalizeSettingsPreferences(JSON.parse(text || 'null'));
   } catch {
-    return undefined;
+    return createDefaultSettingsPreferences();
   }
 }
 
 export function loadSettingsPreferences(
-  storage: Pick<Storage, 'getItem'> | undefined = getPageStorage(),
+  storage: Pick<Storage, 'getItem'> | null = getPageStorage(),
 ): SettingsPreferences {
   try {
-    return normalizeSettingsPreferences(JSON.parse(storage?.getItem(storageKey) || 'null'));
+    return parseSettingsPreferences(storage?.getItem(settingsPreferencesKey));
   } catch {
     return createDefaultSettingsPreferences();
   }
@@ -124,11 +123,11 @@ export function loadSettingsPreferences(
 
 export function saveSettingsPreferences(
   preferences: SettingsPreferences,
-  storage: Pick<Storage, 'setItem'> | undefined = getPageStorage(),
+  storage: Pick<Storage, 'setItem'> | null = getPageStorage(),
 ): SettingsPreferences {
   const normalized = normalizeSettingsPreferences(preferences);
   try {
-    storage?.setItem(storageKey, JSON.stringify(normalized));
+    storage?.setItem(settingsPreferencesKey, JSON.stringify(normalized));
   } catch {
     // A full storage loses the change at the next start, no more.
   }

@@ -1,3 +1,6 @@
+import { isPlainObject } from '../../shared/isPlainObject.ts';
+import { getPageStorage } from '../app-shell/getPageStorage.ts';
+
 /** What is remembered of the two spending reminders, for each user of this computer. */
 export interface GenerationProtectionState {
   version: 1;
@@ -24,21 +27,21 @@ const streakGap = 30 * 60 * 1000;
 const defaultThreshold = 1000;
 const keyPrefix = 'lensmora.generationProtectionState';
 
-const createDefaultState = (): GenerationProtectionState => ({
+export const defaultProtectionState = (): GenerationProtectionState => ({
   version: 1,
   lowBalance: { armed: true, thresholdPoints: null },
   continuousGeneration: { submissionCount: 0, lastSubmittedAt: null },
 });
 
-const isPlainObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 const isFiniteNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
 const clampRounded = (value: number, min: number, max: number): number =>
   Math.min(max, Math.max(min, Math.round(value)));
-const clampThreshold = (value: number): number => clampRounded(value, 100, 1_000_000);
+
+export const clampReminderThreshold = (points: number): number =>
+  clampRounded(isFiniteNumber(points) ? points : defaultThreshold, 100, 1_000_000);
 
 export function normalizeGenerationProtectionState(value: unknown): GenerationProtectionState {
-  if (!isPlainObject(value) || ('version' in value && value['version'] !== 1)) return createDefaultState();
+  if (!isPlainObject(value) || ('version' in value && value['version'] !== 1)) return defaultProtectionState();
   const balance = isPlainObject(value['lowBalance']) ? value['lowBalance'] : {};
   const streak = isPlainObject(value['continuousGeneration']) ? value['continuousGeneration'] : {};
   const { armed, thresholdPoints } = balance;
@@ -47,7 +50,7 @@ export function normalizeGenerationProtectionState(value: unknown): GenerationPr
     version: 1,
     lowBalance: {
       armed: typeof armed === 'boolean' ? armed : true,
-      thresholdPoints: isFiniteNumber(thresholdPoints) ? clampThreshold(thresholdPoints) : null,
+      thresholdPoints: isFiniteNumber(thresholdPoints) ? clampReminderThreshold(thresholdPoints) : null,
     },
     continuousGeneration: {
       submissionCount: isFiniteNumber(submissionCount)
@@ -62,18 +65,25 @@ export function protectionStateKey(userId: string): string {
   return `${keyPrefix}.${encodeURIComponent(userId.trim() || 'anonymous')}`;
 }
 
-export function loadProtectionState(userId: string): GenerationProtectionState {
+export function loadProtectionState(
+  userId: string,
+  storage: Pick<Storage, 'getItem'> | null = getPageStorage(),
+): GenerationProtectionState {
   try {
-    return normalizeGenerationProtectionState(JSON.parse(localStorage.getItem(protectionStateKey(userId)) ?? 'null'));
+    return normalizeGenerationProtectionState(JSON.parse(storage?.getItem(protectionStateKey(userId)) || 'null'));
   } catch {
-    return createDefaultState();
+    return defaultProtectionState();
   }
 }
 
-export function saveProtectionState(userId: string, state: GenerationProtectionState): GenerationProtectionState {
+export function saveProtectionState(
+  userId: string,
+  state: GenerationProtectionState,
+  storage: Pick<Storage, 'setItem'> | null = getPageStorage(),
+): GenerationProtectionState {
   const normalized = normalizeGenerationProtectionState(state);
   try {
-    localStorage.setItem(protectionStateKey(userId), JSON.stringify(normalized));
+    storage?.setItem(protectionStateKey(userId), JSON.stringify(normalized));
   } catch {
     // Without storage the reminders start afresh next time.
   }
@@ -86,7 +96,7 @@ export function applyReminderSwitches(
   switches: { lowBalanceReminderEnabled: boolean; continuousGenerationReminderEnabled: boolean },
 ): GenerationProtectionState {
   const { version, lowBalance, continuousGeneration } = normalizeGenerationProtectionState(state);
-  const initial = createDefaultState();
+  const initial = defaultProtectionState();
   return {
     version,
     lowBalance: switches.lowBalanceReminderEnabled ? lowBalance : initial.lowBalance,
@@ -104,10 +114,9 @@ export function evaluateLowBalanceReminder(input: {
   thresholdPoints: number;
 }): ReminderEvaluation {
   const state = normalizeGenerationProtectionState(input.state);
-  if (!input.enabled) return { state: { ...state, lowBalance: createDefaultState().lowBalance }, shouldNotify: false };
-  const thresholdPoints = isFiniteNumber(input.thresholdPoints)
-    ? clampThreshold(input.thresholdPoints)
-    : defaultThreshold;
+  if (!input.enabled)
+    return { state: { ...state, lowBalance: defaultProtectionState().lowBalance }, shouldNotify: false };
+  const thresholdPoints = clampReminderThreshold(input.thresholdPoints);
   const wasArmed = state.lowBalance.thresholdPoints !== thresholdPoints || state.lowBalance.armed;
   const isBelow = Number.isFinite(input.availablePoints) && input.availablePoints < thresholdPoints;
   const hasRecovered = Number.isFinite(input.availablePoints) && !isBelow;
@@ -124,7 +133,7 @@ export function recordGenerationSubmission(input: {
   const state = normalizeGenerationProtectionState(input.state);
   if (!input.enabled) {
     return {
-      state: { ...state, continuousGeneration: createDefaultState().continuousGeneration },
+      state: { ...state, continuousGeneration: defaultProtectionState().continuousGeneration },
       shouldNotify: false,
     };
   }
