@@ -8,16 +8,14 @@ import { Dialog } from '../ui/Dialog.tsx';
 import { PathText } from '../ui/PathText.tsx';
 import styles from './GenerationSummaryDialog.module.css';
 
-export interface ConfirmMetric {
+interface ConfirmParameterProps {
   label: string;
   value: string;
-  accent?: boolean;
-  warning?: boolean;
 }
 
-export interface ConfirmParameter {
-  label: string;
-  value: string;
+interface ConfirmMetricProps extends ConfirmParameterProps {
+  accent?: boolean;
+  warning?: boolean;
 }
 
 interface GenerationSummaryDialogProps {
@@ -25,8 +23,8 @@ interface GenerationSummaryDialogProps {
   eyebrow: string;
   title: string;
   subtitle: string;
-  metrics: ConfirmMetric[];
-  parameters: ConfirmParameter[];
+  metrics: ConfirmMetricProps[];
+  parameters: ConfirmParameterProps[];
   descriptionTitle: string;
   /** What the pictures or the video shall show. */
   description: string;
@@ -78,19 +76,13 @@ export function GenerationSummaryDialog({
       }
     >
       <dl className={styles.metrics} aria-label="生成摘要">
-        {metrics.map(({ label, value, accent, warning }) => (
-          <div key={label}>
-            <dt>{label}</dt>
-            <dd className={classNames(accent && styles.accent, warning && styles.warning)}>{value}</dd>
-          </div>
+        {metrics.map((metric) => (
+          <ConfirmMetric key={metric.label} {...metric} />
         ))}
       </dl>
       <dl className={styles.parameters} aria-label="生成参数">
-        {parameters.map(({ label, value }) => (
-          <div key={label}>
-            <dt>{label}</dt>
-            <dd title={value}>{value}</dd>
-          </div>
+        {parameters.map((parameter) => (
+          <ConfirmParameter key={parameter.label} {...parameter} />
         ))}
       </dl>
       <Description title={descriptionTitle} text={description} />
@@ -112,6 +104,24 @@ export function GenerationSummaryDialog({
         </p>
       </section>
     </Dialog>
+  );
+}
+
+export function ConfirmMetric({ label, value, accent, warning }: ConfirmMetricProps) {
+  return (
+    <div>
+      <dt>{label}</dt>
+      <dd className={classNames(accent && styles.accent, warning && styles.warning)}>{value}</dd>
+    </div>
+  );
+}
+
+export function ConfirmParameter({ label, value }: ConfirmParameterProps) {
+  return (
+    <div>
+      <dt>{label}</dt>
+      <dd title={value}>{value}</dd>
+    </div>
   );
 }
 

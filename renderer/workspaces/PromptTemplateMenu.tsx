@@ -2,7 +2,7 @@ import { LayoutTemplate } from 'lucide-react';
 import { useRef } from 'react';
 import { productShotPresets } from '../../shared/productShotPresets.ts';
 import { videoPromptPresets } from '../../shared/videoPromptPresets.ts';
-import { useOutsidePointer } from '../ui/useOutsidePointer.ts';
+import { useCloseDetailsOnOutsidePointer } from '../ui/useCloseDetailsOnOutsidePointer.ts';
 import styles from './PromptTemplateMenu.module.css';
 
 interface PromptTemplateMenuProps {
@@ -18,7 +18,7 @@ export function PromptTemplateMenu({ mediaType, compact = false, onUse }: Prompt
   const close = (): void => {
     if (menuRef.current) menuRef.current.open = false;
   };
-  useOutsidePointer((target) => Boolean(menuRef.current?.contains(target)), close);
+  useCloseDetailsOnOutsidePointer(menuRef);
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the summary and the buttons act
     <details

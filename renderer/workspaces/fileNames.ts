@@ -11,7 +11,7 @@ export function fileNameFromPath(path: string | undefined, fallback: string): st
   return trimmed.split(/[/\\]/).findLast(Boolean) ?? fallback;
 }
 
-export const stripExtension = (fileName: string): string => fileName.replace(/\.[^.]+$/, '');
+export const stripExtension = (fileName: string): string => fileName.replace(/\.[^.]*$/, '');
 
 /** The name that the user gave a picture, without what the import and other steps added to it. */
 export function exportOriginalName(sourcePath: string | undefined, imagePath?: string): string {

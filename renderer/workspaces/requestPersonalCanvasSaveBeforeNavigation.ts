@@ -1,4 +1,5 @@
-const saveEvent = 'lensmora:personal-canvas-save-before-navigation';
+/** The editor answers by calling the `complete` of the event's detail, once, with whether all is saved. */
+export const personalCanvasSaveBeforeNavigationEvent = 'lensmora:personal-canvas-save-before-navigation';
 const savePatience = 120_000;
 
 /** Asks the open retouch editor to save. False when it fails or does not answer. */
@@ -9,6 +10,6 @@ export function requestPersonalCanvasSaveBeforeNavigation(): Promise<boolean> {
       clearTimeout(timer);
       resolve(isSaved);
     };
-    window.dispatchEvent(new CustomEvent(saveEvent, { detail: { complete } }));
+    window.dispatchEvent(new CustomEvent(personalCanvasSaveBeforeNavigationEvent, { detail: { complete } }));
   });
 }

@@ -18,7 +18,7 @@ import {
   videoModelDisplayName,
 } from '../../workspaces/displayNames.ts';
 import { isImageJob, isVideoJob, visiblePromptText } from '../../workspaces/jobRecords.ts';
-import { jobStatusLabel } from './personalWorks.ts';
+import { jobStatusLabels } from './personalWorks.ts';
 import styles from './RecycleBinList.module.css';
 
 const trashedResultsOf = (job: GenerationJob): TrashedJobResult[] => (isImageJob(job) && job.trashedResults) || [];
@@ -107,7 +107,7 @@ function TrashedJobEntry({ job }: { job: GenerationJob }) {
           整个{isVideo ? uiTexts.videoPage : uiTexts.imagePage}任务 / {providerDisplayName(providerId)} / {modelName}
         </span>
         <span>
-          {jobStatusLabel(job.status)} / {job.results.length} {uiTexts.records}
+          {jobStatusLabels[job.status]} / {job.results.length} {uiTexts.records}
         </span>
       </div>
       <Button icon={RotateCcw} onClick={() => void history.restoreHistoryJobAction(job.id)}>

@@ -6,7 +6,7 @@ import type {
 } from '../../../shared/records/generation.ts';
 import { imageModelDisplayName, presetName, videoModelDisplayName } from '../../workspaces/displayNames.ts';
 import { fileNameFromPath, stripExtension } from '../../workspaces/fileNames.ts';
-import { queueStatusLabel } from '../../workspaces/generationQueue.ts';
+import { generationQueueStatusLabels } from '../../workspaces/generationQueue.ts';
 import { isStoppingJob, isVideoJob } from '../../workspaces/jobRecords.ts';
 import { getBeijingUsageDate } from '../dailyUsage.ts';
 
@@ -117,6 +117,6 @@ export function formatBeijingDate(instant: Date | string): string {
   return Number.isNaN(new Date(instant).getTime()) ? '' : getBeijingUsageDate(instant);
 }
 
-export const jobStatusLabel = (status: GenerationJobStatus): string => queueStatusLabel(status);
+export const jobStatusLabels: Record<GenerationJobStatus, string> = generationQueueStatusLabels;
 export const workStatusLabel = ({ job }: PersonalWork): string =>
-  isStoppingJob(job) ? '正在停止' : jobStatusLabel(job.status);
+  isStoppingJob(job) ? '正在停止' : jobStatusLabels[job.status];

@@ -133,3 +133,18 @@ export function shouldRestoreWechatCheckout(
   if (isWanted) restoredIds.add(order.id);
   return isWanted;
 }
+
+/** Whether an answer still belongs to the attempt, and to the order if it names one, that it was asked for. */
+export const isCheckoutAttemptCurrent = (
+  attempt: number,
+  currentAttempt: number,
+  expectedOrderId: string | null | undefined,
+  currentOrderId: string | null | undefined,
+): boolean => attempt === currentAttempt && (!expectedOrderId || expectedOrderId === currentOrderId);
+
+export const isCheckoutOrderCurrent = (
+  attempt: number,
+  currentAttempt: number,
+  orderId: string,
+  currentOrderId: string | null | undefined,
+): boolean => attempt === currentAttempt && orderId === currentOrderId;

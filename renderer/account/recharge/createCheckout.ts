@@ -13,6 +13,7 @@ import {
   checkoutStateReducer,
   emptyCheckoutState,
   getValidWechatCodeUrl,
+  isCheckoutAttemptCurrent,
   isOpenPaymentStatus,
   type OrderIdempotencyRecord,
   reuseOrderIdempotencyKey,
@@ -69,7 +70,7 @@ export function createCheckout(bridge: Bridge, onPaid: (wallet: WalletSummary) =
   /** Tells whether what was begun now still matters when it ends. */
   const takeTurn = (orderId?: string): (() => boolean) => {
     const turn = epoch;
-    return () => turn === epoch && (!orderId || store.get().order?.id === orderId);
+    return () => isCheckoutAttemptCurrent(turn, epoch, orderId, store.get().order?.id);
   };
 
   function reset(change: Partial<CheckoutView>): void {
