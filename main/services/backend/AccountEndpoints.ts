@@ -23,6 +23,8 @@ export interface AccountDependencies {
 
 /** Logging out and quitting wait no longer than this for a backend that doesn't answer. */
 const offlineMarkTimeout = 2000;
+/** Signing in waits for the first heartbeat. */
+const heartbeatTimeout = 5000;
 
 /** Sign-in, the accounts of this computer, presence and feedback. */
 export class AccountEndpoints {
@@ -89,16 +91,12 @@ export class AccountEndpoints {
   }
 
   async heartbeat(): Promise<void> {
-    await this.#session.request('/api/presence/heartbeat', { method: 'POST' });
+    await this.#reportPresence('/api/presence/heartbeat', heartbeatTimeout);
   }
 
-  /** Leaves the session as it is. A token refresh that it has begun goes on, since others share it. */
+  /** Leaves the session as it is. */
   async markOffline(): Promise<void> {
-    if (!this.#session.current) return;
-    const overdue = new Error('云端服务没有及时响应，已停止等待。');
-    await withTimeLimit(offlineMarkTimeout, overdue, () =>
-      this.#session.request('/api/auth/logout', { method: 'POST' }),
-    );
+    if (this.#session.current) await this.#reportPresence('/api/auth/logout', offlineMarkTimeout);
   }
 
   async submitFeedback(
@@ -109,6 +107,12 @@ export class AccountEndpoints {
       body: feedback,
     });
     return { id: answer.feedback.id, createdAt: answer.feedback.createdAt };
+  }
+
+  /** Stops waiting, but a token refresh that the request has begun goes on, since others share it. */
+  async #reportPresence(endpoint: string, timeout: number): Promise<void> {
+    const overdue = new Error('云端服务没有及时响应，已停止等待。');
+    await withTimeLimit(timeout, overdue, () => this.#session.request(endpoint, { method: 'POST' }));
   }
 
   async #enter(endpoint: string, credentials: AuthCredentials): Promise<SessionSummary> {
