@@ -4,7 +4,6 @@ import {
   type ImageGenerationCapability,
 } from '../../shared/domesticImageModels.ts';
 import type { SessionSummary } from '../../shared/records/account.ts';
-import type { CloseConfirmationRequest } from '../../shared/records/app.ts';
 import type { CanvasRepairSource } from '../../shared/records/canvas.ts';
 import type {
   GenerationJob,
@@ -211,7 +210,6 @@ export interface Overlays {
   isTutorialOpen: boolean;
   isFeedbackOpen: boolean;
   configPanel: ConfigPanel | null;
-  closeRequest: CloseConfirmationRequest | null;
 }
 
 /** Choices of this computer, kept in web storage. */
@@ -351,6 +349,5 @@ export function createAppState(device: DeviceChoices): AppState {
     isTutorialOpen: false,
     isFeedbackOpen: false,
     configPanel: null,
-    closeRequest: null,
   };
 }

@@ -8,7 +8,7 @@ export type Navigation = ReturnType<typeof createNavigation>;
 
 /** Moves between the pages and arranges them. */
 export function createNavigation(
-  { store }: PageContext,
+  { store, bridge }: PageContext,
   { showToast }: Notices,
   { guardPersonalCanvasLeave }: CloseProtocol,
 ) {
@@ -60,9 +60,11 @@ export function createNavigation(
       ({ page }) => [page],
       () => store.set({ configPanel: null }),
     );
+    const stopListening = bridge.onOpenSettings(() => navigateToPage('settings'));
     return () => {
       stopKeepingSidebar();
       stopWatchingPage();
+      stopListening();
     };
   }
 

@@ -157,7 +157,6 @@ export function createTaskEvents(
         if (isUntrackedTerminalProgress(progress)) scheduleImageJobCheck(progress.jobId);
       }),
       bridge.onVideoProgress(handleVideoProgress),
-      bridge.onOpenSettings(() => store.set({ page: 'settings' })),
       bridge.onAiRatioAdaptationProgress(({ task }) => handleOutpaintTask(task)),
       bridge.onAppUpdateStatusChanged(({ phase, availableVersion, currentVersion }) => {
         if (phase !== 'downloaded' || !store.get().preferences.updates.notifyWhenDownloaded) return;

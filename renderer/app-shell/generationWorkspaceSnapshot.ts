@@ -124,9 +124,9 @@ export function buildGenerationWorkspaceSnapshot(state: AppState): GenerationWor
   };
 }
 
-/** The page's state for a snapshot. */
+/** The page's state for a snapshot. What a record lacks stays on the page as it is. */
 export function applyGenerationWorkspaceSnapshot({ image, video }: GenerationWorkspaceSnapshot): Partial<AppState> {
-  return {
+  const workspace: Partial<AppState> = {
     imageProviderId: image.providerId,
     imageModelId: image.modelId,
     imagePresetIds: image.selectedPresets.length > 0 ? image.selectedPresets : ['custom'],
@@ -163,6 +163,7 @@ export function applyGenerationWorkspaceSnapshot({ image, video }: GenerationWor
     dismissedVideoPaths: new Set(video.dismissedResultPaths),
     videoQueue: video.queue,
   };
+  return Object.fromEntries(Object.entries(workspace).filter(([, value]) => value !== undefined));
 }
 
 /** Changes every picture record inside a snapshot; nothing else. */

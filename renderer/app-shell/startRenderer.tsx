@@ -5,15 +5,19 @@ import { AppRoot } from './AppRoot.tsx';
 /** Draws the page. A page that can't be drawn at all says so in plain text. */
 export function startRenderer(): void {
   const element = document.getElementById('root');
+  const showFailure = (error: unknown): void => {
+    reportError(error);
+    if (element) element.textContent = '工作台加载失败，请刷新页面后重试。';
+  };
   try {
     // The title bar keeps its left end free for the window buttons of macOS.
     if (window.lensmora.platform === 'darwin') document.documentElement.dataset['platform'] = 'darwin';
-    createRoot(element!).render(
+    createRoot(element!, { onUncaughtError: showFailure }).render(
       <StrictMode>
         <AppRoot />
       </StrictMode>,
     );
-  } catch {
-    if (element) element.textContent = '工作台加载失败，请刷新页面后重试。';
+  } catch (error) {
+    showFailure(error);
   }
 }

@@ -22,12 +22,14 @@ export function fitWorkspaceToModels(state: AppState): WorkspaceFit {
   const model = findImageModelFacts(state, state.imageProviderId, state.imageModelId);
   const { cloudModel, domesticModel, isServerManaged, isCapabilityDriven } = model;
 
+  // A default that its own list lacks is taken all the same; changing to it forever would hang the page.
   const changeRatio = (ratio: string): void => {
+    if (ratio === state.imageAspectRatio) return;
     change.imageAspectRatio = ratio;
     warnings.push(`当前模型不支持 ${state.imageAspectRatio}，已切换为 ${ratio}。`);
   };
   if (cloudModel) {
-    if (!cloudModel.qualities.includes(state.imageQuality)) {
+    if (![...cloudModel.qualities, cloudModel.defaultQuality].includes(state.imageQuality)) {
       change.imageQuality = cloudModel.defaultQuality;
       warnings.push(`当前模型不支持所选质量，已切换为${qualityLabel(cloudModel.defaultQuality)}。`);
     }
