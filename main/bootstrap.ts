@@ -146,7 +146,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       getMainWindow,
       openWithSystem,
       appVersion,
-      userAgent: `Tovira/${appVersion} (${process.platform}; ${process.arch})`,
+      getUserAgent: async () => `Tovira/${appVersion} (${process.platform}; ${await shell.getBrowserVersion()})`,
     }),
     ...createImageHandlers({
       userDataPath,

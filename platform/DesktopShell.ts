@@ -89,6 +89,13 @@ export class DesktopShell extends EventEmitter<DesktopShellEvents> {
     await this.#getBrowser();
   }
 
+  /** What draws the pages, as "Chrome 143.0.7499.40". */
+  async getBrowserVersion(): Promise<string> {
+    const { devTools } = await this.#getBrowser();
+    const { product } = await devTools.browser.send('Browser.getVersion');
+    return product.replace('/', ' ');
+  }
+
   /** Opens maximised; the window appears at once. */
   createWindow(options: WindowOptions): ShellWindow {
     const window = new ShellWindow(this.#context, options);

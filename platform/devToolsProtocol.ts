@@ -41,6 +41,7 @@ interface EvaluationResult {
 }
 
 export interface DevToolsAnswers {
+  'Browser.getVersion': { product: string };
   'Browser.getWindowBounds': { bounds: BrowserBounds };
   'Browser.getWindowForTarget': { windowId: number };
   'DOM.getFileInfo': { path: string };

@@ -11,16 +11,16 @@ export interface CommerceDependencies {
   checkout: AlipayEmbeddedCheckoutController;
   getMainWindow: () => ShellWindow | null;
   openWithSystem(address: string): Promise<void>;
-  /** "Tovira/1.2.3 (win32; …)", sent with feedback. */
   appVersion: string;
-  userAgent: string;
+  /** "Tovira/1.2.3 (win32; Chrome 143.0.7499.40)", sent with feedback. */
+  getUserAgent(): Promise<string>;
 }
 
 /** Wallet, payments, model catalogues and feedback: what passes between the page and the vendor's backend. */
 export function createCommerceHandlers(
   dependencies: CommerceDependencies,
 ): IpcHandlers<'billing' | 'payments' | 'models' | 'feedback'> {
-  const { backendClient, billingService, checkout, getMainWindow, appVersion, userAgent } = dependencies;
+  const { backendClient, billingService, checkout, getMainWindow, appVersion } = dependencies;
   const requireMainRendererSender = (sender: ShellWindow): void => {
     if (sender !== getMainWindow()) throw new Error('付款窗口请求来源无效');
   };
@@ -66,6 +66,7 @@ export function createCommerceHandlers(
     'models:list-videos': () => backendClient.listManagedVideoModels(),
     'models:quote-video': (_context, request) => backendClient.quoteManagedVideoJob(request),
 
-    'feedback:submit': (_context, feedback) => backendClient.submitFeedback({ ...feedback, appVersion, userAgent }),
+    'feedback:submit': async (_context, feedback) =>
+      backendClient.submitFeedback({ ...feedback, appVersion, userAgent: await dependencies.getUserAgent() }),
   };
 }
