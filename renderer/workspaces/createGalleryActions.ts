@@ -22,7 +22,7 @@ export type GalleryActions = ReturnType<typeof createGalleryActions>;
 
 /** Puts works into the user's gallery and takes them out. */
 export function createGalleryActions(
-  { store, bridge }: PageContext,
+  { store, bridge, epochs }: PageContext,
   { showToast }: Notices,
   { requestAppConfirmation }: CloseProtocol,
 ) {
@@ -132,9 +132,11 @@ export function createGalleryActions(
   }
 
   async function importImagesToGallery(): Promise<void> {
+    const epoch = epochs.session;
     showToast(uiTexts.importing);
     try {
       const images = await bridge.selectImages();
+      if (epoch !== epochs.session) return; // the gallery belongs to somebody else now
       if (images.length === 0) return showToast(uiTexts.imageCanceled);
       const known = new Set(store.get().galleryItems.map(({ imagePath }) => imagePath));
       const fresh = images.filter(({ sourceImagePath }) => !known.has(sourceImagePath));

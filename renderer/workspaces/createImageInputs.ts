@@ -38,7 +38,7 @@ type WorkspaceMedia = 'image' | 'video';
 export type ImageInputs = ReturnType<typeof createImageInputs>;
 
 /** What the user puts into the image page and chooses there. */
-export function createImageInputs({ store, bridge }: PageContext, { showToast }: Notices) {
+export function createImageInputs({ store, bridge, epochs }: PageContext, { showToast }: Notices) {
   const closePanel = (): void => store.set({ configPanel: null });
 
   /** Answers whether a text mode gave way to the mode that uses the pictures. */
@@ -71,33 +71,28 @@ export function createImageInputs({ store, bridge }: PageContext, { showToast }:
     return capability !== null;
   }
 
-  function announceImport(isModeSwitched: boolean): void {
-    if (isModeSwitched) showToast('商品主图已添加，并已切换到商品图生图。', 'success');
-    else showToast(uiTexts.imageReady);
-  }
-
-  async function selectAndImportImages(mediaType: WorkspaceMedia = 'image'): Promise<void> {
+  async function importImages(load: () => Promise<ImportedImage[]>, mediaType: WorkspaceMedia): Promise<void> {
+    const epoch = epochs.session;
     showToast(uiTexts.importing);
     try {
-      const images = await bridge.selectImages();
+      const images = await load();
+      if (epoch !== epochs.session) return; // the page belongs to somebody else now
       if (images.length === 0) showToast(uiTexts.imageCanceled);
-      else announceImport(addImportedImages(images, mediaType));
+      else if (addImportedImages(images, mediaType)) showToast('商品主图已添加，并已切换到商品图生图。', 'success');
+      else showToast(uiTexts.imageReady);
     } catch (error) {
       showToast(errorMessage(error, uiTexts.importFailed), 'warn');
     }
   }
+
+  const selectAndImportImages = (mediaType: WorkspaceMedia = 'image'): Promise<void> =>
+    importImages(bridge.selectImages, mediaType);
 
   async function importDroppedImages(files: readonly File[], mediaType: WorkspaceMedia = 'image'): Promise<void> {
     if (files.length === 0) return;
     const paths = files.map((file) => bridge.getFilePath(file)).filter(Boolean);
     if (paths.length === 0) return showToast(uiTexts.cannotReadPath, 'warn');
-    showToast(uiTexts.importing);
-    try {
-      const imports = await mapWithLimit(paths, importsAtOnce, (path) => bridge.importImage(path));
-      announceImport(addImportedImages(requireAll(imports), mediaType));
-    } catch (error) {
-      showToast(errorMessage(error, uiTexts.importFailed), 'warn');
-    }
+    await importImages(async () => requireAll(await mapWithLimit(paths, importsAtOnce, bridge.importImage)), mediaType);
   }
 
   function removeImportedImage(path: string, mediaType: WorkspaceMedia = 'image'): void {
