@@ -1,0 +1,67 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { anna, createImage, openTestPage } from '../../doubles/openTestPage.ts';
+
+let close = (): void => {};
+afterEach(() => close());
+
+test('the main process always knows what closing would interrupt', () => {
+  const { page, bridge, close: stop } = openTestPage();
+  close = stop;
+  const lastReport = (): unknown => bridge.calls.findLast(([name]) => name === 'setAppCloseState')?.[1];
+  const nothing = { hasUnsavedContent: false, unsavedContentLabels: [] };
+  expect(lastReport()).toEqual(nothing);
+  page.store.set({ imagePrompt: '  \n' });
+  expect(lastReport()).toEqual(nothing);
+  page.store.set({
+    canvasDirty: { personal: true, infinite: true },
+    importedImages: [createImage()],
+    videoPrompt: '旋转',
+    imageQueue: [{ status: 'draft' }] as never,
+    videoQueue: [{ status: 'completed' }] as never,
+  });
+  const unsavedContentLabels = ['AI修图', '无限画布', '图片生成工作区', '视频生成工作区', '图片生成队列'];
+  expect(lastReport()).toEqual({ hasUnsavedContent: true, unsavedContentLabels });
+});
+
+test('each question before closing is answered once, and the workspace is saved before the window goes', async () => {
+  const opened = openTestPage({ respondToAppClose: async () => true as never });
+  const { page, bridge } = opened;
+  close = opened.close;
+  const question = {
+    title: '',
+    message: '退出？',
+    detailLines: [],
+    cancelLabel: '取消',
+    confirmLabel: '退出',
+    hasUnfinishedWork: true,
+  };
+  await vi.waitUntil(() => bridge.calls.some(([name]) => name === 'saveGenerationWorkspaceSnapshot'));
+  bridge.emit('onAppCloseRequested', { ...question, requestId: 'first' });
+  bridge.emit('onAppCloseRequested', { ...question, requestId: 'second' });
+  expect(bridge.calls.at(-1)).toEqual(['respondToAppClose', { requestId: 'first', confirmed: false }]);
+  const { confirmation } = page.store.get();
+  expect(confirmation).toMatchObject({ title: '退出？', message: '退出后未完成任务和当前状态可能无法恢复。' });
+  page.store.set({ imagePrompt: '刚刚写下' });
+  bridge.calls.length = 0;
+  await confirmation!.onConfirm();
+  expect(bridge.calls.filter(([name]) => /^(save|respond)/.test(name))).toEqual([
+    ['saveGenerationWorkspaceSnapshot', anna.userId, expect.stringContaining('刚刚写下')],
+    ['respondToAppClose', { requestId: 'second', confirmed: true }],
+  ]);
+});
+
+test('unsaved retouching keeps the user in the editor until it is saved or given up', async () => {
+  const opened = openTestPage();
+  close = opened.close;
+  const { store, navigation } = opened.page;
+  const refuse = (event: Event): void => (event as CustomEvent).detail.complete(false);
+  window.addEventListener('lensmora:personal-canvas-save-before-navigation', refuse, { once: true });
+  store.set({ page: 'gallery', galleryViewMode: 'personalCanvas', canvasDirty: { personal: true, infinite: false } });
+  opened.bridge.emit('onOpenSettings', undefined);
+  expect(store.get().page).toBe('gallery');
+  await expect(store.get().confirmation!.onConfirm()).rejects.toThrow('AI修图保存失败，已留在当前页面，请重试。');
+  expect(store.get().page).toBe('gallery');
+  navigation.navigateToPage('video');
+  await store.get().confirmation!.onAlternate!();
+  expect(store.get()).toMatchObject({ page: 'video', canvasDirty: { personal: false } });
+});
