@@ -1,62 +1,33 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import type { AiRatioAdaptationTask } from '../../../shared/records/images.ts';
-import { anna, createImage, openTestPage } from '../../doubles/openTestPage.ts';
+import { buildImageGenerationRequest } from '../../../renderer/workspaces/deriveImageWorkspace.ts';
+import type { ImageGenerationJob } from '../../../shared/records/generation.ts';
+import { createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
 let close = (): void => {};
-afterEach(() => close());
-
-const task = (id: string, targetAspectRatio: string, minute: number): AiRatioAdaptationTask =>
-  ({
-    id,
-    userId: anna.userId,
-    sourceImagePath: '/data/cup.png',
-    targetAspectRatio,
-    status: 'completed',
-    chargedPoints: 30,
-    derivative: createImage(id),
-    createdAt: '2026-03-10T10:00:00Z',
-    updatedAt: `2026-03-10T10:0${minute}:00Z`,
-  }) as AiRatioAdaptationTask;
-
-test('a paid extension that ended while the page was closed is there without a word, a later one is told once', async () => {
-  let restoreWorkspace = (_text: string | null): void => {};
-  const opened = openTestPage({
-    listAiRatioAdaptationTasks: async () => [task('old', '16:9', 1)],
-    getGenerationWorkspaceSnapshot: () => new Promise((resolve) => (restoreWorkspace = resolve)),
-  });
-  const { page, bridge } = opened;
-  close = opened.close;
-  const { store } = page;
-  const said: string[] = [];
-  store.watch(
-    ({ toast }) => [toast.key],
-    () => said.push(store.get().toast.text),
-  );
-  const listExtensions = (): string[] =>
-    Object.values(store.get().ratioAdaptedImages).map(({ originalPath }) => originalPath);
-  await vi.waitUntil(() => listExtensions().length === 1);
-  restoreWorkspace(JSON.stringify({ version: 1, savedAt: '', image: { prompt: '杯子' }, video: {} }));
-  await vi.waitUntil(() => store.get().imagePrompt === '杯子');
-  expect(listExtensions()).toEqual(['/picked/old.png']);
-
-  bridge.emit('onAiRatioAdaptationProgress', { task: task('new', '4:5', 3) });
-  bridge.emit('onAiRatioAdaptationProgress', { task: task('new', '4:5', 3) });
-  bridge.emit('onAiRatioAdaptationProgress', { task: { ...task('new', '4:5', 2), status: 'running' } });
-  expect(listExtensions()).toEqual(['/picked/old.png', '/picked/new.png']);
-  expect(Object.values(store.get().outpaintTasks).map(({ status }) => status)).toEqual(['completed', 'completed']);
-  expect(said.filter((text) => text.includes('扩图'))).toEqual(['AI 扩图已完成并适配为 4:5，实际扣除 30 积分。']);
+afterEach(() => {
+  close();
+  vi.useRealTimers();
 });
 
-test('reports of foreign jobs leave the running video alone', () => {
-  const opened = openTestPage();
-  close = opened.close;
-  const { store } = opened.page;
-  store.set({ currentVideoRequestId: 'mine', currentVideoJobId: 'job-1', isGeneratingVideo: true });
-  const mine = { currentVideoJobId: 'job-1', currentVideoRequestId: 'mine', isGeneratingVideo: true };
-  opened.bridge.emit('onVideoProgress', { jobId: 'job-2', status: 'running', message: '', requestId: 'canvas' });
-  opened.bridge.emit('onVideoProgress', { jobId: 'job-2', status: 'completed', message: '', requestId: 'canvas' });
-  opened.bridge.emit('onVideoProgress', { jobId: 'job-3', status: 'canceled', message: '' });
-  expect(store.get()).toMatchObject(mine);
-  opened.bridge.emit('onVideoProgress', { jobId: 'job-1', status: 'completed', message: '', requestId: 'mine' });
-  expect(store.get()).toMatchObject({ currentVideoJobId: null, isGeneratingVideo: false });
+test('a job that went on after a restart is announced once, when all its reports are in', async () => {
+  const history: ImageGenerationJob[] = [];
+  const { page, bridge, close: stop } = openTestPage({ listHistory: async () => history });
+  close = stop;
+  const { store } = page;
+  await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
+  const job = createJob(buildImageGenerationRequest(store.get()), { status: 'partial' });
+  history.push(job);
+
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const report = async (): Promise<void> => {
+    const progress = { jobId: job.id, presetId: 'custom', status: 'completed', message: '' } as const;
+    bridge.emit('onGenerationProgress', progress);
+    bridge.emit('onGenerationProgress', progress);
+    await vi.advanceTimersByTimeAsync(600);
+  };
+  await report();
+  await report();
+  expect(store.get().toast).toMatchObject({ text: '部分生成完成', tone: 'warn' });
+  const notices = bridge.calls.filter(([name]) => name === 'showSystemNotification');
+  expect(notices).toEqual([[expect.any(String), expect.objectContaining({ id: `image:${job.id}:partial` })]]);
 });

@@ -1,0 +1,25 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { createGate } from '../../doubles/createGate.ts';
+import { anna, ben, openTestPage } from '../../doubles/openTestPage.ts';
+
+let close = (): void => {};
+afterEach(() => close());
+
+test('a new account name that arrives after another sign-in renames nobody', async () => {
+  const gate = createGate();
+  const opened = openTestPage({
+    updateAccountName: async (username) => {
+      await gate.opened;
+      return { ...anna, username };
+    },
+  });
+  close = opened.close;
+  const { store, session } = opened.page;
+  await vi.waitUntil(() => store.get().session);
+  const renaming = session.saveAccountName('安娜家居');
+  await session.logoutSession();
+  await session.adoptSession(ben);
+  gate.open();
+  await expect(renaming).rejects.toThrow('账户状态已变化，请重新打开个性化设置后确认名称。');
+  expect(store.get().session).toEqual(ben);
+});
