@@ -21,8 +21,8 @@ async function openWorks(script: Parameters<typeof openTestPage>[0] = {}) {
 
 test('a job that is deleted for good leaves no dead pictures on the page', async () => {
   const { store, deletion, job } = await openWorks({
-    trashHistoryJob: async () => undefined as never,
-    deleteHistoryJobForever: async () => undefined as never,
+    trashHistoryJob: async () => {},
+    deleteHistoryJobForever: async () => {},
   });
   deletion.confirmHistoryJobTrash(job.id);
   await deletion.confirmResultDeletion({ scope: 'history', purgeFromRecycleBin: true });
@@ -31,7 +31,7 @@ test('a job that is deleted for good leaves no dead pictures on the page', async
 
 test('a deletion that fails halfway keeps the question and the picture', async () => {
   const { store, deletion, job } = await openWorks({
-    deleteHistoryResult: async () => ({ removed: true, movedToTrash: false }) as never,
+    deleteHistoryResult: async () => ({ removed: true, movedToTrash: false }),
     deleteHistoryResultForever: async () => {
       throw new Error('云端暂时无法连接。');
     },
