@@ -31,6 +31,7 @@ import { ImageService } from './services/ImageService.ts';
 import { LocalBackendService } from './services/LocalBackendService.ts';
 import { ProductShotService } from './services/ProductShotService.ts';
 import { RatioAdaptationService } from './services/RatioAdaptationService.ts';
+import { RecycleBin } from './services/RecycleBin.ts';
 import { SecureBackendSessionStore } from './services/SecureBackendSessionStore.ts';
 import { SystemNotificationService } from './services/SystemNotificationService.ts';
 import { VideoGenerationService } from './services/VideoGenerationService.ts';
@@ -156,7 +157,11 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       showOpenDialog: (window, choice) => shell.showOpenDialog(window, choice),
     }),
     ...createGenerationHandlers({ accountService, generationGates, productShotService, videoGenerationService }),
-    ...createHistoryHandlers({ userDataPath, database, backendClient, cloudWork }),
+    ...createHistoryHandlers({
+      database,
+      recycleBin: new RecycleBin(userDataPath, database, backendClient),
+      cloudWork,
+    }),
     ...createGalleryHandlers({ database, cloudWork }),
     ...createExportHandlers({
       exportService: new ExportService((title) => showFolderDialog(mainWindow, title)),

@@ -1,6 +1,7 @@
 import type { CloudWork } from '../CloudWork.ts';
 import type { AppDatabase } from '../services/AppDatabase.ts';
 import type { IpcHandlers } from './IpcHandlers.ts';
+import { withCloudSync } from './withCloudSync.ts';
 
 export interface GalleryDependencies {
   database: AppDatabase;
@@ -10,19 +11,8 @@ export interface GalleryDependencies {
 export function createGalleryHandlers({ database, cloudWork }: GalleryDependencies): IpcHandlers<'gallery'> {
   return {
     'gallery:list': ({ userId }) => database.listGalleryItems(userId),
-    'gallery:add': async ({ userId }, request) => {
-      const item = await database.addGalleryItem(userId, request);
-      cloudWork.queueCloudLibrarySync();
-      return item;
-    },
-    'gallery:remove': async ({ userId }, itemId) => {
-      await database.removeGalleryItem(userId, itemId);
-      cloudWork.queueCloudLibrarySync();
-    },
-    'gallery:reorder': async ({ userId }, itemIds) => {
-      const items = await database.reorderGalleryItems(userId, itemIds);
-      cloudWork.queueCloudLibrarySync();
-      return items;
-    },
+    'gallery:add': ({ userId }, request) => withCloudSync(cloudWork, database.addGalleryItem(userId, request)),
+    'gallery:remove': ({ userId }, itemId) => withCloudSync(cloudWork, database.removeGalleryItem(userId, itemId)),
+    'gallery:reorder': ({ userId }, itemIds) => withCloudSync(cloudWork, database.reorderGalleryItems(userId, itemIds)),
   };
 }
