@@ -1,10 +1,20 @@
 import { createAssetReferences } from './library/createAssetReferences.ts';
+import { createCanvasAssetPaths } from './library/createCanvasAssetPaths.ts';
+import { createCanvasProjects } from './library/createCanvasProjects.ts';
+import { createCanvasRepairs } from './library/createCanvasRepairs.ts';
+import { createCanvasVersions } from './library/createCanvasVersions.ts';
+import { createCanvasWorkflowRecords } from './library/createCanvasWorkflowRecords.ts';
 import { createCloudAssetCacheRecords } from './library/createCloudAssetCacheRecords.ts';
 import { createCloudCanvasExtensions } from './library/createCloudCanvasExtensions.ts';
+import { createCloudCanvasSnapshots } from './library/createCloudCanvasSnapshots.ts';
+import { createCloudSyncListings } from './library/createCloudSyncListings.ts';
 import { createCloudSyncRecords } from './library/createCloudSyncRecords.ts';
 import { createGalleryRecords } from './library/createGalleryRecords.ts';
+import { createInterruptedWorkRecovery } from './library/createInterruptedWorkRecovery.ts';
 import { createJobRecords } from './library/createJobRecords.ts';
 import { createJobResultBin } from './library/createJobResultBin.ts';
+import { createLocalAccountRecords } from './library/createLocalAccountRecords.ts';
+import { createRunStepChoices } from './library/createRunStepChoices.ts';
 import { createWorkspaceRecords } from './library/createWorkspaceRecords.ts';
 import { LibraryFile } from './library/LibraryFile.ts';
 import type { LibraryStore } from './library/LibraryStore.ts';
@@ -16,9 +26,19 @@ const createRecords = (store: LibraryStore) => ({
   ...createWorkspaceRecords(store),
   ...createGalleryRecords(store),
   ...createAssetReferences(store),
+  ...createCanvasProjects(store),
+  ...createCanvasAssetPaths(store),
+  ...createCanvasVersions(store),
+  ...createCanvasWorkflowRecords(store),
+  ...createRunStepChoices(store),
+  ...createCanvasRepairs(store),
+  ...createInterruptedWorkRecovery(store),
   ...createCloudSyncRecords(store),
+  ...createCloudSyncListings(store),
   ...createCloudCanvasExtensions(store),
+  ...createCloudCanvasSnapshots(store),
   ...createCloudAssetCacheRecords(store),
+  ...createLocalAccountRecords(store),
 });
 
 const LibraryWithRecords = LibraryFile as new (

@@ -9,3 +9,8 @@ export function optionalText(value: SqlValue | undefined): string | undefined {
 export function withoutAbsentFields<T extends object>(record: T): T {
   return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
 }
+
+/** A stored JSON null stands for a value whose file was deleted. */
+export function parseJsonColumn<Value>(value: SqlValue | undefined, fallback: Value): Value {
+  return value ? ((JSON.parse(String(value)) as Value | null) ?? fallback) : fallback;
+}

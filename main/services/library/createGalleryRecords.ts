@@ -54,7 +54,7 @@ export function createGalleryRecords(store: LibraryStore) {
         sortOrder: (listGalleryItems(userId).at(-1)?.sortOrder ?? -1) + 1,
         createdAt: new Date().toISOString(),
       };
-      insertGalleryItem(store, item);
+      insertRow(store, 'personal_gallery', toGalleryRow(item));
       await store.persist();
       return withoutAbsentFields(item);
     },
@@ -76,9 +76,8 @@ export function createGalleryRecords(store: LibraryStore) {
   };
 }
 
-/** The caller writes the file. */
-export function insertGalleryItem(store: LibraryStore, item: GalleryItem): void {
-  insertRow(store, 'personal_gallery', {
+export function toGalleryRow(item: GalleryItem) {
+  return {
     id: item.id,
     user_id: item.userId,
     image_path: item.imagePath,
@@ -90,7 +89,7 @@ export function insertGalleryItem(store: LibraryStore, item: GalleryItem): void 
     preset_id: item.presetId,
     sort_order: item.sortOrder,
     created_at: item.createdAt,
-  });
+  };
 }
 
 export function mapGalleryRow(row: Row): GalleryItem {

@@ -1,0 +1,148 @@
+import type { CanvasProject, CanvasProjectVersion } from '../../../shared/records/canvas.ts';
+import type { CanvasQueueItem, CanvasRunStep, CanvasWorkflowRun } from '../../../shared/records/workflow.ts';
+import { completeCanvasProject, pauseUnless, writeCanvasProject } from './canvasProjectRows.ts';
+import { writeCanvasQueueItem, writeCanvasRunStep, writeCanvasWorkflowRun } from './canvasWorkflowRows.ts';
+import { withoutAbsentFields } from './columnValues.ts';
+import { createCanvasProjects } from './createCanvasProjects.ts';
+import { createCanvasVersions, toVersionRow } from './createCanvasVersions.ts';
+import { createCanvasWorkflowRecords } from './createCanvasWorkflowRecords.ts';
+import { createCloudCanvasExtensions } from './createCloudCanvasExtensions.ts';
+import { createCloudSyncRecords } from './createCloudSyncRecords.ts';
+import type { LibraryStore } from './LibraryStore.ts';
+import { upsertRow } from './rowWrites.ts';
+import { validateCloudCanvasExtensions } from './validateCloudCanvasExtensions.ts';
+
+/** A canvas as it travels between computers. The order of its lists is part of it. */
+export interface CloudCanvasSnapshot {
+  project: CanvasProject;
+  queue: CanvasQueueItem[];
+  /** Newest first; the steps follow in the same order. */
+  runs: CanvasWorkflowRun[];
+  steps: CanvasRunStep[];
+  versions?: CanvasProjectVersion[];
+  /** Retouch tasks of another computer: kept and sent back as they came. */
+  aiTasks?: unknown[];
+}
+
+const everyRun = 100_000;
+
+/** Canvases for the cloud library, and from it. */
+export function createCloudCanvasSnapshots(store: LibraryStore) {
+  const projects = createCanvasProjects(store);
+  const versions = createCanvasVersions(store);
+  const workflows = createCanvasWorkflowRecords(store);
+  const extensions = createCloudCanvasExtensions(store);
+  const syncRecords = createCloudSyncRecords(store);
+
+  function listSynchronizedVersions(userId: string, projectId: string, ids?: string[]): CanvasProjectVersion[] {
+    if (!ids) return versions.listCanvasProjectVersions(userId, projectId);
+    return ids.map((id) => {
+      const version = versions.getCanvasProjectVersion(userId, projectId, id);
+      if (!version) throw new Error('A synchronized canvas version is missing locally.');
+      return version;
+    });
+  }
+
+  function getCloudSyncCanvasSnapshot(userId: string, projectId: string): CloudCanvasSnapshot | null {
+    const project = projects.getCanvasProject(userId, projectId);
+    if (!project) return null;
+    const runs = workflows.listCanvasWorkflowRuns(userId, projectId, everyRun);
+    const { versionsPresent, versionIds, aiTasks } = extensions.getCloudCanvasExtensions(userId, projectId);
+    const listed = listSynchronizedVersions(userId, projectId, versionIds);
+    const isNew = syncRecords.getCloudSyncEntity(userId, 'canvas_project', projectId) === null;
+    return withoutAbsentFields({
+      project,
+      queue: workflows.listCanvasQueue(userId, projectId),
+      runs,
+      steps: runs.flatMap(({ id }) => workflows.listCanvasRunSteps(id)),
+      versions: versionsPresent || (isNew && listed.length > 0) ? listed : undefined,
+      aiTasks,
+    });
+  }
+
+  /** The caller writes the file. */
+  function writeCloudCanvasExtensions(snapshot: CloudCanvasSnapshot): void {
+    const { userId, id } = snapshot.project;
+    extensions.saveCloudCanvasExtensions(userId, id, {
+      ...extensions.getCloudCanvasExtensions(userId, id),
+      hydrated: true,
+      ...(snapshot.versions && { versionsPresent: true, versionIds: snapshot.versions.map((version) => version.id) }),
+      ...(snapshot.aiTasks && { aiTasks: snapshot.aiTasks }),
+    });
+    for (const version of snapshot.versions ?? []) {
+      upsertRow(store, 'canvas_project_versions', toVersionRow(version), {
+        key: ['id'],
+        fixed: ['project_id', 'user_id'],
+      });
+    }
+  }
+
+  return {
+    getCloudSyncCanvasSnapshot,
+    writeCloudCanvasExtensions,
+
+    validateCloudCanvasExtensions: (snapshot: CloudCanvasSnapshot): void =>
+      validateCloudCanvasExtensions(store, snapshot),
+
+    /** Those created since the user's sync began, and those that are linked already. */
+    listCloudSyncCanvasSnapshots(userId: string, startedAt: string): CloudCanvasSnapshot[] {
+      const linked = new Set(
+        syncRecords
+          .listCloudSyncEntities(userId)
+          .flatMap(({ kind, localId }) => (kind === 'canvas_project' ? localId : [])),
+      );
+      return projects
+        .listCanvasProjects(userId)
+        .filter(({ id, createdAt }) => createdAt >= startedAt || linked.has(id))
+        .flatMap(({ id }) => getCloudSyncCanvasSnapshot(userId, id) ?? []);
+    },
+
+    /** After an upload: this computer holds all that the cloud item does. */
+    async markCloudCanvasExtensionsHydrated(userId: string, projectId: string, hasVersions: boolean): Promise<void> {
+      const held = extensions.getCloudCanvasExtensions(userId, projectId);
+      const versionIds = held.versionIds ?? versions.listCanvasProjectVersions(userId, projectId).map(({ id }) => id);
+      extensions.saveCloudCanvasExtensions(userId, projectId, {
+        ...held,
+        hydrated: true,
+        ...(hasVersions && { versionsPresent: true, versionIds }),
+      });
+      await store.persist();
+    },
+
+    /** Adds the cloud's versions and tasks to a project whose graph stays as it is here. */
+    async hydrateCloudCanvasExtensions(snapshot: CloudCanvasSnapshot): Promise<void> {
+      const { userId, id } = snapshot.project;
+      if (!projects.getCanvasProject(userId, id)) {
+        throw new Error('Local canvas is unavailable for metadata hydration.');
+      }
+      validateCloudCanvasExtensions(store, snapshot);
+      const { versionIds: own = [] } = extensions.getCloudCanvasExtensions(userId, id);
+      writeCloudCanvasExtensions(snapshot);
+      if (own.length > 0 && snapshot.versions) {
+        const versionIds = [...new Set([...own, ...snapshot.versions.map((version) => version.id)])];
+        const held = extensions.getCloudCanvasExtensions(userId, id);
+        extensions.saveCloudCanvasExtensions(userId, id, { ...held, versionIds });
+      }
+      await store.persist();
+    },
+
+    /** Takes a canvas over from the cloud; one that was deleted here stays deleted. */
+    async upsertCloudCanvasSnapshot(snapshot: CloudCanvasSnapshot): Promise<void> {
+      const { userId, id } = snapshot.project;
+      if (projects.isCanvasProjectTombstoned(userId, id)) return;
+      validateCloudCanvasExtensions(store, snapshot);
+      const isRunning = projects.getCanvasProject(userId, id)?.workflowSettings.runnerIntent === 'running';
+      const project = completeCanvasProject(snapshot.project);
+      store.transaction(() => {
+        // Another computer's runner is at work there: here it would order the same pictures again.
+        const workflowSettings = pauseUnless(isRunning, project.workflowSettings);
+        writeCanvasProject(store, { ...project, workflowSettings });
+        writeCloudCanvasExtensions(snapshot);
+        snapshot.queue.forEach((item) => writeCanvasQueueItem(store, item));
+        snapshot.runs.forEach((run) => writeCanvasWorkflowRun(store, run));
+        snapshot.steps.forEach((step) => writeCanvasRunStep(store, step));
+      });
+      await store.persist();
+    },
+  };
+}

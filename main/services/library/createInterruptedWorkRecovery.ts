@@ -1,0 +1,101 @@
+import type { GenerationJob } from '../../../shared/records/generation.ts';
+import type {
+  CanvasQueueItem,
+  CanvasQueueStatus,
+  CanvasRunStep,
+  CanvasWorkflowRun,
+} from '../../../shared/records/workflow.ts';
+import { writeCanvasQueueItem, writeCanvasRunStep, writeCanvasWorkflowRun } from './canvasWorkflowRows.ts';
+import { createCanvasProjects } from './createCanvasProjects.ts';
+import { createCanvasWorkflowRecords } from './createCanvasWorkflowRecords.ts';
+import { createJobRecords } from './createJobRecords.ts';
+import type { LibraryStore } from './LibraryStore.ts';
+
+const isEnded = (status: CanvasQueueStatus): boolean => status !== 'pending' && status !== 'running';
+
+/** Makes queues, runs and steps agree again after the app has ended in the middle of a workflow. */
+export function createInterruptedWorkRecovery(store: LibraryStore) {
+  const projects = createCanvasProjects(store);
+  const workflows = createCanvasWorkflowRecords(store);
+  const jobs = createJobRecords(store);
+
+  /** The run that works on the item. */
+  function findRun({ id, userId, projectId, activeRunId }: CanvasQueueItem): CanvasWorkflowRun | null {
+    const run = activeRunId ? workflows.getCanvasWorkflowRun(userId, activeRunId) : null;
+    return run?.projectId === projectId && run.queueItemId === id ? run : null;
+  }
+
+  function recoverItem(item: CanvasQueueItem, findJob: (key: string) => GenerationJob | undefined, now: string): void {
+    const run = findRun(item);
+    if (!run) {
+      if (!item.activeRunId || isEnded(item.status)) return;
+      const error = '运行记录缺失，为避免重复生成已暂停；请人工核对后重试。';
+      return writeCanvasQueueItem(store, { ...item, status: 'blocked', error, updatedAt: now });
+    }
+    for (const step of workflows.listCanvasRunSteps(run.id)) {
+      const settled = settleStep(step, findJob(step.idempotencyKey), item.status, now);
+      // Nothing is written for steps that are as they should be.
+      const hasChanged = settled.status !== step.status || settled.error !== step.error;
+      if (hasChanged) writeCanvasRunStep(store, { ...settled, updatedAt: now });
+    }
+    if (isEnded(item.status)) {
+      if (isEnded(run.status)) return;
+      const { status, error } = item;
+      return writeCanvasWorkflowRun(store, { ...run, status, error, finishedAt: now, updatedAt: now });
+    }
+    if (isEnded(run.status)) {
+      return writeCanvasQueueItem(store, { ...item, status: run.status, error: run.error, updatedAt: now });
+    }
+    if (item.status === 'running') {
+      writeCanvasQueueItem(store, { ...item, status: 'pending', error: undefined, updatedAt: now });
+    }
+  }
+
+  return {
+    async recoverInterruptedCanvasWork(userId: string): Promise<void> {
+      const now = new Date().toISOString();
+      const items = projects
+        .listCanvasProjects(userId)
+        .filter(({ canvasKind }) => canvasKind === 'infinite')
+        .flatMap(({ id }) => workflows.listCanvasQueue(userId, id));
+      if (items.length === 0) return;
+      // Of several jobs under one key the oldest counts: it was the one that was paid.
+      const jobsByKey = new Map(
+        jobs.listAllStoredJobs(userId).map((job) => [job.request.idempotencyKey?.trim() ?? '', job]),
+      );
+      const findJob = (key: string): GenerationJob | undefined => (key ? jobsByKey.get(key) : undefined);
+      store.transaction(() => items.forEach((item) => recoverItem(item, findJob, now)));
+      await store.persist();
+    },
+  };
+}
+
+/** A job that has finished with results wins over whatever was noted about its step. */
+function settleStep(
+  step: CanvasRunStep,
+  job: GenerationJob | undefined,
+  itemStatus: CanvasQueueStatus,
+  now: string,
+): CanvasRunStep {
+  const endedAt = job?.updatedAt || now;
+  const outputPaths = job ? listOutputs(job) : [];
+  const isMade = (job?.status === 'completed' || job?.status === 'partial') && outputPaths.length > 0;
+  if (isMade && step.status !== 'completed') {
+    return { ...step, status: 'completed', outputPaths, error: undefined, finishedAt: endedAt };
+  }
+  if (isEnded(step.status)) return step;
+  if (itemStatus === 'canceled' || job?.status === 'canceled') {
+    return { ...step, status: 'canceled', error: undefined, finishedAt: endedAt };
+  }
+  if (job?.status === 'failed') {
+    return { ...step, status: 'failed', error: step.error ?? '任务已中断，可重试。', finishedAt: endedAt };
+  }
+  // Under its old key it reaches the job that exists already, instead of a second one.
+  return { ...step, status: 'pending', error: undefined, finishedAt: undefined };
+}
+
+function listOutputs(job: GenerationJob): string[] {
+  return job.mediaType === 'video'
+    ? job.results.map(({ videoPath }) => videoPath)
+    : job.results.map(({ imagePath }) => imagePath);
+}
