@@ -31,7 +31,7 @@ const toJobImage = ({ job, image }: PersonalWork): JobImage[] =>
 
 /** Every work of the history as a table, with one in detail beside it. `tabs` stand at the left of its tools. */
 export function WorksView({ tabs }: { tabs: ReactNode }) {
-  const { status, history, exports } = usePage();
+  const { session, history, exports } = usePage();
   const works = usePageState(({ historyJobs }) => buildPersonalWorks(historyJobs));
   const [filter, setFilter] = useState(everyWork);
   const [wantedPage, setWantedPage] = useState(1);
@@ -165,7 +165,7 @@ export function WorksView({ tabs }: { tabs: ReactNode }) {
           value={filter.date}
           onChange={(event) => changeFilter({ date: event.currentTarget.value })}
         />
-        <Button icon={RefreshCw} title={uiTexts.refresh} onClick={status.refreshInBackground}>
+        <Button icon={RefreshCw} title={uiTexts.refresh} onClick={() => void session.manualRefresh()}>
           {uiTexts.refresh}
         </Button>
       </div>
