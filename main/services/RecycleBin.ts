@@ -9,12 +9,16 @@ import type {
   TrashedResultRequest,
 } from '../../shared/records/generation.ts';
 import type { CloudSyncEntity } from '../../shared/records/library.ts';
+import { withTimeLimit } from '../../shared/withTimeLimit.ts';
 import { getErrorMessage } from '../utils/getErrorMessage.ts';
 import { hashFileIfPresent } from '../utils/hashFileIfPresent.ts';
 import type { AppDatabase } from './AppDatabase.ts';
 import type { BackendClient } from './BackendClient.ts';
 import { collectJobResultFiles } from './library/collectJobResultFiles.ts';
 import { removeManagedResultFile } from './library/removeManagedResultFile.ts';
+
+/** So long a cloud that does not answer may keep a result from leaving the screen, in milliseconds. */
+const trashLimit = 5000;
 
 type CloudLibrary = Pick<
   BackendClient,
@@ -117,7 +121,9 @@ export class RecycleBin {
     const assetId = entity?.assetRefs.find((asset) => asset.sha256 === sha256)?.id;
     try {
       const file = { assetId, sha256 };
-      const receipt = await this.#cloudLibrary.trashCloudLibraryResultAsset(cloudItemId, result.resultId, file);
+      const receipt = await withTimeLimit(trashLimit, new Error('请求超时，请稍后重试。'), () =>
+        this.#cloudLibrary.trashCloudLibraryResultAsset(cloudItemId, result.resultId, file),
+      );
       await this.recordCloudItemRevision(userId, job.id, receipt.itemRevision);
       const cloudState = receipt.status === 'missing' ? 'not-synced' : 'trashed';
       return { cloudItemId, cloudAssetId: receipt.assetId ?? assetId, sha256, cloudState };
