@@ -20,6 +20,8 @@ interface SourcePaneTexts {
   addNote: string;
   preview: string;
   list: string;
+  /** What the buttons of the empty pane do, when their texts don't say enough. */
+  choose?: string;
 }
 
 interface SourcePaneProps {
@@ -65,12 +67,12 @@ export function SourcePane(props: SourcePaneProps) {
 function EmptySource({ texts, onChoose }: SourcePaneProps) {
   return (
     <div className={styles.empty}>
-      <button type="button" className={styles.invitation} onClick={onChoose}>
+      <button type="button" aria-label={texts.choose} className={styles.invitation} onClick={onChoose}>
         <img src={workflowIllustrationUrl} alt="商品拍摄工作台" />
         <strong>{texts.emptyTitle}</strong>
         <span>{texts.emptyNote}</span>
       </button>
-      <Button variant="primary" icon={Plus} onClick={onChoose}>
+      <Button variant="primary" icon={Plus} aria-label={texts.choose} onClick={onChoose}>
         {uiTexts.addImages}
       </Button>
     </div>
@@ -115,6 +117,7 @@ function ActiveImage({ image, texts, onPreview, onRemove }: SourcePaneProps & { 
         <button
           type="button"
           title={uiTexts.previewCurrentImage}
+          aria-label={`预览当前${texts.picture}`}
           className={styles.preview}
           onClick={() => onPreview(image)}
         >
@@ -143,6 +146,7 @@ function ImageStrip({ images, activeImage, texts, onSelect, onRemove }: SourcePa
         <li key={sourceImagePath} className={styles.thumbnail}>
           <button
             type="button"
+            aria-label={`选择${texts.picture} ${index + 1}`}
             aria-pressed={sourceImagePath === activeImage?.sourceImagePath}
             className={classNames(
               corners.around,
@@ -160,6 +164,7 @@ function ImageStrip({ images, activeImage, texts, onSelect, onRemove }: SourcePa
             variant="picture"
             iconSize={10}
             label={uiTexts.deleteImage}
+            aria-label={`删除${texts.picture} ${index + 1}`}
             className={styles.removeMark}
             onClick={() => onRemove(sourceImagePath)}
           />

@@ -21,11 +21,9 @@ export function WorkflowRibbon({ steps, busy }: WorkflowRibbonProps) {
             className={styles.step}
           >
             <span className={styles.mark}>{done ? <Check size={16} aria-hidden /> : index + 1}</span>
-            <span className={styles.texts}>
-              <strong>{label}</strong>
-              <span className={styles.description}>{description}</span>
-            </span>
+            <strong>{label}</strong>
             <span className={styles.status}>{status}</span>
+            <span className={styles.description}>{description}</span>
           </li>
         );
       })}

@@ -1,3 +1,4 @@
+import { TriangleAlert } from 'lucide-react';
 import { useImageWorkspace, usePage, usePageState } from '../../app-shell/usePage.ts';
 import { TextArea } from '../../ui/TextArea.tsx';
 import { PromptFieldHeading } from '../PromptFieldHeading.tsx';
@@ -60,6 +61,7 @@ function PromptField() {
         placeholder="选择下方模板会自动填入提示词，也可以在这里直接输入自定义生成要求。"
         note={
           <span id={requirementId} data-warning={isMissing || undefined}>
+            {isMissing && <TriangleAlert size={14} aria-hidden />}
             {note}
           </span>
         }

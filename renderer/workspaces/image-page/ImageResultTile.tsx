@@ -1,4 +1,4 @@
-import { Download, EyeOff, Images, ImagePlus, Trash2, TriangleAlert } from 'lucide-react';
+import { Check, Download, EyeOff, Images, ImagePlus, Trash2, TriangleAlert } from 'lucide-react';
 import type { CSSProperties } from 'react';
 import { ASPECT_RATIO_MISMATCH_WARNING_PREFIX, isAspectRatioMismatchWarning } from '../../../shared/aspectRatio.ts';
 import type { ImageGenerationResult } from '../../../shared/records/generation.ts';
@@ -67,7 +67,7 @@ export function ImageResultTile({ result }: { result: ImageGenerationResult }) {
         />
         <div className={styles.actions}>
           <IconButton
-            icon={isInGallery ? Images : ImagePlus}
+            icon={isInGallery ? Check : ImagePlus}
             variant="picture"
             label={isInGallery ? '已在个人图库' : '加入个人图库'}
             aria-pressed={isInGallery}

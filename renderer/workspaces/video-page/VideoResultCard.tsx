@@ -1,4 +1,4 @@
-import { Download, EyeOff, Images, ImagePlus, Play, Trash2 } from 'lucide-react';
+import { Check, Download, EyeOff, ImagePlus, Play, Trash2 } from 'lucide-react';
 import { type CSSProperties, useState } from 'react';
 import type { VideoGenerationResult } from '../../../shared/records/generation.ts';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
@@ -66,7 +66,7 @@ export function VideoResultCard({ result }: { result: VideoGenerationResult }) {
         />
         <div className={tileStyles.actions}>
           <IconButton
-            icon={isInGallery ? Images : ImagePlus}
+            icon={isInGallery ? Check : ImagePlus}
             variant="picture"
             label={isInGallery ? '已在个人图库' : '加入个人图库'}
             aria-pressed={isInGallery}

@@ -29,6 +29,7 @@ export function VideoSourcePane() {
         addNote: formatNote,
         preview: '预览首帧',
         list: '已上传首帧列表',
+        choose: '选择并上传视频首帧',
       }}
       onChoose={() => void imageInputs.selectAndImportImages('video')}
       onDrop={({ dataTransfer }) => void imageInputs.importDroppedImages([...dataTransfer.files], 'video')}
