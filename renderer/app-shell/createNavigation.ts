@@ -1,8 +1,12 @@
-import type { AppPage, GalleryViewMode, WorkspaceLayout } from './AppState.ts';
+import type { AppPage, AppState, GalleryViewMode, WorkspaceLayout } from './AppState.ts';
 import type { CloseProtocol } from './createCloseProtocol.ts';
 import type { Notices } from './createNotices.ts';
 import type { PageContext } from './PageContext.ts';
 import { clampPageLayout, storeGalleryViewMode, storePageLayout, storeSidebarCollapsed } from './pageStorage.ts';
+
+/** A node that runs in the canvas would lose its result with the canvas. */
+export const isCanvasNodeRunning = ({ page, galleryViewMode, isInfiniteGenerationActive }: AppState): boolean =>
+  isInfiniteGenerationActive && page === 'gallery' && galleryViewMode === 'infiniteCanvas';
 
 export type Navigation = ReturnType<typeof createNavigation>;
 
@@ -12,10 +16,9 @@ export function createNavigation(
   { showToast }: Notices,
   { guardPersonalCanvasLeave }: CloseProtocol,
 ) {
-  /** A node that runs in the canvas page would lose its result with the page. */
+  /** Says so, too. */
   function isCanvasBusy(): boolean {
-    const { page, galleryViewMode, isInfiniteGenerationActive } = store.get();
-    if (!isInfiniteGenerationActive || page !== 'gallery' || galleryViewMode !== 'infiniteCanvas') return false;
+    if (!isCanvasNodeRunning(store.get())) return false;
     showToast('单节点生成仍在处理中；请等待完成或先取消，再离开无限画布。', 'warn');
     return true;
   }

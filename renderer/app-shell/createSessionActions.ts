@@ -7,6 +7,7 @@ import {
 } from '../workspaces/promptModels.ts';
 import { createUserState, type PromptGeneratorRequest } from './AppState.ts';
 import type { CloseProtocol } from './createCloseProtocol.ts';
+import { isCanvasNodeRunning } from './createNavigation.ts';
 import type { Notices } from './createNotices.ts';
 import type { StatusRefresh } from './createStatusRefresh.ts';
 import type { WorkspaceKeeper } from './createWorkspaceKeeper.ts';
@@ -67,6 +68,9 @@ export function createSessionActions(
 
   function logoutWithGuards(): void {
     const { imageQueue, videoQueue } = store.get();
+    if (isCanvasNodeRunning(store.get())) {
+      return showToast('单节点生成仍在处理中；请等待完成或先取消，再退出登录。', 'warn');
+    }
     const refuse = (queue: string): void =>
       showToast(`${queue}生成队列仍有待准备或运行中的项目；请先完成或从队列移除，再退出登录。`, 'warn');
     if (hasUnfinishedItems(imageQueue)) {
