@@ -72,7 +72,10 @@ export class DesktopShell extends EventEmitter<DesktopShellEvents> {
 
   /** False when the app already runs with this user data; that instance emits "second-instance". */
   requestSingleInstanceLock(): Promise<boolean> {
-    return claimInstance(this.#options.userDataFolder, () => this.emit('second-instance'));
+    return claimInstance(this.#options.userDataFolder, () => {
+      if (!this.#isQuitting) this.emit('second-instance');
+      return !this.#isQuitting;
+    });
   }
 
   /** Before `whenReady`. */

@@ -14,13 +14,13 @@ function getSocketAddress(userDataFolder: string): string {
   return process.platform === 'linux' ? `\0${name}` : join(tmpdir(), `${name}.sock`);
 }
 
-function listen(address: string, onSecondInstance: () => void): Promise<boolean> {
+function listen(address: string, showFirstInstance: () => boolean): Promise<boolean> {
   return new Promise((done, reject) => {
     const server = createServer((socket) => {
       socket.on('error', () => {});
       socket.once('data', () => {
-        socket.end('shown');
-        onSecondInstance();
+        if (showFirstInstance()) socket.end('shown');
+        else socket.write('ending'); // the connection lasts as long as this process
       });
     });
     server.once('error', (error: NodeJS.ErrnoException) => (error.code === 'EADDRINUSE' ? done(false) : reject(error)));
@@ -28,7 +28,7 @@ function listen(address: string, onSecondInstance: () => void): Promise<boolean>
   });
 }
 
-/** Answers whether anybody is there. */
+/** Answers whether anybody is there and stays. */
 function callFirstInstance(address: string): Promise<boolean> {
   return new Promise((done) => {
     const socket = connect(address, () => socket.write('show'));
@@ -36,17 +36,24 @@ function callFirstInstance(address: string): Promise<boolean> {
       socket.destroy();
       done(isThere);
     };
-    socket.once('data', () => end(true));
-    socket.once('error', () => end(false));
+    socket.once('data', (answer) => {
+      if (String(answer) === 'shown') end(true);
+      else socket.setTimeout(0);
+    });
+    socket.once('close', () => end(false));
+    socket.on('error', () => end(false));
     socket.setTimeout(answerLimit, () => end(true)); // it is busy
   });
 }
 
-/** True when no other instance runs with this folder; else that one hears of it. */
-export async function claimInstance(userDataFolder: string, onSecondInstance: () => void): Promise<boolean> {
+/**
+ * True when no other instance runs with this folder; else that one is to show itself. If it says that it can't, since it
+ * is about to end, its end is waited for.
+ */
+export async function claimInstance(userDataFolder: string, showFirstInstance: () => boolean): Promise<boolean> {
   const address = getSocketAddress(userDataFolder);
   for (let attempt = 0; attempt < 5; attempt++) {
-    if (await listen(address, onSecondInstance)) return true;
+    if (await listen(address, showFirstInstance)) return true;
     if (await callFirstInstance(address)) return false;
     if (process.platform === 'darwin') rmSync(address, { force: true }); // left behind by a killed process
   }

@@ -1,0 +1,9 @@
+// A program that holds the instance of a folder, is about to end, and reports when a second one asks for it.
+import { claimInstance } from '../../../platform/claimInstance.ts';
+
+await claimInstance(process.argv[2] ?? '', () => {
+  process.stdout.write('asked');
+  return false;
+});
+process.stdout.write('claimed');
+process.stdin.resume();
