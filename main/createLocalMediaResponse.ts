@@ -1,7 +1,7 @@
-import { createReadStream } from 'node:fs';
-import { realpath, stat } from 'node:fs/promises';
+import { open, realpath, stat } from 'node:fs/promises';
 import { extname, isAbsolute, relative, resolve } from 'node:path';
 import { Readable } from 'node:stream';
+import type { DesktopShell } from '../platform/index.ts';
 
 export const localMediaScheme = 'vantelo-media';
 
@@ -50,6 +50,12 @@ export function parseSingleByteRange(value: string, size: number): ByteRange | n
   const end = second ? Number(second) : size - 1;
   if (!Number.isSafeInteger(start) || !Number.isSafeInteger(end) || start >= size || end < start) return null;
   return { start, end: Math.min(end, size - 1) };
+}
+
+/** Before the shell is ready. */
+export function registerLocalMediaProtocol(shell: Pick<DesktopShell, 'registerScheme'>, userDataPath: string): void {
+  const mediaRoot = resolve(userDataPath);
+  shell.registerScheme(localMediaScheme, (request) => createLocalMediaResponse(request, mediaRoot));
 }
 
 /** Answers one request of the page for a file of the user-data folder: whole or in ranges, always streamed. */
@@ -102,6 +108,6 @@ async function serveFile(request: Request, mediaRoot: string): Promise<Response>
   const body =
     request.method === 'HEAD' || file.size === 0
       ? null
-      : (Readable.toWeb(createReadStream(filePath, { start, end })) as ReadableStream<Uint8Array>);
+      : (Readable.toWeb((await open(filePath)).createReadStream({ start, end })) as ReadableStream<Uint8Array>);
   return new Response(body, { status: range ? 206 : 200, headers });
 }

@@ -5,7 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import packageFile from '../package.json' with { type: 'json' };
 import { DesktopShell } from '../platform/index.ts';
 import { type Application, bootstrap } from './bootstrap.ts';
-import { createLocalMediaResponse, localMediaScheme } from './createLocalMediaResponse.ts';
+import { registerLocalMediaProtocol } from './createLocalMediaResponse.ts';
 import { getDevelopmentRendererUrl, pageHost } from './navigationPolicy.ts';
 import { alipayCheckoutDomains } from './services/alipayCheckoutUrl.ts';
 import { getUserDataFolder } from './userDataFolder.ts';
@@ -41,7 +41,7 @@ const shell = new DesktopShell({
 
 let application: Application | null = null;
 
-shell.registerScheme(localMediaScheme, (request) => createLocalMediaResponse(request, userDataPath));
+registerLocalMediaProtocol(shell, userDataPath);
 shell.on('second-instance', () => application?.showWindow());
 shell.on('activate', () => application?.showWindow());
 shell.on('window-all-closed', () => {
@@ -67,9 +67,10 @@ if (!(await shell.requestSingleInstanceLock())) process.exit(); // the running i
 try {
   const preload = readFileSync(join(import.meta.dirname, 'bridge.js'), 'utf8');
   const documentsPath = join(homedir(), 'Documents');
-  const ready = shell.whenReady(); // the browser starts while the library loads
-  application = await bootstrap({ shell, userDataPath, documentsPath, appVersion: packageFile.version, preload });
-  await ready;
+  const start = async () => {
+    application = await bootstrap({ shell, userDataPath, documentsPath, appVersion: packageFile.version, preload });
+  };
+  await Promise.all([shell.whenReady(), start()]); // the browser starts while the library loads
 } catch (error) {
   console.error(error);
   const message = { kind: 'error', title: 'Tovira', message: 'Tovira无法启动', buttons: ['退出'] } as const;

@@ -16,14 +16,16 @@ export interface CommerceDependencies {
   getUserAgent(): Promise<string>;
 }
 
+/** Nobody but the main window's page may place a payment page over it. */
+export function requireMainRendererSender(sender: ShellWindow, mainWindow: ShellWindow | null): void {
+  if (sender !== mainWindow) throw new Error('付款窗口请求来源无效');
+}
+
 /** Wallet, payments, model catalogues and feedback: what passes between the page and the vendor's backend. */
 export function createCommerceHandlers(
   dependencies: CommerceDependencies,
 ): IpcHandlers<'billing' | 'payments' | 'models' | 'feedback'> {
   const { backendClient, billingService, checkout, getMainWindow, appVersion } = dependencies;
-  const requireMainRendererSender = (sender: ShellWindow): void => {
-    if (sender !== getMainWindow()) throw new Error('付款窗口请求来源无效');
-  };
   return {
     'billing:get-wallet': () => billingService.getWalletSummary(),
     'billing:list-transactions': (_context, limit) => billingService.listWalletTransactions(limit),
@@ -45,18 +47,18 @@ export function createCommerceHandlers(
       await dependencies.openWithSystem(url);
     },
     'payments:show-alipay-embedded-checkout': async (context, orderId, bounds) => {
-      requireMainRendererSender(context.sender);
+      requireMainRendererSender(context.sender, getMainWindow());
       const { userId } = context;
       const resolveCheckoutUrl = async (): Promise<string> =>
         requireEmbeddedAlipayCheckoutUrl(await billingService.getPaymentCheckout(orderId), orderId);
       await checkout.mount({ orderId, userId, bounds, resolveCheckoutUrl });
     },
     'payments:resize-alipay-embedded-checkout': async (context, orderId, bounds) => {
-      requireMainRendererSender(context.sender);
+      requireMainRendererSender(context.sender, getMainWindow());
       await checkout.resize(orderId, context.userId, bounds);
     },
     'payments:close-alipay-embedded-checkout': ({ sender }, orderId) => {
-      requireMainRendererSender(sender);
+      requireMainRendererSender(sender, getMainWindow());
       checkout.close(orderId);
     },
 
