@@ -59,10 +59,10 @@ test('a page that draws nothing any more is asked once, then the shell asks', as
     await page.evaluate('document.body.replaceChildren()');
     const quit = page.getByRole('button', { name: '退出软件' });
     const devTools = await page.context().newCDPSession(page);
-    const close = () => devTools.send('Page.close').catch(() => undefined);
-    void close();
-    await delay(3500);
-    void close();
+    while (!(await quit.isVisible())) {
+      devTools.send('Page.close').catch(() => undefined);
+      await delay(100);
+    }
     await quit.click();
     expect(await app.ended).toBe(0);
   } finally {
