@@ -43,7 +43,7 @@ export function createRatioAdaptation({ store, bridge }: PageContext, { showToas
   /** Also one that is still being asked for: it would be for something else than what is set up now. */
   function dropQuote(): void {
     quoteReading += 1;
-    store.set({ isOutpaintConfirmOpen: false, outpaintQuote: null });
+    store.set({ isOutpaintConfirmOpen: false, outpaintQuote: null, isOutpaintBusy: false });
   }
 
   function closeOutpaintConfirm(): void {
@@ -116,6 +116,8 @@ export function createRatioAdaptation({ store, bridge }: PageContext, { showToas
     const key = ratioAdaptationKey(image.sourceImagePath, ratio, 'ai-outpaint');
     const task = outpaintTasks[key];
     if (isOutpaintActive(task)) return showToast('当前图片的 AI 扩图任务正在运行，请等待完成。');
+    // What was cut off goes on by itself, and would be paid beside a new order.
+    if (task?.status === 'failed' && task.recoverable && !task.isRefused) return retryTask(task);
     if (task?.status === 'completed' && task.derivative) {
       keepAdapted(key, task.derivative);
       const mismatch = '这次 AI 扩图未严格匹配目标比例，请撤销后改用免费本地延展。';
@@ -125,6 +127,7 @@ export function createRatioAdaptation({ store, bridge }: PageContext, { showToas
     }
     dropQuote();
     const reading = quoteReading;
+    const trigger = document.activeElement;
     store.set({ isOutpaintBusy: true });
     try {
       let models = store.get().ratioAdaptationMode === 'ai-outpaint' ? store.get().outpaintModels.value : [];
@@ -143,7 +146,9 @@ export function createRatioAdaptation({ store, bridge }: PageContext, { showToas
         modelId,
       });
       if (reading !== quoteReading) return;
-      opener = document.activeElement instanceof HTMLElement ? document.activeElement : null;
+      // A trigger that can't be used meanwhile has lost the focus.
+      const focused = document.activeElement === document.body ? trigger : document.activeElement;
+      opener = focused instanceof HTMLElement ? focused : null;
       store.set({ outpaintQuote: quote, isOutpaintConfirmOpen: true });
       showToast(`AI 扩图报价为 ${quote.estimatedPoints} 积分；确认前不会创建任务或扣费。`);
     } catch (error) {
@@ -152,7 +157,7 @@ export function createRatioAdaptation({ store, bridge }: PageContext, { showToas
       setModelsError(message);
       showToast(message, 'error');
     } finally {
-      store.set({ isOutpaintBusy: false });
+      if (reading === quoteReading) store.set({ isOutpaintBusy: false });
     }
   }
 
@@ -167,7 +172,6 @@ export function createRatioAdaptation({ store, bridge }: PageContext, { showToas
     } catch (error) {
       showToast(errorMessage(error, 'AI 扩图任务创建失败。'), 'error');
     } finally {
-      store.set({ isOutpaintBusy: false });
       closeOutpaintConfirm();
     }
   }
@@ -178,9 +182,12 @@ export function createRatioAdaptation({ store, bridge }: PageContext, { showToas
 
   async function retryAiOutpaintTask(): Promise<void> {
     const { task } = deriveImageWorkspace(store.get()).ratio;
-    if (!task) return;
+    if (task) await retryTask(task);
+  }
+
+  async function retryTask({ id }: AiRatioAdaptationTask): Promise<void> {
     try {
-      keepTask(await bridge.retryAiRatioAdaptation(task.id));
+      keepTask(await bridge.retryAiRatioAdaptation(id));
       showToast('正在重试 AI 扩图任务。');
     } catch (error) {
       showToast(errorMessage(error, 'AI 扩图任务重试失败。'), 'error');

@@ -88,6 +88,8 @@ export interface AiRatioAdaptationTask {
   idempotencyKey: string;
   /** A failed task may run again. */
   recoverable: boolean;
+  /** The last failure was a refusal: only the user's wish starts the task again. */
+  isRefused?: boolean;
   createdAt: string;
   updatedAt: string;
   remoteJobId?: string;

@@ -6,8 +6,6 @@ import { hasErrorCode } from '../../utils/hasErrorCode.ts';
 import { writeFileAtomically } from '../../utils/writeFileAtomically.ts';
 
 export interface OutpaintTask extends AiRatioAdaptationTask {
-  /** The last failure was a refusal: only the user's wish starts the task again. */
-  isRefused?: boolean;
   /**
    * Its order was sent, and nobody knows yet whether the cloud works on it. A canceled task with an open order still
    * has to find the cloud's job and stop it.

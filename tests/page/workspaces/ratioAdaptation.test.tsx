@@ -1,7 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { computeRatioExtensionSize } from '../../../renderer/workspaces/ratioExtension.ts';
-import type { AiRatioAdaptationModelOption, AiRatioAdaptationQuote } from '../../../shared/records/images.ts';
-import { createImage, openTestPage } from '../../doubles/openTestPage.ts';
+import type {
+  AiRatioAdaptationModelOption,
+  AiRatioAdaptationQuote,
+  AiRatioAdaptationTask,
+} from '../../../shared/records/images.ts';
+import { anna, createImage, openTestPage } from '../../doubles/openTestPage.ts';
 
 let close = (): void => {};
 afterEach(() => close());
@@ -84,4 +88,46 @@ test('a price that comes too late is not offered for what is set up by then', as
   answers[2]!(new Error('报价服务繁忙'));
   await third;
   expect(store.get().outpaintModels.error).toBe('');
+});
+
+test('an extension that was cut off is taken up again, not ordered anew', async () => {
+  const task = {
+    id: 'task',
+    userId: anna.userId,
+    sourceImagePath: createImage().sourceImagePath,
+    targetAspectRatio: '16:9',
+    status: 'failed',
+    recoverable: true,
+    createdAt: '2026-12-22T10:00:00Z',
+    updatedAt: '2026-12-22T10:00:00Z',
+  } as AiRatioAdaptationTask;
+  const { store, adaptation, bridge } = await openPage({
+    listAiRatioAdaptationTasks: async () => [task],
+    listAiRatioAdaptationModels: async () => [],
+    retryAiRatioAdaptation: async () => ({ ...task, status: 'running' }),
+  });
+  await vi.waitUntil(() => Object.keys(store.get().outpaintTasks).length === 1);
+  adaptation.setRatioAdaptationMode('ai-outpaint');
+  await adaptation.requestAiOutpaintQuote();
+  expect(bridge.calls).toContainEqual(['retryAiRatioAdaptation', 'task']);
+  expect(store.get()).toMatchObject({ isOutpaintBusy: false, outpaintQuote: null });
+});
+
+test('a price that was overtaken does not free the button of an order under way', async () => {
+  const model = { providerId: 'volcano', modelId: 'm', recommended: true } as AiRatioAdaptationModelOption;
+  const quote = { quoteId: 'q', estimatedPoints: 4, targetAspectRatio: '16:9', model } as AiRatioAdaptationQuote;
+  const answers: (() => void)[] = [];
+  const { store, adaptation } = await openPage({
+    listAiRatioAdaptationModels: async () => [model],
+    quoteAiRatioAdaptation: () => new Promise((resolve) => answers.push(() => resolve(quote))),
+    confirmAiRatioAdaptation: () => new Promise(() => {}),
+  });
+  const quotes = [adaptation.requestAiOutpaintQuote(), adaptation.requestAiOutpaintQuote()];
+  await vi.waitUntil(() => answers.length === 2);
+  answers[1]!();
+  await quotes[1];
+  void adaptation.confirmAiOutpaint();
+  answers[0]!();
+  await quotes[0];
+  expect(store.get().isOutpaintBusy).toBe(true);
 });
