@@ -1,5 +1,6 @@
 import type { AppState, Loadable } from '../app-shell/AppState.ts';
 import { errorMessage } from '../app-shell/errorMessage.ts';
+import { keepReferences } from '../app-shell/keepReferences.ts';
 import type { PageContext } from '../app-shell/PageContext.ts';
 
 interface QuoteSource<Quote> {
@@ -15,16 +16,27 @@ interface QuoteSource<Quote> {
 export function watchQuote<Quote>(store: PageContext['store'], source: QuoteSource<Quote>): () => void {
   const { listInputs, fetchQuote, keep, failure } = source;
   let lastReading = 0;
+  let pricedInputs: readonly unknown[] | null = null;
   async function load(): Promise<void> {
     const reading = (lastReading += 1);
+    const inputs = listInputs(store.get());
     const request = fetchQuote(store.get());
-    keep({ value: null, isLoading: request !== null, error: '' });
-    if (!request) return;
-    const quote = await request.then(
-      (value) => ({ value, isLoading: false, error: '' }),
-      (error: unknown) => ({ value: null, isLoading: false, error: errorMessage(error, failure) }),
-    );
-    if (reading === lastReading) keep(quote);
+    // A catalogue that was read again says the same in new records: the known price stands until the new one is there.
+    const isKnown = pricedInputs !== null && keepReferences(pricedInputs, inputs) === pricedInputs;
+    if (!isKnown) {
+      pricedInputs = null;
+      keep({ value: null, isLoading: request !== null, error: '' });
+    }
+    try {
+      const value = await request;
+      if (reading !== lastReading || !value) return;
+      pricedInputs = inputs;
+      keep({ value, isLoading: false, error: '' });
+    } catch (error) {
+      if (reading === lastReading && !isKnown) {
+        keep({ value: null, isLoading: false, error: errorMessage(error, failure) });
+      }
+    }
   }
   return store.watch(listInputs, () => void load());
 }
