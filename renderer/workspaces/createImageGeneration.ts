@@ -1,4 +1,9 @@
-import type { GenerationProgress, ImageGenerationJob, ProductShotRequest } from '../../shared/records/generation.ts';
+import type {
+  GenerationJob,
+  GenerationProgress,
+  ImageGenerationJob,
+  ProductShotRequest,
+} from '../../shared/records/generation.ts';
 import type { FailureEntry } from '../app-shell/AppState.ts';
 import type { Notices } from '../app-shell/createNotices.ts';
 import type { StatusRefresh } from '../app-shell/createStatusRefresh.ts';
@@ -9,6 +14,7 @@ import type { ImageInputs } from './createImageInputs.ts';
 import { createImageQueueActions } from './createImageQueueActions.ts';
 import type { RatioAdaptation } from './createRatioAdaptation.ts';
 import type { ResultExports } from './createResultExports.ts';
+import { type ItemOutcome, readJobOutcome } from './generationQueue.ts';
 import {
   attachImageQueueJobId,
   findNextQueuedImageItem,
@@ -26,7 +32,7 @@ const outcomeTexts: Record<string, string> = {
   failed: uiTexts.generationFailed,
 };
 
-export const imageJobOutcomeText = ({ status }: Pick<ImageGenerationJob, 'status'>): string =>
+export const imageJobOutcomeText = ({ status }: { status: string }): string =>
   outcomeTexts[status] ?? uiTexts.generationPartial;
 
 export type ImageGeneration = ReturnType<typeof createImageGeneration>;
@@ -46,6 +52,8 @@ export function createImageGeneration(
   let isRunning = false;
   /** The entry that is being generated; none during a retry. */
   let runningItemId: string | null = null;
+  /** What was in the history when the generation began. A page that was loaded anew also hears of its former orders. */
+  let earlierJobs: readonly GenerationJob[] = [];
   const queueActions = createImageQueueActions(
     context,
     notices,
@@ -69,10 +77,11 @@ export function createImageGeneration(
     }));
   }
 
-  /** An entry that was cancelled and ordered again meanwhile waits for its next run. */
-  function finishRun(id: string, outcome: Parameters<typeof finishImageQueueItem>[2]): void {
+  /** An entry that was cancelled and ordered again meanwhile runs once more, unless its pictures came after all. */
+  function finishRun(id: string, outcome: ItemOutcome): void {
+    const isUnfulfilled = outcome.status === 'canceled' || outcome.status === 'failed';
     changeQueue((queue) =>
-      queue.some((item) => item.id === id && item.status === 'queued')
+      isUnfulfilled && queue.some((item) => item.id === id && item.status === 'queued')
         ? queue
         : finishImageQueueItem(queue, id, outcome),
     );
@@ -99,18 +108,10 @@ export function createImageGeneration(
       await autoExportImageJob(job);
       notifyImageJobOutcome(job);
       await refreshStatus().catch(() => undefined);
-      const isPlainStatus = job.status === 'canceled' || job.status === 'failed' || job.status === 'partial';
-      const status = isPlainStatus ? job.status : 'completed';
-      const reasons = job.errors.map(({ message }) => message).filter(Boolean);
-      const failure = reasons.join('；') || uiTexts.generationFailed;
-      finishRun(id, {
-        status,
-        jobId: job.id,
-        resultCount: job.results.length,
-        errorMessage: status === 'failed' ? failure : undefined,
-      });
-      if (status === 'completed') showToast(`队列项目已完成，生成 ${job.results.length} 张图片。`, 'success');
-      else showToast(imageJobOutcomeText(job), 'warn');
+      const outcome = readJobOutcome(job, uiTexts.generationFailed);
+      finishRun(id, outcome);
+      if (outcome.status === 'completed') showToast(`队列项目已完成，生成 ${job.results.length} 张图片。`, 'success');
+      else showToast(imageJobOutcomeText(outcome), 'warn');
     } catch (error) {
       if (epoch !== epochs.session) return;
       const message = errorMessage(error, uiTexts.generationFailed);
@@ -127,6 +128,7 @@ export function createImageGeneration(
     const userId = store.get().session?.userId;
     isRunning = true;
     runningItemId = itemId;
+    earlierJobs = store.get().historyJobs;
     store.set({ isGeneratingImages: true, currentImageJobId: null, templateProgress: {} });
     try {
       await generate();
@@ -207,6 +209,7 @@ export function createImageGeneration(
   /** A report of the generation that this page is waiting for. */
   function handleLiveProgress(progress: GenerationProgress): void {
     const { jobId, presetId, status } = progress;
+    if (isRunning && earlierJobs.some((job) => job.id === jobId)) return;
     const id = runningItemId;
     store.set(({ templateProgress, imageQueue }) => ({
       currentImageJobId: jobId,

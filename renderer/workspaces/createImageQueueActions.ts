@@ -18,7 +18,15 @@ import {
   generationCapabilityOrder,
   resolveCapabilityForOutputCount,
 } from './generationModes.ts';
-import { hasActiveItems, removeItem, restoreItemStatus, returnItemToDraft } from './generationQueue.ts';
+import {
+  findRetryProblem,
+  hasActiveItems,
+  isReplaceable,
+  removeItem,
+  restoreItemStatus,
+  returnItemToDraft,
+  uneditableNotice,
+} from './generationQueue.ts';
 import { ensureNotBlocked, type ImageGenerationBlockReason } from './imageGenerationBlockReason.ts';
 import {
   appendImageQueueItems,
@@ -91,14 +99,14 @@ export function createImageQueueActions(
     }
     const snapshot = buildImageQueueSnapshot(image);
     if (editedImageItemId) {
-      const newStatus = isRequeued ? 'queued' : status;
-      const isEditable = imageQueue.some(
-        ({ id, status: current }) => id === editedImageItemId && current !== 'running',
-      );
-      if (!isEditable) showToast('该队列项已开始运行或已被移除，本次修改没有保存。', 'warn');
-      else if (newStatus === 'queued') showToast('队列项目的独立参数已更新，并已恢复排队。', 'success');
-      else showToast('队列项目的独立参数已保存。', 'success');
       store.set({ editedImageItemId: null });
+      if (!isReplaceable(imageQueue, editedImageItemId)) {
+        showToast(uneditableNotice, 'warn');
+        return false;
+      }
+      const newStatus = isRequeued ? 'queued' : status;
+      if (newStatus === 'queued') showToast('队列项目的独立参数已更新，并已恢复排队。', 'success');
+      else showToast('队列项目的独立参数已保存。', 'success');
       changeQueue((queue) => replaceImageQueueItemSnapshot(queue, editedImageItemId, snapshot, newStatus));
     } else {
       const isBusy = store.get().isGeneratingImages || hasActiveItems(imageQueue);
@@ -262,6 +270,8 @@ export function createImageQueueActions(
   }
 
   function retryQueueItem(id: string): void {
+    const problem = findRetryProblem(store.get().imageQueue, id, store.get().historyJobs);
+    if (problem) return showToast(problem, 'warn');
     showToast('该项目已重新加入队列。', 'success');
     changeQueue((queue) => retryImageQueueItem(queue, id));
   }

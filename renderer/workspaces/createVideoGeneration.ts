@@ -17,10 +17,14 @@ import {
 } from './deriveVideoWorkspace.ts';
 import {
   cloneImportedImage,
+  findRetryProblem,
   hasActiveItems,
+  isReplaceable,
+  readJobOutcome,
   removeItem,
   restoreItemStatus,
   returnItemToDraft,
+  uneditableNotice,
 } from './generationQueue.ts';
 import type { GenerationQueueStatus, VideoQueueItem, VideoQueueSnapshot } from './queueRecords.ts';
 import {
@@ -89,13 +93,16 @@ export function createVideoGeneration(
   /** Adds what is set up as a new entry, or saves it into the entry being edited. Answers whether that was possible. */
   function enqueueVideoConfiguration(status: 'draft' | 'queued', openDialog = status === 'draft'): boolean {
     const { editedVideoItemId, isGeneratingVideo, videoQueue } = store.get();
-    const isRequeued = editedVideoItemId !== null && statusBeforeEdit === 'queued';
-    if ((status === 'queued' || isRequeued) && !isUnblocked()) return false;
+    if (status === 'queued' && !isUnblocked()) return false;
     const snapshot = buildVideoQueueSnapshot();
     if (editedVideoItemId) {
-      const newStatus = isRequeued ? 'queued' : status;
-      showToast(newStatus === 'queued' ? '视频队列参数已更新并恢复排队。' : '视频队列参数已保存。', 'success');
       store.set({ editedVideoItemId: null });
+      if (!isReplaceable(videoQueue, editedVideoItemId)) {
+        showToast(uneditableNotice, 'warn');
+        return false;
+      }
+      const newStatus = statusBeforeEdit === 'queued' ? 'queued' : status;
+      showToast(newStatus === 'queued' ? '视频队列参数已更新并恢复排队。' : '视频队列参数已保存。', 'success');
       changeQueue((queue) => replaceVideoQueueItemSnapshot(queue, editedVideoItemId, snapshot, newStatus));
     } else {
       const isBusy = isGeneratingVideo || hasActiveItems(videoQueue);
@@ -218,6 +225,8 @@ export function createVideoGeneration(
   }
 
   function retryQueueItem(id: string): void {
+    const problem = findRetryProblem(store.get().videoQueue, id, store.get().historyJobs);
+    if (problem) return showToast(problem, 'warn');
     showToast('该视频项目已重新加入队列。', 'success');
     changeQueue((queue) => retryVideoQueueItem(queue, id));
   }
@@ -247,18 +256,9 @@ export function createVideoGeneration(
       await autoExportVideoJob(job);
       notifyVideoJobOutcome(job);
       await refreshStatus().catch(() => undefined);
-      const isPlainStatus = job.status === 'canceled' || job.status === 'failed' || job.status === 'partial';
-      const status = isPlainStatus ? job.status : 'completed';
-      const reasons = job.errors.map(({ message }) => message).filter(Boolean);
-      const failure = status === 'failed' ? reasons.join('；') || uiTexts.videoFailed : undefined;
-      changeQueue((queue) =>
-        finishVideoQueueItem(queue, id, {
-          status,
-          jobId: job.id,
-          resultCount: job.results.length,
-          errorMessage: failure,
-        }),
-      );
+      const outcome = readJobOutcome(job, uiTexts.videoFailed);
+      const { status, errorMessage: failure } = outcome;
+      changeQueue((queue) => finishVideoQueueItem(queue, id, outcome));
       if (status === 'completed') showToast(uiTexts.videoComplete, 'success');
       else if (status === 'canceled') showToast(uiTexts.canceled);
       else showToast(failure ?? '视频任务部分完成。', 'warn');

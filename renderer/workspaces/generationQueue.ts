@@ -1,4 +1,6 @@
+import type { GenerationJob } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
+import { isActiveJob, isVideoJob } from './jobRecords.ts';
 import type { GenerationQueueStatus, ImageQueueItem, VideoQueueItem } from './queueRecords.ts';
 
 // What both queues do alike. Lists and entries are never changed in place: every operation answers a new list, and an
@@ -55,6 +57,29 @@ export interface ItemOutcome {
   now?: string;
 }
 
+/** What a job that a run has brought back means for its entry. */
+export function readJobOutcome(job: GenerationJob, failure: string): ItemOutcome {
+  // Only a job that is being stopped comes back unfinished.
+  const status = isActiveJob(job) ? 'canceled' : job.status;
+  const reasons = job.errors.map(({ message }) => message).filter(Boolean);
+  return {
+    status,
+    jobId: job.id,
+    resultCount: job.results.length,
+    errorMessage: status === 'failed' ? reasons.join('；') || failure : undefined,
+  };
+}
+
+/** Why a failed entry must not be ordered again: its first order has gone on without the page. */
+export function findRetryProblem(items: readonly AnyItem[], id: string, jobs: readonly GenerationJob[]): string | null {
+  const item = items.find((candidate) => candidate.id === id);
+  const job = item?.status === 'failed' ? jobs.find((candidate) => candidate.id === item.jobId) : undefined;
+  if (!job) return null;
+  // Pictures that are ordered again join the job under way; a video would be made and paid twice.
+  if (isActiveJob(job)) return isVideoJob(job) ? '云端仍在处理这个视频，完成后会出现在历史作品中。' : null;
+  return job.results.length > 0 ? '这一项已经生成，结果在历史作品中。' : null;
+}
+
 /** What the end of a run changes in its entry. */
 export function applyOutcome(item: AnyItem, { status, errorMessage, jobId, resultCount }: ItemOutcome, now: string) {
   return {
@@ -98,6 +123,9 @@ export const hasStatus =
     statuses.includes(item.status);
 
 export const isNotRunning = (item: AnyItem): boolean => item.status !== 'running';
+export const uneditableNotice = '该队列项已开始运行或已被移除，本次修改没有保存。';
+export const isReplaceable = (items: readonly AnyItem[], id: string): boolean =>
+  items.some((item) => item.id === id && isNotRunning(item));
 
 export function createQueueItemId(kind: 'image' | 'video'): string {
   const unique = globalThis.crypto?.randomUUID?.() ?? `${Date.now()}-${Math.random().toString(36).slice(2, 10)}`;

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Page } from '../../../renderer/app-shell/createPage.ts';
 import { buildImageGenerationRequest } from '../../../renderer/workspaces/deriveImageWorkspace.ts';
+import type { ImageQueueItem } from '../../../renderer/workspaces/queueRecords.ts';
 import type { ImageGenerationJob, ProductShotRequest } from '../../../shared/records/generation.ts';
 import { ben, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
@@ -55,11 +56,14 @@ test('a second click waits its turn with its own parameters', async () => {
 
 test('reports of jobs that this page did not start leave the running entry alone', async () => {
   const { page, bridge, generations } = await openWorkspace();
+  page.store.set({ historyJobs: [createJob(buildImageGenerationRequest(page.store.get()), { id: 'before-reload' })] });
   page.imageGeneration.requestImageGeneration();
   await vi.waitUntil(() => generations.length === 1);
   bridge.emit('onGenerationProgress', { jobId: 'own', presetId: 'custom', status: 'running', message: '', live: true });
   bridge.emit('onGenerationProgress', { jobId: 'resumed', presetId: 'custom', status: 'running', message: '' });
   bridge.emit('onGenerationProgress', { jobId: 'resumed', presetId: 'custom', status: 'canceled', message: '' });
+  const former = { jobId: 'before-reload', presetId: 'custom', message: '', live: true } as const;
+  bridge.emit('onGenerationProgress', { ...former, status: 'canceled' });
   expect(page.store.get().currentImageJobId).toBe('own');
   expect(statuses(page)).toEqual(['running']);
 
@@ -98,6 +102,28 @@ test('a cancelled entry that is ordered again is not ended by its former run', a
   await vi.waitUntil(() => generations.length === 2);
   generations[1]!.finish();
   await vi.waitUntil(() => statuses(page)[0] === 'completed');
+});
+
+test('an entry is not made again when its pictures came after all', async () => {
+  const { page, bridge, generations } = await openWorkspace();
+  const { imageGeneration, store } = page;
+  imageGeneration.requestImageGeneration();
+  await vi.waitUntil(() => generations.length === 1);
+  const [{ id }] = store.get().imageQueue as [ImageQueueItem];
+  bridge.emit('onGenerationProgress', { jobId: 'a', presetId: 'custom', status: 'canceled', message: '', live: true });
+  imageGeneration.retryQueueItem(id);
+  generations[0]!.finish({ id: 'a' });
+  await vi.waitUntil(() => !store.get().isGeneratingImages);
+  expect(statuses(page)).toEqual(['completed']);
+
+  // As after a start of the app whose last run was cut off, and went on in the background.
+  store.set(({ imageQueue, activeImageJob }) => ({
+    imageQueue: imageQueue.map((item) => ({ ...item, status: 'failed' })),
+    historyJobs: [activeImageJob!],
+  }));
+  imageGeneration.retryQueueItem(id);
+  expect(statuses(page)).toEqual(['failed']);
+  expect(generations).toHaveLength(1);
 });
 
 test('a cancelled retry keeps the queue waiting until it has really ended', async () => {

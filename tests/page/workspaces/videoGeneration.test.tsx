@@ -28,7 +28,7 @@ async function openWorkspace(quote = async () => ({ ...model, estimatedPoints: 4
   const finishes: ((change?: Partial<VideoGenerationJob>) => void)[] = [];
   const cancelVideoRequest = vi.fn<LensmoraApi['cancelVideoRequest']>(async () => null);
   const opened = openTestPage({
-    listManagedVideoModels: async () => [model],
+    listManagedVideoModels: async () => [structuredClone(model)],
     quoteManagedVideoJob: quote,
     cancelVideoRequest,
     generateProductVideo: (request) =>
@@ -89,6 +89,32 @@ test('a video can be cancelled before its job has a number', async () => {
   expect(cancelVideoRequest).toHaveBeenCalledWith(requests[0]!.idempotencyKey);
   finishes[0]!({ status: 'canceled' });
   await vi.waitUntil(() => page.store.get().videoQueue[0]!.status === 'canceled');
+});
+
+test('a video that is still being made is not ordered again', async () => {
+  const { page, store, requests, finishes } = await openWorkspace();
+  page.videoGeneration.requestVideoGeneration();
+  await vi.waitUntil(() => requests.length === 1);
+  finishes[0]!({ id: 'job', status: 'failed' });
+  await vi.waitUntil(() => !store.get().isGeneratingVideo);
+  store.set({ historyJobs: [{ ...store.get().activeVideoJob!, status: 'running' }] });
+  page.videoGeneration.retryQueueItem(store.get().videoQueue[0]!.id);
+  expect(store.get().videoQueue[0]!.status).toBe('failed');
+  expect(requests).toHaveLength(1);
+});
+
+test('the price stands while the catalogue is read again', async () => {
+  const answers: (() => void)[] = [];
+  const quote = { ...model, estimatedPoints: 40 };
+  const opening = openWorkspace(() => new Promise((resolve) => answers.push(() => resolve(quote))));
+  await vi.waitUntil(() => answers.length === 1);
+  answers[0]!();
+  const { page, store } = await opening;
+  await page.status.refreshStatus();
+  await vi.waitUntil(() => answers.length === 2);
+  expect(store.get().videoQuote).toMatchObject({ value: quote, isLoading: false });
+  page.videoGeneration.setVideoDuration(10);
+  expect(store.get().videoQuote).toMatchObject({ value: null, isLoading: true });
 });
 
 test('nothing is ordered without a price', async () => {
