@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
+import type { MessageBoxOptions, Preventable } from '../platform/index.ts';
 import { ipcChannels } from '../shared/ipcChannels.ts';
 import type { AppCloseState, CloseConfirmationResponse } from '../shared/records/app.ts';
 import {
   createCloseConfirmationOptions,
   createCloseConfirmationRequest,
-  type MessageBoxOptions,
   normalizeCloseState,
   shouldConfirmAppClose,
 } from './closeConfirmation.ts';
@@ -21,16 +21,13 @@ export interface CloseProtocolDependencies<Window extends ClosableWindow> {
   getWindow(): Window | null;
   isSignedIn: () => boolean;
   /** Names the kinds of work under way. */
-  collectRunningWork(): string[];
+  collectUpdateInstallBlockers(): string[];
   showMessageBox(window: Window | null, options: MessageBoxOptions): Promise<number>;
   /** Leaves everything in a state from which the next start can go on. */
   prepareForShutdown(): Promise<void>;
   quit(): void;
+  openWindow(): void;
   now?(): number;
-}
-
-interface Preventable {
-  preventDefault(): void;
 }
 
 /** A page that has not answered for so long is taken to be stuck when the user tries to close again. */
@@ -46,6 +43,10 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
 
   constructor(dependencies: CloseProtocolDependencies<Window>) {
     this.#dependencies = dependencies;
+  }
+
+  get isApproved(): boolean {
+    return this.#isApproved;
   }
 
   /** From now on every close and quit passes without a question. */
@@ -79,7 +80,8 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
   /** The gate of the whole app. Answers whether quitting goes on. */
   handleBeforeQuit(event: Preventable): boolean {
     const isAnonymous = !this.#dependencies.isSignedIn();
-    const isIdle = !this.#closeState.hasUnsavedContent && this.#dependencies.collectRunningWork().length === 0;
+    const isIdle =
+      !this.#closeState.hasUnsavedContent && this.#dependencies.collectUpdateInstallBlockers().length === 0;
     if (isAnonymous && isIdle) this.#isApproved = true;
     if (this.#isApproved) return true;
     event.preventDefault();
@@ -97,9 +99,8 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
 
   /** The page's answer. One with another id, or from another window, changes nothing. */
   async respond(response: CloseConfirmationResponse, sender: Window): Promise<void> {
-    const window = this.#dependencies.getWindow();
     const isExpected = this.#pendingRequest !== null && response?.requestId === this.#pendingRequest.id;
-    if (!isExpected || !window || window.destroyed || sender !== window) return;
+    if (!isExpected || sender !== this.#findWindow()) return;
     this.#pendingRequest = null;
     try {
       if (response.confirmed) await this.#shutDown();
@@ -111,7 +112,7 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
   async confirmAndQuit(forceNative = false): Promise<void> {
     if (this.#isApproved) return;
     const now = this.#dependencies.now?.() ?? Date.now();
-    if (this.#pendingRequest && now - this.#pendingRequest.sentAt >= answerPatience) {
+    if (this.#pendingRequest && (!this.#findWindow() || now - this.#pendingRequest.sentAt >= answerPatience)) {
       this.#pendingRequest = null;
       this.#isConfirming = false;
       forceNative = true;
@@ -119,13 +120,13 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
     if (this.#isConfirming) return;
     this.#isConfirming = true;
 
-    const activeWork = this.#dependencies.collectRunningWork();
+    const activeWork = this.#dependencies.collectUpdateInstallBlockers();
     if (!forceNative && this.#askPage(activeWork, now)) return;
     try {
-      const window = this.#dependencies.getWindow();
       const options = createCloseConfirmationOptions(activeWork, this.#closeState);
-      const answer = await this.#dependencies.showMessageBox(window && !window.destroyed ? window : null, options);
+      const answer = await this.#dependencies.showMessageBox(this.#findWindow(), options);
       if (answer === 1) await this.#shutDown();
+      else this.#stay();
     } finally {
       this.#isConfirming = false;
     }
@@ -133,8 +134,8 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
 
   /** Answers whether the page was asked; its answer arrives in `respond`. */
   #askPage(activeWork: string[], now: number): boolean {
-    const window = this.#dependencies.getWindow();
-    if (!window || window.destroyed || window.loading) return false;
+    const window = this.#findWindow();
+    if (!window || window.loading) return false;
     const request = createCloseConfirmationRequest(randomUUID(), activeWork, this.#closeState);
     try {
       window.send(ipcChannels.appCloseRequested, request);
@@ -143,6 +144,16 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
     }
     this.#pendingRequest = { id: request.requestId, sentAt: now };
     return true;
+  }
+
+  #findWindow(): Window | null {
+    const window = this.#dependencies.getWindow();
+    return window && !window.destroyed ? window : null;
+  }
+
+  /** The window may have gone before the question, with its browser; only macOS has apps without one. */
+  #stay(): void {
+    if (this.#dependencies.platform !== 'darwin' && !this.#findWindow()) this.#dependencies.openWindow();
   }
 
   #askInBackground(forceNative = false): void {

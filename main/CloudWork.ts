@@ -11,7 +11,7 @@ export type SendEvent = <Channel extends IpcEventChannel>(channel: Channel, payl
 
 export interface CloudWorkDependencies {
   accountService: Pick<AccountService, 'getSession'>;
-  backendClient: Pick<BackendClient, 'heartbeat'>;
+  backendClient: Pick<BackendClient, 'heartbeat' | 'markOffline'>;
   productShotService: Pick<ProductShotService, 'resumePendingJobs' | 'suspendUser'>;
   videoGenerationService: Pick<VideoGenerationService, 'resumePendingJobs' | 'suspendUser'>;
   aiRatioAdaptationService: Pick<AiRatioAdaptationService, 'resumeForUser' | 'suspendUser'>;
@@ -25,7 +25,7 @@ const heartbeatPeriod = 30_000;
 export class CloudWork {
   readonly #dependencies: CloudWorkDependencies;
   #heartbeatTimer: NodeJS.Timeout | undefined;
-  #isShuttingDown = false;
+  #shutdownPreparation: Promise<void> | undefined;
 
   constructor(dependencies: CloudWorkDependencies) {
     this.#dependencies = dependencies;
@@ -36,11 +36,6 @@ export class CloudWork {
     this.#dependencies.productShotService.suspendUser(userId);
     this.#dependencies.videoGenerationService.suspendUser(userId);
     this.#dependencies.aiRatioAdaptationService.suspendUser(userId);
-  }
-
-  /** After this no recovery wakes anything up. */
-  beginShutdown(): void {
-    this.#isShuttingDown = true;
   }
 
   startPresenceHeartbeat(): void {
@@ -55,8 +50,14 @@ export class CloudWork {
     this.#heartbeatTimer = undefined;
   }
 
+  /** Leaves the work in a state from which the next start goes on. After this no recovery wakes it up. */
+  prepareForShutdown(): Promise<void> {
+    return (this.#shutdownPreparation ??= this.#prepareForShutdown());
+  }
+
   /** Takes up the user's unfinished jobs in the background; cheap while that is already under way. */
   resumePendingCloudJobs(userId: string): void {
+    if (this.#shutdownPreparation) return;
     const { productShotService, videoGenerationService, aiRatioAdaptationService } = this.#dependencies;
     const isCurrentUser = () => this.#dependencies.accountService.getSession()?.userId === userId;
     const forward =
@@ -67,7 +68,7 @@ export class CloudWork {
     recoverCloudJobsBeforeCanvas({
       recoverImages: () => productShotService.resumePendingJobs(userId, forward(ipcChannels.productProgress)),
       recoverVideos: () => videoGenerationService.resumePendingJobs(userId, forward(ipcChannels.videoProgress)),
-      isSessionCurrent: () => !this.#isShuttingDown && isCurrentUser(),
+      isSessionCurrent: () => !this.#shutdownPreparation && isCurrentUser(),
       resumeCanvas: () => Promise.resolve(),
       onRecoveryError: (kind) => warnOfRecovery(kind),
     }).catch(() => warnOfRecovery('canvas'));
@@ -76,6 +77,12 @@ export class CloudWork {
 
   /** Every change that a synchronised library has to hear of calls this. There is no synchronisation yet. */
   queueCloudLibrarySync(): void {}
+
+  async #prepareForShutdown(): Promise<void> {
+    const session = this.#dependencies.accountService.getSession();
+    if (session) this.suspendUserCloudWork(session.userId);
+    await this.#dependencies.backendClient.markOffline().catch(() => undefined);
+  }
 }
 
 function warnOfRecovery(kind: string): void {

@@ -3,7 +3,7 @@ import { ipcChannels } from '../shared/ipcChannels.ts';
 import { AccountTransitions } from './AccountTransitions.ts';
 import { CloseProtocol } from './CloseProtocol.ts';
 import { CloudWork, type SendEvent } from './CloudWork.ts';
-import { collectRunningWork } from './collectRunningWork.ts';
+import { collectUpdateInstallBlockers } from './collectUpdateInstallBlockers.ts';
 import { createWindow } from './createWindow.ts';
 import { GenerationGates } from './GenerationGates.ts';
 import { createAccountHandlers } from './handlers/accountHandlers.ts';
@@ -103,24 +103,16 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
   const accountTransitions = new AccountTransitions({ accountService, checkout, cloudWork, promptRequests });
   const generationGates = new GenerationGates({ accountService, productShotService, videoGenerationService });
 
-  let shutdown: Promise<void> | undefined;
   const closeProtocol = new CloseProtocol<ShellWindow>({
     platform: process.platform,
     getWindow: getMainWindow,
     isSignedIn: () => accountService.getSession() !== null,
-    collectRunningWork: () => collectRunningWork({ ...engines, runningExports }),
+    collectUpdateInstallBlockers: () => collectUpdateInstallBlockers({ ...engines, runningExports }),
     showMessageBox: (window, question) => shell.showMessageBox(window, question),
-    prepareForShutdown: () => (shutdown ??= prepareForShutdown()),
+    prepareForShutdown: () => cloudWork.prepareForShutdown(),
     quit: () => void shell.quit(),
+    openWindow,
   });
-  /** The cloud's jobs go on; the next start takes them up again. */
-  async function prepareForShutdown(): Promise<void> {
-    cloudWork.beginShutdown();
-    const session = accountService.getSession();
-    if (!session) return;
-    cloudWork.suspendUserCloudWork(session.userId);
-    await backendClient.markOffline().catch(() => undefined);
-  }
 
   const showFolderDialog = (window: ShellWindow | null, title: string): Promise<string> =>
     shell.showFolderDialog(window, title);
@@ -188,7 +180,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
     closeProtocol,
     showWindow: () => {
       if (mainWindow) void mainWindow.focus();
-      else openWindow();
+      else if (!closeProtocol.isApproved) openWindow();
     },
     release: () => {
       checkout.close();

@@ -1,15 +1,5 @@
+import type { MessageBoxOptions } from '../platform/index.ts';
 import type { AppCloseState, CloseConfirmationRequest } from '../shared/records/app.ts';
-
-/** A message box of the system, as the window system takes it. */
-export interface MessageBoxOptions {
-  kind: 'question' | 'warning' | 'info';
-  title: string;
-  message: string;
-  detail: string;
-  buttons: string[];
-  defaultId: number;
-  cancelId: number;
-}
 
 export function shouldConfirmAppClose(hasAuthenticatedSession: boolean): boolean {
   return hasAuthenticatedSession;

@@ -9,8 +9,8 @@ export interface WorkSources {
   runningExports: { readonly isActive: boolean };
 }
 
-/** Names the kinds of work that an end of the app would cut off. */
-export function collectRunningWork(sources: WorkSources): string[] {
+/** Names the kinds of work that an end of the app would cut off: quitting asks first, an update has to wait. */
+export function collectUpdateInstallBlockers(sources: WorkSources): string[] {
   const kinds: [name: string, isRunning: boolean][] = [
     ['图片生成', sources.productShotService.hasActiveWork()],
     ['视频生成', sources.videoGenerationService.hasActiveWork()],
