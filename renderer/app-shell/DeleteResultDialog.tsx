@@ -68,11 +68,10 @@ export function DeleteResultDialog({ target, onCancel, onConfirm }: DeleteResult
       }
     >
       {(!historyOnly || permanentOnly) && (
-        <p className={styles.intro}>
-          {target.detail}
-          <br />
-          {permanentOnly ? '确认永久删除：' : '请选择删除范围：'}
-        </p>
+        <div className={styles.intro}>
+          {target.detail && <p>{target.detail}</p>}
+          <p>{permanentOnly ? '确认永久删除：' : '请选择删除范围：'}</p>
+        </div>
       )}
       <div
         role="radiogroup"
@@ -96,8 +95,8 @@ export function DeleteResultDialog({ target, onCancel, onConfirm }: DeleteResult
           hint={
             hasHistory ? (
               <>
-                {texts.historyHint}
-                {!permanentOnly && <span className={styles.note}>{texts.note}</span>}
+                <span className={styles.line}>{texts.historyHint}</span>
+                {!permanentOnly && <span className={styles.line}>{texts.note}</span>}
               </>
             ) : (
               '当前结果没有关联的历史作品记录。'
