@@ -321,6 +321,9 @@ export class BackendClient {
   acknowledgePromptDelivery(receipt: PromptDeliveryReceipt) {
     return this.#prompts.acknowledgePromptDelivery(receipt);
   }
+  fetchPromptWithRetry(...request: Parameters<PromptEndpoints['fetchPromptWithRetry']>) {
+    return this.#prompts.fetchPromptWithRetry(...request);
+  }
 
   // The cloud library
 

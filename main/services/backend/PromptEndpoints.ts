@@ -12,7 +12,7 @@ import type {
 import { readServerMessage, safeParseJson, translateBackendError } from './backendAnswers.ts';
 import { PromptResponseIntegrityError } from './backendErrors.ts';
 import type { BackendSession, CapturedSession } from './BackendSession.ts';
-import { claimPromptEntry } from './claimPromptEntry.ts';
+import { claimPromptIdempotencyKey } from './claimPromptIdempotencyKey.ts';
 import {
   fetchPromptWithRetry,
   type PromptAnswer,
@@ -88,7 +88,7 @@ export class PromptEndpoints {
 
   generatePromptForDelivery(request: PromptGenerationRequest, signal?: AbortSignal): Promise<PromptDelivery> {
     return this.#repeatAfterRenewal(async () => {
-      const captured = await this.#capture();
+      const captured = await this.#capturePromptSession();
       const content = createPromptContent(request, request.mediaType ?? 'image');
       const { body, images } = await packPromptRequest(request, content);
       const signature = createClientPromptRequestSignature('single', content, [], images);
@@ -109,7 +109,7 @@ export class PromptEndpoints {
     request: PromptBatchGenerationRequest,
   ): Promise<PromptDelivery<PromptBatchGenerationResult>> {
     return this.#repeatAfterRenewal(async () => {
-      const captured = await this.#capture();
+      const captured = await this.#capturePromptSession();
       const { targets } = request;
       const content = createPromptContent(request, 'image');
       const { body, images } = await packPromptRequest(request, { ...content, targets });
@@ -132,11 +132,11 @@ export class PromptEndpoints {
   async acknowledgePromptDelivery(receipt: PromptDeliveryReceipt): Promise<void> {
     if (!isPromptDeliveryReceipt(receipt)) throw promptRegistryIntegrityError();
     await this.#repeatAfterRenewal(async () => {
-      const captured = await this.#capture();
+      const captured = await this.#capturePromptSession();
       if (captured.userId !== receipt.userId) throw new AccountSwitchedError();
       const { registryId, deliveryId } = receipt;
       await this.#registry.change((entries) => {
-        this.#assertUnchanged(captured);
+        this.#assertPromptSessionUnchanged(captured);
         const entry = entries.get(registryId);
         const isKept = entry?.state === 'completed' && entry.deliveryId === deliveryId;
         const handOuts = this.#handOuts.get(deliveryId) ?? 0;
@@ -150,13 +150,23 @@ export class PromptEndpoints {
     });
   }
 
-  async #capture(): Promise<CapturedSession> {
+  fetchPromptWithRetry(
+    endpoint: string,
+    body: FormData,
+    key: string,
+    captured: CapturedSession,
+    signal?: AbortSignal,
+  ): Promise<PromptAnswer> {
+    return fetchPromptWithRetry(this.#session, { endpoint, body, key, captured, signal }, this.#timing);
+  }
+
+  async #capturePromptSession(): Promise<CapturedSession> {
     const { token, session } = await this.#session.takeFreshSession();
     if (!token || !session?.userId) throw new Error('请先登录账号。');
     return { token, userId: session.userId };
   }
 
-  #assertUnchanged(captured: CapturedSession): void {
+  #assertPromptSessionUnchanged(captured: CapturedSession): void {
     if (!this.#session.isCurrent(captured)) throw new AccountSwitchedError();
   }
 
@@ -213,16 +223,16 @@ export class PromptEndpoints {
   async #deliver(order: PromptOrder, signal: AbortSignal): Promise<PromptDelivery<PromptResult>> {
     const { kind, endpoint, body, captured, registryId, validate } = order;
     const { entry, isNew } = await this.#registry.change((entries) =>
-      claimPromptEntry(entries, registryId, order.proposedKey, (id) => this.#flights.has(id)),
+      claimPromptIdempotencyKey(entries, registryId, order.proposedKey, (id) => this.#flights.has(id)),
     );
     if (entry.state === 'completed') {
       if (entry.kind !== kind) throw promptRegistryIntegrityError();
-      return this.#createDelivery(order, entry.deliveryId, validate(entry.response));
+      return this.#createPromptDelivery(order, entry.deliveryId, validate(entry.response));
     }
-    const attempt = { endpoint, body, key: entry.key, captured, signal };
-    const answer = await fetchPromptWithRetry(this.#session, attempt, this.#timing);
+    const answer = await this.fetchPromptWithRetry(endpoint, body, entry.key, captured, signal);
     if (!answer.isOk) {
-      if (mayRelease(answer, answer.isOutcomeOpen || !isNew)) await this.#release(registryId, entry.key);
+      if (mayRelease(answer, answer.isOutcomeOpen || !isNew))
+        await this.#releasePromptIdempotencyKey(registryId, entry.key);
       if (kind === 'batch' && answer.status === 404) {
         throw new Error('云端尚未部署整套提示词能力，请更新服务端后重试。此次操作未扣除积分。');
       }
@@ -237,19 +247,19 @@ export class PromptEndpoints {
       entries.set(registryId, completed);
       return { result: undefined, hasChanged: true };
     });
-    return this.#createDelivery(order, deliveryId, result);
+    return this.#createPromptDelivery(order, deliveryId, result);
   }
 
-  #createDelivery(
+  #createPromptDelivery(
     { captured, registryId }: PromptOrder,
     deliveryId: string,
     payload: PromptResult,
   ): PromptDelivery<PromptResult> {
-    this.#assertUnchanged(captured);
+    this.#assertPromptSessionUnchanged(captured);
     return { payload, receipt: { registryId, deliveryId, userId: captured.userId } };
   }
 
-  #release(registryId: string, key: string): Promise<void> {
+  #releasePromptIdempotencyKey(registryId: string, key: string): Promise<void> {
     return this.#registry.change((entries) => {
       const hasChanged = entries.get(registryId)?.key === key && entries.delete(registryId);
       return { result: undefined, hasChanged };
@@ -263,12 +273,12 @@ function mayRelease(answer: PromptAnswer, isOutcomeOpen: boolean): boolean {
   return shouldReleasePromptIdempotencyKey(answer) && !(isOutcomeOpen && isUnclear);
 }
 
-function requirePromptIdempotencyKey(value: unknown): string {
+export function requirePromptIdempotencyKey(value: unknown): string {
   if (!isValidPromptIdempotencyKey(value)) throw new Error('提示词生成请求缺少有效的去重标识，请重新发起操作。');
   return String(value).trim();
 }
 
-function readBufferedJsonResponse({ text }: PromptAnswer): unknown {
+export function readBufferedJsonResponse({ text }: PromptAnswer): unknown {
   try {
     return JSON.parse(text);
   } catch {

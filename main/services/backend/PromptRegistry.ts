@@ -9,7 +9,7 @@ import { writeFileAtomically } from '../../utils/writeFileAtomically.ts';
 import { assertNoDuplicateJsonObjectKeys } from './assertNoDuplicateJsonObjectKeys.ts';
 import {
   hasExactKeys,
-  isIsoTimestamp,
+  isValidIsoTimestamp,
   validatePromptBatchGenerateResponse,
   validatePromptGenerateResponse,
 } from './promptAnswers.ts';
@@ -26,7 +26,7 @@ export type CompletedPrompt = { key: string; createdAt: string; state: 'complete
 );
 
 export type PromptRegistryEntry = PendingPrompt | CompletedPrompt;
-export type PromptRegistryEntries = Map<string, PromptRegistryEntry>;
+export type PromptIdempotencyRegistry = Map<string, PromptRegistryEntry>;
 
 export const maximumPromptEntries = 128;
 
@@ -45,7 +45,8 @@ export const isRegistryId = (value: unknown): value is string =>
  */
 export class PromptRegistry {
   readonly #path: string;
-  readonly #inTurn = createSerialQueue();
+  /** One operation at a time, in the order in which they came. */
+  readonly withPromptRegistryLock = createSerialQueue();
 
   constructor(path: string) {
     this.#path = path;
@@ -53,17 +54,17 @@ export class PromptRegistry {
 
   /** Changes the entries and stores them; nothing is written when the operation answers that nothing changed. */
   change<Result>(
-    operation: (entries: PromptRegistryEntries) => { result: Result; hasChanged: boolean },
+    operation: (entries: PromptIdempotencyRegistry) => { result: Result; hasChanged: boolean },
   ): Promise<Result> {
-    return this.#inTurn(async () => {
-      const entries = await this.#read();
+    return this.withPromptRegistryLock(async () => {
+      const entries = await this.readPromptIdempotencyRegistry();
       const { result, hasChanged } = operation(entries);
-      if (hasChanged) await this.#write(entries);
+      if (hasChanged) await this.writePromptIdempotencyRegistry(entries);
       return result;
     });
   }
 
-  async #read(): Promise<PromptRegistryEntries> {
+  async readPromptIdempotencyRegistry(): Promise<PromptIdempotencyRegistry> {
     try {
       const text = await readFile(this.#path, 'utf8');
       assertNoDuplicateJsonObjectKeys(text);
@@ -77,7 +78,7 @@ export class PromptRegistry {
     }
   }
 
-  async #write(entries: PromptRegistryEntries): Promise<void> {
+  async writePromptIdempotencyRegistry(entries: PromptIdempotencyRegistry): Promise<void> {
     if (entries.size === 0) {
       await rm(this.#path, { force: true });
       await syncDirectoryBestEffort(dirname(this.#path));
@@ -94,7 +95,7 @@ function check(isValid: boolean): asserts isValid {
   if (!isValid) throw new Error('The prompt registry is damaged.');
 }
 
-function parseEntries(value: unknown): PromptRegistryEntries {
+function parseEntries(value: unknown): PromptIdempotencyRegistry {
   check(typeof value === 'object' && value !== null && !Array.isArray(value));
   const members = Object.entries(value);
   check(members.length <= maximumPromptEntries);
@@ -118,7 +119,7 @@ export function validatePromptRegistryEntry(value: unknown): PromptRegistryEntry
     (hasExactKeys(value, ['key', 'createdAt', 'state']) && value.state === 'pending');
   check(isPending || (isCompleted && value.state === 'completed'));
   const { key, createdAt, kind, deliveryId, response } = value as Record<string, unknown>;
-  check(typeof key === 'string' && isValidPromptIdempotencyKey(key) && isIsoTimestamp(createdAt));
+  check(typeof key === 'string' && isValidPromptIdempotencyKey(key) && isValidIsoTimestamp(createdAt));
   if (isPending) return { key, createdAt, state: 'pending' };
   check(isUuid(deliveryId) && (kind === 'single' || kind === 'batch'));
   const common = { key, createdAt, state: 'completed' } as const;

@@ -24,7 +24,7 @@ export interface PromptAttempt {
   body: FormData;
   key: string;
   captured: CapturedSession;
-  signal: AbortSignal;
+  signal?: AbortSignal;
 }
 
 const statuses: readonly unknown[] = ['not-created', 'in-progress', 'terminal-failure'];
@@ -36,7 +36,7 @@ const canceled = '已取消提示词生成。';
 /** Sends one request under one key until the backend has settled it or the time is up. Never gives the key up itself. */
 export async function fetchPromptWithRetry(
   session: BackendSession,
-  { endpoint, body, key, captured, signal }: PromptAttempt,
+  { endpoint, body, key, captured, signal = new AbortController().signal }: PromptAttempt,
   { retryWindowMs, networkRetryDelayMs, maxRetryDelayMs }: Required<PromptRetryOptions>,
 ): Promise<PromptAnswer> {
   const deadline = Date.now() + retryWindowMs;
@@ -101,7 +101,7 @@ export function readPromptIdempotencyStatus({
   return body.code === 'PROMPT_REQUEST_IN_PROGRESS' && body.retryable === true ? 'in-progress' : undefined;
 }
 
-function isPromptRequestInProgress(
+export function isPromptRequestInProgress(
   { status }: PromptAnswer,
   idempotency: PromptIdempotencyStatus | undefined,
 ): boolean {

@@ -14,11 +14,11 @@ export function hasExactKeys(value: unknown, keys: readonly string[]): value is 
   return own.length === keys.length && keys.every((key) => own.includes(key));
 }
 
-export function isIsoTimestamp(value: unknown): value is string {
+export function isValidIsoTimestamp(value: unknown): value is string {
   return typeof value === 'string' && value.length <= 64 && !Number.isNaN(Date.parse(value));
 }
 
-const isCount = (value: unknown): value is number => Number.isInteger(value) && (value as number) >= 0;
+const isNonNegativeInteger = (value: unknown): value is number => Number.isInteger(value) && (value as number) >= 0;
 const isPrompt = (value: unknown): value is string =>
   typeof value === 'string' && value.trim() !== '' && value.length <= longestPrompt;
 const isNodeId = (value: unknown): value is string =>
@@ -29,7 +29,12 @@ function check(isValid: boolean): asserts isValid {
 }
 
 function readCommonFields({ success, costPoints, remainingPoints, createdAt }: Members) {
-  check(success === true && isCount(costPoints) && isCount(remainingPoints) && isIsoTimestamp(createdAt));
+  check(
+    success === true &&
+      isNonNegativeInteger(costPoints) &&
+      isNonNegativeInteger(remainingPoints) &&
+      isValidIsoTimestamp(createdAt),
+  );
   return { costPoints, remainingPoints, createdAt };
 }
 

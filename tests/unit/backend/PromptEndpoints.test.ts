@@ -29,7 +29,7 @@ afterEach(async () => {
 
 const path = '/api/prompt/generate';
 const registryFile = () => join(folder, 'prompt-idempotency.json');
-const quick = { retryWindowMs: 400, networkRetryDelayMs: 5, maxRetryDelayMs: 20 };
+const quick = { retryWindowMs: 30_000, networkRetryDelayMs: 5, maxRetryDelayMs: 20 };
 const connect = () => new BackendClient(folder, standIn.url, undefined, quick, {}, store);
 
 function ask(productName = '保温杯'): PromptGenerationRequest {

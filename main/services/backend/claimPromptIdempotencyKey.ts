@@ -1,33 +1,33 @@
 import { createPromptIdempotencyKey } from '../../../shared/promptIdempotencyKey.ts';
-import { maximumPromptEntries, type PromptRegistryEntries, type PromptRegistryEntry } from './PromptRegistry.ts';
+import { maximumPromptEntries, type PromptIdempotencyRegistry, type PromptRegistryEntry } from './PromptRegistry.ts';
 
 /** Entries that nobody has settled for so long make room when the registry is full. */
 const staleAge = 24 * 3_600_000;
 
 /** The entry under which a request is paid: the known one, or a new one under the proposed key. */
-export function claimPromptEntry(
-  entries: PromptRegistryEntries,
+export function claimPromptIdempotencyKey(
+  registry: PromptIdempotencyRegistry,
   registryId: string,
   proposedKey: string,
   isOnItsWay: (registryId: string) => boolean,
 ): { result: { entry: PromptRegistryEntry; isNew: boolean }; hasChanged: boolean } {
-  const known = entries.get(registryId);
+  const known = registry.get(registryId);
   if (known) return { result: { entry: known, isNew: false }, hasChanged: false };
-  makeRoom(entries, isOnItsWay);
-  const isTaken = [...entries.values()].some(({ key }) => key === proposedKey);
+  makeRoom(registry, isOnItsWay);
+  const isTaken = [...registry.values()].some(({ key }) => key === proposedKey);
   const entry: PromptRegistryEntry = {
     key: isTaken ? createPromptIdempotencyKey('single') : proposedKey,
     createdAt: new Date().toISOString(),
     state: 'pending',
   };
-  entries.set(registryId, entry);
+  registry.set(registryId, entry);
   return { result: { entry, isNew: true }, hasChanged: true };
 }
 
 /** Pending entries go first: a completed one holds an answer that was paid for. */
-function makeRoom(entries: PromptRegistryEntries, isOnItsWay: (registryId: string) => boolean): void {
-  if (entries.size < maximumPromptEntries) return;
-  const [oldest] = [...entries]
+function makeRoom(registry: PromptIdempotencyRegistry, isOnItsWay: (registryId: string) => boolean): void {
+  if (registry.size < maximumPromptEntries) return;
+  const [oldest] = [...registry]
     .filter(([id, { createdAt }]) => Date.now() - Date.parse(createdAt) > staleAge && !isOnItsWay(id))
     .toSorted(
       ([, a], [, b]) =>
@@ -39,5 +39,5 @@ function makeRoom(entries: PromptRegistryEntries, isOnItsWay: (registryId: strin
       '本地已有 128 个结果未确认的提示词请求；为避免丢失去重标识或重复扣费，已停止创建新请求。请先恢复并确认旧请求。',
     );
   }
-  entries.delete(oldest[0]);
+  registry.delete(oldest[0]);
 }
