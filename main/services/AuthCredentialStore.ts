@@ -110,10 +110,10 @@ export class AuthCredentialStore {
         return legacy;
       }
     }
-    return this.#keepUsernameOnly(file);
+    return this.#sanitizeUnprotectedFallback(file);
   }
 
-  async #keepUsernameOnly(file: FallbackFile): Promise<SavedAuthCredentials | null> {
+  async #sanitizeUnprotectedFallback(file: FallbackFile): Promise<SavedAuthCredentials | null> {
     const legacy = typeof file.value === 'string' ? decodeLegacyReversibleCredential(file.value) : null;
     const username = normalizeUsername(file.username) || legacy?.username;
     if (!username) {

@@ -115,7 +115,11 @@ export class BillingService {
       status: job.status,
       chargedPoints,
       resultCount: job.results.length,
-      errorMessage: job.errors.map(({ message }) => message).join('；') || undefined,
+      errorMessage: summarizeJobErrors(job),
     });
   }
+}
+
+export function summarizeJobErrors({ errors }: Pick<GenerationJob, 'errors'>): string | undefined {
+  return errors.map(({ message }) => message).join('；') || undefined;
 }

@@ -8,11 +8,11 @@ export const alipayCheckoutDomains: Record<AlipayCheckoutEnvironment, string> = 
   production: 'alipay.com',
 };
 
-const maxCheckoutUrlLength = 8192;
+export const MAX_CHECKOUT_URL_LENGTH = 8192;
 
 /** To which of the provider's environments a checkout page belongs; null for every other address. */
 export function getAlipayCheckoutEnvironment(value: unknown): AlipayCheckoutEnvironment | null {
-  if (typeof value !== 'string' || value.length > maxCheckoutUrlLength || !URL.canParse(value)) return null;
+  if (typeof value !== 'string' || value.length > MAX_CHECKOUT_URL_LENGTH || !URL.canParse(value)) return null;
   const { protocol, username, password, hash, port, hostname } = new URL(value);
   if (protocol !== 'https:' || username || password || hash || port) return null;
   const belongsTo = (domain: string): boolean => hostname === domain || hostname.endsWith(`.${domain}`);

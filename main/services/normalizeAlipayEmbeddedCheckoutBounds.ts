@@ -1,7 +1,7 @@
 import type { EmbeddedCheckoutBounds } from '../../shared/records/wallet.ts';
 
-const minimumSize = 160;
-const maximumSize = 1000;
+export const MIN_EMBEDDED_CHECKOUT_SIZE = 160;
+export const MAX_EMBEDDED_CHECKOUT_SIZE = 1000;
 
 /** The page's rectangle in whole pixels, brought inside the window's content; null when it can't be used. */
 export function normalizeAlipayEmbeddedCheckoutBounds(
@@ -10,7 +10,8 @@ export function normalizeAlipayEmbeddedCheckoutBounds(
   contentHeight: number,
 ): EmbeddedCheckoutBounds | null {
   const { x, y, width, height } = (value ?? {}) as Partial<Record<keyof EmbeddedCheckoutBounds, unknown>>;
-  const isUsable = [x, y, width, height].every(Number.isFinite) && Math.min(contentWidth, contentHeight) >= minimumSize;
+  const isUsable =
+    [x, y, width, height].every(Number.isFinite) && Math.min(contentWidth, contentHeight) >= MIN_EMBEDDED_CHECKOUT_SIZE;
   if (!isUsable) return null;
   const [left, breadth] = fitInside(x as number, width as number, contentWidth);
   const [top, length] = fitInside(y as number, height as number, contentHeight);
@@ -18,7 +19,7 @@ export function normalizeAlipayEmbeddedCheckoutBounds(
 }
 
 function fitInside(start: number, size: number, available: number): [start: number, size: number] {
-  const fitted = clamp(Math.round(size), minimumSize, Math.min(maximumSize, available));
+  const fitted = clamp(Math.round(size), MIN_EMBEDDED_CHECKOUT_SIZE, Math.min(MAX_EMBEDDED_CHECKOUT_SIZE, available));
   return [clamp(Math.round(start), 0, available - fitted), fitted];
 }
 
