@@ -38,6 +38,7 @@ export function createTaskEvents(
   /** Ends that have been announced; each is announced once. */
   const announced = new Set<string>();
   const checkTimers = new Map<string, ReturnType<typeof setTimeout>>();
+  let refreshTimer: ReturnType<typeof setTimeout> | undefined;
 
   function announceOnce(key: string): boolean {
     if (announced.has(key)) return false;
@@ -91,7 +92,8 @@ export function createTaskEvents(
     if (isCurrent) store.set({ currentVideoJobId: null, currentVideoRequestId: null, isGeneratingVideo: false });
     if (isUntrackedTerminalProgress(progress)) scheduleVideoJobCheck(jobId);
     else if (status === 'canceled' && !requestId) showToast(uiTexts.canceled);
-    setTimeout(refreshInBackground, videoRefreshDelay);
+    clearTimeout(refreshTimer);
+    refreshTimer = setTimeout(refreshInBackground, videoRefreshDelay);
   }
 
   const announcedTasks = new Set<string>();
@@ -179,6 +181,7 @@ export function createTaskEvents(
     ];
     return () => {
       for (const stop of stops) stop();
+      clearTimeout(refreshTimer);
       for (const timer of checkTimers.values()) clearTimeout(timer);
     };
   }
