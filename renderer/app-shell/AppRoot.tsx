@@ -3,7 +3,7 @@ import { GalleryPage } from '../account/gallery/GalleryPage.tsx';
 import { PersonalCenterPage } from '../account/personal-center/PersonalCenterPage.tsx';
 import { appAvatarImageUrl } from '../assets/pictures.ts';
 import { resolveAvatarImageSrc } from '../settings/resolveAvatarImageSrc.ts';
-import { SettingsPage } from '../settings/SettingsPage.tsx';
+import { SettingsScreen } from '../settings/SettingsScreen.tsx';
 import { useAccountAvatarSync } from '../settings/useAccountAvatarSync.ts';
 import { usePersonalizationPreferences } from '../settings/usePersonalizationPreferences.ts';
 import { easeOut, entrance } from '../ui/entrance.ts';
@@ -100,7 +100,7 @@ function Workbench() {
         />
         <main key={`${activePage}-${session.userId}`} ref={fadeIn} className={styles.page}>
           {activePage === 'settings' ? (
-            <SettingsPage look={look} avatarSync={avatarSync} />
+            <SettingsScreen look={look} avatarSync={avatarSync} />
           ) : (
             <ActivePage page={activePage} />
           )}

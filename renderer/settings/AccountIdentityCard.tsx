@@ -1,46 +1,32 @@
 import { CircleUserRound } from 'lucide-react';
-import { useState } from 'react';
+import { useRef } from 'react';
 import { appAvatarImageUrl } from '../assets/pictures.ts';
-import { usePageState } from '../app-shell/usePage.ts';
 import { Button } from '../ui/Button.tsx';
 import styles from './AccountIdentityCard.module.css';
 import { AccountNameEditor } from './AccountNameEditor.tsx';
 import { LookOptions } from './LookOptions.tsx';
-import type { PersonalizationPreferences } from './PersonalizationPreferences.ts';
-import { PictureFileButton } from './PictureFileButton.tsx';
-import { preparePersonalizationImage } from './preparePersonalizationImage.ts';
+import { avatarPresetOptions } from './personalizationOptions.ts';
+import type { PersonalizationPanelProps } from './PersonalizationPanel.tsx';
+import { PictureFileInput } from './PictureFileInput.tsx';
 import { resolveAvatarImageSrc } from './resolveAvatarImageSrc.ts';
 import { SettingsCard } from './SettingsCard.tsx';
-import type { useAccountAvatarSync } from './useAccountAvatarSync.ts';
+import type { PictureImport } from './usePictureImport.ts';
 
-interface AccountIdentityCardProps {
-  preferences: PersonalizationPreferences;
-  avatarSync: ReturnType<typeof useAccountAvatarSync>;
-  onChange: (patch: Partial<PersonalizationPreferences>) => void;
-  onFailure: (error: unknown) => void;
-}
-
-const presets = [
-  { value: 'robot', label: 'Tovira机器人' },
-  { value: 'sun', label: '暖阳' },
-  { value: 'leaf', label: '新叶' },
-  { value: 'orbit', label: '星环' },
-] as const;
+type AccountIdentityCardProps = PersonalizationPanelProps & { pictureImport: PictureImport };
 
 /** The account's picture and name, which follow it to other computers. */
-export function AccountIdentityCard({ preferences, avatarSync, onChange, onFailure }: AccountIdentityCardProps) {
-  const session = usePageState((state) => state.session);
-  const [isImporting, setImporting] = useState(false);
-  const { syncing, message, needsSync } = avatarSync;
-  const importPicture = async (file: File): Promise<void> => {
-    setImporting(true);
-    try {
-      onChange({ avatar: 'custom', avatarImage: await preparePersonalizationImage(file, 'avatar') });
-    } catch (error) {
-      onFailure(error);
-    }
-    setImporting(false);
-  };
+export function AccountIdentityCard({
+  preferences,
+  onChange,
+  accountName = '',
+  accountId,
+  onAccountNameSave,
+  avatarSyncing: isSyncing = false,
+  avatarSyncMessage,
+  onAvatarSync,
+  pictureImport,
+}: AccountIdentityCardProps) {
+  const inputRef = useRef<HTMLInputElement>(null);
   return (
     <SettingsCard icon={CircleUserRound} title="我的头像与名称" description="设置你的账户形象，保留Tovira品牌标识。">
       <div className={styles.avatar}>
@@ -48,27 +34,26 @@ export function AccountIdentityCard({ preferences, avatarSync, onChange, onFailu
         <div>
           <strong>给自己一个新形象</strong>
           <p>头像同步到当前账号，换设备也能使用。</p>
-          <p role="status">{message}</p>
+          <p role="status">{avatarSyncMessage}</p>
         </div>
-        <PictureFileButton
-          label="选择头像图片"
-          disabled={isImporting || syncing}
-          onPick={(file) => void importPicture(file)}
-        >
-          {isImporting ? '正在处理…' : syncing ? '正在同步…' : '上传头像'}
-        </PictureFileButton>
+        <PictureFileInput ref={inputRef} label="选择头像图片" onPick={(file) => void pictureImport.start(file)} />
+        <Button size="small" disabled={pictureImport.isBusy || isSyncing} onClick={() => inputRef.current?.click()}>
+          {pictureImport.isBusy ? '正在处理…' : isSyncing ? '正在同步…' : '上传头像'}
+        </Button>
       </div>
-      {needsSync && (
-        <Button size="small" disabled={syncing} onClick={avatarSync.sync}>
+      {onAvatarSync && (
+        <Button size="small" disabled={isSyncing} onClick={onAvatarSync}>
           同步到账号
         </Button>
       )}
-      {session && <AccountNameEditor accountName={session.username} accountId={session.accountId} />}
-      <fieldset disabled={syncing} className={styles.presets}>
+      {onAccountNameSave && (
+        <AccountNameEditor accountName={accountName} accountId={accountId} onSave={onAccountNameSave} />
+      )}
+      <fieldset disabled={isSyncing} className={styles.presets}>
         <LookOptions
           label="预设头像"
           value={preferences.avatar}
-          options={presets.map((option) => ({
+          options={avatarPresetOptions.map((option) => ({
             ...option,
             preview: (
               <img
@@ -85,7 +70,7 @@ export function AccountIdentityCard({ preferences, avatarSync, onChange, onFailu
         <Button
           size="small"
           variant="plain"
-          disabled={syncing}
+          disabled={isSyncing}
           onClick={() => onChange({ avatar: 'robot', avatarImage: '' })}
         >
           移除自定义头像

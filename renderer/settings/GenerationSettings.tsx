@@ -1,43 +1,32 @@
 import { Aperture, FileOutput, FolderOpen, ShieldCheck } from 'lucide-react';
-import { buildImageModelOptions } from '../../shared/buildImageModelOptions.ts';
-import { usePage, usePageState } from '../app-shell/usePage.ts';
 import { Button } from '../ui/Button.tsx';
-import { Field } from '../ui/Field.tsx';
 import { PathText } from '../ui/PathText.tsx';
 import { Segments } from '../ui/Segments.tsx';
 import { Select } from '../ui/Select.tsx';
 import { imageAspectRatioOptions } from '../workspaces/commerceAspectRatios.ts';
-import { findImageModelFacts } from '../workspaces/deriveImageWorkspace.ts';
-import { listStartupQualities } from './listStartupQualities.ts';
 import { OutputCountControl } from './OutputCountControl.tsx';
+import { ReminderThresholdField } from './ReminderThresholdField.tsx';
 import { SettingsCard, SettingsField, SettingsToggle } from './SettingsCard.tsx';
 import styles from './SettingsCards.module.css';
+import type { SettingsPageProps } from './SettingsPageProps.ts';
 
 const modelLabel = (label: string): string => label.split('/').at(-1)!.trim();
 
 /** How the next start of the app begins, what it asks about, and how files are exported. */
-export function GenerationSettings() {
+export function GenerationSettings(props: SettingsPageProps) {
   return (
     <div className={styles.cards}>
-      <StartupDefaults />
-      <GenerationProtection />
-      <ExportFolder />
-      <ExportRules />
+      <StartupDefaults {...props} />
+      <GenerationProtection {...props} />
+      <ExportFolder {...props} />
+      <ExportRules {...props} />
     </div>
   );
 }
 
-function StartupDefaults() {
-  const { settings } = usePage();
-  const defaults = usePageState((state) => state.preferences.generation);
-  const startup = usePageState((state) => `${state.startupModel.providerId}:${state.startupModel.modelId}`);
-  const options = usePageState(({ startupModel, managedImageModels, domesticImageModels }) =>
-    buildImageModelOptions(startupModel.providerId, startupModel.modelId, managedImageModels, domesticImageModels),
-  );
-  const ratios = usePageState(
-    (state) => findImageModelFacts(state, state.startupModel.providerId, state.startupModel.modelId).aspectRatios,
-  );
-  const qualities = usePageState(listStartupQualities);
+function StartupDefaults(props: SettingsPageProps) {
+  const { supportedAspectRatios, onGenerationDefaultsChange } = props;
+  const { defaultAspectRatio, defaultOutputCount } = props.preferences.generation;
   return (
     <SettingsCard
       id="generation-defaults"
@@ -48,51 +37,42 @@ function StartupDefaults() {
       <SettingsField label="默认模型">
         <Select
           label="默认模型"
-          value={startup}
-          options={options.map(({ id, displayName, enabled }) => ({
-            value: id,
-            label: modelLabel(displayName),
-            disabled: !enabled,
-          }))}
-          onChange={(value) => {
-            const option = options.find(({ id }) => id === value);
-            if (option) settings.setStartupModel(option);
-          }}
+          value={props.selectedModelValue}
+          options={props.modelOptions.map((option) => ({ ...option, label: modelLabel(option.label) }))}
+          onChange={props.onModelChange}
         />
       </SettingsField>
       <SettingsField label="默认比例" help="全部标准比例都会显示，浅灰项为当前模型不支持。">
         <Select
           label="默认比例"
-          value={defaults.defaultAspectRatio}
+          value={defaultAspectRatio}
           options={imageAspectRatioOptions.map((ratio) => {
-            const isSupported = ratios.includes(ratio);
+            const isSupported = supportedAspectRatios.includes(ratio);
             return { value: ratio, label: isSupported ? ratio : `${ratio}（当前模型不支持）`, disabled: !isSupported };
           })}
-          onChange={(defaultAspectRatio) => settings.updateGenerationDefaults({ defaultAspectRatio })}
+          onChange={(ratio) => onGenerationDefaultsChange({ defaultAspectRatio: ratio })}
         />
       </SettingsField>
       <SettingsField label="默认画质">
         <Segments
           label="默认画质"
-          value={qualities.value}
-          options={qualities.options}
-          onChange={settings.setDefaultQuality}
+          value={props.selectedQualityValue}
+          options={props.qualityOptions}
+          onChange={props.onDefaultQualityChange}
         />
       </SettingsField>
-      <SettingsField label="默认张数" help="实际可用张数以生成页当前模型和模式为准。">
+      <SettingsField label="默认张数">
         <OutputCountControl
-          value={defaults.defaultOutputCount}
-          onChange={(defaultOutputCount) => settings.updateGenerationDefaults({ defaultOutputCount })}
+          value={defaultOutputCount}
+          onChange={(count) => onGenerationDefaultsChange({ defaultOutputCount: count })}
         />
       </SettingsField>
     </SettingsCard>
   );
 }
 
-function GenerationProtection() {
-  const { settings } = usePage();
-  const defaults = usePageState((state) => state.preferences.generation);
-  const update = settings.updateGenerationDefaults;
+function GenerationProtection({ preferences, onGenerationDefaultsChange: update }: SettingsPageProps) {
+  const defaults = preferences.generation;
   return (
     <SettingsCard
       id="generation-confirm"
@@ -112,17 +92,10 @@ function GenerationProtection() {
         checked={defaults.lowBalanceReminderEnabled}
         onChange={(lowBalanceReminderEnabled) => update({ lowBalanceReminderEnabled })}
       >
-        <Field
-          type="number"
-          label="提醒阈值"
-          note="积分"
-          min={100}
-          max={1_000_000}
-          step={100}
-          className={styles.number}
-          disabled={!defaults.lowBalanceReminderEnabled}
+        <ReminderThresholdField
           value={defaults.lowBalanceThresholdPoints}
-          onChange={(event) => update({ lowBalanceThresholdPoints: Number(event.currentTarget.value) })}
+          disabled={!defaults.lowBalanceReminderEnabled}
+          onChange={(lowBalanceThresholdPoints) => update({ lowBalanceThresholdPoints })}
         />
       </SettingsToggle>
       <SettingsToggle
@@ -135,9 +108,7 @@ function GenerationProtection() {
   );
 }
 
-function ExportFolder() {
-  const { exports } = usePage();
-  const folder = usePageState((state) => state.exportFolder);
+function ExportFolder({ defaultExportDir: folder, onChooseExportFolder }: SettingsPageProps) {
   return (
     <SettingsCard
       id="export-location"
@@ -147,7 +118,7 @@ function ExportFolder() {
     >
       <div className={styles.path}>
         {folder ? <PathText path={folder} /> : <span>尚未选择导出目录</span>}
-        <Button size="small" onClick={() => void exports.chooseExportFolder()}>
+        <Button size="small" onClick={onChooseExportFolder}>
           更改文件夹
         </Button>
       </div>
@@ -155,11 +126,9 @@ function ExportFolder() {
   );
 }
 
-function ExportRules() {
-  const { settings } = usePage();
-  const format = usePageState((state) => state.exportFormat);
-  const rules = usePageState((state) => state.preferences.export);
-  const update = (patch: Partial<typeof rules>): void => settings.updatePreferenceSection('export', patch);
+function ExportRules(props: SettingsPageProps) {
+  const rules = props.preferences.export;
+  const update = (patch: Partial<typeof rules>): void => props.onPreferenceSectionChange('export', patch);
   return (
     <SettingsCard
       id="export-files"
@@ -170,13 +139,13 @@ function ExportRules() {
       <SettingsField label="默认图片格式">
         <Segments
           label="默认图片格式"
-          value={format}
+          value={props.exportFormat}
           options={[
             { value: 'png', label: 'PNG' },
             { value: 'jpg', label: 'JPG' },
             { value: 'webp', label: 'WEBP' },
           ]}
-          onChange={settings.setExportFormat}
+          onChange={props.onExportFormatChange}
         />
       </SettingsField>
       <SettingsField label="命名规则">

@@ -1,38 +1,35 @@
 import { Gauge } from 'lucide-react';
-import { formatCredits } from '../../shared/creditPricing.ts';
-import { getAvailablePoints } from '../account/walletPoints.ts';
-import { usePage, usePageState } from '../app-shell/usePage.ts';
 import { Button } from '../ui/Button.tsx';
-import { findImageModelFacts } from '../workspaces/deriveImageWorkspace.ts';
-import { listStartupQualities } from './listStartupQualities.ts';
-import styles from './SummaryFacts.module.css';
+import type { SettingsPageProps } from './SettingsPageProps.ts';
+import { SummaryFacts } from './SummaryFacts.tsx';
 
 /** What the next start begins with. */
-export function GenerationSummary() {
-  const { store } = usePage();
-  const facts = usePageState((state) => ({
-    模型: findImageModelFacts(state, state.startupModel.providerId, state.startupModel.modelId).displayName,
-    比例: state.preferences.generation.defaultAspectRatio,
-    画质: listStartupQualities(state).label,
-    张数: `${state.preferences.generation.defaultOutputCount} 张`,
-    格式: state.exportFormat.toUpperCase(),
-    可用积分: state.wallet ? formatCredits(getAvailablePoints(state.wallet)) : '读取中…',
-  }));
+export function GenerationSummary(props: SettingsPageProps) {
+  const { preferences, modelOptions, selectedModelValue, walletBalancePoints: points } = props;
+  const { defaultAspectRatio, defaultOutputCount } = preferences.generation;
+  const model = modelOptions.find(({ value }) => value === selectedModelValue);
   return (
     <>
       <h2>
         <Gauge size={16} aria-hidden />
         下次启动默认值
       </h2>
-      <dl className={styles.facts}>
-        {Object.entries(facts).map(([name, value]) => (
-          <div key={name}>
-            <dt>{name}</dt>
-            <dd title={value}>{value}</dd>
-          </div>
-        ))}
-      </dl>
-      <Button size="small" onClick={() => store.set({ page: 'personal', personalCenterTab: 'overview' })}>
+      <SummaryFacts
+        facts={{
+          模型: model?.label ?? '当前工作区模型',
+          比例: defaultAspectRatio,
+          画质: props.selectedQualityLabel,
+          张数: `${defaultOutputCount} 张`,
+          格式: props.exportFormat.toUpperCase(),
+        }}
+      />
+      <hr />
+      <SummaryFacts
+        facts={{
+          可用积分: points === null ? '读取中…' : `${Math.max(0, Math.floor(points)).toLocaleString('zh-CN')} 积分`,
+        }}
+      />
+      <Button size="small" onClick={props.onOpenWalletDetails}>
         查看详情
       </Button>
     </>

@@ -4,7 +4,7 @@ import styles from './LookOptions.module.css';
 interface LookOptionsProps<Value extends string> {
   label: string;
   value: Value;
-  options: readonly { value: Value; label: string; hint?: string; preview: ReactNode }[];
+  options: readonly { value: Value; label: string; hint?: string; preview: ReactNode; disabled?: boolean }[];
   onChange: (value: Value) => void;
 }
 
@@ -17,6 +17,7 @@ export function LookOptions<Value extends string>({ label, value, options, onCha
           key={option.value}
           type="button"
           aria-pressed={option.value === value}
+          disabled={option.disabled}
           onClick={() => onChange(option.value)}
         >
           {option.preview}

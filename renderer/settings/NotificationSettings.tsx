@@ -1,17 +1,13 @@
 import { Bell, BellRing, Check, MonitorSmartphone } from 'lucide-react';
-import { usePage, usePageState } from '../app-shell/usePage.ts';
 import { Tag } from '../ui/Tag.tsx';
-import type { SettingsPreferences } from './SettingsPreferences.ts';
+import type { NotificationCategory } from '../app-shell/taskNotices.ts';
+import styles from './NotificationSettings.module.css';
 import { SettingsCard, SettingsToggle } from './SettingsCard.tsx';
-import styles from './SettingsCards.module.css';
-import summaryStyles from './SummaryFacts.module.css';
+import cardStyles from './SettingsCards.module.css';
+import type { SettingsPageProps } from './SettingsPageProps.ts';
+import { SummaryFacts } from './SummaryFacts.tsx';
 
-type Category = Exclude<
-  keyof SettingsPreferences['notifications'],
-  'foregroundBehavior' | 'backgroundBehavior' | 'showFileLocation'
->;
-
-const categories: readonly { id: Category; label: string; shortLabel: string; description: string }[] = [
+const categories: readonly { id: NotificationCategory; label: string; shortLabel: string; description: string }[] = [
   { id: 'imageCompleted', label: '图片生成完成', shortLabel: '图片完成', description: '图片任务成功完成时提醒。' },
   { id: 'videoCompleted', label: '视频生成完成', shortLabel: '视频完成', description: '视频任务成功完成时提醒。' },
   {
@@ -24,13 +20,18 @@ const categories: readonly { id: Category; label: string; shortLabel: string; de
   { id: 'exportFailed', label: '导出失败', shortLabel: '导出失败', description: '导出操作未能完成时提醒。' },
 ];
 
-export function NotificationSettings() {
-  const { settings } = usePage();
-  const notifications = usePageState((state) => state.preferences.notifications);
-  const update = (patch: Partial<typeof notifications>): void =>
-    settings.updatePreferenceSection('notifications', patch);
+const behaviours = [
+  { when: '应用在前台', how: '应用内提示', hint: '继续使用当前工作台消息提示。' },
+  { when: '最小化或失焦', how: 'Windows 系统通知', hint: '点击通知会恢复并聚焦Tovira。' },
+];
+
+type NotificationSettingsProps = Pick<SettingsPageProps, 'preferences' | 'onPreferenceSectionChange'>;
+
+export function NotificationSettings({ preferences, onPreferenceSectionChange }: NotificationSettingsProps) {
+  const { notifications } = preferences;
+  const update = (patch: Partial<typeof notifications>): void => onPreferenceSectionChange('notifications', patch);
   return (
-    <div className={styles.cards}>
+    <div className={cardStyles.cards}>
       <SettingsCard
         id="notification-categories"
         icon={Bell}
@@ -51,8 +52,19 @@ export function NotificationSettings() {
         id="notification-behavior"
         icon={MonitorSmartphone}
         title="显示方式"
-        description="前台工作不被系统弹窗打断，离开窗口后再由系统提醒。"
+        description="前台工作不被系统弹窗打断，离开窗口后再由 Windows 提醒。"
       >
+        <dl className={styles.behaviours}>
+          {behaviours.map(({ when, how, hint }) => (
+            <div key={when}>
+              <dt>{when}</dt>
+              <dd>
+                <strong>{how}</strong>
+                {hint}
+              </dd>
+            </div>
+          ))}
+        </dl>
         <SettingsToggle
           label="在通知中显示文件位置"
           description="关闭后，系统通知正文不会暴露文件路径。"
@@ -64,8 +76,8 @@ export function NotificationSettings() {
   );
 }
 
-export function NotificationSummary() {
-  const notifications = usePageState((state) => state.preferences.notifications);
+export function NotificationSummary({ preferences }: Pick<SettingsPageProps, 'preferences'>) {
+  const { notifications } = preferences;
   const chosen = categories.filter(({ id }) => notifications[id]);
   return (
     <>
@@ -74,7 +86,7 @@ export function NotificationSummary() {
         已启用类别
       </h2>
       {chosen.length === 0 && <p>当前所有任务类别通知均已关闭。</p>}
-      <div className={summaryStyles.tags}>
+      <div className={styles.tags}>
         {chosen.map(({ id, shortLabel }) => (
           <Tag key={id}>
             <Check size={12} aria-hidden />
@@ -82,6 +94,14 @@ export function NotificationSummary() {
           </Tag>
         ))}
       </div>
+      <hr />
+      <SummaryFacts
+        facts={{
+          应用前台: '应用内提示',
+          '最小化 / 失焦': 'Windows 通知',
+          显示文件位置: notifications.showFileLocation ? '显示' : '隐藏',
+        }}
+      />
     </>
   );
 }

@@ -17,17 +17,25 @@ export function OutputCountControl({ value, onChange }: { value: number; onChang
     setEdit({ shown, text: String(count) });
     if (count !== shown) onChange(count);
   };
+  const choose = (count: number): void => {
+    setEdit({ shown, text: String(count) });
+    onChange(count);
+  };
   return (
     <div className={styles.control}>
       <div role="group" aria-label="默认生成张数快捷选项" className={styles.counts}>
         {counts.map((count) => (
-          <button key={count} type="button" aria-pressed={count === shown} onClick={() => onChange(count)}>
+          <button key={count} type="button" aria-pressed={count === shown} onClick={() => choose(count)}>
             {count}
           </button>
         ))}
       </div>
       <Field
         aria-label="手动输入默认张数"
+        type="number"
+        min={1}
+        max={counts.length}
+        step={1}
         inputMode="numeric"
         className={styles.typed}
         value={edit.text}
@@ -40,6 +48,7 @@ export function OutputCountControl({ value, onChange }: { value: number; onChang
           event.currentTarget.blur();
         }}
       />
+      <small>实际可用张数以生成页当前模型和模式为准。</small>
     </div>
   );
 }

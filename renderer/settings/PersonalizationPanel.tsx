@@ -1,52 +1,70 @@
-import { Check, Image as ImageIcon, ImagePlus, SlidersHorizontal, SunMoon } from 'lucide-react';
+import { Check, SlidersHorizontal, SunMoon } from 'lucide-react';
 import { useState } from 'react';
 import { errorMessage } from '../app-shell/errorMessage.ts';
-import { usePageState } from '../app-shell/usePage.ts';
 import { Button } from '../ui/Button.tsx';
 import { Segments } from '../ui/Segments.tsx';
 import { Tag } from '../ui/Tag.tsx';
 import { AccountIdentityCard } from './AccountIdentityCard.tsx';
+import { BackgroundCard } from './BackgroundCard.tsx';
 import { LookOptions } from './LookOptions.tsx';
+import { skinOptions, themeOptions } from './personalizationOptions.ts';
 import type { PersonalizationPreferences } from './PersonalizationPreferences.ts';
-import { PersonalizationRangeField } from './PersonalizationRangeField.tsx';
 import styles from './PersonalizationPanel.module.css';
-import { PictureFileButton } from './PictureFileButton.tsx';
-import { preparePersonalizationImage } from './preparePersonalizationImage.ts';
 import { SettingsCard, SettingsToggle } from './SettingsCard.tsx';
 import cardStyles from './SettingsCards.module.css';
-import type { useAccountAvatarSync } from './useAccountAvatarSync.ts';
-import type { PersonalizationBinding } from './usePersonalizationPreferences.ts';
+import { usePictureImport } from './usePictureImport.ts';
 
-type AvatarSync = ReturnType<typeof useAccountAvatarSync>;
 type Change = (patch: Partial<PersonalizationPreferences>) => void;
 
-const themes = [
-  { value: 'light', label: '浅色', hint: '明亮清爽' },
-  { value: 'dark', label: '深色', hint: '沉浸创作' },
-  { value: 'system', label: '跟随系统', hint: '自动切换' },
-] as const;
-const skins = [
-  { value: 'amber', label: '暖金', color: '#bd7b3d' },
-  { value: 'ocean', label: '海蓝', color: '#367da5' },
-  { value: 'forest', label: '松绿', color: '#4b876a' },
-  { value: 'violet', label: '鸢紫', color: '#8870b2' },
-] as const;
-
-/** How the app looks. Every change shows and is kept at once. */
-export function PersonalizationPanel({ look, avatarSync }: { look: PersonalizationBinding; avatarSync: AvatarSync }) {
-  const accountId = usePageState((state) => state.session?.accountId);
-  return <Panel key={accountId} look={look} avatarSync={avatarSync} />;
+export interface PersonalizationPanelProps {
+  preferences: PersonalizationPreferences;
+  onChange: Change;
+  onReset: () => void;
+  /** Why the last change of the look was not kept. */
+  error: string;
+  accountName?: string | undefined;
+  accountId?: string | undefined;
+  /** Without it the name can't be changed. */
+  onAccountNameSave?: ((name: string) => Promise<void>) | undefined;
+  avatarSyncing?: boolean;
+  avatarSyncMessage?: string;
+  /** Given while the account's avatar may differ from the one shown. */
+  onAvatarSync?: (() => void) | undefined;
 }
 
-function Panel({ look, avatarSync }: { look: PersonalizationBinding; avatarSync: AvatarSync }) {
-  const { preferences, error } = look;
-  const [feedback, setFeedback] = useState({ text: '', isError: false });
-  const change: Change = (patch) => {
-    setFeedback({ text: '', isError: false });
-    avatarSync.update(patch);
-  };
-  const fail = (failure: unknown): void =>
+const noFeedback = { text: '', isError: false };
+
+/** How the app looks. Every change shows and is kept at once. */
+export function PersonalizationPanel(props: PersonalizationPanelProps) {
+  const { preferences, onReset, error, avatarSyncing = false } = props;
+  const { avatar, avatarImage, background, backgroundImage } = preferences;
+  const [feedback, setFeedback] = useState(noFeedback);
+  const onFailure = (failure: unknown): void =>
     setFeedback({ text: errorMessage(failure, '图片导入失败，请换一张图片重试。'), isError: true });
+  const avatarImport = usePictureImport({
+    kind: 'avatar',
+    choice: avatar,
+    image: avatarImage,
+    onPrepared: (image) => change({ avatar: 'custom', avatarImage: image }),
+    onFailure,
+  });
+  const backgroundImport = usePictureImport({
+    kind: 'background',
+    choice: background,
+    image: backgroundImage,
+    onPrepared: (image) => {
+      change({ background: 'custom', backgroundImage: image });
+      setFeedback({ text: '背景图已应用，可继续调整浓度与模糊。', isError: false });
+    },
+    onFailure,
+  });
+  /** What the user chooses now counts more than a picture that is still being prepared. */
+  function change(patch: Partial<PersonalizationPreferences>): void {
+    if (patch.avatar) avatarImport.abandon();
+    if (patch.background) backgroundImport.abandon();
+    setFeedback(noFeedback);
+    props.onChange(patch);
+  }
   return (
     <>
       <header className={styles.intro}>
@@ -64,25 +82,22 @@ function Panel({ look, avatarSync }: { look: PersonalizationBinding; avatarSync:
         {error || feedback.text}
       </p>
       <div className={cardStyles.cards}>
-        <AccountIdentityCard preferences={preferences} avatarSync={avatarSync} onChange={change} onFailure={fail} />
+        <AccountIdentityCard {...props} pictureImport={avatarImport} onChange={change} />
         <ComfortCard preferences={preferences} onChange={change} />
         <ThemeCard preferences={preferences} onChange={change} />
-        <BackgroundCard
-          preferences={preferences}
-          onChange={change}
-          onImported={() => setFeedback({ text: '背景图已应用，可继续调整浓度与模糊。', isError: false })}
-          onFailure={fail}
-        />
+        <BackgroundCard preferences={preferences} pictureImport={backgroundImport} onChange={change} />
       </div>
       <footer className={styles.reset}>
         <p>
           头像同步到账号；主题和背景图仅保存在当前设备。恢复默认外观不会更改账户名称，但会将账号头像恢复为默认头像。
         </p>
         <Button
-          disabled={avatarSync.syncing}
+          disabled={avatarSyncing}
           onClick={() => {
+            avatarImport.abandon();
+            backgroundImport.abandon();
             setFeedback({ text: '已恢复设备外观，头像同步状态见头像卡片。', isError: false });
-            avatarSync.reset();
+            onReset();
           }}
         >
           恢复默认外观
@@ -103,7 +118,7 @@ function ThemeCard({ preferences, onChange }: LookCardProps) {
       <LookOptions
         label="外观模式"
         value={preferences.theme}
-        options={themes.map((option) => ({
+        options={themeOptions.map((option) => ({
           ...option,
           preview: <span className={styles.page} data-look={option.value} />,
         }))}
@@ -114,7 +129,7 @@ function ThemeCard({ preferences, onChange }: LookCardProps) {
         <span>按钮、选中项与强调色</span>
       </div>
       <div role="group" aria-label="皮肤点缀色" className={styles.skins}>
-        {skins.map(({ value, label, color }) => {
+        {skinOptions.map(({ value, label, color }) => {
           const isChosen = value === preferences.skin;
           return (
             <button key={value} type="button" aria-pressed={isChosen} onClick={() => onChange({ skin: value })}>
@@ -125,80 +140,6 @@ function ThemeCard({ preferences, onChange }: LookCardProps) {
             </button>
           );
         })}
-      </div>
-    </SettingsCard>
-  );
-}
-
-interface BackgroundCardProps extends LookCardProps {
-  onImported: () => void;
-  onFailure: (error: unknown) => void;
-}
-
-function BackgroundCard({ preferences, onChange, onImported, onFailure }: BackgroundCardProps) {
-  const { background, backgroundImage, backgroundOpacity, backgroundBlur } = preferences;
-  const [isBusy, setBusy] = useState(false);
-  const importPicture = async (file: File): Promise<void> => {
-    setBusy(true);
-    try {
-      onChange({ background: 'custom', backgroundImage: await preparePersonalizationImage(file, 'background') });
-      onImported();
-    } catch (error) {
-      onFailure(error);
-    }
-    setBusy(false);
-  };
-  const backgrounds = [
-    { value: 'none', label: '纯净', hint: '专注眼前' },
-    { value: 'aurora', label: '极光', hint: '柔和流光' },
-    { value: 'dunes', label: '沙丘', hint: '温暖层次' },
-    ...(backgroundImage ? [{ value: 'custom', label: '自定义图片', hint: '你的专属风景' } as const] : []),
-  ] as const;
-  const isPlain = background === 'none';
-  return (
-    <SettingsCard icon={ImageIcon} title="工作台背景" description="为界面添一点氛围，不会改变生成的图片和导出内容。">
-      <LookOptions
-        label="工作台背景"
-        value={background}
-        options={backgrounds.map((option) => ({
-          ...option,
-          preview: (
-            <span
-              className={styles.backdrop}
-              data-look={option.value}
-              style={option.value === 'custom' ? { backgroundImage: `url(${backgroundImage})` } : undefined}
-            />
-          ),
-        }))}
-        onChange={(value) => onChange({ background: value })}
-      />
-      <PersonalizationRangeField
-        kind="opacity"
-        value={Math.round(backgroundOpacity * 100)}
-        disabled={isPlain}
-        onCommit={(value) => onChange({ backgroundOpacity: value / 100 })}
-      />
-      <PersonalizationRangeField
-        kind="blur"
-        value={backgroundBlur}
-        disabled={isPlain}
-        onCommit={(value) => onChange({ backgroundBlur: value })}
-      />
-      <div className={styles.buttons}>
-        <PictureFileButton
-          icon={ImagePlus}
-          label="选择背景图片"
-          disabled={isBusy}
-          onPick={(file) => void importPicture(file)}
-        >
-          {isBusy ? '正在处理…' : backgroundImage ? '更换背景图' : '上传背景图'}
-        </PictureFileButton>
-        {backgroundImage && (
-          <Button size="small" variant="plain" onClick={() => onChange({ background: 'none', backgroundImage: '' })}>
-            移除自定义背景
-          </Button>
-        )}
-        <span>仅保存在当前设备</span>
       </div>
     </SettingsCard>
   );

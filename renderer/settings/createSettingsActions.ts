@@ -1,14 +1,15 @@
-import { buildImageModelOptions, type ImageModelOption } from '../../shared/buildImageModelOptions.ts';
+import type { ImageModelOption } from '../../shared/buildImageModelOptions.ts';
 import type { ImageExportFormat } from '../../shared/records/generation.ts';
 import type { ImageQuality } from '../../shared/records/models.ts';
 import type { Notices } from '../app-shell/createNotices.ts';
 import type { PageContext } from '../app-shell/PageContext.ts';
 import { storeExportFormat, storeStartupModel } from '../app-shell/pageStorage.ts';
 import { isCommerceRatio } from '../workspaces/commerceAspectRatios.ts';
-import { findImageModelFacts } from '../workspaces/deriveImageWorkspace.ts';
 import { clampOutputCount } from '../workspaces/workspaceValues.ts';
 import type { SettingsPreferences } from './SettingsPreferences.ts';
+import type { ResettableTabId } from './SettingsPageProps.ts';
 import { createDefaultSettingsPreferences, saveSettingsPreferences } from './settingsPreferencesStore.ts';
+import { findStartupModel, listStartupModels } from './startupModel.ts';
 
 type Section = Exclude<keyof SettingsPreferences, 'version'>;
 type GenerationDefaults = SettingsPreferences['generation'];
@@ -25,9 +26,7 @@ export function createSettingsActions({ store }: PageContext, { showToast }: Not
 
   /** Keeps what the start-up model offers, and takes its first choice for the rest. */
   function fitToStartupModel(defaults: GenerationDefaults): GenerationDefaults {
-    const { startupModel, ...state } = store.get();
-    const model = findImageModelFacts(state, startupModel.providerId, startupModel.modelId);
-    const { cloudModel, domesticModel, aspectRatios } = model;
+    const { cloudModel, domesticModel, aspectRatios } = findStartupModel(store.get());
     const { defaultAspectRatio: ratio, defaultQuality: quality, defaultSizePresetId: sizeId } = defaults;
     const fitted = {
       ...defaults,
@@ -55,9 +54,7 @@ export function createSettingsActions({ store }: PageContext, { showToast }: Not
 
   /** A quality for the vendor's cloud models, a size for all others. */
   function setDefaultQuality(value: string): void {
-    const { startupModel, ...state } = store.get();
-    const { domesticModel } = findImageModelFacts(state, startupModel.providerId, startupModel.modelId);
-    if (domesticModel) updateGenerationDefaults({ defaultSizePresetId: value });
+    if (findStartupModel(store.get()).domesticModel) updateGenerationDefaults({ defaultSizePresetId: value });
     else if (['standard', 'high', 'ultra'].includes(value)) {
       updateGenerationDefaults({ defaultQuality: value as ImageQuality });
     }
@@ -80,18 +77,16 @@ export function createSettingsActions({ store }: PageContext, { showToast }: Not
     store.set({ exportFormat });
   }
 
-  function resetSettingsSection(section: 'generation' | 'notifications'): void {
+  function resetSettingsSection(section: ResettableTabId): void {
     const defaults = createDefaultSettingsPreferences();
     if (section === 'notifications') {
       save({ notifications: defaults.notifications });
       return showToast('通知设置已恢复默认值。', 'success');
     }
-    const { startupModel, managedImageModels, domesticImageModels } = store.get();
-    const { providerId, modelId } = startupModel;
-    const options = buildImageModelOptions(providerId, modelId, managedImageModels, domesticImageModels);
-    const first = options.find(({ enabled }) => enabled);
+    const first = listStartupModels(store.get()).find(({ enabled }) => enabled);
     if (first) chooseStartupModel(first);
-    save({ export: defaults.export, generation: fitToStartupModel(defaults.generation) });
+    const defaultQuality = findStartupModel(store.get()).cloudModel?.qualities[0] ?? 'standard';
+    save({ export: defaults.export, generation: fitToStartupModel({ ...defaults.generation, defaultQuality }) });
     setExportFormat('png');
     showToast('生成与导出默认值已恢复，将在下次打开软件时使用；导出目录保持不变。', 'success');
   }

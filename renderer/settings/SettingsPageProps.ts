@@ -1,0 +1,42 @@
+import type { ReactNode } from 'react';
+import type { ImageExportFormat } from '../../shared/records/generation.ts';
+import type { SettingsPreferences } from './SettingsPreferences.ts';
+
+export type SettingsTabId = 'personalization' | 'generation' | 'notifications';
+/** The look has a reset of its own. */
+export type ResettableTabId = Exclude<SettingsTabId, 'personalization'>;
+
+interface Choice {
+  value: string;
+  label: string;
+}
+
+/** Everything that the settings show and change belongs to the page around them. */
+export interface SettingsPageProps {
+  personalizationPanel: ReactNode;
+  preferences: SettingsPreferences;
+  /** Empty until it is known. */
+  defaultExportDir: string;
+  exportFormat: ImageExportFormat;
+  /** The model that the next start begins with; the other defaults follow from what it offers. */
+  selectedModelValue: string;
+  modelOptions: readonly (Choice & { disabled: boolean })[];
+  supportedAspectRatios: readonly string[];
+  /** Its qualities, or its sizes where it has those instead. */
+  qualityOptions: readonly Choice[];
+  selectedQualityValue: string;
+  selectedQualityLabel: string;
+  /** Null until the wallet is loaded. */
+  walletBalancePoints: number | null;
+  onGenerationDefaultsChange: (patch: Partial<SettingsPreferences['generation']>) => void;
+  onDefaultQualityChange: (value: string) => void;
+  onPreferenceSectionChange: <Section extends Exclude<keyof SettingsPreferences, 'version'>>(
+    section: Section,
+    patch: Partial<SettingsPreferences[Section]>,
+  ) => void;
+  onModelChange: (value: string) => void;
+  onExportFormatChange: (format: ImageExportFormat) => void;
+  onChooseExportFolder: () => void;
+  onOpenWalletDetails: () => void;
+  onResetTab: (tab: ResettableTabId) => Promise<void>;
+}
