@@ -1,6 +1,7 @@
 import { type DesktopShell, openWithSystem, type ShellWindow } from '../platform/index.ts';
 import { ipcChannels } from '../shared/ipcChannels.ts';
 import { AccountTransitions } from './AccountTransitions.ts';
+import { installAppMenu } from './applicationMenu.ts';
 import { CloseProtocol } from './CloseProtocol.ts';
 import { CloudWork, type SendEvent } from './CloudWork.ts';
 import { collectUpdateInstallBlockers } from './collectUpdateInstallBlockers.ts';
@@ -174,6 +175,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       isSupported: () => true,
     });
   }
+  installAppMenu(shell);
   openWindow();
 
   return {

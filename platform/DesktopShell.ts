@@ -11,6 +11,7 @@ import type { DevToolsSession } from './DevToolsSession.ts';
 import { EmbeddedView } from './EmbeddedView.ts';
 import { LoopbackServer, type SchemeHandler } from './LoopbackServer.ts';
 import { type RequestHandler, RequestHandlers } from './RequestHandlers.ts';
+import type { MenuEntry } from './MenuEntry.ts';
 import { RequestInterceptor, type ViewPolicy } from './RequestInterceptor.ts';
 import type { ShellContext } from './ShellContext.ts';
 import { type Preventable, ShellWindow, type WindowOptions } from './ShellWindow.ts';
@@ -64,6 +65,7 @@ export class DesktopShell extends EventEmitter<DesktopShellEvents> {
       origin,
       loopback,
       isDevelopment: Boolean(options.developmentServer),
+      hasMenu: false,
       interceptor: new RequestInterceptor({ origin, loopback, source: options, shellPages }),
       handlers: new RequestHandlers(),
       getBrowser: () => this.#getBrowser(),
@@ -97,6 +99,14 @@ export class DesktopShell extends EventEmitter<DesktopShellEvents> {
     const { devTools } = await this.#getBrowser();
     const { product } = await devTools.browser.send('Browser.getVersion');
     return product.replace('/', ' ');
+  }
+
+  /**
+   * For the windows to come. The browser draws the menu bar itself and has all these entries in it; without a menu their
+   * shortcuts do nothing.
+   */
+  setApplicationMenu(menu: MenuEntry[] | null): void {
+    this.#context.hasMenu = menu !== null;
   }
 
   /** Opens maximised; the window appears at once. */

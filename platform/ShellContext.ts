@@ -7,6 +7,8 @@ import type { RequestInterceptor } from './RequestInterceptor.ts';
 export interface ShellContext {
   readonly origin: string;
   readonly isDevelopment: boolean;
+  /** The menu bar's shortcuts work in the pages. */
+  hasMenu: boolean;
   readonly loopback: LoopbackServer;
   readonly interceptor: RequestInterceptor;
   readonly handlers: RequestHandlers;

@@ -134,11 +134,11 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
   }
 
   async #open(): Promise<OpenedWindow> {
-    const { origin, loopback, isDevelopment } = this.#context;
+    const { origin, loopback, isDevelopment, hasMenu } = this.#context;
     const browserProcess = await this.#context.getBrowser();
     const { browser } = browserProcess.devTools;
     const loopbackAddress = await loopback.getAddress();
-    const source = createPageScript({ preload: this.#options.preload, loopbackAddress, isDevelopment });
+    const source = createPageScript({ preload: this.#options.preload, loopbackAddress, isDevelopment, hasMenu });
     const url = origin + (this.#options.path ?? '/index.html');
     const page = await browserProcess.openPage(url, (target) => this.#setUp(target, source));
     const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId: page.id });

@@ -4,14 +4,15 @@ export interface PageScriptOptions {
   preload: string;
   loopbackAddress: string;
   isDevelopment: boolean;
+  hasMenu: boolean;
 }
 
 /**
  * The script that runs first in every document of a window. It takes the way to the main process away from all of
  * them, and gives it to the preload of the window's own page.
  */
-export function createPageScript({ preload, loopbackAddress, isDevelopment }: PageScriptOptions): string {
-  const connection = JSON.stringify({ loopbackAddress, isDevelopment, platform: process.platform });
+export function createPageScript({ preload, ...options }: PageScriptOptions): string {
+  const connection = JSON.stringify({ ...options, platform: process.platform });
   return `(() => {
   const send = globalThis.${bindingName};
   delete globalThis.${bindingName};

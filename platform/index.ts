@@ -4,6 +4,7 @@ export type { MessageBoxOptions } from './dialogContent.ts';
 export type { EmbeddedView, ViewBounds } from './EmbeddedView.ts';
 export { loadKeychain } from './loadKeychain.ts';
 export type { SchemeHandler } from './LoopbackServer.ts';
+export type { MenuEntry } from './MenuEntry.ts';
 export { openWithSystem } from './openWithSystem.ts';
 export type { RequestHandler } from './RequestHandlers.ts';
 export type { ViewPolicy } from './RequestInterceptor.ts';

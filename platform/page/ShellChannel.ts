@@ -7,6 +7,7 @@ export interface ShellConnection {
   loopbackAddress: string;
   platform: string;
   isDevelopment: boolean;
+  hasMenu: boolean;
 }
 
 interface Call {

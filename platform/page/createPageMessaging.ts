@@ -16,10 +16,10 @@ export interface PageMessaging {
 
 /** Once in each page, before its own scripts run. */
 export function createPageMessaging(): PageMessaging {
-  const { platform, isDevelopment } = shellConnection;
+  const { platform } = shellConnection;
   const channel = new ShellChannel(shellConnection);
   const getPathForFile = learnFilePaths(channel);
-  preventBrowserHabits(channel, isDevelopment);
+  preventBrowserHabits(channel, shellConnection);
   window.addEventListener('resize', () => {
     channel.tell({ kind: 'resized', width: window.innerWidth, height: window.innerHeight });
   });

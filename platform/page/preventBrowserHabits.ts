@@ -1,15 +1,16 @@
-import type { ShellChannel } from './ShellChannel.ts';
+import type { ShellChannel, ShellConnection } from './ShellChannel.ts';
 
 const prevent = (event: Event) => event.preventDefault();
 
 /** Switches off what a browser does by itself and an app's window must not do. */
-export function preventBrowserHabits(channel: ShellChannel, isDevelopment: boolean): void {
+export function preventBrowserHabits(channel: ShellChannel, { isDevelopment, hasMenu }: ShellConnection): void {
   listenLast('contextmenu', (event) => {
     const isText = event.target instanceof Element && event.target.closest('input, textarea, [contenteditable]');
     if (!isText) event.preventDefault();
   });
   listenLast('keydown', (event) => {
-    if (isBrowserShortcut(event) && !(isDevelopment && event.key === 'F12')) event.preventDefault();
+    const isWanted = (isDevelopment && event.key === 'F12') || (hasMenu && isMenuShortcut(event));
+    if (isBrowserShortcut(event) && !isWanted) event.preventDefault();
   });
   window.addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), { passive: false }); // zoom
 
@@ -57,4 +58,9 @@ function isBrowserShortcut({ key, ctrlKey, metaKey, shiftKey, altKey }: Keyboard
   if (altKey) return /^(arrowleft|arrowright|home)$/.test(name);
   if (!ctrlKey && !metaKey) return false;
   return /^[-+=0deftghjlnoprsuw]$/.test(name) || (shiftKey && /^[bcimt]$/.test(name));
+}
+
+/** Hide, close, zoom and full screen, as macOS has them. */
+function isMenuShortcut({ key, ctrlKey, metaKey }: KeyboardEvent): boolean {
+  return metaKey && (ctrlKey ? /^f$/i : /^[-+=0hw]$/i).test(key);
 }

@@ -27,6 +27,7 @@ function createSound(): Buffer {
 
 beforeAll(async () => {
   app = await openTestShell((shell) => {
+    shell.setApplicationMenu([]);
     shell.registerScheme('vantelo-media', (request) => createLocalMediaResponse(request, app.folder));
   });
 });
@@ -104,6 +105,19 @@ test('opens no second window and leaves for no other page', async () => {
   expect(asked).toEqual(['https://example.com/new', 'https://example.com/new', 'https://example.com/script']);
   expect(app.page.url()).toBe('https://tovira.localhost/index.html');
   expect(app.browser.contexts()[0]?.pages()).toHaveLength(1);
+});
+
+test("leaves the menu bar's shortcuts to the browser, and none of its own", async () => {
+  const pressed = await app.page.evaluate(() =>
+    ['Meta h', 'Meta =', 'Meta Ctrl f', 'Meta n', 'Ctrl w', 'Ctrl =', 'F5'].filter((keys) => {
+      const [key] = keys.split(' ').slice(-1);
+      const held = { metaKey: keys.includes('Meta'), ctrlKey: keys.includes('Ctrl') };
+      return document.body.dispatchEvent(
+        new KeyboardEvent('keydown', { key, ...held, bubbles: true, cancelable: true }),
+      );
+    }),
+  );
+  expect(pressed).toEqual(['Meta h', 'Meta =', 'Meta Ctrl f']);
 });
 
 test('an embedded view starts empty and reaches neither the app nor other sites', async () => {
