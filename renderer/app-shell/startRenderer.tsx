@@ -6,7 +6,7 @@ import { AppRoot } from './AppRoot.tsx';
 export function startRenderer(): void {
   const element = document.getElementById('root');
   const showFailure = (error: unknown): void => {
-    reportError(error);
+    console.error(error);
     if (element) element.textContent = '工作台加载失败，请刷新页面后重试。';
   };
   try {
