@@ -29,7 +29,7 @@ export function ReminderThresholdField({ value, disabled, onChange }: ReminderTh
         setBeginning(points > 0 && points < lowest ? field.value : '');
         onChange(points);
         // The lowest then stands in the emptied field, for the next digit to replace.
-        if (!field.value) requestAnimationFrame(() => field.select());
+        if (!field.value) queueMicrotask(() => field.select());
       }}
       onBlur={() => setBeginning('')}
     />

@@ -1,0 +1,82 @@
+import { useState } from 'react';
+import { expect, test } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { userEvent } from 'vitest/browser';
+import { OutputCountControl } from '../../../renderer/settings/OutputCountControl.tsx';
+import type { SettingsPageProps } from '../../../renderer/settings/SettingsPageProps.ts';
+import { SettingsPageV2 } from '../../../renderer/settings/SettingsPageV2.tsx';
+import {
+  createDefaultSettingsPreferences,
+  normalizeSettingsPreferences,
+} from '../../../renderer/settings/settingsPreferencesStore.ts';
+
+const nothing = (): void => undefined;
+
+function TestPage(props: Partial<SettingsPageProps>) {
+  const [preferences, setPreferences] = useState(createDefaultSettingsPreferences);
+  return (
+    <SettingsPageV2
+      personalizationPanel={null}
+      preferences={preferences}
+      defaultExportDir=""
+      exportFormat="png"
+      selectedModelValue="a:b"
+      modelOptions={[{ value: 'a:b', label: '阿里 / 千问', disabled: false }]}
+      supportedAspectRatios={['1:1']}
+      qualityOptions={[{ value: 'standard', label: '标准' }]}
+      selectedQualityValue="standard"
+      selectedQualityLabel="标准"
+      walletBalancePoints={null}
+      onGenerationDefaultsChange={(patch) =>
+        setPreferences((known) =>
+          normalizeSettingsPreferences({ ...known, generation: { ...known.generation, ...patch } }),
+        )
+      }
+      onDefaultQualityChange={nothing}
+      onPreferenceSectionChange={nothing}
+      onModelChange={nothing}
+      onExportFormatChange={nothing}
+      onChooseExportFolder={nothing}
+      onOpenWalletDetails={nothing}
+      onResetTab={async () => undefined}
+      {...props}
+    />
+  );
+}
+
+test('a reminder threshold can be typed, though its first digits are below the lowest', async () => {
+  const screen = await render(<TestPage />);
+  await screen.getByRole('tab', { name: '生成与导出' }).click();
+  const threshold = screen.getByLabelText('提醒阈值');
+  await threshold.fill('');
+  await expect.element(threshold).toHaveValue(100);
+  await userEvent.keyboard('2500');
+  await expect.element(threshold).toHaveValue(2500);
+  await threshold.fill('20');
+  await userEvent.tab();
+  await expect.element(threshold).toHaveValue(100);
+});
+
+test('a reset that fails says so and can be tried again', async () => {
+  const outcomes = [() => Promise.reject(new Error('disk')), () => Promise.resolve()];
+  const screen = await render(<TestPage onResetTab={() => outcomes.shift()!()} />);
+  await screen.getByRole('tab', { name: '通知' }).click();
+  await screen.getByRole('button', { name: '恢复本页默认值' }).click();
+  const question = screen.getByRole('alertdialog', { name: '恢复“通知”默认值？' });
+  await question.getByRole('button', { name: '恢复默认值' }).click();
+  await expect.element(question.getByRole('alert')).toHaveTextContent('恢复默认值失败');
+  await question.getByRole('button', { name: '恢复默认值' }).click();
+  await expect.element(question).not.toBeInTheDocument();
+});
+
+test('a typed count is fitted when the field is left', async () => {
+  const counts: number[] = [];
+  const screen = await render(<OutputCountControl value={3} onChange={(count) => counts.push(count)} />);
+  const field = screen.getByLabelText('手动输入默认张数');
+  for (const typed of ['12', '0', '3', '3.5', '']) {
+    await field.fill(typed);
+    await userEvent.keyboard('{Enter}');
+  }
+  expect(counts).toEqual([10, 1]);
+  await expect.element(field).toHaveValue(3);
+});
