@@ -38,16 +38,20 @@ export class AccountTransitions {
     const session = accountService.getSession();
     if (session) cloudWork.suspendUserCloudWork(session.userId);
     await accountService.logout();
-    cloudWork.stopPresenceHeartbeat();
+    this.#restWithoutSession();
   }
 
   async deleteAccount(userId: string): Promise<void> {
     const { accountService, checkout, cloudWork } = this.#dependencies;
-    const isSignedIn = accountService.getSession()?.userId === userId;
-    if (isSignedIn) checkout.close();
+    if (accountService.getSession()?.userId === userId) checkout.close();
     cloudWork.suspendUserCloudWork(userId);
     await accountService.deleteAccount(userId);
-    if (isSignedIn) cloudWork.stopPresenceHeartbeat();
+    this.#restWithoutSession();
+  }
+
+  /** Somebody may have signed in while the old session was still ending. */
+  #restWithoutSession(): void {
+    if (!this.#dependencies.accountService.getSession()) this.#dependencies.cloudWork.stopPresenceHeartbeat();
   }
 
   /** A sign-in that fails leaves the previous user's work as it was. */
