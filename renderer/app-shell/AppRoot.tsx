@@ -3,27 +3,32 @@ import { GalleryPage } from '../account/gallery/GalleryPage.tsx';
 import { PersonalCenterPage } from '../account/personal-center/PersonalCenterPage.tsx';
 import { appAvatarImageUrl } from '../assets/pictures.ts';
 import { resolveAvatarImageSrc } from '../settings/resolveAvatarImageSrc.ts';
-import { SettingsScreen } from '../settings/SettingsScreen.tsx';
 import { useAccountAvatarSync } from '../settings/useAccountAvatarSync.ts';
 import { usePersonalizationPreferences } from '../settings/usePersonalizationPreferences.ts';
 import { easeOut, entrance } from '../ui/entrance.ts';
 import { ImageGenerationPage } from '../workspaces/image-page/ImageGenerationPage.tsx';
-import { VideoGenerationPage } from '../workspaces/video-page/VideoGenerationPage.tsx';
+import { VideoGenerationScreen } from '../workspaces/video-page/VideoGenerationScreen.tsx';
 import { ActivityStrip } from './ActivityStrip.tsx';
 import { AppBackdrop } from './AppBackdrop.tsx';
 import { AppDialogs, OpenConfirmation } from './AppDialogs.tsx';
 import { AppNotices } from './AppNotices.tsx';
 import styles from './AppRoot.module.css';
 import type { AppPage } from './AppState.ts';
+import { createLazyScreen } from './createLazyScreen.tsx';
 import { createPage } from './createPage.ts';
 import { LazyScreenErrorBoundary } from './LazyScreenErrorBoundary.tsx';
 import { AuthScreen } from './login/AuthScreen.tsx';
 import { MainSidebar } from './MainSidebar.tsx';
+import { uiTexts } from './uiTexts.ts';
 import { PageReference, usePage, usePageState } from './usePage.ts';
 import { WindowTitleBar } from './WindowTitleBar.tsx';
 
-const pages: readonly AppPage[] = ['image', 'video', 'gallery', 'personal', 'settings'];
+const LazySettingsPage = createLazyScreen(
+  async () => ({ default: (await import('../settings/SettingsScreen.tsx')).SettingsScreen }),
+  uiTexts.settingsPage,
+);
 const fadeIn = entrance({ opacity: 0 }, { duration: 240, easing: easeOut.cubic });
+const galleryFadeIn = entrance({ opacity: 0 }, { duration: 180, easing: easeOut.quadratic });
 
 /** The page: what it shows follows from its state. */
 export function AppRoot() {
@@ -50,7 +55,7 @@ function Frame() {
 }
 
 function ActivePage({ page }: { page: AppPage }) {
-  if (page === 'video') return <VideoGenerationPage />;
+  if (page === 'video') return <VideoGenerationScreen />;
   if (page === 'gallery') return <GalleryPage />;
   if (page === 'personal') return <PersonalCenterPage />;
   return <ImageGenerationPage />;
@@ -90,7 +95,7 @@ function Workbench() {
           avatarUrl={resolveAvatarImageSrc(look.preferences, appAvatarImageUrl)}
           collapsed={isCollapsed}
           activePage={activePage}
-          pages={pages}
+          hasCanvas={false}
           session={session}
           wallet={wallet}
           onToggle={navigation.toggleSidebar}
@@ -98,9 +103,13 @@ function Workbench() {
           onRecharge={navigation.openRechargePage}
           onLogout={sessionActions.logoutWithGuards}
         />
-        <main key={`${activePage}-${session.userId}`} ref={fadeIn} className={styles.page}>
+        <main
+          key={`${activePage}-${session.userId}`}
+          ref={activePage === 'gallery' ? galleryFadeIn : fadeIn}
+          className={styles.page}
+        >
           {activePage === 'settings' ? (
-            <SettingsScreen look={look} avatarSync={avatarSync} />
+            <LazySettingsPage look={look} avatarSync={avatarSync} />
           ) : (
             <ActivePage page={activePage} />
           )}

@@ -185,7 +185,7 @@ export interface PromptGeneratorRequest {
 }
 
 export type GenerationConfirmMode = 'single_product' | 'multi_product_batch';
-export type ConfigPanel = 'model' | 'mode' | 'quality' | 'ratio' | 'count' | 'duration' | 'resolution' | 'audio';
+export type ConfigPanel = 'model' | 'mode' | 'quality' | 'ratio' | 'count';
 
 /** Notices, dialogs and popovers. */
 export interface Overlays {

@@ -9,6 +9,7 @@ import {
   PanelLeftClose,
   PanelLeftOpen,
   Settings2,
+  Workflow,
 } from 'lucide-react';
 import type { SessionSummary } from '../../shared/records/account.ts';
 import type { WalletSummary } from '../../shared/records/wallet.ts';
@@ -22,10 +23,11 @@ import { WalletBadge } from './WalletBadge.tsx';
 const entries: { id: AppPage; label: string; icon: LucideIcon }[] = [
   { id: 'image', label: uiTexts.imagePage, icon: ImagePlus },
   { id: 'video', label: uiTexts.videoPage, icon: Clapperboard },
-  { id: 'gallery', label: uiTexts.galleryPage, icon: Images },
+  { id: 'gallery', label: '无限画布', icon: Workflow },
   { id: 'personal', label: uiTexts.personalCenter, icon: CircleUserRound },
   { id: 'settings', label: uiTexts.settingsPage, icon: Settings2 },
 ];
+const galleryAlone = { label: uiTexts.galleryPage, icon: Images };
 
 interface MainSidebarProps {
   /** The picture of the account. */
@@ -38,8 +40,8 @@ interface MainSidebarProps {
   onNavigate: (page: AppPage) => void;
   onRecharge: () => void;
   onLogout: () => void;
-  /** The pages that exist. Nothing leads to another. */
-  pages?: readonly AppPage[];
+  /** Without a canvas the gallery page is only the gallery. */
+  hasCanvas?: boolean;
 }
 
 export function MainSidebar({
@@ -52,10 +54,9 @@ export function MainSidebar({
   onNavigate,
   onRecharge,
   onLogout,
-  pages = entries.map(({ id }) => id),
+  hasCanvas = true,
 }: MainSidebarProps) {
   const openPersonalCenter = () => onNavigate('personal');
-  const hasPersonalCenter = pages.includes('personal');
   return (
     <nav id="main-sidebar" aria-label="主导航" className={styles.sidebar} data-collapsed={collapsed || undefined}>
       <div className={styles.brand}>
@@ -78,9 +79,10 @@ export function MainSidebar({
       </div>
 
       <div className={styles.entries}>
-        {entries
-          .filter(({ id }) => pages.includes(id))
-          .map(({ id, label, icon: Icon }) => (
+        {entries.map((entry) => {
+          const { id } = entry;
+          const { label, icon: Icon } = id === 'gallery' && !hasCanvas ? galleryAlone : entry;
+          return (
             <button
               key={id}
               type="button"
@@ -94,19 +96,16 @@ export function MainSidebar({
               <Icon size={collapsed ? 20 : 18} aria-hidden />
               {!collapsed && label}
             </button>
-          ))}
+          );
+        })}
       </div>
 
       {collapsed ? (
         <div className={styles.account}>
-          {hasPersonalCenter && (
-            <>
-              <button type="button" title="个人中心" aria-label="个人中心" onClick={openPersonalCenter}>
-                <img src={avatarUrl} alt="" className={styles.avatar} />
-              </button>
-              <IconButton icon={Coins} label="充值积分" size="large" iconSize={18} onClick={onRecharge} />
-            </>
-          )}
+          <button type="button" title="个人中心" aria-label="个人中心" onClick={openPersonalCenter}>
+            <img src={avatarUrl} alt="" className={styles.avatar} />
+          </button>
+          <IconButton icon={Coins} label="充值积分" size="large" iconSize={18} onClick={onRecharge} />
           <IconButton icon={LogOut} label="退出登录" size="large" iconSize={18} onClick={onLogout} />
         </div>
       ) : (
@@ -114,8 +113,8 @@ export function MainSidebar({
           avatarUrl={avatarUrl}
           session={session}
           wallet={wallet}
-          onOpenPersonalCenter={hasPersonalCenter ? openPersonalCenter : undefined}
-          onRecharge={hasPersonalCenter ? onRecharge : undefined}
+          onOpenPersonalCenter={openPersonalCenter}
+          onRecharge={onRecharge}
           onLogout={onLogout}
         />
       )}

@@ -14,9 +14,8 @@ interface WalletBadgeProps {
   avatarUrl: string;
   session: SessionSummary;
   wallet: WalletSummary | null;
-  /** Absent while there is no such page. */
-  onOpenPersonalCenter?: (() => void) | undefined;
-  onRecharge?: (() => void) | undefined;
+  onOpenPersonalCenter: () => void;
+  onRecharge: () => void;
   onLogout: () => void;
 }
 
@@ -39,7 +38,6 @@ export function WalletBadge({
         title="打开个人中心"
         aria-label="打开个人中心"
         className={styles.profile}
-        disabled={!onOpenPersonalCenter}
         onClick={onOpenPersonalCenter}
       >
         <img src={avatarUrl} alt="" className={styles.avatar} />
@@ -67,11 +65,9 @@ export function WalletBadge({
       </div>
 
       <div className={styles.actions}>
-        {onRecharge && (
-          <Button variant="tonal" icon={Coins} className={styles.recharge} onClick={onRecharge}>
-            {uiTexts.recharge}
-          </Button>
-        )}
+        <Button variant="tonal" icon={Coins} className={styles.recharge} onClick={onRecharge}>
+          {uiTexts.recharge}
+        </Button>
         <IconButton icon={LogOut} label={uiTexts.logout} className={styles.logout} onClick={onLogout} />
       </div>
     </section>

@@ -1,6 +1,5 @@
 import { ChevronDown, ChevronUp, type LucideIcon } from 'lucide-react';
 import { type ReactNode, useRef } from 'react';
-import type { ConfigPanel } from '../app-shell/AppState.ts';
 import { AnchoredConfigPopover } from '../ui/AnchoredConfigPopover.tsx';
 import { ConfigPopoverHeading } from './ConfigPopoverHeading.tsx';
 import styles from './ConfigSettings.module.css';
@@ -14,11 +13,11 @@ export function ConfigSettings({ label, children }: { label: string; children: R
   );
 }
 
-interface ConfigSettingProps {
+interface ConfigSettingProps<Panel extends string> {
   /** Of its popover. */
   id: string;
-  panel: ConfigPanel;
-  openPanel: ConfigPanel | null;
+  panel: Panel;
+  openPanel: Panel | null;
   icon: LucideIcon;
   caption: string;
   value: string;
@@ -26,13 +25,13 @@ interface ConfigSettingProps {
   size: 'compact' | 'wide';
   /** Why there is nothing to choose. */
   fixedReason?: string | undefined;
-  onToggle: (panel: ConfigPanel) => void;
+  onToggle: (panel: Panel) => void;
   onClose: () => void;
   children: ReactNode;
 }
 
 /** One setting. A press opens its choice below it. */
-export function ConfigSetting(props: ConfigSettingProps) {
+export function ConfigSetting<Panel extends string>(props: ConfigSettingProps<Panel>) {
   const { id, panel, openPanel, icon: Icon, caption, value, title = caption, size, fixedReason } = props;
   const { onToggle, onClose, children } = props;
   const anchorRef = useRef<HTMLButtonElement>(null);

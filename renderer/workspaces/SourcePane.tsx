@@ -1,5 +1,5 @@
 import { ImageUp, Maximize2, Plus, X } from 'lucide-react';
-import { type CSSProperties, type DragEvent, useState } from 'react';
+import type { CSSProperties, DragEvent } from 'react';
 import type { ImportedImage } from '../../shared/records/images.ts';
 import { uiTexts } from '../app-shell/uiTexts.ts';
 import { workflowIllustrationUrl } from '../assets/pictures.ts';
@@ -26,8 +26,11 @@ interface SourcePaneTexts {
 
 interface SourcePaneProps {
   images: readonly ImportedImage[];
-  activeImage: ImportedImage | undefined;
+  activeImage: ImportedImage | null | undefined;
   texts: SourcePaneTexts;
+  /** Something is dragged over it. */
+  isDropTarget: boolean;
+  onDropTargetChange: (isTarget: boolean) => void;
   onChoose: () => void;
   onDrop: (event: DragEvent) => void;
   onSelect: (path: string) => void;
@@ -38,24 +41,23 @@ interface SourcePaneProps {
 
 /** The pictures that a generation begins with. Files can be dropped anywhere on it. */
 export function SourcePane(props: SourcePaneProps) {
-  const { images, onDrop } = props;
-  const [isTarget, setTarget] = useState(false);
+  const { images, isDropTarget, onDropTargetChange, onDrop } = props;
   const accept = (event: DragEvent): void => {
     event.preventDefault();
-    setTarget(true);
+    if (!isDropTarget) onDropTargetChange(true);
   };
   return (
     <div
       className={styles.pane}
-      data-drop-target={isTarget || undefined}
+      data-drop-target={isDropTarget || undefined}
       onDragEnter={accept}
       onDragOver={accept}
       onDragLeave={(event) => {
-        if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setTarget(false);
+        if (!event.currentTarget.contains(event.relatedTarget as Node | null)) onDropTargetChange(false);
       }}
       onDrop={(event) => {
         event.preventDefault();
-        setTarget(false);
+        onDropTargetChange(false);
         onDrop(event);
       }}
     >

@@ -1,13 +1,12 @@
 import type { VideoGenerationRequest } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
 import type { ManagedVideoModel, VideoSettlementMode } from '../../shared/records/models.ts';
+import { firstFrameRatio } from '../../shared/videoModelCatalogue.ts';
 import { getAvailablePoints } from '../account/walletPoints.ts';
 import type { AppState } from '../app-shell/AppState.ts';
 import { uiTexts } from '../app-shell/uiTexts.ts';
 import { videoModelDisplayName } from './displayNames.ts';
 import { resolveVideoAspectRatio, serverManagedVideoModels, snapVideoDuration } from './workspaceValues.ts';
-
-const sourceRatio = '跟随首帧';
 
 export interface VideoWorkspaceFacts {
   modelOptions: ManagedVideoModel[];
@@ -64,8 +63,8 @@ export function deriveVideoWorkspace(state: AppState): VideoWorkspaceFacts {
     model,
     modelName: model?.displayName ?? videoModelDisplayName(state.videoProviderId, state.videoModelId),
     activeFrame,
-    aspectRatioOptions: followsFrame ? [sourceRatio] : (model?.aspectRatios ?? []),
-    aspectRatio: followsFrame ? sourceRatio : resolveVideoAspectRatio(model, state.videoAspectRatio),
+    aspectRatioOptions: followsFrame ? [firstFrameRatio] : (model?.aspectRatios ?? []),
+    aspectRatio: followsFrame ? firstFrameRatio : resolveVideoAspectRatio(model, state.videoAspectRatio),
     durationSeconds: snapVideoDuration(model, state.videoDurationSeconds),
     cost,
     settlementMode: quote?.settlementMode ?? model?.settlementMode ?? 'duration_seconds',

@@ -1,5 +1,6 @@
 import type { ImportedImage } from '../../shared/records/images.ts';
 import type { ManagedVideoModel } from '../../shared/records/models.ts';
+import { firstFrameRatio } from '../../shared/videoModelCatalogue.ts';
 import type { AiRatioAdaptationTask } from '../../shared/records/images.ts';
 import { maxGenerationOutputCount } from './generationModes.ts';
 import type { RatioAdaptationMode } from './queueRecords.ts';
@@ -45,7 +46,7 @@ export const serverManagedVideoModels = (models: readonly ManagedVideoModel[]): 
 export function resolveVideoAspectRatio(model: ManagedVideoModel | null | undefined, value: string): string {
   const ratio = value.replace(/\s+/g, '');
   if (!model) return ratio || '16:9';
-  if (model.aspectRatioMode === 'source') return model.aspectRatios[0] ?? '跟随首帧';
+  if (model.aspectRatioMode === 'source') return model.aspectRatios[0] ?? firstFrameRatio;
   return model.aspectRatios.includes(ratio) ? ratio : (model.aspectRatios[0] ?? '16:9');
 }
 

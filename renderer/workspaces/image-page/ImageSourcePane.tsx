@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import type { ImportedImage } from '../../../shared/records/images.ts';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
 import { useImageWorkspace, usePage, usePageState } from '../../app-shell/usePage.ts';
@@ -14,6 +15,7 @@ export function ImageSourcePane() {
     activeImage: facts.activeImage,
     isTextMode: facts.isTextMode,
   }));
+  const [isDropTarget, setDropTarget] = useState(false);
   const preview = (image: ImportedImage): void => {
     const record = createSourcePreview(image, 'source-product.png');
     store.set({ imagePreview: { record, records: [record] } });
@@ -32,6 +34,8 @@ export function ImageSourcePane() {
         preview: uiTexts.previewCurrentImage,
         list: '已上传图片列表',
       }}
+      isDropTarget={isDropTarget}
+      onDropTargetChange={setDropTarget}
       onChoose={() => void imageInputs.selectAndImportImages()}
       onDrop={(event) => void imageInputs.dropOnSourcePane(event)}
       onSelect={imageInputs.selectActiveImage}

@@ -1,19 +1,15 @@
-import { appAvatarImageUrl } from '../../assets/pictures.ts';
-import { usePage, usePageState } from '../../app-shell/usePage.ts';
-import { listVisibleVideos } from '../deriveVideoWorkspace.ts';
 import { FailurePanel } from '../FailurePanel.tsx';
 import { ResultEmptyState } from '../ResultEmptyState.tsx';
 import { ResultGrid } from '../ResultGrid.tsx';
 import { ResultPaneHead } from '../ResultPaneHead.tsx';
-import summaryStyles from '../ResultSummary.module.css';
+import type { VideoGenerationPageProps } from './VideoGenerationPageProps.ts';
 import { VideoResultCard } from './VideoResultCard.tsx';
+import { VideoResultSummary } from './VideoResultSummary.tsx';
 
 /** The videos of this session. Hiding something here deletes nothing. */
-export function VideoResultPane() {
-  const { store, exports } = usePage();
-  const results = usePageState(listVisibleVideos);
-  const job = usePageState((state) => state.activeVideoJob);
-  const isExporting = usePageState((state) => state.exportPhase === 'running');
+export function VideoResultPane(props: VideoGenerationPageProps) {
+  const { results, job, galleryPaths, isExporting, resolveJob } = props;
+  const { onAddToGallery, onPreviewVideo, onExport, onDismiss, onDelete } = props;
   const isEmpty = results.length === 0;
   const failedJob = job && job.errors.length > 0 ? job : null;
   return (
@@ -23,34 +19,28 @@ export function VideoResultPane() {
         isEmpty={isEmpty}
         canExport={!isEmpty}
         isExporting={isExporting}
-        onClear={() =>
-          store.set((state) => ({
-            dismissedVideoPaths: new Set([
-              ...state.dismissedVideoPaths,
-              ...state.videoResults.map(({ videoPath }) => videoPath),
-            ]),
-          }))
-        }
-        onExportAll={() => void exports.exportSessionVideos()}
+        onClear={props.onClearResults}
+        onExportAll={props.onExportAll}
       />
       <ResultGrid signature={results.map(({ videoPath }) => videoPath).join('|')}>
         {failedJob && <FailurePanel job={failedJob} />}
         {isEmpty && !failedJob && <ResultEmptyState mediaType="video" />}
         {!isEmpty && <VideoResultSummary count={results.length} />}
         {results.map((result) => (
-          <VideoResultCard key={result.videoPath} result={result} />
+          <VideoResultCard
+            key={result.videoPath}
+            result={result}
+            firstFramePath={resolveJob(result)?.request.sourceImagePath}
+            isInGallery={galleryPaths.has(result.videoPath)}
+            isExporting={isExporting}
+            onAddToGallery={onAddToGallery}
+            onPreviewVideo={onPreviewVideo}
+            onExport={onExport}
+            onDismiss={onDismiss}
+            onDelete={onDelete}
+          />
         ))}
       </ResultGrid>
     </>
-  );
-}
-
-function VideoResultSummary({ count }: { count: number }) {
-  return (
-    <div className={summaryStyles.summary}>
-      <img src={appAvatarImageUrl} alt="" />
-      <strong>{count} 个商品视频已生成</strong>
-      <p>点击视频可完整预览，也可以加入图库或直接导出。</p>
-    </div>
   );
 }

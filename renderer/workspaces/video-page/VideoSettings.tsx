@@ -1,26 +1,27 @@
 import { Box, Monitor, Ratio, Timer } from 'lucide-react';
-import { usePage, usePageState } from '../../app-shell/usePage.ts';
+import { useState } from 'react';
+import { firstFrameRatio } from '../../../shared/videoModelCatalogue.ts';
 import { ConfigSetting, ConfigSettings } from '../ConfigSettings.tsx';
-import { deriveVideoWorkspace } from '../deriveVideoWorkspace.ts';
 import { ManualRatioInput, VideoDurationControl } from '../manualInputs.tsx';
 import { ModelOptionCard } from '../ModelOptionCard.tsx';
 import { OptionList, VideoRatioGrid, VideoResolutionGrid } from '../optionGrids.tsx';
+import type { VideoGenerationPageProps } from './VideoGenerationPageProps.ts';
 
 /** Model, ratio, resolution and length. */
-export function VideoSettings() {
-  const { store, imageInputs, videoGeneration } = usePage();
-  const openPanel = usePageState((state) => state.configPanel);
-  const resolution = usePageState((state) => state.videoResolution);
-  const facts = usePageState((state) => {
-    const { model, modelOptions, modelName, aspectRatio, aspectRatioOptions, durationSeconds } =
-      deriveVideoWorkspace(state);
-    return { model, modelOptions, modelName, aspectRatio, aspectRatioOptions, durationSeconds };
-  });
-  const { model, aspectRatio, aspectRatioOptions, durationSeconds } = facts;
-  const { closePanel } = imageInputs;
-  const common = { openPanel, onToggle: imageInputs.toggleConfigPanel, onClose: closePanel };
-  const chooseRatio = (videoAspectRatio: string): void => store.set({ videoAspectRatio, configPanel: null });
-  const isRatioFixed = model?.aspectRatioMode === 'source';
+export function VideoSettings(props: VideoGenerationPageProps & { modelName: string }) {
+  const { providerId, modelId, aspectRatio, aspectRatioOptions, resolution, durationSeconds } = props;
+  const [openPanel, setOpenPanel] = useState<'model' | 'ratio' | 'resolution' | 'duration' | null>(null);
+  const isRatioFixed = aspectRatioOptions.length === 1 && aspectRatioOptions[0] === firstFrameRatio;
+  const close = (): void => setOpenPanel(null);
+  const common = {
+    openPanel,
+    onToggle: (panel: typeof openPanel) => setOpenPanel(panel === openPanel ? null : panel),
+    onClose: close,
+  };
+  const chooseRatio = (ratio: string): void => {
+    props.onAspectRatioChange(ratio);
+    close();
+  };
   return (
     <ConfigSettings label="视频生成配置">
       <ConfigSetting
@@ -29,20 +30,20 @@ export function VideoSettings() {
         panel="model"
         icon={Box}
         caption="模型"
-        value={facts.modelName}
+        value={props.modelName}
         title="视频模型"
         size="wide"
       >
         <OptionList label="视频模型">
-          {facts.modelOptions.map((option) => (
+          {props.modelOptions.map((option) => (
             <ModelOptionCard
               key={`${option.providerId}:${option.modelId}`}
               providerId={option.providerId}
               displayName={option.displayName}
-              active={option.providerId === model?.providerId && option.modelId === model.modelId}
+              active={option.providerId === providerId && option.modelId === modelId}
               onClick={() => {
-                videoGeneration.selectVideoModel(option);
-                closePanel();
+                props.onModelSelect(option);
+                close();
               }}
             />
           ))}
@@ -63,7 +64,7 @@ export function VideoSettings() {
         <ManualRatioInput
           value={aspectRatio}
           allowedOptions={aspectRatioOptions}
-          onInvalid={videoGeneration.showVideoBlockReason}
+          onInvalid={props.onInvalidInput}
           onCommit={chooseRatio}
         />
       </ConfigSetting>
@@ -77,9 +78,12 @@ export function VideoSettings() {
         size="compact"
       >
         <VideoResolutionGrid
-          options={model?.resolutions ?? []}
+          options={props.resolutionOptions}
           value={resolution}
-          onSelect={(videoResolution) => store.set({ videoResolution, configPanel: null })}
+          onSelect={(chosen) => {
+            props.onResolutionChange(chosen);
+            close();
+          }}
         />
       </ConfigSetting>
       <ConfigSetting
@@ -94,9 +98,9 @@ export function VideoSettings() {
       >
         <VideoDurationControl
           value={durationSeconds}
-          options={model?.durations ?? []}
-          onChange={videoGeneration.setVideoDuration}
-          onCommit={closePanel}
+          options={props.durationOptions}
+          onChange={props.onDurationChange}
+          onCommit={close}
         />
       </ConfigSetting>
     </ConfigSettings>

@@ -1,28 +1,19 @@
-import type { ImportedImage } from '../../../shared/records/images.ts';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
-import { usePage, usePageState } from '../../app-shell/usePage.ts';
-import { createSourcePreview } from '../createPreviewRecords.ts';
-import { findActiveFrame } from '../deriveVideoWorkspace.ts';
 import { SourcePane } from '../SourcePane.tsx';
+import type { VideoGenerationPageProps } from './VideoGenerationPageProps.ts';
 
 const formatNote = '支持 JPG / PNG / WebP 格式，单张图片 ≤ 20MB';
 
 /** The pictures that the videos begin with. */
-export function VideoSourcePane() {
-  const { store, imageInputs } = usePage();
-  const frames = usePageState((state) => state.firstFrames);
-  const activeFrame = usePageState(findActiveFrame);
-  const preview = (image: ImportedImage): void => {
-    const record = createSourcePreview(image, 'source-video-product.png');
-    store.set({ imagePreview: { record, records: [record] } });
-  };
+export function VideoSourcePane(props: VideoGenerationPageProps) {
+  const { activeImage, importedImages, onDropFiles } = props;
   return (
     <SourcePane
-      images={frames}
-      activeImage={activeFrame}
+      images={importedImages}
+      activeImage={activeImage}
       texts={{
         picture: '视频首帧',
-        count: `已上传 ${frames.length} 张首帧图`,
+        count: `已上传 ${importedImages.length} 张首帧图`,
         emptyTitle: uiTexts.clickOrDragUpload,
         emptyNote: formatNote,
         addTitle: '点击上传或拖拽视频首帧到此处',
@@ -31,12 +22,14 @@ export function VideoSourcePane() {
         list: '已上传首帧列表',
         choose: '选择并上传视频首帧',
       }}
-      onChoose={() => void imageInputs.selectAndImportImages('video')}
-      onDrop={({ dataTransfer }) => void imageInputs.importDroppedImages([...dataTransfer.files], 'video')}
-      onSelect={(activeFirstFramePath) => store.set({ activeFirstFramePath })}
-      onPreview={preview}
-      onRemove={(path) => imageInputs.removeImportedImage(path, 'video')}
-      onClear={() => imageInputs.clearImportedImages('video')}
+      isDropTarget={props.dragActive}
+      onDropTargetChange={props.onDragActiveChange}
+      onChoose={props.onSelectImage}
+      onDrop={({ dataTransfer }) => onDropFiles([...dataTransfer.files])}
+      onSelect={props.onSelectImagePath}
+      onPreview={props.onPreviewImage}
+      onRemove={props.onDeleteImage}
+      onClear={props.onClearImages}
     />
   );
 }

@@ -1,20 +1,20 @@
 import { getVideoPromptPreset, videoPromptPresets } from '../../../shared/videoPromptPresets.ts';
-import { usePage, usePageState } from '../../app-shell/usePage.ts';
 import { videoTemplateIcon } from '../templateIcons.ts';
 import { TemplateRow } from '../TemplateRow.tsx';
+import type { VideoGenerationPageProps } from './VideoGenerationPageProps.ts';
 
-export function VideoTemplateRow() {
-  const { videoGeneration } = usePage();
-  const presetId = usePageState((state) => state.videoPresetId);
+type VideoTemplateRowProps = Pick<VideoGenerationPageProps, 'selectedPresetId' | 'onPresetSelect'>;
+
+export function VideoTemplateRow({ selectedPresetId, onPresetSelect }: VideoTemplateRowProps) {
   return (
     <TemplateRow
       title="提示词模板"
-      currentName={getVideoPromptPreset(presetId).name}
+      currentName={getVideoPromptPreset(selectedPresetId).name}
       templates={videoPromptPresets}
-      selectedIds={[presetId]}
+      selectedIds={[selectedPresetId]}
       iconOf={videoTemplateIcon}
       keepsWheel
-      onSelect={videoGeneration.selectVideoTemplate}
+      onSelect={onPresetSelect}
     />
   );
 }

@@ -1,0 +1,118 @@
+import { useState } from 'react';
+import type { ImportedImage } from '../../../shared/records/images.ts';
+import type { VideoGenerationResult } from '../../../shared/records/generation.ts';
+import type { AppState } from '../../app-shell/AppState.ts';
+import { usePage, usePageState } from '../../app-shell/usePage.ts';
+import { createSourcePreview, listVideoPreviews, toVideoPreview } from '../createPreviewRecords.ts';
+import { deriveVideoWorkspace, listVisibleVideos, videoBlockReason } from '../deriveVideoWorkspace.ts';
+import { countItems, hasActiveItems } from '../generationQueue.ts';
+import { findVideoJobWith, galleryItemMediaType } from '../jobRecords.ts';
+import { listVideoWorkflowSteps } from './listVideoWorkflowSteps.ts';
+import { VideoGenerationPage } from './VideoGenerationPage.tsx';
+
+/** Joins the video page to the state of the app. */
+export function VideoGenerationScreen() {
+  const { store, navigation, session, imageInputs, videoGeneration, exports, gallery, deletion } = usePage();
+  const shown = usePageState(readVideoPage);
+  const galleryPaths = usePageState(listGalleryVideoPaths);
+  const jobs = usePageState(({ activeVideoJob, historyJobs }) => [
+    ...(activeVideoJob ? [activeVideoJob] : []),
+    ...historyJobs,
+  ]);
+  const [isDropTarget, setDropTarget] = useState(false);
+  const resolveJob = (result: VideoGenerationResult) => findVideoJobWith(jobs, result);
+  const previewImage = (image: ImportedImage): void => {
+    const record = createSourcePreview(image, 'source-video-product.png');
+    store.set({ imagePreview: { record, records: [record] } });
+  };
+  const previewVideo = (result: VideoGenerationResult): void => {
+    const state = store.get();
+    const records = listVideoPreviews(listVisibleVideos(state), state.historyJobs, state.galleryItems);
+    store.set({ videoPreview: { record: toVideoPreview(result, resolveJob(result)), records } });
+  };
+  const hide = (results: readonly VideoGenerationResult[]): void =>
+    store.set(({ dismissedVideoPaths }) => ({
+      dismissedVideoPaths: new Set([...dismissedVideoPaths, ...results.map(({ videoPath }) => videoPath)]),
+    }));
+  return (
+    <VideoGenerationPage
+      {...shown}
+      galleryPaths={new Set(galleryPaths)}
+      dragActive={isDropTarget}
+      onSelectImage={() => void imageInputs.selectAndImportImages('video')}
+      onSelectImagePath={(activeFirstFramePath) => store.set({ activeFirstFramePath })}
+      onPreviewImage={previewImage}
+      onDeleteImage={(path) => imageInputs.removeImportedImage(path, 'video')}
+      onClearImages={() => imageInputs.clearImportedImages('video')}
+      onDragActiveChange={setDropTarget}
+      onDropFiles={(files) => void imageInputs.importDroppedImages(files, 'video')}
+      onModelSelect={videoGeneration.selectVideoModel}
+      onPromptChange={videoGeneration.setVideoPrompt}
+      onOpenPromptGenerator={session.openPromptGenerator}
+      onPresetSelect={videoGeneration.selectVideoTemplate}
+      onAspectRatioChange={(videoAspectRatio) => store.set({ videoAspectRatio })}
+      onDurationChange={videoGeneration.setVideoDuration}
+      onResolutionChange={(videoResolution) => store.set({ videoResolution })}
+      onEnableAudioChange={(videoAudio) => store.set({ videoAudio })}
+      onInvalidInput={videoGeneration.showVideoBlockReason}
+      onLayoutChange={(layout) => navigation.setWorkspaceLayout('video', layout)}
+      onGenerate={videoGeneration.requestVideoGeneration}
+      onBatchPrepare={videoGeneration.requestVideoBatch}
+      onOpenQueue={() => store.set({ isVideoQueueOpen: true })}
+      onCancelQueueEdit={videoGeneration.cancelVideoQueueEdit}
+      onSaveQueueEdit={() => videoGeneration.enqueueVideoConfiguration('draft')}
+      onCancel={() => void videoGeneration.cancelVideoGeneration()}
+      onAddToGallery={(result) => void gallery.addVideoResultToGallery(result, resolveJob(result)?.id)}
+      onPreviewVideo={previewVideo}
+      onExport={(videoPath) => void exports.exportVideoResults([videoPath])}
+      onExportAll={() => void exports.exportSessionVideos()}
+      onClearResults={() => hide(store.get().videoResults)}
+      onDismiss={(result) => hide([result])}
+      onDelete={(result) => deletion.requestVideoDeletion(result, resolveJob(result)?.id)}
+      resolveJob={resolveJob}
+    />
+  );
+}
+
+const listGalleryVideoPaths = ({ galleryItems }: AppState): string[] =>
+  galleryItems.filter((item) => galleryItemMediaType(item) === 'video').map(({ imagePath }) => imagePath);
+
+function readVideoPage(state: AppState) {
+  const facts = deriveVideoWorkspace(state);
+  const { model } = facts;
+  const counts = countItems(state.videoQueue);
+  return {
+    activeImage: facts.activeFrame,
+    importedImages: state.firstFrames,
+    providerId: model?.providerId ?? state.videoProviderId,
+    modelId: model?.modelId ?? state.videoModelId,
+    modelOptions: facts.modelOptions,
+    aspectRatioOptions: facts.aspectRatioOptions,
+    durationOptions: model?.durations ?? [],
+    resolutionOptions: model?.resolutions ?? [],
+    prompt: state.videoPrompt,
+    aspectRatio: facts.aspectRatio,
+    durationSeconds: facts.durationSeconds,
+    resolution: state.videoResolution,
+    audioMode: model?.audioMode ?? 'none',
+    enableAudio: state.videoAudio,
+    selectedPresetId: state.videoPresetId,
+    settlementMode: facts.settlementMode,
+    estimatedCost: facts.cost,
+    wallet: state.wallet,
+    setupWarning: facts.setupWarning,
+    canGenerate: facts.canGenerate,
+    canBatchGenerate: facts.canBatchGenerate,
+    generationBlockMessage: videoBlockReason(state),
+    workflowSteps: listVideoWorkflowSteps(state),
+    progress: state.videoProgress,
+    job: state.activeVideoJob,
+    results: listVisibleVideos(state),
+    layout: state.videoLayout,
+    isGenerating: state.isGeneratingVideo,
+    generationActivityActive: state.isGeneratingVideo || hasActiveItems(state.videoQueue),
+    queueCount: counts.draft + counts.queued + counts.running,
+    editingQueueItem: state.editedVideoItemId !== null,
+    isExporting: state.exportPhase === 'running',
+  };
+}
