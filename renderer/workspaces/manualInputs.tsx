@@ -72,7 +72,7 @@ interface ManualRatioInputProps {
 export function ManualRatioInput({ value, allowedOptions = [], onInvalid, onCommit }: ManualRatioInputProps) {
   const [text, setText] = useEditText(value);
   const commit = () => {
-    const ratio = parseManualAspectRatio(text);
+    const ratio = text === value ? value : parseManualAspectRatio(text); // the value may be a word, such as 跟随首帧
     const isAllowed = ratio !== null && (allowedOptions.length === 0 || allowedOptions.includes(ratio));
     if (isAllowed) return onCommit(ratio);
     setText(value);

@@ -4,7 +4,11 @@ import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { ConfigSetting } from '../../../renderer/workspaces/ConfigSettings.tsx';
-import { ManualCountInput, VideoDurationControl } from '../../../renderer/workspaces/manualInputs.tsx';
+import {
+  ManualCountInput,
+  ManualRatioInput,
+  VideoDurationControl,
+} from '../../../renderer/workspaces/manualInputs.tsx';
 import { OutputCountGrid } from '../../../renderer/workspaces/optionGrids.tsx';
 
 /** A setting whose popover closes as soon as a value is chosen, as on the generation pages. */
@@ -82,6 +86,26 @@ test.for([
   await field.fill(typed);
   await userEvent.keyboard('{Enter}');
   expect(onCommit.mock.calls).toEqual([[count]]);
+});
+
+test.for([
+  ['跟随首帧', '跟随首帧', undefined],
+  ['16 ：9', '16:9', undefined],
+  ['7:3', undefined, '当前模型仅支持：跟随首帧、16:9'],
+  ['16/9', undefined, '比例格式不正确，请输入类似 1:1、4:5、16:9 的宽高比。'],
+] as const)('the typed ratio "%s" becomes %s', async ([typed, ratio, problem]) => {
+  const onCommit = vi.fn<(ratio: string) => void>();
+  const onInvalid = vi.fn<(message: string) => void>();
+  const options = ['跟随首帧', '16:9'];
+  const screen = await render(
+    <ManualRatioInput value="跟随首帧" allowedOptions={options} onCommit={onCommit} onInvalid={onInvalid} />,
+  );
+  const field = screen.getByLabelText('手动比例');
+  await field.fill(typed);
+  await userEvent.keyboard('{Enter}');
+  expect(onCommit.mock.calls).toEqual(ratio ? [[ratio]] : []);
+  expect(onInvalid.mock.calls).toEqual(problem ? [[problem]] : []);
+  if (problem) await expect.element(field).toHaveValue('跟随首帧');
 });
 
 test.for([
