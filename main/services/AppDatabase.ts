@@ -50,8 +50,17 @@ const LibraryWithRecords = LibraryFile as new (
  * completed is in the file. A record of another user counts as missing.
  */
 export class AppDatabase extends LibraryWithRecords {
+  /** The same operations for long series of changes. Their caller writes the file with `persist` itself. */
+  readonly unsaved: ReturnType<typeof createRecords>;
+
   constructor(userDataPath: string) {
     super(userDataPath);
     Object.assign(this, createRecords(this));
+    this.unsaved = createRecords({
+      rows: (sql, parameters) => this.rows(sql, parameters),
+      run: (sql, parameters) => this.run(sql, parameters),
+      transaction: (change) => this.transaction(change),
+      persist: () => Promise.resolve(),
+    });
   }
 }

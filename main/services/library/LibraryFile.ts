@@ -72,6 +72,10 @@ export class LibraryFile implements LibraryStore {
     return this.requireDb().run(sql, parameters);
   }
 
+  countChanges(tables: string[]): number {
+    return this.requireDb().countChanges(tables);
+  }
+
   transaction<T>(change: () => T): T {
     return this.requireDb().transaction(change);
   }

@@ -70,11 +70,6 @@ export function completeCanvasProject(snapshot: CanvasProject): CanvasProject {
   };
 }
 
-/** Settings from elsewhere, which never start the runner by themselves. */
-export function pauseUnless(isRunning: boolean, settings: WorkflowSettings): WorkflowSettings {
-  return isRunning || settings.runnerIntent !== 'running' ? settings : { ...settings, runnerIntent: 'paused' };
-}
-
 export function mapCanvasProjectSummaryRow(row: Row): CanvasProjectSummary {
   return withoutAbsentFields({
     id: String(row.id),

@@ -5,13 +5,14 @@ import type {
   CanvasVersionReason,
   CanvasVersionRestoreResult,
 } from '../../../shared/records/canvas.ts';
-import { completeCanvasProject, pauseUnless, writeCanvasProject } from './canvasProjectRows.ts';
+import { completeCanvasProject, writeCanvasProject } from './canvasProjectRows.ts';
 import { optionalText, withoutAbsentFields } from './columnValues.ts';
 import { createCanvasProjects } from './createCanvasProjects.ts';
 import { createCloudCanvasExtensions } from './createCloudCanvasExtensions.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { insertRow } from './rowWrites.ts';
 import type { Row } from './sqliteEngine.ts';
+import { adoptWorkflowSettings } from './workflowActivity.ts';
 
 const reasons: CanvasVersionReason[] = ['initial', 'manualSave', 'export', 'newResult', 'replace', 'beforeRestore'];
 /** A retouch project keeps its own history; its newest version is enough. */
@@ -163,8 +164,7 @@ export function createCanvasVersions(store: LibraryStore) {
         const restored = completeCanvasProject(snapshot);
         writeCanvasProject(store, {
           ...restored,
-          // A runner that rests now must not start to spend because it ran back then.
-          workflowSettings: pauseUnless(current.workflowSettings.runnerIntent === 'running', restored.workflowSettings),
+          workflowSettings: adoptWorkflowSettings(restored.workflowSettings, current.workflowSettings),
           id: projectId,
           userId,
           graphRevision: current.graphRevision + 1,

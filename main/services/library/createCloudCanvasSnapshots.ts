@@ -1,6 +1,6 @@
 import type { CanvasProject, CanvasProjectVersion } from '../../../shared/records/canvas.ts';
 import type { CanvasQueueItem, CanvasRunStep, CanvasWorkflowRun } from '../../../shared/records/workflow.ts';
-import { completeCanvasProject, pauseUnless, writeCanvasProject } from './canvasProjectRows.ts';
+import { completeCanvasProject, writeCanvasProject } from './canvasProjectRows.ts';
 import { writeCanvasQueueItem, writeCanvasRunStep, writeCanvasWorkflowRun } from './canvasWorkflowRows.ts';
 import { withoutAbsentFields } from './columnValues.ts';
 import { createCanvasProjects } from './createCanvasProjects.ts';
@@ -10,6 +10,7 @@ import { createCloudCanvasExtensions } from './createCloudCanvasExtensions.ts';
 import { createCloudSyncRecords } from './createCloudSyncRecords.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { upsertRow } from './rowWrites.ts';
+import { adoptWorkflowSettings } from './workflowActivity.ts';
 import { validateCloudCanvasExtensions } from './validateCloudCanvasExtensions.ts';
 
 /** A canvas as it travels between computers. The order of its lists is part of it. */
@@ -131,11 +132,10 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
       const { userId, id } = snapshot.project;
       if (projects.isCanvasProjectTombstoned(userId, id)) return;
       validateCloudCanvasExtensions(store, snapshot);
-      const isRunning = projects.getCanvasProject(userId, id)?.workflowSettings.runnerIntent === 'running';
+      const own = projects.getCanvasProject(userId, id)?.workflowSettings;
       const project = completeCanvasProject(snapshot.project);
       store.transaction(() => {
-        // Another computer's runner is at work there: here it would order the same pictures again.
-        const workflowSettings = pauseUnless(isRunning, project.workflowSettings);
+        const workflowSettings = adoptWorkflowSettings(project.workflowSettings, own);
         writeCanvasProject(store, { ...project, workflowSettings });
         writeCloudCanvasExtensions(snapshot);
         snapshot.queue.forEach((item) => writeCanvasQueueItem(store, item));

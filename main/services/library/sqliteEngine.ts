@@ -13,6 +13,7 @@ export type Row = Record<string, SqlValue>;
 export class MemoryDatabase {
   /** Grows with every change of a row and every script. */
   changeCount = 0;
+  readonly #changesByTable = new Map<string, number>();
   readonly #database: Database;
 
   constructor(database: Database) {
@@ -37,7 +38,14 @@ export class MemoryDatabase {
   run(sql: string, parameters: SqlParameters = []): number {
     const changed = this.#database.run(sql, parameters.map(toBindable)).getRowsModified();
     this.changeCount += changed;
+    const table = /(?:INTO|UPDATE|FROM) (\w+)/.exec(sql)?.[1];
+    if (table && changed) this.#changesByTable.set(table, (this.#changesByTable.get(table) ?? 0) + changed);
     return changed;
+  }
+
+  /** How many rows of these tables have been changed since the start. */
+  countChanges(tables: string[]): number {
+    return tables.reduce((total, table) => total + (this.#changesByTable.get(table) ?? 0), 0);
   }
 
   /** All changes or, when one fails, none. Nothing in between may wait. */

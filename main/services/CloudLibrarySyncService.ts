@@ -1,0 +1,131 @@
+import { getErrorMessage } from '../utils/getErrorMessage.ts';
+import type { AppDatabase } from './AppDatabase.ts';
+import type { BackendClient } from './BackendClient.ts';
+import { type CloudCacheCleanupResult, type CloudCacheStatus, CloudFileCache } from './sync/CloudFileCache.ts';
+import { CloudSyncCandidates } from './sync/CloudSyncCandidates.ts';
+import { CloudSyncRun } from './sync/CloudSyncRun.ts';
+
+export interface CloudLibrarySyncOptions {
+  userDataPath: string;
+  database: AppDatabase;
+  backendClient: BackendClient;
+}
+
+const SYNC_INTERVAL_MS = 30_000;
+const loggedLength = 240;
+
+/** Keeps the signed-in user's works the same on every computer, and the files that came from the others. */
+export class CloudLibrarySyncService {
+  readonly #database: AppDatabase;
+  readonly #backendClient: BackendClient;
+  readonly #cache: CloudFileCache;
+  readonly #candidates: CloudSyncCandidates;
+  #timer: NodeJS.Timeout | undefined;
+  #isStopped = false;
+  #activeSync: Promise<void> | undefined;
+  #cacheMaintenanceTail: Promise<unknown> = Promise.resolve();
+
+  constructor({ userDataPath, database, backendClient }: CloudLibrarySyncOptions) {
+    this.#database = database;
+    this.#backendClient = backendClient;
+    this.#cache = new CloudFileCache(userDataPath, database, backendClient);
+    this.#candidates = new CloudSyncCandidates(database);
+  }
+
+  start(): void {
+    if (this.#timer) return;
+    this.#isStopped = false;
+    const sync = (): void => void this.syncNow().catch(logSyncFailure);
+    this.#timer = setInterval(sync, SYNC_INTERVAL_MS);
+    sync();
+  }
+
+  /** A run under way ends at its next step. */
+  stop(): void {
+    this.#isStopped = true;
+    clearInterval(this.#timer);
+    this.#timer = undefined;
+  }
+
+  /** Everybody who asks while a run is under way gets that run. */
+  syncNow(): Promise<void> {
+    return (this.#activeSync ??= this.#runSync(this.#cacheMaintenanceTail).finally(
+      () => (this.#activeSync = undefined),
+    ));
+  }
+
+  getCacheStatus(userId: string): Promise<CloudCacheStatus> {
+    return this.scheduleCacheMaintenance(async () => {
+      const owner = requireUserId(userId);
+      const { cacheLimitBytes } = await this.#database.ensureCloudSyncState(owner);
+      return { cacheBytes: await this.#cache.getManagedCacheBytes(owner), cacheLimitBytes };
+    });
+  }
+
+  /** Takes effect at the end of the next run. */
+  setCacheLimit(userId: string, bytes: number): Promise<void> {
+    return this.scheduleCacheMaintenance(async () => {
+      await this.#storeCacheLimit(userId, bytes);
+    });
+  }
+
+  setCacheLimitAndEnforce(userId: string, bytes: number): Promise<CloudCacheCleanupResult> {
+    return this.scheduleCacheMaintenance(async () => {
+      const limit = await this.#storeCacheLimit(userId, bytes);
+      return this.#cache.enforceCacheLimit(requireUserId(userId), limit);
+    });
+  }
+
+  enforceCacheLimitNow(userId: string): Promise<CloudCacheCleanupResult> {
+    return this.scheduleCacheMaintenance(async () => {
+      const owner = requireUserId(userId);
+      const { cacheLimitBytes } = await this.#database.ensureCloudSyncState(owner);
+      return this.#cache.enforceCacheLimit(owner, cacheLimitBytes);
+    });
+  }
+
+  /** One after the other, and never beside a run. */
+  scheduleCacheMaintenance<Result>(operation: () => Promise<Result>): Promise<Result> {
+    const before = Promise.allSettled([this.#cacheMaintenanceTail, this.#activeSync]);
+    const result = before.then(operation);
+    this.#cacheMaintenanceTail = result.catch(() => undefined);
+    return result;
+  }
+
+  async #storeCacheLimit(userId: string, bytes: number): Promise<number> {
+    const owner = requireUserId(userId);
+    const cacheLimitBytes = normalizeCacheLimit(bytes);
+    await this.#database.updateCloudSyncState(owner, { cacheLimitBytes });
+    return cacheLimitBytes;
+  }
+
+  async #runSync(cacheMaintenance: Promise<unknown>): Promise<void> {
+    await cacheMaintenance;
+    const userId = this.#backendClient.getSession()?.userId;
+    if (this.#isStopped || !userId) return;
+    await new CloudSyncRun(userId, {
+      database: this.#database,
+      backendClient: this.#backendClient,
+      cache: this.#cache,
+      candidates: this.#candidates,
+      isStopped: () => this.#isStopped,
+    }).runSync();
+  }
+}
+
+function requireUserId(userId: unknown): string {
+  const owner = typeof userId === 'string' ? userId.trim() : '';
+  if (!owner) throw new Error('A signed-in user is required to manage cloud cache.');
+  return owner;
+}
+
+function normalizeCacheLimit(bytes: unknown): number {
+  if (typeof bytes !== 'number' || !(bytes >= 0 && bytes <= Number.MAX_SAFE_INTEGER)) {
+    throw new Error('Cloud cache limit must be a non-negative safe number.');
+  }
+  return Math.trunc(bytes);
+}
+
+function logSyncFailure(error: unknown): void {
+  console.warn(`[cloud-library] Sync deferred: ${getErrorMessage(error).slice(0, loggedLength)}`);
+}

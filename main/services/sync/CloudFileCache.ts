@@ -1,0 +1,138 @@
+import { lstat, stat, unlink } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { hasErrorCode } from '../../utils/hasErrorCode.ts';
+import { isInsideFolder } from '../../utils/isInsideFolder.ts';
+import { writeFileAtomically } from '../../utils/writeFileAtomically.ts';
+import type { AppDatabase } from '../AppDatabase.ts';
+import type { CloudLibraryAsset } from '../backend/cloudLibraryRecords.ts';
+import type { BackendClient } from '../BackendClient.ts';
+import type { CloudAssetCacheEntry } from '../library/createCloudAssetCacheRecords.ts';
+import { collectPathFields } from '../library/pathReferences.ts';
+import { extensionForAsset } from './LocalFiles.ts';
+
+export interface CloudCacheStatus {
+  cacheBytes: number;
+  cacheLimitBytes: number;
+}
+
+export interface CloudCacheCleanupResult extends CloudCacheStatus {
+  removedFiles: number;
+  freedBytes: number;
+}
+
+/** Files of the cloud library on this computer, in a folder for each user. */
+export class CloudFileCache {
+  readonly #userDataPath: string;
+  readonly #database: AppDatabase;
+  readonly #backendClient: Pick<BackendClient, 'downloadCloudLibraryAsset'>;
+
+  constructor(
+    userDataPath: string,
+    database: AppDatabase,
+    backendClient: Pick<BackendClient, 'downloadCloudLibraryAsset'>,
+  ) {
+    this.#userDataPath = userDataPath;
+    this.#database = database;
+    this.#backendClient = backendClient;
+  }
+
+  cacheRootForUser(userId: string): string {
+    return join(this.#userDataPath, 'cloud-cache', safePathSegment(userId));
+  }
+
+  /** The file's path here; it is fetched when it is missing. */
+  async ensureCachedAsset(userId: string, itemId: string, asset: CloudLibraryAsset): Promise<string> {
+    const records = this.#database.unsaved;
+    const entry = records.getCloudAssetCacheEntry(asset.id);
+    if (entry?.userId === userId && entry.sha256 === asset.sha256) {
+      const file = await stat(entry.localPath).catch(() => undefined);
+      if (file?.isFile() && file.size === entry.sizeBytes) {
+        await records.touchCloudAssetCacheEntry(asset.id);
+        return entry.localPath;
+      }
+      await records.deleteCloudAssetCacheEntry(asset.id);
+    }
+    const { bytes, sha256, mimeType, originalName } = await this.#backendClient.downloadCloudLibraryAsset(asset.id);
+    const name = safePathSegment(asset.id) + extensionForAsset(originalName, mimeType);
+    const localPath = join(this.cacheRootForUser(userId), name);
+    await writeFileAtomically(localPath, bytes, { mode: 0o600 });
+    const now = new Date().toISOString();
+    const times = { lastAccessedAt: now, createdAt: now };
+    const place = { assetId: asset.id, userId, itemId, localPath };
+    await records.upsertCloudAssetCacheEntry({ ...place, sizeBytes: bytes.length, sha256, ...times });
+    return localPath;
+  }
+
+  async getManagedCacheBytes(userId: string): Promise<number> {
+    const entries = this.#database.listCloudAssetCacheEntries(userId);
+    const sizes = await Promise.all(entries.map((entry) => this.#measure(entry)));
+    return sizes.reduce<number>((total, size) => total + (size ?? 0), 0);
+  }
+
+  /** Lets the files go that were not used for the longest time. What a record still names stays, whatever the limit. */
+  async enforceCacheLimit(userId: string, cacheLimitBytes: number): Promise<CloudCacheCleanupResult> {
+    const files: { entry: CloudAssetCacheEntry; size: number }[] = [];
+    for (const entry of this.#database.listCloudAssetCacheEntries(userId)) {
+      const size = await this.#measure(entry);
+      if (size !== undefined) files.push({ entry, size });
+      else await this.#forget(entry);
+    }
+    let cacheBytes = files.reduce((total, { size }) => total + size, 0);
+    let removedFiles = 0;
+    let freedBytes = 0;
+    const used = cacheBytes > cacheLimitBytes ? this.#listUsedPaths(userId) : new Set();
+    for (const { entry, size } of files) {
+      if (cacheBytes <= cacheLimitBytes) break;
+      if (used.has(normalizePath(entry.localPath)) || !(await remove(entry.localPath))) continue;
+      await this.#database.unsaved.deleteCloudAssetCacheEntry(entry.assetId);
+      cacheBytes -= size;
+      freedBytes += size;
+      removedFiles += 1;
+    }
+    await this.#database.persist();
+    return { cacheBytes, cacheLimitBytes, removedFiles, freedBytes };
+  }
+
+  /** Undefined for an entry whose file is not there as an ordinary file of the user's folder. */
+  async #measure({ userId, localPath }: CloudAssetCacheEntry): Promise<number | undefined> {
+    if (!isInsideFolder(this.cacheRootForUser(userId), localPath)) return undefined;
+    const file = await lstat(localPath).catch((error: unknown) => {
+      if (hasErrorCode(error, 'ENOENT')) return undefined;
+      throw error;
+    });
+    return file?.isFile() ? file.size : undefined;
+  }
+
+  /** Of a link the link itself goes, never its target; files elsewhere are not the cache's to delete. */
+  async #forget({ userId, assetId, localPath }: CloudAssetCacheEntry): Promise<void> {
+    const isOwn = isInsideFolder(this.cacheRootForUser(userId), localPath);
+    const isLink = isOwn && (await lstat(localPath).catch(() => undefined))?.isSymbolicLink();
+    if (isLink && !(await remove(localPath))) return;
+    await this.#database.unsaved.deleteCloudAssetCacheEntry(assetId);
+  }
+
+  #listUsedPaths(userId: string): Set<string> {
+    const paths = new Set(this.#database.listUserCanvasAssetPaths(userId));
+    for (const job of this.#database.listAllStoredJobs(userId)) collectPathFields(job, paths);
+    for (const { id } of this.#database.listCanvasProjects(userId)) {
+      for (const item of this.#database.listCanvasQueue(userId, id)) collectPathFields(item, paths);
+    }
+    return new Set([...paths].map(normalizePath));
+  }
+}
+
+function safePathSegment(text: string): string {
+  return text.replace(/[^\w-]/g, '_').slice(0, 120) || 'unknown';
+}
+
+function normalizePath(path: string): string {
+  return process.platform === 'win32' ? resolve(path).toLowerCase() : resolve(path);
+}
+
+/** True when nothing is there any more. */
+async function remove(path: string): Promise<boolean> {
+  return unlink(path).then(
+    () => true,
+    (error: unknown) => hasErrorCode(error, 'ENOENT'),
+  );
+}

@@ -1,0 +1,18 @@
+import { createHash } from 'node:crypto';
+
+const { compare } = new Intl.Collator();
+
+/** The same text for the same content, in whatever order its members came. */
+export function stableStringify(value: unknown): string {
+  if (Array.isArray(value)) return `[${value.map(stableStringify).join(',')}]`;
+  if (typeof value !== 'object' || value === null) return JSON.stringify(value ?? null);
+  const members = Object.entries(value)
+    .filter(([, member]) => member !== undefined)
+    .toSorted(([a], [b]) => compare(a, b))
+    .map(([key, member]) => `${JSON.stringify(key)}:${stableStringify(member)}`);
+  return `{${members.join(',')}}`;
+}
+
+export function hashJson(value: unknown): string {
+  return createHash('sha256').update(stableStringify(value)).digest('hex');
+}

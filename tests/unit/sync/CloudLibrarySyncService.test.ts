@@ -1,0 +1,188 @@
+import { randomUUID } from 'node:crypto';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { AppDatabase } from '../../../main/services/AppDatabase.ts';
+import { BackendClient } from '../../../main/services/BackendClient.ts';
+import { CloudLibrarySyncService } from '../../../main/services/CloudLibrarySyncService.ts';
+import { type StandIn, startStandIn } from '../../doubles/startStandIn.ts';
+import { createNode, createWorkflow } from '../library/canvasRecords.ts';
+import { createImageJob } from '../library/testLibrary.ts';
+
+const password = 'long enough';
+let standIn: StandIn;
+let username: string;
+let closings: (() => Promise<void>)[];
+beforeAll(async () => void (standIn = await startStandIn()));
+afterAll(() => standIn.stop());
+beforeEach(async () => {
+  username = randomUUID();
+  await new BackendClient(standIn.dataDir, standIn.url).signUp({ username, password });
+  closings = [];
+});
+afterEach(() => Promise.all(closings.map((close) => close())));
+
+type Computer = Awaited<ReturnType<typeof openComputer>>;
+
+/** A computer on which the test's user is signed in, and whose sync has begun. */
+async function openComputer() {
+  const folder = await mkdtemp(join(tmpdir(), 'tovira-sync-'));
+  const database = new AppDatabase(folder);
+  await database.init();
+  const backendClient = new BackendClient(folder, standIn.url);
+  const { userId } = await backendClient.login({ username, password });
+  const service = new CloudLibrarySyncService({ userDataPath: folder, database, backendClient });
+  const addFile = async (name: string, content = name) => {
+    await writeFile(join(folder, name), content);
+    return join(folder, name);
+  };
+  const addJob = async (id: string, imagePath: string) => {
+    const times = { createdAt: new Date().toISOString(), updatedAt: new Date().toISOString() };
+    const results = [{ resultId: '1', imagePath }] as never;
+    const sourceImagePath = join(folder, 'missing 1.png');
+    await database.upsertJob(createImageJob(id, { userId, results, sourceImagePath, ...times }));
+  };
+  const readPicture = (id: string) => {
+    const job = database.getJobForUser(id, userId);
+    return job?.mediaType === 'image' ? readFile(job.results[0]!.imagePath, 'utf8') : null;
+  };
+  closings.push(async () => {
+    await database.whenIdle();
+    await rm(folder, { recursive: true });
+  });
+  await service.syncNow();
+  return { database, backendClient, userId, service, addFile, addJob, readPicture };
+}
+
+const listRequests = (method: string): string[] =>
+  standIn.control.log().flatMap((request) => (request.method === method ? request.path : []));
+
+test('works made on one computer arrive on the other with their files, and travel once', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const picture = await studio.addFile('cup.png');
+  await studio.addJob('job', picture);
+  const item = await studio.database.addGalleryItem(studio.userId, { imagePath: picture, title: '杯子' });
+  const { id } = await studio.database.saveCanvasProject(
+    studio.userId,
+    createWorkflow([createNode('a', { sourcePath: picture })]),
+  );
+  await studio.database.createCanvasProjectVersion(studio.userId, id, 'manualSave');
+  await studio.service.syncNow();
+  await laptop.service.syncNow();
+
+  expect(await laptop.readPicture('job')).toBe('cup.png');
+  expect(laptop.database.getJobForUser('job', laptop.userId)?.sourceImagePath).toBe('local-only://missing%201.png');
+  const [arrived] = laptop.database.listGalleryItems(laptop.userId);
+  expect(arrived).toMatchObject({ id: item.id, title: '杯子' });
+  const canvas = laptop.database.getCanvasProject(laptop.userId, id);
+  expect(await readFile(canvas!.workflowNodes[0]!.sourcePath!, 'utf8')).toBe('cup.png');
+  expect(laptop.database.listCanvasProjectVersions(laptop.userId, id)).toHaveLength(1);
+
+  await Promise.all([studio.service.syncNow(), studio.service.syncNow()]);
+  await laptop.service.syncNow();
+  standIn.control.reset();
+  const changes = [studio, laptop].map(({ database }) => database.requireDb().changeCount);
+  await studio.service.syncNow();
+  await laptop.service.syncNow();
+  expect(listRequests('PUT')).toEqual([]);
+  expect([studio, laptop].map(({ database }) => database.requireDb().changeCount)).toEqual(changes);
+  expect(studio.database.listGalleryItems(studio.userId)[0]?.imagePath).toBe(picture);
+});
+
+test('a work that was deleted on one computer goes on the other one too, and comes back with it', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const picture = await studio.addFile('cup.png');
+  await studio.addJob('job', picture);
+  const item = await studio.database.addGalleryItem(studio.userId, { imagePath: picture, title: 'x' });
+  const { id } = await studio.database.saveCanvasProject(studio.userId, createWorkflow([]));
+  await studio.service.syncNow();
+  await laptop.service.syncNow();
+  await laptop.database.trashJob('job', laptop.userId);
+  await laptop.database.removeGalleryItem(laptop.userId, item.id);
+  await laptop.database.deleteCanvasProject(laptop.userId, id);
+  await laptop.service.syncNow();
+  await studio.service.syncNow();
+  expect(studio.database.listJobs(studio.userId)).toEqual([]);
+  expect(studio.database.listGalleryItems(studio.userId)).toEqual([]);
+  expect(studio.database.isCanvasProjectTombstoned(studio.userId, id)).toBe(true);
+
+  standIn.control.reset();
+  await studio.database.restoreJob('job', studio.userId);
+  await studio.service.syncNow();
+  await laptop.service.syncNow();
+  expect(laptop.database.listJobs(laptop.userId).map((job) => job.id)).toEqual(['job']);
+  expect(listRequests('PUT')).toEqual([]);
+});
+
+test('when both computers changed a canvas, both versions stay', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const save = ({ database, userId }: Computer, title: string, projectId?: string) =>
+    database.saveCanvasProject(userId, { ...createWorkflow([]), title, id: projectId });
+  const { id } = await save(studio, '夏');
+  await studio.service.syncNow();
+  await laptop.service.syncNow();
+  await save(studio, '秋', id);
+  await save(laptop, '冬', id);
+  await studio.service.syncNow();
+  await laptop.service.syncNow();
+  await studio.service.syncNow();
+  for (const { database, userId } of [studio, laptop]) {
+    const titles = database.listCanvasProjects(userId).map((project) => project.title);
+    expect(titles).toHaveLength(2);
+    expect(database.getCanvasProject(userId, id)?.title).toBe('秋');
+    expect(titles.some((title) => title.includes('冬'))).toBe(true);
+  }
+});
+
+test('a record that cannot be brought over holds up none of the others', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const put = (id: string, kind: 'history_job' | 'canvas_project', payload: object) =>
+    studio.backendClient.putCloudLibraryItem(id, {
+      kind,
+      title: 'x',
+      mediaType: 'image',
+      sourceEntityId: id,
+      expectedRevision: 0,
+      payload,
+      assetIds: [],
+    });
+  await put('broken', 'canvas_project', { project: { id: 'broken', nodes: [] }, versions: 'none' });
+  await put('later', 'history_job', { schemaVersion: 2, work: {} });
+  await studio.addJob('job', await studio.addFile('cup.png'));
+  await expect(studio.service.syncNow()).rejects.toThrow('Cloud canvas extension fields are invalid.');
+  await expect(laptop.service.syncNow()).rejects.toThrow('Cloud canvas extension fields');
+  expect(await laptop.readPicture('job')).toBe('cup.png');
+  const { items } = await laptop.backendClient.listCloudLibraryChanges();
+  expect(items.filter(({ deletedAt }) => deletedAt)).toEqual([]);
+});
+
+test('a run ends when another user signs in', async () => {
+  const studio = await openComputer();
+  await studio.addJob('job', await studio.addFile('cup.png'));
+  vi.spyOn(studio.backendClient, 'getCloudLibraryStatus').mockImplementationOnce(async () => {
+    await studio.backendClient.signUp({ username: randomUUID(), password });
+    return { enabled: true };
+  });
+  await expect(studio.service.syncNow()).rejects.toThrow('the active account changed');
+  expect(await studio.backendClient.listCloudLibraryChanges()).toMatchObject({ items: [] });
+});
+
+test('the cache lets go what no record names, the longest unused first', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  for (const name of ['a', 'b', 'c']) await studio.addJob(name, await studio.addFile(`${name}.png`, name.repeat(100)));
+  await studio.service.syncNow();
+  await laptop.service.syncNow();
+  expect(await laptop.service.getCacheStatus(laptop.userId)).toEqual({
+    cacheBytes: 300,
+    cacheLimitBytes: 10 * 1024 ** 3,
+  });
+  await laptop.database.deleteJobForever('a', laptop.userId);
+  await laptop.database.deleteJobForever('c', laptop.userId);
+  const limit = (bytes: number) => laptop.service.setCacheLimitAndEnforce(laptop.userId, bytes);
+  expect(await limit(299.9)).toMatchObject({ cacheBytes: 200, cacheLimitBytes: 299, removedFiles: 1, freedBytes: 100 });
+  expect(await limit(0)).toMatchObject({ cacheBytes: 100, removedFiles: 1 });
+  expect(await laptop.readPicture('b')).toBe('b'.repeat(100));
+  await expect(limit(-1)).rejects.toThrow('non-negative safe number');
+  await expect(laptop.service.getCacheStatus(' ')).rejects.toThrow('A signed-in user is required');
+});
