@@ -29,6 +29,12 @@ export const panelWidthStorageKeys = {
   personal: 'lensmora.personalCanvasPanelWidths',
   infinite: 'lensmora.infiniteCanvasLayout',
 };
+export const activeProjectStorageKeys = {
+  personal: 'lensmora.activePersonalCanvasProjectId',
+  infinite: 'lensmora.activeInfiniteCanvasProjectId',
+};
+/** The id of a retouch project follows. */
+export const canvasViewKeyPrefix = 'lensmora.personalCanvasView.';
 const exportFormatKey = 'lensmora.exportFormat';
 const galleryViewKey = 'lensmora.galleryViewMode';
 const exportFolderKey = 'lensmora.defaultExportDir';
@@ -64,6 +70,15 @@ export function clampInfinitePanelWidths(widths: InfinitePanelWidths): InfiniteP
   };
 }
 
+/** What finds no room in a full storage still holds for the open page. */
+function keep(key: string, text: string): void {
+  try {
+    localStorage.setItem(key, text);
+  } catch {
+    // The next start begins as before.
+  }
+}
+
 /** The record stored under a key, or null when there is none. */
 function readRecord(key: string): Record<string, unknown> | null {
   try {
@@ -88,12 +103,12 @@ export function readStoredModelId(providerId: ProviderId): string {
 }
 
 export function storeStartupModel(providerId: string, modelId?: string): void {
-  localStorage.setItem(startupModelStorageKeys.provider, providerId);
-  if (modelId) localStorage.setItem(startupModelStorageKeys.model(providerId), modelId);
+  keep(startupModelStorageKeys.provider, providerId);
+  if (modelId) keep(startupModelStorageKeys.model(providerId), modelId);
 }
 
 export function storeMigrationNotice(notice: string): void {
-  localStorage.setItem(migrationNoticeKey, notice);
+  keep(migrationNoticeKey, notice);
 }
 
 /** The notice of a replaced start-up model; given out once. */
@@ -109,7 +124,7 @@ export function readExportFormat(): ImageExportFormat {
 }
 
 export function storeExportFormat(format: ImageExportFormat): void {
-  localStorage.setItem(exportFormatKey, format);
+  keep(exportFormatKey, format);
 }
 
 export function readExportFolder(): string {
@@ -117,7 +132,7 @@ export function readExportFolder(): string {
 }
 
 export function storeExportFolder(folder: string): void {
-  localStorage.setItem(exportFolderKey, folder);
+  keep(exportFolderKey, folder);
 }
 
 export function readGalleryViewMode(): GalleryViewMode {
@@ -126,7 +141,7 @@ export function readGalleryViewMode(): GalleryViewMode {
 }
 
 export function storeGalleryViewMode(mode: GalleryViewMode): void {
-  localStorage.setItem(galleryViewKey, mode);
+  keep(galleryViewKey, mode);
 }
 
 /** Drafts have no lasting id and count as no project. */
@@ -136,7 +151,7 @@ export function readActiveProjectId(key: string): string | null {
 }
 
 export function writeOptionalKey(key: string, value: string | null | undefined): void {
-  if (value) localStorage.setItem(key, value);
+  if (value) keep(key, value);
   else localStorage.removeItem(key);
 }
 
@@ -148,8 +163,8 @@ export function readCanvasAutoSave(): CanvasAutoSaveSettings {
 }
 
 export function storeCanvasAutoSave({ enabled, delayMs }: CanvasAutoSaveSettings): void {
-  localStorage.setItem(autoSaveKeys.enabled, String(enabled));
-  localStorage.setItem(autoSaveKeys.delay, String(clampAutoSaveDelay(delayMs)));
+  keep(autoSaveKeys.enabled, String(enabled));
+  keep(autoSaveKeys.delay, String(clampAutoSaveDelay(delayMs)));
 }
 
 export function readPageLayout(page: LayoutPage): WorkspaceLayout {
@@ -162,7 +177,7 @@ export function readPageLayout(page: LayoutPage): WorkspaceLayout {
 }
 
 export function storePageLayout(page: LayoutPage, layout: WorkspaceLayout): void {
-  localStorage.setItem(pageLayoutStorageKeys[page], JSON.stringify(clampPageLayout(layout)));
+  keep(pageLayoutStorageKeys[page], JSON.stringify(clampPageLayout(layout)));
 }
 
 export function readInfinitePanelWidths(): InfinitePanelWidths {
@@ -181,9 +196,5 @@ export function readSidebarCollapsed(): boolean {
 }
 
 export function storeSidebarCollapsed(isCollapsed: boolean): void {
-  try {
-    localStorage.setItem(sidebarKey, String(isCollapsed));
-  } catch {
-    // The sidebar opens as before next time.
-  }
+  keep(sidebarKey, String(isCollapsed));
 }

@@ -7,6 +7,7 @@ import { storeExportFormat, storeStartupModel } from '../app-shell/pageStorage.t
 import { isCommerceRatio } from '../workspaces/commerceAspectRatios.ts';
 import { clampOutputCount } from '../workspaces/workspaceValues.ts';
 import type { SettingsPreferences } from './SettingsPreferences.ts';
+import { forgetCanvasTraces } from './forgetCanvasTraces.ts';
 import type { ResettableTabId } from './SettingsPageProps.ts';
 import { createDefaultSettingsPreferences, saveSettingsPreferences } from './settingsPreferencesStore.ts';
 import { findStartupModel, listStartupModels } from './startupModel.ts';
@@ -21,8 +22,10 @@ export function createSettingsActions({ store }: PageContext, { showToast }: Not
   const save = (change: Partial<SettingsPreferences>): void =>
     store.set(({ preferences }) => ({ preferences: saveSettingsPreferences({ ...preferences, ...change }) }));
 
-  const updatePreferenceSection = <Name extends Section>(name: Name, patch: Partial<SettingsPreferences[Name]>): void =>
+  function updatePreferenceSection<Name extends Section>(name: Name, patch: Partial<SettingsPreferences[Name]>): void {
     save({ [name]: { ...store.get().preferences[name], ...patch } });
+    if (name === 'canvas') forgetCanvasTraces(patch);
+  }
 
   /** Keeps what the start-up model offers, and takes its first choice for the rest. */
   function fitToStartupModel(defaults: GenerationDefaults): GenerationDefaults {

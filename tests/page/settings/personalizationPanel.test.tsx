@@ -1,7 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { defaultPersonalizationPreferences } from '../../../renderer/settings/PersonalizationPreferences.ts';
-import { PersonalizationPanel } from '../../../renderer/settings/PersonalizationPanel.tsx';
+import {
+  PersonalizationPanel,
+  type PersonalizationPanelProps,
+} from '../../../renderer/settings/PersonalizationPanel.tsx';
 
 async function createPicture(): Promise<File> {
   const canvas = new OffscreenCanvas(300, 200);
@@ -10,7 +13,7 @@ async function createPicture(): Promise<File> {
 }
 
 test('a background that is chosen meanwhile drops the picture that is still being prepared', async () => {
-  const onChange = vi.fn();
+  const onChange = vi.fn<PersonalizationPanelProps['onChange']>();
   const screen = await render(
     <PersonalizationPanel
       preferences={defaultPersonalizationPreferences}

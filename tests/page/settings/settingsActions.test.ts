@@ -24,3 +24,15 @@ test('a default stays while the start-up model offers it', async () => {
     lowBalanceReminderEnabled: true,
   });
 });
+
+test('what the canvases may no longer remember is forgotten at once, and nothing else', () => {
+  const opened = openTestPage();
+  close = opened.close;
+  const views = ['a', 'b', 'c', 'd'].map((id) => `lensmora.personalCanvasView.${id}`);
+  for (const key of [...views, 'lensmora.personalCanvasPanelWidths']) localStorage.setItem(key, '{}');
+  opened.page.settings.updatePreferenceSection('canvas', { rememberView: false, newPersonalGrid: false });
+  expect(Object.keys(localStorage).filter((key) => key.startsWith('lensmora.personalCanvas'))).toEqual([
+    'lensmora.personalCanvasPanelWidths',
+  ]);
+  localStorage.clear();
+});
