@@ -105,7 +105,7 @@ test.for([
   await userEvent.keyboard('{Enter}');
   expect(onCommit.mock.calls).toEqual(ratio ? [[ratio]] : []);
   expect(onInvalid.mock.calls).toEqual(problem ? [[problem]] : []);
-  if (problem) await expect.element(field).toHaveValue('跟随首帧');
+  await expect.element(field).toHaveValue(problem ? '跟随首帧' : typed);
 });
 
 test.for([
