@@ -40,12 +40,6 @@ export function createTaskEvents(
   const checkTimers = new Map<string, ReturnType<typeof setTimeout>>();
   let refreshTimer: ReturnType<typeof setTimeout> | undefined;
 
-  function announceOnce(key: string): boolean {
-    if (announced.has(key)) return false;
-    announced.add(key);
-    return true;
-  }
-
   /** Reports of one job come in bursts; the history knows how it ended. */
   function scheduleJobCheck<Job extends GenerationJob>(
     jobId: string,
@@ -58,7 +52,9 @@ export function createTaskEvents(
       const jobs: GenerationJob[] = await bridge.listHistory().catch(() => []);
       const job = jobs.filter(isWanted).find(({ id }) => id === jobId);
       const tone = job && videoOutcomeNotice(job.status)?.tone;
-      if (!job || !tone || !announceOnce(`${job.id}:${job.status}:${job.updatedAt}`)) return;
+      const end = `${jobId}:${job?.status}:${job?.updatedAt}`;
+      if (!job || !tone || announced.has(end)) return;
+      announced.add(end);
       announce(job, tone);
       refreshInBackground();
     };
