@@ -35,6 +35,7 @@ export function ZoomablePicture({
       onFitScaleChange={onFitScaleChange}
       onWheel={(event) => {
         event.preventDefault();
+        if (event.deltaY === 0) return; // turned sideways
         const box = (event.currentTarget as HTMLElement).getBoundingClientRect();
         const point = {
           x: event.clientX - box.left - box.width / 2,
