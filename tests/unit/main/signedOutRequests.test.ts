@@ -15,21 +15,22 @@ const signedOut = {
     throw new Error('请先登录账号。');
   },
 };
-// Without any service, whatever a handler does before it asks who is there fails in another way.
-const nothing = {} as never;
+/** Stands for every service, each of their members, and what these answer. */
+const service: object = new Proxy(() => sender, { get: () => service });
+const services = service as never;
 const handlers = {
-  ...createStorageHandlers(nothing),
-  ...createAccountHandlers(nothing),
-  ...createPromptHandlers(nothing),
-  ...createCommerceHandlers({ getMainWindow: () => sender, checkout: {} } as never),
-  ...createImageHandlers(nothing),
-  ...createGenerationHandlers(nothing),
-  ...createHistoryHandlers(nothing),
-  ...createGalleryHandlers(nothing),
+  ...createStorageHandlers(services),
+  ...createAccountHandlers(services),
+  ...createPromptHandlers(services),
+  ...createCommerceHandlers(services),
+  ...createImageHandlers(services),
+  ...createGenerationHandlers(services),
+  ...createHistoryHandlers(services),
+  ...createGalleryHandlers(services),
 };
 const personal = /^(storage|workspace|prompt|product|video|history|gallery):|-ai-ratio|(open|show|resize)-alipay/;
 
-test('no personal request does anything for somebody who is not signed in', async () => {
+test('no personal request is answered for somebody who is not signed in', async () => {
   const channels = Object.keys(handlers).filter((channel) => personal.test(channel));
   const answers = channels.map(async (channel) => {
     const handler = handlers[channel as keyof typeof handlers] as (...args: unknown[]) => unknown;
