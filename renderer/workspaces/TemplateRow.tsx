@@ -2,6 +2,7 @@ import { Check, ChevronRight, type LucideIcon } from 'lucide-react';
 import { useRef } from 'react';
 import type { GenerationProgressStatus } from '../../shared/records/generation.ts';
 import { Button } from '../ui/Button.tsx';
+import { moveFocus } from '../ui/moveFocus.ts';
 import { prefersReducedMotion } from '../ui/prefersReducedMotion.ts';
 import { PresetProgressIcon } from './PresetProgressIcon.tsx';
 import { useWheel } from './preview/useWheel.ts';
@@ -61,7 +62,14 @@ export function TemplateRow({
         <h2>{title}</h2>
         <p>当前：{currentName}</p>
       </div>
-      <div ref={listRef} className={styles.list}>
+      <div
+        ref={listRef}
+        role="toolbar"
+        aria-label={title}
+        tabIndex={-1}
+        className={styles.list}
+        onKeyDown={(event) => moveFocus(event, 'button', 'horizontal')}
+      >
         {templates.map(({ id, name, description, prompt }) => {
           const Icon = iconOf(id);
           const isSelected = selectedIds.includes(id);
