@@ -5,6 +5,7 @@ import { createElement } from './createElement.ts';
 import { createFolderChooser } from './createFolderChooser.ts';
 import { createMessageBox } from './createMessageBox.ts';
 import styles from './dialog.css';
+import { dialogHostId } from './keepKeysInDialog.ts';
 
 type Answer = Awaited<ReturnType<ShellDialog['waitForAnswer']>>;
 
@@ -19,7 +20,7 @@ function createSheet(text: string): CSSStyleSheet {
 }
 
 function createShellDialog(): ShellDialog {
-  const host = createElement('div', {});
+  const host = createElement('div', { id: dialogHostId });
   const root = host.attachShadow({ mode: 'open' });
   root.adoptedStyleSheets = [createSheet(styles)];
   const dialog = createElement('dialog', {});
@@ -33,7 +34,7 @@ function createShellDialog(): ShellDialog {
     answer?.(null);
   });
   // The page around it has shortcuts of its own.
-  for (const name of ['keydown', 'keyup', 'keypress', 'paste', 'copy', 'cut'] as const) {
+  for (const name of ['keyup', 'keypress', 'paste', 'copy', 'cut'] as const) {
     host.addEventListener(name, (event) => event.stopPropagation());
   }
 

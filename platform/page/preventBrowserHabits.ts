@@ -1,3 +1,4 @@
+import { keepKeysInDialog } from './keepKeysInDialog.ts';
 import type { ShellChannel, ShellConnection } from './ShellChannel.ts';
 
 const prevent = (event: Event) => event.preventDefault();
@@ -8,10 +9,12 @@ export function preventBrowserHabits(channel: ShellChannel, { isDevelopment, has
     const isText = event.target instanceof Element && event.target.closest('input, textarea, [contenteditable]');
     if (!isText) event.preventDefault();
   });
-  listenLast('keydown', (event) => {
+  const preventShortcut = (event: KeyboardEvent) => {
     const isWanted = (isDevelopment && event.key === 'F12') || (hasMenu && isMenuShortcut(event));
     if (isBrowserShortcut(event) && !isWanted) event.preventDefault();
-  });
+  };
+  listenLast('keydown', preventShortcut);
+  keepKeysInDialog(preventShortcut);
   window.addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), { passive: false }); // zoom
 
   // A file that is dropped beside its target would take the page's place.

@@ -22,7 +22,14 @@ beforeAll(async () => {
 });
 afterAll(() => app.close());
 
-test('asks over the page, with the keyboard too', async () => {
+test('asks over the page, with the keyboard too, whatever the page does with keys', async () => {
+  await app.page.evaluate(() => {
+    const takeKey = (event: Event) => {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    };
+    window.addEventListener('keydown', takeKey, true);
+  });
   const answers = [];
   for (const keys of [['Tab', 'Enter'], ['Enter'], ['Escape']]) {
     const answer = app.shell.showMessageBox(app.window, options);
