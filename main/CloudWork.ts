@@ -1,9 +1,11 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { ipcChannels } from '../shared/ipcChannels.ts';
 import type { IpcEventChannel, IpcEvents } from '../shared/ipcContract.ts';
 import { recoverCloudJobsBeforeCanvas } from './recoverCloudJobsBeforeCanvas.ts';
 import type { AccountService } from './services/AccountService.ts';
 import type { AiRatioAdaptationService } from './services/AiRatioAdaptationService.ts';
 import type { BackendClient } from './services/BackendClient.ts';
+import type { CloudLibrarySyncService } from './services/CloudLibrarySyncService.ts';
 import type { ProductShotService } from './services/ProductShotService.ts';
 import type { VideoGenerationService } from './services/VideoGenerationService.ts';
 
@@ -12,6 +14,7 @@ export type SendEvent = <Channel extends IpcEventChannel>(channel: Channel, payl
 export interface CloudWorkDependencies {
   accountService: Pick<AccountService, 'getSession'>;
   backendClient: Pick<BackendClient, 'heartbeat' | 'markOffline'>;
+  cloudLibrarySyncService: Pick<CloudLibrarySyncService, 'syncNow'>;
   productShotService: Pick<ProductShotService, 'resumePendingJobs' | 'suspendUser'>;
   videoGenerationService: Pick<VideoGenerationService, 'resumePendingJobs' | 'suspendUser'>;
   aiRatioAdaptationService: Pick<AiRatioAdaptationService, 'resumeForUser' | 'suspendUser'>;
@@ -20,6 +23,8 @@ export interface CloudWorkDependencies {
 }
 
 const heartbeatPeriod = 30_000;
+/** A quit waits no longer for the cloud library. */
+const lastSyncLimit = 2000;
 
 /** The signed-in user's work in the cloud: it goes on after a sign-in and rests when the account changes. */
 export class CloudWork {
@@ -75,12 +80,19 @@ export class CloudWork {
     aiRatioAdaptationService.resumeForUser(userId).catch(() => warnOfRecovery('ratio-outpaint'));
   }
 
-  /** Every change that a synchronised library has to hear of calls this. There is no synchronisation yet. */
-  queueCloudLibrarySync(): void {}
+  /** After each change of the library. Nobody waits for it, and what fails is tried again soon. */
+  queueCloudLibrarySync(): void {
+    void this.#syncLibrary();
+  }
+
+  #syncLibrary(): Promise<void> {
+    return this.#dependencies.cloudLibrarySyncService.syncNow().catch(() => undefined);
+  }
 
   async #prepareForShutdown(): Promise<void> {
     const session = this.#dependencies.accountService.getSession();
     if (session) this.suspendUserCloudWork(session.userId);
+    await Promise.race([this.#syncLibrary(), delay(lastSyncLimit, undefined, { ref: false })]);
     await this.#dependencies.backendClient.markOffline().catch(() => undefined);
   }
 }

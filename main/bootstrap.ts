@@ -27,6 +27,7 @@ import { AppDatabase } from './services/AppDatabase.ts';
 import { AuthCredentialStore } from './services/AuthCredentialStore.ts';
 import { BackendClient } from './services/BackendClient.ts';
 import { BillingService } from './services/BillingService.ts';
+import { CloudLibrarySyncService } from './services/CloudLibrarySyncService.ts';
 import { ExportService } from './services/ExportService.ts';
 import { ImageService } from './services/ImageService.ts';
 import { LocalBackendService } from './services/LocalBackendService.ts';
@@ -34,6 +35,7 @@ import { ProductShotService } from './services/ProductShotService.ts';
 import { RatioAdaptationService } from './services/RatioAdaptationService.ts';
 import { RecycleBin } from './services/RecycleBin.ts';
 import { SecureBackendSessionStore } from './services/SecureBackendSessionStore.ts';
+import { SettingsStorageService } from './services/SettingsStorageService.ts';
 import { SystemNotificationService } from './services/SystemNotificationService.ts';
 import { VideoGenerationService } from './services/VideoGenerationService.ts';
 
@@ -79,6 +81,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
     {},
     new SecureBackendSessionStore(userDataPath),
   );
+  const cloudLibrarySyncService = new CloudLibrarySyncService({ userDataPath, database, backendClient });
   const accountService = new AccountService(backendClient);
   const checkout = new AlipayEmbeddedCheckoutController(
     getMainWindow,
@@ -100,7 +103,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
   const runningExports = new RunningExports();
   const promptRequests = new PromptRequests();
   const engines = { productShotService, videoGenerationService, aiRatioAdaptationService };
-  const cloudWork = new CloudWork({ accountService, backendClient, ...engines, sendEvent });
+  const cloudWork = new CloudWork({ accountService, backendClient, cloudLibrarySyncService, ...engines, sendEvent });
   const accountTransitions = new AccountTransitions({ accountService, checkout, cloudWork, promptRequests });
   const generationGates = new GenerationGates({ accountService, productShotService, videoGenerationService });
 
@@ -125,7 +128,11 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       closeProtocol,
       getSystemNotificationService: () => systemNotificationService,
     }),
-    ...createStorageHandlers({ userDataPath, documentsPath, openWithSystem }),
+    ...createStorageHandlers({
+      documentsPath,
+      settingsStorageService: new SettingsStorageService({ userDataPath, cloudLibrarySyncService }),
+      openWithSystem,
+    }),
     ...createAccountHandlers({
       accountService,
       accountTransitions,
@@ -177,6 +184,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
   }
   installAppMenu(shell);
   openWindow();
+  cloudLibrarySyncService.start();
 
   return {
     closeProtocol,
@@ -187,6 +195,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
     release: () => {
       checkout.close();
       cloudWork.stopPresenceHeartbeat();
+      cloudLibrarySyncService.stop();
       localBackendService.stop();
     },
     whenSaved: () => database.whenIdle(),

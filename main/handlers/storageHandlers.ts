@@ -1,25 +1,32 @@
 import { mkdir } from 'node:fs/promises';
+import type { SettingsStorageService } from '../services/SettingsStorageService.ts';
 import { resolveSettingsExportPath } from '../utils/resolveSettingsExportPath.ts';
 import { type IpcHandlers, requireSignedIn } from './IpcHandlers.ts';
 
 export interface StorageDependencies {
-  userDataPath: string;
   documentsPath: string;
+  settingsStorageService: SettingsStorageService;
   openWithSystem: (path: string) => Promise<void>;
 }
 
 export function createStorageHandlers({
-  userDataPath,
   documentsPath,
+  settingsStorageService,
   openWithSystem,
-}: StorageDependencies): Pick<IpcHandlers<'storage'>, 'storage:open-location'> {
+}: StorageDependencies): IpcHandlers<'storage'> {
+  const findExportPath = (path: unknown): string => resolveSettingsExportPath(path, documentsPath);
   return {
+    'storage:get-status': async ({ userId }, exportPath) =>
+      settingsStorageService.getStatus(userId, findExportPath(exportPath)),
     'storage:open-location': async (context, kind, exportPath) => {
       requireSignedIn(context);
-      const folders = { appData: userDataPath, export: resolveSettingsExportPath(exportPath, documentsPath) };
-      if (!Object.hasOwn(folders, kind)) throw new Error('Unsupported storage location.');
-      if (kind === 'export') await mkdir(folders.export, { recursive: true });
-      await openWithSystem(folders[kind]);
+      const folder = settingsStorageService.getLocationPath(kind, findExportPath(exportPath));
+      if (kind === 'export') await mkdir(folder, { recursive: true });
+      await openWithSystem(folder);
     },
+    'storage:set-cloud-cache-limit': async ({ userId }, bytes, exportPath) =>
+      settingsStorageService.setCloudCacheLimit(userId, bytes, findExportPath(exportPath)),
+    'storage:cleanup': async ({ userId }, kind, exportPath) =>
+      settingsStorageService.cleanup(userId, kind, findExportPath(exportPath)),
   };
 }

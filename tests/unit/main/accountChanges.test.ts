@@ -30,6 +30,7 @@ function createStudio() {
   const cloudWork = new CloudWork({
     accountService,
     backendClient: { heartbeat: async () => void log.push('beat'), markOffline: async () => void log.push('offline') },
+    cloudLibrarySyncService: { syncNow: async () => {} },
     productShotService: {
       suspendUser: note('suspend'),
       resumePendingJobs: async (who: string, forward: Forward) => {
