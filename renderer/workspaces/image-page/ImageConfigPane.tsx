@@ -55,7 +55,7 @@ function PromptField() {
         className={styles.field}
         value={prompt}
         maxLength={5000}
-        required={isRequired}
+        aria-required={isRequired}
         aria-invalid={isMissing || undefined}
         aria-describedby={requirementId}
         placeholder="选择下方模板会自动填入提示词，也可以在这里直接输入自定义生成要求。"
