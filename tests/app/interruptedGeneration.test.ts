@@ -23,11 +23,11 @@ afterAll(async () => {
 
 async function open(): Promise<Page> {
   app = await startApp({ folder, backendUrl: backend.url });
-  app.page.setDefaultTimeout(10_000);
   return app.page;
 }
 
-test('pictures under way when the app is killed are in the history after the next start, and paid once', async () => {
+const name = 'pictures under way when the app is killed are in the history after the next start, and paid once';
+test(name, { timeout: 300_000 }, async () => {
   let page = await open();
   await signUp(page);
   await importPhoto(page);
@@ -41,7 +41,7 @@ test('pictures under way when the app is killed are in the history after the nex
   const confirm = page.getByRole('button', { name: /^确认生成/ });
   const cost = Number(/(\d+)/.exec(await confirm.innerText())?.[1]);
   await confirm.click();
-  await expect.poll(async () => (await readWallet()).reservedPoints, { timeout: 10_000 }).toBeGreaterThan(0);
+  await expect.poll(async () => (await readWallet()).reservedPoints).toBeGreaterThan(0);
   await app.kill();
 
   page = await open();

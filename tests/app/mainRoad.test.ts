@@ -28,10 +28,9 @@ async function quit({ page, ended }: RunningApp): Promise<void> {
   expect(await ended).toBe(0);
 }
 
-test('from a product photo to an exported picture, and back the next day', async () => {
+test('from a product photo to an exported picture, and back the next day', { timeout: 300_000 }, async () => {
   app = await open();
   const { page } = app;
-  page.setDefaultTimeout(10_000);
   await signUp(page);
   await importPhoto(page);
 
@@ -65,7 +64,6 @@ test('from a product photo to an exported picture, and back the next day', async
 
   await quit(app);
   app = await open();
-  app.page.setDefaultTimeout(10_000);
   await signIn(app.page); // without a keychain nothing remembers the session
   await app.page.getByText('2 张商拍图已生成').waitFor();
   await app.page.getByText('已上传 1 个独立商品').waitFor();

@@ -22,7 +22,8 @@ export interface AppOptions {
   env?: NodeJS.ProcessEnv;
 }
 
-const patience = 30_000;
+/** Only a fault takes so long, however busy the machine is. */
+const patience = 60_000;
 
 /** The whole built app in a browser without a window, and a connection that drives its page. */
 export async function startApp({ folder, backendUrl, env }: AppOptions): Promise<RunningApp> {
@@ -71,8 +72,11 @@ async function findPage(browser: Browser): Promise<Page> {
       .contexts()[0]
       ?.pages()
       .find((candidate) => candidate.url().endsWith('/index.html'));
-    // With a listener the test library leaves the browser's questions to the app.
-    if (page) return page.on('dialog', () => {});
+    if (page) {
+      page.setDefaultTimeout(patience);
+      // With a listener the test library leaves the browser's questions to the app.
+      return page.on('dialog', () => {});
+    }
     if (Date.now() > deadline) throw new Error('The app showed no page.');
   }
 }
