@@ -1,4 +1,13 @@
-import { type ReactNode, type RefObject, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react';
 import { createPortal } from 'react-dom';
 import styles from './AnchoredConfigPopover.module.css';
 import { classNames } from './classNames.ts';
@@ -58,8 +67,17 @@ function isSamePlacement(one: PopoverPlacement | null, other: PopoverPlacement):
   );
 }
 
+const findHost = (): Element | null => document.querySelector(`${popoverPageSelector} ${popoverHostSelector}`);
+const watchNothing = () => () => undefined;
+
 /** Settings that hang from a button of a page. It is open while it is drawn; give each panel a `key` of its own. */
-export function AnchoredConfigPopover({
+export function AnchoredConfigPopover(props: AnchoredConfigPopoverProps) {
+  // Looked for again after the first drawing, since the page may come together with its popover.
+  const host = useSyncExternalStore(watchNothing, findHost);
+  return host && createPortal(<Popover {...props} />, host);
+}
+
+function Popover({
   anchorRef,
   onClose,
   size = 'medium',
@@ -148,23 +166,18 @@ export function AnchoredConfigPopover({
     },
   );
 
-  const host = document.querySelector(`${popoverPageSelector} ${popoverHostSelector}`);
   return (
-    host &&
-    createPortal(
-      <div
-        ref={popoverRef}
-        id={id ?? generatedId}
-        role="dialog"
-        aria-label={ariaLabel}
-        tabIndex={-1}
-        data-placement={side}
-        className={classNames(styles.popover, placement && styles.positioned, className)}
-        style={position}
-      >
-        {children}
-      </div>,
-      host,
-    )
+    <div
+      ref={popoverRef}
+      id={id ?? generatedId}
+      role="dialog"
+      aria-label={ariaLabel}
+      tabIndex={-1}
+      data-placement={side}
+      className={classNames(styles.popover, placement && styles.positioned, className)}
+      style={position}
+    >
+      {children}
+    </div>
   );
 }

@@ -113,8 +113,8 @@ test('a result without a history job can only be taken off the page', async () =
   await expect.element(screen.getByRole('radio', { name: /移入图片回收站/ })).toBeDisabled();
 });
 
-function Workspace({ onClose }: { onClose: () => void }) {
-  const [isOpen, setIsOpen] = useState(false);
+function Workspace({ onClose, startsOpen = false }: { onClose: () => void; startsOpen?: boolean }) {
+  const [isOpen, setIsOpen] = useState(startsOpen);
   const anchorRef = useRef<HTMLButtonElement>(null);
   return (
     <div data-popover-page style={{ height: 600 }}>
@@ -161,4 +161,10 @@ test('a settings popover hangs from its button, begins at the chosen option and 
   await anchor.click();
   await anchor.click();
   expect(onClose).toHaveBeenCalledTimes(2);
+});
+
+test('a settings popover that is open from the start appears with its page', async () => {
+  const screen = await render(<Workspace startsOpen onClose={() => undefined} />);
+  await expect.element(screen.getByRole('button', { name: '4:5' })).toHaveFocus();
+  await expect.element(screen.getByRole('dialog')).toBeVisible();
 });
