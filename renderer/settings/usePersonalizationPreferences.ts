@@ -93,8 +93,9 @@ export function usePersonalizationPreferences(accountId?: string | null): Person
     const stored = loadPersonalizationPreferences(accountId);
     setState((known) => {
       if (known.accountId !== accountId) return known;
-      const isSame = isSamePersonalization(known.preferences, stored);
-      return { accountId, preferences: isSame ? known.preferences : stored, error: failure };
+      // After a failure the look is applied again: a slider has already shown what is not kept.
+      const isKept = !failure && isSamePersonalization(known.preferences, stored);
+      return { accountId, preferences: isKept ? known.preferences : stored, error: failure };
     });
   };
   return { preferences, update, reset: () => update(defaultPersonalizationPreferences), error };
