@@ -21,7 +21,7 @@ import { AuthScreen } from './login/AuthScreen.tsx';
 import { MainSidebar } from './MainSidebar.tsx';
 import { uiTexts } from './uiTexts.ts';
 import { PageReference, usePage, usePageState } from './usePage.ts';
-import { WindowTitleBar } from './WindowTitleBar.tsx';
+import { pageTitle, WindowTitleBar } from './WindowTitleBar.tsx';
 
 const LazySettingsPage = createLazyScreen(
   async () => ({ default: (await import('../settings/SettingsScreen.tsx')).SettingsScreen }),
@@ -106,6 +106,7 @@ function Workbench() {
         <main
           key={`${activePage}-${session.userId}`}
           ref={activePage === 'gallery' ? galleryFadeIn : fadeIn}
+          aria-label={pageTitle(activePage, galleryViewMode)}
           className={styles.page}
         >
           {activePage === 'settings' ? (

@@ -9,7 +9,7 @@ const galleryTitles: Record<GalleryViewMode, string> = {
   infiniteCanvas: '无限画布',
 };
 
-function pageTitle(page: AppPage, galleryViewMode: GalleryViewMode): string {
+export function pageTitle(page: AppPage, galleryViewMode: GalleryViewMode): string {
   const titles = {
     image: uiTexts.imagePage,
     video: uiTexts.videoPage,
