@@ -112,7 +112,11 @@ export function createSessionActions(
 
   function selectPromptModel(selection: PromptModelSelection): void {
     store.set({ promptModel: { providerId: selection.providerId, modelId: selection.modelId } });
-    storePromptModelSelection(selection);
+    try {
+      storePromptModelSelection(selection);
+    } catch {
+      // A full storage loses the choice at the next start, no more.
+    }
   }
 
   async function manualRefresh(): Promise<void> {
