@@ -31,8 +31,9 @@ export function buildFallbackUsageAnalytics(
   transactions: readonly WalletTransaction[],
   jobs: readonly GenerationJob[],
   days: number,
-  now: number = Date.now(),
+  at: Date | number = Date.now(),
 ): UsageAnalytics {
+  const now = Number(at);
   const today = Math.floor((now + beijingOffset) / dayLength) * dayLength - beijingOffset;
   const start = today - (days - 1) * dayLength;
   const end = today + dayLength;

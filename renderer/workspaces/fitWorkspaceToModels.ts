@@ -22,23 +22,22 @@ export function fitWorkspaceToModels(state: AppState): WorkspaceFit {
   const model = findImageModelFacts(state, state.imageProviderId, state.imageModelId);
   const { cloudModel, domesticModel, isServerManaged, isCapabilityDriven } = model;
 
-  // A default that its own list lacks is taken all the same; changing to it forever would hang the page.
-  const changeRatio = (ratio: string): void => {
-    if (ratio === state.imageAspectRatio) return;
-    change.imageAspectRatio = ratio;
-    warnings.push(`当前模型不支持 ${state.imageAspectRatio}，已切换为 ${ratio}。`);
+  // What the model falls back to counts as offered, also when its own list lacks it: else the page would never settle.
+  const fitRatio = (offered: readonly string[], fallback: string): boolean => {
+    if ([...offered, fallback].includes(state.imageAspectRatio)) return false;
+    change.imageAspectRatio = fallback;
+    warnings.push(`当前模型不支持 ${state.imageAspectRatio}，已切换为 ${fallback}。`);
+    return true;
   };
   if (cloudModel) {
     if (![...cloudModel.qualities, cloudModel.defaultQuality].includes(state.imageQuality)) {
       change.imageQuality = cloudModel.defaultQuality;
       warnings.push(`当前模型不支持所选质量，已切换为${qualityLabel(cloudModel.defaultQuality)}。`);
     }
-    if (!cloudModel.aspectRatios.includes(state.imageAspectRatio)) changeRatio(cloudModel.defaultAspectRatio);
+    fitRatio(cloudModel.aspectRatios, cloudModel.defaultAspectRatio);
   } else if (isServerManaged && domesticModel) {
-    if (!domesticModel.aspectRatios.includes(state.imageAspectRatio)) {
-      changeRatio(domesticModel.aspectRatios.find(isCommerceRatio) ?? '1:1');
-      change.configPanel = null;
-    }
+    const { aspectRatios } = domesticModel;
+    if (fitRatio(aspectRatios, aspectRatios.find(isCommerceRatio) ?? '1:1')) change.configPanel = null;
     if (!domesticModel.sizePresets.some(({ id }) => id === state.imageSizePresetId)) {
       change.imageSizePresetId = domesticModel.defaultParams.sizePresetId ?? '';
     }
