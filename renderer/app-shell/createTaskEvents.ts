@@ -151,8 +151,8 @@ export function createTaskEvents(
     const stops = [
       bridge.onGenerationProgress((progress) => {
         // Jobs resumed after a restart and runs of other screens report here too; they must not take this page over.
-        if (progress.live && !progress.requestId) handleLiveProgress(progress);
-        if (isUntrackedTerminalProgress(progress)) scheduleImageJobCheck(progress.jobId);
+        const isAwaited = progress.live && !progress.requestId && handleLiveProgress(progress);
+        if (!isAwaited && isUntrackedTerminalProgress(progress)) scheduleImageJobCheck(progress.jobId);
       }),
       bridge.onVideoProgress(handleVideoProgress),
       bridge.onAiRatioAdaptationProgress(({ task }) => handleOutpaintTask(task)),

@@ -206,19 +206,21 @@ export function createImageGeneration(
     showToast(uiTexts.canceled);
   }
 
-  /** A report of the generation that this page is waiting for. */
-  function handleLiveProgress(progress: GenerationProgress): void {
+  /** A report of an order of this page. Answers whether a run waits for its job, and will tell how it ended. */
+  function handleLiveProgress(progress: GenerationProgress): boolean {
     const { jobId, presetId, status } = progress;
-    if (isRunning && earlierJobs.some((job) => job.id === jobId)) return;
+    if (isRunning && earlierJobs.some((job) => job.id === jobId)) return false;
     const id = runningItemId;
     store.set(({ templateProgress, imageQueue }) => ({
       currentImageJobId: jobId,
       templateProgress: { ...templateProgress, [presetId]: progress },
       imageQueue: id ? attachImageQueueJobId(imageQueue, id, jobId) : imageQueue,
     }));
-    if (status !== 'canceled') return;
-    markRunningItemCanceled(jobId);
-    showToast(uiTexts.canceled);
+    if (status === 'canceled') {
+      markRunningItemCanceled(jobId);
+      showToast(uiTexts.canceled);
+    }
+    return isRunning;
   }
 
   function recordResultDimensions(path: string, width: number, height: number): void {
