@@ -14,11 +14,11 @@ import { usePage, usePageState } from './usePage.ts';
 export function AppDialogs() {
   return (
     <>
+      <OpenPromptGenerator />
       <ImageWorkspaceDialogs />
       <VideoWorkspaceDialogs />
       <OpenImagePreview />
       <OpenDeletion />
-      <OpenPromptGenerator />
     </>
   );
 }

@@ -1,0 +1,42 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { openTestPage } from '../../doubles/openTestPage.ts';
+
+let close = (): void => {};
+afterEach(() => close());
+
+async function open() {
+  const opened = openTestPage();
+  close = opened.close;
+  const { store } = opened.page;
+  await vi.waitUntil(() => store.get().session);
+  return { ...opened, store };
+}
+
+test('nobody leaves the canvas, or the app, while one of its nodes runs', async () => {
+  const { page, store, bridge } = await open();
+  const place = { page: 'gallery', galleryViewMode: 'infiniteCanvas', personalCenterTab: 'overview' } as const;
+  store.set({ ...place, isInfiniteGenerationActive: true });
+  const ways: [() => void, string][] = [
+    [() => page.navigation.navigateToPage('image'), '再离开无限画布。'],
+    [() => page.navigation.openRechargePage(), '再离开无限画布。'],
+    [() => page.navigation.changeGalleryViewMode('works'), '再离开无限画布。'],
+    [() => page.session.logoutWithGuards(), '再退出登录。'],
+  ];
+  for (const [leave, end] of ways) {
+    leave();
+    expect(store.get()).toMatchObject(place);
+    expect(store.get().toast.text).toBe(`单节点生成仍在处理中；请等待完成或先取消，${end}`);
+  }
+  store.set({ isInfiniteGenerationActive: false });
+  page.navigation.openRechargePage();
+  expect(store.get()).toMatchObject({ page: 'personal', personalCenterTab: 'recharge' });
+  expect(bridge.calls.map(([name]) => name)).not.toContain('logout');
+});
+
+test('a single draft refuses the sign-out and shows its queue', async () => {
+  const { page, store, bridge } = await open();
+  page.imageGeneration.enqueueImageConfiguration('draft', false);
+  page.session.logoutWithGuards();
+  expect(store.get()).toMatchObject({ isImageQueueOpen: true, isVideoQueueOpen: false });
+  expect(bridge.calls.map(([name]) => name)).not.toContain('logout');
+});
