@@ -156,7 +156,10 @@ function Popover({
 
   useEscape(onClose);
   useOutsidePointer(
-    (target) => Boolean(popoverRef.current?.contains(target) || anchorRef.current?.contains(target)),
+    (target) => {
+      const isBelowDialog = popoverRef.current?.closest('[inert]'); // it waits there for the dialog's end
+      return Boolean(isBelowDialog || popoverRef.current?.contains(target) || anchorRef.current?.contains(target));
+    },
     () => {
       returnsFocus.current = false;
       // A field commits what was typed when it loses the focus, which it can't once it is gone.

@@ -115,6 +115,7 @@ test('a result without a history job can only be taken off the page', async () =
 
 function Workspace({ onClose, startsOpen = false }: { onClose: () => void; startsOpen?: boolean }) {
   const [isOpen, setIsOpen] = useState(startsOpen);
+  const [isAsking, setIsAsking] = useState(false);
   const anchorRef = useRef<HTMLButtonElement>(null);
   return (
     <div data-popover-page style={{ height: 600 }}>
@@ -133,12 +134,13 @@ function Workspace({ onClose, startsOpen = false }: { onClose: () => void; start
           }}
         >
           <button type="button">1:1</button>
-          <button type="button" aria-pressed>
+          <button type="button" aria-pressed onClick={() => setIsAsking(true)}>
             4:5
           </button>
         </AnchoredConfigPopover>
       )}
       <div data-popover-host />
+      {isAsking && <Dialog width="alert" title="确认" onClose={() => setIsAsking(false)} />}
     </div>
   );
 }
@@ -167,4 +169,12 @@ test('a settings popover that is open from the start appears with its page', asy
   const screen = await render(<Workspace startsOpen onClose={() => undefined} />);
   await expect.element(screen.getByRole('button', { name: '4:5' })).toHaveFocus();
   await expect.element(screen.getByRole('dialog')).toBeVisible();
+});
+
+test('a settings popover waits below the dialog that it has opened', async () => {
+  const screen = await render(<Workspace startsOpen onClose={() => undefined} />);
+  const option = screen.getByRole('button', { name: '4:5' });
+  await option.click();
+  await screen.getByRole('button', { name: '关闭' }).click();
+  await expect.element(option).toHaveFocus();
 });
