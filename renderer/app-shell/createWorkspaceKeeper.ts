@@ -70,13 +70,21 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, { showToas
   let isRecordUnread = false;
   let saveTimer: ReturnType<typeof setTimeout> | undefined;
   let savedContent = '';
+  let lastSave = Promise.resolve();
   let isFailing = false;
 
-  async function saveGenerationWorkspace(userId: string, snapshot: GenerationWorkspaceSnapshot): Promise<void> {
+  /** Completes, also without anything new to save, when the last save has ended. Never fails. */
+  function saveGenerationWorkspace(userId: string, snapshot: GenerationWorkspaceSnapshot): Promise<void> {
     const text = serializeGenerationWorkspace(snapshot);
     const content = text.replace(snapshot.savedAt, '');
-    if (content === savedContent) return;
-    savedContent = content;
+    if (content !== savedContent) {
+      savedContent = content;
+      lastSave = writeSnapshot(userId, snapshot, text);
+    }
+    return lastSave;
+  }
+
+  async function writeSnapshot(userId: string, snapshot: GenerationWorkspaceSnapshot, text: string): Promise<void> {
     try {
       await bridge.saveGenerationWorkspaceSnapshot(userId, text);
       removeLegacyWorkspaceSnapshot(userId);
@@ -178,5 +186,5 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, { showToas
     };
   }
 
-  return { saveNow, start };
+  return { saveGenerationWorkspace, saveNow, start };
 }
