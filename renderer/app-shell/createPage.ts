@@ -58,8 +58,16 @@ export function createPage(bridge: LensmoraApi) {
   const settings = createSettingsActions(context, notices);
   const imageInputs = createImageInputs(context, notices);
   const ratioAdaptation = createRatioAdaptation(context, notices);
-  const imageGeneration = createImageGeneration(context, notices, status, imageInputs, ratioAdaptation, exports);
-  const videoGeneration = createVideoGeneration(context, notices, status, exports);
+  const imageGeneration = createImageGeneration(
+    context,
+    notices,
+    status,
+    imageInputs,
+    ratioAdaptation,
+    exports,
+    workspaceKeeper,
+  );
+  const videoGeneration = createVideoGeneration(context, notices, status, exports, workspaceKeeper);
   const taskEvents = createTaskEvents(context, notices, status, imageGeneration, videoGeneration);
 
   /** Settings that the chosen models do not offer are put right as soon as that is known, and the user is told. */

@@ -9,6 +9,7 @@ import type { Notices } from '../app-shell/createNotices.ts';
 import type { StatusRefresh } from '../app-shell/createStatusRefresh.ts';
 import { errorMessage } from '../app-shell/errorMessage.ts';
 import type { PageContext } from '../app-shell/PageContext.ts';
+import type { WorkspaceKeeper } from '../app-shell/createWorkspaceKeeper.ts';
 import { uiTexts } from '../app-shell/uiTexts.ts';
 import type { ImageInputs } from './createImageInputs.ts';
 import { createImageQueueActions } from './createImageQueueActions.ts';
@@ -45,6 +46,7 @@ export function createImageGeneration(
   imageInputs: ImageInputs,
   ratioAdaptation: RatioAdaptation,
   { autoExportImageJob }: ResultExports,
+  { saveNow }: WorkspaceKeeper,
 ) {
   const { store, bridge, epochs } = context;
   const { showToast, showTaskNotification, tickContinuousGenerationReminder, notifyImageJobOutcome } = notices;
@@ -99,6 +101,7 @@ export function createImageGeneration(
       );
       const isTextMode = request.generationCapability?.startsWith('text_to_image') ?? false;
       tickContinuousGenerationReminder();
+      await saveNow(); // after a crash the entry must not seem to be waiting, and be ordered again
       const job = (await bridge.generateProductShots({
         ...request,
         sourceImagePath: isTextMode ? '' : (image?.sourceImagePath ?? request.sourceImagePath),

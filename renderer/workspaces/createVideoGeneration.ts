@@ -6,6 +6,7 @@ import type { Notices } from '../app-shell/createNotices.ts';
 import type { StatusRefresh } from '../app-shell/createStatusRefresh.ts';
 import { errorMessage } from '../app-shell/errorMessage.ts';
 import type { PageContext } from '../app-shell/PageContext.ts';
+import type { WorkspaceKeeper } from '../app-shell/createWorkspaceKeeper.ts';
 import { uiTexts } from '../app-shell/uiTexts.ts';
 import type { ResultExports } from './createResultExports.ts';
 import {
@@ -54,6 +55,7 @@ export function createVideoGeneration(
   { showToast, showTaskNotification, tickContinuousGenerationReminder, notifyVideoJobOutcome }: Notices,
   { refreshStatus, refreshInBackground }: StatusRefresh,
   { autoExportVideoJob }: ResultExports,
+  { saveNow }: WorkspaceKeeper,
 ) {
   /** Taken before the first wait of a run, so that no second one can start. */
   let isRunning = false;
@@ -246,6 +248,7 @@ export function createVideoGeneration(
     const epoch = epochs.session;
     try {
       tickContinuousGenerationReminder();
+      await saveNow(); // after a crash the entry must not seem to be waiting, and be ordered again
       const job = (await bridge.generateProductVideo({
         ...snapshot.request,
         idempotencyKey: requestId,

@@ -142,6 +142,7 @@ test('a cancelled retry keeps the queue waiting until it has really ended', asyn
   await retry;
   expect(statuses(page)).toEqual(['running']);
   expect(page.store.get().isGeneratingImages).toBe(true);
+  await vi.waitUntil(() => generations.length === 2);
   generations[1]!.finish();
 });
 

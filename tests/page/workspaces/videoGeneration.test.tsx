@@ -81,6 +81,19 @@ test('videos run one after the other, each order under its own key', async () =>
   finishes[2]!();
 });
 
+test('a video is stored as running before it is ordered, so that a crash does not order it again', async () => {
+  const { page, bridge, requests, finishes } = await openWorkspace();
+  await vi.waitUntil(() => bridge.calls.some(([name]) => name === 'saveGenerationWorkspaceSnapshot'));
+  page.videoGeneration.requestVideoGeneration();
+  await vi.waitUntil(() => requests.length === 1);
+  const ordering = bridge.calls.findIndex(([name]) => name === 'generateProductVideo');
+  const [, , stored] = bridge.calls
+    .slice(0, ordering)
+    .findLast(([name]) => name === 'saveGenerationWorkspaceSnapshot')!;
+  expect(JSON.parse(stored as string).video.queue).toMatchObject([{ status: 'running' }]);
+  finishes[0]!();
+});
+
 test('a video can be cancelled before its job has a number', async () => {
   const { page, requests, finishes, cancelVideoRequest } = await openWorkspace();
   page.videoGeneration.requestVideoGeneration();
