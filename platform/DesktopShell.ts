@@ -113,6 +113,7 @@ export class DesktopShell extends EventEmitter<DesktopShellEvents> {
   createWindow(options: WindowOptions): ShellWindow {
     const window = new ShellWindow(this.#context, options);
     this.windows.add(window);
+    window.opened.then(({ frame }) => frame.startMaximized()).catch(() => {}); // it has closed
     window.once('closed', () => {
       this.windows.delete(window);
       if (!this.windows.size && !this.#isQuitting) this.emit('window-all-closed');

@@ -10,6 +10,9 @@ export interface WindowBounds {
   height: number;
 }
 
+/** What a window has when it is not maximised. */
+export const usualBounds: WindowBounds = { left: 100, top: 60, width: 1320, height: 860 };
+
 type WindowState = BrowserBounds['windowState'];
 
 /** The outside of a window, as the browser and the system's window manager draw it. */
@@ -38,6 +41,13 @@ export class WindowFrame {
     await this.#browser.send('Browser.setWindowBounds', { windowId: this.#windowId, bounds: { windowState: state } });
     // A window manager takes its time, and sizes that are set before it is done are lost.
     for (let wait = 0; wait < 20 && (await this.getBounds()).windowState === before; wait++) await delay(25);
+  }
+
+  /** The browser opens a window where the last one was, and that may have been a dialog. */
+  async startMaximized(): Promise<void> {
+    if ((await this.getBounds()).windowState !== 'normal') return;
+    await this.setBounds(usualBounds);
+    await this.setState('maximized');
   }
 
   /** Puts the window in the middle of where it is now; a maximised one becomes an ordinary one. */

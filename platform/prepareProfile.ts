@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import { usualBounds } from './WindowFrame.ts';
 
 interface Preferences {
   browser?: { app_window_placement?: Record<string, object> };
@@ -14,13 +15,13 @@ const firstPreferences: Preferences & Record<string, object | boolean> = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
   signin: { allowed: false, allowed_on_next_startup: false },
 };
-/** Opens maximised, and goes back to 1320 × 860. */
+/** Of the first window, which so opens without a jump. */
 const placement = {
   maximized: true,
-  left: 100,
-  top: 60,
-  right: 1420,
-  bottom: 920,
+  left: usualBounds.left,
+  top: usualBounds.top,
+  right: usualBounds.left + usualBounds.width,
+  bottom: usualBounds.top + usualBounds.height,
   work_area_left: 0,
   work_area_top: 0,
   work_area_right: 1920,

@@ -81,8 +81,14 @@ test('asks in a window of its own when the page has crashed or there is none', a
     await (await opened).getByRole('button', { name: '退出软件' }).click();
     expect(await answer).toBe(1);
   }
+  await app.window.destroy();
   const opened = new Promise<Page>((resolve) => context?.once('page', resolve));
   const answer = app.shell.showMessageBox(null, options);
   await (await opened).close();
   expect(await answer).toBe(0);
+
+  const next = app.shell.createWindow({ preload: app.preload });
+  await vi.waitUntil(async () => (await next.getBounds()).width > 1320); // not as small as the dialog
+  await next.restore();
+  expect(await next.getBounds()).toMatchObject({ width: 1320, height: 860 });
 });
