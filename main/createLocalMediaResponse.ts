@@ -1,4 +1,6 @@
-import { open, realpath, stat } from 'node:fs/promises';
+import { once } from 'node:events';
+import { createReadStream } from 'node:fs';
+import { realpath, stat } from 'node:fs/promises';
 import { extname, isAbsolute, relative, resolve } from 'node:path';
 import { Readable } from 'node:stream';
 import type { DesktopShell } from '../platform/index.ts';
@@ -105,9 +107,9 @@ async function serveFile(request: Request, mediaRoot: string): Promise<Response>
     'Last-Modified': file.mtime.toUTCString(),
   });
   if (range) headers.set('Content-Range', `bytes ${start}-${end}/${file.size}`);
-  const body =
-    request.method === 'HEAD' || file.size === 0
-      ? null
-      : (Readable.toWeb((await open(filePath)).createReadStream({ start, end })) as ReadableStream<Uint8Array>);
-  return new Response(body, { status: range ? 206 : 200, headers });
+  const status = range ? 206 : 200;
+  if (request.method === 'HEAD' || file.size === 0) return new Response(null, { status, headers });
+  const stream = createReadStream(filePath, { start, end });
+  await once(stream, 'open'); // a file that can't be read fails here, not in the middle of the answer
+  return new Response(Readable.toWeb(stream) as ReadableStream<Uint8Array>, { status, headers });
 }
