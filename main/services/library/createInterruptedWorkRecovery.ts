@@ -39,7 +39,8 @@ export function createInterruptedWorkRecovery(store: LibraryStore) {
       if (hasChanged) writeCanvasRunStep(store, { ...settled, updatedAt: now });
     }
     if (isEnded(item.status)) {
-      if (isEnded(run.status)) return;
+      // A blocked item waits for the user and goes on in its run.
+      if (isEnded(run.status) || item.status === 'blocked') return;
       const { status, error } = item;
       return writeCanvasWorkflowRun(store, { ...run, status, error, finishedAt: now, updatedAt: now });
     }
@@ -52,11 +53,12 @@ export function createInterruptedWorkRecovery(store: LibraryStore) {
   }
 
   return {
-    async recoverInterruptedCanvasWork(userId: string): Promise<void> {
+    /** Leaves the projects alone in which work goes on. */
+    async recoverInterruptedCanvasWork(userId: string, activeProjects: ReadonlySet<string> = new Set()): Promise<void> {
       const now = new Date().toISOString();
       const items = projects
         .listCanvasProjects(userId)
-        .filter(({ canvasKind }) => canvasKind === 'infinite')
+        .filter(({ id, canvasKind }) => canvasKind === 'infinite' && !activeProjects.has(id))
         .flatMap(({ id }) => workflows.listCanvasQueue(userId, id));
       if (items.length === 0) return;
       // Of several jobs under one key the oldest counts: it was the one that was paid.

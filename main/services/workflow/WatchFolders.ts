@@ -1,0 +1,106 @@
+import { type FSWatcher, watch } from 'node:fs';
+import { readdir, stat } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+
+export interface WatchedFolder {
+  userId: string;
+  projectId: string;
+  directory: string;
+}
+
+export interface WatchFolderListeners {
+  /** New and changed pictures of a folder. */
+  onFilesFound: (folder: WatchedFolder, paths: string[]) => Promise<unknown>;
+  onFailure: (folder: WatchedFolder, reason: string) => void;
+}
+
+interface CanvasWatchHandle extends WatchedFolder {
+  watcher: FSWatcher;
+  periodicTimer: NodeJS.Timeout;
+  debounceTimer?: NodeJS.Timeout;
+  /** Size and time of each file when it was last seen. */
+  observed: Map<string, string>;
+}
+
+const debouncePeriod = 650;
+const rescanPeriod = 30_000;
+const pictureExtensions = ['.png', '.jpg', '.jpeg', '.webp'];
+
+/** The folders whose new pictures go into the queues of workflows, one for each project. */
+export class WatchFolders {
+  readonly #listeners: WatchFolderListeners;
+  readonly #handles = new Map<string, CanvasWatchHandle>();
+
+  constructor(listeners: WatchFolderListeners) {
+    this.#listeners = listeners;
+  }
+
+  /** Completes after a first look, which finds every picture that is there. */
+  async armWatcher(folder: WatchedFolder): Promise<void> {
+    this.close(folder.projectId);
+    const watcher = watch(folder.directory, { recursive: true }, () => {
+      clearTimeout(handle.debounceTimer);
+      handle.debounceTimer = setTimeout(() => {
+        handle.debounceTimer = undefined;
+        void this.#scan(handle);
+      }, debouncePeriod);
+    });
+    watcher.on('error', (error) => this.#listeners.onFailure(folder, error.message));
+    const periodicTimer = setInterval(() => {
+      // While files still arrive, half of one could be taken for the whole.
+      if (!handle.debounceTimer) void this.#scan(handle);
+    }, rescanPeriod);
+    periodicTimer.unref();
+    const handle: CanvasWatchHandle = { ...folder, watcher, periodicTimer, observed: new Map() };
+    this.#handles.set(folder.projectId, handle);
+    await this.#scan(handle);
+  }
+
+  close(projectId: string): void {
+    const handle = this.#handles.get(projectId);
+    if (!handle) return;
+    this.#handles.delete(projectId);
+    handle.watcher.close();
+    clearInterval(handle.periodicTimer);
+    clearTimeout(handle.debounceTimer);
+  }
+
+  closeAll(userId?: string): void {
+    for (const [projectId, handle] of this.#handles) {
+      if (userId === undefined || handle.userId === userId) this.close(projectId);
+    }
+  }
+
+  isWatching({ projectId, directory }: WatchedFolder): boolean {
+    return this.#handles.get(projectId)?.directory === directory;
+  }
+
+  async #scan(handle: CanvasWatchHandle): Promise<void> {
+    const isClosed = (): boolean => this.#handles.get(handle.projectId) !== handle;
+    try {
+      const changed: string[] = [];
+      for (const path of await listImageFiles(handle.directory)) {
+        if (isClosed()) return;
+        const { size, mtimeMs } = await stat(path);
+        const signature = `${size}:${mtimeMs}`;
+        if (handle.observed.get(path) !== signature) changed.push(path);
+        handle.observed.set(path, signature);
+      }
+      if (changed.length > 0 && !isClosed()) await this.#listeners.onFilesFound(handle, changed);
+    } catch (error) {
+      const reason = error instanceof Error ? error.message : String(error);
+      if (!isClosed()) this.#listeners.onFailure(handle, `监听文件夹不可用：${reason}`);
+    }
+  }
+}
+
+/** The pictures in a folder and below it. Links are not followed. */
+export async function listImageFiles(folder: string): Promise<string[]> {
+  const paths: string[] = [];
+  for (const entry of await readdir(folder, { withFileTypes: true })) {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) paths.push(...(await listImageFiles(path)));
+    else if (entry.isFile() && pictureExtensions.includes(extname(entry.name).toLowerCase())) paths.push(path);
+  }
+  return paths;
+}
