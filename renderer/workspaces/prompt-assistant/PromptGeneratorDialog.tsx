@@ -249,7 +249,7 @@ export function PromptGeneratorDialog({
             </Button>
             <Button
               size="large"
-              variant="primary"
+              variant={result ? 'outlined' : 'primary'}
               isBusy={isBusy}
               disabled={isBusy || !isAffordable || !isSubmittable}
               onClick={requestConfirmation}
