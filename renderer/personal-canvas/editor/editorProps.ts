@@ -1,0 +1,143 @@
+import type {
+  CanvasAiEditAttachment,
+  CanvasAiEditQuote,
+  CanvasAiEditQuoteRequest,
+  CanvasAiEditResult,
+  CanvasAiEditTask,
+} from '../../../shared/records/canvas.ts';
+import type { HistoryStacks } from '../engine/HistoryCommand.ts';
+import type {
+  CanvasRect,
+  PersonalCanvasDocument,
+  PersonalCanvasDocumentSource,
+  RasterLayer,
+} from '../engine/PersonalCanvasDocument.ts';
+import type { PersonalCanvasSelection } from '../engine/PersonalCanvasSelection.ts';
+import type { RasterImage } from '../engine/RasterImage.ts';
+
+/** What the editor asks of the view around it; only that view talks to the main process. */
+export interface PersonalCanvasEditorProps {
+  /** Null while the picture's project is still being found or made. */
+  projectId: string | null;
+  source: PersonalCanvasEditorSource;
+  initialDocument: PersonalCanvasDocument;
+  initialHistory: HistoryStacks;
+  /**
+   * `initialDocument` only stands in until the picture's project is found: show it, but take no edit and save nothing.
+   * When this ends, start from the `initialDocument` and `initialHistory` of that moment.
+   */
+  isProvisional?: boolean;
+  autoSaveSettings: { enabled: boolean; delayMs: number };
+  rememberPanelWidths: boolean;
+  rememberView: boolean;
+  onExit: () => void;
+  onProjectIdChange: (projectId: string) => void;
+  onDirtyChange: (dirty: boolean) => void;
+  onSave: (request: PersonalCanvasEditorSaveRequest) => Promise<PersonalCanvasEditorSaveResult>;
+  onExport: (request: PersonalCanvasExportRequest) => Promise<void>;
+  onSaveAsNewImage: (request: PersonalCanvasExportRequest) => Promise<void>;
+  /** Only for a picture that came from an infinite canvas. */
+  onReplaceSource?: (request: PersonalCanvasExportRequest) => Promise<void>;
+  onLoadLayerRaster: (layer: RasterLayer, proxyWidth: number, proxyHeight: number) => Promise<RasterImage | null>;
+  onSelectOverlayImage: () => Promise<PersonalCanvasOverlayImage | null>;
+  onImportOverlayImage: (file: File) => Promise<PersonalCanvasOverlayImage | null>;
+  onSelectAiReferenceImage: () => Promise<PersonalCanvasOverlayImage | null>;
+  onQuoteAiEdit: (request: CanvasAiEditQuoteRequest) => Promise<CanvasAiEditQuote>;
+  onRunAiEdit: (request: AiEditRunRequest) => Promise<CanvasAiEditResult>;
+  onCancelAiEdit: (requestId: string) => Promise<void>;
+  onListAiEditTasks: (projectId: string) => Promise<CanvasAiEditTask[]>;
+  onAcknowledgeAiEditTask: (requestId: string) => Promise<void>;
+  /** Returns the end of the subscription. */
+  onSubscribeAiEditTasks: (listener: (task: CanvasAiEditTask) => void) => () => void;
+  onOpenAiOutpaint: (result: CanvasAiEditResult) => Promise<void>;
+}
+
+export interface PersonalCanvasEditorSource {
+  imagePath: string;
+  imageUrl: string;
+  title: string;
+  /** The picture's own size; 0 when it isn't known yet. */
+  width: number;
+  height: number;
+  /** "PNG", "JPEG", "WEBP" … */
+  format: string;
+  source: PersonalCanvasEditorProvenance;
+}
+
+export interface PersonalCanvasEditorProvenance extends PersonalCanvasDocumentSource {
+  projectId?: string;
+  title?: string;
+  providerId?: string;
+  modelId?: string;
+  jobId?: string;
+  presetId?: string;
+}
+
+/** A picture that the user picked, imported into the app's own folder. */
+export interface PersonalCanvasOverlayImage {
+  imagePath: string;
+  imageUrl: string;
+  title: string;
+  width: number;
+  height: number;
+}
+
+export interface PersonalCanvasEditorSaveRequest {
+  projectId: string | null;
+  title: string;
+  document: PersonalCanvasDocument;
+  history: HistoryStacks;
+  /** A PNG of the cropped picture, at proxy size. */
+  previewBlob: Blob;
+  tiles: EditorTile[];
+  reason: 'auto' | 'manual';
+}
+
+/** A piece of a raster layer in full size, as PNG. */
+export interface EditorTile extends CanvasRect {
+  layerId: string;
+  blob: Blob;
+}
+
+export interface PersonalCanvasEditorSaveResult {
+  projectId: string;
+  /** As stored: its raster layers name their saved tiles. */
+  document?: PersonalCanvasDocument;
+}
+
+export type PersonalCanvasExportFormat = 'png' | 'jpg' | 'webp' | 'psd';
+
+export interface PersonalCanvasExportRequest {
+  projectId: string | null;
+  title: string;
+  document: PersonalCanvasDocument;
+  blob: Blob;
+  format: PersonalCanvasExportFormat;
+  fileName: string;
+}
+
+export interface AiEditRunRequest {
+  quote: CanvasAiEditQuote;
+  prompt: string;
+  /** All three are PNG. */
+  sourceBlob: Blob;
+  referenceBlob?: Blob;
+  maskBlob?: Blob;
+  attachment: AiEditAttachment;
+}
+
+/** Where the result of an AI edit belongs; comes back with its task, the selection in its stored form. */
+export interface AiEditAttachment extends CanvasAiEditAttachment {
+  inputScope: 'selected-image' | 'canvas';
+  selection?: PersonalCanvasSelection | null;
+  targetLayerId?: string;
+  overallPrompt?: string;
+  annotations?: CanvasAiEditAnnotation[];
+}
+
+export interface CanvasAiEditAnnotation {
+  text: string;
+  /** In the pixels of the picture that was sent. */
+  rect: CanvasRect;
+  referenceImageName?: string;
+}
