@@ -9,6 +9,7 @@ import type { Notices } from '../app-shell/createNotices.ts';
 import type { StatusRefresh } from '../app-shell/createStatusRefresh.ts';
 import { errorMessage } from '../app-shell/errorMessage.ts';
 import type { PageContext } from '../app-shell/PageContext.ts';
+import { rememberUser } from '../app-shell/rememberUser.ts';
 import type { WorkspaceKeeper } from '../app-shell/createWorkspaceKeeper.ts';
 import { uiTexts } from '../app-shell/uiTexts.ts';
 import type { ImageInputs } from './createImageInputs.ts';
@@ -48,7 +49,7 @@ export function createImageGeneration(
   { autoExportImageJob }: ResultExports,
   { saveNow }: WorkspaceKeeper,
 ) {
-  const { store, bridge, epochs } = context;
+  const { store, bridge } = context;
   const { showToast, showTaskNotification, tickContinuousGenerationReminder, notifyImageJobOutcome } = notices;
   /** From the start of a generation until its call returns: all reports in between belong to it. */
   let isRunning = false;
@@ -91,7 +92,7 @@ export function createImageGeneration(
 
   async function runImageQueueItem({ id, snapshot }: ImageQueueItem): Promise<void> {
     const { request, sourceImage, ratioAdaptationMode } = snapshot;
-    const epoch = epochs.session;
+    const isSameUser = rememberUser(context);
     try {
       const image = await ratioAdaptation.prepareRatioAdaptation(
         sourceImage,
@@ -106,7 +107,7 @@ export function createImageGeneration(
         ...request,
         sourceImagePath: isTextMode ? '' : (image?.sourceImagePath ?? request.sourceImagePath),
       })) as ImageGenerationJob;
-      if (epoch !== epochs.session) return; // the page belongs to somebody else now
+      if (!isSameUser()) return; // the page belongs to somebody else now
       mergeJob(job);
       await autoExportImageJob(job);
       notifyImageJobOutcome(job);
@@ -116,7 +117,7 @@ export function createImageGeneration(
       if (outcome.status === 'completed') showToast(`队列项目已完成，生成 ${job.results.length} 张图片。`, 'success');
       else showToast(imageJobOutcomeText(outcome), 'warn');
     } catch (error) {
-      if (epoch !== epochs.session) return;
+      if (!isSameUser()) return;
       const message = errorMessage(error, uiTexts.generationFailed);
       finishRun(id, { status: 'failed', errorMessage: message });
       showToast(`队列项目失败：${message}；下一项会继续执行。`, 'warn');
@@ -128,7 +129,7 @@ export function createImageGeneration(
 
   /** One generation at a time; the end of each is the start of the next. */
   async function runAlone(itemId: string | null, generate: () => Promise<void>): Promise<void> {
-    const userId = store.get().session?.userId;
+    const isSameUser = rememberUser(context);
     isRunning = true;
     runningItemId = itemId;
     earlierJobs = store.get().historyJobs;
@@ -138,7 +139,7 @@ export function createImageGeneration(
     } finally {
       isRunning = false;
       runningItemId = null;
-      if (store.get().session?.userId === userId) store.set({ isGeneratingImages: false, currentImageJobId: null });
+      if (isSameUser()) store.set({ isGeneratingImages: false, currentImageJobId: null });
       runQueue();
     }
   }
@@ -169,18 +170,18 @@ export function createImageGeneration(
   }
 
   async function runRetry({ idempotencyKey: _key, ...request }: ProductShotRequest): Promise<void> {
-    const epoch = epochs.session;
+    const isSameUser = rememberUser(context);
     showToast(uiTexts.retryingFailed);
     tickContinuousGenerationReminder();
     try {
       const job = (await bridge.generateProductShots(request)) as ImageGenerationJob;
-      if (epoch !== epochs.session) return;
+      if (!isSameUser()) return;
       mergeJob(job);
       await refreshStatus();
-      showToast(imageJobOutcomeText(job));
+      showToast(imageJobOutcomeText(readJobOutcome(job, uiTexts.generationFailed)));
       notifyImageJobOutcome(job);
     } catch (error) {
-      if (epoch !== epochs.session) return;
+      if (!isSameUser()) return;
       const message = errorMessage(error, uiTexts.generationFailed);
       showToast(message, 'warn');
       showTaskNotification('failureOrPartial', `image:retry:failed:${Date.now()}`, '图片重试未完成', message);

@@ -6,6 +6,7 @@ import type { Notices } from '../app-shell/createNotices.ts';
 import type { StatusRefresh } from '../app-shell/createStatusRefresh.ts';
 import { errorMessage } from '../app-shell/errorMessage.ts';
 import type { PageContext } from '../app-shell/PageContext.ts';
+import { rememberUser } from '../app-shell/rememberUser.ts';
 import type { WorkspaceKeeper } from '../app-shell/createWorkspaceKeeper.ts';
 import { uiTexts } from '../app-shell/uiTexts.ts';
 import type { ResultExports } from './createResultExports.ts';
@@ -51,7 +52,7 @@ export type VideoGeneration = ReturnType<typeof createVideoGeneration>;
 
 /** Turns the video workspace into queue entries and runs them one by one, beside the queue of the pictures. */
 export function createVideoGeneration(
-  { store, bridge, epochs }: PageContext,
+  { store, bridge }: PageContext,
   { showToast, showTaskNotification, tickContinuousGenerationReminder, notifyVideoJobOutcome }: Notices,
   { refreshStatus, refreshInBackground }: StatusRefresh,
   { autoExportVideoJob }: ResultExports,
@@ -245,7 +246,7 @@ export function createVideoGeneration(
   }
 
   async function runVideoQueueItem({ id, snapshot }: VideoQueueItem, requestId: string): Promise<void> {
-    const epoch = epochs.session;
+    const isSameUser = rememberUser({ store });
     try {
       tickContinuousGenerationReminder();
       await saveNow(); // after a crash the entry must not seem to be waiting, and be ordered again
@@ -253,7 +254,7 @@ export function createVideoGeneration(
         ...snapshot.request,
         idempotencyKey: requestId,
       })) as VideoGenerationJob;
-      if (epoch !== epochs.session) return; // the page belongs to somebody else now
+      if (!isSameUser()) return; // the page belongs to somebody else now
       store.set({ activeVideoJob: job });
       addSessionVideoResults(job.results);
       await autoExportVideoJob(job);
@@ -266,7 +267,7 @@ export function createVideoGeneration(
       else if (status === 'canceled') showToast(uiTexts.canceled);
       else showToast(failure ?? '视频任务部分完成。', 'warn');
     } catch (error) {
-      if (epoch !== epochs.session) return;
+      if (!isSameUser()) return;
       const message = errorMessage(error, uiTexts.videoFailed);
       changeQueue((queue) => finishVideoQueueItem(queue, id, { status: 'failed', errorMessage: message }));
       showToast(message, 'warn');
