@@ -15,7 +15,10 @@ import type {
 import type { PersonalCanvasSelection } from '../engine/PersonalCanvasSelection.ts';
 import type { RasterImage } from '../engine/RasterImage.ts';
 
-/** What the editor asks of the view around it; only that view talks to the main process. */
+/**
+ * What the editor asks of the view around it; only that view talks to the main process. The editor fills its place, and
+ * its top bar, 60 px high, leaves `var(--gallery-views-width)` free at the left: the gallery's three views stand there.
+ */
 export interface PersonalCanvasEditorProps {
   /** Null while the picture's project is still being found or made. */
   projectId: string | null;
