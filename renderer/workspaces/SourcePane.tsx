@@ -1,5 +1,5 @@
 import { ImageUp, Maximize2, Plus, X } from 'lucide-react';
-import type { CSSProperties, DragEvent } from 'react';
+import { type CSSProperties, type DragEvent, useRef } from 'react';
 import type { ImportedImage } from '../../shared/records/images.ts';
 import { uiTexts } from '../app-shell/uiTexts.ts';
 import { workflowIllustrationUrl } from '../assets/pictures.ts';
@@ -9,6 +9,7 @@ import corners from '../ui/corners.module.css';
 import { IconButton } from '../ui/IconButton.tsx';
 import { Picture } from '../ui/Picture.tsx';
 import styles from './SourcePane.module.css';
+import { useSidewaysWheel } from './useSidewaysWheel.ts';
 
 interface SourcePaneTexts {
   /** What a picture is called here. */
@@ -142,8 +143,10 @@ function ActiveImage({ image, texts, onPreview, onRemove }: SourcePaneProps & { 
 }
 
 function ImageStrip({ images, activeImage, texts, onSelect, onRemove }: SourcePaneProps) {
+  const stripRef = useRef<HTMLUListElement>(null);
+  useSidewaysWheel(stripRef);
   return (
-    <ul className={styles.strip} aria-label={texts.list}>
+    <ul ref={stripRef} className={styles.strip} aria-label={texts.list}>
       {images.map(({ sourceImagePath, previewDataUrl }, index) => (
         <li key={sourceImagePath} className={styles.thumbnail}>
           <button

@@ -5,8 +5,8 @@ import { Button } from '../ui/Button.tsx';
 import { moveFocus } from '../ui/moveFocus.ts';
 import { prefersReducedMotion } from '../ui/prefersReducedMotion.ts';
 import { PresetProgressIcon } from './PresetProgressIcon.tsx';
-import { useWheel } from './preview/useWheel.ts';
 import styles from './TemplateRow.module.css';
+import { useSidewaysWheel } from './useSidewaysWheel.ts';
 
 const smallestStep = 220;
 const stepShare = 0.72;
@@ -36,16 +36,7 @@ export function TemplateRow({
   onSelect,
 }: TemplateRowProps) {
   const listRef = useRef<HTMLDivElement>(null);
-  useWheel(listRef, (event) => {
-    const list = listRef.current;
-    const { deltaX, deltaY } = event;
-    if (!list || Math.abs(deltaY) <= Math.abs(deltaX)) return;
-    const room = list.scrollWidth - list.clientWidth;
-    const canMove = room > 0 && (deltaY < 0 ? list.scrollLeft > 1 : list.scrollLeft < room - 1);
-    if (!canMove) return;
-    if (keepsWheel) event.preventDefault();
-    list.scrollLeft += deltaY;
-  });
+  useSidewaysWheel(listRef, keepsWheel);
   const showMore = (): void => {
     const list = listRef.current;
     if (!list) return;
