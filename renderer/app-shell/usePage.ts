@@ -1,8 +1,8 @@
-import { createContext, use, useState, useSyncExternalStore } from 'react';
+import { createContext, use } from 'react';
 import { deriveImageWorkspace, type ImageWorkspaceFacts } from '../workspaces/deriveImageWorkspace.ts';
 import type { AppState } from './AppState.ts';
 import type { Page } from './createPage.ts';
-import { keepReferences } from './keepReferences.ts';
+import { useStoreValue } from './useStoreValue.ts';
 
 export const PageReference = createContext<Page | null>(null);
 
@@ -14,16 +14,8 @@ export function usePage(): Page {
 }
 
 /** A part of the page's state. The component is drawn again only when this part has changed. */
-export function usePageState<Value>(select: (state: AppState) => Value): Value {
-  const { store } = usePage();
-  const [remember] = useState(createMemory<Value>);
-  return useSyncExternalStore(store.subscribe, () => remember(select(store.get())));
-}
-
-function createMemory<Value>(): (next: Value) => Value {
-  let known: Value | undefined;
-  return (next) => (known = keepReferences(known, next));
-}
+export const usePageState = <Value>(select: (state: AppState) => Value): Value =>
+  useStoreValue(usePage().store, select);
 
 const derived = new WeakMap<AppState, ImageWorkspaceFacts>();
 

@@ -1,0 +1,17 @@
+import { useState, useSyncExternalStore } from 'react';
+import type { Store } from './createStore.ts';
+import { keepReferences } from './keepReferences.ts';
+
+/** A part of a store's state. The component is drawn again only when this part has changed. */
+export function useStoreValue<State extends object, Value>(
+  store: Store<State>,
+  select: (state: State) => Value,
+): Value {
+  const [remember] = useState(createMemory<Value>);
+  return useSyncExternalStore(store.subscribe, () => remember(select(store.get())));
+}
+
+function createMemory<Value>(): (next: Value) => Value {
+  let known: Value | undefined;
+  return (next) => (known = keepReferences(known, next));
+}

@@ -1,0 +1,173 @@
+import type { CanvasAiEditTask } from '../../../shared/records/canvas.ts';
+import type { ImageQuality } from '../../../shared/records/models.ts';
+import type { ImageHistogram } from '../engine/computeHistogram.ts';
+import type { SmartFillMode } from '../engine/contentAwareFill.ts';
+import type { CropRatioOption } from '../engine/cropRatios.ts';
+import type { CanvasPoint, CanvasRect, TextLayerStyle } from '../engine/PersonalCanvasDocument.ts';
+import { createEditorState, type PersonalCanvasEditorState } from '../engine/PersonalCanvasEditorState.ts';
+import type { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
+import type { PersonalCanvasSelection } from '../engine/PersonalCanvasSelection.ts';
+import { defaultTextStyle } from '../engine/textStyles.ts';
+import type { PendingAiEditQuote } from './ai-edit/PendingAiEditQuote.ts';
+import type { RegionAnnotation } from './ai-edit/RegionAnnotation.ts';
+import type { AiEditAttachment, PersonalCanvasEditorProps, PersonalCanvasExportFormat } from './editorProps.ts';
+import type { EditorSectionId, EditorToolId } from './editorTools.ts';
+import { defaultPanelWidths, type PersonalPanelWidths } from './panelWidths.ts';
+import type { CanvasPointerOperation } from './pointer-tools/CanvasPointerOperation.ts';
+
+/**
+ * Everything the editor knows. The fields of `PersonalCanvasEditorState` (the document, its undo history, zoom,
+ * `compareOriginal` and `dirty`) change only through `dispatch`, all others through `store.set`.
+ */
+export interface EditorState
+  extends PersonalCanvasEditorState, PictureState, ToolState, ViewState, AiEditState, WorkState {
+  /** What the view around the editor gives it; the newest. */
+  props: PersonalCanvasEditorProps;
+}
+
+interface PictureState {
+  loadState: 'loading' | 'ready' | 'error';
+  loadError: string;
+  /** The pixels of the open picture; null until it is ready. */
+  rasterEngine: PersonalCanvasRasterEngine | null;
+  /** Tone distribution of the whole picture. */
+  histogram: ImageHistogram | null;
+}
+
+export interface ToolState {
+  activeTool: EditorToolId;
+  /** What a press of the pointer is doing. Its points and masks grow in place. */
+  pointerOperation: CanvasPointerOperation | null;
+  /** While Space is held, every tool pans. */
+  spacePanHeld: boolean;
+  /** The size counts document pixels, the rest is in per cent. */
+  brushOptions: { size: number; hardness: number; opacity: number };
+  smartFillOptions: { mode: SmartFillMode; patchRadius: number };
+  smartFillCancelRequested: boolean;
+  selectionToolOptions: { mode: 'add' | 'subtract'; edgeRadius: number; edgeSmooth: number; edgeContrast: number };
+  /** The shape that is being dragged. */
+  selectionDraft: PersonalCanvasSelection | null;
+  /** The next press of the clone stamp takes a sample. */
+  cloneSamplingArmed: boolean;
+  /** Both in proxy pixels. */
+  cloneSampleAnchor: CanvasPoint | null;
+  cloneSourcePoint: CanvasPoint | null;
+  /** The frame that the crop tool shows, in document pixels. */
+  cropDraft: CanvasRect | null;
+  cropAspect: CropRatioOption;
+  /** The look of the next text layer. */
+  nextTextStyle: TextLayerStyle;
+  /** The id of the layer that is pasted next. */
+  layerClipboard: string | null;
+}
+
+interface ViewState {
+  /** From the middle of the canvas area to the middle of the picture, in pixels of the screen. */
+  viewPan: CanvasPoint;
+  splitCompareOn: boolean;
+  /** From 0 to 1, over the width of the artboard. */
+  splitPosition: number;
+  panelWidths: PersonalPanelWidths;
+  openSections: Record<EditorSectionId, boolean>;
+  /** Where it opened, inside the editor, and for which layer. */
+  layerContextMenu: { x: number; y: number; layerId: string | null } | null;
+}
+
+export interface AiEditState {
+  overallPrompt: string;
+  aiQuality: ImageQuality;
+  aiInputScope: AiEditAttachment['inputScope'];
+  regionAnnotations: RegionAnnotation[];
+  /** The note that is being written. */
+  annotationDraft: RegionAnnotation | null;
+  aiQuoting: boolean;
+  pendingAiQuote: PendingAiEditQuote | null;
+  runningAiEdit: { requestId: string; label: string; canceling: boolean } | null;
+  /** The project's tasks, the newest first. */
+  aiTasks: CanvasAiEditTask[];
+  /** The task that an action is working on. */
+  busyAiTaskId: string | null;
+  previewedAiTask: CanvasAiEditTask | null;
+  previewZoom: number;
+}
+
+interface WorkState {
+  /** Does long work on pixels beside the page; null where there are no workers. */
+  pixelWorker: Worker | null;
+  /** Long work on the picture, with its progress from 0 to 100. */
+  processingState: { label: string; progress: number } | null;
+  saveInProgress: boolean;
+  /** The revision of the document that is known to be stored. */
+  savedRevision: number;
+  /** Where saves and AI edits go; null until the first save of a picture without a project. */
+  currentProjectId: string | null;
+  exportPopover: ExportPopoverState;
+  editorToast: { id: number; text: string; tone: EditorToastTone } | null;
+}
+
+export type EditorToastTone = 'neutral' | 'success' | 'warning' | 'error';
+export type ExportAction = 'export' | 'new' | 'replace';
+export interface ExportPopoverState {
+  open: boolean;
+  format: PersonalCanvasExportFormat;
+  workingAction: ExportAction | null;
+  target: { kind: 'canvas' } | { kind: 'image'; layerId: string };
+}
+
+/** What starts anew with each picture. */
+export const createPictureState = () =>
+  ({
+    activeTool: 'move',
+    pointerOperation: null,
+    selectionDraft: null,
+    cloneSamplingArmed: false,
+    cloneSampleAnchor: null,
+    cloneSourcePoint: null,
+    cropDraft: null,
+    cropAspect: 'free',
+    layerClipboard: null,
+    layerContextMenu: null,
+    viewPan: { x: 0, y: 0 },
+    overallPrompt: '',
+    aiInputScope: 'selected-image',
+    aiQuoting: false,
+    regionAnnotations: [],
+    annotationDraft: null,
+    pendingAiQuote: null,
+    previewedAiTask: null,
+    previewZoom: 1,
+    loadState: 'loading',
+    loadError: '',
+    rasterEngine: null,
+    histogram: null,
+  }) satisfies Partial<EditorState>;
+
+export function createInitialEditorState(props: PersonalCanvasEditorProps): EditorState {
+  const canvas = createEditorState(props.initialDocument, props.initialHistory);
+  return {
+    ...canvas,
+    ...createPictureState(),
+    props,
+    spacePanHeld: false,
+    brushOptions: { size: 36, hardness: 62, opacity: 100 },
+    smartFillOptions: { mode: 'auto', patchRadius: 3 },
+    smartFillCancelRequested: false,
+    selectionToolOptions: { mode: 'add', edgeRadius: 4, edgeSmooth: 1.5, edgeContrast: 18 },
+    nextTextStyle: { ...defaultTextStyle },
+    splitCompareOn: false,
+    splitPosition: 0.5,
+    panelWidths: defaultPanelWidths,
+    openSections: { tools: false, selection: false, adjustments: false },
+    aiQuality: 'high',
+    runningAiEdit: null,
+    aiTasks: [],
+    busyAiTaskId: null,
+    pixelWorker: null,
+    processingState: null,
+    saveInProgress: false,
+    savedRevision: canvas.document.revision,
+    currentProjectId: props.projectId,
+    exportPopover: { open: false, format: 'png', workingAction: null, target: { kind: 'canvas' } },
+    editorToast: null,
+  };
+}

@@ -1,0 +1,52 @@
+import { createStore } from '../../app-shell/createStore.ts';
+import type { PersonalCanvasAction } from '../engine/PersonalCanvasAction.ts';
+import { personalCanvasReducer } from '../engine/personalCanvasReducer.ts';
+import { createArtboard } from './createArtboard.ts';
+import { createHistoryCommands } from './createHistoryCommands.ts';
+import { createLayerCommands } from './createLayerCommands.ts';
+import { createToolSwitch } from './createToolSwitch.ts';
+import { createView } from './createView.ts';
+import type { EditorContext } from './EditorContext.ts';
+import type { PersonalCanvasEditorProps } from './editorProps.ts';
+import { createInitialEditorState, type EditorState } from './EditorState.ts';
+
+export type Editor = ReturnType<typeof createEditor>;
+export type EditorCore = ReturnType<typeof createEditorCore>;
+
+/**
+ * The retouch editor without its looks: one state, and the controllers that change it.
+ *
+ * The core opens, shows, saves and exports the picture. Whatever works on it is built on the core and added below:
+ * - pointer tools (`pointer-tools/`): enter a new tool in `editorTools.ts`, give it a button in `ToolSidebar.tsx`, and
+ *   let `createPointerTools` say what a press does while it is the `activeTool`;
+ * - text, image and adjustment layers (`layers/`), each with the panel that the sidebar shows for it;
+ * - AI edits (`ai-edit/`), with the cards that the AI panel lists.
+ */
+export function createEditor(props: PersonalCanvasEditorProps) {
+  const core = createEditorCore(props);
+  return { ...core };
+}
+
+function createEditorCore(props: PersonalCanvasEditorProps) {
+  const store = createStore<EditorState>(createInitialEditorState(props));
+  const context: EditorContext = {
+    store,
+    dispatch: (action: PersonalCanvasAction) => store.set((state) => personalCanvasReducer(state, action)),
+    elements: {
+      editor: null,
+      canvasArea: null,
+      artboard: null,
+      splitCompare: null,
+      interaction: null,
+      brushCursor: null,
+      annotationText: null,
+    },
+    showEditorToast: (text, tone = 'neutral') => store.set({ editorToast: { id: Date.now(), text, tone } }),
+  };
+  const artboard = createArtboard(context);
+  const view = createView(context);
+  const tools = createToolSwitch(context, artboard, view);
+  const history = createHistoryCommands(context);
+  const layers = createLayerCommands(context, artboard);
+  return { ...context, artboard, view, tools, history, layers };
+}

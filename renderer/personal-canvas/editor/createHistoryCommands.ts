@@ -1,0 +1,20 @@
+import { resetCropAspect } from '../engine/cropRatios.ts';
+import { peekRedo, peekUndo } from '../engine/PersonalCanvasEditorState.ts';
+import { sameRect } from '../engine/rects.ts';
+import type { EditorContext } from './EditorContext.ts';
+
+export function createHistoryCommands({ store, dispatch }: EditorContext) {
+  function step(direction: 'undo' | 'redo'): void {
+    const state = store.get();
+    const command = direction === 'undo' ? peekUndo(state) : peekRedo(state);
+    // A fill under way still writes into the layer: a step in between would be painted over and lost.
+    if (!command || !state.rasterEngine || state.rasterEngine.isProcessingStroke()) return;
+    state.rasterEngine.applyHistoryCommand(command, direction);
+    if (command.kind === 'document' && !sameRect(command.before.cropRect, command.after.cropRect)) {
+      store.set({ cropAspect: resetCropAspect() });
+    }
+    dispatch({ type: `history/${direction}` });
+  }
+
+  return { undoEditor: () => step('undo'), redoEditor: () => step('redo') };
+}

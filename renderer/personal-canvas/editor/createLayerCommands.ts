@@ -1,0 +1,180 @@
+import { clamp } from '../engine/clamp.ts';
+import { isOriginalLayer } from '../engine/layerEdits.ts';
+import { pointInLayer } from '../engine/layerGeometry.ts';
+import { offsetPerspective, pointInPerspective } from '../engine/perspective.ts';
+import type {
+  CanvasPoint,
+  ImageLayer,
+  PersonalCanvasLayer,
+  RasterLayer,
+  TextLayer,
+} from '../engine/PersonalCanvasDocument.ts';
+import {
+  createAdjustmentLayer,
+  createImageLayer,
+  createRasterLayer,
+  createRepairLayer,
+  createTextLayer,
+} from '../engine/personalCanvasLayers.ts';
+import type { createArtboard } from './createArtboard.ts';
+import type { EditorContext } from './EditorContext.ts';
+
+/** How far a copy lies from its original, in document pixels. */
+const copyOffset = 24;
+const menuSize = { width: 174, height: 174, heightWithExport: 206, margin: 8 };
+
+export function createLayerCommands(
+  { store, dispatch, elements, showEditorToast }: EditorContext,
+  artboard: ReturnType<typeof createArtboard>,
+) {
+  const findLayer = (layerId: string | null): PersonalCanvasLayer | undefined =>
+    store.get().document.layers.find(({ id }) => id === layerId);
+
+  const findActiveLayer = (): PersonalCanvasLayer | undefined => findLayer(store.get().document.activeLayerId);
+
+  function copyLayer({ id, name }: PersonalCanvasLayer): void {
+    store.set({ layerClipboard: id });
+    showEditorToast(`已复制“${name}”，按 Ctrl+V 粘贴。`);
+  }
+
+  function pasteLayer(): void {
+    const layer = findLayer(store.get().layerClipboard);
+    if (layer) {
+      duplicateLayer(layer);
+    } else {
+      store.set({ layerClipboard: null });
+      showEditorToast('剪贴板中的图层已不存在，请重新复制。', 'warning');
+    }
+  }
+
+  /** Lays a copy right above the layer and makes it active. */
+  function duplicateLayer(layer: PersonalCanvasLayer): void {
+    const { document, rasterEngine } = store.get();
+    if (!rasterEngine) return;
+    const copy = createCopy(layer);
+    if (copy.kind === 'raster') rasterEngine.duplicateRaster(layer.id, copy.id);
+    const picture = copy.kind === 'image' && rasterEngine.getImageSource(layer.id);
+    if (picture) rasterEngine.setImageSource(copy.id, picture);
+    const index = document.layers.findIndex(({ id }) => id === layer.id);
+    dispatch({ type: 'layer/add', layer: copy, ...(index >= 0 && { index: index + 1 }) });
+    showEditorToast(`已复制“${layer.name}”。`, 'success');
+  }
+
+  function createCopy(layer: PersonalCanvasLayer): PersonalCanvasLayer {
+    const { visible, opacity, blendMode = 'normal', mask = null, maskEnabled = true } = layer;
+    const common = { name: `${layer.name} 副本`, visible, opacity, blendMode, mask, maskEnabled, locked: false };
+    switch (layer.kind) {
+      case 'raster':
+        return { ...createRasterLayer(isOriginalLayer(layer) ? 'merged' : layer.role, common.name), ...common };
+      case 'text':
+        return createTextLayer({ ...layer, ...common, ...findCopyPlace(layer), ...createIdentity(createTextLayer()) });
+      case 'image': {
+        const place = findCopyPlace(layer);
+        const { sourcePath, naturalWidth, naturalHeight, perspective } = layer;
+        const identity = createIdentity(createImageLayer(sourcePath, naturalWidth, naturalHeight));
+        const moved = perspective && offsetPerspective(perspective, place.x - layer.x, place.y - layer.y);
+        return { ...layer, ...common, ...place, ...identity, ...(moved && { perspective: moved }) };
+      }
+      case 'adjustment': {
+        const copy = createAdjustmentLayer(common.name, layer.selection);
+        return { ...copy, ...common, role: layer.role, adjustments: { ...layer.adjustments } };
+      }
+    }
+  }
+
+  const createIdentity = ({ id, createdAt }: PersonalCanvasLayer) => ({ id, createdAt });
+
+  function findCopyPlace({ x, y, width, height }: TextLayer | ImageLayer): CanvasPoint {
+    const { document } = store.get();
+    return {
+      x: clamp(x + copyOffset, 0, Math.max(0, document.width - width)),
+      y: clamp(y + copyOffset, 0, Math.max(0, document.height - height)),
+    };
+  }
+
+  function deleteEditorLayer(layer: PersonalCanvasLayer): void {
+    if (canDelete(layer)) dispatch({ type: 'layer/delete', layerId: layer.id });
+  }
+
+  /** A copy and a deletion: a later paste finds the layer gone, and says so. */
+  function cutLayer(layer: PersonalCanvasLayer): void {
+    if (!canDelete(layer)) return;
+    copyLayer(layer);
+    deleteEditorLayer(layer);
+  }
+
+  /** A new layer to paint on, below everything that changes what is painted. */
+  function createStrokeTargetLayer(name = '新修复图层'): RasterLayer | null {
+    const { document, rasterEngine } = store.get();
+    if (!rasterEngine) return null;
+    const layer = createRepairLayer(name);
+    rasterEngine.createEmptyRaster(layer.id);
+    const index = document.layers.findIndex(({ kind }) => kind === 'adjustment');
+    dispatch({ type: 'layer/add', layer, ...(index >= 0 && { index }) });
+    return layer;
+  }
+
+  /** The layer that takes the next stroke. */
+  function currentEditableRaster(): RasterLayer | null {
+    const layer = findActiveLayer();
+    const isEditable = layer?.kind === 'raster' && !layer.locked && !isOriginalLayer(layer);
+    return isEditable ? layer : createStrokeTargetLayer();
+  }
+
+  /** What lies under a document point, else the topmost layer that changes the picture as a whole. */
+  function hitTestLayer(point: CanvasPoint): PersonalCanvasLayer | null {
+    const tolerance = findTolerance();
+    const shown = store
+      .get()
+      .document.layers.filter(({ visible }) => visible)
+      .toReversed();
+    const hit = shown.find((layer) => {
+      if (layer.kind === 'image' && layer.perspective) return pointInPerspective(point, layer.perspective);
+      return (layer.kind === 'text' || layer.kind === 'image') && pointInLayer(point, layer, tolerance);
+    });
+    const isBehind = (layer: PersonalCanvasLayer): boolean =>
+      layer.kind === 'adjustment' || (layer.kind === 'raster' && !isOriginalLayer(layer));
+    return hit ?? shown.find(isBehind) ?? null;
+  }
+
+  /** Twelve pixels of the screen in document pixels: how near a press must come to a handle or an edge. */
+  function findTolerance(): number {
+    const { document, zoom } = store.get();
+    return (12 * document.width) / Math.max(0.01, document.proxyWidth * zoom);
+  }
+
+  function openLayerContextMenu(event: MouseEvent): void {
+    event.preventDefault();
+    event.stopPropagation();
+    const hit = hitTestLayer(artboard.proxyToDocumentPoint(artboard.toProxyPoint(event)));
+    if (hit) dispatch({ type: 'layer/select', layerId: hit.id });
+    const layer = hit ?? findActiveLayer();
+    const box = elements.editor?.getBoundingClientRect() ?? { left: 0, top: 0, width: innerWidth, height: innerHeight };
+    const { width, margin } = menuSize;
+    const height = layer?.kind === 'image' ? menuSize.heightWithExport : menuSize.height;
+    store.set({
+      layerContextMenu: {
+        x: Math.max(margin, Math.min(box.width - width - margin, event.clientX - box.left)),
+        y: Math.max(margin, Math.min(box.height - height - margin, event.clientY - box.top)),
+        layerId: layer?.id ?? null,
+      },
+    });
+  }
+
+  return {
+    findLayer,
+    findActiveLayer,
+    copyLayer,
+    cutLayer,
+    pasteLayer,
+    duplicateLayer,
+    deleteEditorLayer,
+    createStrokeTargetLayer,
+    currentEditableRaster,
+    hitTestLayer,
+    findTolerance,
+    openLayerContextMenu,
+  };
+}
+
+export const canDelete = (layer: PersonalCanvasLayer): boolean => !layer.locked && !isOriginalLayer(layer);

@@ -1,0 +1,68 @@
+import { clamp } from '../engine/clamp.ts';
+import { effectiveCropRect } from '../engine/cropGeometry.ts';
+import { clampZoom, zoomAroundPoint } from '../engine/editorView.ts';
+import type { CanvasRect, PersonalCanvasDocument } from '../engine/PersonalCanvasDocument.ts';
+import type { EditorContext } from './EditorContext.ts';
+import type { EditorState } from './EditorState.ts';
+
+const margin = 72;
+const largestFit = 4;
+
+/** The crop in proxy pixels. */
+export function proxyCropRect(document: PersonalCanvasDocument): CanvasRect {
+  const { width, height, proxyWidth, proxyHeight, cropRect } = document;
+  const crop = effectiveCropRect(cropRect, width, height);
+  const left = Math.round((crop.x * proxyWidth) / width);
+  const top = Math.round((crop.y * proxyHeight) / height);
+  const right = Math.round(((crop.x + crop.width) * proxyWidth) / width);
+  const bottom = Math.round(((crop.y + crop.height) * proxyHeight) / height);
+  return { x: left, y: top, width: Math.max(1, right - left), height: Math.max(1, bottom - top) };
+}
+
+/** The part of the proxy that the canvas area shows: all of it while it is being cropped. */
+export function findViewport({ activeTool, document }: EditorState): CanvasRect {
+  if (activeTool !== 'crop') return proxyCropRect(document);
+  return { x: 0, y: 0, width: document.proxyWidth, height: document.proxyHeight };
+}
+
+/** How the picture lies on the screen. */
+export function createView({ store, dispatch, elements }: EditorContext) {
+  /** Shows a size of proxy pixels whole and in the middle. */
+  function fitEditorView(size: { width: number; height: number } = findViewport(store.get())): void {
+    const area = elements.canvasArea;
+    if (!area || !size.width || !size.height) return;
+    const width = Math.max(120, area.clientWidth - margin);
+    const height = Math.max(120, area.clientHeight - margin);
+    const zoom = clampZoom(Math.min(width / size.width, height / size.height, largestFit));
+    store.set({ viewPan: { x: 0, y: 0 } });
+    dispatch({ type: 'view/set-zoom', zoom });
+  }
+
+  /** Fits the view as soon as the page has taken on its new layout. */
+  function fitSoon(): void {
+    setTimeout(() => fitEditorView());
+  }
+
+  function zoomBy(factor: number): void {
+    dispatch({ type: 'view/set-zoom', zoom: store.get().zoom * factor });
+  }
+
+  /** The point under the pointer stays where it is. */
+  function handleWheelZoom(event: WheelEvent): void {
+    event.preventDefault();
+    const box = elements.canvasArea?.getBoundingClientRect();
+    if (!box) return;
+    const { zoom, viewPan } = store.get();
+    const newZoom = clampZoom(zoom * (event.deltaY > 0 ? 0.9 : 1.1));
+    if (newZoom === zoom) return;
+    const pointer = { x: event.clientX - box.left, y: event.clientY - box.top };
+    store.set({ viewPan: zoomAroundPoint(viewPan, zoom, newZoom, pointer, box) });
+    dispatch({ type: 'view/set-zoom', zoom: newZoom });
+  }
+
+  function setSplitPosition(position: number): void {
+    store.set({ splitPosition: clamp(position, 0.02, 0.98) });
+  }
+
+  return { fitEditorView, fitSoon, zoomBy, handleWheelZoom, setSplitPosition };
+}

@@ -1,0 +1,14 @@
+import { clamp } from '../engine/clamp.ts';
+
+/** Of the two panels beside the picture, in pixels of the screen. */
+export interface PersonalPanelWidths {
+  left: number;
+  right: number;
+}
+
+export const defaultPanelWidths: PersonalPanelWidths = { left: 248, right: 300 };
+
+export const clampPanelWidths = ({ left, right }: { left?: unknown; right?: unknown }): PersonalPanelWidths => ({
+  left: clamp(Math.round(Number(left) || defaultPanelWidths.left), 206, 420),
+  right: clamp(Math.round(Number(right) || defaultPanelWidths.right), 240, 460),
+});
