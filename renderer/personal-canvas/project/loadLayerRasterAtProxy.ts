@@ -1,0 +1,30 @@
+import type { RasterLayer } from '../engine/PersonalCanvasDocument.ts';
+import type { RasterImage } from '../engine/RasterImage.ts';
+import { loadCanvasImageElement } from './loadCanvasImageElement.ts';
+
+/** The stored pixels of a raster layer, reduced to the size in which the editor draws; null when none are stored. */
+export async function loadLayerRasterAtProxy(
+  { role, imagePath, tiles = [] }: RasterLayer,
+  proxyWidth: number,
+  proxyHeight: number,
+  documentWidth: number,
+  documentHeight: number,
+): Promise<RasterImage | null> {
+  if (!imagePath && tiles.length === 0) return null;
+  const context = new OffscreenCanvas(proxyWidth, proxyHeight).getContext('2d', { willReadFrequently: true });
+  if (!context) throw new Error('无法创建修复图层。');
+  const scaleX = proxyWidth / Math.max(1, documentWidth);
+  const scaleY = proxyHeight / Math.max(1, documentHeight);
+  // Where two tiles share a pixel, their parts of it add up; drawn over each other they would leave a seam.
+  context.globalCompositeOperation = 'lighter';
+  for (const { x, y, width, height, imagePath: tilePath } of tiles) {
+    const tile = await loadCanvasImageElement(tilePath);
+    context.drawImage(tile, x * scaleX, y * scaleY, width * scaleX, height * scaleY);
+  }
+  if (imagePath && role !== 'original') {
+    context.globalCompositeOperation = 'destination-over';
+    context.drawImage(await loadCanvasImageElement(imagePath), 0, 0, proxyWidth, proxyHeight);
+  }
+  const { data } = context.getImageData(0, 0, proxyWidth, proxyHeight);
+  return { width: proxyWidth, height: proxyHeight, data };
+}
