@@ -6,6 +6,7 @@ import { createHistoryCommands } from './createHistoryCommands.ts';
 import { createLayerCommands } from './createLayerCommands.ts';
 import { createToolSwitch } from './createToolSwitch.ts';
 import { createView } from './createView.ts';
+import { createImageLayers } from './layers/createImageLayers.ts';
 import type { EditorContext } from './EditorContext.ts';
 import type { PersonalCanvasEditorProps } from './editorProps.ts';
 import { createInitialEditorState, type EditorState } from './EditorState.ts';
@@ -24,7 +25,8 @@ export type EditorCore = ReturnType<typeof createEditorCore>;
  */
 export function createEditor(props: PersonalCanvasEditorProps) {
   const core = createEditorCore(props);
-  return { ...core };
+  const imageLayers = createImageLayers(core);
+  return { ...core, imageLayers };
 }
 
 function createEditorCore(props: PersonalCanvasEditorProps) {

@@ -33,29 +33,40 @@ export interface SelectionBrushOperation extends PointerPath {
   selectionBrushMode: 'add' | 'subtract';
 }
 
-export interface CropOperation extends PointerPath {
-  mode: 'crop-create' | 'crop-move' | 'crop-resize';
-  cropHandle: CropHandle | null;
+export type CropOperation = PointerPath & {
   cropOrigin: CanvasRect;
+  /** Null for a free crop. */
   cropAspectRatio: number | null;
-}
+} & ({ mode: 'crop-create' | 'crop-move' } | { mode: 'crop-resize'; cropHandle: CropHandle });
 
 interface LayerDrag extends PointerPath {
   layerId: string;
-  transformOrigin: LayerBox;
+  layerKind: 'text' | 'image';
+  /** The layer's box when the drag began, and a text's font size. */
+  transformOrigin: LayerBox & { fontSize?: number };
   /** Makes one undo step of the whole drag. */
   mergeKey: string;
 }
 
-export interface LayerOperation extends LayerDrag {
-  mode: 'layer-move' | 'layer-resize';
-  layerKind: 'text' | 'image';
-  transformOrigin: LayerBox & { fontSize?: number };
-  resizeHandle?: LayerCorner;
+interface LayerMove extends LayerDrag {
+  mode: 'layer-move';
 }
 
-export interface PerspectiveOperation extends LayerDrag {
-  mode: 'perspective-corner' | 'perspective-move';
-  perspectiveOrigin: PerspectiveCorners;
-  perspectiveCorner?: PerspectiveCornerKey;
+export interface LayerResize extends LayerDrag {
+  mode: 'layer-resize';
+  resizeHandle: LayerCorner;
 }
+
+interface PerspectiveMove extends LayerDrag {
+  mode: 'perspective-move';
+  perspectiveOrigin: PerspectiveCorners;
+}
+
+interface PerspectiveCornerDrag extends LayerDrag {
+  mode: 'perspective-corner';
+  perspectiveOrigin: PerspectiveCorners;
+  perspectiveCorner: PerspectiveCornerKey;
+}
+
+export type LayerOperation = LayerMove | LayerResize;
+export type PerspectiveOperation = PerspectiveMove | PerspectiveCornerDrag;

@@ -1,0 +1,114 @@
+import { clamp } from '../../engine/clamp.ts';
+import { createCropFromDrag, moveCropRect, resizeCropRect } from '../../engine/cropGeometry.ts';
+import { resizeRotatedLayerFromCorner } from '../../engine/layerGeometry.ts';
+import type { PersonalCanvasAction } from '../../engine/PersonalCanvasAction.ts';
+import type { CanvasPoint, CanvasRect, PersonalCanvasDocument } from '../../engine/PersonalCanvasDocument.ts';
+import { offsetPerspective } from '../../engine/perspective.ts';
+import type { PersonalCanvasSelection } from '../../engine/PersonalCanvasSelection.ts';
+import type {
+  CropOperation,
+  LayerOperation,
+  LayerResize,
+  PerspectiveOperation,
+  PointerPath,
+} from './CanvasPointerOperation.ts';
+
+// What a drag makes of the document when the pointer has come to a point, all in document pixels.
+
+export const proxyToDocumentPoint = (document: PersonalCanvasDocument, { x, y }: CanvasPoint): CanvasPoint => ({
+  x: (x * document.width) / document.proxyWidth,
+  y: (y * document.height) / document.proxyHeight,
+});
+
+function measureDrag(document: PersonalCanvasDocument, { start }: PointerPath, point: CanvasPoint): CanvasPoint {
+  const from = proxyToDocumentPoint(document, start);
+  return { x: point.x - from.x, y: point.y - from.y };
+}
+
+export function applyLayerTransform(
+  document: PersonalCanvasDocument,
+  operation: LayerOperation,
+  point: CanvasPoint,
+): PersonalCanvasAction {
+  const { layerId, layerKind, mergeKey, transformOrigin } = operation;
+  const drag = measureDrag(document, operation, point);
+  const updates =
+    operation.mode === 'layer-resize'
+      ? resizeLayer(document, operation, point)
+      : { x: transformOrigin.x + drag.x, y: transformOrigin.y + drag.y };
+  return { type: layerKind === 'text' ? 'layer/update-text' : 'layer/update-image', layerId, updates, mergeKey };
+}
+
+/** Keeps the layer large enough to be caught again, and a text legible. */
+function resizeLayer(
+  document: PersonalCanvasDocument,
+  { transformOrigin, resizeHandle }: LayerResize,
+  point: CanvasPoint,
+) {
+  const { fontSize } = transformOrigin;
+  const width = Math.max(1, transformOrigin.width);
+  const height = Math.max(1, transformOrigin.height);
+  const smallest = Math.max(24 / width, 24 / height, fontSize ? 12 / fontSize : 0.02);
+  const largest = Math.min(8, (document.width * 8) / width, (document.height * 8) / height);
+  const { scale, ...box } = resizeRotatedLayerFromCorner(transformOrigin, resizeHandle, point, smallest, largest);
+  return fontSize ? { ...box, fontSize: fontSize * scale } : box;
+}
+
+export function applyPerspectiveDrag(
+  document: PersonalCanvasDocument,
+  operation: PerspectiveOperation,
+  point: CanvasPoint,
+): PersonalCanvasAction {
+  const { layerId, mergeKey, transformOrigin, perspectiveOrigin } = operation;
+  const drag = measureDrag(document, operation, point);
+  const updates =
+    operation.mode === 'perspective-corner'
+      ? { perspective: { ...perspectiveOrigin, [operation.perspectiveCorner]: keepInReach(document, point) } }
+      : {
+          x: transformOrigin.x + drag.x,
+          y: transformOrigin.y + drag.y,
+          perspective: offsetPerspective(perspectiveOrigin, drag.x, drag.y),
+        };
+  return { type: 'layer/update-image', layerId, updates, mergeKey };
+}
+
+/** At most one picture's width or height outside. */
+const keepInReach = ({ width, height }: PersonalCanvasDocument, { x, y }: CanvasPoint): CanvasPoint => ({
+  x: clamp(x, -width, 2 * width),
+  y: clamp(y, -height, 2 * height),
+});
+
+export function applyCropDrag(
+  document: PersonalCanvasDocument,
+  operation: CropOperation,
+  point: CanvasPoint,
+): CanvasRect {
+  const { width, height } = document;
+  const { cropOrigin, cropAspectRatio } = operation;
+  if (operation.mode === 'crop-create') {
+    const start = proxyToDocumentPoint(document, operation.start);
+    return createCropFromDrag(start, point, width, height, cropAspectRatio);
+  }
+  if (operation.mode === 'crop-resize') {
+    return resizeCropRect(cropOrigin, operation.cropHandle, point, width, height, cropAspectRatio);
+  }
+  const drag = measureDrag(document, operation, point);
+  return moveCropRect(cropOrigin, drag.x, drag.y, width, height);
+}
+
+/** The selection that a drag with one of the shape tools spans. */
+export function spanSelection(
+  type: 'rectangle' | 'ellipse',
+  start: CanvasPoint,
+  end: CanvasPoint,
+  feather: number,
+): PersonalCanvasSelection {
+  return { type, ...spanRect(start, end), feather };
+}
+
+export const spanRect = (start: CanvasPoint, end: CanvasPoint): CanvasRect => ({
+  x: Math.min(start.x, end.x),
+  y: Math.min(start.y, end.y),
+  width: Math.abs(end.x - start.x),
+  height: Math.abs(end.y - start.y),
+});
