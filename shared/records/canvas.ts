@@ -143,9 +143,21 @@ export interface ManagedCanvasAsset {
   sizeBytes: number;
 }
 
+export type ManagedCanvasImageRole =
+  | 'render'
+  | 'thumbnail'
+  | 'merged'
+  | 'history'
+  | 'ai-input'
+  | 'ai-reference'
+  | 'ai-mask'
+  | 'ai-result';
+
 export interface ManagedCanvasImageRequest {
   projectId: string;
-  role: 'render' | 'thumbnail' | 'merged' | 'history' | 'ai-input' | 'ai-reference' | 'ai-mask' | 'ai-result';
+  role?: ManagedCanvasImageRole;
+  /** Another name of the role, which wins. */
+  purpose?: ManagedCanvasImageRole;
   bytes: Uint8Array;
   mimeType: ImageMimeType;
   extension?: string;

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
-import { access } from 'node:fs/promises';
 import { join } from 'node:path';
 import { extensionForImageMimeType } from '../../../shared/imageFileValidation.ts';
+import { fileExists } from '../../utils/fileExists.ts';
 import { writeFileAtomically } from '../../utils/writeFileAtomically.ts';
 
 /** Stores a picture under a digest of what it was made from, so that the same picture is written once. */
@@ -15,10 +15,6 @@ export async function storeByDigest(
   for (const part of origin) digest.update(part).update('\0');
   const name = `${digest.update(bytes).digest('hex')}.${extensionForImageMimeType(mimeType)}`;
   const path = join(folder, name);
-  const exists = await access(path).then(
-    () => true,
-    () => false,
-  );
-  if (!exists) await writeFileAtomically(path, bytes);
+  if (!(await fileExists(path))) await writeFileAtomically(path, bytes);
   return path;
 }

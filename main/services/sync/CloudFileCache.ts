@@ -1,7 +1,8 @@
 import { lstat, stat, unlink } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { hasErrorCode } from '../../utils/hasErrorCode.ts';
 import { isInsideFolder } from '../../utils/isInsideFolder.ts';
+import { resolveComparablePath } from '../../utils/resolveComparablePath.ts';
 import { writeFileAtomically } from '../../utils/writeFileAtomically.ts';
 import type { AppDatabase } from '../AppDatabase.ts';
 import type { CloudLibraryAsset } from '../backend/cloudLibraryRecords.ts';
@@ -83,7 +84,7 @@ export class CloudFileCache {
     const used = cacheBytes > cacheLimitBytes ? this.#listUsedPaths(userId) : new Set();
     for (const { entry, size } of files) {
       if (cacheBytes <= cacheLimitBytes) break;
-      if (used.has(normalizePath(entry.localPath)) || !(await remove(entry.localPath))) continue;
+      if (used.has(resolveComparablePath(entry.localPath)) || !(await remove(entry.localPath))) continue;
       await this.#database.unsaved.deleteCloudAssetCacheEntry(entry.assetId);
       cacheBytes -= size;
       freedBytes += size;
@@ -117,16 +118,12 @@ export class CloudFileCache {
     for (const { id } of this.#database.listCanvasProjects(userId)) {
       for (const item of this.#database.listCanvasQueue(userId, id)) collectPathFields(item, paths);
     }
-    return new Set([...paths].map(normalizePath));
+    return new Set([...paths].map((path) => resolveComparablePath(path)));
   }
 }
 
 function safePathSegment(text: string): string {
   return text.replace(/[^\w-]/g, '_').slice(0, 120) || 'unknown';
-}
-
-function normalizePath(path: string): string {
-  return process.platform === 'win32' ? resolve(path).toLowerCase() : resolve(path);
 }
 
 /** True when nothing is there any more. */

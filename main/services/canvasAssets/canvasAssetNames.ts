@@ -1,0 +1,24 @@
+// How ids and titles become names of files and folders that never lead elsewhere.
+
+const fallbackSegment = '未命名';
+const fallbackFileName = 'free-canvas';
+
+export function requireSafeId(value: string, field: 'projectId' | 'layerId'): string {
+  const id = String(value ?? '').trim();
+  if (!/^[\w-]{1,128}$/.test(id)) throw new Error(`Invalid ${field}.`);
+  return id;
+}
+
+/** The name of one folder or file. */
+export function toPathSegment(text: string): string {
+  const segment = replaceForbidden(String(text ?? '').trim()).slice(0, 80);
+  return segment === '' || segment === '.' || segment === '..' ? fallbackSegment : segment;
+}
+
+export function toFileName(text: string): string {
+  return replaceForbidden(text) || fallbackFileName;
+}
+
+function replaceForbidden(text: string): string {
+  return text.replace(/[<>:"/\\|?*]+/g, '-').replace(/\s+/g, '-');
+}
