@@ -15,6 +15,7 @@ import type {
 } from '../../shared/records/workflow.ts';
 import { getErrorMessage } from '../utils/getErrorMessage.ts';
 import type { AppDatabase } from './AppDatabase.ts';
+import type { CanvasAssetService } from './CanvasAssetService.ts';
 import { isSameWorkflow } from './workflow/isSameWorkflow.ts';
 import { ItemExecution } from './workflow/ItemExecution.ts';
 import { type RemoteCancellation, RemoteGenerations } from './workflow/RemoteGenerations.ts';
@@ -23,31 +24,11 @@ import { RunnerStops } from './workflow/RunnerStops.ts';
 import { retryStep } from './workflow/runSteps.ts';
 import { WatchFolders } from './workflow/WatchFolders.ts';
 
-export interface StagedQueueImage {
-  /** The app's own copy, which runs read. */
-  sourcePath: string;
-  originalPath: string;
-  displayName: string;
-  contentHash: string;
-}
-
-export interface WorkflowArchiveRequest {
-  outputDirectory: string;
-  projectTitle: string;
-  skuTitle: string;
-  nodeId: string;
-  nodeTitle: string;
-  paths: string[];
-}
-
 type RemoteJobListener = (remoteJobId: string) => Promise<void>;
 
 export interface CanvasRunnerDependencies extends RemoteCancellation {
   database: AppDatabase;
-  canvasAssetService: {
-    stageQueueImage(projectId: string, path: string): Promise<StagedQueueImage>;
-    archiveWorkflowResults(request: WorkflowArchiveRequest): Promise<string[]>;
-  };
+  canvasAssetService: Pick<CanvasAssetService, 'stageQueueImage' | 'archiveWorkflowResults'>;
   getManagedImageModels(): Promise<ManagedImageModel[]>;
   getManagedVideoModels?(): Promise<ManagedVideoModel[]>;
   generateProductShots(
