@@ -23,7 +23,9 @@ const model = {
 } as ManagedVideoModel;
 
 /** A page ready to make a video. Each one waits until the test lets it end. */
-async function openWorkspace(quote = async () => ({ ...model, estimatedPoints: 40 })) {
+async function openWorkspace(
+  quote: LensmoraApi['quoteManagedVideoJob'] = async () => ({ ...model, estimatedPoints: 40 }),
+) {
   const requests: VideoGenerationRequest[] = [];
   const finishes: ((change?: Partial<VideoGenerationJob>) => void)[] = [];
   const cancelVideoRequest = vi.fn<LensmoraApi['cancelVideoRequest']>(async () => null);
@@ -117,14 +119,14 @@ test('a video that is still being made is not ordered again', async () => {
 });
 
 test('the price stands while the catalogue is read again', async () => {
-  const answers: (() => void)[] = [];
   const quote = { ...model, estimatedPoints: 40 };
-  const opening = openWorkspace(() => new Promise((resolve) => answers.push(() => resolve(quote))));
-  await vi.waitUntil(() => answers.length === 1);
-  answers[0]!();
-  const { page, store } = await opening;
+  let isSlow = false;
+  const { page, store, bridge } = await openWorkspace(async () => (isSlow ? new Promise(() => {}) : quote));
+  const countQuotes = (): number => bridge.calls.filter(([name]) => name === 'quoteManagedVideoJob').length;
+  const known = countQuotes();
+  isSlow = true;
   await page.status.refreshStatus();
-  await vi.waitUntil(() => answers.length === 2);
+  expect(countQuotes()).toBeGreaterThan(known);
   expect(store.get().videoQuote).toMatchObject({ value: quote, isLoading: false });
   page.videoGeneration.setVideoDuration(10);
   expect(store.get().videoQuote).toMatchObject({ value: null, isLoading: true });
