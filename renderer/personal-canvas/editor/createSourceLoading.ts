@@ -1,0 +1,142 @@
+import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { createPersonalCanvasDocument } from '../engine/createPersonalCanvasDocument.ts';
+import type { HistoryStacks } from '../engine/HistoryCommand.ts';
+import { isOriginalLayer } from '../engine/layerEdits.ts';
+import type { PersonalCanvasDocument, PersonalCanvasLayer } from '../engine/PersonalCanvasDocument.ts';
+import { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
+import { decodeImageToRaster } from './canvasPictures.ts';
+import { createDraftProjectId } from './createDraftProjectId.ts';
+import type { createView } from './createView.ts';
+import type { EditorContext } from './EditorContext.ts';
+import type { PersonalCanvasEditorProps } from './editorProps.ts';
+import { createPictureState } from './EditorState.ts';
+import { loadLayerTiles } from './loadLayerTiles.ts';
+import { loadOverlayImage } from './loadOverlayImage.ts';
+
+/** Tells one picture from another. */
+export const findSourceKey = ({ source }: PersonalCanvasEditorProps): string =>
+  `${source.imagePath}|${source.imageUrl}`;
+
+/** Opens the picture that the editor is given, and the next one when that changes. */
+export function createSourceLoading({ store, dispatch }: EditorContext, view: ReturnType<typeof createView>) {
+  const draftProjectId = createDraftProjectId();
+  let loading = new AbortController();
+
+  async function loadEditorSource(): Promise<void> {
+    loading.abort();
+    loading = new AbortController();
+    const { signal } = loading;
+    store.set(createPictureState());
+    try {
+      const raster = await decodeImageToRaster(store.get().props.source.imagePath);
+      await waitForStoredDocument();
+      signal.throwIfAborted();
+      const { props } = store.get();
+      const { initialHistory: history } = props;
+      const document = chooseDocument(props, raster.width, raster.height);
+      const engine = await fillEngine(new PersonalCanvasRasterEngine(raster), document, props, signal);
+      store.set({ rasterEngine: engine, savedRevision: document.revision, loadState: 'ready' });
+      dispatch({ type: 'document/replace', document, history, markDirty: false });
+      view.fitSoon();
+    } catch (error) {
+      if (!signal.aborted) store.set({ loadState: 'error', loadError: errorMessage(error, '图片加载失败。') });
+    }
+  }
+
+  /** The picture's project may still be looked for: edits made until then would replace what is stored in it. */
+  async function waitForStoredDocument(): Promise<void> {
+    const isKnown = (): boolean => !store.get().props.isProvisional;
+    if (isKnown()) return;
+    await new Promise<void>((resolve) => {
+      const stop = store.subscribe(() => {
+        if (!isKnown()) return;
+        stop();
+        resolve();
+      });
+    });
+  }
+
+  function chooseDocument(props: PersonalCanvasEditorProps, width: number, height: number): PersonalCanvasDocument {
+    const { initialDocument, projectId, source } = props;
+    if (initialDocument.width === width && initialDocument.height === height) return initialDocument;
+    const origin = source.source;
+    return createPersonalCanvasDocument(projectId ?? draftProjectId, width, height, {
+      infiniteProjectId: origin.infiniteProjectId ?? origin.projectId,
+      nodeId: origin.nodeId,
+      runId: origin.runId,
+      stepId: origin.stepId,
+      outputIndex: origin.outputIndex,
+      originalPath: origin.originalPath ?? source.imagePath,
+      provider: origin.provider ?? origin.providerId,
+      model: origin.model ?? origin.modelId,
+      graphRevision: origin.graphRevision,
+    });
+  }
+
+  function start(): () => void {
+    const stopWatching = store.watch(
+      ({ props }) => [findSourceKey(props)],
+      () => void loadEditorSource(),
+      true,
+    );
+    return () => {
+      stopWatching();
+      loading.abort();
+    };
+  }
+
+  return { loadEditorSource, start };
+}
+
+/** Loads the layers one after another, so that a large project doesn't decode dozens of pictures at once. */
+async function fillEngine(
+  engine: PersonalCanvasRasterEngine,
+  document: PersonalCanvasDocument,
+  { initialHistory, onLoadLayerRaster }: PersonalCanvasEditorProps,
+  signal: AbortSignal,
+): Promise<PersonalCanvasRasterEngine> {
+  const original = document.layers.find(isOriginalLayer);
+  if (!original) throw new Error('修图项目缺少原始图片图层。');
+  engine.setRaster(original.id, engine.proxy);
+  const { width, height } = engine.proxy;
+  for (const layer of collectLayers(document, initialHistory)) {
+    if (layer.kind === 'raster' && layer.id !== original.id) {
+      const raster = await onLoadLayerRaster(layer, width, height);
+      signal.throwIfAborted();
+      if (raster) engine.setRaster(layer.id, raster, true);
+      else engine.createEmptyRaster(layer.id);
+      await loadLayerTiles(engine, layer);
+    } else if (layer.kind === 'image') {
+      engine.setImageSource(layer.id, await loadOverlayImage(layer.sourcePath));
+    }
+    signal.throwIfAborted();
+  }
+  repaintDeletedLayers(engine, document, initialHistory);
+  return engine;
+}
+
+/** Each layer once, also those that only an undo or redo brings back. */
+export function collectLayers(
+  document: PersonalCanvasDocument,
+  { undoStack, redoStack }: HistoryStacks,
+): PersonalCanvasLayer[] {
+  const layers = new Map<string, PersonalCanvasLayer>();
+  const commands = [...undoStack, ...redoStack].filter((command) => command.kind === 'document');
+  for (const { layers: found } of [document, ...commands.flatMap(({ before, after }) => [before, after])]) {
+    for (const layer of found) if (!layers.has(layer.id)) layers.set(layer.id, layer);
+  }
+  return [...layers.values()];
+}
+
+/** A deleted layer's pixels are stored nowhere but in its strokes; an undo needs them. */
+function repaintDeletedLayers(
+  engine: PersonalCanvasRasterEngine,
+  { layers }: PersonalCanvasDocument,
+  { undoStack }: HistoryStacks,
+): void {
+  for (const command of undoStack) {
+    if (command.kind !== 'raster-patch') continue;
+    const { layerId } = command.patch;
+    if (engine.getRaster(layerId) && !layers.some(({ id }) => id === layerId)) engine.applyRasterPatch(command, 'redo');
+  }
+}

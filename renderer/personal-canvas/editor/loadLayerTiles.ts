@@ -1,0 +1,22 @@
+import { defaultTileSize, listGridTiles } from '../engine/listGridTiles.ts';
+import type { RasterLayer } from '../engine/PersonalCanvasDocument.ts';
+import type { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
+import { readRasterRegion, wholeRect } from '../engine/rasterRegions.ts';
+import { decodeImageToRaster } from './canvasPictures.ts';
+
+/** Gives the engine the stored full-size pixels of a layer. */
+export async function loadLayerTiles(engine: PersonalCanvasRasterEngine, layer: RasterLayer): Promise<void> {
+  engine.clearFullResolutionTiles(layer.id);
+  if (layer.tiles?.length) {
+    for (const tile of layer.tiles) {
+      engine.setFullResolutionTile(layer.id, tile, await decodeImageToRaster(tile.imagePath));
+    }
+  } else if (layer.imagePath && layer.role !== 'original') {
+    const raster = await decodeImageToRaster(layer.imagePath);
+    const { width, height } = engine.fullResolution;
+    if (raster.width !== width || raster.height !== height) return;
+    for (const tile of listGridTiles(wholeRect(raster), defaultTileSize, width, height)) {
+      engine.setFullResolutionTile(layer.id, tile, readRasterRegion(raster, tile));
+    }
+  }
+}
