@@ -71,6 +71,11 @@ try {
     application = await bootstrap({ shell, userDataPath, documentsPath, appVersion: packageFile.version, preload });
   };
   await Promise.all([shell.whenReady(), start()]); // the browser starts while the library loads
+  // From now on there is work to lose: a failure that nobody listened for must not end the app.
+  process.on('uncaughtException', (error) => {
+    console.error(error);
+    process.exitCode = 1;
+  });
 } catch (error) {
   console.error(error);
   const message = { kind: 'error', title: 'Tovira', message: 'Tovira无法启动', buttons: ['退出'] } as const;
