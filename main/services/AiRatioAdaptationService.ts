@@ -15,12 +15,13 @@ import { type ImageCodec, nativeImageCodec } from './derivedImages/inspectImage.
 import { resolveManagedSourcePath, sourceFolders } from './derivedImages/resolveManagedSourcePath.ts';
 import { DiskFailures } from './generation/DiskFailures.ts';
 import { isRecoverableManagedFailure } from './generation/isRecoverableManagedFailure.ts';
+import { PriceQuotes, type Unquoted } from './generation/PriceQuotes.ts';
 import { quietly } from './generation/quietly.ts';
+import { TaskFile } from './generation/TaskFile.ts';
 import { removeManagedResultFile } from './library/removeManagedResultFile.ts';
 import { OutpaintOffers } from './outpaint/OutpaintOffers.ts';
-import { OutpaintQuotes } from './outpaint/OutpaintQuotes.ts';
 import { OutpaintRun, OversizedResultError } from './outpaint/OutpaintRun.ts';
-import { type OutpaintTask, OutpaintTaskFile } from './outpaint/OutpaintTaskFile.ts';
+import { isPersistedTask, type OutpaintTask } from './outpaint/OutpaintTask.ts';
 
 export interface AiRatioAdaptationOptions {
   userDataPath: string;
@@ -32,6 +33,10 @@ export interface AiRatioAdaptationOptions {
 }
 
 const maximumMessageLength = 500;
+const quoteSentences = {
+  expired: 'AI 扩图报价已失效，请重新获取报价后确认。',
+  differs: 'AI 扩图确认价格与最新报价不一致，请重新确认。',
+};
 const ignore = (): void => undefined;
 const isUnderWay = ({ status }: OutpaintTask): boolean => ['creating', 'queued', 'running'].includes(status);
 
@@ -44,8 +49,8 @@ export class AiRatioAdaptationService {
   readonly #delay: Clock['delay'];
   readonly #emit: (task: AiRatioAdaptationTask) => void;
   readonly #offers: OutpaintOffers;
-  readonly #quotes: OutpaintQuotes;
-  readonly #file: OutpaintTaskFile;
+  readonly #quotes: PriceQuotes<Unquoted<AiRatioAdaptationQuote>>;
+  readonly #file: TaskFile<OutpaintTask>;
   readonly #runs = new Map<string, OutpaintRun>();
   readonly #diskFailures: DiskFailures;
   #loaded: Promise<Map<string, OutpaintTask>> | undefined;
@@ -65,8 +70,8 @@ export class AiRatioAdaptationService {
     this.#delay = delay;
     this.#emit = quietly(onTaskUpdated);
     this.#offers = new OutpaintOffers(backend);
-    this.#quotes = new OutpaintQuotes(now);
-    this.#file = new OutpaintTaskFile(userDataPath);
+    this.#quotes = new PriceQuotes(now, quoteSentences);
+    this.#file = new TaskFile(join(userDataPath, 'ai-ratio-adaptation', 'tasks.json'), isPersistedTask);
     this.#diskFailures = new DiskFailures(now);
   }
 
@@ -84,7 +89,10 @@ export class AiRatioAdaptationService {
     const sourceImagePath = await this.#resolveSource(request.sourceImagePath);
     await readValidatedImageFile(sourceImagePath, '待扩展图片');
     const model = await this.#offers.requireCompatibleModel(request);
-    return this.#quotes.add(owner, sourceImagePath, model, await this.#offers.fetchPrice(model));
+    const { estimatedPoints, unitPoints, pricingVersion } = await this.#offers.fetchPrice(model);
+    const { targetAspectRatio } = model;
+    const price = { estimatedPoints, unitPoints, pricingVersion };
+    return this.#quotes.add(owner, { sourceImagePath, targetAspectRatio, model, ...price });
   }
 
   async confirm(userId: string, confirmation: QuoteConfirmation): Promise<AiRatioAdaptationTask> {
@@ -192,7 +200,7 @@ export class AiRatioAdaptationService {
   }
 
   #load(): Promise<Map<string, OutpaintTask>> {
-    return (this.#loaded ??= this.#file.read());
+    return (this.#loaded ??= this.#file.read().then((tasks) => new Map(tasks.map((task) => [task.id, task]))));
   }
 
   async #requireTask(userId: string, taskId: string): Promise<OutpaintTask> {

@@ -12,7 +12,7 @@ import { sourceFolders } from '../derivedImages/resolveManagedSourcePath.ts';
 import { storeByDigest } from '../derivedImages/storeByDigest.ts';
 import { MAX_IMAGE_ARTIFACT_BYTES } from '../generation/artifactFiles.ts';
 import { JobRequests } from '../generation/JobRequests.ts';
-import type { OutpaintTask } from './OutpaintTaskFile.ts';
+import type { OutpaintTask } from './OutpaintTask.ts';
 import { buildJobRequest } from './outpaintRequests.ts';
 
 export interface OutpaintRunDependencies {

@@ -1,0 +1,56 @@
+import { readFile, rename } from 'node:fs/promises';
+import { createSerialQueue } from '../../utils/createSerialQueue.ts';
+import { hasErrorCode } from '../../utils/hasErrorCode.ts';
+import { writeFileAtomically } from '../../utils/writeFileAtomically.ts';
+
+const version = 1;
+export const MAX_STORED_TASKS = 100;
+
+/** Paid tasks of all users on disk, the newest hundred. */
+export class TaskFile<Task extends { createdAt: string }> {
+  readonly #path: string;
+  readonly #isTask: (entry: unknown) => entry is Task;
+  readonly #writeInTurn = createSerialQueue();
+  /** The file holds something that this version cannot read: keys of paid work, perhaps. */
+  #isForeign = false;
+
+  constructor(path: string, isTask: (entry: unknown) => entry is Task) {
+    this.#path = path;
+    this.#isTask = isTask;
+  }
+
+  async read(): Promise<Task[]> {
+    const text = await readFile(this.#path, 'utf8').catch((error: unknown) => {
+      if (!hasErrorCode(error, 'ENOENT')) this.#isForeign = true;
+      return '';
+    });
+    const entries = text.trim() ? parseTasks(text) : [];
+    if (!entries) this.#isForeign = true;
+    return (entries ?? []).slice(-MAX_STORED_TASKS).filter((entry) => this.#isTask(entry));
+  }
+
+  /** Ends with the writes under way, however they turn out. */
+  async whenWritten(): Promise<void> {
+    await this.#writeInTurn(() => undefined);
+  }
+
+  /** Writes the tasks as they are at the moment of the call. */
+  async write(tasks: Iterable<Task>): Promise<void> {
+    const newest = [...tasks].toSorted((a, b) => a.createdAt.localeCompare(b.createdAt)).slice(-MAX_STORED_TASKS);
+    const text = JSON.stringify({ version, tasks: newest });
+    await this.#writeInTurn(async () => {
+      if (this.#isForeign) await rename(this.#path, `${this.#path}.${Date.now()}.unread`);
+      this.#isForeign = false;
+      await writeFileAtomically(this.#path, text);
+    });
+  }
+}
+
+function parseTasks(text: string): unknown[] | undefined {
+  try {
+    const file = JSON.parse(text) as { version?: unknown; tasks?: unknown } | null;
+    return file?.version === version && Array.isArray(file.tasks) ? file.tasks : undefined;
+  } catch {
+    return undefined;
+  }
+}
