@@ -58,7 +58,13 @@ export class DevToolsPipe {
       const message = Buffer.concat([...this.#partial, chunk.subarray(start, end)]).toString('utf8');
       this.#partial = [];
       start = end + 1;
-      this.#dispatch(JSON.parse(message) as Message);
+      try {
+        this.#dispatch(JSON.parse(message) as Message);
+      } catch (error) {
+        queueMicrotask(() => {
+          throw error; // by itself, for the messages behind this one are still to be read
+        });
+      }
     }
     if (start < chunk.length) this.#partial.push(chunk.subarray(start));
   }
