@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
-import { GalleryPage } from '../account/gallery/GalleryPage.tsx';
-import { PersonalCenterPage } from '../account/personal-center/PersonalCenterPage.tsx';
+import { GalleryScreen } from '../account/gallery/GalleryScreen.tsx';
+import { PersonalCenterScreen } from '../account/personal-center/PersonalCenterScreen.tsx';
 import { appAvatarImageUrl } from '../assets/pictures.ts';
 import { resolveAvatarImageSrc } from '../settings/resolveAvatarImageSrc.ts';
 import { useAccountAvatarSync } from '../settings/useAccountAvatarSync.ts';
@@ -56,8 +56,8 @@ function Frame() {
 
 function ActivePage({ page }: { page: AppPage }) {
   if (page === 'video') return <VideoGenerationScreen />;
-  if (page === 'gallery') return <GalleryPage />;
-  if (page === 'personal') return <PersonalCenterPage />;
+  if (page === 'gallery') return <GalleryScreen />;
+  if (page === 'personal') return <PersonalCenterScreen />;
   return <ImageGenerationPage />;
 }
 

@@ -44,6 +44,7 @@ import type { ImagePreviewRecord, VideoPreviewRecord } from '../workspaces/previ
 import type { AppConfirmationRequest, DeleteResultTarget } from './dialogRequests.ts';
 
 export type AppPage = 'image' | 'video' | 'gallery' | 'personal' | 'settings';
+export type PersonalCenterTab = 'overview' | 'recharge' | 'trash';
 export type GalleryViewMode = 'works' | 'personalCanvas' | 'infiniteCanvas';
 export type ToastTone = 'normal' | 'success' | 'warn' | 'error';
 export type ExportPhase = 'idle' | 'running' | 'done';
@@ -230,7 +231,7 @@ export interface AppState
   extends ImageWorkspace, VideoWorkspace, AccountData, Catalogues, Activity, Overlays, DeviceChoices {
   session: SessionSummary | null;
   page: AppPage;
-  personalCenterTab: string;
+  personalCenterTab: PersonalCenterTab;
   canvasDirty: { personal: boolean; infinite: boolean };
   /** A single node runs in the canvas page. */
   isInfiniteGenerationActive: boolean;

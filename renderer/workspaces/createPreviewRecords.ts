@@ -7,6 +7,7 @@ import type {
 } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
 import type { GalleryItem } from '../../shared/records/library.ts';
+import { toFileUrl } from '../app-shell/toFileUrl.ts';
 import { uiTexts } from '../app-shell/uiTexts.ts';
 import { imageModelDisplayName, presetName, videoModelDisplayName } from './displayNames.ts';
 import { exportOriginalName, fileNameFromPath } from './fileNames.ts';
@@ -20,8 +21,6 @@ import {
   isVideoJob,
 } from './jobRecords.ts';
 import type { ComparisonLibraryImage, ImagePreviewRecord, VideoPreviewRecord } from './previewRecords.ts';
-
-const toFileUrl = (path: string): string => window.lensmora.toFileUrl(path);
 
 export function toImagePreview(result: ImageGenerationResult, job?: ImageGenerationJob | null): ImagePreviewRecord {
   const { imagePath, presetId, providerId, modelId, dimensions } = result;

@@ -1,7 +1,7 @@
 import { ArrowLeft, ArrowRight, BookmarkMinus, GripVertical, Play } from 'lucide-react';
 import { type CSSProperties, type DragEvent, useState } from 'react';
 import type { GalleryItem } from '../../../shared/records/library.ts';
-import { usePage } from '../../app-shell/usePage.ts';
+import { toFileUrl } from '../../app-shell/toFileUrl.ts';
 import { CheckBox } from '../../ui/CheckBox.tsx';
 import { classNames } from '../../ui/classNames.ts';
 import corners from '../../ui/corners.module.css';
@@ -114,8 +114,7 @@ interface MediaProps {
 }
 
 function Media({ item, isVideo, onRatio }: MediaProps) {
-  const { bridge } = usePage();
-  const address = bridge.toFileUrl(item.imagePath);
+  const address = toFileUrl(item.imagePath);
   if (!isVideo) {
     return (
       <Picture

@@ -2,7 +2,6 @@ import { Columns2, FolderInput } from 'lucide-react';
 import { useState } from 'react';
 import type { GalleryItem } from '../../../shared/records/library.ts';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
-import { usePage, usePageState } from '../../app-shell/usePage.ts';
 import { emptyIllustrationUrl } from '../../assets/pictures.ts';
 import { Button } from '../../ui/Button.tsx';
 import { EmptyState } from '../../ui/EmptyState.tsx';
@@ -11,42 +10,46 @@ import { GalleryCard } from './GalleryCard.tsx';
 import styles from './GalleryPage.module.css';
 import { moveItem } from './moveItem.ts';
 
+interface GalleryPageProps {
+  /** In the gallery's order. */
+  items: readonly GalleryItem[];
+  selectedIds: ReadonlySet<string>;
+  onSelectedIdsChange: (ids: ReadonlySet<string>) => void;
+  onPreview: (item: GalleryItem) => void;
+  onCompare: (images: GalleryItem[]) => void;
+  onImportImages: () => void;
+  onReorder: (items: readonly GalleryItem[]) => void;
+  onRemove: (itemId: string) => void;
+}
+
 /** The works that the user keeps, in an order of their own. */
-export function GalleryPage() {
-  const { store, gallery } = usePage();
-  const items = usePageState((state) => state.galleryItems);
-  const selectedIds = usePageState((state) => state.selectedGalleryIds);
+export function GalleryPage(props: GalleryPageProps) {
+  const { items, selectedIds, onSelectedIdsChange } = props;
   const [drag, setDrag] = useState<{ id: string; overId?: string } | null>(null);
-  const select = (selectedGalleryIds: ReadonlySet<string>): void => store.set({ selectedGalleryIds });
   const chosen = imageGalleryItems(items).filter(({ id }) => selectedIds.has(id));
   const move = (movedId: string, placeId: string | undefined): void => {
     const moved = moveItem(items, movedId, placeId ?? '');
-    if (moved !== items) void gallery.reorderGallery(moved);
+    if (moved !== items) props.onReorder(moved);
   };
-  const toggle = ({ id }: GalleryItem): void => select(selectedIds.symmetricDifference(new Set([id])));
+  const toggle = ({ id }: GalleryItem): void => onSelectedIdsChange(selectedIds.symmetricDifference(new Set([id])));
   return (
     <div className={styles.page}>
       <header className={styles.head}>
         <h1>{uiTexts.galleryPage}</h1>
         {selectedIds.size > 0 && (
           <>
-            <Button variant="plain" onClick={() => select(new Set(items.map(({ id }) => id)))}>
+            <Button variant="plain" onClick={() => onSelectedIdsChange(new Set(items.map(({ id }) => id)))}>
               全选
             </Button>
-            <Button variant="plain" onClick={() => select(new Set())}>
+            <Button variant="plain" onClick={() => onSelectedIdsChange(new Set())}>
               清除选择
             </Button>
           </>
         )}
-        <Button icon={FolderInput} onClick={() => void gallery.importImagesToGallery()}>
+        <Button icon={FolderInput} onClick={props.onImportImages}>
           导入
         </Button>
-        <Button
-          variant="primary"
-          icon={Columns2}
-          disabled={chosen.length < 2}
-          onClick={() => gallery.compareGalleryItems(chosen)}
-        >
+        <Button variant="primary" icon={Columns2} disabled={chosen.length < 2} onClick={() => props.onCompare(chosen)}>
           {`对比${chosen.length > 0 ? ` ${chosen.length}` : ''}`}
         </Button>
       </header>
@@ -68,8 +71,8 @@ export function GalleryPage() {
               isDragged={drag?.id === item.id}
               isTarget={drag?.overId === item.id && drag.id !== item.id}
               onToggle={() => toggle(item)}
-              onPreview={() => gallery.previewGalleryItem(item)}
-              onRemove={() => gallery.confirmGalleryRemoval(item.id)}
+              onPreview={() => props.onPreview(item)}
+              onRemove={() => props.onRemove(item.id)}
               onMoveBack={index > 0 ? () => move(item.id, items[index - 1]?.id) : undefined}
               onMoveOn={index < items.length - 1 ? () => move(item.id, items[index + 1]?.id) : undefined}
               onDrag={(event) => setDrag(event === 'start' ? { id: item.id } : null)}

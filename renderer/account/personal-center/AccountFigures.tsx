@@ -1,22 +1,20 @@
 import type { ReactNode } from 'react';
 import { formatCredits } from '../../../shared/creditPricing.ts';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
-import { usePageState } from '../../app-shell/usePage.ts';
 import { isVideoJob } from '../../workspaces/jobRecords.ts';
 import { AvailablePointsValue } from '../AvailablePointsValue.tsx';
 import { WalletRefundNotice } from '../WalletRefundNotice.tsx';
 import styles from './AccountFigures.module.css';
+import type { PersonalCenterPageProps } from './PersonalCenterPageProps.ts';
 import { countTrashedWorks } from './RecycleBinList.tsx';
 
-export function AccountFigures({ onShowToday }: { onShowToday: (usageDate: string) => void }) {
-  const wallet = usePageState((state) => state.wallet);
-  const transactionCount = usePageState((state) => state.transactions.length);
-  const trashedCount = usePageState((state) => countTrashedWorks(state.trashedJobs));
-  const { jobCount, videoJobCount, imageCount } = usePageState(({ historyJobs }) => ({
-    jobCount: historyJobs.length,
-    videoJobCount: historyJobs.filter(isVideoJob).length,
-    imageCount: historyJobs.reduce((sum, job) => sum + (isVideoJob(job) ? 0 : job.results.length), 0),
-  }));
+type AccountFiguresProps = Pick<PersonalCenterPageProps, 'wallet' | 'transactions' | 'jobs' | 'trashedJobs'> & {
+  onShowToday: (usageDate: string) => void;
+};
+
+export function AccountFigures({ wallet, transactions, jobs, trashedJobs, onShowToday }: AccountFiguresProps) {
+  const videoJobCount = jobs.filter(isVideoJob).length;
+  const imageCount = jobs.reduce((sum, job) => sum + (isVideoJob(job) ? 0 : job.results.length), 0);
   const reserved = wallet?.reservedCents ?? 0;
   const { todayUsedPoints, todayUsageCount, usageDate } = wallet ?? {};
   return (
@@ -42,21 +40,21 @@ export function AccountFigures({ onShowToday }: { onShowToday: (usageDate: strin
         <span>累计充值</span>
         <Figure text={formatCredits(wallet?.totalRechargedCents ?? 0)} />
         <small>
-          {uiTexts.rechargeDetails} {transactionCount}
+          {uiTexts.rechargeDetails} {transactions.length}
         </small>
       </div>
       <div>
         <span>{uiTexts.allHistory}</span>
-        <Figure text={jobCount.toLocaleString('zh-CN')} />
+        <Figure text={jobs.length.toLocaleString('zh-CN')} />
         <small>
-          {jobCount - videoJobCount} 图片生成 / {videoJobCount} 视频生成
+          {jobs.length - videoJobCount} 图片生成 / {videoJobCount} 视频生成
         </small>
       </div>
       <div>
         <span>{uiTexts.generatedImages}</span>
         <Figure text={imageCount.toLocaleString('zh-CN')} />
         <small>
-          {uiTexts.recycleBin} {trashedCount}
+          {uiTexts.recycleBin} {countTrashedWorks(trashedJobs)}
         </small>
       </div>
     </section>

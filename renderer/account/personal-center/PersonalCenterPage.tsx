@@ -1,55 +1,59 @@
 import { Activity, useState } from 'react';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
-import { usePage, usePageState } from '../../app-shell/usePage.ts';
 import { Tabs } from '../../ui/Tabs.tsx';
 import { RechargeWorkspace } from '../recharge/RechargeWorkspace.tsx';
 import { AccountFigures } from './AccountFigures.tsx';
 import styles from './PersonalCenterPage.module.css';
+import type { PersonalCenterPageProps } from './PersonalCenterPageProps.ts';
 import { PointsLedger } from './PointsLedger.tsx';
 import { countTrashedWorks, RecycleBinList } from './RecycleBinList.tsx';
 import { changeLedger, startLedger, toLedgerQuery } from './ledgerView.ts';
 import { WorksView } from './WorksView.tsx';
 
 /** The account's figures, its works and its ledger; the top-up; the recycle bin. */
-export function PersonalCenterPage() {
-  const { store } = usePage();
-  const tab = usePageState((state) => state.personalCenterTab);
-  const trashedCount = usePageState((state) => countTrashedWorks(state.trashedJobs));
-  const openTab = (personalCenterTab: string): void => store.set({ personalCenterTab });
+export function PersonalCenterPage(props: PersonalCenterPageProps) {
+  const { activeTab, trashedJobs, onTabChange } = props;
   return (
     <div className={styles.page}>
       <nav aria-label={uiTexts.personalCenter}>
         <Tabs
           label={uiTexts.personalCenter}
-          value={tab}
+          value={activeTab}
           tabs={[
             { id: 'overview', label: uiTexts.accountOverview },
             { id: 'recharge', label: uiTexts.billingPage },
-            { id: 'trash', label: `${uiTexts.recycleBin} ${trashedCount}` },
+            { id: 'trash', label: `${uiTexts.recycleBin} ${countTrashedWorks(trashedJobs)}` },
           ]}
-          onChange={openTab}
+          onChange={onTabChange}
         />
       </nav>
       {/* Filters and selection stay while another tab is looked at. */}
-      <Activity mode={tab === 'overview' ? 'visible' : 'hidden'}>
-        <Overview />
+      <Activity mode={activeTab === 'overview' ? 'visible' : 'hidden'}>
+        <Overview {...props} />
       </Activity>
-      {tab === 'recharge' && <RechargeWorkspace />}
-      {tab === 'trash' && <RecycleBinList />}
+      {activeTab === 'recharge' && <RechargeWorkspace wallet={props.wallet} onRecharged={props.onRecharged} />}
+      {activeTab === 'trash' && (
+        <RecycleBinList
+          trashedJobs={trashedJobs}
+          onRestore={props.onRestore}
+          onDeleteForever={props.onDeleteForever}
+          onRestoreImage={props.onRestoreImage}
+          onDeleteImageForever={props.onDeleteImageForever}
+        />
+      )}
     </div>
   );
 }
 
-function Overview() {
-  const { status } = usePage();
+function Overview(props: PersonalCenterPageProps) {
   const [view, setView] = useState<'works' | 'transactions'>('works');
   const [ledger, setLedger] = useState(startLedger);
   const openLedger = (filter: { date: string; type: 'all' | 'usage' }): void => {
     const next = changeLedger(ledger, filter);
     setLedger(next);
     setView('transactions');
-    void status.loadUsageAnalytics(next.rangeDays);
-    void status.loadTransactionPage(toLedgerQuery(next));
+    props.onLoadUsageAnalytics(next.rangeDays);
+    props.onLoadTransactionPage(toLedgerQuery(next));
   };
   const tabs = (
     <Tabs
@@ -64,12 +68,12 @@ function Overview() {
   );
   return (
     <>
-      <AccountFigures onShowToday={(date) => openLedger({ date, type: 'usage' })} />
+      <AccountFigures {...props} onShowToday={(date) => openLedger({ date, type: 'usage' })} />
       <section className={styles.card}>
         <Activity mode={view === 'works' ? 'visible' : 'hidden'}>
-          <WorksView tabs={tabs} />
+          <WorksView {...props} tabs={tabs} />
         </Activity>
-        {view === 'transactions' && <PointsLedger tabs={tabs} view={ledger} onViewChange={setLedger} />}
+        {view === 'transactions' && <PointsLedger {...props} tabs={tabs} view={ledger} onViewChange={setLedger} />}
       </section>
     </>
   );

@@ -1,16 +1,18 @@
 import { Check, Download, Eye, ImagePlus, RefreshCw, Square, Trash2 } from 'lucide-react';
+import { toFileUrl } from '../../app-shell/toFileUrl.ts';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
-import { usePage, usePageState } from '../../app-shell/usePage.ts';
 import { CheckBox } from '../../ui/CheckBox.tsx';
 import { IconButton } from '../../ui/IconButton.tsx';
 import { Picture } from '../../ui/Picture.tsx';
 import { isActiveJob, isStoppingJob } from '../../workspaces/jobRecords.ts';
+import type { WorkActions } from './createWorkActions.ts';
 import { hasResult, type PersonalWork, workStatusLabel } from './personalWorks.ts';
 import styles from './PersonalWorkRow.module.css';
-import { useWorkActions } from './useWorkActions.ts';
 
 interface PersonalWorkRowProps {
   work: PersonalWork;
+  actions: WorkActions;
+  isInGallery: boolean;
   /** In detail beside the table. */
   isShown: boolean;
   isSelecting: boolean;
@@ -69,23 +71,20 @@ export function PersonalWorkRow(props: PersonalWorkRowProps) {
         </span>
       </td>
       <td>
-        <WorkActions work={work} onOpen={onOpen} />
+        <ActionButtons {...props} />
       </td>
     </tr>
   );
 }
 
 export function WorkThumbnail({ work }: { work: PersonalWork }) {
-  const { bridge } = usePage();
-  const address = bridge.toFileUrl(work.path);
+  const address = toFileUrl(work.path);
   if (work.video) return <video src={address} muted preload="metadata" />;
   return <Picture src={address} alt="" fit="cover" loading="lazy" />;
 }
 
-function WorkActions({ work, onOpen }: { work: PersonalWork; onOpen: () => void }) {
-  const { job, path } = work;
-  const actions = useWorkActions(work);
-  const isInGallery = usePageState((state) => state.galleryItems.some(({ imagePath }) => imagePath === path));
+function ActionButtons({ work, actions, isInGallery, onOpen }: PersonalWorkRowProps) {
+  const { job } = work;
   const isStopping = isStoppingJob(job);
   const isDone = hasResult(work);
   const galleryHint = isInGallery ? '已加入个人图库' : '加入个人图库';

@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react';
-import { usePage, usePageState } from '../../app-shell/usePage.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Field } from '../../ui/Field.tsx';
 import { PartError } from '../../ui/PartError.tsx';
@@ -9,41 +8,40 @@ import { UsageAnalyticsPanel } from '../usage/UsageAnalyticsPanel.tsx';
 import { describeUsageModel } from './describeUsageModel.ts';
 import { changeLedger, type LedgerView, toLedgerQuery } from './ledgerView.ts';
 import { PageSwitch } from './PageSwitch.tsx';
+import type { PersonalCenterPageProps } from './PersonalCenterPageProps.ts';
 import styles from './PointsLedger.module.css';
 import { TransactionList } from './TransactionList.tsx';
 
-interface PointsLedgerProps {
+interface PointsLedgerProps extends PersonalCenterPageProps {
   tabs: ReactNode;
   view: LedgerView;
   onViewChange: (view: LedgerView) => void;
 }
 
 /** Where the credits went: by day, and entry by entry. */
-export function PointsLedger({ tabs, view, onViewChange }: PointsLedgerProps) {
-  const { status } = usePage();
-  const analytics = usePageState((state) => state.usageAnalytics);
-  const { value: page, isLoading, error } = usePageState((state) => state.transactionPage);
+export function PointsLedger(props: PointsLedgerProps) {
+  const { tabs, view, onViewChange, transactionPage: page, transactionPageLoading: isLoading } = props;
   const query = (change: Parameters<typeof changeLedger>[1]): void => {
     const next = changeLedger(view, change);
     onViewChange(next);
-    void status.loadTransactionPage(toLedgerQuery(next));
+    props.onLoadTransactionPage(toLedgerQuery(next));
   };
   return (
     <>
       <header className={styles.head}>{tabs}</header>
       <div className={styles.body}>
         <UsageAnalyticsPanel
-          analytics={analytics.value}
-          loading={analytics.isLoading}
-          error={analytics.error}
+          analytics={props.usageAnalytics}
+          loading={props.usageAnalyticsLoading}
+          error={props.usageAnalyticsError}
           rangeDays={view.rangeDays}
           selectedDate={view.highlightedDate}
           onRangeChange={(rangeDays) => {
             onViewChange({ ...view, rangeDays, highlightedDate: '' });
-            void status.loadUsageAnalytics(rangeDays);
+            props.onLoadUsageAnalytics(rangeDays);
           }}
           onSelectDate={(date) => query({ date, type: 'usage' })}
-          onRetry={() => void status.loadUsageAnalytics(view.rangeDays)}
+          onRetry={() => props.onLoadUsageAnalytics(view.rangeDays)}
           resolveModelLabel={describeUsageModel}
         />
         <section className={styles.ledger}>
@@ -73,7 +71,9 @@ export function PointsLedger({ tabs, view, onViewChange }: PointsLedgerProps) {
             />
           </div>
           {isLoading && <PartLoading text="正在加载流水…" />}
-          {error && <PartError text={error} onRetry={() => query({ page: view.page })} />}
+          {props.transactionPageError && (
+            <PartError text={props.transactionPageError} onRetry={() => query({ page: view.page })} />
+          )}
           <TransactionList transactions={page?.items ?? []} />
         </section>
       </div>

@@ -5,8 +5,8 @@ import type {
   TrashedGenerationJob,
   TrashedJobResult,
 } from '../../../shared/records/generation.ts';
+import { toFileUrl } from '../../app-shell/toFileUrl.ts';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
-import { usePage, usePageState } from '../../app-shell/usePage.ts';
 import { Button } from '../../ui/Button.tsx';
 import { EmptyState } from '../../ui/EmptyState.tsx';
 import { IconButton } from '../../ui/IconButton.tsx';
@@ -18,6 +18,7 @@ import {
   videoModelDisplayName,
 } from '../../workspaces/displayNames.ts';
 import { isImageJob, isVideoJob, visiblePromptText } from '../../workspaces/jobRecords.ts';
+import type { PersonalCenterPageProps } from './PersonalCenterPageProps.ts';
 import { jobStatusLabels } from './personalWorks.ts';
 import styles from './RecycleBinList.module.css';
 
@@ -30,38 +31,55 @@ export function countTrashedWorks(jobs: readonly TrashedGenerationJob[]): number
 
 const localTime = (time: string): string => new Date(time).toLocaleString('zh-CN');
 
+type RecycleBinListProps = Pick<
+  PersonalCenterPageProps,
+  'trashedJobs' | 'onRestore' | 'onDeleteForever' | 'onRestoreImage' | 'onDeleteImageForever'
+>;
+
 /** What was deleted and can come back: single pictures first, then whole jobs. */
-export function RecycleBinList() {
-  const jobs = usePageState((state) => state.trashedJobs);
-  const images = jobs
+export function RecycleBinList(props: RecycleBinListProps) {
+  const { trashedJobs } = props;
+  const images = trashedJobs
     .flatMap((job) => (isImageJob(job) ? trashedResultsOf(job).map((entry) => ({ job, entry })) : []))
     .toSorted((a, b) => b.entry.deletedAt.localeCompare(a.entry.deletedAt));
   const isEmptiedByImages = (job: GenerationJob): boolean =>
     job.results.length === 0 && trashedResultsOf(job).length > 0;
-  const wholeJobs = jobs.filter((job) => job.wholeJobTrashed && !isEmptiedByImages(job));
+  const wholeJobs = trashedJobs.filter((job) => job.wholeJobTrashed && !isEmptiedByImages(job));
   if (images.length + wholeJobs.length === 0) {
     return <EmptyState className={styles.list} title={uiTexts.recycleBin} hint="删除的作品会先放在这里" />;
   }
   return (
     <section aria-label={uiTexts.recycleBin} className={styles.list}>
       {images.map(({ job, entry }) => (
-        <TrashedImageEntry key={`${job.id}:${entry.resultId}`} job={job} entry={entry} />
+        <TrashedImageEntry
+          key={`${job.id}:${entry.resultId}`}
+          job={job}
+          entry={entry}
+          onRestore={props.onRestoreImage}
+          onDeleteForever={props.onDeleteImageForever}
+        />
       ))}
       {wholeJobs.map((job) => (
-        <TrashedJobEntry key={job.id} job={job} />
+        <TrashedJobEntry key={job.id} job={job} onRestore={props.onRestore} onDeleteForever={props.onDeleteForever} />
       ))}
     </section>
   );
 }
 
-function TrashedImageEntry({ job, entry }: { job: ImageGenerationJob; entry: TrashedJobResult }) {
-  const { bridge, history, deletion } = usePage();
+interface TrashedImageEntryProps {
+  job: ImageGenerationJob;
+  entry: TrashedJobResult;
+  onRestore: PersonalCenterPageProps['onRestoreImage'];
+  onDeleteForever: PersonalCenterPageProps['onDeleteImageForever'];
+}
+
+export function TrashedImageEntry({ job, entry, onRestore, onDeleteForever }: TrashedImageEntryProps) {
   const { result, resultId, deletedAt, cloudState, cloudError } = entry;
   const { imagePath, presetId, providerId, modelId, dimensions, promptUsed } = result;
   const hasFailed = cloudState === 'failed';
   return (
     <article>
-      <Picture src={bridge.toFileUrl(imagePath)} alt={presetName(presetId)} fit="cover" className={styles.picture} />
+      <Picture src={toFileUrl(imagePath)} alt={presetName(presetId)} fit="cover" className={styles.picture} />
       <div className={styles.texts}>
         <strong>{presetName(presetId)}</strong>
         <span>
@@ -78,14 +96,14 @@ function TrashedImageEntry({ job, entry }: { job: ImageGenerationJob; entry: Tra
           </span>
         )}
       </div>
-      <Button icon={RotateCcw} onClick={() => void history.restoreHistoryImage(job.id, resultId)}>
+      <Button icon={RotateCcw} onClick={() => onRestore(job.id, resultId)}>
         {uiTexts.restore}
       </Button>
       <Button
         variant="plain-danger"
         icon={Trash2}
         title={hasFailed ? '重试云端及本地永久删除' : uiTexts.deleteForever}
-        onClick={() => deletion.requestPermanentImageDeletion(job, entry)}
+        onClick={() => onDeleteForever(job, entry)}
       >
         {hasFailed ? '重试删除' : '永久删除'}
       </Button>
@@ -93,8 +111,11 @@ function TrashedImageEntry({ job, entry }: { job: ImageGenerationJob; entry: Tra
   );
 }
 
-function TrashedJobEntry({ job }: { job: GenerationJob }) {
-  const { history, deletion } = usePage();
+interface TrashedJobEntryProps extends Pick<PersonalCenterPageProps, 'onRestore' | 'onDeleteForever'> {
+  job: GenerationJob;
+}
+
+function TrashedJobEntry({ job, onRestore, onDeleteForever }: TrashedJobEntryProps) {
   const { providerId, modelId } = job.request;
   const isVideo = isVideoJob(job);
   const modelName = (isVideo ? videoModelDisplayName : imageModelDisplayName)(providerId, modelId);
@@ -110,27 +131,21 @@ function TrashedJobEntry({ job }: { job: GenerationJob }) {
           {jobStatusLabels[job.status]} / {job.results.length} {uiTexts.records}
         </span>
       </div>
-      <Button icon={RotateCcw} onClick={() => void history.restoreHistoryJobAction(job.id)}>
+      <Button icon={RotateCcw} onClick={() => onRestore(job.id)}>
         {uiTexts.restore}
       </Button>
-      <IconButton
-        icon={Trash2}
-        isDanger
-        label={uiTexts.deleteForever}
-        onClick={() => deletion.confirmHistoryJobPurge(job)}
-      />
+      <IconButton icon={Trash2} isDanger label={uiTexts.deleteForever} onClick={() => onDeleteForever(job)} />
     </article>
   );
 }
 
-function HistoryJobThumbnail({ job }: { job: GenerationJob }) {
-  const { bridge } = usePage();
+export function HistoryJobThumbnail({ job }: { job: GenerationJob }) {
   const [result] = job.results;
   if (result && 'videoPath' in result) {
-    return <video src={bridge.toFileUrl(result.videoPath)} muted preload="metadata" className={styles.picture} />;
+    return <video src={toFileUrl(result.videoPath)} muted preload="metadata" className={styles.picture} />;
   }
   if (result) {
-    return <Picture src={bridge.toFileUrl(result.imagePath)} alt={job.id} fit="cover" className={styles.picture} />;
+    return <Picture src={toFileUrl(result.imagePath)} alt={job.id} fit="cover" className={styles.picture} />;
   }
   const Icon = isVideoJob(job) ? Clapperboard : ImageIcon;
   return (

@@ -1,27 +1,28 @@
 import { Check, Copy, Download, RefreshCw, Trash2, X } from 'lucide-react';
 import { useState } from 'react';
+import { toFileUrl } from '../../app-shell/toFileUrl.ts';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
-import { usePage } from '../../app-shell/usePage.ts';
 import { Button } from '../../ui/Button.tsx';
 import { IconButton } from '../../ui/IconButton.tsx';
 import { Picture } from '../../ui/Picture.tsx';
 import { describeImageJobParameters, resolveJobPromptInfo } from '../../workspaces/jobParameters.ts';
 import { isImageJob, visiblePromptText } from '../../workspaces/jobRecords.ts';
+import type { WorkActions } from './createWorkActions.ts';
 import { hasResult, type PersonalWork } from './personalWorks.ts';
-import { useWorkActions } from './useWorkActions.ts';
 import styles from './WorkDetail.module.css';
 
 const copiedTime = 1600;
 
 interface WorkDetailProps {
   work: PersonalWork;
+  actions: WorkActions;
   onOpen: () => void;
   onClose: () => void;
 }
 
-export function WorkDetail({ work, onOpen, onClose }: WorkDetailProps) {
+export function WorkDetail({ work, actions, onOpen, onClose }: WorkDetailProps) {
   const { id, title, mediaType, sizeLabel, modelName, createdAt, image } = work;
-  const { exportWork, regenerate, trash } = useWorkActions(work);
+  const { exportWork, regenerate, trash } = actions;
   const isDone = hasResult(work);
   return (
     <aside aria-label="作品详情" className={styles.detail}>
@@ -61,8 +62,7 @@ export function WorkDetail({ work, onOpen, onClose }: WorkDetailProps) {
 }
 
 export function WorkMedia({ work }: { work: PersonalWork }) {
-  const { bridge } = usePage();
-  const address = bridge.toFileUrl(work.path);
+  const address = toFileUrl(work.path);
   // oxlint-disable-next-line jsx-a11y/media-has-caption -- product videos have no speech
   if (work.video) return <video src={address} controls preload="metadata" className={styles.media} />;
   return <Picture src={address} alt={work.title} className={styles.media} />;

@@ -3,14 +3,15 @@ import { type ReactNode, useState } from 'react';
 import type { DeleteResultChoice } from '../../app-shell/dialogRequests.ts';
 import { DeleteResultDialog } from '../../app-shell/DeleteResultDialog.tsx';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
-import { usePage, usePageState } from '../../app-shell/usePage.ts';
 import { Button } from '../../ui/Button.tsx';
 import { CheckBox } from '../../ui/CheckBox.tsx';
 import { Field } from '../../ui/Field.tsx';
 import { Select } from '../../ui/Select.tsx';
 import type { JobImage } from '../../workspaces/createHistoryActions.ts';
 import { isImageJob } from '../../workspaces/jobRecords.ts';
+import { createWorkActions } from './createWorkActions.ts';
 import { PageSwitch } from './PageSwitch.tsx';
+import type { PersonalCenterPageProps } from './PersonalCenterPageProps.ts';
 import {
   buildPersonalWorks,
   everyWork,
@@ -30,9 +31,8 @@ const toJobImage = ({ job, image }: PersonalWork): JobImage[] =>
   image && isImageJob(job) ? [{ job, result: image }] : [];
 
 /** Every work of the history as a table, with one in detail beside it. `tabs` stand at the left of its tools. */
-export function WorksView({ tabs }: { tabs: ReactNode }) {
-  const { session, history, exports } = usePage();
-  const works = usePageState(({ historyJobs }) => buildPersonalWorks(historyJobs));
+export function WorksView(props: PersonalCenterPageProps & { tabs: ReactNode }) {
+  const works = buildPersonalWorks(props.jobs);
   const [filter, setFilter] = useState(everyWork);
   const [wantedPage, setWantedPage] = useState(1);
   const [detailId, setDetailId] = useState<string | null>(null);
@@ -58,8 +58,8 @@ export function WorksView({ tabs }: { tabs: ReactNode }) {
   };
   const open = (work: PersonalWork): void => {
     const { job, image, video } = work;
-    if (video) history.previewJobVideo(job);
-    else if (image && isImageJob(job)) history.previewJobImages(job, image, filtered.flatMap(toJobImage));
+    if (video) props.onSelectVideo(job);
+    else if (image && isImageJob(job)) props.onSelectImage(job, image, filtered.flatMap(toJobImage));
     else setDetailId(work.id);
   };
   const toggle = ({ id }: PersonalWork): void => setChosenIds((ids) => ids.symmetricDifference(new Set([id])));
@@ -73,12 +73,12 @@ export function WorksView({ tabs }: { tabs: ReactNode }) {
   };
   const exportChosen = async (): Promise<void> => {
     setBusy(true);
-    await exports.exportImagesAsZip(chosen).catch(() => undefined);
+    await props.onBatchExportImages(chosen).catch(() => undefined);
     setBusy(false);
   };
   const deleteChosen = async ({ purgeFromRecycleBin }: DeleteResultChoice): Promise<void> => {
     setBusy(true);
-    const { failed } = await history.trashSelectedImages(chosen, purgeFromRecycleBin);
+    const { failed } = await props.onBatchDeleteImages(chosen, purgeFromRecycleBin);
     setDeleting(false);
     setBusy(false);
     if (failed === 0) leaveSelection();
@@ -87,7 +87,7 @@ export function WorksView({ tabs }: { tabs: ReactNode }) {
   return (
     <>
       <header className={styles.head}>
-        {tabs}
+        {props.tabs}
         {isSelecting ? (
           <div role="group" aria-label="批量管理操作" className={styles.tools}>
             <span>已选择 {chosen.length} 张</span>
@@ -165,7 +165,7 @@ export function WorksView({ tabs }: { tabs: ReactNode }) {
           value={filter.date}
           onChange={(event) => changeFilter({ date: event.currentTarget.value })}
         />
-        <Button icon={RefreshCw} title={uiTexts.refresh} onClick={() => void session.manualRefresh()}>
+        <Button icon={RefreshCw} title={uiTexts.refresh} onClick={props.onRefresh}>
           {uiTexts.refresh}
         </Button>
       </div>
@@ -199,6 +199,8 @@ export function WorksView({ tabs }: { tabs: ReactNode }) {
                 <PersonalWorkRow
                   key={work.id}
                   work={work}
+                  actions={createWorkActions(work, props)}
+                  isInGallery={props.galleryPaths.has(work.path)}
                   isShown={work.id === detail?.id}
                   isSelecting={isSelecting}
                   canBeChosen={choosable.includes(work.id)}
@@ -212,7 +214,14 @@ export function WorksView({ tabs }: { tabs: ReactNode }) {
           </table>
           {shown.length === 0 && <p className={styles.empty}>没有符合筛选条件的作品</p>}
         </div>
-        {detail && <WorkDetail work={detail} onOpen={() => open(detail)} onClose={() => setDetailId(null)} />}
+        {detail && (
+          <WorkDetail
+            work={detail}
+            actions={createWorkActions(detail, props)}
+            onOpen={() => open(detail)}
+            onClose={() => setDetailId(null)}
+          />
+        )}
       </div>
       <PageSwitch
         total={`共 ${filtered.length} 条记录`}

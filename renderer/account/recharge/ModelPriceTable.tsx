@@ -3,7 +3,6 @@ import { formatCredits } from '../../../shared/creditPricing.ts';
 import type { DomesticImageModelDefinition } from '../../../shared/domesticImageModels.ts';
 import type { ManagedImageModel, ManagedVideoModel, VideoResolution } from '../../../shared/records/models.ts';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
-import { usePage } from '../../app-shell/usePage.ts';
 import { Segments } from '../../ui/Segments.tsx';
 import { Tag } from '../../ui/Tag.tsx';
 import { providerDisplayName, qualityLabel } from '../../workspaces/displayNames.ts';
@@ -18,11 +17,11 @@ interface PriceRow {
 
 /** What every model costs, whether it is open to this account or not. */
 export function ModelPriceTable() {
-  const { bridge } = usePage();
   const [media, setMedia] = useState<'image' | 'video'>('image');
   const [rows, setRows] = useState<Record<'image' | 'video', PriceRow[]>>({ image: [], video: [] });
   useEffect(() => {
     let isShown = true;
+    const bridge = window.lensmora;
     const none = (): [] => [];
     const load = async (): Promise<void> => {
       const [images, domestic, videos] = await Promise.all([
@@ -38,7 +37,7 @@ export function ModelPriceTable() {
     return () => {
       isShown = false;
     };
-  }, [bridge]);
+  }, []);
   return (
     <section className={styles.table}>
       <header>

@@ -5,7 +5,6 @@ import type { PaymentConfig, PaymentOrder, PaymentPlan, WalletSummary } from '..
 import type { Loadable } from '../../app-shell/AppState.ts';
 import { errorMessage } from '../../app-shell/errorMessage.ts';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
-import { usePage, usePageState } from '../../app-shell/usePage.ts';
 import { Button } from '../../ui/Button.tsx';
 import { classNames } from '../../ui/classNames.ts';
 import { PartError } from '../../ui/PartError.tsx';
@@ -22,10 +21,15 @@ import { WalletBalance } from './WalletBalance.tsx';
 
 const smallAmount = 500;
 
+interface RechargeWorkspaceProps {
+  wallet: WalletSummary | null;
+  /** With the wallet as it is after a payment. */
+  onRecharged: (wallet: WalletSummary) => void;
+}
+
 /** The balance, what more of it costs, and what it buys. */
-export function RechargeWorkspace() {
-  const { store, bridge, status } = usePage();
-  const wallet = usePageState((state) => state.wallet);
+export function RechargeWorkspace({ wallet, onRecharged }: RechargeWorkspaceProps) {
+  const bridge = window.lensmora;
   const [config, setConfig] = useState<Loadable<PaymentConfig | null>>({ value: null, isLoading: true, error: '' });
   const [orders, setOrders] = useState<Loadable<PaymentOrder[]>>({ value: [], isLoading: false, error: '' });
   const [dialog, setDialog] = useState<'orders' | 'monthlyCard' | null>(null);
@@ -37,12 +41,7 @@ export function RechargeWorkspace() {
       (error: unknown) => setOrders({ value: [], isLoading: false, error: errorMessage(error, '无法读取充值记录。') }),
     );
   };
-  const [checkout] = useState(() =>
-    createCheckout(bridge, (fresh: WalletSummary) => {
-      store.set({ wallet: fresh });
-      status.refreshInBackground();
-    }),
-  );
+  const [checkout] = useState(() => createCheckout(bridge, onRecharged));
   useEffect(() => checkout.start(), [checkout]);
   const loadPaymentConfig = (): void => {
     bridge.getPaymentConfig().then(

@@ -1,6 +1,7 @@
 import { Check, Download, EyeOff, ImagePlus, Play, Trash2 } from 'lucide-react';
 import { type CSSProperties, useState } from 'react';
 import type { VideoGenerationResult } from '../../../shared/records/generation.ts';
+import { toFileUrl } from '../../app-shell/toFileUrl.ts';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
 import { classNames } from '../../ui/classNames.ts';
 import corners from '../../ui/corners.module.css';
@@ -31,7 +32,6 @@ export function VideoResultCard(props: VideoResultCardProps) {
   const { result, firstFramePath, isInGallery, isExporting } = props;
   const { videoPath, durationSeconds, resolution, aspectRatio } = result;
   const [ratio, setRatio] = useState(() => readRatio(aspectRatio));
-  const { toFileUrl } = window.lensmora;
   return (
     <article data-result-enter className={tileStyles.tile} style={{ '--ratio': ratio } as CSSProperties}>
       <div className={classNames(tileStyles.picture, corners.around, corners.opens)}>

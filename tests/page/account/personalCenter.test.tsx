@@ -1,12 +1,15 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
-import { PersonalCenterPage } from '../../../renderer/account/personal-center/PersonalCenterPage.tsx';
+import { PersonalCenterScreen } from '../../../renderer/account/personal-center/PersonalCenterScreen.tsx';
 import { PageReference } from '../../../renderer/app-shell/usePage.ts';
 import type { ProductShotRequest } from '../../../shared/records/generation.ts';
 import { createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
 let close = (): void => {};
-afterEach(() => close());
+afterEach(() => {
+  close();
+  vi.unstubAllGlobals();
+});
 
 const request = { presetIds: ['scene'], providerId: 'tovira-cloud', modelId: 'gpt-image-2' } as ProductShotRequest;
 
@@ -21,10 +24,11 @@ async function openCenter(jobIds: string[]) {
     },
   });
   close = opened.close;
+  vi.stubGlobal('lensmora', opened.bridge.api);
   await vi.waitUntil(() => opened.page.store.get().historyJobs.length === jobIds.length);
   const screen = await render(
     <PageReference value={opened.page}>
-      <PersonalCenterPage />
+      <PersonalCenterScreen />
     </PageReference>,
   );
   return { ...opened, screen, deleted };

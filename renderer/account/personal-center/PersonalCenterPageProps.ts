@@ -1,0 +1,61 @@
+import type {
+  GenerationJob,
+  ImageGenerationJob,
+  ImageGenerationResult,
+  TrashedGenerationJob,
+  TrashedJobResult,
+} from '../../../shared/records/generation.ts';
+import type {
+  UsageAnalytics,
+  WalletSummary,
+  WalletTransaction,
+  WalletTransactionPage,
+  WalletTransactionQuery,
+} from '../../../shared/records/wallet.ts';
+import type { PersonalCenterTab } from '../../app-shell/AppState.ts';
+import type { JobImage } from '../../workspaces/createHistoryActions.ts';
+
+/** Everything that the page shows and changes belongs to what is around it. */
+export interface PersonalCenterPageProps {
+  wallet: WalletSummary | null;
+  jobs: readonly GenerationJob[];
+  trashedJobs: readonly TrashedGenerationJob[];
+  /** The newest entries of the ledger. */
+  transactions: readonly WalletTransaction[];
+  transactionPage: WalletTransactionPage | null;
+  transactionPageLoading: boolean;
+  transactionPageError: string;
+  usageAnalytics: UsageAnalytics | null;
+  usageAnalyticsLoading: boolean;
+  usageAnalyticsError: string;
+  activeTab: PersonalCenterTab;
+  galleryPaths: ReadonlySet<string>;
+
+  onTabChange: (tab: PersonalCenterTab) => void;
+  onLoadUsageAnalytics: (days: number) => void;
+  onLoadTransactionPage: (query: WalletTransactionQuery) => void;
+  onRecharged: (wallet: WalletSummary) => void;
+
+  onRefresh: () => void;
+  onStop: (job: GenerationJob) => void;
+  onTrash: (jobId: string) => void;
+  onTrashImage: (job: ImageGenerationJob, result: ImageGenerationResult) => void;
+  /** `sequence` is what the preview browses through. */
+  onSelectImage: (job: ImageGenerationJob, result: ImageGenerationResult, sequence: JobImage[]) => void;
+  onSelectVideo: (job: GenerationJob) => void;
+  onRegenerateImage: (job: ImageGenerationJob) => void;
+  onAddImageToGallery: (job: ImageGenerationJob, result: ImageGenerationResult) => void;
+  onAddToGallery: (job: GenerationJob) => void;
+  onExportImage: (job: ImageGenerationJob, result: ImageGenerationResult) => void;
+  onExport: (job: GenerationJob) => void;
+  onBatchDeleteImages: (
+    images: JobImage[],
+    purgeFromRecycleBin: boolean,
+  ) => Promise<{ deleted: number; failed: number }>;
+  onBatchExportImages: (images: JobImage[]) => Promise<unknown>;
+
+  onRestore: (jobId: string) => void;
+  onDeleteForever: (job: GenerationJob) => void;
+  onRestoreImage: (jobId: string, resultId: string) => void;
+  onDeleteImageForever: (job: ImageGenerationJob, entry: TrashedJobResult) => void;
+}
