@@ -203,8 +203,13 @@ export function stripWorkspacePreviews(snapshot: GenerationWorkspaceSnapshot): G
 }
 
 const listOf = <Item>(value: readonly Item[] | undefined): Item[] => (Array.isArray(value) ? [...value] : []);
-const endInterrupted = <Item extends ImageQueueItem | VideoQueueItem>(item: Item): Item =>
-  item.status === 'running' ? { ...item, status: 'failed', errorMessage: interruptedMessage } : item;
+function settleItem<Item extends ImageQueueItem | VideoQueueItem>(item: Item): Item {
+  const { status, completedAt, errorMessage, resultCount } = item;
+  if (status === 'running') return { ...item, status: 'failed', errorMessage: interruptedMessage };
+  if (status !== 'draft' || !completedAt) return item;
+  // It had ended, and was only open for adjusting: as a draft it would be ordered again with the others.
+  return { ...item, status: errorMessage ? 'failed' : resultCount ? 'completed' : 'canceled' };
+}
 
 /** Makes a stored snapshot fit for the page: lists are lists, previews show, and nothing claims to be running. */
 export function reviveGenerationWorkspace(
@@ -225,7 +230,7 @@ export function reviveGenerationWorkspace(
       dismissedResultPaths: listOf(image.dismissedResultPaths),
       dismissedErrorKeys: listOf(image.dismissedErrorKeys),
       queue: listOf(image.queue).map((item) =>
-        endInterrupted({
+        settleItem({
           ...item,
           snapshot: { ...item.snapshot, referenceImages: listOf(item.snapshot.referenceImages) },
         }),
@@ -236,7 +241,7 @@ export function reviveGenerationWorkspace(
       importedImages: listOf(video.importedImages),
       sessionResults: listOf(video.sessionResults),
       dismissedResultPaths: listOf(video.dismissedResultPaths),
-      queue: listOf(video.queue).map(({ requestId: _requestId, ...item }) => endInterrupted(item)),
+      queue: listOf(video.queue).map(({ requestId: _requestId, ...item }) => settleItem(item)),
     },
   };
   return mapImages(complete, (picture) =>
