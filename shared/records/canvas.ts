@@ -49,6 +49,8 @@ export interface CanvasProjectSummary {
   width: number;
   height: number;
   thumbnailPath?: string;
+  /** What a retouch project works on. */
+  repairSource?: CanvasRepairSource;
   createdAt: string;
   updatedAt: string;
 }
@@ -64,7 +66,6 @@ export interface CanvasProject extends CanvasProjectSummary {
   workflowSchemaVersion: number;
   /** Every save must name the revision that it is based on. */
   graphRevision: number;
-  repairSource?: CanvasRepairSource;
   personalCanvasHistory?: unknown;
   workflowSettings: WorkflowSettings;
   legacyWorkflowActivity: unknown[];

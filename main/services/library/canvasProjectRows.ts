@@ -79,6 +79,7 @@ export function mapCanvasProjectSummaryRow(row: Row): CanvasProjectSummary {
     width: Number(row.width),
     height: Number(row.height),
     thumbnailPath: optionalText(row.thumbnail_path),
+    repairSource: parseJsonColumn<CanvasProject['repairSource']>(row.repair_source_json, undefined),
     createdAt: String(row.created_at),
     updatedAt: String(row.updated_at),
   });
@@ -102,7 +103,6 @@ export function mapCanvasProjectRow(row: Row): CanvasProject {
     workflowQueue,
     workflowSchemaVersion,
     graphRevision: Number(row.graph_revision ?? 0),
-    repairSource: parseJsonColumn<CanvasProject['repairSource']>(row.repair_source_json, undefined),
     personalCanvasHistory: parseJsonColumn<unknown>(row.personal_history_json, undefined),
     workflowSettings: parseJsonColumn(row.workflow_settings_json, createDefaultWorkflowSettings()),
     legacyWorkflowActivity: parseJsonColumn(row.legacy_activity_json, activityOfOldQueue),

@@ -109,7 +109,7 @@ export function createCanvasProjects(store: LibraryStore) {
     listCanvasProjects: (userId: string): CanvasProjectSummary[] =>
       store
         .rows(
-          `SELECT id, user_id, canvas_kind, title, width, height, thumbnail_path, created_at, updated_at
+          `SELECT id, user_id, canvas_kind, title, width, height, thumbnail_path, repair_source_json, created_at, updated_at
            FROM canvas_projects WHERE user_id = ? AND ${isAlive} ORDER BY updated_at DESC, created_at DESC`,
           [userId],
         )
