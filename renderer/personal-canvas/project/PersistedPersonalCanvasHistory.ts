@@ -1,0 +1,73 @@
+import type { RasterPatch } from '../engine/HistoryCommand.ts';
+import { historyBudgetBytes } from '../engine/personalCanvasLimits.ts';
+
+/** The undo and redo stacks as a project stores them. */
+export interface PersistedPersonalCanvasHistory {
+  schemaVersion: 1;
+  undoStack: PersistedHistoryCommand[];
+  redoStack: PersistedHistoryCommand[];
+}
+
+export type PersistedHistoryCommand = PersistedDocumentCommand | PersistedPatchCommand;
+
+interface PersistedCommandBase {
+  id: string;
+  label: string;
+  createdAt: number;
+  mergeKey?: string;
+}
+
+export interface PersistedDocumentCommand extends PersistedCommandBase {
+  kind: 'document';
+  beforeJson: string;
+  afterJson: string;
+  /**
+   * The files that both texts name, in the order in which they appear. The library keeps the files of such a list, and
+   * puts in their new places on another computer.
+   */
+  assetPaths?: string[];
+}
+
+export interface PersistedPatchCommand extends PersistedCommandBase {
+  kind: 'raster-patch';
+  patch: Omit<RasterPatch, 'before' | 'after'> & {
+    beforePath: string;
+    afterPath: string;
+    /** Of both halves in memory. */
+    byteLength: number;
+  };
+}
+
+export const patchByteLength = (width: number, height: number): number => width * height * 4;
+
+/** Fails for a history that can't be read back as a whole. */
+export function validatePersistedHistory(history: PersistedPersonalCanvasHistory): void {
+  const { schemaVersion, undoStack, redoStack } = history;
+  if (schemaVersion !== 1 || !Array.isArray(undoStack) || !Array.isArray(redoStack)) {
+    throw new Error('Invalid personal-canvas history payload.');
+  }
+  const cost = [...undoStack, ...redoStack].reduce((sum, command) => sum + validateCommand(command), 0);
+  if (cost > historyBudgetBytes) throw new Error('Persisted personal-canvas history exceeds the 128MB budget.');
+}
+
+/** Answers what the command costs. */
+function validateCommand(command: PersistedHistoryCommand): number {
+  if (!command.id || !command.label || !Number.isFinite(command.createdAt)) {
+    throw new Error('Invalid personal-canvas history command.');
+  }
+  if (command.kind === 'document') return (command.beforeJson.length + command.afterJson.length) * 2 + 512;
+  const { layerId, resolution = 'proxy', rect, beforePath, afterPath, byteLength } = command.patch;
+  const { x, y, width, height } = rect;
+  const isValid =
+    layerId &&
+    beforePath &&
+    afterPath &&
+    ['proxy', 'document'].includes(resolution) &&
+    [x, y, width, height].every(Number.isInteger) &&
+    Math.min(width, height) > 0;
+  if (!isValid) throw new Error('Invalid persisted raster history patch.');
+  if (byteLength !== patchByteLength(width, height) * 2) {
+    throw new Error('Persisted raster history patch has an invalid byte length.');
+  }
+  return byteLength + 512;
+}

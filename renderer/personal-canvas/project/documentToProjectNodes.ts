@@ -1,0 +1,82 @@
+import type { CanvasRepairSource } from '../../../shared/records/canvas.ts';
+import type { PersonalCanvasDocument, PersonalCanvasLayer } from '../engine/PersonalCanvasDocument.ts';
+import { clonePerspective } from '../engine/perspective.ts';
+import { toPersistedSelection } from './persistedSelection.ts';
+import type { CommonNodeFields, PersonalCanvasNode, RepairTile } from './PersonalCanvasNode.ts';
+
+export const repairTileSize = 512;
+
+/** The document's layers as its project stores them; saved tiles take the place of a layer's own. */
+export function documentToProjectNodes(
+  document: PersonalCanvasDocument,
+  source: CanvasRepairSource,
+  savedTiles: ReadonlyMap<string, readonly RepairTile[]> = new Map(),
+): PersonalCanvasNode[] {
+  return document.layers.map((layer) => {
+    const common = commonNodeFields(layer, document);
+    if (layer.kind === 'raster') {
+      const tiles = savedTiles.get(layer.id) ?? layer.tiles ?? [];
+      return {
+        ...common,
+        type: 'rasterLayer',
+        role: layer.role,
+        sourcePath: layer.role === 'original' ? source.imagePath : layer.imagePath,
+        naturalWidth: document.width,
+        naturalHeight: document.height,
+        tileSize: repairTileSize,
+        tiles: tiles.map(copyTile),
+      };
+    }
+    if (layer.kind === 'text') {
+      const { text, fontFamily, fontSize, fontStyle, align, fill } = layer;
+      const { stroke, strokeWidth, shadowColor, shadowBlur } = layer;
+      const style = {
+        text,
+        fontFamily,
+        fontSize,
+        fontStyle,
+        align,
+        fill,
+        stroke,
+        strokeWidth,
+        shadowColor,
+        shadowBlur,
+      };
+      return { ...common, type: 'text', ...style };
+    }
+    if (layer.kind === 'image') {
+      const { sourcePath, naturalWidth, naturalHeight, flipX, flipY } = layer;
+      const perspective = clonePerspective(layer.perspective);
+      return { ...common, type: 'image', sourcePath, naturalWidth, naturalHeight, flipX, flipY, perspective };
+    }
+    const selection = toPersistedSelection(layer.selection);
+    return { ...common, type: 'adjustmentLayer', adjustments: { ...layer.adjustments }, selection };
+  });
+}
+
+function commonNodeFields(layer: PersonalCanvasLayer, document: PersonalCanvasDocument): CommonNodeFields {
+  const { id, name, opacity, blendMode, locked, visible, maskEnabled } = layer;
+  const hasPlace = layer.kind === 'text' || layer.kind === 'image';
+  const { x, y, width, height, rotation } = hasPlace ? layer : { ...document, x: 0, y: 0, rotation: 0 };
+  const place = { x, y, width, height, rotation };
+  return {
+    id,
+    name,
+    ...place,
+    opacity,
+    blendMode,
+    locked,
+    visible,
+    mask: toPersistedSelection(layer.mask),
+    maskEnabled,
+  };
+}
+
+export const copyTile = ({ x, y, width, height, imagePath, contentHash }: RepairTile): RepairTile => ({
+  x,
+  y,
+  width,
+  height,
+  imagePath,
+  contentHash: contentHash ?? '',
+});

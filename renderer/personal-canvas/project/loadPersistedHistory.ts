@@ -1,0 +1,62 @@
+import type { CanvasProject } from '../../../shared/records/canvas.ts';
+import { mapWithLimit, requireAll } from '../../../shared/mapWithLimit.ts';
+import { parseDocument } from '../engine/documentText.ts';
+import type { HistoryCommand, HistoryStacks } from '../engine/HistoryCommand.ts';
+import { listFilePaths, replaceFilePaths } from './filePathsInJson.ts';
+import { decodeHistoryPatchPng } from './historyPatchPng.ts';
+import {
+  patchByteLength,
+  type PersistedDocumentCommand,
+  type PersistedHistoryCommand,
+  type PersistedPersonalCanvasHistory,
+  validatePersistedHistory,
+} from './PersistedPersonalCanvasHistory.ts';
+import { historyCommandsAtOnce } from './persistHistory.ts';
+
+/** Reads the pixels of one half of a patch. */
+type HistoryPatchReader = (path: string, width: number, height: number) => Promise<Uint8ClampedArray>;
+
+/** No undo or redo step yet. */
+export const emptyPersonalCanvasHistory: HistoryStacks = { undoStack: [], redoStack: [] };
+
+export async function loadPersistedHistory(
+  stored: PersistedPersonalCanvasHistory | null | undefined,
+  read: HistoryPatchReader,
+): Promise<HistoryStacks> {
+  if (!stored) return { undoStack: [], redoStack: [] };
+  validatePersistedHistory(stored);
+  const load = async (command: PersistedHistoryCommand): Promise<HistoryCommand> => {
+    const { id, label, createdAt, mergeKey } = command;
+    const common = { id, label, createdAt, ...(mergeKey && { mergeKey }) };
+    if (command.kind === 'document') return { ...common, kind: 'document', ...readDocuments(command) };
+    const { layerId, resolution, rect, beforePath, afterPath } = command.patch;
+    const halves = await Promise.all([beforePath, afterPath].map((path) => read(path, rect.width, rect.height)));
+    const [before, after] = halves as [Uint8ClampedArray, Uint8ClampedArray];
+    if (halves.some(({ length }) => length !== patchByteLength(rect.width, rect.height))) {
+      throw new Error('Loaded raster history asset dimensions do not match its command.');
+    }
+    const place = { layerId, ...(resolution && { resolution }), rect: { ...rect } };
+    return { ...common, kind: 'raster-patch', patch: { ...place, before, after } };
+  };
+  const [undo, redo] = await Promise.all(
+    [stored.undoStack, stored.redoStack].map((stack) => mapWithLimit(stack, historyCommandsAtOnce, load)),
+  );
+  return { undoStack: requireAll(undo!), redoStack: requireAll(redo!) };
+}
+
+/** Both documents of a step, with their files where this computer keeps them. */
+function readDocuments({ beforeJson, afterJson, assetPaths = [] }: PersistedDocumentCommand) {
+  const places = new Map(listFilePaths(beforeJson, afterJson).map((path, index) => [path, assetPaths[index] ?? path]));
+  const read = (text: string) => parseDocument(replaceFilePaths(text, places));
+  return { before: read(beforeJson), after: read(afterJson) };
+}
+
+/** A project whose history can't be read opens without one. */
+export async function loadSavedHistory(project: CanvasProject): Promise<HistoryStacks> {
+  try {
+    const stored = project.personalCanvasHistory as PersistedPersonalCanvasHistory | undefined;
+    return await loadPersistedHistory(stored, decodeHistoryPatchPng);
+  } catch {
+    return { undoStack: [], redoStack: [] };
+  }
+}

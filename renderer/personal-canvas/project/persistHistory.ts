@@ -1,0 +1,66 @@
+import { mapWithLimit, requireAll } from '../../../shared/mapWithLimit.ts';
+import { serializeDocument } from '../engine/documentText.ts';
+import type { HistoryCommand, HistoryStacks, RasterPatchCommand } from '../engine/HistoryCommand.ts';
+import { listFilePaths } from './filePathsInJson.ts';
+import type { PersistedHistoryCommand, PersistedPersonalCanvasHistory } from './PersistedPersonalCanvasHistory.ts';
+
+/** Stores the pixels of one half of a patch and answers where. */
+type HistoryPatchWriter = (
+  pixels: Uint8ClampedArray,
+  width: number,
+  height: number,
+  commandId: string,
+  half: 'before' | 'after',
+) => Promise<string>;
+
+export const historyCommandsAtOnce = 4;
+
+/** The stacks as the project stores them. Pixels that an earlier save has stored are not written again. */
+export async function persistHistory(
+  { undoStack, redoStack }: HistoryStacks,
+  stored: PersistedPersonalCanvasHistory | null | undefined,
+  write: HistoryPatchWriter,
+): Promise<PersistedPersonalCanvasHistory> {
+  const known = new Map([...(stored?.undoStack ?? []), ...(stored?.redoStack ?? [])].map((entry) => [entry.id, entry]));
+  const persist = async (command: HistoryCommand): Promise<PersistedHistoryCommand> => {
+    const { id, label, createdAt, mergeKey } = command;
+    const common = { id, label, createdAt, ...(mergeKey && { mergeKey }) };
+    if (command.kind === 'document') {
+      const beforeJson = serializeDocument(command.before);
+      const afterJson = serializeDocument(command.after);
+      const assetPaths = listFilePaths(beforeJson, afterJson);
+      return { ...common, kind: 'document', beforeJson, afterJson, ...(assetPaths.length > 0 && { assetPaths }) };
+    }
+    const entry = known.get(id);
+    if (canReusePersistedPatch(entry, command)) {
+      return { ...common, kind: 'raster-patch', patch: { ...entry.patch, rect: { ...entry.patch.rect } } };
+    }
+    const { layerId, resolution, rect, before, after } = command.patch;
+    const [beforePath, afterPath] = await Promise.all([
+      write(before, rect.width, rect.height, id, 'before'),
+      write(after, rect.width, rect.height, id, 'after'),
+    ]);
+    const byteLength = before.byteLength + after.byteLength;
+    const place = { layerId, ...(resolution && { resolution }), rect: { ...rect } };
+    return { ...common, kind: 'raster-patch', patch: { ...place, beforePath, afterPath, byteLength } };
+  };
+  const [undo, redo] = await Promise.all(
+    [undoStack, redoStack].map((stack) => mapWithLimit(stack, historyCommandsAtOnce, persist)),
+  );
+  return { schemaVersion: 1, undoStack: requireAll(undo!), redoStack: requireAll(redo!) };
+}
+
+export function canReusePersistedPatch(
+  stored: PersistedHistoryCommand | undefined,
+  { patch }: RasterPatchCommand,
+): stored is Extract<PersistedHistoryCommand, { kind: 'raster-patch' }> {
+  if (stored?.kind !== 'raster-patch') return false;
+  const { layerId, resolution = 'proxy', rect, beforePath, afterPath, byteLength } = stored.patch;
+  return (
+    layerId === patch.layerId &&
+    resolution === (patch.resolution ?? 'proxy') &&
+    (['x', 'y', 'width', 'height'] as const).every((side) => rect[side] === patch.rect[side]) &&
+    byteLength === patch.before.byteLength + patch.after.byteLength &&
+    Boolean(beforePath && afterPath)
+  );
+}

@@ -1,0 +1,20 @@
+import type { CanvasProject } from '../../../shared/records/canvas.ts';
+import { createPersonalCanvasDocument } from '../engine/createPersonalCanvasDocument.ts';
+import type { PersonalCanvasDocument } from '../engine/PersonalCanvasDocument.ts';
+import { nodeToLayer } from './nodeToLayer.ts';
+import { toDocumentSource } from './repairSources.ts';
+import { readSavedState } from './sourceDocument.ts';
+
+/** The document that a project stores. Fails for a size that can't be retouched. */
+export function projectToDocument(project: CanvasProject): PersonalCanvasDocument {
+  const { id, width, height, repairSource = null } = project;
+  const base = createPersonalCanvasDocument(id, width, height, toDocumentSource(repairSource));
+  const { cropRect, revision } = readSavedState(repairSource, width, height);
+  const layers = project.nodes.flatMap((node) => nodeToLayer(node) ?? []);
+  if (layers.length === 0) return { ...base, cropRect };
+  const isOriginal = ({ role }: (typeof layers)[number]): boolean => role === 'original';
+  if (!layers.some(isOriginal)) layers.unshift(base.layers.find(isOriginal)!);
+  const unlocked = layers.filter(({ locked }) => !locked);
+  const active = unlocked.find(({ kind }) => kind === 'raster') ?? unlocked[0] ?? layers[0]!;
+  return { ...base, layers, activeLayerId: active.id, cropRect, revision };
+}
