@@ -1,9 +1,36 @@
+import { computeHistogram } from '../engine/computeHistogram.ts';
 import { clientToRasterPoint } from '../engine/editorView.ts';
 import type { CanvasPoint } from '../engine/PersonalCanvasDocument.ts';
+import { drawRasterToCanvas } from './canvasPictures.ts';
 import type { EditorContext } from './EditorContext.ts';
+
+const histogramDelay = 90;
 
 /** The picture on the screen: what it shows, and where the pointer is on it. */
 export function createArtboard({ store, elements }: EditorContext) {
+  let redrawFrame = 0;
+  let histogramTimer: ReturnType<typeof setTimeout> | undefined;
+
+  /** Draws the picture with the next frame, however often it is asked for until then. */
+  function redrawArtboard(): void {
+    cancelAnimationFrame(redrawFrame);
+    redrawFrame = requestAnimationFrame(() => {
+      const { rasterEngine, compareOriginal, document } = store.get();
+      const { artboard, splitCompare } = elements;
+      if (!rasterEngine || !artboard) return;
+      drawRasterToCanvas(artboard, compareOriginal ? rasterEngine.proxy : rasterEngine.renderComposite(document));
+      if (splitCompare) drawRasterToCanvas(splitCompare, rasterEngine.proxy);
+    });
+  }
+
+  function renewHistogram(): void {
+    clearTimeout(histogramTimer);
+    histogramTimer = setTimeout(() => {
+      const { rasterEngine, document } = store.get();
+      store.set({ histogram: rasterEngine && computeHistogram(rasterEngine.renderComposite(document)) });
+    }, histogramDelay);
+  }
+
   /** Where an event happened, in proxy pixels. */
   function toProxyPoint({ clientX, clientY }: { clientX: number; clientY: number }): CanvasPoint {
     const { proxyWidth, proxyHeight } = store.get().document;
@@ -22,5 +49,20 @@ export function createArtboard({ store, elements }: EditorContext) {
     canvas?.getContext('2d')?.clearRect(0, 0, canvas.width, canvas.height);
   }
 
-  return { toProxyPoint, proxyToDocumentPoint, clearStrokePreview };
+  function start(): () => void {
+    const stops = [
+      store.watch(
+        (state) => [state.rasterEngine, state.document, state.compareOriginal, state.splitCompareOn],
+        redrawArtboard,
+      ),
+      store.watch((state) => [state.rasterEngine, state.document], renewHistogram),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+      cancelAnimationFrame(redrawFrame);
+      clearTimeout(histogramTimer);
+    };
+  }
+
+  return { redrawArtboard, toProxyPoint, proxyToDocumentPoint, clearStrokePreview, start };
 }

@@ -4,6 +4,8 @@ import { personalCanvasReducer } from '../engine/personalCanvasReducer.ts';
 import { createArtboard } from './createArtboard.ts';
 import { createHistoryCommands } from './createHistoryCommands.ts';
 import { createLayerCommands } from './createLayerCommands.ts';
+import { createSaving } from './createSaving.ts';
+import { createSourceLoading } from './createSourceLoading.ts';
 import { createToolSwitch } from './createToolSwitch.ts';
 import { createView } from './createView.ts';
 import { createImageLayers } from './layers/createImageLayers.ts';
@@ -50,5 +52,7 @@ function createEditorCore(props: PersonalCanvasEditorProps) {
   const tools = createToolSwitch(context, artboard, view);
   const history = createHistoryCommands(context);
   const layers = createLayerCommands(context, artboard);
-  return { ...context, artboard, view, tools, history, layers };
+  const saving = createSaving(context);
+  const loading = createSourceLoading(context, view);
+  return { ...context, artboard, view, tools, history, layers, saving, loading };
 }

@@ -82,6 +82,7 @@ export function createSourceLoading({ store, dispatch }: EditorContext, view: Re
     return () => {
       stopWatching();
       loading.abort();
+      store.set({ rasterEngine: null });
     };
   }
 
@@ -122,9 +123,12 @@ export function collectLayers(
 ): PersonalCanvasLayer[] {
   const layers = new Map<string, PersonalCanvasLayer>();
   const commands = [...undoStack, ...redoStack].filter((command) => command.kind === 'document');
-  for (const { layers: found } of [document, ...commands.flatMap(({ before, after }) => [before, after])]) {
-    for (const layer of found) if (!layers.has(layer.id)) layers.set(layer.id, layer);
+  for (const layer of commands.flatMap(({ before, after }) => [...before.layers, ...after.layers])) {
+    const known = layers.get(layer.id);
+    // A copied layer has no strokes to be painted again: only a snapshot made after a save knows its pixels.
+    if (!known || (layer.kind === 'raster' && layer.tiles?.length)) layers.set(layer.id, layer);
   }
+  for (const layer of document.layers) layers.set(layer.id, layer);
   return [...layers.values()];
 }
 

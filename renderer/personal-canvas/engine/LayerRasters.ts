@@ -157,11 +157,15 @@ export class LayerRasters {
     return sampleRasterToRegion(raster, this.fullResolution.width, this.fullResolution.height, region);
   }
 
-  /** The tiles in which the layer shows anything. */
-  getFullResolutionLayerTiles(layerId: string, tileSize = defaultTileSize): LayerTile[] {
+  /** The tiles in which the layer shows anything, of all or of those that a rect touches. */
+  getFullResolutionLayerTiles(
+    layerId: string,
+    tileSize = defaultTileSize,
+    rect: CanvasRect = wholeRect(this.fullResolution),
+  ): LayerTile[] {
     if (!this.rasters.has(layerId)) return [];
     const { width, height } = this.fullResolution;
-    return listGridTiles(wholeRect(this.fullResolution), tileSize, width, height)
+    return listGridTiles(rect, tileSize, width, height)
       .filter((tile) => this.mayHaveContent(layerId, tile))
       .map((tile) => ({ ...tile, image: this.getFullResolutionLayerRegion(layerId, tile) }))
       .filter(({ image }) => rasterHasContent(image));

@@ -1,0 +1,165 @@
+import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { personalCanvasSaveBeforeNavigationEvent } from '../../workspaces/requestPersonalCanvasSaveBeforeNavigation.ts';
+import { trimHistory } from '../engine/HistoryCommand.ts';
+import type { PersonalCanvasDocument } from '../engine/PersonalCanvasDocument.ts';
+import type { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
+import { cropRasterToDocumentRect } from '../engine/rasterRegions.ts';
+import { encodeRasterAs } from './canvasPictures.ts';
+import { collectRepairTiles } from './collectRepairTiles.ts';
+import type { EditorContext } from './EditorContext.ts';
+import type { PersonalCanvasEditorSaveRequest } from './editorProps.ts';
+
+type SaveReason = PersonalCanvasEditorSaveRequest['reason'];
+
+const shortestDelay = 500;
+const flushPasses = 4;
+
+/** Brings the user's edits to the project, and lets nobody leave before they are there. */
+export function createSaving({ store, dispatch, showEditorToast }: EditorContext) {
+  let inFlightSave: Promise<boolean> | null = null;
+  let autoSaveTimer: ReturnType<typeof setTimeout> | undefined;
+
+  const isSaved = (): boolean => {
+    const { savedRevision, document } = store.get();
+    return savedRevision === document.revision && !inFlightSave;
+  };
+
+  /** Joins a save that is under way. */
+  function savePersonalCanvas(reason: SaveReason): Promise<boolean> {
+    inFlightSave ??= save(reason).finally(() => {
+      inFlightSave = null;
+      store.set({ saveInProgress: false });
+      armAutoSave();
+    });
+    return inFlightSave;
+  }
+
+  async function save(reason: SaveReason): Promise<boolean> {
+    const { props, rasterEngine, document, undoStack, redoStack } = store.get();
+    if (!rasterEngine) return false;
+    store.set({ saveInProgress: true });
+    try {
+      const [previewBlob, tiles] = await Promise.all([
+        renderPreviewPng(rasterEngine, document),
+        collectRepairTiles(rasterEngine, document),
+      ]);
+      const stored = await props.onSave({
+        projectId: store.get().currentProjectId,
+        title: props.source.title || '修复图片',
+        document,
+        history: trimHistory({ undoStack, redoStack }),
+        previewBlob,
+        tiles,
+        reason,
+      });
+      const latest = store.get();
+      if (latest.rasterEngine !== rasterEngine) return true; // the picture was closed meanwhile
+      if (stored.projectId) {
+        store.set({ currentProjectId: stored.projectId });
+        latest.props.onProjectIdChange(stored.projectId);
+      }
+      store.set({ savedRevision: document.revision });
+      const hasMoved = latest.document.revision !== document.revision;
+      latest.props.onDirtyChange(hasMoved);
+      if (!hasMoved) {
+        dispatch(
+          stored.document
+            ? { type: 'document/sync-saved', document: stored.document }
+            : { type: 'document/mark-saved' },
+        );
+      }
+      if (reason === 'manual') showEditorToast('已保存，并更新最新版本。', 'success');
+      return true;
+    } catch (error) {
+      if (reason === 'manual') showEditorToast(errorMessage(error, '保存失败，请重试。'), 'error');
+      return false;
+    }
+  }
+
+  /** Saves once the user has paused; every edit begins the wait anew. */
+  function armAutoSave(): void {
+    clearTimeout(autoSaveTimer);
+    const { loadState, dirty, props } = store.get();
+    const { enabled, delayMs } = props.autoSaveSettings;
+    if (!enabled || !dirty || loadState !== 'ready') return;
+    autoSaveTimer = setTimeout(() => void savePersonalCanvas('auto'), Math.max(shortestDelay, delayMs));
+  }
+
+  /** Whether everything is stored in the end: the user may go on editing meanwhile. */
+  async function flushPendingSaves(): Promise<boolean> {
+    if (!store.get().rasterEngine) return true;
+    for (let pass = 0; pass < flushPasses && !isSaved(); pass += 1) {
+      if (!(await savePersonalCanvas('auto'))) return false;
+    }
+    return isSaved();
+  }
+
+  async function exitEditor(): Promise<void> {
+    if (!(await flushPendingSaves())) {
+      showEditorToast('项目尚未保存，请等待写入完成后再返回。', 'error');
+      return;
+    }
+    const { props } = store.get();
+    props.onDirtyChange(false);
+    props.onExit();
+  }
+
+  async function saveBeforeNavigation(): Promise<boolean> {
+    if (!store.get().rasterEngine || isSaved()) return true;
+    return (await flushPendingSaves()) && (await savePersonalCanvas('manual')) && (await flushPendingSaves());
+  }
+
+  function answerSaveRequest(event: Event): void {
+    const { complete } = ((event as CustomEvent).detail ?? {}) as { complete?: (isSaved: boolean) => void };
+    if (complete) void saveBeforeNavigation().then(complete);
+  }
+
+  let isLeaving = false;
+  function holdUnload(event: BeforeUnloadEvent): void {
+    const { savedRevision, document } = store.get();
+    if (savedRevision === document.revision) return;
+    event.preventDefault();
+    if (isLeaving) return;
+    isLeaving = true;
+    void flushPendingSaves().then((isFlushed) => {
+      isLeaving = false;
+      if (isFlushed) window.close();
+    });
+  }
+
+  function start(): () => void {
+    const stops = [
+      store.watch(
+        ({ loadState, dirty, document, props: { autoSaveSettings } }) => [
+          loadState,
+          dirty,
+          document.revision,
+          autoSaveSettings.enabled,
+          autoSaveSettings.delayMs,
+        ],
+        armAutoSave,
+      ),
+      store.watch(
+        ({ dirty }) => [dirty],
+        () => store.get().props.onDirtyChange(store.get().dirty),
+      ),
+    ];
+    window.addEventListener(personalCanvasSaveBeforeNavigationEvent, answerSaveRequest);
+    window.addEventListener('beforeunload', holdUnload);
+    return () => {
+      for (const stop of stops) stop();
+      clearTimeout(autoSaveTimer);
+      window.removeEventListener(personalCanvasSaveBeforeNavigationEvent, answerSaveRequest);
+      window.removeEventListener('beforeunload', holdUnload);
+    };
+  }
+
+  return { savePersonalCanvas, flushPendingSaves, exitEditor, start };
+}
+
+/** What the project's card shows: the cropped picture at proxy size. */
+const renderPreviewPng = (engine: PersonalCanvasRasterEngine, document: PersonalCanvasDocument): Promise<Blob> =>
+  encodeRasterAs(
+    cropRasterToDocumentRect(engine.renderComposite(document), document.cropRect, document.width, document.height),
+    'png',
+  );
