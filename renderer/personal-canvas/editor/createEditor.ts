@@ -1,6 +1,10 @@
 import { createStore } from '../../app-shell/createStore.ts';
 import type { PersonalCanvasAction } from '../engine/PersonalCanvasAction.ts';
 import { personalCanvasReducer } from '../engine/personalCanvasReducer.ts';
+import { createAiEdits } from './ai-edit/createAiEdits.ts';
+import { createAiTaskActions } from './ai-edit/createAiTaskActions.ts';
+import { createAiTaskList } from './ai-edit/createAiTaskList.ts';
+import { createRegionAnnotations } from './ai-edit/createRegionAnnotations.ts';
 import { createArtboard } from './createArtboard.ts';
 import { createHistoryCommands } from './createHistoryCommands.ts';
 import { createLayerCommands } from './createLayerCommands.ts';
@@ -8,7 +12,9 @@ import { createSaving } from './createSaving.ts';
 import { createSourceLoading } from './createSourceLoading.ts';
 import { createToolSwitch } from './createToolSwitch.ts';
 import { createView } from './createView.ts';
+import { createAdjustments } from './layers/createAdjustments.ts';
 import { createImageLayers } from './layers/createImageLayers.ts';
+import { createTextLayers } from './layers/createTextLayers.ts';
 import type { EditorContext } from './EditorContext.ts';
 import type { PersonalCanvasEditorProps } from './editorProps.ts';
 import { createInitialEditorState, type EditorState } from './EditorState.ts';
@@ -27,8 +33,17 @@ export type EditorCore = ReturnType<typeof createEditorCore>;
  */
 export function createEditor(props: PersonalCanvasEditorProps) {
   const core = createEditorCore(props);
-  const imageLayers = createImageLayers(core);
-  return { ...core, imageLayers };
+  const aiTaskList = createAiTaskList(core);
+  return {
+    ...core,
+    textLayers: createTextLayers(core),
+    imageLayers: createImageLayers(core),
+    adjustments: createAdjustments(core),
+    annotations: createRegionAnnotations(core),
+    aiTaskList,
+    aiTaskActions: createAiTaskActions(core, aiTaskList),
+    aiEdits: createAiEdits(core, aiTaskList),
+  };
 }
 
 function createEditorCore(props: PersonalCanvasEditorProps) {

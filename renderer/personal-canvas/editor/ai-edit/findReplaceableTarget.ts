@@ -1,0 +1,14 @@
+import type { CanvasAiEditTask } from '../../../../shared/records/canvas.ts';
+import { isOriginalLayer } from '../../engine/layerEdits.ts';
+import type { PersonalCanvasDocument, PersonalCanvasLayer } from '../../engine/PersonalCanvasDocument.ts';
+
+/** The layer that the picture was taken from, while the result can still take its place. */
+export function findReplaceableTarget(
+  { layers }: PersonalCanvasDocument,
+  { attachment }: CanvasAiEditTask,
+): PersonalCanvasLayer | null {
+  const target = layers.find(({ id }) => id === attachment?.['targetLayerId']);
+  if (!target) return null;
+  const canReplace = target.kind === 'image' ? !target.locked : isOriginalLayer(target) && target.visible;
+  return canReplace ? target : null;
+}

@@ -1,0 +1,131 @@
+import type { CanvasAiEditOperation } from '../../../../shared/records/canvas.ts';
+import { effectiveCropRect } from '../../engine/cropGeometry.ts';
+import { isOriginalLayer } from '../../engine/layerEdits.ts';
+import type {
+  CanvasRect,
+  ImageLayer,
+  PersonalCanvasDocument,
+  RasterLayer,
+} from '../../engine/PersonalCanvasDocument.ts';
+import { assertPersonalCanvasSize } from '../../engine/personalCanvasLimits.ts';
+import type { PersonalCanvasRasterEngine } from '../../engine/PersonalCanvasRasterEngine.ts';
+import { transformSelection, type PersonalCanvasSelection } from '../../engine/PersonalCanvasSelection.ts';
+import type { RasterImage } from '../../engine/RasterImage.ts';
+import { rasterizeImageRegion } from '../../engine/rasterizeLayer.ts';
+import { cropRasterToDocumentRect, wholeRect } from '../../engine/rasterRegions.ts';
+import type { AiEditState } from '../EditorState.ts';
+import { imageLayerBounds } from '../imageLayerBounds.ts';
+import { annotationsToSelection, clipAnnotationsToRect, selectionToAiMask } from './annotationRegions.ts';
+import { buildAiEditPrompt, describeReferenceBoard } from './buildAiEditPrompt.ts';
+import { opaqueBounds } from '../opaqueBounds.ts';
+import type { RegionAnnotation } from './RegionAnnotation.ts';
+
+const maxPromptLength = 4000;
+
+/** Something that the user can put right before anything is ordered. */
+export class AiEditRefusal extends Error {
+  override name = 'AiEditRefusal';
+}
+
+/** What the image model gets. */
+export interface AiEditInput extends InputPicture {
+  operation: CanvasAiEditOperation;
+  maskMode: 'inside' | 'none';
+  prompt: string;
+  /** The notes with something to do; their regions count from the corner of the picture. */
+  annotations: RegionAnnotation[];
+  /** The regions in the document. */
+  selection: PersonalCanvasSelection | null;
+  mask: RasterImage | null;
+}
+
+interface InputPicture {
+  raster: RasterImage;
+  /** The part of the document that the picture shows. */
+  rect: CanvasRect;
+  targetLayerId?: string;
+  sourcePath?: string;
+}
+
+export function prepareAiEditInput(
+  document: PersonalCanvasDocument,
+  engine: PersonalCanvasRasterEngine,
+  { aiInputScope, overallPrompt, regionAnnotations }: AiEditState,
+): AiEditInput {
+  const notes = regionAnnotations
+    .map((annotation) => ({ ...annotation, text: annotation.text.trim() }))
+    .filter(({ text }) => text);
+  const picture = aiInputScope === 'canvas' ? renderCanvas(document, engine) : renderSelectedImage(document, engine);
+  const annotations = clipAnnotationsToRect(notes, picture.rect);
+  if (annotations.length < notes.length) {
+    const area = aiInputScope === 'canvas' ? '当前画布裁剪范围内' : '当前选中图片内';
+    throw new AiEditRefusal(`有注释不在${area}，请调整注释或切换输入范围。`);
+  }
+  return {
+    ...picture,
+    ...(annotations.length > 0
+      ? { operation: 'repaint', maskMode: 'inside' }
+      : { operation: 'retouch', maskMode: 'none' }),
+    prompt: composePrompt(overallPrompt, annotations, picture),
+    annotations,
+    selection: annotationsToSelection(notes, document),
+    mask: drawMask(annotations, picture),
+  };
+}
+
+/** The layer that "the selected image" means; null when the user has to choose one first. */
+export function findSelectedImageInput(document: PersonalCanvasDocument): ImageLayer | RasterLayer | null {
+  const shown = document.layers.filter(({ visible }) => visible);
+  const images = shown.filter((layer) => layer.kind === 'image');
+  if (images.length > 0) return images.find(({ id }) => id === document.activeLayerId) ?? null;
+  return shown.filter((layer) => layer.kind === 'raster').find(isOriginalLayer) ?? null;
+}
+
+function renderSelectedImage(document: PersonalCanvasDocument, engine: PersonalCanvasRasterEngine): InputPicture {
+  const layer = findSelectedImageInput(document);
+  if (!layer) throw new AiEditRefusal('请先用移动工具选中一张图片；选中图片模式一次只上传这一张图片。');
+  const { id: targetLayerId } = layer;
+  if (layer.kind === 'raster') {
+    const rect = { x: 0, y: 0, width: document.width, height: document.height };
+    return { raster: engine.getRaster(targetLayerId) ?? engine.proxy, rect, targetLayerId };
+  }
+  const image = engine.getImageSource(targetLayerId);
+  if (!image) throw new AiEditRefusal('选中的图片尚未加载完成。');
+  const rect = imageLayerBounds(layer);
+  assertPersonalCanvasSize(rect.width, rect.height);
+  const { sourcePath } = layer;
+  return { raster: rasterizeImageRegion(layer, image, rect), rect, targetLayerId, sourcePath };
+}
+
+function renderCanvas(document: PersonalCanvasDocument, engine: PersonalCanvasRasterEngine): InputPicture {
+  const { width, height, cropRect } = document;
+  return {
+    raster: cropRasterToDocumentRect(engine.renderComposite(document), cropRect, width, height),
+    rect: effectiveCropRect(cropRect, width, height),
+  };
+}
+
+function composePrompt(overallPrompt: string, annotations: RegionAnnotation[], { raster, rect }: InputPicture): string {
+  const { width, height } = rect;
+  const request = buildAiEditPrompt(overallPrompt, annotations, width, height, opaqueBounds(raster, width, height));
+  if (!request) throw new AiEditRefusal('请输入总体修改要求，或先在图片上添加区域注释。');
+  const onBoard = listReferences(annotations).map(({ number }) => number);
+  const prompt = onBoard.length > 0 ? `${request}\n\n${describeReferenceBoard(onBoard)}` : request;
+  if (prompt.length > maxPromptLength) {
+    throw new AiEditRefusal('总体要求和区域注释合计不能超过 4000 个字符。');
+  }
+  return prompt;
+}
+
+/** The reference pictures with the numbers of their notes. */
+export const listReferences = (annotations: readonly RegionAnnotation[]) =>
+  annotations.flatMap(({ referenceImage }, index) =>
+    referenceImage ? [{ number: index + 1, imagePath: referenceImage.imagePath }] : [],
+  );
+
+function drawMask(annotations: RegionAnnotation[], { raster, rect }: InputPicture): RasterImage | null {
+  const { width, height } = rect;
+  const selection = annotationsToSelection(annotations, { width, height, proxyWidth: width, proxyHeight: height });
+  const scaled = transformSelection(selection, raster.width / width, raster.height / height);
+  return scaled && selectionToAiMask(scaled, wholeRect(raster));
+}

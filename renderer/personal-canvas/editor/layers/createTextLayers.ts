@@ -1,0 +1,93 @@
+import { clamp } from '../../engine/clamp.ts';
+import type { CanvasPoint, TextLayer, TextLayerStyle } from '../../engine/PersonalCanvasDocument.ts';
+import { createTextLayer } from '../../engine/personalCanvasLayers.ts';
+import { defaultTextStyle } from '../../engine/textStyles.ts';
+import type { EditorCore } from '../createEditor.ts';
+import { measureTextLayerHeight } from '../measureTextLayerHeight.ts';
+
+/** What was changed; edits of the same field, one after another, are one undo step. */
+export type TextLayerField =
+  | 'content'
+  | 'font'
+  | 'font-size'
+  | 'color'
+  | 'weight'
+  | 'align'
+  | 'x'
+  | 'y'
+  | 'width'
+  | 'rotation';
+
+const lineHeight = 1.28;
+const styleKeys = Object.keys(defaultTextStyle) as (keyof TextLayerStyle)[];
+const keysThatChangeHeight: (keyof TextLayer)[] = [
+  'text',
+  'fontFamily',
+  'fontSize',
+  'fontStyle',
+  'width',
+  'strokeWidth',
+  'shadowBlur',
+];
+
+export function createTextLayers({ store, dispatch, layers }: EditorCore) {
+  const findActiveTextLayer = (): TextLayer | null => {
+    const layer = layers.findActiveLayer();
+    return layer?.kind === 'text' ? layer : null;
+  };
+
+  /** Lays a text on top, at the point or in the middle, in the look of the active text. */
+  function addTextLayer(point?: CanvasPoint): TextLayer {
+    const { document, nextTextStyle } = store.get();
+    const style = pickStyle(findActiveTextLayer() ?? nextTextStyle);
+    const { fontSize = defaultTextStyle.fontSize } = style;
+    const width = Math.max(1, Math.min(document.width, Math.round(clamp(fontSize * 10, 240, 1200))));
+    const x = point?.x ?? (document.width - width) / 2;
+    const y = point?.y ?? (document.height - fontSize * lineHeight) / 2;
+    const layer = createTextLayer({
+      ...style,
+      text: style.text || defaultTextStyle.text,
+      x: clamp(Math.round(x), 0, Math.max(0, document.width - width)),
+      width,
+    });
+    layer.height = clamp(measureTextLayerHeight(layer), 1, document.height);
+    layer.y = clamp(Math.round(y), 0, Math.max(0, document.height - layer.height));
+    dispatch({ type: 'layer/add', layer });
+    store.set({ activeTool: 'text' });
+    return layer;
+  }
+
+  /** Changes the active text, or the look of the next one, and keeps the whole text inside the document. */
+  function updateTextLayer(changes: Partial<TextLayer>, field: TextLayerField): void {
+    const layer = findActiveTextLayer();
+    if (!layer) {
+      store.set(({ nextTextStyle }) => ({ nextTextStyle: { ...nextTextStyle, ...pickStyle(changes) } }));
+      return;
+    }
+    const { document } = store.get();
+    const updates = { ...changes };
+    const width = clamp(pickFinite(changes.width, layer.width), 1, document.width);
+    if ('width' in changes) updates.width = width;
+    if ('x' in changes || 'width' in changes) {
+      updates.x = clamp(pickFinite(changes.x, layer.x), 0, Math.max(0, document.width - width));
+    }
+    if ('fontSize' in changes) updates.fontSize = clamp(pickFinite(changes.fontSize, layer.fontSize), 12, 400);
+    if (keysThatChangeHeight.some((key) => key in changes)) {
+      updates.height = clamp(measureTextLayerHeight({ ...layer, ...updates }), 1, document.height);
+    }
+    if ('y' in changes || 'height' in updates) {
+      const { height = layer.height } = updates;
+      updates.y = clamp(pickFinite(changes.y, layer.y), 0, Math.max(0, document.height - height));
+    }
+    const { id: layerId } = layer;
+    dispatch({ type: 'layer/update-text', layerId, updates, mergeKey: `text-${layerId}-${field}` });
+  }
+
+  return { findActiveTextLayer, addTextLayer, updateTextLayer };
+}
+
+const pickStyle = (values: Partial<TextLayerStyle>): Partial<TextLayerStyle> =>
+  Object.fromEntries(styleKeys.filter((key) => key in values).map((key) => [key, values[key]]));
+
+const pickFinite = (value: number | undefined, otherwise: number): number =>
+  Number.isFinite(value) ? value! : otherwise;
