@@ -83,7 +83,8 @@ async function open(base: Base): Promise<Studio> {
     },
     close: async () => {
       await database.whenIdle();
-      await rm(folder, { recursive: true, force: true });
+      // A restarted studio may still be writing its last change.
+      await rm(folder, { recursive: true, force: true, maxRetries: 20 });
     },
   };
 }
