@@ -2,6 +2,7 @@ import { parseAspectRatio } from '../../../shared/aspectRatio.ts';
 import type { AiRatioAdaptationModelOption } from '../../../shared/records/images.ts';
 import type { ManagedImageQuote } from '../../../shared/records/models.ts';
 import type { BackendClient } from '../BackendClient.ts';
+import { isPriceOfOnePicture } from '../generation/isPriceOfOnePicture.ts';
 import { buildQuoteRequest, listOutpaintModels } from './outpaintRequests.ts';
 
 const maximumRatioTerm = 8192;
@@ -36,15 +37,7 @@ export class OutpaintOffers {
 
   async fetchPrice(model: AiRatioAdaptationModelOption): Promise<ManagedImageQuote> {
     const quote = await this.#backend.quoteManagedImageJob(buildQuoteRequest(model));
-    const isPrice = (points: number): boolean => Number.isSafeInteger(points) && points > 0;
-    const isValid =
-      quote.modelId === model.modelId &&
-      quote.providerId === model.providerId &&
-      quote.targetCount === 1 &&
-      isPrice(quote.estimatedPoints) &&
-      isPrice(quote.unitPoints) &&
-      Boolean(quote.pricingVersion?.trim());
-    if (!isValid) throw new Error('AI 扩图报价响应无效，请刷新模型后重试。');
+    if (!isPriceOfOnePicture(quote, model)) throw new Error('AI 扩图报价响应无效，请刷新模型后重试。');
     return quote;
   }
 }

@@ -1,0 +1,272 @@
+import { join } from 'node:path';
+import type {
+  CanvasAiEditConfirmRequest,
+  CanvasAiEditQuote,
+  CanvasAiEditQuoteRequest,
+  CanvasAiEditResult,
+  CanvasAiEditTask,
+} from '../../shared/records/canvas.ts';
+import type { ProductShotRequest } from '../../shared/records/generation.ts';
+import { uniqueValues } from '../../shared/uniqueValues.ts';
+import { systemClock } from '../utils/systemClock.ts';
+import type { BackendClient } from './BackendClient.ts';
+import { isManagedSessionPausedError } from './backend/managedRequestErrors.ts';
+import { normalizeAttachment, requireInputs } from './canvasAiEdits/canvasAiEditInputs.ts';
+import {
+  buildProductRequest,
+  fetchCanvasAiEditPrice,
+  normalizePrompt,
+  normalizeQuoteRequest,
+  requireProjectId,
+} from './canvasAiEdits/canvasAiEditRequests.ts';
+import { CanvasAiEditRun, type CanvasAiEditRunDependencies } from './canvasAiEdits/CanvasAiEditRun.ts';
+import {
+  type CanvasAiEditTaskRecord,
+  isStoredTask,
+  listTaskPaths,
+  toPageTask,
+} from './canvasAiEdits/CanvasAiEditTaskRecord.ts';
+import { PriceQuotes, type Unquoted } from './generation/PriceQuotes.ts';
+import { quietly } from './generation/quietly.ts';
+import { MAX_STORED_TASKS, TaskFile } from './generation/TaskFile.ts';
+
+export interface CanvasAiEditOptions extends Pick<
+  CanvasAiEditRunDependencies,
+  'productShotService' | 'canvasAssetService'
+> {
+  /** Without it the tasks live in memory only. */
+  userDataPath?: string;
+  backend: Pick<BackendClient, 'quoteManagedImageJob' | 'getManagedImageJob'>;
+  /** Fails when the user may not edit the project. */
+  assertProjectOwned?: CanvasAiEditRunDependencies['assertProjectOwned'];
+  now?: () => number;
+  onTaskUpdated?: (task: CanvasAiEditTask) => void;
+}
+
+const quoteSentences = {
+  expired: '画布 AI 报价已失效，请重新获取报价。',
+  differs: '画布 AI 确认价格与最新报价不一致，请重新确认。',
+};
+/** After a failed resumption: without a network the same edit would fail every few seconds. */
+const rest = 60_000;
+const ignore = (): void => undefined;
+
+/** Edits pictures of retouch projects with the cloud's model: paid, and only after the user has seen the price. */
+export class CanvasAiEditService {
+  readonly #options: CanvasAiEditOptions;
+  readonly #assertProjectOwned: CanvasAiEditRunDependencies['assertProjectOwned'];
+  readonly #now: () => number;
+  readonly #emit: (task: CanvasAiEditTask) => void;
+  readonly #quotes: PriceQuotes<Unquoted<CanvasAiEditQuote>>;
+  readonly #file: TaskFile<CanvasAiEditTaskRecord> | undefined;
+  readonly #runs = new Map<string, Promise<CanvasAiEditResult>>();
+  readonly #failedResumptions = new Map<string, number>();
+  #loaded: Promise<Map<string, CanvasAiEditTaskRecord>> | undefined;
+
+  constructor(options: CanvasAiEditOptions) {
+    const { userDataPath, assertProjectOwned = ignore, now = systemClock.now, onTaskUpdated = ignore } = options;
+    this.#options = options;
+    this.#assertProjectOwned = assertProjectOwned;
+    this.#now = now;
+    this.#emit = quietly(onTaskUpdated);
+    this.#quotes = new PriceQuotes(now, quoteSentences);
+    this.#file = userDataPath
+      ? new TaskFile(join(userDataPath, 'canvas-ai-edit', 'tasks.json'), isStoredTask)
+      : undefined;
+  }
+
+  hasActiveWork(): boolean {
+    return this.#runs.size > 0;
+  }
+
+  /** Nothing is charged and no task exists yet. */
+  async quote(userId: string, request: CanvasAiEditQuoteRequest): Promise<CanvasAiEditQuote> {
+    this.pruneQuotes();
+    const owner = requireUser(userId, '请先登录后再使用画布 AI。');
+    const projectId = requireProjectId(request.projectId);
+    await this.#assertProjectOwned(owner, projectId);
+    const offer = normalizeQuoteRequest({ ...request, projectId });
+    return this.#quotes.add(owner, { ...offer, ...(await fetchCanvasAiEditPrice(this.#options.backend, offer)) });
+  }
+
+  pruneQuotes(): void {
+    this.#quotes.forgetExpired();
+  }
+
+  /** Ends with the edit itself. */
+  async confirm(userId: string, request: CanvasAiEditConfirmRequest): Promise<CanvasAiEditResult> {
+    const tasks = await this.#load();
+    const owner = requireUser(userId, '请先登录后再使用画布 AI。');
+    const quote = this.#quotes.claim(owner, request);
+    const { quoteId: requestId, projectId, operation, maskMode } = quote;
+    await this.#assertProjectOwned(owner, projectId);
+    const price = await fetchCanvasAiEditPrice(this.#options.backend, quote);
+    if (price.estimatedPoints !== quote.estimatedPoints || price.pricingVersion !== quote.pricingVersion) {
+      throw new Error('画布 AI 价格已更新，请重新获取报价后确认。');
+    }
+    const prompt = normalizePrompt(request.prompt, quote);
+    const productRequest = buildProductRequest(quote, prompt, await this.#storeInputs(quote, request));
+    const attachment = request.attachment && normalizeAttachment(request.attachment, maskMode);
+    const createdAt = this.#timestamp();
+    const task: CanvasAiEditTaskRecord = {
+      requestId,
+      userId: owner,
+      projectId,
+      operation,
+      status: 'running',
+      ...(attachment && { attachment }),
+      recoverable: true,
+      createdAt,
+      updatedAt: createdAt,
+      quote,
+      productRequest,
+      cancelRequested: false,
+    };
+    tasks.set(requestId, task);
+    await this.#save(task).catch((error: unknown) => {
+      tasks.delete(requestId); // The user reads that it failed: it must not be ordered later.
+      throw error;
+    });
+    return this.#startRun(task);
+  }
+
+  /** The user's edits that are under way, or whose end the page has not taken note of; the newest first. */
+  async listTasks(userId: string, projectId?: string): Promise<CanvasAiEditTask[]> {
+    const owner = requireUser(userId, '请先登录后再读取画布 AI 任务。');
+    const own = await this.#listOwn(owner, projectId === undefined ? undefined : requireProjectId(projectId));
+    await this.#file?.whenWritten(); // What the page reads would survive a crash.
+    return own.toSorted((a, b) => b.createdAt.localeCompare(a.createdAt)).map((task) => toPageTask(task));
+  }
+
+  /** Files that must stay until the page has taken the results. */
+  async listProtectedAssetPaths(userId: string, projectId?: string): Promise<string[]> {
+    const own = await this.#listOwn(requireUser(userId, '请先登录后再读取画布 AI 资产。'), projectId);
+    return uniqueValues(own.flatMap((task) => listTaskPaths(task)));
+  }
+
+  /** Takes up what was cut off. */
+  async resumeForUser(userId: string): Promise<void> {
+    const owner = requireUser(userId, '请先登录后再恢复画布 AI 任务。');
+    for (const task of (await this.#load()).values()) {
+      const { requestId, status } = task;
+      const isUnfinished = status === 'running' || (status === 'failed' && task.recoverable);
+      if (task.userId !== owner || !isUnfinished || this.#runs.has(requestId) || this.#isResting(requestId)) continue;
+      this.#startRun(task).catch((error: unknown) => {
+        if (!isManagedSessionPausedError(error)) this.#failedResumptions.set(requestId, this.#now());
+      });
+    }
+  }
+
+  /** Takes an edit that has not begun back, or asks the cloud to stop one. */
+  async cancel(userId: string, requestId: string): Promise<void> {
+    const tasks = await this.#load();
+    const owner = requireUser(userId, '请先登录后再取消画布 AI。');
+    if (this.#quotes.drop(owner, requestId)) return;
+    const task = tasks.get(requestId);
+    if (task?.userId !== owner || task.status === 'completed' || task.status === 'claimed') return;
+    task.cancelRequested = true;
+    task.updatedAt = this.#timestamp();
+    // A full disk must not keep the stop from the cloud.
+    await Promise.all([this.#write(), this.#cancelJob(task)]);
+  }
+
+  /** The page has taken the result, or the user has removed an edit that failed. */
+  async acknowledgeTask(userId: string, requestId: string): Promise<void> {
+    const task = (await this.#load()).get(requestId);
+    const owner = requireUser(userId, '请先登录后再领取画布 AI 结果。');
+    if (task?.userId !== owner) throw new Error('画布 AI 任务不存在。');
+    if (task.status === 'running') throw new Error('画布 AI 任务仍在运行，暂时不能移除。');
+    // What is left of its order would still be made and charged.
+    if (task.status === 'failed' && task.recoverable) this.#cancelJob(task).catch(ignore);
+    task.status = 'claimed';
+    task.claimedAt = this.#timestamp();
+    task.recoverable = false;
+    delete task.attachment; // Selections are large, and nobody asks for this one again.
+    await this.#save(task);
+  }
+
+  #load(): Promise<Map<string, CanvasAiEditTaskRecord>> {
+    return (this.#loaded ??= (this.#file?.read() ?? Promise.resolve([])).then(
+      (tasks) => new Map(tasks.map((task) => [task.requestId, task])),
+    ));
+  }
+
+  async #listOwn(owner: string, projectId?: string): Promise<CanvasAiEditTaskRecord[]> {
+    const isWanted = (task: CanvasAiEditTaskRecord): boolean =>
+      task.userId === owner && task.status !== 'claimed' && (projectId === undefined || task.projectId === projectId);
+    return [...(await this.#load()).values()].filter(isWanted);
+  }
+
+  async #storeInputs(
+    quote: CanvasAiEditQuote,
+    request: CanvasAiEditConfirmRequest,
+  ): Promise<Pick<ProductShotRequest, 'sourceImagePath' | 'referenceImagePaths' | 'maskImagePath'>> {
+    const paths = new Map<string, string>();
+    for (const { role, bytes } of requireInputs(quote, request)) {
+      const input = { projectId: quote.projectId, role, bytes, mimeType: 'image/png' } as const;
+      paths.set(role, (await this.#options.canvasAssetService.saveManagedImage(input)).imagePath);
+    }
+    const reference = paths.get('ai-reference');
+    const maskImagePath = paths.get('ai-mask');
+    return {
+      sourceImagePath: paths.get('ai-input') ?? '',
+      referenceImagePaths: reference ? [reference] : [],
+      ...(maskImagePath && { maskImagePath }),
+    };
+  }
+
+  /** At most one run for a task. */
+  #startRun(task: CanvasAiEditTaskRecord): Promise<CanvasAiEditResult> {
+    const { requestId } = task;
+    const active = this.#runs.get(requestId);
+    if (active) return active;
+    task.status = 'running';
+    delete task.errorMessage;
+    const { backend, productShotService, canvasAssetService } = this.#options;
+    const run = new CanvasAiEditRun(task, {
+      backend,
+      productShotService,
+      canvasAssetService,
+      assertProjectOwned: this.#assertProjectOwned,
+      save: (changed) => this.#save(changed),
+    });
+    const finished = run.run().finally(() => this.#runs.delete(requestId));
+    this.#runs.set(requestId, finished);
+    return finished;
+  }
+
+  async #cancelJob({ localJobId, userId }: CanvasAiEditTaskRecord): Promise<void> {
+    if (localJobId) await this.#options.productShotService.cancel(localJobId, userId);
+  }
+
+  #isResting(requestId: string): boolean {
+    const failedAt = this.#failedResumptions.get(requestId);
+    return failedAt !== undefined && this.#now() - failedAt < rest;
+  }
+
+  async #save(task: CanvasAiEditTaskRecord): Promise<void> {
+    task.updatedAt = this.#timestamp();
+    await this.#write();
+    this.#emit(toPageTask(task));
+  }
+
+  async #write(): Promise<void> {
+    const tasks = await this.#load();
+    // The file has room for so many: what the page is done with goes first.
+    for (const { requestId, status } of tasks.values()) {
+      if (tasks.size <= MAX_STORED_TASKS) break;
+      if (status === 'claimed') tasks.delete(requestId);
+    }
+    await this.#file?.write(tasks.values());
+  }
+
+  #timestamp(): string {
+    return new Date(this.#now()).toISOString();
+  }
+}
+
+function requireUser(userId: string, message: string): string {
+  const owner = String(userId ?? '').trim();
+  if (!owner) throw new Error(message);
+  return owner;
+}
