@@ -71,7 +71,7 @@ export function clampInfinitePanelWidths(widths: InfinitePanelWidths): InfiniteP
 }
 
 /** What finds no room in a full storage still holds for the open page. */
-function keep(key: string, text: string): void {
+export function keep(key: string, text: string): void {
   try {
     localStorage.setItem(key, text);
   } catch {
@@ -80,7 +80,7 @@ function keep(key: string, text: string): void {
 }
 
 /** The record stored under a key, or null when there is none. */
-function readRecord(key: string): Record<string, unknown> | null {
+export function readRecord(key: string): Record<string, unknown> | null {
   try {
     const value: unknown = JSON.parse(localStorage.getItem(key) ?? 'null');
     return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : null;

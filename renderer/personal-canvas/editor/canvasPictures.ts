@@ -2,44 +2,50 @@ import { createRaster, type RasterImage } from '../engine/RasterImage.ts';
 import { loadCanvasImageElement } from '../project/loadCanvasImageElement.ts';
 import type { PersonalCanvasExportFormat } from './editorProps.ts';
 
+type PictureFormat = Exclude<PersonalCanvasExportFormat, 'psd'>;
+
 /** Reads a picture with all its pixels. */
 export async function decodeImageToRaster(imagePath: string): Promise<RasterImage> {
   const image = await loadCanvasImageElement(imagePath, '无法读取图片，请确认文件仍然存在。');
   const { naturalWidth: width, naturalHeight: height } = image;
   if (!width || !height) throw new Error('图片尺寸无效。');
-  const context = createCanvas(width, height).getContext('2d', { willReadFrequently: true });
+  const context = openPixelContext(width, height);
   if (!context) throw new Error('当前环境无法读取图片像素。');
   context.drawImage(image, 0, 0);
   return createRaster(width, height, context.getImageData(0, 0, width, height).data);
 }
 
-export function createCanvas(width: number, height: number): HTMLCanvasElement {
-  return Object.assign(document.createElement('canvas'), { width, height });
-}
+export const createCanvas = (width: number, height: number): HTMLCanvasElement =>
+  Object.assign(document.createElement('canvas'), { width, height });
+
+/** A fresh canvas in the page's own memory: one on the graphics card can lose its picture before it is read. */
+export const openPixelContext = (width: number, height: number): CanvasRenderingContext2D | null =>
+  createCanvas(width, height).getContext('2d', { willReadFrequently: true });
 
 /** Gives the canvas the raster's size and pixels. */
 export function drawRasterToCanvas(canvas: HTMLCanvasElement, raster: RasterImage): void {
-  const { width, height, data } = raster;
-  if (canvas.width !== width) canvas.width = width;
-  if (canvas.height !== height) canvas.height = height;
+  if (canvas.width !== raster.width) canvas.width = raster.width;
+  if (canvas.height !== raster.height) canvas.height = raster.height;
   const context = canvas.getContext('2d');
   if (!context) throw new Error('当前浏览器无法创建 Canvas 2D 上下文。');
-  context.putImageData(new ImageData(data as Uint8ClampedArray<ArrayBuffer>, width, height), 0, 0);
+  putRaster(context, raster);
 }
 
-export async function encodeCanvas(
-  canvas: HTMLCanvasElement,
-  format: Exclude<PersonalCanvasExportFormat, 'psd'>,
-  quality = 0.94,
-): Promise<Blob> {
+export function putRaster(context: CanvasRenderingContext2D, raster: RasterImage, x = 0, y = 0): void {
+  const data = raster.data as Uint8ClampedArray<ArrayBuffer>;
+  context.putImageData(new ImageData(data, raster.width, raster.height), x, y);
+}
+
+export async function encodeCanvas(canvas: HTMLCanvasElement, format: PictureFormat, quality = 0.94): Promise<Blob> {
   const type = format === 'jpg' ? 'image/jpeg' : `image/${format}`;
   const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, type, quality));
   if (!blob) throw new Error('图片编码失败，请重试。');
   return blob;
 }
 
-export function encodeRasterAs(raster: RasterImage, format: Exclude<PersonalCanvasExportFormat, 'psd'>): Promise<Blob> {
-  const canvas = createCanvas(raster.width, raster.height);
-  drawRasterToCanvas(canvas, raster);
-  return encodeCanvas(canvas, format);
+export function encodeRasterAs(raster: RasterImage, format: PictureFormat): Promise<Blob> {
+  const context = openPixelContext(raster.width, raster.height);
+  if (!context) throw new Error('当前浏览器无法创建 Canvas 2D 上下文。');
+  putRaster(context, raster);
+  return encodeCanvas(context.canvas, format);
 }

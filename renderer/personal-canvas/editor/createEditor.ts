@@ -1,20 +1,25 @@
 import { createStore } from '../../app-shell/createStore.ts';
-import type { PersonalCanvasAction } from '../engine/PersonalCanvasAction.ts';
 import { personalCanvasReducer } from '../engine/personalCanvasReducer.ts';
 import { createAiEdits } from './ai-edit/createAiEdits.ts';
 import { createAiTaskActions } from './ai-edit/createAiTaskActions.ts';
 import { createAiTaskList } from './ai-edit/createAiTaskList.ts';
 import { createRegionAnnotations } from './ai-edit/createRegionAnnotations.ts';
 import { createArtboard } from './createArtboard.ts';
+import { createEditorToast } from './createEditorToast.ts';
 import { createHistoryCommands } from './createHistoryCommands.ts';
 import { createLayerCommands } from './createLayerCommands.ts';
+import { createPanelLayout } from './createPanelLayout.ts';
 import { createSaving } from './createSaving.ts';
+import { createShortcuts } from './createShortcuts.ts';
 import { createSourceLoading } from './createSourceLoading.ts';
 import { createToolSwitch } from './createToolSwitch.ts';
 import { createView } from './createView.ts';
+import { createExporting } from './export/createExporting.ts';
+import { keepCropFrame } from './keepCropFrame.ts';
 import { createAdjustments } from './layers/createAdjustments.ts';
 import { createImageLayers } from './layers/createImageLayers.ts';
 import { createTextLayers } from './layers/createTextLayers.ts';
+import { startPixelWorker } from './startPixelWorker.ts';
 import type { EditorContext } from './EditorContext.ts';
 import type { PersonalCanvasEditorProps } from './editorProps.ts';
 import { createInitialEditorState, type EditorState } from './EditorState.ts';
@@ -33,16 +38,30 @@ export type EditorCore = ReturnType<typeof createEditorCore>;
  */
 export function createEditor(props: PersonalCanvasEditorProps) {
   const core = createEditorCore(props);
+  const annotations = createRegionAnnotations(core);
   const aiTaskList = createAiTaskList(core);
+  const shortcuts = createShortcuts({ ...core, annotations });
+
+  /** Opens the picture and brings the editor to life, until the returned function is called. */
+  function start(): () => void {
+    const { artboard, view, panels, saving, loading } = core;
+    const parts = [artboard, view, panels, saving, aiTaskList, shortcuts, loading];
+    const stops = [startPixelWorker(core), keepCropFrame(core), ...parts.map((part) => part.start())];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }
+
   return {
     ...core,
     textLayers: createTextLayers(core),
     imageLayers: createImageLayers(core),
     adjustments: createAdjustments(core),
-    annotations: createRegionAnnotations(core),
+    annotations,
     aiTaskList,
     aiTaskActions: createAiTaskActions(core, aiTaskList),
     aiEdits: createAiEdits(core, aiTaskList),
+    start,
   };
 }
 
@@ -50,7 +69,7 @@ function createEditorCore(props: PersonalCanvasEditorProps) {
   const store = createStore<EditorState>(createInitialEditorState(props));
   const context: EditorContext = {
     store,
-    dispatch: (action: PersonalCanvasAction) => store.set((state) => personalCanvasReducer(state, action)),
+    dispatch: (action) => store.set((state) => personalCanvasReducer(state, action)),
     elements: {
       editor: null,
       canvasArea: null,
@@ -60,14 +79,16 @@ function createEditorCore(props: PersonalCanvasEditorProps) {
       brushCursor: null,
       annotationText: null,
     },
-    showEditorToast: (text, tone = 'neutral') => store.set({ editorToast: { id: Date.now(), text, tone } }),
+    showEditorToast: createEditorToast(store),
   };
   const artboard = createArtboard(context);
   const view = createView(context);
+  const panels = createPanelLayout(context);
   const tools = createToolSwitch(context, artboard, view);
   const history = createHistoryCommands(context);
   const layers = createLayerCommands(context, artboard);
   const saving = createSaving(context);
+  const exporting = createExporting(context, saving);
   const loading = createSourceLoading(context, view);
-  return { ...context, artboard, view, tools, history, layers, saving, loading };
+  return { ...context, artboard, view, panels, tools, history, layers, saving, exporting, loading };
 }

@@ -1,3 +1,4 @@
+import { canvasViewKeyPrefix, keep } from '../../app-shell/pageStorage.ts';
 import { clamp } from '../engine/clamp.ts';
 import { effectiveCropRect } from '../engine/cropGeometry.ts';
 import { clampZoom, zoomAroundPoint } from '../engine/editorView.ts';
@@ -64,5 +65,14 @@ export function createView({ store, dispatch, elements }: EditorContext) {
     store.set({ splitPosition: clamp(position, 0.02, 0.98) });
   }
 
-  return { fitEditorView, fitSoon, zoomBy, handleWheelZoom, setSplitPosition };
+  function rememberView(): void {
+    const { props, loadState, currentProjectId, zoom, viewPan: pan } = store.get();
+    if (!props.rememberView || loadState !== 'ready' || !currentProjectId) return;
+    keep(canvasViewKeyPrefix + currentProjectId, JSON.stringify({ zoom, pan }));
+  }
+
+  const start = (): (() => void) =>
+    store.watch(({ zoom, viewPan, currentProjectId }) => [zoom, viewPan, currentProjectId], rememberView);
+
+  return { fitEditorView, fitSoon, zoomBy, handleWheelZoom, setSplitPosition, start };
 }

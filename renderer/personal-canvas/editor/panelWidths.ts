@@ -1,3 +1,4 @@
+import { keep, panelWidthStorageKeys, readRecord } from '../../app-shell/pageStorage.ts';
 import { clamp } from '../engine/clamp.ts';
 
 /** Of the two panels beside the picture, in pixels of the screen. */
@@ -12,3 +13,9 @@ export const clampPanelWidths = ({ left, right }: { left?: unknown; right?: unkn
   left: clamp(Math.round(Number(left) || defaultPanelWidths.left), 206, 420),
   right: clamp(Math.round(Number(right) || defaultPanelWidths.right), 240, 460),
 });
+
+export const readPanelWidths = (): PersonalPanelWidths =>
+  clampPanelWidths(readRecord(panelWidthStorageKeys.personal) ?? defaultPanelWidths);
+
+export const storePanelWidths = (widths: PersonalPanelWidths): void =>
+  keep(panelWidthStorageKeys.personal, JSON.stringify(widths));

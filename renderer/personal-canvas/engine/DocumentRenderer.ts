@@ -1,10 +1,10 @@
-import { composeLayers, listShownLayers, type LayerView } from './composeLayers.ts';
+import { composeLayers, drawMaskedLayer, listShownLayers, type LayerView } from './composeLayers.ts';
 import type { CoverageMask } from './CoverageMask.ts';
 import { isSameContent, writeContent, type ContentText } from './documentText.ts';
 import { encodeRaster } from './encodeRaster.ts';
 import { LayerRasters } from './LayerRasters.ts';
 import { defaultTileSize, listGridTiles, toGridSize } from './listGridTiles.ts';
-import type { CanvasRect, PersonalCanvasDocument } from './PersonalCanvasDocument.ts';
+import type { CanvasRect, PersonalCanvasDocument, PersonalCanvasLayer } from './PersonalCanvasDocument.ts';
 import type { PersonalCanvasSelection } from './PersonalCanvasSelection.ts';
 import type { RasterImage } from './RasterImage.ts';
 import {
@@ -78,6 +78,20 @@ export class DocumentRenderer extends LayerRasters {
     return sharpened.length === 0
       ? picture
       : readRasterRegion(picture, { ...region, x: region.x - area.x, y: region.y - area.y });
+  }
+
+  /**
+   * One layer's own pixels of a region at full size, whether it is shown or not. An adjustment layer's are those of
+   * everything below it, as it changes them.
+   */
+  renderLayerRegion(
+    document: PersonalCanvasDocument,
+    layer: PersonalCanvasLayer,
+    region: CanvasRect,
+  ): RasterImage | null {
+    if (layer.kind !== 'adjustment') return drawMaskedLayer(layer, this.#viewRegion(document, region));
+    const layers = document.layers.map((other) => (other === layer ? { ...layer, visible: true } : other));
+    return this.renderFullResolutionRegion({ ...document, layers }, region, layer.id);
   }
 
   #viewRegion({ width, height }: PersonalCanvasDocument, region: CanvasRect): LayerView {

@@ -46,14 +46,18 @@ export function composeLayers(layers: readonly PersonalCanvasLayer[], view: Laye
       adjusted = adjustPicture(flatten(), layer, view);
       waiting = [];
     } else {
-      const pixels = view.draw(layer);
-      if (!pixels) continue;
-      const mask = layer.maskEnabled === false ? null : layer.mask;
-      const image = mask ? applyMaskToAlpha(pixels, view.cover(mask)) : pixels;
-      waiting.push({ image, opacity: layer.opacity, blendMode: layer.blendMode });
+      const image = drawMaskedLayer(layer, view);
+      if (image) waiting.push({ image, opacity: layer.opacity, blendMode: layer.blendMode });
     }
   }
   return flatten();
+}
+
+/** The layer's own pixels within its mask; null when it has none here. */
+export function drawMaskedLayer(layer: RasterLayer | TextLayer | ImageLayer, view: LayerView): RasterImage | null {
+  const pixels = view.draw(layer);
+  const mask = layer.maskEnabled === false ? null : layer.mask;
+  return pixels && mask ? applyMaskToAlpha(pixels, view.cover(mask)) : pixels;
 }
 
 function adjustPicture(picture: RasterImage, layer: AdjustmentLayer, view: LayerView): RasterImage {

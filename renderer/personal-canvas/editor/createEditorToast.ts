@@ -1,0 +1,14 @@
+import type { Store } from '../../app-shell/createStore.ts';
+import type { EditorState, EditorToastTone } from './EditorState.ts';
+
+const shownMilliseconds = 3200;
+
+/** One notice at a time; a newer one takes its place and gets its full time. */
+export function createEditorToast(store: Store<EditorState>) {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  return (text: string, tone: EditorToastTone = 'neutral'): void => {
+    clearTimeout(timer);
+    store.set({ editorToast: { id: Date.now(), text, tone } });
+    timer = setTimeout(() => store.set({ editorToast: null }), shownMilliseconds);
+  };
+}

@@ -1,0 +1,114 @@
+import type { Editor } from './createEditor.ts';
+import type { EditorToolId } from './editorTools.ts';
+
+const toolKeys: Partial<Record<string, EditorToolId>> = {
+  v: 'move',
+  j: 'smart-eraser',
+  s: 'clone',
+  q: 'selection-brush',
+  m: 'rectangle-select',
+  l: 'lasso-select',
+  c: 'crop',
+  t: 'text',
+};
+const inputsWithoutText = ['range', 'radio', 'checkbox', 'color', 'button'];
+
+type ShortcutTargets = Pick<
+  Editor,
+  'store' | 'dispatch' | 'elements' | 'tools' | 'history' | 'layers' | 'saving' | 'annotations'
+>;
+
+export function createShortcuts({
+  store,
+  dispatch,
+  elements,
+  tools,
+  history,
+  layers,
+  saving,
+  annotations,
+}: ShortcutTargets) {
+  const withActiveLayer =
+    (act: (layer: NonNullable<ReturnType<typeof layers.findActiveLayer>>) => void) => (): void => {
+      const layer = layers.findActiveLayer();
+      if (layer) act(layer);
+    };
+
+  /** With Ctrl or Cmd; `shift+` comes first where Shift is held. */
+  const commands: Partial<Record<string, () => void>> = {
+    s: () => void saving.savePersonalCanvas('manual'),
+    z: history.undoEditor,
+    'shift+z': history.redoEditor,
+    c: withActiveLayer(layers.copyLayer),
+    x: withActiveLayer(layers.cutLayer),
+    v: layers.pasteLayer,
+    j: withActiveLayer(layers.duplicateLayer),
+    d: () => dispatch({ type: 'selection/set', selection: null }),
+  };
+  /** What else works while a dialog covers the picture. */
+  const commandsBehindDialogs = ['s', 'z', 'shift+z'];
+
+  function handleEditorShortcuts(event: KeyboardEvent): void {
+    if (isTextField(event.target)) return;
+    const key = event.key.toLowerCase();
+    const isCovered = Boolean(elements.canvasArea?.closest('[inert]'));
+    if (event.ctrlKey || event.metaKey) {
+      const name = event.shiftKey && key === 'z' ? 'shift+z' : key;
+      const command = isCovered && !commandsBehindDialogs.includes(name) ? undefined : commands[name];
+      if (!command) return;
+      event.preventDefault();
+      command();
+    } else if (!isCovered) {
+      pressPlainKey(event, key);
+    }
+  }
+
+  function pressPlainKey(event: KeyboardEvent, key: string): void {
+    const { activeTool, layerContextMenu, annotationDraft } = store.get();
+    if (key === ' ') {
+      // A control that was reached by keyboard is pressed with Space.
+      if (event.target instanceof Element && event.target.matches('button:focus-visible, a:focus-visible')) return;
+      event.preventDefault();
+      store.set({ spacePanHeld: true });
+    } else if (key === 'escape') {
+      if (layerContextMenu) store.set({ layerContextMenu: null });
+      else if (annotationDraft) annotations.cancelAnnotationDraft();
+      else tools.selectEditorTool('move', false);
+    } else if (key === 'alt') {
+      if (activeTool === 'clone') store.set({ cloneSamplingArmed: true });
+    } else if (event.altKey) {
+      return;
+    } else if (key === 'delete' || key === 'backspace') {
+      withActiveLayer(layers.deleteEditorLayer)();
+    } else {
+      const tool = toolKeys[key];
+      if (tool) tools.selectEditorTool(tool, false);
+    }
+  }
+
+  function releaseKey({ key }: KeyboardEvent): void {
+    if (key === ' ') store.set({ spacePanHeld: false });
+    if (key === 'Alt' && store.get().activeTool === 'clone') store.set({ cloneSamplingArmed: false });
+  }
+
+  /** Keys that are let go while another window has the focus are never heard of. */
+  const releaseAllKeys = (): void => store.set({ spacePanHeld: false });
+
+  function start(): () => void {
+    window.addEventListener('keydown', handleEditorShortcuts);
+    window.addEventListener('keyup', releaseKey);
+    window.addEventListener('blur', releaseAllKeys);
+    return () => {
+      window.removeEventListener('keydown', handleEditorShortcuts);
+      window.removeEventListener('keyup', releaseKey);
+      window.removeEventListener('blur', releaseAllKeys);
+    };
+  }
+
+  return { start };
+}
+
+const isTextField = (target: EventTarget | null): boolean =>
+  (target instanceof HTMLInputElement && !inputsWithoutText.includes(target.type)) ||
+  target instanceof HTMLTextAreaElement ||
+  (target instanceof HTMLElement && target.isContentEditable);

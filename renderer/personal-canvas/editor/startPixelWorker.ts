@@ -1,0 +1,19 @@
+import type { EditorContext } from './EditorContext.ts';
+
+/** Where a worker can't start, its work is done in the page. */
+export function startPixelWorker({ store }: EditorContext): () => void {
+  let pixelWorker: Worker | null = null;
+  try {
+    pixelWorker = new Worker(new URL('../worker/pixelWorker.ts', import.meta.url), {
+      type: 'module',
+      name: 'personal-canvas-pixel-worker',
+    });
+  } catch {
+    // Stays null.
+  }
+  store.set({ pixelWorker });
+  return () => {
+    pixelWorker?.terminate();
+    store.set({ pixelWorker: null });
+  };
+}
