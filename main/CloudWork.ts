@@ -5,6 +5,8 @@ import { recoverCloudJobsBeforeCanvas } from './recoverCloudJobsBeforeCanvas.ts'
 import type { AccountService } from './services/AccountService.ts';
 import type { AiRatioAdaptationService } from './services/AiRatioAdaptationService.ts';
 import type { BackendClient } from './services/BackendClient.ts';
+import type { CanvasAiEditService } from './services/CanvasAiEditService.ts';
+import type { CanvasWorkflowRunner } from './services/CanvasWorkflowRunner.ts';
 import type { CloudLibrarySyncService } from './services/CloudLibrarySyncService.ts';
 import type { ProductShotService } from './services/ProductShotService.ts';
 import type { VideoGenerationService } from './services/VideoGenerationService.ts';
@@ -18,6 +20,8 @@ export interface CloudWorkDependencies {
   productShotService: Pick<ProductShotService, 'resumePendingJobs' | 'suspendUser'>;
   videoGenerationService: Pick<VideoGenerationService, 'resumePendingJobs' | 'suspendUser'>;
   aiRatioAdaptationService: Pick<AiRatioAdaptationService, 'resumeForUser' | 'suspendUser'>;
+  canvasWorkflowRunner: Pick<CanvasWorkflowRunner, 'resumeForUser' | 'suspendUser'>;
+  canvasAiEditService: Pick<CanvasAiEditService, 'resumeForUser'>;
   /** Sends to every open window. */
   sendEvent: SendEvent;
 }
@@ -41,6 +45,7 @@ export class CloudWork {
     this.#dependencies.productShotService.suspendUser(userId);
     this.#dependencies.videoGenerationService.suspendUser(userId);
     this.#dependencies.aiRatioAdaptationService.suspendUser(userId);
+    this.#dependencies.canvasWorkflowRunner.suspendUser(userId);
   }
 
   startPresenceHeartbeat(): void {
@@ -63,7 +68,8 @@ export class CloudWork {
   /** Takes up the user's unfinished jobs in the background; cheap while that is already under way. */
   resumePendingCloudJobs(userId: string): void {
     if (this.#shutdownPreparation) return;
-    const { productShotService, videoGenerationService, aiRatioAdaptationService } = this.#dependencies;
+    const { productShotService, videoGenerationService } = this.#dependencies;
+    const { aiRatioAdaptationService, canvasAiEditService } = this.#dependencies;
     const isCurrentUser = () => this.#dependencies.accountService.getSession()?.userId === userId;
     const forward =
       <Channel extends IpcEventChannel>(channel: Channel) =>
@@ -74,10 +80,11 @@ export class CloudWork {
       recoverImages: () => productShotService.resumePendingJobs(userId, forward(ipcChannels.productProgress)),
       recoverVideos: () => videoGenerationService.resumePendingJobs(userId, forward(ipcChannels.videoProgress)),
       isSessionCurrent: () => !this.#shutdownPreparation && isCurrentUser(),
-      resumeCanvas: () => Promise.resolve(),
+      resumeCanvas: () => this.#dependencies.canvasWorkflowRunner.resumeForUser(userId),
       onRecoveryError: (kind) => warnOfRecovery(kind),
     }).catch(() => warnOfRecovery('canvas'));
     aiRatioAdaptationService.resumeForUser(userId).catch(() => warnOfRecovery('ratio-outpaint'));
+    canvasAiEditService.resumeForUser(userId).catch(() => warnOfRecovery('canvas-ai'));
   }
 
   /** After each change of the library. Nobody waits for it, and what fails is tried again soon. */

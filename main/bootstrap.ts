@@ -2,6 +2,7 @@ import { type DesktopShell, openWithSystem, type ShellWindow } from '../platform
 import { ipcChannels } from '../shared/ipcChannels.ts';
 import { AccountTransitions } from './AccountTransitions.ts';
 import { installAppMenu } from './applicationMenu.ts';
+import { CanvasAssetCleanup } from './CanvasAssetCleanup.ts';
 import { CloseProtocol } from './CloseProtocol.ts';
 import { CloudWork, type SendEvent } from './CloudWork.ts';
 import { collectUpdateInstallBlockers } from './collectUpdateInstallBlockers.ts';
@@ -9,6 +10,7 @@ import { createWindow } from './createWindow.ts';
 import { GenerationGates } from './GenerationGates.ts';
 import { createAccountHandlers } from './handlers/accountHandlers.ts';
 import { createAppHandlers } from './handlers/appHandlers.ts';
+import { createCanvasHandlers } from './handlers/canvasHandlers.ts';
 import { createCommerceHandlers } from './handlers/commerceHandlers.ts';
 import { createExportHandlers } from './handlers/exportHandlers.ts';
 import { createGalleryHandlers } from './handlers/galleryHandlers.ts';
@@ -27,6 +29,8 @@ import { AppDatabase } from './services/AppDatabase.ts';
 import { AuthCredentialStore } from './services/AuthCredentialStore.ts';
 import { BackendClient } from './services/BackendClient.ts';
 import { BillingService } from './services/BillingService.ts';
+import { CanvasAiEditService } from './services/CanvasAiEditService.ts';
+import { CanvasAssetService } from './services/CanvasAssetService.ts';
 import { CloudLibrarySyncService } from './services/CloudLibrarySyncService.ts';
 import { ExportService } from './services/ExportService.ts';
 import { ImageService } from './services/ImageService.ts';
@@ -97,12 +101,27 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       }
     },
   });
+  const chooseExportFolder = (title: string): Promise<string> => shell.showFolderDialog(mainWindow, title);
+  const canvasAssetService = new CanvasAssetService(userDataPath, chooseExportFolder);
   const productShotService = new ProductShotService(userDataPath, database, backendClient);
+  const canvasAiEditService = new CanvasAiEditService({
+    userDataPath,
+    backend: backendClient,
+    productShotService,
+    canvasAssetService,
+    assertProjectOwned: (userId, projectId) => {
+      const project = database.listCanvasProjects(userId).find(({ id }) => id === projectId);
+      if (project?.canvasKind !== 'personal') throw new Error('个人画布项目不存在或不属于当前账号。');
+    },
+    onTaskUpdated: (task) => {
+      if (accountService.getSession()?.userId === task.userId) sendEvent(ipcChannels.canvasAiTaskUpdated, task);
+    },
+  });
   const videoGenerationService = new VideoGenerationService(userDataPath, database, backendClient);
 
   const runningExports = new RunningExports();
   const promptRequests = new PromptRequests();
-  const engines = { productShotService, videoGenerationService, aiRatioAdaptationService };
+  const engines = { productShotService, videoGenerationService, aiRatioAdaptationService, canvasAiEditService };
   const cloudWork = new CloudWork({ accountService, backendClient, cloudLibrarySyncService, ...engines, sendEvent });
   const accountTransitions = new AccountTransitions({ accountService, checkout, cloudWork, promptRequests });
   const generationGates = new GenerationGates({ accountService, productShotService, videoGenerationService });
@@ -163,8 +182,16 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       cloudWork,
     }),
     ...createGalleryHandlers({ database, cloudWork }),
+    ...createCanvasHandlers({
+      database,
+      canvasAssetService,
+      canvasAiEditService,
+      canvasAssetCleanup: new CanvasAssetCleanup({ database, canvasAssetService, canvasAiEditService }),
+      canvasWorkflowRunner: { prepareProjectDeletion: () => undefined }, // until workflows run
+      cloudWork,
+    }),
     ...createExportHandlers({
-      exportService: new ExportService((title) => showFolderDialog(mainWindow, title)),
+      exportService: new ExportService(chooseExportFolder),
       runningExports,
       showFolderDialog,
     }),

@@ -6,6 +6,8 @@ export interface WorkSources {
   productShotService: Worker;
   videoGenerationService: Worker;
   aiRatioAdaptationService: Worker;
+  canvasWorkflowRunner: Worker;
+  canvasAiEditService: Worker;
   runningExports: { readonly isActive: boolean };
 }
 
@@ -15,6 +17,8 @@ export function collectUpdateInstallBlockers(sources: WorkSources): string[] {
     ['图片生成', sources.productShotService.hasActiveWork()],
     ['视频生成', sources.videoGenerationService.hasActiveWork()],
     ['AI 扩图', sources.aiRatioAdaptationService.hasActiveWork()],
+    ['画布 AI 修图', sources.canvasAiEditService.hasActiveWork()],
+    ['无限画布工作流', sources.canvasWorkflowRunner.hasActiveWork()],
     ['文件导出', sources.runningExports.isActive],
   ];
   return kinds.filter(([, isRunning]) => isRunning).map(([name]) => name);

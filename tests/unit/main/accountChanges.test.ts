@@ -40,6 +40,7 @@ function createStudio() {
     },
     videoGenerationService: { suspendUser: () => {}, resumePendingJobs: async () => {} },
     aiRatioAdaptationService: { suspendUser: () => {}, resumeForUser: async () => {} },
+    canvasAiEditService: { resumeForUser: async () => {} },
     sendEvent: (channel: string, progress: unknown) => sent.push([channel, progress]),
   } as unknown as CloudWorkDependencies);
   const promptRequests = new PromptRequests();

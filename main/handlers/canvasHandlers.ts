@@ -1,0 +1,131 @@
+import { randomUUID } from 'node:crypto';
+import type { CanvasProjectSummary } from '../../shared/records/canvas.ts';
+import type { CanvasAssetCleanup } from '../CanvasAssetCleanup.ts';
+import type { CloudWork } from '../CloudWork.ts';
+import type { AppDatabase } from '../services/AppDatabase.ts';
+import type { CanvasAiEditService } from '../services/CanvasAiEditService.ts';
+import type { CanvasAssetService } from '../services/CanvasAssetService.ts';
+import type { CanvasWorkflowRunner } from '../services/CanvasWorkflowRunner.ts';
+import { type IpcHandlers, requireSignedIn } from './IpcHandlers.ts';
+import { withCloudSync } from './withCloudSync.ts';
+
+export interface CanvasDependencies {
+  database: AppDatabase;
+  canvasAssetService: CanvasAssetService;
+  canvasAiEditService: CanvasAiEditService;
+  canvasAssetCleanup: CanvasAssetCleanup;
+  canvasWorkflowRunner: Pick<CanvasWorkflowRunner, 'prepareProjectDeletion'>;
+  cloudWork: Pick<CloudWork, 'queueCloudLibrarySync'>;
+}
+
+/** The runner's own requests are answered elsewhere. */
+type WorkflowChannel = `canvas:${'queue' | 'run' | 'watch'}${string}`;
+
+/** Projects of both canvases with their versions, files, retouched results and paid edits. */
+export function createCanvasHandlers(dependencies: CanvasDependencies): Omit<IpcHandlers<'canvas'>, WorkflowChannel> {
+  const { database, canvasAssetService, canvasAiEditService, canvasAssetCleanup, cloudWork } = dependencies;
+
+  const findProject = (userId: string, projectId: string): CanvasProjectSummary | undefined =>
+    database.listCanvasProjects(userId).find(({ id }) => id === projectId);
+
+  function requirePersonalCanvas(userId: string, projectId: string): void {
+    if (findProject(userId, projectId)?.canvasKind !== 'personal')
+      throw new Error('Personal canvas project not found.');
+  }
+
+  async function deleteProject(userId: string, projectId: string): Promise<void> {
+    const project = findProject(userId, projectId);
+    dependencies.canvasWorkflowRunner.prepareProjectDeletion(userId, projectId);
+    await database.deleteCanvasProject(userId, projectId);
+    cloudWork.queueCloudLibrarySync();
+    // The files of somebody else's project are theirs.
+    if (!project && !database.isCanvasProjectTombstoned(userId, projectId)) return;
+    const paths = database.listUserCanvasAssetPaths(userId);
+    // A copy of the project shows the same thumbnail until it is saved.
+    const thumbnailPath = paths.includes(project?.thumbnailPath ?? '') ? undefined : project?.thumbnailPath;
+    await canvasAssetService.deleteProjectAssets(projectId, thumbnailPath, paths).catch((error: unknown) => {
+      console.warn('[canvas-delete] Project was deleted, but controlled local cache cleanup was deferred.', error);
+    });
+  }
+
+  return {
+    'canvas:list-projects': ({ userId }) => database.listCanvasProjects(userId),
+    'canvas:get-project': ({ userId }, projectId) => database.getCanvasProject(userId, projectId),
+    'canvas:save-project': async ({ userId }, request) => {
+      const isNew = !request.id;
+      const id = request.id || randomUUID();
+      if (!isNew && !findProject(userId, id)) {
+        throw new Error('画布项目已删除或不存在，无法继续保存。请重新打开项目或新建画布。');
+      }
+      const thumbnailPath = await canvasAssetService.saveThumbnail(id, request.thumbnailDataUrl);
+      const options = { allowCreateWithId: isNew };
+      const project = await database.saveCanvasProject(userId, { ...request, id }, thumbnailPath, options);
+      if (project.canvasKind === 'personal') {
+        if (isNew) await database.createCanvasProjectVersion(userId, id, 'initial', project.thumbnailPath);
+        canvasAssetCleanup.queueCanvasAssetCleanup(userId, id);
+      }
+      cloudWork.queueCloudLibrarySync();
+      return project;
+    },
+    'canvas:delete-project': ({ userId }, projectId) => deleteProject(userId, projectId),
+    'canvas:duplicate-project': ({ userId }, projectId) => database.duplicateCanvasProject(userId, projectId),
+
+    'canvas:save-repair-tiles': async ({ userId }, batch) => {
+      requirePersonalCanvas(userId, batch.projectId);
+      return canvasAssetService.saveRepairTiles(batch);
+    },
+    'canvas:save-managed-image': async ({ userId }, request) => {
+      requirePersonalCanvas(userId, request.projectId);
+      return canvasAssetService.saveManagedImage(request);
+    },
+
+    'canvas:ai-quote': ({ userId }, request) => canvasAiEditService.quote(userId, request),
+    'canvas:ai-confirm': ({ userId }, request) => canvasAiEditService.confirm(userId, request),
+    'canvas:ai-cancel': ({ userId }, requestId) => canvasAiEditService.cancel(userId, requestId),
+    'canvas:ai-list-tasks': ({ userId }, projectId) => canvasAiEditService.listTasks(userId, projectId),
+    'canvas:ai-acknowledge-task': ({ userId }, requestId) => canvasAiEditService.acknowledgeTask(userId, requestId),
+
+    'canvas:versions-create': async ({ userId }, { projectId, reason, thumbnailPath }) => {
+      if (thumbnailPath) {
+        if (!canvasAssetService.isManagedAssetPath(projectId, thumbnailPath)) {
+          throw new Error('Canvas version thumbnail must be a managed project asset.');
+        }
+        await canvasAssetService.assertManagedAssetPath(projectId, thumbnailPath);
+      }
+      const version = await database.createCanvasProjectVersion(userId, projectId, reason, thumbnailPath);
+      canvasAssetCleanup.queueCanvasAssetCleanup(userId, projectId);
+      return version;
+    },
+    'canvas:versions-list': ({ userId }, projectId) => database.listCanvasProjectVersions(userId, projectId),
+    'canvas:versions-restore': async ({ userId }, { projectId, versionId }) => {
+      const restored = await database.restoreCanvasProjectVersion(userId, projectId, versionId);
+      await canvasAssetCleanup.cleanUpNow(userId, projectId);
+      cloudWork.queueCloudLibrarySync();
+      return restored;
+    },
+
+    'canvas:commit-repair-result': async ({ userId }, request) => {
+      await canvasAssetService.assertManagedAssetPath(request.repairProjectId, request.resultPath);
+      const committed = await database.commitCanvasRepairResult(userId, request);
+      await canvasAssetCleanup.cleanUpNow(userId, request.repairProjectId);
+      cloudWork.queueCloudLibrarySync();
+      return committed;
+    },
+    'canvas:restore-generated-result': ({ userId }, request) =>
+      withCloudSync(cloudWork, database.restoreCanvasGeneratedResult(userId, request)),
+    'canvas:set-manual-revision-enabled': ({ userId }, request) =>
+      database.setCanvasManualRevisionEnabled(userId, request),
+    'canvas:select-run-step-output': ({ userId }, request) => database.selectCanvasRunStepOutput(userId, request),
+    'canvas:dismiss-run-step-output': ({ userId }, request) => database.dismissCanvasRunStepOutput(userId, request),
+
+    'canvas:export-image': (_context, request) => canvasAssetService.exportImage(request),
+    'canvas:export-binary': async (context, request) => {
+      requireSignedIn(context);
+      return canvasAssetService.exportBinaryImage(request);
+    },
+    'canvas:add-render-to-gallery': async ({ userId }, { title, dataUrl, format }) => {
+      const imagePath = await canvasAssetService.saveRenderForGallery(title, dataUrl, format);
+      return database.addGalleryItem(userId, { imagePath, mediaType: 'image', title: title.trim() || '自由画布作品' });
+    },
+  };
+}
