@@ -11,6 +11,7 @@ import { GenerationGates } from './GenerationGates.ts';
 import { createAccountHandlers } from './handlers/accountHandlers.ts';
 import { createAppHandlers } from './handlers/appHandlers.ts';
 import { createCanvasHandlers } from './handlers/canvasHandlers.ts';
+import { createCanvasWorkflowHandlers } from './handlers/canvasWorkflowHandlers.ts';
 import { createCommerceHandlers } from './handlers/commerceHandlers.ts';
 import { createExportHandlers } from './handlers/exportHandlers.ts';
 import { createGalleryHandlers } from './handlers/galleryHandlers.ts';
@@ -19,6 +20,7 @@ import { createHistoryHandlers } from './handlers/historyHandlers.ts';
 import { createImageHandlers } from './handlers/imageHandlers.ts';
 import { createPromptHandlers } from './handlers/promptHandlers.ts';
 import { createStorageHandlers } from './handlers/storageHandlers.ts';
+import { createUpdateHandlers } from './handlers/updateHandlers.ts';
 import { PromptRequests } from './PromptRequests.ts';
 import { registerIpc } from './registerIpc.ts';
 import { RunningExports } from './RunningExports.ts';
@@ -26,11 +28,13 @@ import { AccountService } from './services/AccountService.ts';
 import { AiRatioAdaptationService } from './services/AiRatioAdaptationService.ts';
 import { AlipayEmbeddedCheckoutController } from './services/AlipayEmbeddedCheckoutController.ts';
 import { AppDatabase } from './services/AppDatabase.ts';
+import { AppUpdateService } from './services/AppUpdateService.ts';
 import { AuthCredentialStore } from './services/AuthCredentialStore.ts';
 import { BackendClient } from './services/BackendClient.ts';
 import { BillingService } from './services/BillingService.ts';
 import { CanvasAiEditService } from './services/CanvasAiEditService.ts';
 import { CanvasAssetService } from './services/CanvasAssetService.ts';
+import { CanvasWorkflowRunner } from './services/CanvasWorkflowRunner.ts';
 import { CloudLibrarySyncService } from './services/CloudLibrarySyncService.ts';
 import { ExportService } from './services/ExportService.ts';
 import { ImageService } from './services/ImageService.ts';
@@ -48,6 +52,8 @@ export interface BootstrapOptions {
   userDataPath: string;
   documentsPath: string;
   appVersion: string;
+  /** An installed app, not one that runs from its sources. */
+  isPackaged: boolean;
   /** The text of the bridge script. */
   preload: string;
 }
@@ -65,7 +71,7 @@ export interface Application {
 
 /** Creates every service once, lets them answer the page, and opens the window. */
 export async function bootstrap(options: BootstrapOptions): Promise<Application> {
-  const { shell, userDataPath, documentsPath, appVersion, preload } = options;
+  const { shell, userDataPath, documentsPath, appVersion, isPackaged, preload } = options;
   let mainWindow: ShellWindow | null = null;
   let systemNotificationService: SystemNotificationService<ShellWindow> | null = null;
   const getMainWindow = (): ShellWindow | null => mainWindow;
@@ -73,6 +79,16 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
     for (const window of shell.windows) if (!window.destroyed) window.send(channel, payload);
   };
 
+  const showFolderDialog = (window: ShellWindow | null, title: string): Promise<string> =>
+    shell.showFolderDialog(window, title);
+
+  const appUpdateService = new AppUpdateService({
+    isPackaged,
+    manualMode: process.platform === 'darwin',
+    currentVersion: appVersion,
+    ...(isPackaged && { unsupportedMessage: '便携版不支持应用内更新，请从Tovira官网下载新版本。' }),
+    onStatusChange: (status) => sendEvent(ipcChannels.appUpdateStatusChanged, status),
+  });
   const database = new AppDatabase(userDataPath);
   await database.init();
   const localBackendService = new LocalBackendService(userDataPath);
@@ -121,24 +137,47 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
 
   const runningExports = new RunningExports();
   const promptRequests = new PromptRequests();
-  const engines = { productShotService, videoGenerationService, aiRatioAdaptationService, canvasAiEditService };
+  const generationGates = new GenerationGates({ accountService, productShotService, videoGenerationService });
+  const canvasWorkflowRunner = new CanvasWorkflowRunner({
+    database,
+    canvasAssetService,
+    getManagedImageModels: () => backendClient.listManagedImageModels(),
+    getManagedVideoModels: () => backendClient.listManagedVideoModels(),
+    generateProductShots: (request, userId, onRemoteJobId) =>
+      generationGates.executeProductShotRequest(request, userId, undefined, onRemoteJobId),
+    generateVideo: (request, userId, onRemoteJobId) =>
+      generationGates.executeVideoRequest(request, userId, undefined, onRemoteJobId),
+    cancelImageGeneration: async (remoteJobId, expectedUserId) => {
+      await backendClient.cancelManagedImageJob(remoteJobId, { expectedUserId });
+    },
+    cancelVideoGeneration: async (remoteJobId, expectedUserId) => {
+      await backendClient.cancelManagedVideoJob(remoteJobId, { expectedUserId });
+    },
+    generatePrompt: (request) => backendClient.generatePrompt(request),
+    onProgress: (progress) => sendEvent(ipcChannels.canvasRunnerProgress, progress),
+  });
+  const engines = {
+    productShotService,
+    videoGenerationService,
+    aiRatioAdaptationService,
+    canvasAiEditService,
+    canvasWorkflowRunner,
+  };
   const cloudWork = new CloudWork({ accountService, backendClient, cloudLibrarySyncService, ...engines, sendEvent });
   const accountTransitions = new AccountTransitions({ accountService, checkout, cloudWork, promptRequests });
-  const generationGates = new GenerationGates({ accountService, productShotService, videoGenerationService });
 
+  const listRunningWork = (): string[] => collectUpdateInstallBlockers({ ...engines, runningExports });
   const closeProtocol = new CloseProtocol<ShellWindow>({
     platform: process.platform,
     getWindow: getMainWindow,
     isSignedIn: () => accountService.getSession() !== null,
-    collectUpdateInstallBlockers: () => collectUpdateInstallBlockers({ ...engines, runningExports }),
+    collectUpdateInstallBlockers: listRunningWork,
     showMessageBox: (window, question) => shell.showMessageBox(window, question),
     prepareForShutdown: () => cloudWork.prepareForShutdown(),
     quit: () => void shell.quit(),
     openWindow,
   });
 
-  const showFolderDialog = (window: ShellWindow | null, title: string): Promise<string> =>
-    shell.showFolderDialog(window, title);
   registerIpc(shell, accountService, {
     ...createAppHandlers({
       userDataPath,
@@ -146,6 +185,13 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       localBackendService,
       closeProtocol,
       getSystemNotificationService: () => systemNotificationService,
+    }),
+    ...createUpdateHandlers({
+      appUpdateService,
+      collectUpdateInstallBlockers: listRunningWork,
+      getMainWindow,
+      showMessageBox: (window, question) => shell.showMessageBox(window, question),
+      approveQuit: () => closeProtocol.approve(),
     }),
     ...createStorageHandlers({
       documentsPath,
@@ -181,6 +227,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       recycleBin: new RecycleBin(userDataPath, database, backendClient),
       cloudWork,
     }),
+    ...createCanvasWorkflowHandlers({ canvasWorkflowRunner, showFolderDialog }),
     ...createGalleryHandlers({ database, cloudWork }),
     ...createCanvasHandlers({
       database,
@@ -223,6 +270,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       checkout.close();
       cloudWork.stopPresenceHeartbeat();
       cloudLibrarySyncService.stop();
+      canvasWorkflowRunner.dispose();
       localBackendService.stop();
     },
     whenSaved: () => database.whenIdle(),

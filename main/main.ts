@@ -68,7 +68,8 @@ try {
   const preload = readFileSync(join(import.meta.dirname, 'bridge.js'), 'utf8');
   const documentsPath = join(homedir(), 'Documents');
   const start = async () => {
-    application = await bootstrap({ shell, userDataPath, documentsPath, appVersion: packageFile.version, preload });
+    const { version: appVersion } = packageFile;
+    application = await bootstrap({ shell, userDataPath, documentsPath, appVersion, isPackaged, preload });
   };
   await Promise.all([shell.whenReady(), start()]); // the browser starts while the library loads
   // From now on there is work to lose: a failure that nobody listened for must not end the app.

@@ -255,11 +255,7 @@ export interface IpcRequests {
   'canvas:runner-start': (projectId: string) => CanvasRunnerState;
   'canvas:runner-pause': (projectId: string) => CanvasRunnerState;
   'canvas:watch-select-directory': () => string;
-  'canvas:watch-set-directory': (request: {
-    projectId: string;
-    directory: string;
-    enabled: boolean;
-  }) => CanvasRunnerState;
+  'canvas:watch-set-directory': (request: { projectId: string; directory: string; enabled: boolean }) => void;
   'canvas:export-image': (request: CanvasImageExportRequest) => CanvasExportResult;
   'canvas:export-binary': (request: CanvasBinaryExportRequest) => CanvasExportResult;
   'canvas:add-render-to-gallery': (request: CanvasRenderRequest) => GalleryItem;

@@ -41,6 +41,7 @@ function createStudio() {
     videoGenerationService: { suspendUser: () => {}, resumePendingJobs: async () => {} },
     aiRatioAdaptationService: { suspendUser: () => {}, resumeForUser: async () => {} },
     canvasAiEditService: { resumeForUser: async () => {} },
+    canvasWorkflowRunner: { suspendUser: () => {}, resumeForUser: async () => {} },
     sendEvent: (channel: string, progress: unknown) => sent.push([channel, progress]),
   } as unknown as CloudWorkDependencies);
   const promptRequests = new PromptRequests();

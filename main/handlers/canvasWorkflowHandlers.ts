@@ -1,0 +1,36 @@
+import type { IpcRequestChannel } from '../../shared/ipcContract.ts';
+import type { ShellWindow } from '../../platform/index.ts';
+import type { CanvasWorkflowRunner } from '../services/CanvasWorkflowRunner.ts';
+import { type IpcHandlers, requireSignedIn } from './IpcHandlers.ts';
+
+type WorkflowChannel = Extract<IpcRequestChannel, `canvas:${'queue' | 'run' | 'watch'}${string}`>;
+
+export interface CanvasWorkflowDependencies {
+  canvasWorkflowRunner: CanvasWorkflowRunner;
+  showFolderDialog: (window: ShellWindow, title: string) => Promise<string>;
+}
+
+export function createCanvasWorkflowHandlers({
+  canvasWorkflowRunner: runner,
+  showFolderDialog,
+}: CanvasWorkflowDependencies): Pick<IpcHandlers, WorkflowChannel> {
+  return {
+    'canvas:queue-list': ({ userId }, projectId) => runner.listQueue(userId, projectId),
+    'canvas:queue-enqueue': ({ userId }, { projectId, filePaths }) => runner.enqueueFiles(userId, projectId, filePaths),
+    'canvas:queue-reorder': ({ userId }, { projectId, itemIds }) => runner.reorderQueue(userId, projectId, itemIds),
+    'canvas:queue-remove': ({ userId }, projectId, itemId) => runner.removeQueueItem(userId, projectId, itemId),
+    'canvas:queue-cancel': ({ userId }, projectId, itemId) => runner.cancelQueueItem(userId, projectId, itemId),
+    'canvas:queue-retry': ({ userId }, projectId, itemId) => runner.retryQueueItem(userId, projectId, itemId),
+    'canvas:runs-list': ({ userId }, projectId) => runner.listRuns(userId, projectId),
+    'canvas:run-steps-list': ({ userId }, runId) => runner.listRunSteps(userId, runId),
+    'canvas:runner-get-state': ({ userId }, projectId) => runner.getState(userId, projectId),
+    'canvas:runner-start': ({ userId }, projectId) => runner.start(userId, projectId),
+    'canvas:runner-pause': ({ userId }, projectId) => runner.pause(userId, projectId),
+    'canvas:watch-select-directory': async (context) => {
+      requireSignedIn(context);
+      return showFolderDialog(context.sender, '选择持续监听的商品图文件夹');
+    },
+    'canvas:watch-set-directory': ({ userId }, { projectId, directory, enabled }) =>
+      runner.setWatchDirectory(userId, projectId, directory, enabled),
+  };
+}
