@@ -27,7 +27,7 @@ export function VideoGenerationScreen() {
   };
   const previewVideo = (result: VideoGenerationResult): void => {
     const state = store.get();
-    const records = listVideoPreviews(listVisibleVideos(state), state.historyJobs, state.galleryItems);
+    const records = listVideoPreviews(listVisibleVideos(state), jobs, state.galleryItems);
     store.set({ videoPreview: { record: toVideoPreview(result, resolveJob(result)), records } });
   };
   const hide = (results: readonly VideoGenerationResult[]): void =>
