@@ -1,0 +1,6 @@
+import type { CanvasProject } from '../../../shared/records/canvas.ts';
+
+export async function exportLegacyProject({ title }: CanvasProject, picture: Blob): Promise<void> {
+  const bytes = new Uint8Array(await picture.arrayBuffer());
+  await window.lensmora.exportCanvasBinary({ bytes, mimeType: 'image/png', title, format: 'png' });
+}

@@ -1,0 +1,79 @@
+import { ArrowRight, Brush, Trash2 } from 'lucide-react';
+import type { CSSProperties } from 'react';
+import { toFileUrl } from '../../app-shell/toFileUrl.ts';
+import { CheckBox } from '../../ui/CheckBox.tsx';
+import { classNames } from '../../ui/classNames.ts';
+import corners from '../../ui/corners.module.css';
+import { IconButton } from '../../ui/IconButton.tsx';
+import { Picture } from '../../ui/Picture.tsx';
+import rows from '../../ui/pictureRows.module.css';
+import { Tag } from '../../ui/Tag.tsx';
+import { formatProjectDate, type PersonalCanvasProjectCard } from './createRepairProjectList.ts';
+import styles from './RepairProjectCard.module.css';
+
+interface RepairProjectCardProps {
+  card: PersonalCanvasProjectCard;
+  /** Null while projects are opened, not chosen. */
+  isChosen: boolean | null;
+  onPress: () => void;
+  onDelete: () => void;
+}
+
+export function RepairProjectCard({ card, isChosen, onPress, onDelete }: RepairProjectCardProps) {
+  const { title, width, height, previewPath, legacy, updatedAt } = card;
+  const isOpened = isChosen === null;
+  const action = isOpened ? '继续编辑' : isChosen ? '取消选择' : '选择';
+  return (
+    <article className={rows.card} style={{ '--ratio': width / height } as CSSProperties}>
+      <div className={classNames(rows.picture, corners.around, corners.opens, isChosen && corners.chosen)}>
+        <button
+          type="button"
+          aria-label={`${action} ${title}`}
+          aria-pressed={isOpened ? undefined : isChosen}
+          className={rows.open}
+          onClick={onPress}
+        >
+          {previewPath ? (
+            <Picture src={toFileUrl(previewPath)} alt="" loading="lazy" isCheckered />
+          ) : (
+            <span className={styles.placeholder}>
+              <Brush size={20} aria-hidden />
+            </span>
+          )}
+        </button>
+        {!isOpened && (
+          <CheckBox
+            aria-label={`选择 ${title}`}
+            tabIndex={-1}
+            checked={isChosen}
+            className={styles.check}
+            onChange={onPress}
+          />
+        )}
+        {legacy && <Tag className={styles.legacy}>旧版项目</Tag>}
+        {isOpened && (
+          <IconButton
+            icon={Trash2}
+            variant="picture"
+            isDanger
+            label={`删除修图项目 ${title}`}
+            title={`删除 ${title}`}
+            className={classNames(rows.tool, styles.delete)}
+            onClick={onDelete}
+          />
+        )}
+        <span aria-hidden className={classNames(rows.tool, styles.action)}>
+          {isOpened ? '继续编辑' : isChosen ? '已选择' : '点击选择'}
+          {isOpened && <ArrowRight size={14} />}
+        </span>
+      </div>
+      <footer className={rows.facts}>
+        <strong title={title}>{title}</strong>
+        <span>
+          {width} × {height}
+        </span>
+        <small>更新于 {formatProjectDate(updatedAt)}</small>
+      </footer>
+    </article>
+  );
+}

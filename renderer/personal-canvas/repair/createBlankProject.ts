@@ -1,0 +1,42 @@
+import type { CanvasRepairSource } from '../../../shared/records/canvas.ts';
+import { documentToProjectNodes } from '../project/documentToProjectNodes.ts';
+import type { PersistedPersonalCanvasHistory } from '../project/PersistedPersonalCanvasHistory.ts';
+import type { NewProjectOptions } from '../project/openRepairProject.ts';
+import { createSourceDocument } from '../project/sourceDocument.ts';
+import { savePng } from './createRepairActions.ts';
+
+const side = 1200;
+const emptyHistory: PersistedPersonalCanvasHistory = { schemaVersion: 1, undoStack: [], redoStack: [] };
+
+/** Stores a project over an empty, transparent picture and answers its id. A failure leaves none behind. */
+export async function createBlankProject(options: NewProjectOptions): Promise<string> {
+  const { saveCanvasProject, deleteCanvasProject } = window.lensmora;
+  const canvas = { canvasKind: 'personal', width: side, height: side, background: 'transparent', ...options } as const;
+  const { id, title } = await saveCanvasProject({ ...canvas, title: '空白 AI修图项目', nodes: [] });
+  try {
+    const { imagePath } = await savePng(id, 'merged', await drawNothing());
+    const source: CanvasRepairSource = {
+      kind: 'standalone',
+      imagePath,
+      originalPath: imagePath,
+      naturalWidth: side,
+      naturalHeight: side,
+      title: '空白项目',
+    };
+    const nodes = documentToProjectNodes(createSourceDocument(id, source, side, side), source);
+    const personalCanvasHistory = emptyHistory;
+    await saveCanvasProject({ ...canvas, id, title, nodes, repairSource: source, personalCanvasHistory });
+    return id;
+  } catch (error) {
+    await deleteCanvasProject(id).catch(() => undefined);
+    throw error;
+  }
+}
+
+async function drawNothing(): Promise<Blob> {
+  const canvas = new OffscreenCanvas(side, side);
+  canvas.getContext('2d');
+  return canvas.convertToBlob({ type: 'image/png' }).catch(() => {
+    throw new Error('无法创建空白画布。');
+  });
+}

@@ -1,0 +1,231 @@
+import type {
+  CanvasAiEditResult,
+  CanvasAiPicture,
+  CanvasProject,
+  CanvasRepairSource,
+  CanvasVersionReason,
+  ManagedCanvasAsset,
+  ManagedCanvasImageRequest,
+} from '../../../shared/records/canvas.ts';
+import type { ImageMimeType } from '../../../shared/records/images.ts';
+import { stripExtension } from '../../workspaces/fileNames.ts';
+import type {
+  AiEditRunRequest,
+  EditorTile,
+  PersonalCanvasEditorSaveRequest,
+  PersonalCanvasEditorSaveResult,
+  PersonalCanvasExportFormat,
+  PersonalCanvasExportRequest,
+} from '../editor/editorProps.ts';
+import { cloneDocument } from '../engine/cloneDocument.ts';
+import { isOriginalLayer } from '../engine/layerEdits.ts';
+import type { PersonalCanvasDocument } from '../engine/PersonalCanvasDocument.ts';
+import { documentToProjectNodes } from '../project/documentToProjectNodes.ts';
+import { encodeHistoryPatchPng } from '../project/historyPatchPng.ts';
+import type { PersistedPersonalCanvasHistory } from '../project/PersistedPersonalCanvasHistory.ts';
+import { toPersistedSelection } from '../project/persistedSelection.ts';
+import type { RepairTile } from '../project/PersonalCanvasNode.ts';
+import { persistHistory } from '../project/persistHistory.ts';
+import { withPictureSize } from '../project/repairSources.ts';
+import type { RepairStore } from './createRepairSession.ts';
+
+const readBytes = async (blob: Blob): Promise<Uint8Array> => new Uint8Array(await blob.arrayBuffer());
+
+const readPng = async (blob: Blob): Promise<CanvasAiPicture> => ({
+  bytes: await readBytes(blob),
+  mimeType: 'image/png',
+});
+
+/** Stores a PNG among the files of a project. */
+export const savePng = async (
+  projectId: string,
+  role: ManagedCanvasImageRequest['role'],
+  picture: Blob,
+): Promise<ManagedCanvasAsset> =>
+  window.lensmora.saveCanvasManagedImage({ projectId, role, extension: 'png', ...(await readPng(picture)) });
+
+/** What the editor does with the open project beyond its own window. */
+export function createRepairActions({ get, set }: RepairStore) {
+  function requireOpen(failure = '修图项目尚未准备完成。') {
+    const { project, source, currentSource, status } = get();
+    if (!project || !source || !currentSource || status !== 'ready') throw new Error(failure);
+    return { project, source, currentSource };
+  }
+
+  const createVersion = async ({ id: projectId }: CanvasProject, reason: CanvasVersionReason): Promise<void> => {
+    await window.lensmora.createCanvasProjectVersion({ projectId, reason });
+  };
+
+  async function saveRepairProject(request: PersonalCanvasEditorSaveRequest): Promise<PersonalCanvasEditorSaveResult> {
+    const { project, source, currentSource } = requireOpen();
+    const { id: projectId, title } = project;
+    const tiles = groupSavedTiles(request.document, await saveTiles(projectId, request.tiles));
+    const document = withSavedTiles({ ...request.document, projectId }, tiles);
+    const history = await persistHistory(
+      request.history,
+      project.personalCanvasHistory as PersistedPersonalCanvasHistory | undefined,
+      async (pixels, width, height) => {
+        const bytes = await encodeHistoryPatchPng(pixels, width, height);
+        const picture = { projectId, role: 'history', mimeType: 'image/png', bytes } as const;
+        return (await window.lensmora.saveCanvasManagedImage(picture)).imagePath;
+      },
+    );
+    const cropRect = document.cropRect ? { ...document.cropRect } : undefined;
+    // The picture that the retouch began with stays below it, whatever the infinite canvas shows by now.
+    const { imagePath } = source;
+    const repairSource = { ...currentSource, imagePath, cropRect, documentRevision: document.revision };
+    const saved = await window.lensmora.saveCanvasProject({
+      id: projectId,
+      canvasKind: 'personal',
+      title,
+      width: document.width,
+      height: document.height,
+      background: 'transparent',
+      nodes: documentToProjectNodes(document, repairSource, tiles),
+      repairSource,
+      personalCanvasHistory: history,
+      gridEnabled: false,
+      snapEnabled: false,
+    });
+    // The user may have gone on to another picture meanwhile.
+    if (get().project?.id === projectId) {
+      set((state) => ({
+        project: withPictureSize(saved),
+        document,
+        history: request.history,
+        source: state.source && { ...state.source, cropRect },
+        currentSource: state.currentSource && { ...state.currentSource, cropRect },
+      }));
+    }
+    if (request.reason === 'manual') {
+      const { imagePath: thumbnailPath } = await savePng(projectId, 'thumbnail', request.previewBlob);
+      await window.lensmora.createCanvasProjectVersion({ projectId, reason: 'manualSave', thumbnailPath });
+    }
+    return { projectId, document };
+  }
+
+  async function exportThroughBridge({ blob, format, fileName }: PersonalCanvasExportRequest): Promise<void> {
+    await createVersion(requireOpen().project, 'export');
+    await window.lensmora.exportCanvasBinary({
+      bytes: await readBytes(blob),
+      title: stripExtension(fileName),
+      mimeType: exportMimeType(format),
+      format,
+    });
+  }
+
+  async function saveAsNewGalleryImage({ blob }: PersonalCanvasExportRequest): Promise<void> {
+    const { project, currentSource } = requireOpen('修图来源尚未准备完成。');
+    const { providerId, modelId, jobId, presetId } = currentSource;
+    await createVersion(project, 'newResult');
+    const { imagePath } = await savePng(project.id, 'render', blob);
+    const title = resultTitle(currentSource);
+    const item = { imagePath, mediaType: 'image', title, providerId, modelId, jobId, presetId } as const;
+    get().props.onGalleryItemAdded(await window.lensmora.addGalleryItem(item));
+  }
+
+  /** Shows the result in the infinite canvas, in place of the picture that it was made from. */
+  async function replaceSourceNode({ blob }: PersonalCanvasExportRequest): Promise<void> {
+    const failure = '当前图片不是无限画布结果，不能替换来源节点。';
+    const { project, source, currentSource } = requireOpen(failure);
+    if (currentSource.kind !== 'infiniteCanvas') throw new Error(failure);
+    await createVersion(project, 'replace');
+    const { imagePath: resultPath } = await savePng(project.id, 'render', blob);
+    const { graphRevision, galleryItem } = await window.lensmora.commitCanvasRepairResult({
+      repairProjectId: project.id,
+      resultPath,
+      title: resultTitle(currentSource),
+      mode: 'replace',
+      source: currentSource,
+    });
+    // What a further replacement has to match.
+    set({ currentSource: { ...currentSource, imagePath: resultPath, graphRevision } });
+    // The replacement stands, whatever becomes of this; the next save stores the revision as well.
+    await resaveRepairSource(project.id, { ...source, graphRevision }).catch(() => undefined);
+    if (galleryItem) get().props.onGalleryItemAdded(galleryItem);
+  }
+
+  async function resaveRepairSource(projectId: string, source: CanvasRepairSource): Promise<void> {
+    const stored = await window.lensmora.getCanvasProject(projectId);
+    if (!stored) return;
+    const { thumbnailPath: _thumbnail, personalCanvasHistory: _history, ...project } = stored;
+    const repairSource = { ...source, cropRect: source.cropRect ?? stored.repairSource?.cropRect };
+    const saved = await window.lensmora.saveCanvasProject({ ...project, repairSource });
+    if (get().project?.id === projectId) set({ project: withPictureSize(saved) });
+  }
+
+  async function confirmAiEditThroughBridge(request: AiEditRunRequest): Promise<CanvasAiEditResult> {
+    const { quote, prompt, sourceBlob, referenceBlob, maskBlob, attachment } = request;
+    const { selection, targetLayerId, overallPrompt, annotations, ...place } = attachment;
+    return window.lensmora.confirmCanvasAiEdit({
+      quoteId: quote.quoteId,
+      confirmationToken: quote.confirmationToken,
+      expectedPoints: quote.estimatedPoints,
+      prompt,
+      source: await readPng(sourceBlob),
+      ...(referenceBlob && { reference: await readPng(referenceBlob) }),
+      ...(maskBlob && { mask: await readPng(maskBlob) }),
+      attachment: {
+        ...place,
+        ...(selection && { selection: toPersistedSelection(selection) }),
+        ...(targetLayerId && { targetLayerId }),
+        ...(overallPrompt && { overallPrompt }),
+        ...(annotations?.length && { annotations }),
+      },
+    });
+  }
+
+  return {
+    saveRepairProject,
+    exportThroughBridge,
+    saveAsNewGalleryImage,
+    replaceSourceNode,
+    confirmAiEditThroughBridge,
+  };
+}
+
+const resultTitle = ({ title }: CanvasRepairSource): string => `${title || '图片'} · 修复结果`;
+
+export function exportMimeType(format: PersonalCanvasExportFormat): ImageMimeType | 'image/vnd.adobe.photoshop' {
+  if (format === 'psd') return 'image/vnd.adobe.photoshop';
+  if (format === 'jpg') return 'image/jpeg';
+  return format === 'webp' ? 'image/webp' : 'image/png';
+}
+
+/** All layers at the same time, each with one request. */
+function saveTiles(projectId: string, tiles: readonly EditorTile[]) {
+  const layers = [...Map.groupBy(tiles, ({ layerId }) => layerId)];
+  return Promise.all(
+    layers.map(async ([layerId, pieces]) => {
+      const pictures = await Promise.all(
+        pieces.map(async ({ x, y, width, height, blob }) => ({ x, y, width, height, ...(await readPng(blob)) })),
+      );
+      return window.lensmora.saveCanvasRepairTiles({ projectId, layerId, tiles: pictures });
+    }),
+  );
+}
+
+/** The saved tiles of every painted layer, also of those that have none any more. */
+export function groupSavedTiles(
+  document: PersonalCanvasDocument,
+  answers: readonly { layerId: string; tiles: readonly RepairTile[] }[],
+): Map<string, readonly RepairTile[]> {
+  const painted = document.layers.filter((layer) => layer.kind === 'raster' && !isOriginalLayer(layer));
+  return new Map([
+    ...painted.map(({ id }) => [id, []] as const),
+    ...answers.map(({ layerId, tiles }) => [layerId, tiles] as const),
+  ]);
+}
+
+function withSavedTiles(
+  document: PersonalCanvasDocument,
+  saved: ReadonlyMap<string, readonly RepairTile[]>,
+): PersonalCanvasDocument {
+  const copy = cloneDocument(document);
+  for (const layer of copy.layers) {
+    if (layer.kind !== 'raster' || isOriginalLayer(layer)) continue;
+    layer.tiles = (saved.get(layer.id) ?? []).map((tile) => ({ ...tile }));
+    layer.tilePaths = layer.tiles.map(({ imagePath }) => imagePath);
+  }
+  return copy;
+}

@@ -1,0 +1,197 @@
+import type { CanvasProject, CanvasRepairSource } from '../../../shared/records/canvas.ts';
+import { createStore, type Store } from '../../app-shell/createStore.ts';
+import { errorMessage } from '../../app-shell/errorMessage.ts';
+import type { HistoryStacks } from '../engine/HistoryCommand.ts';
+import { isOriginalLayer } from '../engine/layerEdits.ts';
+import type { PersonalCanvasDocument } from '../engine/PersonalCanvasDocument.ts';
+import { emptyPersonalCanvasHistory, loadSavedHistory } from '../project/loadPersistedHistory.ts';
+import {
+  ensureSourceNaturalSize,
+  openRepairProjectForSource,
+  saveMigratedProject,
+} from '../project/openRepairProject.ts';
+import { withPersonalCanvasRead, withPersonalCanvasTimeout } from '../project/personalCanvasTimeouts.ts';
+import { projectToDocument } from '../project/projectToDocument.ts';
+import { refreshInfiniteCanvasSource } from '../project/refreshInfiniteCanvasSource.ts';
+import { isRepairProject, repairSourceKey, repairSourceOfProject, withPictureSize } from '../project/repairSources.ts';
+import { createEditableImageDocumentForSource, ensureEditableSourceImageLayer } from '../project/sourceDocument.ts';
+import { newProjectOptions, type RepairViewProps, resolvePersonalCanvasEntryMode } from './RepairViewProps.ts';
+
+const loadingLimit = 60_000;
+const refreshLimit = 2000;
+/** A history that is given up is lost with the next save, so it gets its time. */
+const historyLimit = 10_000;
+/** Stands for a side of a picture whose size isn't known yet. */
+const unknownSide = 1024;
+
+/** What the retouch view shows. */
+export interface RepairState {
+  /** The newest that the page has given. */
+  props: RepairViewProps;
+  /** While it is "loading" with a document, the editor shows the picture and takes no edits yet. */
+  status: 'idle' | 'loading' | 'ready' | 'error';
+  message: string;
+  project: CanvasProject | null;
+  /** Made by the older, free canvas; can only be looked at. */
+  legacyProject: CanvasProject | null;
+  /** The picture that the retouch began with. */
+  source: CanvasRepairSource | null;
+  /** The source as the infinite canvas shows it now; its picture can be a former result of this retouch. */
+  currentSource: CanvasRepairSource | null;
+  document: PersonalCanvasDocument | null;
+  history: HistoryStacks;
+}
+
+export type RepairStore = Store<RepairState>;
+
+const nothingOpen = {
+  status: 'idle',
+  message: '',
+  project: null,
+  legacyProject: null,
+  source: null,
+  currentSource: null,
+  document: null,
+  history: emptyPersonalCanvasHistory,
+} as const;
+
+export type RepairSession = ReturnType<typeof createRepairSession>;
+
+/** Opens what the page names: the project of a picture, or a project by its id. */
+export function createRepairSession(initialProps: RepairViewProps) {
+  const store: RepairStore = createStore<RepairState>({ props: initialProps, ...nothingOpen });
+  let lastOpening = 0;
+
+  /** Ends the opening before it. What it answers tells whether this one still counts. */
+  function startOpening(change: Partial<RepairState>): () => boolean {
+    const opening = ++lastOpening;
+    store.set({ ...nothingOpen, ...change });
+    return () => opening === lastOpening;
+  }
+
+  /** Brings a project's document up to date and shows it. */
+  async function show(
+    project: CanvasProject,
+    source: CanvasRepairSource,
+    readCurrentSource: Promise<CanvasRepairSource>,
+    isWanted: () => boolean,
+  ): Promise<void> {
+    const [currentSource, history, [shown, document]] = await Promise.all([
+      readCurrentSource,
+      withPersonalCanvasTimeout(loadSavedHistory(project), historyLimit, '读取修图历史超时。').catch(
+        () => emptyPersonalCanvasHistory,
+      ),
+      migrate(project, source),
+    ]);
+    if (isWanted())
+      store.set({ project: shown, source, currentSource, document, history, status: 'ready', message: '' });
+  }
+
+  async function openSource(given: CanvasRepairSource): Promise<void> {
+    const isWanted = startOpening({ status: 'loading' });
+    try {
+      const { naturalWidth, naturalHeight } = given;
+      const id = `personal-draft-${Date.now().toString(36)}`;
+      const sides = [naturalWidth, naturalHeight].map((side) => (side > 0 ? side : unknownSide)) as [number, number];
+      store.set({ source: given, document: createEditableImageDocumentForSource(id, given, ...sides) });
+
+      const source = await withPersonalCanvasRead(ensureSourceNaturalSize(given), () => {
+        if (isWanted()) store.set({ message: '正在读取原图，耗时较长，请稍候…' });
+      });
+      if (!isWanted()) return;
+      const { props } = store.get();
+      if (source !== given) props.onSourceChange(source);
+      const opened = await openRepairProjectForSource(source, newProjectOptions(props));
+      if (!isWanted()) return;
+      // An infinite canvas may show a former result of this very project; the project goes on from its own picture.
+      const { imagePath } = repairSourceOfProject(opened.project) ?? source;
+      await show(opened.project, { ...opened.source, imagePath }, Promise.resolve(opened.source), isWanted);
+      if (isWanted()) store.get().props.onActiveProjectIdChange(opened.project.id);
+    } catch (error) {
+      if (isWanted()) store.set({ status: 'error', message: errorMessage(error, '创建修图项目失败。') });
+    }
+  }
+
+  async function openProject(projectId: string): Promise<void> {
+    const isWanted = startOpening({ status: 'loading' });
+    try {
+      const stored = await withPersonalCanvasRead(window.lensmora.getCanvasProject(projectId), () => {
+        if (isWanted()) store.set({ message: '正在读取项目，耗时较长，请稍候…' });
+      });
+      if (!isWanted()) return;
+      if (!stored) throw new Error('修图项目不存在或已被删除。');
+      if (!isRepairProject(stored)) return store.set({ legacyProject: stored, status: 'ready', message: '' });
+      const project = withPictureSize(stored);
+      const source = repairSourceOfProject(project);
+      if (!source) throw new Error('修图项目缺少原始图片来源。');
+      const refresh = withPersonalCanvasTimeout(
+        refreshInfiniteCanvasSource(source),
+        refreshLimit,
+        '同步修图来源超时。',
+      ).catch(() => source);
+      await show(project, source, refresh, isWanted);
+    } catch (error) {
+      if (isWanted()) store.set({ status: 'error', message: errorMessage(error, '打开修图项目失败。') });
+    }
+  }
+
+  function open(): void {
+    const { props, project } = store.get();
+    const { source, activeProjectId } = props;
+    const mode = resolvePersonalCanvasEntryMode(source, activeProjectId);
+    if (mode === 'source') void openSource(source!);
+    else if (mode === 'hub') startOpening({});
+    else if (project?.id !== activeProjectId) void openProject(activeProjectId!);
+  }
+
+  function backToRepairHub(): void {
+    startOpening({});
+    const { props } = store.get();
+    props.onSourceChange(null);
+    props.onActiveProjectIdChange(null);
+  }
+
+  function start(): () => void {
+    const stopFollowing = store.watch(
+      ({ props: { source, activeProjectId } }) => {
+        // The project of a picture is known only after its opening, and opens nothing anew.
+        return [repairSourceKey(source), source ? null : activeProjectId];
+      },
+      open,
+      true,
+    );
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const stopWatching = store.watch(
+      ({ status }) => [status],
+      () => {
+        clearTimeout(timer);
+        if (store.get().status !== 'loading') return;
+        const message = '修图项目加载超时。项目若已创建，可返回项目列表直接打开。';
+        timer = setTimeout(() => store.set({ status: 'error', message }), loadingLimit);
+      },
+      true,
+    );
+    return () => {
+      stopFollowing();
+      stopWatching();
+      clearTimeout(timer);
+      startOpening({});
+    };
+  }
+
+  return { store, backToRepairHub, start };
+}
+
+/**
+ * Documents of older projects show their picture in a fixed layer. Where that one is hidden, the picture has its own
+ * layer already, or the user has deleted it.
+ */
+async function migrate(
+  project: CanvasProject,
+  source: CanvasRepairSource,
+): Promise<[CanvasProject, PersonalCanvasDocument]> {
+  const stored = projectToDocument(project);
+  if (stored.layers.find(isOriginalLayer)?.visible === false) return [project, stored];
+  const { document } = ensureEditableSourceImageLayer(stored, source);
+  return [withPictureSize(await saveMigratedProject(project, document, source)), document];
+}
