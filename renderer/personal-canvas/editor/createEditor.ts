@@ -19,6 +19,7 @@ import { keepCropFrame } from './keepCropFrame.ts';
 import { createAdjustments } from './layers/createAdjustments.ts';
 import { createImageLayers } from './layers/createImageLayers.ts';
 import { createTextLayers } from './layers/createTextLayers.ts';
+import { createPointerTools } from './pointer-tools/createPointerTools.ts';
 import { startPixelWorker } from './startPixelWorker.ts';
 import type { EditorContext } from './EditorContext.ts';
 import type { PersonalCanvasEditorProps } from './editorProps.ts';
@@ -40,12 +41,14 @@ export function createEditor(props: PersonalCanvasEditorProps) {
   const core = createEditorCore(props);
   const annotations = createRegionAnnotations(core);
   const aiTaskList = createAiTaskList(core);
+  const textLayers = createTextLayers(core);
+  const pointerTools = createPointerTools(core, textLayers, annotations);
   const shortcuts = createShortcuts({ ...core, annotations });
 
   /** Opens the picture and brings the editor to life, until the returned function is called. */
   function start(): () => void {
     const { artboard, view, panels, saving, loading } = core;
-    const parts = [artboard, view, panels, saving, aiTaskList, shortcuts, loading];
+    const parts = [artboard, view, panels, saving, aiTaskList, pointerTools, shortcuts, loading];
     const stops = [startPixelWorker(core), keepCropFrame(core), ...parts.map((part) => part.start())];
     return () => {
       for (const stop of stops) stop();
@@ -54,7 +57,8 @@ export function createEditor(props: PersonalCanvasEditorProps) {
 
   return {
     ...core,
-    textLayers: createTextLayers(core),
+    pointerTools,
+    textLayers,
     imageLayers: createImageLayers(core),
     adjustments: createAdjustments(core),
     annotations,

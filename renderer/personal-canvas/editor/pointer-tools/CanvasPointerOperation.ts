@@ -3,10 +3,13 @@ import type { CropHandle } from '../../engine/cropGeometry.ts';
 import type { LayerCorner } from '../../engine/layerGeometry.ts';
 import type { PerspectiveCornerKey } from '../../engine/perspective.ts';
 import type { CanvasPoint, CanvasRect, LayerBox, PerspectiveCorners } from '../../engine/PersonalCanvasDocument.ts';
+import type { StrokeTool } from '../../engine/strokeEffects.ts';
 
 /** What one press of the pointer does until it is released. */
 export type CanvasPointerOperation =
-  | PlainOperation
+  | PanOperation
+  | StrokeOperation
+  | ShapeOperation
   | SelectionBrushOperation
   | CropOperation
   | LayerOperation
@@ -14,16 +17,28 @@ export type CanvasPointerOperation =
 
 export interface PointerPath {
   pointerId: number;
-  /** In proxy pixels, as all points of the path. */
+  /** In proxy pixels. */
   start: CanvasPoint;
   points: CanvasPoint[];
+  /** Where the drag began, in document pixels. */
+  documentStart: CanvasPoint;
   /** The pointer's last place in the window, for panning. */
   previousClient: CanvasPoint;
 }
 
-interface PlainOperation extends PointerPath {
-  mode: 'pan' | 'stroke' | 'rectangle' | 'ellipse' | 'lasso';
+interface PanOperation extends PointerPath {
+  mode: 'pan';
 }
+
+export type BrushTool = Extract<StrokeTool, 'smart-eraser' | 'clone'>;
+
+interface StrokeOperation extends PointerPath {
+  mode: 'stroke';
+  tool: BrushTool;
+}
+
+export type ShapeOperation = PointerPath &
+  ({ mode: 'rectangle' | 'ellipse' } | { mode: 'lasso'; /** In document pixels. */ outline: CanvasPoint[] });
 
 export interface SelectionBrushOperation extends PointerPath {
   mode: 'selection-brush';
@@ -70,3 +85,6 @@ interface PerspectiveCornerDrag extends LayerDrag {
 
 export type LayerOperation = LayerMove | LayerResize;
 export type PerspectiveOperation = PerspectiveMove | PerspectiveCornerDrag;
+
+/** Drags that change geometry; at most one change a frame. */
+export type TransformOperation = CropOperation | LayerOperation | PerspectiveOperation;

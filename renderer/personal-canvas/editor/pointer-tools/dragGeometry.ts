@@ -11,19 +11,15 @@ import type {
   LayerResize,
   PerspectiveOperation,
   PointerPath,
+  ShapeOperation,
 } from './CanvasPointerOperation.ts';
 
 // What a drag makes of the document when the pointer has come to a point, all in document pixels.
 
-export const proxyToDocumentPoint = (document: PersonalCanvasDocument, { x, y }: CanvasPoint): CanvasPoint => ({
-  x: (x * document.width) / document.proxyWidth,
-  y: (y * document.height) / document.proxyHeight,
+const measureDrag = ({ documentStart }: PointerPath, point: CanvasPoint): CanvasPoint => ({
+  x: point.x - documentStart.x,
+  y: point.y - documentStart.y,
 });
-
-function measureDrag(document: PersonalCanvasDocument, { start }: PointerPath, point: CanvasPoint): CanvasPoint {
-  const from = proxyToDocumentPoint(document, start);
-  return { x: point.x - from.x, y: point.y - from.y };
-}
 
 export function applyLayerTransform(
   document: PersonalCanvasDocument,
@@ -31,7 +27,7 @@ export function applyLayerTransform(
   point: CanvasPoint,
 ): PersonalCanvasAction {
   const { layerId, layerKind, mergeKey, transformOrigin } = operation;
-  const drag = measureDrag(document, operation, point);
+  const drag = measureDrag(operation, point);
   const updates =
     operation.mode === 'layer-resize'
       ? resizeLayer(document, operation, point)
@@ -60,7 +56,7 @@ export function applyPerspectiveDrag(
   point: CanvasPoint,
 ): PersonalCanvasAction {
   const { layerId, mergeKey, transformOrigin, perspectiveOrigin } = operation;
-  const drag = measureDrag(document, operation, point);
+  const drag = measureDrag(operation, point);
   const updates =
     operation.mode === 'perspective-corner'
       ? { perspective: { ...perspectiveOrigin, [operation.perspectiveCorner]: keepInReach(document, point) } }
@@ -86,29 +82,31 @@ export function applyCropDrag(
   const { width, height } = document;
   const { cropOrigin, cropAspectRatio } = operation;
   if (operation.mode === 'crop-create') {
-    const start = proxyToDocumentPoint(document, operation.start);
-    return createCropFromDrag(start, point, width, height, cropAspectRatio);
+    return createCropFromDrag(operation.documentStart, point, width, height, cropAspectRatio);
   }
   if (operation.mode === 'crop-resize') {
     return resizeCropRect(cropOrigin, operation.cropHandle, point, width, height, cropAspectRatio);
   }
-  const drag = measureDrag(document, operation, point);
+  const drag = measureDrag(operation, point);
   return moveCropRect(cropOrigin, drag.x, drag.y, width, height);
 }
 
-/** The selection that a drag with one of the shape tools spans. */
+/** What one of the selection tools frames between the start of its drag and the point. */
 export function spanSelection(
-  type: 'rectangle' | 'ellipse',
-  start: CanvasPoint,
-  end: CanvasPoint,
+  { width, height }: PersonalCanvasDocument,
+  operation: ShapeOperation,
+  point: CanvasPoint,
   feather: number,
-): PersonalCanvasSelection {
-  return { type, ...spanRect(start, end), feather };
+): Exclude<PersonalCanvasSelection, { type: 'pixels' }> {
+  const end = { x: clamp(point.x, 0, width), y: clamp(point.y, 0, height) };
+  if (operation.mode === 'lasso') return { type: 'lasso', points: [...operation.outline, end], feather };
+  const { documentStart: start } = operation;
+  return {
+    type: operation.mode,
+    x: Math.min(start.x, end.x),
+    y: Math.min(start.y, end.y),
+    width: Math.abs(end.x - start.x),
+    height: Math.abs(end.y - start.y),
+    feather,
+  };
 }
-
-export const spanRect = (start: CanvasPoint, end: CanvasPoint): CanvasRect => ({
-  x: Math.min(start.x, end.x),
-  y: Math.min(start.y, end.y),
-  width: Math.abs(end.x - start.x),
-  height: Math.abs(end.y - start.y),
-});

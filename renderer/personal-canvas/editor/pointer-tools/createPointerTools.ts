@@ -1,0 +1,239 @@
+import type { CanvasPoint } from '../../engine/PersonalCanvasDocument.ts';
+import type { createRegionAnnotations } from '../ai-edit/createRegionAnnotations.ts';
+import type { EditorCore } from '../createEditor.ts';
+import type { createTextLayers } from '../layers/createTextLayers.ts';
+import type {
+  CanvasPointerOperation,
+  CropOperation,
+  PointerPath,
+  ShapeOperation,
+  TransformOperation,
+} from './CanvasPointerOperation.ts';
+import { createBrushCursor } from './createBrushCursor.ts';
+import { createBrushStrokes } from './createBrushStrokes.ts';
+import { createCropTool } from './createCropTool.ts';
+import { createLayerDrags } from './createLayerDrags.ts';
+import { createSelectionBrush } from './createSelectionBrush.ts';
+import { createSelectionRefinement } from './createSelectionRefinement.ts';
+import { spanSelection } from './dragGeometry.ts';
+
+export type CanvasPointerEvent = Pick<PointerEvent, 'type' | 'pointerId' | 'button' | 'clientX' | 'clientY' | 'altKey'>;
+
+/** Everything that the pointer does on the picture. One press is one operation, up to its release. */
+export function createPointerTools(
+  core: EditorCore,
+  textLayers: ReturnType<typeof createTextLayers>,
+  annotations: ReturnType<typeof createRegionAnnotations>,
+) {
+  const { store, dispatch, elements, artboard } = core;
+  const strokes = createBrushStrokes(core);
+  const selectionBrush = createSelectionBrush(core);
+  const crop = createCropTool(core);
+  const layerDrags = createLayerDrags(core, textLayers);
+  const cursor = createBrushCursor(core, crop, layerDrags);
+  let transform: { operation: TransformOperation; point: CanvasPoint } | null = null;
+  let transformFrame = 0;
+
+  /** Also outside the picture, so that a drag reaches its very edge and may go beyond. */
+  function toDocumentPoint({ clientX, clientY }: CanvasPointerEvent): CanvasPoint {
+    const { width, height } = store.get().document;
+    const box = elements.interaction?.getBoundingClientRect();
+    if (!box?.width || !box.height) return { x: 0, y: 0 };
+    return { x: ((clientX - box.left) / box.width) * width, y: ((clientY - box.top) / box.height) * height };
+  }
+
+  const updateBrushCursor = (event: CanvasPointerEvent): void =>
+    cursor.updateBrushCursor(event, toDocumentPoint(event));
+
+  function handleCanvasPointerDown(event: CanvasPointerEvent): void {
+    const { loadState, pointerOperation: running } = store.get();
+    if (loadState !== 'ready') return;
+    store.set({ layerContextMenu: null });
+    if (running && running.pointerId !== event.pointerId) return; // a second finger
+    if (running) endOperation(running, event, true); // its release was never heard of
+    const operation = startOperation(event);
+    if (!operation) return;
+    elements.interaction?.setPointerCapture(event.pointerId);
+    store.set({ pointerOperation: operation });
+  }
+
+  function startOperation(event: CanvasPointerEvent): CanvasPointerOperation | null {
+    const { activeTool: tool, spacePanHeld } = store.get();
+    const start = artboard.toProxyPoint(event);
+    const path: PointerPath = {
+      pointerId: event.pointerId,
+      start,
+      points: [start],
+      documentStart: toDocumentPoint(event),
+      previousClient: { x: event.clientX, y: event.clientY },
+    };
+    if (event.button === 1 || spacePanHeld) return { ...path, mode: 'pan' };
+    if (event.button !== 0) return null;
+    switch (tool) {
+      case 'selection-brush':
+        return selectionBrush.startSelectionBrush(path, event.altKey);
+      case 'crop':
+        return crop.startCropDrag(path);
+      case 'rectangle-select':
+      case 'annotation':
+        return { ...path, mode: 'rectangle' };
+      case 'ellipse-select':
+        return { ...path, mode: 'ellipse' };
+      case 'lasso-select':
+        return { ...path, mode: 'lasso', outline: [path.documentStart] };
+      case 'move':
+      case 'text':
+      case 'image':
+      case 'perspective':
+        return layerDrags.startLayerDrag(path);
+      case 'smart-eraser':
+      case 'clone':
+        return strokes.startBrushStroke(tool, start, event.altKey) ? { ...path, mode: 'stroke', tool } : null;
+      default:
+        return null;
+    }
+  }
+
+  function handleCanvasPointerMove(event: CanvasPointerEvent): void {
+    updateBrushCursor(event);
+    const { pointerOperation: operation } = store.get();
+    if (operation?.pointerId !== event.pointerId) return;
+    const point = artboard.toProxyPoint(event);
+    operation.points.push(point);
+    switch (operation.mode) {
+      case 'pan':
+        pan(operation, event);
+        break;
+      case 'stroke':
+        strokes.continueBrushStroke(operation.tool, point);
+        break;
+      case 'selection-brush':
+        selectionBrush.continueSelectionBrush(operation);
+        break;
+      case 'rectangle':
+      case 'ellipse':
+      case 'lasso':
+        dragShape(operation, toDocumentPoint(event));
+        break;
+      default:
+        scheduleTransformFrame(operation, toDocumentPoint(event));
+    }
+  }
+
+  function pan({ previousClient }: PointerPath, { clientX, clientY }: CanvasPointerEvent): void {
+    const { viewPan } = store.get();
+    store.set({ viewPan: { x: viewPan.x + clientX - previousClient.x, y: viewPan.y + clientY - previousClient.y } });
+    Object.assign(previousClient, { x: clientX, y: clientY });
+  }
+
+  function dragShape(operation: ShapeOperation, point: CanvasPoint): void {
+    const selectionDraft = spanShape(operation, point);
+    if (operation.mode === 'lasso' && selectionDraft.type === 'lasso') operation.outline = selectionDraft.points;
+    store.set({ selectionDraft });
+  }
+
+  function spanShape(operation: ShapeOperation, point: CanvasPoint) {
+    const { document } = store.get();
+    return spanSelection(document, operation, point, document.selection?.feather ?? 0);
+  }
+
+  /** Changes the geometry once a frame, however often the pointer reports. */
+  function scheduleTransformFrame(operation: TransformOperation, point: CanvasPoint): void {
+    transform = { operation, point };
+    transformFrame ||= requestAnimationFrame(() => {
+      const latest = transform;
+      dropTransformFrame();
+      if (latest && store.get().pointerOperation === latest.operation) applyTransform(latest.operation, latest.point);
+    });
+  }
+
+  function dropTransformFrame(): void {
+    cancelAnimationFrame(transformFrame);
+    transformFrame = 0;
+    transform = null;
+  }
+
+  function applyTransform(operation: TransformOperation, point: CanvasPoint): void {
+    if (isCropDrag(operation)) crop.dragCropFrame(operation, point);
+    else layerDrags.dragLayer(operation, point);
+  }
+
+  /** Takes both the release and the cancellation of the pointer. */
+  function handleCanvasPointerUp(event: CanvasPointerEvent): void {
+    const { pointerOperation: operation } = store.get();
+    if (operation?.pointerId === event.pointerId) endOperation(operation, event, event.type === 'pointercancel');
+  }
+
+  function endOperation(operation: CanvasPointerOperation, event: CanvasPointerEvent, isCancelled: boolean): void {
+    dropTransformFrame();
+    store.set({ pointerOperation: null, selectionDraft: null });
+    if (isCancelled) cancelOperation(operation);
+    else finishOperation(operation, event);
+  }
+
+  function cancelOperation(operation: CanvasPointerOperation): void {
+    if (operation.mode === 'stroke') strokes.cancelBrushStroke();
+    else if (operation.mode === 'selection-brush') artboard.clearStrokePreview();
+    else if (isCropDrag(operation)) crop.cancelCropDrag();
+  }
+
+  function finishOperation(operation: CanvasPointerOperation, event: CanvasPointerEvent): void {
+    const point = toDocumentPoint(event);
+    switch (operation.mode) {
+      case 'pan':
+        break;
+      case 'stroke':
+        void strokes.finishBrushStroke(operation.tool);
+        break;
+      case 'selection-brush':
+        selectionBrush.finishSelectionBrush(operation);
+        break;
+      case 'rectangle':
+      case 'ellipse':
+      case 'lasso':
+        finishShape(operation, point);
+        break;
+      case 'crop-create':
+      case 'crop-move':
+      case 'crop-resize':
+        crop.finishCropDrag(operation, point, artboard.toProxyPoint(event));
+        break;
+      default:
+        // A mere click on a handle must not move it to the pointer.
+        if (operation.points.length > 1) layerDrags.dragLayer(operation, point);
+    }
+  }
+
+  function finishShape(operation: ShapeOperation, point: CanvasPoint): void {
+    const selection = spanShape(operation, point);
+    const isDrawn =
+      selection.type === 'lasso' ? selection.points.length >= 3 : selection.width >= 1 && selection.height >= 1;
+    if (!isDrawn) return;
+    dispatch({ type: 'selection/set', selection });
+    if (store.get().activeTool === 'annotation' && selection.type === 'rectangle') {
+      annotations.openAnnotationDraft(selection);
+    }
+  }
+
+  /** A drag goes on outside the picture. */
+  function handleCanvasPointerLeave(event: CanvasPointerEvent): void {
+    if (store.get().pointerOperation) handleCanvasPointerMove(event);
+    else cursor.hideBrushCursor();
+  }
+
+  return {
+    handleCanvasPointerDown,
+    handleCanvasPointerMove,
+    handleCanvasPointerUp,
+    handleCanvasPointerLeave,
+    updateBrushCursor,
+    cancelSmartFill: strokes.cancelSmartFill,
+    confirmCrop: crop.confirmCrop,
+    ...createSelectionRefinement(core),
+    /** Ends with the editor. */
+    start: () => dropTransformFrame,
+  };
+}
+
+const isCropDrag = (operation: CanvasPointerOperation): operation is CropOperation =>
+  operation.mode.startsWith('crop-');

@@ -1,0 +1,59 @@
+import { combineMasks } from '../../engine/CoverageMask.ts';
+import { brushSizeToProxy } from '../../engine/editorView.ts';
+import { maskToPixelSelection } from '../../engine/maskToPixelSelection.ts';
+import { paintStrokeSegment } from '../../engine/strokeMask.ts';
+import type { EditorCore } from '../createEditor.ts';
+import { selectionToProxyMask } from '../selectionToProxyMask.ts';
+import type { PointerPath, SelectionBrushOperation } from './CanvasPointerOperation.ts';
+import { type Tint, tintCoverage } from './tintCoverage.ts';
+
+const tints: Record<SelectionBrushOperation['selectionBrushMode'], Tint> = {
+  add: { colour: [68, 190, 236], maxAlpha: 132 },
+  subtract: { colour: [244, 86, 86], maxAlpha: 132 },
+};
+
+/** Paints a selection, or away from it. */
+export function createSelectionBrush({ store, dispatch, elements, artboard, showEditorToast }: EditorCore) {
+  function startSelectionBrush(path: PointerPath, isSubtracting: boolean): SelectionBrushOperation {
+    const { document, selectionToolOptions } = store.get();
+    const { selection, proxyWidth, proxyHeight } = document;
+    // Without its soft edge, which is laid on again at the end: otherwise the selection would grow with every dab.
+    const mask = selectionToProxyMask(selection && { ...selection, feather: 0 }, document);
+    const operation: SelectionBrushOperation = {
+      ...path,
+      mode: 'selection-brush',
+      selectionMask: mask ?? new Uint8Array(proxyWidth * proxyHeight),
+      selectionStrokeMask: new Uint8Array(proxyWidth * proxyHeight),
+      selectionBrushMode: isSubtracting ? 'subtract' : selectionToolOptions.mode,
+    };
+    continueSelectionBrush(operation);
+    return operation;
+  }
+
+  /** Paints from the last point but one to the last. */
+  function continueSelectionBrush({ points, selectionStrokeMask, selectionBrushMode }: SelectionBrushOperation): void {
+    const { document, brushOptions } = store.get();
+    const { width, proxyWidth, proxyHeight } = document;
+    const dirtyRect = paintStrokeSegment(selectionStrokeMask, proxyWidth, proxyHeight, points.slice(-2), {
+      size: Math.max(1, brushSizeToProxy(brushOptions.size, width, proxyWidth)),
+      hardness: brushOptions.hardness,
+      opacity: 100,
+    });
+    if (dirtyRect) tintCoverage(elements.interaction, selectionStrokeMask, dirtyRect, tints[selectionBrushMode]);
+  }
+
+  function finishSelectionBrush(operation: SelectionBrushOperation): void {
+    const { selectionMask, selectionStrokeMask, selectionBrushMode: mode } = operation;
+    const { width, height, proxyWidth, proxyHeight, selection: before } = store.get().document;
+    artboard.clearStrokePreview();
+    const mask = combineMasks(selectionMask, selectionStrokeMask, mode);
+    const feather = before?.feather ?? 0;
+    const { selection, selectedPixels } = maskToPixelSelection(mask, proxyWidth, proxyHeight, width, height, feather);
+    dispatch({ type: 'selection/set', selection });
+    const verb = mode === 'add' ? '添加' : '减去';
+    if (selection) showEditorToast(`选区画笔已${verb}约 ${selectedPixels.toLocaleString()} 个预览像素。`, 'success');
+    else showEditorToast('当前选区已清空。');
+  }
+
+  return { startSelectionBrush, continueSelectionBrush, finishSelectionBrush };
+}
