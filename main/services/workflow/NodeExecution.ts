@@ -1,17 +1,12 @@
 import { isManagedDomesticImageModel } from '../../../shared/domesticImageModels.ts';
-import { bindInfiniteCanvasReferenceStylePrompt } from '../../../shared/infiniteCanvas/bindInfiniteCanvasReferenceStylePrompt.ts';
+import { buildNodeImageRequest } from '../../../shared/infiniteCanvas/buildNodeImageRequest.ts';
 import {
   estimateInfiniteCanvasNodeCost,
   type NodeCostInput,
 } from '../../../shared/infiniteCanvas/estimateInfiniteCanvasNodeCost.ts';
 import { resolveInfiniteVideoExecutionSettings } from '../../../shared/infiniteCanvas/infiniteVideoSettings.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
-import type {
-  GenerationJob,
-  ImageExportFormat,
-  ProductShotRequest,
-  VideoGenerationRequest,
-} from '../../../shared/records/generation.ts';
+import type { GenerationJob, ProductShotRequest, VideoGenerationRequest } from '../../../shared/records/generation.ts';
 import type { ImageQuality, ManagedImageModel } from '../../../shared/records/models.ts';
 import type {
   CanvasQueueItem,
@@ -20,7 +15,7 @@ import type {
   WorkflowNode,
 } from '../../../shared/records/workflow.ts';
 import type { CanvasRunnerDependencies } from '../CanvasWorkflowRunner.ts';
-import { getCanvasGenerationMode, getCanvasImageCapability } from './canvasGenerationMode.ts';
+import { getCanvasGenerationMode } from './canvasGenerationMode.ts';
 import { resolveNodeImageInputs, resolveNodePrompt } from './nodeInputs.ts';
 import type { ActiveRemoteGeneration } from './RemoteGenerations.ts';
 import { createStep } from './runSteps.ts';
@@ -148,27 +143,17 @@ export class NodeExecution {
     return dependencies.generateVideo(request, userId, this.#createCallback('video'));
   }
 
-  async #makeImages([sourceImagePath = '', ...others]: string[], prompt: string): Promise<GenerationJob> {
+  async #makeImages(images: string[], prompt: string): Promise<GenerationJob> {
     const { dependencies, userId } = this.#context;
     const node = this.#node;
     const models = await dependencies.getManagedImageModels();
     await this.#estimate({ managedImageModels: models });
-    const ownReference = getCanvasGenerationMode(node) === 'reference' ? node.referenceImagePath : undefined;
-    const referenceImagePaths = [...new Set(ownReference ? [...others, ownReference] : others)];
     const request: ProductShotRequest = {
+      ...buildNodeImageRequest(node, images, prompt),
       ...resolveImageModel(node, models),
-      sourceImagePath,
-      referenceImagePaths,
       idempotencyKey: this.step.idempotencyKey,
-      presetIds: [node.presetId || 'scene'],
-      fidelity: 'balanced',
       quality: (node.quality as ImageQuality | undefined) ?? 'standard',
       sizePresetId: node.sizePresetId,
-      generationCapability: getCanvasImageCapability(node, referenceImagePaths.length > 0 ? 'reference' : undefined),
-      productBrief: (ownReference ? bindInfiniteCanvasReferenceStylePrompt(prompt) : prompt) || undefined,
-      outputCount: node.outputCount ?? 1,
-      aspectRatio: node.aspectRatio ?? '1:1',
-      exportFormat: (node.exportFormat as ImageExportFormat | undefined) ?? 'png',
     };
     return dependencies.generateProductShots(request, userId, this.#createCallback('image'));
   }
