@@ -42,6 +42,7 @@ import type { SettingsPreferences } from '../settings/SettingsPreferences.ts';
 import type { ImageQueueItem, RatioAdaptationMode, VideoQueueItem } from '../workspaces/queueRecords.ts';
 import type { ImagePreviewRecord, VideoPreviewRecord } from '../workspaces/previewRecords.ts';
 import type { AppConfirmationRequest, DeleteResultTarget } from './dialogRequests.ts';
+import type { CanvasAutoSaveSettings } from './pageStorage.ts';
 
 export type AppPage = 'image' | 'video' | 'gallery' | 'personal' | 'settings';
 export type PersonalCenterTab = 'overview' | 'recharge' | 'trash';
@@ -225,6 +226,9 @@ export interface DeviceChoices {
   promptModel: { providerId: string; modelId: string } | null;
   /** The image model that the next start begins with. */
   startupModel: { providerId: string; modelId: string };
+  canvasAutoSave: CanvasAutoSaveSettings;
+  /** The projects that the canvases have open, or open again with the next start. */
+  activeCanvasProjects: { personal: string | null; infinite: string | null };
 }
 
 export interface AppState
@@ -235,6 +239,7 @@ export interface AppState
   canvasDirty: { personal: boolean; infinite: boolean };
   /** A single node runs in the canvas page. */
   isInfiniteGenerationActive: boolean;
+  /** The picture that the retouch editor works on. */
   repairSource: CanvasRepairSource | null;
 }
 
@@ -298,6 +303,9 @@ export function createUserState() {
     outpaintQuote: null,
     isOutpaintBusy: false,
     outpaintTasks: {},
+
+    activeCanvasProjects: { personal: null, infinite: null },
+    repairSource: null,
   } satisfies Partial<AppState>;
 }
 
@@ -312,7 +320,6 @@ export function createAppState(device: DeviceChoices): AppState {
     personalCenterTab: 'overview',
     canvasDirty: { personal: false, infinite: false },
     isInfiniteGenerationActive: false,
-    repairSource: null,
 
     imageProviderId: startupModel.providerId,
     imageModelId: startupModel.modelId,

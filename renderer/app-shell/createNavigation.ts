@@ -1,8 +1,16 @@
+import type { CanvasRepairSource } from '../../shared/records/canvas.ts';
 import type { AppPage, AppState, GalleryViewMode, WorkspaceLayout } from './AppState.ts';
 import type { CloseProtocol } from './createCloseProtocol.ts';
 import type { Notices } from './createNotices.ts';
 import type { PageContext } from './PageContext.ts';
-import { clampPageLayout, storeGalleryViewMode, storePageLayout, storeSidebarCollapsed } from './pageStorage.ts';
+import {
+  activeProjectStorageKeys,
+  clampPageLayout,
+  storeGalleryViewMode,
+  storePageLayout,
+  storeSidebarCollapsed,
+  writeOptionalKey,
+} from './pageStorage.ts';
 
 /** A node that runs in the canvas would lose its result with the canvas. */
 export const isCanvasNodeRunning = ({ page, galleryViewMode, isInfiniteGenerationActive }: AppState): boolean =>
@@ -45,6 +53,22 @@ export function createNavigation(
     else setGalleryViewMode(mode);
   }
 
+  /** A draft counts as no project: its id doesn't last. */
+  function setActiveCanvasProject(canvas: keyof AppState['activeCanvasProjects'], projectId: string | null): void {
+    const id = projectId?.startsWith('draft-') ? null : projectId;
+    store.set(({ activeCanvasProjects }) => ({ activeCanvasProjects: { ...activeCanvasProjects, [canvas]: id } }));
+    if (store.get().preferences.canvas.reopenLastProject) writeOptionalKey(activeProjectStorageKeys[canvas], id);
+  }
+
+  function openPersonalCanvasRepair(repairSource: CanvasRepairSource): void {
+    if (isCanvasBusy()) return;
+    guardPersonalCanvasLeave(() => {
+      setActiveCanvasProject('personal', null);
+      setGalleryViewMode('personalCanvas');
+      store.set({ repairSource, page: 'gallery', imagePreview: null });
+    });
+  }
+
   const toggleSidebar = (): void =>
     store.set(({ isSidebarCollapsed }) => ({ isSidebarCollapsed: !isSidebarCollapsed }));
 
@@ -76,6 +100,8 @@ export function createNavigation(
     openRechargePage,
     setGalleryViewMode,
     changeGalleryViewMode,
+    setActiveCanvasProject,
+    openPersonalCanvasRepair,
     toggleSidebar,
     setWorkspaceLayout,
     start,

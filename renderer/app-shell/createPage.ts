@@ -23,24 +23,37 @@ import { createStore } from './createStore.ts';
 import { createTaskEvents } from './createTaskEvents.ts';
 import { createWorkspaceKeeper } from './createWorkspaceKeeper.ts';
 import type { PageContext } from './PageContext.ts';
-import { readExportFormat, readGalleryViewMode, readPageLayout, readSidebarCollapsed } from './pageStorage.ts';
+import {
+  activeProjectStorageKeys,
+  readActiveProjectId,
+  readCanvasAutoSave,
+  readExportFormat,
+  readGalleryViewMode,
+  readPageLayout,
+  readSidebarCollapsed,
+} from './pageStorage.ts';
 import { readStartupImageModel } from './readStartupImageModel.ts';
 
 export type Page = ReturnType<typeof createPage>;
 
 /** The page without its looks: one state, and the controllers that change it. `start` brings it to life. */
 export function createPage(bridge: LensmoraApi) {
+  const preferences = loadSettingsPreferences();
+  const readLastProject = (canvas: 'personal' | 'infinite'): string | null =>
+    preferences.canvas.reopenLastProject ? readActiveProjectId(activeProjectStorageKeys[canvas]) : null;
   const store = createStore<AppState>(
     createAppState({
       isSidebarCollapsed: readSidebarCollapsed(),
       galleryViewMode: readGalleryViewMode(),
-      preferences: loadSettingsPreferences(),
+      preferences,
       exportFormat: readExportFormat(),
       exportFolder: '',
       imageLayout: readPageLayout('image'),
       videoLayout: readPageLayout('video'),
       promptModel: readPromptModelSelection(),
       startupModel: readStartupImageModel(),
+      canvasAutoSave: readCanvasAutoSave(),
+      activeCanvasProjects: { personal: readLastProject('personal'), infinite: readLastProject('infinite') },
     }),
   );
   const context: PageContext = { store, bridge, epochs: { session: 0 } };

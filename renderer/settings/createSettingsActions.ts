@@ -24,7 +24,11 @@ export function createSettingsActions({ store }: PageContext, { showToast }: Not
 
   function updatePreferenceSection<Name extends Section>(name: Name, patch: Partial<SettingsPreferences[Name]>): void {
     save({ [name]: { ...store.get().preferences[name], ...patch } });
-    if (name === 'canvas') forgetCanvasTraces(patch);
+    if (name !== 'canvas') return;
+    const canvasPatch = patch as Partial<SettingsPreferences['canvas']>;
+    forgetCanvasTraces(canvasPatch);
+    if (canvasPatch.reopenLastProject === false)
+      store.set({ activeCanvasProjects: { personal: null, infinite: null } });
   }
 
   /** Keeps what the start-up model offers, and takes its first choice for the rest. */
