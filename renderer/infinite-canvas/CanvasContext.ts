@@ -1,0 +1,33 @@
+import type { LensmoraApi } from '../../bridge/createLensmoraApi.ts';
+import type { Store } from '../app-shell/createStore.ts';
+import type { CanvasState } from './CanvasState.ts';
+
+/** What every controller of the canvas works on. After a wait, read the state again: the user goes on meanwhile. */
+export interface CanvasContext {
+  store: Store<CanvasState>;
+  bridge: LensmoraApi;
+  elements: CanvasElements;
+  /** By node id: what the page itself runs. Kept in step with `localRunningNodeIds`. */
+  localGenerations: Map<string, LocalNodeGeneration>;
+  /** The canvas's one status line; it stays until the next message. Empty text hides it. */
+  showCanvasMessage: (text: string) => void;
+}
+
+/** What controllers measure; null while it isn't on the screen. */
+export interface CanvasElements {
+  stage: HTMLElement | null;
+}
+
+/** One node that the page runs. */
+export interface LocalNodeGeneration {
+  nodeId: string;
+  /** A draft's own id until its first save. */
+  projectId: string;
+  /** Late steps of a run see by it whether the run is still theirs. */
+  operationId: string;
+  cancelRequested: boolean;
+  /** Idempotency key of the request in flight. */
+  requestId?: string;
+  jobId?: string;
+  cancelSentJobId?: string;
+}

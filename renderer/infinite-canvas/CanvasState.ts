@@ -1,0 +1,173 @@
+import type { CanvasPoint, CanvasRect, CanvasSize } from '../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
+import type { CanvasProject, CanvasProjectSummary } from '../../shared/records/canvas.ts';
+import type {
+  CanvasQueueItem,
+  CanvasQueueStatus,
+  CanvasRunnerState,
+  CanvasRunStep,
+  CanvasWorkflowRun,
+  WorkflowEdge,
+  WorkflowNode,
+  WorkflowPortType,
+  WorkflowSettings,
+} from '../../shared/records/workflow.ts';
+import type { InfiniteCanvasWorkspaceProps } from './canvasProps.ts';
+
+/** Everything the canvas knows. Only `props` comes from outside. */
+export interface CanvasState extends ProjectState, StageState, RunState {
+  /** What the app around the canvas gives it; the newest. */
+  props: InfiniteCanvasWorkspaceProps;
+}
+
+/** `draft`: never saved, its id is one of the page's own. */
+export type OpenCanvasProject = CanvasProject & { draft: boolean };
+
+export interface ProjectState {
+  /** The user's saved workflows, newest first. */
+  projects: CanvasProjectSummary[];
+  renamingProjectId: string | null;
+  titleDraft: string;
+  /** Changes of its graph go through `canvas.editing`, which keeps them undoable and marks them unsaved. */
+  project: OpenCanvasProject;
+  /** Has changes that are not stored. */
+  dirty: boolean;
+  /** A project is being opened, renamed, copied, deleted or saved by hand. */
+  busy: boolean;
+  saveStatus: 'idle' | 'saving' | 'saved' | 'failed';
+  statusMessage: string;
+  /** Raised by every message, so that the same text shown twice is announced twice. */
+  statusMessageSerial: number;
+  undoStack: CanvasUndoSnapshot[];
+  redoStack: CanvasUndoSnapshot[];
+}
+
+export interface CanvasUndoSnapshot {
+  title: string;
+  nodes: WorkflowNode[];
+  edges: WorkflowEdge[];
+  workflowQueue: unknown[];
+  settings: WorkflowSettings;
+  viewport: CanvasViewport;
+  selectedNodeId: string | null;
+  selectedNodeIds: string[];
+}
+
+/** Point on the stage = point in the world × zoom + pan. */
+export interface CanvasViewport {
+  panX: number;
+  panY: number;
+  zoom: number;
+}
+
+export interface StageState {
+  canvasViewMode: 'workflow' | 'production';
+  viewport: CanvasViewport;
+  /** The view of the open project has been fitted or restored. */
+  viewInitialized: boolean;
+  /** 0 × 0 until it is measured. */
+  stageSize: CanvasSize;
+  /** The primary one; normally the last of `selectedNodeIds`. */
+  selectedNodeId: string | null;
+  selectedNodeIds: string[];
+  selectedEdgeId: string | null;
+  /** The output that the next click on an input connects. */
+  connectingPort: { nodeId: string; port: string; dataType: WorkflowPortType } | null;
+  /** On the stage, not in the world. */
+  marqueeRect: CanvasRect | null;
+  /** Menus stand at the pointer's place in the window. */
+  stageMenu: (CanvasPoint & { contentX: number; contentY: number }) | null;
+  nodeMenu: (CanvasPoint & { nodeId: string }) | null;
+  edgeMenu: (CanvasPoint & { edgeId: string }) | null;
+  /** "node id:output index" of an output whose choice is being stored. */
+  pendingCandidateKey: string | null;
+}
+
+export interface RunState {
+  /** The queue that the main process works off for the open project. */
+  queueItems: CanvasQueueItem[];
+  selectedQueueItemId: string | null;
+  runnerState: CanvasRunnerState | null;
+  runs: CanvasWorkflowRun[];
+  stepsByRunId: Record<string, CanvasRunStep[]>;
+  selectedRunIdByQueueItemId: Record<string, string>;
+  /** Stored steps of the run that is shown. */
+  persistedSteps: CanvasRunStep[];
+  /** Steps of the run under way, as they are reported. */
+  liveSteps: CanvasRunStep[];
+  /** The whole workflow is being started or stopped: nothing may be edited or saved meanwhile. */
+  runTransitionActive: boolean;
+  /** Several nodes are being run one after another by the page. */
+  rangeRunActive: boolean;
+  runConfirmation: WorkflowRunConfirmation | null;
+  runConfirming: boolean;
+  /** Nodes that the page itself runs, in the order in which they started; mirrors `localGenerations`. */
+  localRunningNodeIds: string[];
+}
+
+/** What a run of the whole workflow will do and cost, for the user to confirm. */
+export interface WorkflowRunConfirmation {
+  projectId: string;
+  projectTitle: string;
+  images: { queueItemId: string; path: string; name: string; status: CanvasQueueStatus }[];
+  nodes: { id: string; title: string; parameters: string[]; prompt: string; estimatedPoints: number }[];
+  estimatedPointsPerImage: number;
+  estimatedTotalPoints: number;
+}
+
+/** Nothing of another project may be left when one is opened. */
+export const noSelection = {
+  selectedNodeId: null,
+  selectedNodeIds: [],
+  selectedEdgeId: null,
+  connectingPort: null,
+  marqueeRect: null,
+  stageMenu: null,
+  nodeMenu: null,
+  edgeMenu: null,
+  pendingCandidateKey: null,
+} satisfies Partial<StageState>;
+
+export const noRuns = {
+  queueItems: [],
+  selectedQueueItemId: null,
+  runnerState: null,
+  runs: [],
+  stepsByRunId: {},
+  selectedRunIdByQueueItemId: {},
+  persistedSteps: [],
+  liveSteps: [],
+} satisfies Partial<RunState>;
+
+export const originalViewport: CanvasViewport = { panX: 0, panY: 0, zoom: 1 };
+
+export function createCanvasState(
+  props: InfiniteCanvasWorkspaceProps,
+  project: OpenCanvasProject,
+  canvasViewMode: StageState['canvasViewMode'],
+): CanvasState {
+  return {
+    props,
+    projects: [],
+    renamingProjectId: null,
+    titleDraft: '',
+    project,
+    dirty: false,
+    busy: false,
+    saveStatus: 'idle',
+    statusMessage: '',
+    statusMessageSerial: 0,
+    undoStack: [],
+    redoStack: [],
+    canvasViewMode,
+    viewport: originalViewport,
+    viewInitialized: false,
+    stageSize: { width: 0, height: 0 },
+    ...noSelection,
+    ...noRuns,
+    runTransitionActive: false,
+    rangeRunActive: false,
+    runConfirmation: null,
+    runConfirming: false,
+    localRunningNodeIds: [],
+  };
+}

@@ -1,0 +1,116 @@
+import type { CanvasNodeGroup, WorkflowEdge, WorkflowNode } from '../../shared/records/workflow.ts';
+import type { CanvasContext } from './CanvasContext.ts';
+import type { CanvasUndoSnapshot, OpenCanvasProject } from './CanvasState.ts';
+import type { RunGuards } from './createRunGuards.ts';
+import { markStaleNodes, nodeChangeScope } from './runs/markStaleNodes.ts';
+
+const undoDepth = 40;
+
+interface CommitOptions {
+  /** False: the change joins the last undo entry. */
+  remember?: boolean;
+}
+
+export type CanvasEditing = ReturnType<typeof createCanvasEditing>;
+
+/** Changes the open project, so that each change can be undone and is known to be unsaved. */
+export function createCanvasEditing(
+  { store }: CanvasContext,
+  { refuseWhileLocalGenerations, refuseDuringRunTransition }: RunGuards,
+) {
+  function captureUndoSnapshot(): CanvasUndoSnapshot {
+    const { project, viewport, selectedNodeId, selectedNodeIds } = store.get();
+    return {
+      title: project.title,
+      nodes: project.workflowNodes,
+      edges: project.workflowEdges,
+      workflowQueue: project.workflowQueue,
+      settings: project.workflowSettings,
+      viewport,
+      selectedNodeId,
+      selectedNodeIds,
+    };
+  }
+
+  function pushUndoSnapshot(snapshot = captureUndoSnapshot()): void {
+    store.set(({ undoStack }) => ({
+      undoStack: [...undoStack, snapshot].slice(-undoDepth),
+      redoStack: [],
+      dirty: true,
+    }));
+  }
+
+  /** Writes into the open project without an undo entry. */
+  function changeProject(change: Partial<OpenCanvasProject>): void {
+    store.set(({ project }) => ({
+      project: { ...project, ...change, updatedAt: new Date().toISOString() },
+      dirty: true,
+    }));
+  }
+
+  function commitGraphChange(
+    workflowNodes: WorkflowNode[],
+    workflowEdges: WorkflowEdge[] = store.get().project.workflowEdges,
+    { remember = true }: CommitOptions = {},
+  ): void {
+    if (refuseDuringRunTransition('修改节点')) return;
+    if (remember) pushUndoSnapshot();
+    changeProject({ workflowNodes, workflowEdges });
+  }
+
+  /** Results that the change outdates are marked. */
+  function patchCanvasNode(nodeId: string, patch: Partial<WorkflowNode>, options?: CommitOptions): void {
+    const { workflowNodes, workflowEdges } = store.get().project;
+    const nodes = workflowNodes.map((node) => (node.id === nodeId ? { ...node, ...patch } : node));
+    commitGraphChange(markStaleNodes(nodes, workflowEdges, nodeId, nodeChangeScope(patch)), workflowEdges, options);
+  }
+
+  function setCanvasGroups(groups: CanvasNodeGroup[]): void {
+    if (store.get().runTransitionActive) return;
+    pushUndoSnapshot();
+    changeProject({ workflowSettings: { ...store.get().project.workflowSettings, groups } });
+  }
+
+  function restoreUndoSnapshot(snapshot: CanvasUndoSnapshot): void {
+    const { title, nodes, edges, workflowQueue, settings, viewport, selectedNodeId, selectedNodeIds } = snapshot;
+    const nodeIds = new Set(nodes.map(({ id }) => id));
+    changeProject({ title, workflowNodes: nodes, workflowEdges: edges, workflowQueue, workflowSettings: settings });
+    store.set({
+      viewport,
+      viewInitialized: true,
+      selectedNodeId: selectedNodeId !== null && nodeIds.has(selectedNodeId) ? selectedNodeId : null,
+      selectedNodeIds: selectedNodeIds.filter((id) => nodeIds.has(id)),
+      connectingPort: null,
+    });
+  }
+
+  function undoCanvasChange(): void {
+    if (refuseWhileLocalGenerations('撤销画布操作') || refuseDuringRunTransition('撤销')) return;
+    const { undoStack, redoStack } = store.get();
+    const snapshot = undoStack.at(-1);
+    if (!snapshot) return;
+    store.set({ undoStack: undoStack.slice(0, -1), redoStack: [...redoStack, captureUndoSnapshot()] });
+    restoreUndoSnapshot(snapshot);
+  }
+
+  function redoCanvasChange(): void {
+    if (refuseWhileLocalGenerations('重做画布操作') || refuseDuringRunTransition('重做')) return;
+    const { undoStack, redoStack } = store.get();
+    const snapshot = redoStack.at(-1);
+    if (!snapshot) return;
+    store.set({ redoStack: redoStack.slice(0, -1), undoStack: [...undoStack, captureUndoSnapshot()] });
+    restoreUndoSnapshot(snapshot);
+  }
+
+  return {
+    captureUndoSnapshot,
+    pushUndoSnapshot,
+    changeProject,
+    commitGraphChange,
+    patchCanvasNode,
+    setCanvasGroups,
+    restoreUndoSnapshot,
+    undoCanvasChange,
+    redoCanvasChange,
+  };
+}

@@ -1,0 +1,61 @@
+import type { LensmoraApi } from '../../bridge/createLensmoraApi.ts';
+import { createStore } from '../app-shell/createStore.ts';
+import type { CanvasContext } from './CanvasContext.ts';
+import type { InfiniteCanvasWorkspaceProps } from './canvasProps.ts';
+import { type CanvasState, createCanvasState } from './CanvasState.ts';
+import { readCanvasViewMode } from './canvasViewMode.ts';
+import { createCanvasEditing } from './createCanvasEditing.ts';
+import { createRunGuards } from './createRunGuards.ts';
+import { createNodeCards } from './nodes/createNodeCards.ts';
+import { createPreferredDraft } from './project/createInfiniteCanvasDraft.ts';
+import { createCanvasRuns } from './runs/createCanvasRuns.ts';
+import { createCanvasStage } from './stage/createCanvasStage.ts';
+
+export type CanvasWorkspace = ReturnType<typeof createCanvasWorkspace>;
+export type CanvasCore = ReturnType<typeof createCanvasCore>;
+
+/**
+ * The infinite canvas without its looks: one state, and the controllers that change it.
+ *
+ * The core opens, edits and saves the project. What works on it is built on the core and added below, each in a folder
+ * of its own: `stage/` (view, selection, gestures, edges), `nodes/` (cards with their settings and results), `runs/`
+ * (nodes, queues, the whole workflow and its board). A controller is a function `createX(core, …)` that answers its
+ * operations, and a `start` when it listens to something; `start` answers the function that stops it. Components reach
+ * all of it through `useCanvas` and `useCanvasState`.
+ *
+ * The view changes with each movement of the pointer, so select no more of the state than you draw.
+ */
+export function createCanvasWorkspace(bridge: LensmoraApi, props: InfiniteCanvasWorkspaceProps) {
+  const core = createCanvasCore(bridge, props);
+  const stage = createCanvasStage(core);
+  const nodes = createNodeCards(core, stage);
+  const runs = createCanvasRuns(core);
+
+  /** Brings the canvas to life, until the returned function is called. */
+  function start(): () => void {
+    const stops = [stage, runs].map((part) => part.start());
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }
+
+  return { ...core, stage, nodes, runs, start };
+}
+
+function createCanvasCore(bridge: LensmoraApi, props: InfiniteCanvasWorkspaceProps) {
+  const store = createStore<CanvasState>(createCanvasState(props, createPreferredDraft(props), readCanvasViewMode()));
+  const context: CanvasContext = {
+    store,
+    bridge,
+    elements: { stage: null },
+    localGenerations: new Map(),
+    showCanvasMessage: (text) =>
+      store.set(({ statusMessageSerial }) => ({
+        statusMessage: text,
+        statusMessageSerial: text ? statusMessageSerial + 1 : statusMessageSerial,
+      })),
+  };
+  const guards = createRunGuards(context);
+  const editing = createCanvasEditing(context, guards);
+  return { ...context, guards, editing };
+}

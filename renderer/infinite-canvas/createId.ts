@@ -1,0 +1,6 @@
+/** Names new nodes, edges and groups, drafts, and the paid requests of single nodes. */
+export function createId(): string {
+  // Browsers offer it only to pages from a secure origin.
+  if (typeof globalThis.crypto?.randomUUID === 'function') return crypto.randomUUID();
+  return `${Date.now()}-${Math.random().toString(16).slice(2)}`;
+}

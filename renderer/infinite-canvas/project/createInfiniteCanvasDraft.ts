@@ -1,0 +1,76 @@
+import type { DomesticImageModelDefinition } from '../../../shared/domesticImageModels.ts';
+import { createInfiniteCanvasTemplate } from '../../../shared/infiniteCanvas/createInfiniteCanvasTemplate.ts';
+import { infiniteCanvasTemplateLayoutVersion } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
+import type { ManagedImageModel, ManagedVideoModel } from '../../../shared/records/models.ts';
+import type { WorkflowSettings } from '../../../shared/records/workflow.ts';
+import type { SettingsPreferences } from '../../settings/SettingsPreferences.ts';
+import type { InfiniteCanvasWorkspaceProps } from '../canvasProps.ts';
+import { type OpenCanvasProject, originalViewport } from '../CanvasState.ts';
+import { createId } from '../createId.ts';
+import { applyDefaultNodeModels } from './applyDefaultNodeModels.ts';
+
+export const workflowSchemaVersion = 3;
+
+/** A project that exists only in the page until its first save. */
+export function createInfiniteCanvasDraft(
+  templateId: string,
+  managedImageModels: readonly ManagedImageModel[],
+  managedVideoModels: readonly ManagedVideoModel[],
+  preferences: SettingsPreferences['canvas'],
+  domesticImageModels: readonly DomesticImageModelDefinition[],
+): OpenCanvasProject {
+  const { nodes, edges } = createInfiniteCanvasTemplate(templateId, createId);
+  const now = new Date().toISOString();
+  return {
+    id: `draft-${createId()}`,
+    userId: '',
+    canvasKind: 'infinite',
+    title: '未命名无限画布',
+    width: 9000,
+    height: 6000,
+    background: '#fffaf3',
+    nodes: [],
+    workflowNodes: applyDefaultNodeModels(nodes, managedImageModels, managedVideoModels, domesticImageModels),
+    workflowEdges: edges,
+    workflowQueue: [],
+    workflowSchemaVersion,
+    graphRevision: 0,
+    workflowSettings: {
+      templateId,
+      templateLayoutVersion: infiniteCanvasTemplateLayoutVersion,
+      runnerIntent: 'paused',
+      watchEnabled: false,
+      ...canvasRunDefaults(preferences),
+    },
+    legacyWorkflowActivity: [],
+    viewport: originalViewport,
+    gridEnabled: true,
+    snapEnabled: true,
+    selectedNodeIds: [],
+    createdAt: now,
+    updatedAt: now,
+    draft: true,
+  };
+}
+
+/** A draft as the user's preferences want new projects. */
+export const createPreferredDraft = ({
+  canvasPreferences,
+  managedImageModels,
+  managedVideoModels,
+  domesticImageModels,
+}: InfiniteCanvasWorkspaceProps): OpenCanvasProject =>
+  createInfiniteCanvasDraft(
+    canvasPreferences.defaultTemplateId,
+    managedImageModels,
+    managedVideoModels,
+    canvasPreferences,
+    domesticImageModels,
+  );
+
+export function canvasRunDefaults({
+  defaultMaxParallelNodes,
+  continueOnError,
+}: SettingsPreferences['canvas']): Pick<WorkflowSettings, 'maxParallelNodes' | 'continueOnError'> {
+  return { maxParallelNodes: Math.min(5, Math.max(1, Math.round(defaultMaxParallelNodes))), continueOnError };
+}

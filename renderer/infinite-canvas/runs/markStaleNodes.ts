@@ -1,0 +1,56 @@
+import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
+import { listReachableCanvasNodes } from './canvasRunOrder.ts';
+
+/** How far a change of a node outdates results. */
+export type StaleScope = 'none' | 'downstream' | 'self-and-downstream';
+
+/** What a node's own results depend on. */
+export const staleConfigFields = [
+  'sourcePath',
+  'referenceImagePath',
+  'queueImagePaths',
+  'selectedQueueImagePaths',
+  'prompt',
+  'negativePrompt',
+  'generationCapability',
+  'providerId',
+  'modelId',
+  'promptProviderId',
+  'promptModelId',
+  'presetId',
+  'quality',
+  'sizePresetId',
+  'aspectRatio',
+  'outputCount',
+  'durationSeconds',
+  'resolution',
+  'enableAudio',
+  'exportFormat',
+] as const satisfies readonly (keyof WorkflowNode)[];
+
+/** What a node passes on, of the results that it has. */
+const choiceFields = [
+  'selectedOutputIndex',
+  'selectedOutputIndices',
+  'dismissedOutputIndices',
+  'manualOverrides',
+] as const satisfies readonly (keyof WorkflowNode)[];
+
+/** A field that is being removed counts too. */
+export function nodeChangeScope(patch: Partial<WorkflowNode>): StaleScope {
+  if (choiceFields.some((field) => field in patch)) return 'downstream';
+  return staleConfigFields.some((field) => field in patch) ? 'self-and-downstream' : 'none';
+}
+
+/** The nodes with the results marked that a change has outdated. Only a new run takes the mark away. */
+export function markStaleNodes(
+  nodes: WorkflowNode[],
+  edges: readonly WorkflowEdge[],
+  changedNodeId: string,
+  scope: StaleScope,
+): WorkflowNode[] {
+  if (scope === 'none') return nodes;
+  const outdated = new Set(listReachableCanvasNodes(nodes, edges, changedNodeId, 'from', () => true));
+  if (scope === 'downstream') outdated.delete(changedNodeId);
+  return nodes.map((node) => (outdated.has(node.id) && !node.stale ? { ...node, stale: true } : node));
+}
