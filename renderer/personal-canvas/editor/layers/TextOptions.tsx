@@ -1,7 +1,5 @@
 import { Plus } from 'lucide-react';
-import { useState } from 'react';
 import { Button } from '../../../ui/Button.tsx';
-import { Field } from '../../../ui/Field.tsx';
 import { Segments } from '../../../ui/Segments.tsx';
 import { Select } from '../../../ui/Select.tsx';
 import { TextArea } from '../../../ui/TextArea.tsx';
@@ -10,6 +8,7 @@ import { isEditorIdle } from '../isEditorIdle.ts';
 import optionStyles from '../screen/options.module.css';
 import { SliderField } from '../screen/SliderField.tsx';
 import { useEditor, useEditorState } from '../useEditor.ts';
+import { NumberField } from './NumberField.tsx';
 import styles from './TextOptions.module.css';
 
 const weights = [
@@ -132,33 +131,5 @@ export function TextOptions() {
       </Button>
       <p className={optionStyles.note}>也可以直接在图片上单击要放文字的位置；拖动文字移动，拖四角缩放。</p>
     </div>
-  );
-}
-
-interface NumberFieldProps {
-  label: string;
-  /** None leaves the field empty. */
-  value: number | undefined;
-  min: number;
-  max: number;
-  disabled: boolean;
-  onChange: (value: number) => void;
-}
-
-function NumberField({ label, value, onChange, ...props }: NumberFieldProps) {
-  /** What is being typed; it may not be a number yet. */
-  const [typed, setTyped] = useState<string | null>(null);
-  return (
-    <Field
-      {...props}
-      type="number"
-      label={label}
-      value={typed ?? (value === undefined ? '' : Math.round(value))}
-      onChange={({ currentTarget }) => {
-        setTyped(currentTarget.value);
-        if (Number.isFinite(currentTarget.valueAsNumber)) onChange(currentTarget.valueAsNumber);
-      }}
-      onBlur={() => setTyped(null)}
-    />
   );
 }
