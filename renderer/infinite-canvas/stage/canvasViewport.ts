@@ -1,0 +1,90 @@
+import {
+  type CanvasRect,
+  type CanvasSize,
+  getInfiniteCanvasNodeLayoutFootprint,
+  infiniteCanvasMaximumZoom,
+  infiniteCanvasMinimumZoom,
+} from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
+import type { WorkflowNode } from '../../../shared/records/workflow.ts';
+import type { CanvasViewport } from '../CanvasState.ts';
+import { originalViewport } from '../CanvasState.ts';
+import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
+
+/** What the minimap shows. Nodes may lie outside of it. */
+export const canvasWorldSize: CanvasSize = { width: 9000, height: 6000 };
+
+const largestFitZoom = 1.15;
+
+const clamp = (value: number, low: number, high: number): number => Math.min(high, Math.max(low, value));
+
+export const clampZoom = (zoom: number): number => clamp(zoom, infiniteCanvasMinimumZoom, infiniteCanvasMaximumZoom);
+
+/** Keeps lines and text sharp. */
+export function snapToDevicePixel(length: number): number {
+  const ratio = globalThis.devicePixelRatio || 1;
+  return Math.round(length * ratio) / ratio;
+}
+
+/** The room that all nodes take up, results that are still to come included. The list must not be empty. */
+export function nodesBoundingRect(nodes: readonly WorkflowNode[]): CanvasRect {
+  let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity];
+  for (const node of nodes) {
+    const card = getInfiniteNodeCardSize(node);
+    const footprint = getInfiniteCanvasNodeLayoutFootprint(node);
+    left = Math.min(left, node.x);
+    top = Math.min(top, node.y);
+    right = Math.max(right, node.x + Math.max(card.width, footprint.width));
+    bottom = Math.max(bottom, node.y + Math.max(card.height, footprint.height));
+  }
+  return { x: left, y: top, width: right - left, height: bottom - top };
+}
+
+/** Shows all nodes with a margin around them. */
+export function fitInfiniteCanvasView(nodes: readonly WorkflowNode[], stage: CanvasSize): CanvasViewport {
+  if (nodes.length === 0 || stage.width <= 0 || stage.height <= 0) return originalViewport;
+  const { x, y, width, height } = nodesBoundingRect(nodes);
+  const room = (length: number): number => length - clamp(0.16 * length, 24, 180);
+  const zoom = clamp(
+    Math.min(room(stage.width) / Math.max(1, width), room(stage.height) / Math.max(1, height)),
+    infiniteCanvasMinimumZoom,
+    largestFitZoom,
+  );
+  return {
+    panX: snapToDevicePixel(stage.width / 2 - (x + width / 2) * zoom),
+    panY: snapToDevicePixel(stage.height / 2 - (y + height / 2) * zoom),
+    zoom,
+  };
+}
+
+/** A stored view as it can be shown. */
+export function normalizeCanvasViewport(
+  stored: unknown,
+  nodes: readonly WorkflowNode[],
+  stage: CanvasSize,
+): CanvasViewport {
+  const { panX, panY, zoom } = (stored ?? {}) as Partial<Record<keyof CanvasViewport, unknown>>;
+  const [x, y] = [Number(panX) || 0, Number(panY) || 0];
+  // Older versions stored how far the world had moved the other way.
+  const isReversed = x >= 0 && y >= 0 && nodes.some((node) => node.x > stage.width || node.y > stage.height);
+  const sign = isReversed ? -1 : 1;
+  return {
+    panX: snapToDevicePixel(x * sign) || 0,
+    panY: snapToDevicePixel(y * sign) || 0,
+    zoom: clampZoom(Number(zoom) || 1),
+  };
+}
+
+/** What the stage shows of the world, in per cent. */
+export function minimapViewportRect(
+  { panX, panY, zoom }: CanvasViewport,
+  stage: CanvasSize,
+): { left: number; top: number; width: number; height: number } {
+  const share = (length: number, world: number): number => (length / zoom / world) * 100;
+  const size = (length: number, world: number): number => clamp(length > 0 ? share(length, world) : 18, 8, 100);
+  return {
+    left: clamp(share(-panX, canvasWorldSize.width), 0, 100) || 0,
+    top: clamp(share(-panY, canvasWorldSize.height), 0, 100) || 0,
+    width: size(stage.width, canvasWorldSize.width),
+    height: size(stage.height, canvasWorldSize.height),
+  };
+}
