@@ -8,6 +8,8 @@ import { AiRatioAdaptationService } from '../../main/services/AiRatioAdaptationS
 import { AppDatabase } from '../../main/services/AppDatabase.ts';
 import { MemoryBackendSessionStore } from '../../main/services/backend/MemoryBackendSessionStore.ts';
 import { BackendClient } from '../../main/services/BackendClient.ts';
+import { CanvasAiEditService } from '../../main/services/CanvasAiEditService.ts';
+import { CanvasAssetService } from '../../main/services/CanvasAssetService.ts';
 import { ProductShotService } from '../../main/services/ProductShotService.ts';
 import { VideoGenerationService } from '../../main/services/VideoGenerationService.ts';
 import type { Clock } from '../../main/utils/systemClock.ts';
@@ -23,6 +25,8 @@ export interface Studio {
   images: ProductShotService;
   videos: VideoGenerationService;
   outpaints: AiRatioAdaptationService;
+  canvasAssets: CanvasAssetService;
+  canvasEdits: CanvasAiEditService;
   /** Moves the services' time on. */
   pass: (milliseconds: number) => void;
   /** The credits spent so far. */
@@ -67,10 +71,20 @@ async function open(base: Base): Promise<Studio> {
   };
   const database = new AppDatabase(folder);
   await database.init();
+  const images = new ProductShotService(folder, database, client, clock);
+  const canvasAssets = new CanvasAssetService(folder, undefined, clock);
   return {
     ...base,
     database,
-    images: new ProductShotService(folder, database, client, clock),
+    images,
+    canvasAssets,
+    canvasEdits: new CanvasAiEditService({
+      userDataPath: folder,
+      backend: client,
+      productShotService: images,
+      canvasAssetService: canvasAssets,
+      now: clock.now,
+    }),
     videos: new VideoGenerationService(folder, database, client, clock),
     outpaints: new AiRatioAdaptationService({ userDataPath: folder, backend: client, ...clock }),
     pass: (milliseconds) => void (passed += milliseconds),
