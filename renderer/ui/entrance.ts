@@ -1,6 +1,10 @@
 import { prefersReducedMotion } from './prefersReducedMotion.ts';
 
-export const easeOut = { quadratic: 'cubic-bezier(0.5, 1, 0.89, 1)', cubic: 'cubic-bezier(0.33, 1, 0.68, 1)' };
+export const easeOut = {
+  quadratic: 'cubic-bezier(0.5, 1, 0.89, 1)',
+  cubic: 'cubic-bezier(0.33, 1, 0.68, 1)',
+  quartic: 'cubic-bezier(0.25, 1, 0.5, 1)',
+};
 
 /**
  * Makes a `ref` that plays an entrance when its element appears and stops it when the element goes.

@@ -1,5 +1,6 @@
 import { Activity, useState } from 'react';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
+import { easeOut, entrance } from '../../ui/entrance.ts';
 import { Tabs } from '../../ui/Tabs.tsx';
 import { RechargeWorkspace } from '../recharge/RechargeWorkspace.tsx';
 import { AccountFigures } from './AccountFigures.tsx';
@@ -9,6 +10,8 @@ import { PointsLedger } from './PointsLedger.tsx';
 import { countTrashedWorks, RecycleBinList } from './RecycleBinList.tsx';
 import { changeLedger, startLedger, toLedgerQuery } from './ledgerView.ts';
 import { WorksView } from './WorksView.tsx';
+
+const fadeIn = entrance({ opacity: 0 }, { duration: 200, easing: easeOut.quartic });
 
 /** The account's figures, its works and its ledger; the top-up; the recycle bin. */
 export function PersonalCenterPage(props: PersonalCenterPageProps) {
@@ -29,17 +32,24 @@ export function PersonalCenterPage(props: PersonalCenterPageProps) {
       </nav>
       {/* Filters and selection stay while another tab is looked at. */}
       <Activity mode={activeTab === 'overview' ? 'visible' : 'hidden'}>
-        <Overview {...props} />
+        <div ref={fadeIn} className={styles.panel}>
+          <Overview {...props} />
+        </div>
       </Activity>
-      {activeTab === 'recharge' && <RechargeWorkspace wallet={props.wallet} onRecharged={props.onRecharged} />}
-      {activeTab === 'trash' && (
-        <RecycleBinList
-          trashedJobs={trashedJobs}
-          onRestore={props.onRestore}
-          onDeleteForever={props.onDeleteForever}
-          onRestoreImage={props.onRestoreImage}
-          onDeleteImageForever={props.onDeleteImageForever}
-        />
+      {activeTab !== 'overview' && (
+        <div key={activeTab} ref={fadeIn} className={styles.panel}>
+          {activeTab === 'recharge' ? (
+            <RechargeWorkspace wallet={props.wallet} onRecharged={props.onRecharged} />
+          ) : (
+            <RecycleBinList
+              trashedJobs={trashedJobs}
+              onRestore={props.onRestore}
+              onDeleteForever={props.onDeleteForever}
+              onRestoreImage={props.onRestoreImage}
+              onDeleteImageForever={props.onDeleteImageForever}
+            />
+          )}
+        </div>
       )}
     </div>
   );

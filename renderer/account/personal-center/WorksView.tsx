@@ -45,7 +45,7 @@ export function WorksView(props: PersonalCenterPageProps & { tabs: ReactNode }) 
   const pageCount = Math.max(1, Math.ceil(filtered.length / pageSize));
   const page = Math.min(wantedPage, pageCount);
   const shown = filtered.slice((page - 1) * pageSize, page * pageSize);
-  const detail = isSelecting ? undefined : filtered.find(({ id }) => id === detailId);
+  const detail = filtered.find(({ id }) => id === detailId);
   const chosen = works.filter(({ id }) => chosenIds.has(id)).flatMap(toJobImage);
   const choosable = shown.filter((work) => toJobImage(work).length > 0).map(({ id }) => id);
   const isPageChosen = choosable.length > 0 && choosable.every((id) => chosenIds.has(id));
