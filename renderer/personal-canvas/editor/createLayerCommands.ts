@@ -105,20 +105,27 @@ export function createLayerCommands(
 
   /** A new layer to paint on, below everything that changes what is painted. */
   function createStrokeTargetLayer(name = '新修复图层'): RasterLayer | null {
-    const { document, rasterEngine } = store.get();
+    const { rasterEngine } = store.get();
     if (!rasterEngine) return null;
     const layer = createRepairLayer(name);
     rasterEngine.createEmptyRaster(layer.id);
-    const index = document.layers.findIndex(({ kind }) => kind === 'adjustment');
-    dispatch({ type: 'layer/add', layer, ...(index >= 0 && { index }) });
+    dispatch({ type: 'layer/add', layer, index: findPaintIndex() });
     return layer;
   }
 
-  /** The layer that takes the next stroke. */
+  function findPaintIndex(): number {
+    const { layers } = store.get().document;
+    const firstAdjustment = layers.findIndex(({ kind }) => kind === 'adjustment');
+    return firstAdjustment < 0 ? layers.length : firstAdjustment;
+  }
+
+  /**
+   * The layer that takes the next stroke: the active one, else the one that a new layer would lie on. Moving the view
+   * makes another layer active; a new one after each time would soon slow everything down.
+   */
   function currentEditableRaster(): RasterLayer | null {
-    const layer = findActiveLayer();
-    const isEditable = layer?.kind === 'raster' && !layer.locked && !isOriginalLayer(layer);
-    return isEditable ? layer : createStrokeTargetLayer();
+    const below = store.get().document.layers[findPaintIndex() - 1];
+    return [findActiveLayer(), below].find(isPaintable) ?? createStrokeTargetLayer();
   }
 
   /** What lies under a document point, else the topmost layer that changes the picture as a whole. */
@@ -178,3 +185,6 @@ export function createLayerCommands(
 }
 
 export const canDelete = (layer: PersonalCanvasLayer): boolean => !layer.locked && !isOriginalLayer(layer);
+
+const isPaintable = (layer: PersonalCanvasLayer | undefined): layer is RasterLayer =>
+  layer?.kind === 'raster' && layer.visible && !layer.locked && !isOriginalLayer(layer);
