@@ -9,6 +9,7 @@ import { createRunGuards } from './createRunGuards.ts';
 import { createNodeCards } from './nodes/createNodeCards.ts';
 import { createPreferredDraft } from './project/createInfiniteCanvasDraft.ts';
 import { createCanvasRuns } from './runs/createCanvasRuns.ts';
+import { createRunnerFollower } from './runs/createRunnerFollower.ts';
 import { createCanvasStage } from './stage/createCanvasStage.ts';
 
 export type CanvasWorkspace = ReturnType<typeof createCanvasWorkspace>;
@@ -33,7 +34,7 @@ export function createCanvasWorkspace(bridge: LensmoraApi, props: InfiniteCanvas
 
   /** Brings the canvas to life, until the returned function is called. */
   function start(): () => void {
-    const stops = [stage, runs].map((part) => part.start());
+    const stops = [core.runner, stage, runs].map((part) => part.start());
     return () => {
       for (const stop of stops) stop();
     };
@@ -57,5 +58,6 @@ function createCanvasCore(bridge: LensmoraApi, props: InfiniteCanvasWorkspacePro
   };
   const guards = createRunGuards(context);
   const editing = createCanvasEditing(context, guards);
-  return { ...context, guards, editing };
+  const runner = createRunnerFollower(context);
+  return { ...context, guards, editing, runner };
 }
