@@ -1,5 +1,6 @@
 import { Download, ImagePlus, Images, Replace, Trash2 } from 'lucide-react';
 import type { CanvasAiEditResult, CanvasAiEditTask } from '../../../../shared/records/canvas.ts';
+import { toFileUrl } from '../../../app-shell/toFileUrl.ts';
 import { Button } from '../../../ui/Button.tsx';
 import { IconButton } from '../../../ui/IconButton.tsx';
 import { Picture } from '../../../ui/Picture.tsx';
@@ -25,7 +26,7 @@ export function AiEditResultCard({ task }: AiEditResultCardProps) {
     <article className={styles.card}>
       <div className={styles.picture}>
         <button type="button" aria-label="查看生成结果" onClick={() => openAiResultPreview(task)}>
-          <Picture src={window.lensmora.toFileUrl(imagePath)} alt="AI 完整生成结果" isCheckered />
+          <Picture src={toFileUrl(imagePath)} alt="AI 完整生成结果" isCheckered />
         </button>
         <IconButton
           icon={Trash2}
