@@ -5,7 +5,7 @@ const firstPatience = 1800;
 const laterPatience = 2800;
 
 export function withMediaRetryParam(source: string, attempt: number): string {
-  if (attempt === 0) return source;
+  if (attempt <= 0) return source;
   return `${source}${source.includes('?') ? '&' : '?'}media-retry=${attempt}`;
 }
 

@@ -1,0 +1,26 @@
+import { isInfiniteCanvasGenerationNode } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
+import type { WorkflowNode, WorkflowNodeKind } from '../../../shared/records/workflow.ts';
+import { infiniteNodePalette } from './infiniteNodePalette.ts';
+
+/** Whether a node of this kind makes pictures or videos. */
+export const isGenerationNodeKind = (kind: WorkflowNodeKind): boolean => isInfiniteCanvasGenerationNode(kind);
+
+/** The kinds that choose a model, and that can run by themselves. */
+export const isModelNodeKind = (kind: WorkflowNodeKind): boolean =>
+  isGenerationNodeKind(kind) || kind === 'promptExtract';
+
+/** The kinds that take part in the run of a whole workflow. */
+export const isRunnableNodeKind = (kind: WorkflowNodeKind): boolean =>
+  isModelNodeKind(kind) || kind === 'detailPage' || kind === 'export';
+
+export const nodeKindDescription = (kind: WorkflowNodeKind): string =>
+  infiniteNodePalette.find((entry) => entry.kind === kind)?.description ?? 'AI 工作流节点';
+
+export function nodeResultMediaType({ kind, resultMediaType, resultPath }: WorkflowNode): 'image' | 'video' {
+  return resultMediaType ?? (kind === 'video' && resultPath ? 'video' : 'image');
+}
+
+/** Whether the results hang below the card's body; the other kinds show theirs in it. */
+export function hasNodeResultPreview({ kind, resultPath }: WorkflowNode): boolean {
+  return Boolean(resultPath) && !['upload', 'result', 'repairResult', 'collection'].includes(kind);
+}
