@@ -191,6 +191,8 @@ export function createGalleryActions(
   }
 
   return {
+    /** A canvas has stored the item itself. */
+    showGalleryItem: (item: GalleryItem): void => insertItems([item]),
     addImageResultToGallery,
     addVideoResultToGallery,
     addJobResultsToGallery,

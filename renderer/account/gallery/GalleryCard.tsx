@@ -1,4 +1,4 @@
-import { ArrowLeft, ArrowRight, BookmarkMinus, GripVertical, Play } from 'lucide-react';
+import { ArrowLeft, ArrowRight, BookmarkMinus, Brush, GripVertical, Play } from 'lucide-react';
 import { type CSSProperties, type DragEvent, useState } from 'react';
 import type { GalleryItem } from '../../../shared/records/library.ts';
 import { toFileUrl } from '../../app-shell/toFileUrl.ts';
@@ -7,6 +7,7 @@ import { classNames } from '../../ui/classNames.ts';
 import corners from '../../ui/corners.module.css';
 import { IconButton } from '../../ui/IconButton.tsx';
 import { Picture } from '../../ui/Picture.tsx';
+import rows from '../../ui/pictureRows.module.css';
 import { imageModelDisplayName, videoModelDisplayName } from '../../workspaces/displayNames.ts';
 import { galleryItemMediaType } from '../../workspaces/jobRecords.ts';
 import styles from './GalleryCard.module.css';
@@ -20,6 +21,7 @@ interface GalleryCardProps {
   onToggle: () => void;
   onPreview: () => void;
   onRemove: () => void;
+  onRepair: (() => void) | undefined;
   /** Absent at the ends of the gallery. */
   onMoveBack: (() => void) | undefined;
   onMoveOn: (() => void) | undefined;
@@ -50,7 +52,7 @@ export function GalleryCard(props: GalleryCardProps) {
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the buttons move the card as well
     <article
       draggable
-      className={styles.card}
+      className={classNames(rows.card, styles.card)}
       data-dragged={isDragged || undefined}
       data-target={isTarget || undefined}
       style={{ '--ratio': ratio } as CSSProperties}
@@ -66,21 +68,27 @@ export function GalleryCard(props: GalleryCardProps) {
         props.onDrop(event.dataTransfer.getData('text/plain'));
       }}
     >
-      <div className={classNames(styles.picture, corners.around, corners.opens, isSelected && corners.chosen)}>
-        <button type="button" className={styles.open} onClick={props.onPreview}>
+      <div className={classNames(rows.picture, corners.around, corners.opens, isSelected && corners.chosen)}>
+        <button type="button" className={rows.open} onClick={props.onPreview}>
           <Media item={item} isVideo={isVideo} onRatio={setRatio} />
         </button>
         <CheckBox
           aria-label={`选择 ${title}`}
           title="选择用于对比"
           checked={isSelected}
-          className={styles.check}
+          className={classNames(styles.check, !isSelected && rows.tool)}
           onChange={props.onToggle}
         />
-        <span title="调整顺序" className={styles.handle}>
+        <span title="调整顺序" className={classNames(rows.tool, styles.handle)}>
           <GripVertical size={14} aria-hidden />
         </span>
-        <div className={styles.actions}>
+        <div className={classNames(rows.tool, styles.actions)}>
+          {!isVideo && props.onRepair && (
+            <button type="button" title="修图" className={rows.label} onClick={props.onRepair}>
+              <Brush size={14} aria-hidden />
+              修复
+            </button>
+          )}
           <IconButton
             icon={ArrowLeft}
             variant="picture"
@@ -98,7 +106,7 @@ export function GalleryCard(props: GalleryCardProps) {
           <IconButton icon={BookmarkMinus} variant="picture" isDanger label="移出个人图库" onClick={props.onRemove} />
         </div>
       </div>
-      <footer className={styles.facts}>
+      <footer className={rows.facts}>
         <strong title={title}>{title}</strong>
         <span>{number}</span>
         <small title={modelId}>{modelName}</small>

@@ -62,7 +62,7 @@ export function RepairProjectCard({ card, isChosen, onPress, onDelete }: RepairP
             onClick={onDelete}
           />
         )}
-        <span aria-hidden className={classNames(rows.tool, styles.action)}>
+        <span aria-hidden className={classNames(rows.tool, rows.label, styles.action)}>
           {isOpened ? '继续编辑' : isChosen ? '已选择' : '点击选择'}
           {isOpened && <ArrowRight size={14} />}
         </span>
