@@ -90,6 +90,8 @@ export interface RunState {
   runs: CanvasWorkflowRun[];
   stepsByRunId: Record<string, CanvasRunStep[]>;
   selectedRunIdByQueueItemId: Record<string, string>;
+  /** The user asked for this run: its results are shown even where a node has newer ones of its own. */
+  isRunPinned: boolean;
   /** Stored steps of the run that is shown. */
   persistedSteps: CanvasRunStep[];
   /** Steps of the run under way, as they are reported. */
@@ -134,6 +136,7 @@ export const noRuns = {
   runs: [],
   stepsByRunId: {},
   selectedRunIdByQueueItemId: {},
+  isRunPinned: false,
   persistedSteps: [],
   liveSteps: [],
 } satisfies Partial<RunState>;

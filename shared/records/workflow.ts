@@ -61,6 +61,8 @@ export interface WorkflowNode {
   resultPath?: string;
   resultPaths?: string[];
   resultMediaType?: 'image' | 'video';
+  /** When the node last made results by itself, outside a run of the workflow. */
+  resultsMadeAt?: string;
   jobId?: string;
   selectedOutputIndex?: number;
   selectedOutputIndices?: number[];

@@ -1,0 +1,62 @@
+import { getInfiniteCanvasNodeSelectedPaths } from '../../../shared/infiniteCanvas/canvasOutputs.ts';
+import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
+import { nodeResultMediaType } from '../nodes/nodeKinds.ts';
+
+// What flows into a node that the page runs: the results of the nodes themselves, not those of a run.
+
+/** The pictures before a node, each once, in the order of its edges. */
+export function collectUpstreamImages(
+  nodeId: string,
+  nodes: readonly WorkflowNode[],
+  edges: readonly WorkflowEdge[],
+  visited: ReadonlySet<string> = new Set(),
+): string[] {
+  if (visited.has(nodeId)) return [];
+  const seen = new Set([...visited, nodeId]);
+  const paths = listImageSources(nodeId, nodes, edges).flatMap((source) => {
+    if (source.kind === 'imageQueue') return listTickedImages(source);
+    if (source.kind === 'collection') return collectUpstreamImages(source.id, nodes, edges, seen);
+    const results = nodeResultMediaType(source) === 'image' ? getInfiniteCanvasNodeSelectedPaths(source) : [];
+    return results.length > 0 ? results : [source.sourcePath ?? ''];
+  });
+  return [...new Set(paths.filter(Boolean))];
+}
+
+/** The products among them: each is worked on by itself. */
+export function queueImagePathsFeedingNode(
+  nodeId: string,
+  nodes: readonly WorkflowNode[],
+  edges: readonly WorkflowEdge[],
+): string[] {
+  const queues = listImageSources(nodeId, nodes, edges).filter(({ kind }) => kind === 'imageQueue');
+  return [...new Set(queues.flatMap(listTickedImages))];
+}
+
+/** A text before the node decides, also an empty one; until it has run, its question stands in. */
+export function resolveUpstreamPrompt(
+  nodeId: string,
+  nodes: readonly WorkflowNode[],
+  edges: readonly WorkflowEdge[],
+): string {
+  const edge = edges.find(
+    ({ toNodeId, toPort, dataType }) => toNodeId === nodeId && (toPort === 'prompt' || dataType === 'prompt'),
+  );
+  const source = nodes.find(({ id }) => id === (edge ? edge.fromNodeId : nodeId));
+  return ((edge && source?.generatedPrompt) ?? source?.prompt ?? '').trim();
+}
+
+export const listTickedImages = ({ selectedQueueImagePaths, queueImagePaths }: WorkflowNode): string[] =>
+  selectedQueueImagePaths ?? queueImagePaths ?? [];
+
+function listImageSources(
+  nodeId: string,
+  nodes: readonly WorkflowNode[],
+  edges: readonly WorkflowEdge[],
+): WorkflowNode[] {
+  return edges
+    .filter(
+      ({ toNodeId, toPort, dataType }) =>
+        toNodeId === nodeId && (dataType === 'image' || toPort === 'sourceImage' || toPort === 'items'),
+    )
+    .flatMap(({ fromNodeId }) => nodes.find(({ id }) => id === fromNodeId) ?? []);
+}
