@@ -198,7 +198,7 @@ test('without a network an edit is tried again now and then, not all the time', 
   await order().catch(ignore);
   for (let poll = 0; poll < 3; poll += 1) {
     await studio.canvasEdits.resumeForUser(studio.userId);
-    await waitFor('failed');
+    await vi.waitUntil(() => !studio.canvasEdits.hasActiveWork());
   }
   expect(create).toHaveBeenCalledTimes(2);
   create.mockRestore();
