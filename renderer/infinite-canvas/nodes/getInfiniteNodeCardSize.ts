@@ -9,7 +9,7 @@ import {
 } from './cardPartSizes.ts';
 import { estimateSummaryListHeight, estimateTextBlockHeight } from './cardTextEstimates.ts';
 import { describeInfiniteNode } from './describeInfiniteNode.ts';
-import { nodeInputKind } from './nodeInputKind.ts';
+import { nodeInputKind } from '../../../shared/infiniteCanvas/nodeInputKind.ts';
 import { hasNodeResultPreview, isGenerationNodeKind, isModelNodeKind, nodeResultMediaType } from './nodeKinds.ts';
 
 interface CardSizeOptions {

@@ -5,7 +5,7 @@ import {
   capabilityPatchForInputKind,
   nodeGenerationCapability,
   nodeInputKind,
-} from '../../../renderer/infinite-canvas/nodes/nodeInputKind.ts';
+} from '../../../shared/infiniteCanvas/nodeInputKind.ts';
 import {
   buildNodeModelPatch,
   getDefaultNodeModelOption,
