@@ -6,7 +6,7 @@ interface SegmentsProps<Value extends string> {
   /** Accessible name of the group. */
   label: string;
   value: Value;
-  options: readonly { value: Value; label: string }[];
+  options: readonly { value: Value; label: string; disabled?: boolean }[];
   onChange: (value: Value) => void;
   size?: 'normal' | 'large';
   disabled?: boolean;
@@ -33,7 +33,7 @@ export function Segments<Value extends string>({
             className="visually-hidden"
             name={name}
             checked={option.value === value}
-            disabled={disabled}
+            disabled={disabled || option.disabled}
             onChange={() => onChange(option.value)}
           />
           {option.label}
