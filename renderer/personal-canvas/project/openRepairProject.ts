@@ -116,6 +116,9 @@ export function openRepairProjectForSource(
   return open;
 }
 
+/** To be called when a project was changed or deleted: an answer from before would bring its old state back. */
+export const forgetOpenedProjects = (): void => openProjects.clear();
+
 async function findOrPoll(source: CanvasRepairSource, options: NewProjectOptions): Promise<OpenedRepairProject> {
   let isSettled = false;
   try {

@@ -23,6 +23,7 @@ import type { PersonalCanvasDocument } from '../engine/PersonalCanvasDocument.ts
 import { documentToProjectNodes } from '../project/documentToProjectNodes.ts';
 import { encodeHistoryPatchPng } from '../project/historyPatchPng.ts';
 import type { PersistedPersonalCanvasHistory } from '../project/PersistedPersonalCanvasHistory.ts';
+import { forgetOpenedProjects } from '../project/openRepairProject.ts';
 import { toPersistedSelection } from '../project/persistedSelection.ts';
 import type { RepairTile } from '../project/PersonalCanvasNode.ts';
 import { persistHistory } from '../project/persistHistory.ts';
@@ -87,6 +88,7 @@ export function createRepairActions({ get, set }: RepairStore) {
       gridEnabled: false,
       snapEnabled: false,
     });
+    forgetOpenedProjects();
     // The user may have gone on to another picture meanwhile.
     if (get().project?.id === projectId) {
       set((state) => ({

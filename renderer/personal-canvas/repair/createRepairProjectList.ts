@@ -2,6 +2,7 @@ import { mapWithLimit } from '../../../shared/mapWithLimit.ts';
 import type { CanvasProject, CanvasProjectSummary } from '../../../shared/records/canvas.ts';
 import { createStore } from '../../app-shell/createStore.ts';
 import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { forgetOpenedProjects } from '../project/openRepairProject.ts';
 import { isRepairProject, repairSourceOfProject } from '../project/repairSources.ts';
 
 export interface PersonalCanvasProjectCard extends CanvasProjectSummary {
@@ -60,6 +61,7 @@ export function createRepairProjectList() {
       for (const id of projectIds) await window.lensmora.deleteCanvasProject(id);
       store.set(({ cards }) => ({ cards: cards.filter(({ id }) => !projectIds.includes(id)) }));
     } finally {
+      forgetOpenedProjects();
       void refreshRepairProjectList();
     }
   }

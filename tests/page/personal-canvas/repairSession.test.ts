@@ -1,0 +1,175 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { PersonalCanvasEditorSaveRequest } from '../../../renderer/personal-canvas/editor/editorProps.ts';
+import { createTextLayer } from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
+import { createRepairActions } from '../../../renderer/personal-canvas/repair/createRepairActions.ts';
+import { createRepairSession } from '../../../renderer/personal-canvas/repair/createRepairSession.ts';
+import type { RepairViewProps } from '../../../renderer/personal-canvas/repair/RepairViewProps.ts';
+import type { CanvasRepairSource } from '../../../shared/records/canvas.ts';
+import type { WorkflowNode } from '../../../shared/records/workflow.ts';
+import { drawPng, openRepairLibrary } from './openRepairLibrary.ts';
+
+const stops: (() => void)[] = [];
+afterEach(() => {
+  for (const stop of stops.splice(0)) stop();
+  vi.unstubAllGlobals();
+});
+
+/** The retouch view without its looks, with a page above it that keeps what it reports. */
+function openView(given: Partial<Pick<RepairViewProps, 'source' | 'activeProjectId'>>) {
+  const update = (change: Partial<RepairViewProps>): void =>
+    session.store.set(({ props }) => ({ props: { ...props, ...change } }));
+  const session = createRepairSession({
+    source: null,
+    activeProjectId: null,
+    autoSaveSettings: { enabled: false, delayMs: 5000 },
+    rememberPanelWidths: false,
+    rememberView: false,
+    onActiveProjectIdChange: (activeProjectId) => update({ activeProjectId }),
+    onSourceChange: (source) => update({ source }),
+    onGalleryItemAdded: () => {},
+    onDirtyChange: () => {},
+    ...given,
+  });
+  stops.push(session.start());
+  const read = session.store.get;
+  const settle = () => vi.waitUntil(() => ['ready', 'error'].includes(read().status));
+  return { ...session, actions: createRepairActions(session.store), read, settle };
+}
+
+async function openPicture(library: ReturnType<typeof openRepairLibrary>, path: string, change = {}) {
+  library.files.set(path, await drawPng(200, 100));
+  const source: CanvasRepairSource = {
+    kind: 'gallery',
+    imagePath: path,
+    originalPath: path,
+    naturalWidth: 0,
+    naturalHeight: 0,
+    title: '杯子',
+    ...change,
+  };
+  vi.stubGlobal('lensmora', library.bridge.api);
+  const view = openView({ source });
+  await view.settle();
+  return { ...view, source };
+}
+
+async function addText(view: ReturnType<typeof openView>, reason: 'auto' | 'manual' = 'auto') {
+  const { document, history } = view.read();
+  const text = createTextLayer({ text: '新品' });
+  const edited = { ...document!, layers: [...document!.layers, text], revision: document!.revision + 1 };
+  const painted = edited.layers.find((layer) => layer.kind === 'raster' && layer.role === 'repair')!;
+  const blob = new Blob([await drawPng(50, 50)]);
+  const request: PersonalCanvasEditorSaveRequest = {
+    projectId: null,
+    title: '',
+    document: edited,
+    history: {
+      ...history,
+      undoStack: [{ id: 'c', kind: 'document', label: '新增文字', createdAt: 1, before: document!, after: edited }],
+    },
+    previewBlob: blob,
+    tiles: [{ layerId: painted.id, x: 0, y: 0, width: 50, height: 50, blob }],
+    reason,
+  };
+  await view.actions.saveRepairProject(request);
+}
+
+test('a picture has one project, which opens with its layers and its undo history', async () => {
+  const library = openRepairLibrary();
+  const first = await openPicture(library, '/cup-a.png');
+  expect(first.read()).toMatchObject({ document: { width: 200, height: 100 }, source: { naturalWidth: 200 } });
+  await addText(first, 'manual');
+  expect(library.versions).toMatchObject([{ reason: 'manualSave', thumbnailPath: expect.stringMatching('thumbnail') }]);
+  first.backToRepairHub();
+  expect(first.read()).toMatchObject({
+    status: 'idle',
+    document: null,
+    props: { source: null, activeProjectId: null },
+  });
+
+  const again = await openPicture(library, '/cup-a.png');
+  expect(library.projects.size).toBe(1);
+  expect(again.read().document!.layers.at(-1)).toMatchObject({ kind: 'text', text: '新品' });
+  expect(again.read().history.undoStack).toMatchObject([{ label: '新增文字' }]);
+  expect(again.read().document!.layers.flatMap((layer) => ('tiles' in layer ? layer.tiles! : []))).toHaveLength(1);
+
+  const byId = openView({ activeProjectId: again.read().project!.id });
+  await byId.settle();
+  expect(byId.read().document).toMatchObject({ width: 200, height: 100, revision: 1 });
+});
+
+test('a picture that the user has deleted from its project stays deleted', async () => {
+  const library = openRepairLibrary();
+  const view = await openPicture(library, '/cup-b.png');
+  const [[id, project]] = library.projects as unknown as [[string, { nodes: { type: string }[] }]];
+  project.nodes = project.nodes.filter(({ type }) => type !== 'image');
+  view.backToRepairHub();
+  view.store.set(({ props }) => ({ props: { ...props, activeProjectId: id } }));
+  await view.settle();
+  expect(view.read().document!.layers.map(({ kind }) => kind)).not.toContain('image');
+});
+
+test('a retouched result takes the place of the former one, and the project keeps its first picture', async () => {
+  const node = { id: 'n', resultPath: '/cup-c.png' } as WorkflowNode;
+  const commits: CanvasRepairSource[] = [];
+  const library = openRepairLibrary({
+    commitCanvasRepairResult: async ({ source, resultPath }) => {
+      commits.push(source);
+      const graphRevision = source.graphRevision! + 1;
+      const override = { outputIndex: 0, imagePath: resultPath, enabled: true };
+      const workflow = {
+        id: 'w',
+        canvasKind: 'infinite',
+        graphRevision,
+        workflowNodes: [{ ...node, manualOverrides: [override] }],
+      };
+      library.projects.set('w', { ...workflow, updatedAt: '' } as never);
+      return { graphRevision } as never;
+    },
+  });
+  const place = { kind: 'infiniteCanvas', projectId: 'w', nodeId: 'n', graphRevision: 4 };
+  const view = await openPicture(library, '/cup-c.png', place);
+  const picture = { blob: new Blob([await drawPng(9, 9)]) } as never;
+  await view.actions.replaceSourceNode(picture);
+  await view.actions.replaceSourceNode(picture);
+  expect(commits).toMatchObject([
+    { imagePath: '/cup-c.png', graphRevision: 4 },
+    { imagePath: expect.stringMatching('render'), graphRevision: 5 },
+  ]);
+  await addText(view);
+  const projectId = view.read().project!.id;
+  view.backToRepairHub();
+  view.store.set(({ props }) => ({ props: { ...props, activeProjectId: projectId } }));
+  await view.settle();
+  expect(view.read()).toMatchObject({
+    source: { imagePath: '/cup-c.png' },
+    currentSource: { imagePath: expect.stringMatching('render'), graphRevision: 6 },
+  });
+});
+
+test.each([
+  ['修图项目不存在或已被删除。', { activeProjectId: 'gone' }],
+  [
+    '画布图片不存在或不是普通文件。',
+    { source: { kind: 'gallery', imagePath: '/gone.png', originalPath: '' } as never },
+  ],
+])('what can not be opened says why: %s', async (message, given) => {
+  vi.stubGlobal('lensmora', openRepairLibrary().bridge.api);
+  const view = openView(given);
+  await view.settle();
+  expect(view.read()).toMatchObject({ status: 'error', message });
+});
+
+test('a picture that was left while it opened reports nothing', async () => {
+  const library = openRepairLibrary();
+  const { api } = library.bridge;
+  library.files.set('/cup-d.png', await drawPng(20, 20));
+  vi.stubGlobal('lensmora', api);
+  const onActiveProjectIdChange = vi.fn<(id: string | null) => void>();
+  const view = openView({ source: { kind: 'gallery', imagePath: '/cup-d.png', originalPath: '/cup-d.png' } as never });
+  view.store.set(({ props }) => ({ props: { ...props, onActiveProjectIdChange } }));
+  stops.pop()!();
+  await vi.waitUntil(() => library.projects.size === 1 || library.bridge.calls.length > 0);
+  expect(onActiveProjectIdChange).not.toHaveBeenCalled();
+  expect(view.read()).toMatchObject({ status: 'idle', document: null });
+});
