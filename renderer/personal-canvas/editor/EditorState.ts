@@ -82,6 +82,9 @@ export interface AiEditState {
   annotationDraft: RegionAnnotation | null;
   aiQuoting: boolean;
   pendingAiQuote: PendingAiEditQuote | null;
+  /** Addresses of the picture that the pending quote would send, and of its framed regions. */
+  pendingQuotePreviewUrl: string;
+  annotationThumbnails: string[];
   runningAiEdit: { requestId: string; label: string; canceling: boolean } | null;
   /** The project's tasks, the newest first. */
   aiTasks: CanvasAiEditTask[];
@@ -159,6 +162,8 @@ export function createInitialEditorState(props: PersonalCanvasEditorProps): Edit
     panelWidths: defaultPanelWidths,
     openSections: { tools: false, selection: false, adjustments: false },
     aiQuality: 'high',
+    pendingQuotePreviewUrl: '',
+    annotationThumbnails: [],
     runningAiEdit: null,
     aiTasks: [],
     busyAiTaskId: null,

@@ -4,6 +4,7 @@ import { createAiEdits } from './ai-edit/createAiEdits.ts';
 import { createAiTaskActions } from './ai-edit/createAiTaskActions.ts';
 import { createAiTaskList } from './ai-edit/createAiTaskList.ts';
 import { createRegionAnnotations } from './ai-edit/createRegionAnnotations.ts';
+import { keepQuotePictures } from './ai-edit/keepQuotePictures.ts';
 import { createArtboard } from './createArtboard.ts';
 import { createEditorToast } from './createEditorToast.ts';
 import { createHistoryCommands } from './createHistoryCommands.ts';
@@ -49,7 +50,12 @@ export function createEditor(props: PersonalCanvasEditorProps) {
   function start(): () => void {
     const { artboard, view, panels, saving, loading } = core;
     const parts = [artboard, view, panels, saving, aiTaskList, pointerTools, shortcuts, loading];
-    const stops = [startPixelWorker(core), keepCropFrame(core), ...parts.map((part) => part.start())];
+    const stops = [
+      startPixelWorker(core),
+      keepCropFrame(core),
+      keepQuotePictures(core),
+      ...parts.map((part) => part.start()),
+    ];
     return () => {
       for (const stop of stops) stop();
     };

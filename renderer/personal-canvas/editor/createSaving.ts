@@ -115,16 +115,19 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
   }
 
   let isLeaving = false;
+  async function saveAndClose(): Promise<void> {
+    if (isLeaving) return;
+    isLeaving = true;
+    const isFlushed = await flushPendingSaves();
+    isLeaving = false;
+    if (isFlushed) window.close();
+  }
+
   function holdUnload(event: BeforeUnloadEvent): void {
     const { savedRevision, document } = store.get();
     if (savedRevision === document.revision) return;
     event.preventDefault();
-    if (isLeaving) return;
-    isLeaving = true;
-    void flushPendingSaves().then((isFlushed) => {
-      isLeaving = false;
-      if (isFlushed) window.close();
-    });
+    void saveAndClose();
   }
 
   function start(): () => void {

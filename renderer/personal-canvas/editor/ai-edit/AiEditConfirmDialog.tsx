@@ -1,0 +1,98 @@
+import { Aperture, Image as ImageIcon } from 'lucide-react';
+import { Button } from '../../../ui/Button.tsx';
+import { Dialog } from '../../../ui/Dialog.tsx';
+import { Picture } from '../../../ui/Picture.tsx';
+import { qualityLabel } from '../../../workspaces/displayNames.ts';
+import type { CanvasAiEditAnnotation } from '../editorProps.ts';
+import { useEditor, useEditorState } from '../useEditor.ts';
+import styles from './AiEditConfirmDialog.module.css';
+import { getAiEditOperation } from './aiEditOperations.ts';
+import type { PendingAiEditQuote } from './PendingAiEditQuote.ts';
+
+export function AiEditConfirmDialog() {
+  const pending = useEditorState((state) => state.pendingAiQuote);
+  return pending && <PendingEdit pending={pending} />;
+}
+
+/** Shows the price and everything that is sent, before anything is ordered. */
+function PendingEdit({ pending }: { pending: PendingAiEditQuote }) {
+  const { aiEdits } = useEditor();
+  const previewUrl = useEditorState((state) => state.pendingQuotePreviewUrl);
+  const { quote, attachment } = pending;
+  const { overallPrompt = '', annotations = [], inputScope } = attachment;
+  const facts = {
+    预计积分: `${quote.estimatedPoints} 积分`,
+    清晰度: qualityLabel(quote.quality),
+    图片比例: quote.aspectRatio,
+    ...(quote.referenceImageCount > 0 && { 注释参考: '已附加编号参考板' }),
+  };
+  return (
+    <Dialog
+      width="confirmation"
+      label="确认画布 AI 修图"
+      eyebrow="画布 AI 修图"
+      eyebrowIcon={Aperture}
+      title={`确认 ${getAiEditOperation(quote.operation).label}`}
+      closesOutside
+      onClose={aiEdits.discardAiEditQuote}
+      buttons={
+        <>
+          <Button size="large" data-safe onClick={aiEdits.discardAiEditQuote}>
+            返回修改
+          </Button>
+          <Button size="large" variant="primary" onClick={() => void aiEdits.runConfirmedAiEdit()}>
+            确认并生成
+          </Button>
+        </>
+      }
+    >
+      <div className={styles.content}>
+        <figure className={styles.upload}>
+          {previewUrl && <Picture src={previewUrl} alt="本次发送给 AI 的图片" isCheckered />}
+          <figcaption>
+            <strong>本次上传图片</strong>
+            {inputScope === 'canvas' ? '整个画布' : '选中图片 · 仅实际边界'}
+          </figcaption>
+        </figure>
+        <div className={styles.review}>
+          <dl className={styles.facts}>
+            {Object.entries(facts).map(([name, value]) => (
+              <div key={name}>
+                <dt>{name}</dt>
+                <dd>{value}</dd>
+              </div>
+            ))}
+          </dl>
+          <h3>整体提示词</h3>
+          <p>{overallPrompt || '未填写整体提示词，将仅按区域注释修改。'}</p>
+          <h3>
+            区域注释 <span>{annotations.length} 条</span>
+          </h3>
+          {annotations.length > 0 ? <AnnotationReview annotations={annotations} /> : <p>本次没有区域注释。</p>}
+        </div>
+      </div>
+    </Dialog>
+  );
+}
+
+function AnnotationReview({ annotations }: { annotations: CanvasAiEditAnnotation[] }) {
+  const thumbnails = useEditorState((state) => state.annotationThumbnails);
+  return (
+    <ol className={styles.annotations}>
+      {annotations.map(({ text, referenceImageName }, index) => (
+        // oxlint-disable-next-line react/no-array-index-key -- the list is never changed
+        <li key={index}>
+          {thumbnails[index] ? (
+            <img src={thumbnails[index]} alt={`注释 #${index + 1} 圈选区域`} />
+          ) : (
+            <ImageIcon size={20} aria-hidden />
+          )}
+          <div>
+            <strong>#{index + 1}</strong> {text}
+            {referenceImageName && <small>参考图：{referenceImageName}</small>}
+          </div>
+        </li>
+      ))}
+    </ol>
+  );
+}

@@ -1,0 +1,95 @@
+import { ImageOff } from 'lucide-react';
+import { useLayoutEffect, useRef } from 'react';
+import { Button } from '../../../ui/Button.tsx';
+import { PrivateImage } from '../../../ui/PrivateImage.tsx';
+import { Progress } from '../../../ui/Progress.tsx';
+import { Spinner } from '../../../ui/Spinner.tsx';
+import { useWheel } from '../../../workspaces/preview/useWheel.ts';
+import { isImageFile } from '../isImageFile.ts';
+import { useEditor, useEditorState, useElementRef } from '../useEditor.ts';
+import { Artboard } from './Artboard.tsx';
+import styles from './CanvasArea.module.css';
+
+/** The stage with the picture on it. */
+export function CanvasArea() {
+  const { view, imageLayers } = useEditor();
+  const loadState = useEditorState((state) => state.loadState);
+  const areaRef = useRef<HTMLDivElement>(null);
+  const attachArea = useElementRef('canvasArea');
+  useLayoutEffect(() => attachArea(areaRef.current), [attachArea]);
+  useWheel(areaRef, view.handleWheelZoom);
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- pictures are dropped here
+    <div
+      ref={areaRef}
+      role="application"
+      aria-label="图片修复画布"
+      // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- the keys of the tools work from here
+      tabIndex={0}
+      className={styles.area}
+      onDragOver={(event) => {
+        if (!event.dataTransfer.types.includes('Files')) return;
+        event.preventDefault();
+        event.dataTransfer.dropEffect = 'copy';
+      }}
+      onDrop={(event) => {
+        const picture = [...event.dataTransfer.files].find(isImageFile);
+        if (!picture) return;
+        event.preventDefault();
+        void imageLayers.importDroppedOverlayImage(picture);
+      }}
+    >
+      {loadState === 'loading' && <LoadingPicture />}
+      {loadState === 'error' && <LoadError />}
+      {loadState === 'ready' && <Artboard />}
+      <ProcessingCard />
+    </div>
+  );
+}
+
+/** Shows the picture while its layers are still on the way. */
+function LoadingPicture() {
+  const source = useEditorState(({ props }) => props.source);
+  return (
+    <>
+      <PrivateImage src={source.imageUrl} alt="" className={styles.preview} />
+      <div role="status" className={styles.card}>
+        <Spinner />
+        <strong>正在准备修复画布</strong>
+        <p>保留原始尺寸，并创建流畅的交互预览。</p>
+      </div>
+    </>
+  );
+}
+
+function LoadError() {
+  const message = useEditorState((state) => state.loadError);
+  return (
+    <div role="alert" className={styles.card}>
+      <ImageOff size={20} aria-hidden />
+      <strong>图片加载失败</strong>
+      <p>{message}</p>
+    </div>
+  );
+}
+
+function ProcessingCard() {
+  const { pointerTools } = useEditor();
+  const { work, canCancel } = useEditorState((state) => ({
+    work: state.processingState,
+    canCancel: state.activeTool === 'smart-eraser',
+  }));
+  if (!work) return null;
+  return (
+    <div role="status" className={styles.work}>
+      <Spinner />
+      <strong>{work.label}</strong>
+      {canCancel && (
+        <Button size="small" onClick={pointerTools.cancelSmartFill}>
+          取消
+        </Button>
+      )}
+      <Progress label={work.label} value={work.progress / 100} className={styles.progress} />
+    </div>
+  );
+}

@@ -1,0 +1,31 @@
+import { effectiveCropRect } from '../../engine/cropGeometry.ts';
+import { useEditorState } from '../useEditor.ts';
+import styles from './frames.module.css';
+import { scaleToProxy } from './scaleToProxy.ts';
+
+const handles = ['nw', 'n', 'ne', 'e', 'se', 's', 'sw', 'w'];
+
+export function CropFrame() {
+  const frame = useEditorState(({ activeTool, cropDraft, document }) => {
+    if (activeTool !== 'crop') return null;
+    const crop = cropDraft ?? effectiveCropRect(document.cropRect, document.width, document.height);
+    return { crop, shown: scaleToProxy(crop, document) };
+  });
+  if (!frame) return null;
+  const { crop, shown } = frame;
+  return (
+    <>
+      <div className={styles.shade}>
+        <div style={{ left: shown.x, top: shown.y, width: shown.width, height: shown.height }} />
+      </div>
+      <div className={styles.crop} style={{ left: shown.x, top: shown.y, width: shown.width, height: shown.height }}>
+        {handles.map((handle) => (
+          <i key={handle} data-handle={handle} className={styles.handle} />
+        ))}
+        <span className={styles.size}>
+          {Math.round(crop.width)} × {Math.round(crop.height)}
+        </span>
+      </div>
+    </>
+  );
+}

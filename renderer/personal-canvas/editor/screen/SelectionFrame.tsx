@@ -1,0 +1,66 @@
+import { useEffect, useRef } from 'react';
+import type { PersonalCanvasSelection } from '../../engine/PersonalCanvasSelection.ts';
+import { useEditorState } from '../useEditor.ts';
+import styles from './frames.module.css';
+import { paintSelection } from './paintSelection.ts';
+import { scaleToProxy } from './scaleToProxy.ts';
+
+/** The selection, or the shape that is being dragged. */
+export function SelectionFrame() {
+  const selection = useEditorState((state) => state.selectionDraft ?? state.document.selection);
+  if (!selection) return null;
+  if (selection.type === 'pixels') return <PixelSelection selection={selection} />;
+  if (selection.type === 'lasso') return <LassoSelection selection={selection} />;
+  return <ShapeSelection selection={selection} />;
+}
+
+interface SelectionProps<Type extends PersonalCanvasSelection['type']> {
+  selection: Extract<PersonalCanvasSelection, { type: Type }>;
+}
+
+function ShapeSelection({ selection }: SelectionProps<'rectangle' | 'ellipse'>) {
+  const { place, softness } = useEditorState(({ document }) => ({
+    place: scaleToProxy(selection, document),
+    softness:
+      selection.feather * Math.max(document.proxyWidth / document.width, document.proxyHeight / document.height),
+  }));
+  return (
+    <div
+      className={styles.selection}
+      style={{
+        left: place.x,
+        top: place.y,
+        width: place.width,
+        height: place.height,
+        borderRadius: selection.type === 'ellipse' ? '50%' : 0,
+        filter: softness > 0 ? `drop-shadow(0 0 ${softness}px var(--personalization-accent))` : undefined,
+      }}
+    />
+  );
+}
+
+function LassoSelection({ selection: { points } }: SelectionProps<'lasso'>) {
+  const { width, height } = useEditorState(({ document }) => ({ width: document.width, height: document.height }));
+  if (points.length < 2) return null;
+  const path = `M${points.map(({ x, y }) => `${x} ${y}`).join('L')}Z`;
+  return (
+    <svg viewBox={`0 0 ${width} ${height}`} preserveAspectRatio="none" className={styles.lasso}>
+      <path d={path} />
+      <path d={path} />
+    </svg>
+  );
+}
+
+function PixelSelection({ selection }: SelectionProps<'pixels'>) {
+  const canvasRef = useRef<HTMLCanvasElement>(null);
+  const size = useEditorState(({ document: { width, height, proxyWidth, proxyHeight } }) => ({
+    width,
+    height,
+    proxyWidth,
+    proxyHeight,
+  }));
+  useEffect(() => {
+    if (canvasRef.current) paintSelection(canvasRef.current, selection, size);
+  }, [selection, size]);
+  return <canvas ref={canvasRef} className={styles.pixels} />;
+}
