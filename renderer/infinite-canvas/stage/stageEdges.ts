@@ -1,0 +1,100 @@
+import type { CanvasPoint, CanvasRect } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
+import type { CanvasRunStep, WorkflowEdge, WorkflowPortType } from '../../../shared/records/workflow.ts';
+import type { CanvasState } from '../CanvasState.ts';
+import { createDerivation } from '../createDerivation.ts';
+import { type CanvasPort, isPortVisible, nodePortDescriptors, portAnchorFraction } from './canvasPorts.ts';
+import { deriveHiddenNodeIds } from './collapsedGroupNodeIds.ts';
+import { rectFromPoints } from './rectangles.ts';
+import { deriveStageNodes, type StageNode, type StageNodes } from './stageNodes.ts';
+
+/** An edge as the stage draws it, in the world. */
+export interface StageEdge {
+  id: string;
+  path: string;
+  bounds: CanvasRect;
+}
+
+/** The edges between nodes that are drawn. */
+export const deriveStageEdges = createDerivation(
+  (state: CanvasState) =>
+    [
+      state.project.workflowEdges,
+      deriveStageNodes(state),
+      deriveHiddenNodeIds(state),
+      state.connectingPort?.dataType,
+    ] as const,
+  createEdgeKeeper(),
+);
+
+/** Edges whose nodes stay where they are stay the same objects. */
+function createEdgeKeeper() {
+  let known = new Map<string, StageEdge & { ends: unknown[] }>();
+  return (
+    edges: readonly WorkflowEdge[],
+    nodes: StageNodes,
+    hiddenNodeIds: ReadonlySet<string>,
+    connectingType: WorkflowPortType | undefined,
+  ): StageEdge[] => {
+    const drawn = edges.flatMap((edge) => {
+      const from = nodes.get(edge.fromNodeId);
+      const to = nodes.get(edge.toNodeId);
+      if (!from || !to || hiddenNodeIds.has(edge.fromNodeId) || hiddenNodeIds.has(edge.toNodeId)) return [];
+      const ends = [edge, from, to, connectingType];
+      const old = known.get(edge.id);
+      if (old && ends.every((end, index) => end === old.ends[index])) return [old];
+      const start = getPortAnchorPosition(from, edge.fromPort, 'out', connectingType);
+      const end = getPortAnchorPosition(to, edge.toPort, 'in', connectingType);
+      return [{ id: edge.id, ends, ...drawEdge(start, end) }];
+    });
+    known = new Map(drawn.map((edge) => [edge.id, edge]));
+    return drawn;
+  };
+}
+
+/** Where an edge meets a card. */
+export function getPortAnchorPosition(
+  { node, rect, connectedInputPorts }: StageNode,
+  portId: string,
+  fallbackDirection: CanvasPort['direction'],
+  connectingType?: WorkflowPortType,
+): CanvasPoint {
+  const ports = nodePortDescriptors(node.kind);
+  const direction = ports.find(({ id }) => id === portId)?.direction ?? fallbackDirection;
+  const visiblePorts = ports.filter((port) => isPortVisible(port, connectedInputPorts, connectingType));
+  return {
+    x: rect.x + (direction === 'in' ? 0 : rect.width),
+    y: rect.y + rect.height * portAnchorFraction(visiblePorts, portId, direction),
+  };
+}
+
+/** Leaves and reaches the cards sideways. */
+function drawEdge(start: CanvasPoint, end: CanvasPoint): Pick<StageEdge, 'path' | 'bounds'> {
+  const reach = Math.max(72, Math.abs(end.x - start.x) * 0.45);
+  const bounds = rectFromPoints(start, end);
+  return {
+    path: `M ${start.x} ${start.y} C ${start.x + reach} ${start.y}, ${end.x - reach} ${end.y}, ${end.x} ${end.y}`,
+    bounds: { ...bounds, x: bounds.x - reach, width: bounds.width + 2 * reach },
+  };
+}
+
+/** Nodes that the workflow or the page itself is working on. */
+export const runningNodeIds = (
+  liveSteps: readonly CanvasRunStep[],
+  localRunningNodeIds: readonly string[],
+): Set<string> =>
+  new Set([
+    ...liveSteps.filter(({ status }) => status === 'running').map(({ nodeId }) => nodeId),
+    ...localRunningNodeIds,
+  ]);
+
+export const edgesTouchingNodes = (edges: readonly WorkflowEdge[], nodeIds: ReadonlySet<string>): Set<string> =>
+  new Set(
+    edges.filter(({ fromNodeId, toNodeId }) => nodeIds.has(fromNodeId) || nodeIds.has(toNodeId)).map(({ id }) => id),
+  );
+
+/** The edges along which something is flowing. */
+export const deriveRunningEdgeIds = createDerivation(
+  ({ project, liveSteps, localRunningNodeIds }: CanvasState) =>
+    [project.workflowEdges, liveSteps, localRunningNodeIds] as const,
+  (edges, liveSteps, localRunningNodeIds) => edgesTouchingNodes(edges, runningNodeIds(liveSteps, localRunningNodeIds)),
+);
