@@ -155,7 +155,8 @@ export function createCanvasState(
     titleDraft: '',
     project,
     dirty: false,
-    busy: false,
+    // The remembered project is opened first.
+    busy: props.activeProjectId !== null,
     saveStatus: 'idle',
     statusMessage: '',
     statusMessageSerial: 0,

@@ -7,6 +7,8 @@ import { readCanvasViewMode } from './canvasViewMode.ts';
 import { createCanvasEditing } from './createCanvasEditing.ts';
 import { createRunGuards } from './createRunGuards.ts';
 import { createNodeCards } from './nodes/createNodeCards.ts';
+import { createCanvasProjects } from './project/createCanvasProjects.ts';
+import { createCanvasSaving } from './project/createCanvasSaving.ts';
 import { createPreferredDraft } from './project/createInfiniteCanvasDraft.ts';
 import { createCanvasRuns } from './runs/createCanvasRuns.ts';
 import { createRunnerFollower } from './runs/createRunnerFollower.ts';
@@ -34,7 +36,7 @@ export function createCanvasWorkspace(bridge: LensmoraApi, props: InfiniteCanvas
 
   /** Brings the canvas to life, until the returned function is called. */
   function start(): () => void {
-    const stops = [core.runner, stage, runs].map((part) => part.start());
+    const stops = [core.runner, stage, runs, core.projects, core.saving].map((part) => part.start());
     return () => {
       for (const stop of stops) stop();
     };
@@ -58,6 +60,8 @@ function createCanvasCore(bridge: LensmoraApi, props: InfiniteCanvasWorkspacePro
   };
   const guards = createRunGuards(context);
   const editing = createCanvasEditing(context, guards);
+  const saving = createCanvasSaving(context);
+  const projects = createCanvasProjects(context, guards, editing, saving);
   const runner = createRunnerFollower(context);
-  return { ...context, guards, editing, runner };
+  return { ...context, guards, editing, saving, projects, runner };
 }

@@ -1,0 +1,275 @@
+import {
+  createInfiniteCanvasTemplate,
+  infiniteCanvasTemplates,
+} from '../../../shared/infiniteCanvas/createInfiniteCanvasTemplate.ts';
+import {
+  type CanvasPoint,
+  infiniteCanvasTemplateLayoutVersion,
+  upgradeLegacyInfiniteCanvasTemplateLayout,
+} from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
+import { upgradeLegacyInfiniteCanvasTextNodeTitles } from '../../../shared/infiniteCanvas/upgradeInfiniteCanvasGraph.ts';
+import type { CanvasProject } from '../../../shared/records/canvas.ts';
+import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { placeNodesNearPoint } from '../arrangement/nodePlacement.ts';
+import type { CanvasContext } from '../CanvasContext.ts';
+import { type CanvasState, noSelection, type OpenCanvasProject, originalViewport } from '../CanvasState.ts';
+import type { CanvasEditing } from '../createCanvasEditing.ts';
+import { createId } from '../createId.ts';
+import type { RunGuards } from '../createRunGuards.ts';
+import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
+import { applyDefaultNodeModels } from './applyDefaultNodeModels.ts';
+import { buildInfiniteCanvasSavePayload } from './buildInfiniteCanvasSavePayload.ts';
+import type { CanvasSaving } from './createCanvasSaving.ts';
+import { createPreferredDraft } from './createInfiniteCanvasDraft.ts';
+
+const longestTitle = 80;
+
+/** The project that was open last is still being read: nothing else is shown meanwhile. */
+export const isRestoringActiveProject = ({ busy, project, props: { activeProjectId } }: CanvasState): boolean =>
+  busy && project.draft && activeProjectId !== null && activeProjectId !== project.id;
+
+export type CanvasProjects = ReturnType<typeof createCanvasProjects>;
+
+/** Opens, creates, renames, copies and deletes projects, and fills the open one from templates. */
+export function createCanvasProjects(
+  { store, bridge, showCanvasMessage }: CanvasContext,
+  { refuseWhileLocalGenerations, refuseDuringRunTransition }: RunGuards,
+  editing: CanvasEditing,
+  { saveQueue, saveInfiniteCanvas, saveOpenProject, refreshProjectList }: CanvasSaving,
+) {
+  function showProject(project: OpenCanvasProject, { isUpgraded = false } = {}): void {
+    store.set({
+      project,
+      dirty: isUpgraded,
+      undoStack: [],
+      redoStack: [],
+      ...noSelection,
+      viewport: originalViewport,
+      viewInitialized: false,
+    });
+    store.get().props.onActiveProjectIdChange(project.draft ? null : project.id);
+  }
+
+  const showFreshDraft = (): void => showProject(createPreferredDraft(store.get().props));
+
+  /** One operation at a time; its failure is told. */
+  async function whileBusy(operation: () => Promise<void>, failure: string): Promise<void> {
+    store.set({ busy: true });
+    try {
+      await operation();
+    } catch (error) {
+      showCanvasMessage(errorMessage(error, failure));
+    } finally {
+      store.set({ busy: false });
+    }
+  }
+
+  async function saveBeforeSwitching(): Promise<boolean> {
+    if (!store.get().dirty) return true;
+    showCanvasMessage('正在保存当前无限画布并切换项目。');
+    if (await saveInfiniteCanvas({ silent: true })) return true;
+    showCanvasMessage('当前无限画布保存失败，未切换项目。');
+    return false;
+  }
+
+  async function openInfiniteCanvasProject(
+    projectId: string,
+    { silent = false, clearMissing = false } = {},
+  ): Promise<void> {
+    if (projectId !== store.get().project.id && refuseWhileLocalGenerations('切换项目')) return;
+    if (refuseDuringRunTransition('切换项目')) return;
+    await whileBusy(async () => {
+      if (!(await saveBeforeSwitching())) return;
+      const stored = await saveQueue.enqueue(projectId, () => bridge.getCanvasProject(projectId));
+      if (stored?.canvasKind !== 'infinite') {
+        showCanvasMessage('无限画布项目不存在。');
+        if (clearMissing) showFreshDraft();
+        return;
+      }
+      const { project, message } = upgradeStoredProject(stored);
+      showProject(project, { isUpgraded: message !== undefined });
+      if (message || !silent) showCanvasMessage(message ?? '已打开无限画布项目。');
+    }, '打开无限画布失败。');
+  }
+
+  function newInfiniteCanvasProject(): void {
+    if (refuseWhileLocalGenerations('新建项目') || refuseDuringRunTransition('新建项目')) return;
+    if (store.get().dirty) showCanvasMessage('当前无限画布有未保存更改，请先保存再新建。');
+    else showFreshDraft();
+  }
+
+  /** Adds the template's nodes around a point of the world; what is there stays where it is. */
+  function applyCanvasTemplate(templateId: string, point: CanvasPoint): void {
+    if (refuseWhileLocalGenerations('套用模板') || refuseDuringRunTransition('套用模板')) return;
+    const { project, props } = store.get();
+    const template = createInfiniteCanvasTemplate(templateId, createId);
+    if (template.nodes.length === 0) {
+      showCanvasMessage('空白模板没有需要添加的节点；可在画布空白处右键添加单个节点。');
+      return;
+    }
+    const nodes = placeNodesNearPoint(
+      project.workflowNodes,
+      applyDefaultNodeModels(
+        template.nodes,
+        props.managedImageModels,
+        props.managedVideoModels,
+        props.domesticImageModels,
+      ),
+      point,
+      getInfiniteNodeCardSize,
+    );
+    const { workflowSettings } = project;
+    editing.pushUndoSnapshot();
+    editing.changeProject({
+      workflowNodes: [...project.workflowNodes, ...nodes],
+      workflowEdges: [...project.workflowEdges, ...template.edges],
+      workflowSettings: { ...workflowSettings, templateLayoutVersion: infiniteCanvasTemplateLayoutVersion },
+    });
+    store.set({ selectedNodeId: nodes[0]!.id, selectedNodeIds: nodes.map(({ id }) => id) });
+    const name = infiniteCanvasTemplates.find(({ id }) => id === templateId)?.name || '工作流';
+    showCanvasMessage(`已添加${name}模板，共 ${nodes.length} 个节点；原画布保持不变。`);
+  }
+
+  /** With the title from the form in the project's row. */
+  async function renameInfiniteCanvasProject(projectId: string): Promise<void> {
+    const title = store.get().titleDraft.trim();
+    if (!title) {
+      showCanvasMessage('项目名称不能为空。');
+      return;
+    }
+    if (title.length > longestTitle) {
+      showCanvasMessage(`项目名称不能超过${longestTitle}个字符。`);
+      return;
+    }
+    if (refuseDuringRunTransition('重命名项目')) return;
+    await whileBusy(async () => {
+      const isOpen = projectId === store.get().project.id;
+      const stored = await (isOpen ? renameOpenProject(title) : renameStoredProject(projectId, title));
+      if (!stored) return;
+      await refreshProjectList();
+      store.set({ renamingProjectId: null, titleDraft: '' });
+      showCanvasMessage(`项目已重命名为“${stored.title}”。`);
+    }, '重命名项目失败。');
+  }
+
+  async function renameOpenProject(title: string): Promise<CanvasProject | null> {
+    const { project, dirty } = store.get();
+    editing.changeProject({ title });
+    try {
+      return await saveOpenProject();
+    } catch (error) {
+      editing.changeProject({ title: project.title });
+      if (store.get().project.workflowNodes === project.workflowNodes) store.set({ dirty });
+      throw error;
+    }
+  }
+
+  function renameStoredProject(projectId: string, title: string): Promise<CanvasProject | null> {
+    return saveQueue.enqueue(projectId, async () => {
+      const stored = await bridge.getCanvasProject(projectId);
+      if (stored?.canvasKind !== 'infinite') throw new Error('找不到需要重命名的项目。');
+      const { rememberView } = store.get().props.canvasPreferences;
+      const renamed = { ...stored, title, draft: false };
+      return bridge.saveCanvasProject(
+        buildInfiniteCanvasSavePayload(renamed, rememberView ? stored.viewport : undefined),
+      );
+    });
+  }
+
+  async function duplicateInfiniteCanvasProject(projectId: string): Promise<void> {
+    if (refuseWhileLocalGenerations('复制并切换项目') || refuseDuringRunTransition('复制项目')) return;
+    await whileBusy(async () => {
+      if (!(await saveBeforeSwitching())) return;
+      const copy = await bridge.duplicateCanvasProject(projectId);
+      await saveQueue.enqueue(copy.id, async () => copy);
+      showProject({ ...copy, draft: false });
+      await refreshProjectList();
+      showCanvasMessage('已复制无限画布项目。');
+    }, '复制无限画布项目失败。');
+  }
+
+  function confirmDeleteInfiniteCanvasProject(projectId: string): void {
+    const { project, projects, props } = store.get();
+    if (projectId === project.id && refuseWhileLocalGenerations('删除当前项目')) return;
+    if (refuseDuringRunTransition('删除项目')) return;
+    const title = [...projects, project].find(({ id }) => id === projectId)?.title;
+    props.requestAppConfirmation({
+      title: '删除无限画布项目？',
+      message: title ?? '这个项目',
+      detailLines: ['项目节点、连线和画布状态将被移除。', '此操作无法撤销。'],
+      cancelLabel: '取消',
+      confirmLabel: '删除项目',
+      tone: 'danger',
+      onCancel: () => showCanvasMessage('已取消删除项目。'),
+      onConfirm: () => deleteInfiniteCanvasProject(projectId),
+    });
+  }
+
+  async function deleteInfiniteCanvasProject(projectId: string): Promise<void> {
+    await whileBusy(async () => {
+      // No save that still waits may create it again.
+      saveQueue.cancel(projectId);
+      await saveQueue.flush();
+      let message = '无限画布项目已删除。';
+      try {
+        await bridge.deleteCanvasProject(projectId);
+      } catch (error) {
+        const isGone = await bridge.getCanvasProject(projectId).then(
+          (project) => project === null,
+          () => false,
+        );
+        if (!isGone) {
+          saveQueue.resume(projectId);
+          throw error;
+        }
+        message = '项目已删除；部分受控本地缓存将在后续维护时重试清理。';
+      }
+      if (store.get().project.id === projectId) showFreshDraft();
+      await refreshProjectList();
+      showCanvasMessage(message);
+    }, '删除无限画布项目失败。');
+  }
+
+  /** The app remembers which project was open. Its answer to what it was told here changes nothing. */
+  function followActiveProject(): void {
+    const { props, project } = store.get();
+    const { activeProjectId } = props;
+    if (activeProjectId === null || activeProjectId === project.id) return;
+    void openInfiniteCanvasProject(activeProjectId, { silent: true, clearMissing: true });
+  }
+
+  function start(): () => void {
+    refreshProjectList().catch((error: unknown) => showCanvasMessage(errorMessage(error, '读取无限画布项目失败。')));
+    return store.watch(({ props }) => [props.activeProjectId], followActiveProject, true);
+  }
+
+  return {
+    openInfiniteCanvasProject,
+    newInfiniteCanvasProject,
+    applyCanvasTemplate,
+    renameInfiniteCanvasProject,
+    duplicateInfiniteCanvasProject,
+    confirmDeleteInfiniteCanvasProject,
+    deleteInfiniteCanvasProject,
+    start,
+  };
+}
+
+/** Brings projects of older versions up to date. The message tells what has changed. */
+function upgradeStoredProject(stored: CanvasProject): { project: OpenCanvasProject; message?: string } {
+  const titles = upgradeLegacyInfiniteCanvasTextNodeTitles(stored.workflowNodes);
+  const project = { ...stored, workflowNodes: titles.nodes, draft: false };
+  const layout = upgradeLegacyInfiniteCanvasTemplateLayout(titles.nodes);
+  if (!layout.upgraded) {
+    return titles.upgraded ? { project, message: '已将旧版“提示词提取”节点更新为“文本节点”。' } : { project };
+  }
+  const workflowSettings = {
+    ...stored.workflowSettings,
+    templateLayoutVersion: infiniteCanvasTemplateLayoutVersion,
+  };
+  return {
+    // The view is fitted to the new places.
+    project: { ...project, workflowNodes: layout.nodes, workflowSettings, viewport: undefined },
+    message: '已整理旧模板布局，节点出图后也不会互相覆盖。',
+  };
+}

@@ -1,0 +1,191 @@
+import type { CanvasProject } from '../../../shared/records/canvas.ts';
+import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { keepReferences } from '../../app-shell/keepReferences.ts';
+import { clampAutoSaveDelay } from '../../app-shell/pageStorage.ts';
+import type { CanvasContext } from '../CanvasContext.ts';
+import type { OpenCanvasProject } from '../CanvasState.ts';
+import { buildInfiniteCanvasSavePayload } from './buildInfiniteCanvasSavePayload.ts';
+import { createSerialSaveQueue } from './createSerialSaveQueue.ts';
+import { type CanvasContent, hasSameContent, mergeCanvasProjects } from './mergeCanvasProjects.ts';
+
+interface SaveOptions {
+  /** Shown once the project is stored. */
+  message?: string;
+  /** Keeps a failure to itself. */
+  silent?: boolean;
+  /** For a save behind something that cost credits. */
+  refreshStatus?: boolean;
+}
+
+/**
+ * Everything that reads or writes a project, in the order of the calls. It outlives the canvas: one that is opened again
+ * at once reads what the closed one has stored.
+ */
+const saveQueue = createSerialSaveQueue<CanvasProject | null>();
+
+export type CanvasSaving = ReturnType<typeof createCanvasSaving>;
+
+/** Brings the user's edits to the library, one save after another. */
+export function createCanvasSaving({ store, bridge, localGenerations, showCanvasMessage }: CanvasContext) {
+  let autoSaveTimer: ReturnType<typeof setTimeout> | undefined;
+
+  async function refreshProjectList(): Promise<void> {
+    const projects = await bridge.listCanvasProjects();
+    store.set({ projects: projects.filter(({ canvasKind }) => canvasKind === 'infinite') });
+  }
+
+  /**
+   * What was changed elsewhere since `known`, by a retouched picture for instance, is merged into it. A project that was
+   * deleted elsewhere is stored as a new one: the user still works on it.
+   */
+  async function storeProject(project: OpenCanvasProject, known: CanvasProject | null): Promise<CanvasProject> {
+    const { viewport, props } = store.get();
+    const payload = buildInfiniteCanvasSavePayload(
+      project,
+      props.canvasPreferences.rememberView ? viewport : undefined,
+    );
+    try {
+      return await bridge.saveCanvasProject(payload);
+    } catch (error) {
+      if (project.draft) throw error;
+      const stored = await bridge.getCanvasProject(project.id);
+      if (!stored) return bridge.saveCanvasProject({ ...payload, id: undefined });
+      if (stored.graphRevision === project.graphRevision) throw error;
+      const merged = mergeCanvasProjects(known ?? stored, project, stored);
+      return bridge.saveCanvasProject({ ...payload, ...merged, graphRevision: stored.graphRevision });
+    }
+  }
+
+  /** Takes over what the library holds of the open project. What the user has changed since `base` stays, unsaved. */
+  function adoptStoredProject(base: CanvasContent, stored: CanvasProject): void {
+    const { project, props } = store.get();
+    const isChanged = !hasSameContent(project, base);
+    const content = isChanged ? mergeCanvasProjects(base, project, stored) : {};
+    for (const generation of localGenerations.values()) {
+      if (generation.projectId === project.id) generation.projectId = stored.id;
+    }
+    store.set({ project: keepReferences(project, { ...stored, ...content, draft: false }), dirty: isChanged });
+    props.onActiveProjectIdChange(stored.id);
+  }
+
+  /** As it is when its turn comes. */
+  function saveOpenProject(): Promise<CanvasProject | null> {
+    return saveQueue.enqueue(store.get().project.id, async (known) => {
+      const { project } = store.get();
+      const stored = await storeProject(project, known);
+      adoptStoredProject(project, stored);
+      return stored;
+    });
+  }
+
+  /** Null when it failed, which the user is told, or when the project was deleted meanwhile. */
+  async function saveInfiniteCanvas({
+    message,
+    silent,
+    refreshStatus,
+  }: SaveOptions = {}): Promise<CanvasProject | null> {
+    store.set({ saveStatus: 'saving' });
+    try {
+      const stored = await saveOpenProject();
+      store.set({ saveStatus: stored ? 'saved' : 'idle' });
+      if (!stored) return null;
+      if (message) showCanvasMessage(message);
+      if (refreshStatus) void store.get().props.onRefreshStatus();
+      refreshProjectList().catch(() => undefined);
+      return stored;
+    } catch (error) {
+      store.set({ saveStatus: 'failed' });
+      if (!silent) showCanvasMessage(errorMessage(error, '保存无限画布失败。'));
+      return null;
+    }
+  }
+
+  /** The save button. */
+  async function saveCanvasNow(): Promise<void> {
+    if (store.get().runTransitionActive) {
+      showCanvasMessage('正在切换工作流运行状态，当前项目已在启动前完成检查点保存。');
+      return;
+    }
+    store.set({ busy: true });
+    await saveInfiniteCanvas({ message: '无限画布已保存。' });
+    store.set({ busy: false });
+  }
+
+  /** The open project as the library has it, for whatever the main process does with it. Null when it can't be saved. */
+  async function ensureCanvasSaved(): Promise<CanvasProject | null> {
+    const { project, dirty } = store.get();
+    return project.draft || dirty ? saveInfiniteCanvas() : project;
+  }
+
+  /** Lets the main process change the stored project. The user's own edits stay. */
+  async function changeStoredProject(change: () => Promise<CanvasProject>): Promise<void> {
+    await saveQueue.enqueue(store.get().project.id, async (known) => {
+      const { project, dirty } = store.get();
+      const stored = await change();
+      adoptStoredProject(dirty && known ? known : project, stored);
+      return stored;
+    });
+  }
+
+  /** Every change begins the wait anew. */
+  function armAutoSave(): void {
+    clearTimeout(autoSaveTimer);
+    const { dirty, busy, saveStatus, props } = store.get();
+    const { enabled, delayMs } = props.autoSaveSettings;
+    if (!enabled || !dirty || busy || saveStatus === 'saving') return;
+    autoSaveTimer = setTimeout(() => {
+      if (!store.get().runTransitionActive) void saveInfiniteCanvas();
+    }, clampAutoSaveDelay(delayMs));
+  }
+
+  /** The last save of a canvas that is being closed. */
+  function saveLeftEdits(): void {
+    const { dirty, project, props } = store.get();
+    if (!dirty) return;
+    const isEmpty = project.workflowNodes.length === 0 && project.workflowEdges.length === 0;
+    if (project.draft && isEmpty) props.onDirtyChange(false);
+    else
+      saveOpenProject().then(
+        (stored) => stored && props.onDirtyChange(false),
+        () => undefined,
+      );
+  }
+
+  function start(): () => void {
+    const stops = [
+      store.watch(
+        ({ dirty }) => [dirty],
+        () => store.get().props.onDirtyChange(store.get().dirty),
+      ),
+      store.watch(
+        ({ project, viewport, dirty, busy, saveStatus, runTransitionActive, props: { autoSaveSettings } }) => [
+          project,
+          viewport,
+          dirty,
+          busy,
+          saveStatus,
+          runTransitionActive,
+          autoSaveSettings.enabled,
+          autoSaveSettings.delayMs,
+        ],
+        armAutoSave,
+      ),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+      clearTimeout(autoSaveTimer);
+      saveLeftEdits();
+    };
+  }
+
+  return {
+    saveQueue,
+    refreshProjectList,
+    saveOpenProject,
+    saveInfiniteCanvas,
+    saveCanvasNow,
+    ensureCanvasSaved,
+    changeStoredProject,
+    start,
+  };
+}

@@ -1,0 +1,58 @@
+import type { CanvasProject } from '../../../shared/records/canvas.ts';
+
+export type CanvasContent = Pick<CanvasProject, 'title' | 'workflowNodes' | 'workflowEdges' | 'workflowSettings'>;
+
+/**
+ * Two versions that both come from `base`, with the changes of both. Where both changed the same field, `mine` holds; a
+ * node that one side changed and the other deleted stays.
+ */
+export function mergeCanvasProjects(base: CanvasContent, mine: CanvasContent, theirs: CanvasContent): CanvasContent {
+  const workflowNodes = mergeLists(base.workflowNodes, mine.workflowNodes, theirs.workflowNodes);
+  const nodeIds = new Set(workflowNodes.map(({ id }) => id));
+  return {
+    title: mergeValues(base.title, mine.title, theirs.title),
+    workflowNodes,
+    workflowEdges: mergeLists(base.workflowEdges, mine.workflowEdges, theirs.workflowEdges).filter(
+      ({ fromNodeId, toNodeId }) => nodeIds.has(fromNodeId) && nodeIds.has(toNodeId),
+    ),
+    workflowSettings: mergeFields(base.workflowSettings, mine.workflowSettings, theirs.workflowSettings),
+  };
+}
+
+/** Unchanged parts keep their references. */
+export const hasSameContent = (a: CanvasContent, b: CanvasContent): boolean =>
+  a.title === b.title &&
+  a.workflowNodes === b.workflowNodes &&
+  a.workflowEdges === b.workflowEdges &&
+  a.workflowSettings === b.workflowSettings;
+
+/** In the order of `mine`, with what `theirs` added behind it. */
+function mergeLists<Item extends { id: string }>(
+  base: readonly Item[],
+  mine: readonly Item[],
+  theirs: readonly Item[],
+): Item[] {
+  const index = (items: readonly Item[]): Map<string, Item> => new Map(items.map((item) => [item.id, item]));
+  const [baseById, mineById, theirsById] = [index(base), index(mine), index(theirs)];
+  const kept = mine.flatMap((item) => {
+    const [old, their] = [baseById.get(item.id), theirsById.get(item.id)];
+    if (their) return [old ? mergeFields(old, item, their) : item];
+    return old && isSame(old, item) ? [] : [item];
+  });
+  const added = theirs.filter((item) => {
+    const old = baseById.get(item.id);
+    return !mineById.has(item.id) && (!old || !isSame(old, item));
+  });
+  return [...kept, ...added];
+}
+
+function mergeFields<Fields extends object>(base: Fields, mine: Fields, theirs: Fields): Fields {
+  const keys = Object.keys({ ...mine, ...theirs }) as (keyof Fields)[];
+  const merged = keys.map((key) => [key, mergeValues(base[key], mine[key], theirs[key])] as const);
+  return Object.fromEntries(merged.filter(([, value]) => value !== undefined)) as Fields;
+}
+
+const mergeValues = <Value>(base: Value, mine: Value, theirs: Value): Value => (isSame(base, mine) ? theirs : mine);
+
+/** The values are plain data from the same source. */
+const isSame = (a: unknown, b: unknown): boolean => a === b || JSON.stringify(a) === JSON.stringify(b);
