@@ -76,7 +76,6 @@ export function createAiTaskList({ store }: EditorCore) {
       createdAt: now,
       updatedAt: now,
     });
-    void listTasks();
   }
 
   return { start, addCompletedTask, dropTask };

@@ -89,7 +89,11 @@ export function createPointerTools(
       case 'smart-eraser':
       case 'clone':
         return strokes.startBrushStroke(tool, start, event.altKey) ? { ...path, mode: 'stroke', tool } : null;
-      default:
+      case 'adjust':
+      case 'repair':
+      case 'blur':
+      case 'sharpen':
+      case 'magic-wand':
         return null;
     }
   }
@@ -100,6 +104,10 @@ export function createPointerTools(
     if (operation?.pointerId !== event.pointerId) return;
     const point = artboard.toProxyPoint(event);
     operation.points.push(point);
+    if (isTransform(operation)) {
+      scheduleTransformFrame(operation, toDocumentPoint(event));
+      return;
+    }
     switch (operation.mode) {
       case 'pan':
         pan(operation, event);
@@ -115,8 +123,6 @@ export function createPointerTools(
       case 'lasso':
         dragShape(operation, toDocumentPoint(event));
         break;
-      default:
-        scheduleTransformFrame(operation, toDocumentPoint(event));
     }
   }
 
@@ -179,6 +185,15 @@ export function createPointerTools(
 
   function finishOperation(operation: CanvasPointerOperation, event: CanvasPointerEvent): void {
     const point = toDocumentPoint(event);
+    if (isCropDrag(operation)) {
+      crop.finishCropDrag(operation, point, artboard.toProxyPoint(event));
+      return;
+    }
+    if (isTransform(operation)) {
+      // A mere click on a handle must not move it to the pointer.
+      if (operation.points.length > 1) layerDrags.dragLayer(operation, point);
+      return;
+    }
     switch (operation.mode) {
       case 'pan':
         break;
@@ -193,14 +208,6 @@ export function createPointerTools(
       case 'lasso':
         finishShape(operation, point);
         break;
-      case 'crop-create':
-      case 'crop-move':
-      case 'crop-resize':
-        crop.finishCropDrag(operation, point, artboard.toProxyPoint(event));
-        break;
-      default:
-        // A mere click on a handle must not move it to the pointer.
-        if (operation.points.length > 1) layerDrags.dragLayer(operation, point);
     }
   }
 
@@ -237,3 +244,6 @@ export function createPointerTools(
 
 const isCropDrag = (operation: CanvasPointerOperation): operation is CropOperation =>
   operation.mode.startsWith('crop-');
+
+const isTransform = (operation: CanvasPointerOperation): operation is TransformOperation =>
+  'transformOrigin' in operation || isCropDrag(operation);

@@ -32,7 +32,9 @@ export function createSelectionRefinement({ store, dispatch, showEditorToast }: 
       const refined = pixelWorker
         ? await refineInWorker(pixelWorker, picture, mask, options)
         : refineSelectionEdge(picture, mask, options);
-      const found = maskToPixelSelection(refined, proxyWidth, proxyHeight, width, height, selection.feather);
+      // The faint outside of the smoothed edge would make the selection larger each time.
+      const inside = refined.map((covered) => (covered < 128 ? 0 : 255));
+      const found = maskToPixelSelection(inside, proxyWidth, proxyHeight, width, height, selection.feather);
       dispatch({ type: 'selection/set', selection: found.selection });
       showEditorToast('已根据商品与背景颜色优化选区边缘，可继续用选区画笔微调。', 'success');
     } catch (error) {

@@ -1,0 +1,234 @@
+import { afterEach, describe, expect, test, vi } from 'vitest';
+import type { PersonalCanvasEditorProps } from '../../../renderer/personal-canvas/editor/editorProps.ts';
+import { createImageLayer } from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
+import type { CanvasAiEditQuoteRequest, CanvasAiEditResult, CanvasAiEditTask } from '../../../shared/records/canvas.ts';
+import { createGate } from '../../doubles/createGate.ts';
+import { openTestEditor } from '../../doubles/openTestEditor.ts';
+
+let close = (): void => undefined;
+afterEach(() => close());
+
+const result: CanvasAiEditResult = {
+  requestId: 'quote-1',
+  localJobId: 'job-1',
+  projectId: 'project-1',
+  operation: 'retouch',
+  imagePath: '/data/result.png',
+  mimeType: 'image/png',
+  dimensions: { width: 800, height: 600 },
+  estimatedPoints: 12,
+  chargedPoints: 12,
+  pricingVersion: 'v1',
+};
+
+const answerQuote = (request: CanvasAiEditQuoteRequest) => ({
+  ...request,
+  quoteId: 'quote-1',
+  confirmationToken: 'token',
+  expiresAt: '',
+  estimatedPoints: 12,
+  unitPoints: 12,
+  pricingVersion: 'v1',
+});
+
+async function open(change: Partial<PersonalCanvasEditorProps> = {}) {
+  const onQuoteAiEdit = vi.fn<PersonalCanvasEditorProps['onQuoteAiEdit']>(async (request) => answerQuote(request));
+  const onRunAiEdit = vi.fn<PersonalCanvasEditorProps['onRunAiEdit']>(async () => result);
+  const opened = await openTestEditor({ onQuoteAiEdit, onRunAiEdit, ...change });
+  close = opened.close;
+  const { store } = opened.editor;
+  store.set({ overallPrompt: '更明亮' });
+  return { ...opened, store, onQuoteAiEdit, onRunAiEdit, readToast: () => store.get().editorToast?.text };
+}
+
+describe('an order', () => {
+  test('is priced once and placed once, however often the buttons are pressed', async () => {
+    const { editor, store, onQuoteAiEdit, onRunAiEdit, readToast } = await open();
+    const { prepareAiEditQuote, runConfirmedAiEdit } = editor.aiEdits;
+    await Promise.all([prepareAiEditQuote(), prepareAiEditQuote()]);
+    expect(onQuoteAiEdit.mock.calls).toEqual([
+      [
+        {
+          projectId: 'project-1',
+          operation: 'retouch',
+          quality: 'high',
+          aspectRatio: '4:3',
+          maskMode: 'none',
+          referenceImageCount: 0,
+        },
+      ],
+    ]);
+    await Promise.all([runConfirmedAiEdit(), runConfirmedAiEdit()]);
+    await runConfirmedAiEdit();
+    expect(onRunAiEdit).toHaveBeenCalledOnce();
+    expect(readToast()).toBe('生成完成，已加入右侧结果列表；实际扣除 12 积分。');
+    expect(store.get().aiTasks).toMatchObject([{ requestId: 'quote-1', status: 'completed', result }]);
+    expect(store.get().runningAiEdit).toBeNull();
+  });
+
+  test('is not placed for a picture that has changed since its price', async () => {
+    const { editor, store, onRunAiEdit, readToast } = await open();
+    await editor.aiEdits.prepareAiEditQuote();
+    editor.textLayers.addTextLayer();
+    editor.history.undoEditor();
+    await editor.aiEdits.runConfirmedAiEdit();
+    expect(onRunAiEdit).not.toHaveBeenCalled();
+    expect([readToast(), store.get().pendingAiQuote]).toEqual(['报价后画布内容已变化，请重新获取报价。', null]);
+  });
+
+  test('that fails is not placed again by itself', async () => {
+    const onRunAiEdit = vi.fn<PersonalCanvasEditorProps['onRunAiEdit']>(async () => {
+      throw new Error('画布 AI 价格已更新，请重新获取报价后确认。');
+    });
+    const { editor, readToast } = await open({ onRunAiEdit });
+    await editor.aiEdits.prepareAiEditQuote();
+    await editor.aiEdits.runConfirmedAiEdit();
+    await editor.aiEdits.runConfirmedAiEdit();
+    expect(onRunAiEdit).toHaveBeenCalledOnce();
+    expect(readToast()).toBe('画布 AI 价格已更新，请重新获取报价后确认。');
+  });
+
+  test('that was paid counts as done although the list of edits does not come', async () => {
+    const onListAiEditTasks = () => Promise.reject(new Error('offline'));
+    const { editor, store, readToast } = await open({ onListAiEditTasks });
+    await editor.aiEdits.prepareAiEditQuote();
+    await editor.aiEdits.runConfirmedAiEdit();
+    expect([readToast()?.slice(0, 4), store.get().aiTasks.length]).toEqual(['生成完成', 1]);
+  });
+
+  test('leaves a picture alone that was opened meanwhile', async () => {
+    const { opened: isMade, open: finish } = createGate();
+    const { editor, store, props, readToast } = await open({ onRunAiEdit: () => isMade.then(() => result) });
+    await editor.aiEdits.prepareAiEditQuote();
+    const run = editor.aiEdits.runConfirmedAiEdit();
+    store.set({ props: { ...props, source: { ...props.source, imagePath: '/data/other.png' } } });
+    finish();
+    await run;
+    expect(readToast()).toMatch(/^AI 完成前画布源图已切换/);
+    expect(store.get().document.layers).toHaveLength(3);
+  });
+});
+
+describe('regions', () => {
+  const note = { id: 'a', text: ' 删除杯子 ', rect: { x: 100, y: 100, width: 50, height: 50 } };
+
+  test('are sent with a mask that is clear there only', async () => {
+    const { editor, store } = await open();
+    store.set({ regionAnnotations: [{ ...note, id: 'b', text: ' ' }, note] });
+    await editor.aiEdits.prepareAiEditQuote();
+    const { quote, attachment, maskBlob } = store.get().pendingAiQuote!;
+    expect(quote).toMatchObject({ operation: 'repaint', maskMode: 'inside' });
+    expect(attachment.annotations).toEqual([{ text: '删除杯子', rect: note.rect }]);
+    const mask = await createImageBitmap(maskBlob!);
+    const context = new OffscreenCanvas(mask.width, mask.height).getContext('2d')!;
+    context.drawImage(mask, 0, 0);
+    const readAlpha = (x: number, y: number): number => context.getImageData(x, y, 1, 1).data[3]!;
+    expect([mask.width, mask.height, readAlpha(125, 125), readAlpha(50, 50)]).toEqual([400, 300, 0, 255]);
+  });
+
+  test('beside the crop keep the order from being priced', async () => {
+    const { editor, store, onQuoteAiEdit, readToast } = await open();
+    editor.dispatch({ type: 'crop/set', cropRect: { x: 200, y: 0, width: 200, height: 300 } });
+    store.set({ regionAnnotations: [note], aiInputScope: 'canvas' });
+    await editor.aiEdits.prepareAiEditQuote();
+    expect(onQuoteAiEdit).not.toHaveBeenCalled();
+    expect(readToast()).toBe('有注释不在当前画布裁剪范围内，请调整注释或切换输入范围。');
+  });
+
+  test('are framed on the picture, eight at most', async () => {
+    const { editor, store, drag, readToast } = await open();
+    editor.annotations.toggleAnnotationMode();
+    drag([
+      [100, 100],
+      [120, 130],
+    ]);
+    const { annotationDraft, activeTool } = store.get();
+    expect([annotationDraft?.rect, activeTool]).toEqual([{ x: 100, y: 100, width: 20, height: 30 }, 'move']);
+    editor.annotations.commitAnnotationDraft();
+    expect(readToast()).toBe('请填写这个区域需要怎么修改。');
+    editor.annotations.changeAnnotation(annotationDraft!.id, { text: ' 更亮 ' });
+    editor.annotations.commitAnnotationDraft();
+    expect(store.get().regionAnnotations).toMatchObject([{ text: '更亮' }]);
+    store.set({ regionAnnotations: Array.from({ length: 8 }, () => note) });
+    editor.annotations.toggleAnnotationMode();
+    expect(store.get().activeTool).toBe('move');
+  });
+});
+
+describe('a result', () => {
+  const task: CanvasAiEditTask = {
+    requestId: 'quote-1',
+    userId: 'local',
+    projectId: 'project-1',
+    operation: 'retouch',
+    status: 'completed',
+    result,
+    prompt: '',
+    quality: 'high',
+    aspectRatio: '4:3',
+    recoverable: false,
+    createdAt: '2026-01-01',
+    updatedAt: '2026-01-01',
+  };
+  const attach = (targetLayerId: string): CanvasAiEditTask => ({
+    ...task,
+    attachment: {
+      documentRevision: 0,
+      sourceImagePath: '/data/cup.png',
+      maskMode: 'none',
+      crop: { x: 0, y: 0, width: 400, height: 300 },
+      targetLayerId,
+    },
+  });
+
+  test('takes the place of the picture it was made from, once', async () => {
+    const { editor, store } = await open();
+    const original = store.get().document.layers[0]!;
+    const { placeAiResultOnCanvas } = editor.aiTaskActions;
+    await Promise.all([
+      placeAiResultOnCanvas(attach(original.id), true),
+      placeAiResultOnCanvas(attach(original.id), true),
+    ]);
+    const { layers } = store.get().document;
+    expect(layers).toHaveLength(4);
+    expect(layers[0]).toMatchObject({ visible: false });
+    expect(layers[3]).toMatchObject({ name: 'AI · 一键精修', x: 0, y: 0, width: 400, height: 300 });
+    expect(store.get().savedRevision).toBe(store.get().document.revision);
+  });
+
+  test('stays on the picture and in the list when it can not be stored', async () => {
+    const { editor, store, readToast } = await open({ onSave: () => Promise.reject(new Error('disk full')) });
+    store.set({ aiTasks: [attach('')] });
+    await editor.aiTaskActions.placeAiResultOnCanvas(attach(''), false);
+    expect(readToast()).toBe('AI 结果已加入当前画布，但自动保存失败，请手动保存后再离开。');
+    expect([store.get().document.layers.length, store.get().aiTasks.length]).toEqual([4, 1]);
+  });
+
+  test('can not take the place of a picture that is gone', async () => {
+    const { editor, store, readToast } = await open();
+    const image = createImageLayer('/logo.png', 10, 10);
+    await editor.aiTaskActions.placeAiResultOnCanvas(attach(image.id), true);
+    expect(readToast()).toBe('原目标图片已经不存在，无法替换；可以改用“加入画布”。');
+    expect(store.get().document.layers).toHaveLength(3);
+  });
+
+  test('is followed by its news, and an older list does not take them back', async () => {
+    const { opened: isListed, open: answer } = createGate();
+    let tell = (_task: CanvasAiEditTask): void => undefined;
+    const { store } = await open({
+      onListAiEditTasks: () => isListed.then(() => []),
+      onSubscribeAiEditTasks: (listener) => {
+        tell = listener;
+        return () => undefined;
+      },
+    });
+    tell({ ...task, projectId: 'other' });
+    tell(task);
+    answer();
+    await isListed;
+    await Promise.resolve();
+    expect(store.get().aiTasks).toEqual([task]);
+    tell({ ...task, status: 'claimed' });
+    expect(store.get().aiTasks).toEqual([]);
+  });
+});

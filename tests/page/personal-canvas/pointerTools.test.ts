@@ -1,0 +1,236 @@
+import { afterEach, describe, expect, test, vi } from 'vitest';
+import { selectionToProxyMask } from '../../../renderer/personal-canvas/editor/selectionToProxyMask.ts';
+import { createImageLayer, createTextLayer } from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
+import type { PersonalCanvasSelection } from '../../../renderer/personal-canvas/engine/PersonalCanvasSelection.ts';
+import { openTestEditor } from '../../doubles/openTestEditor.ts';
+
+let close = (): void => undefined;
+afterEach(() => close());
+
+async function open(size?: { width: number; height: number }) {
+  const opened = await openTestEditor({}, size);
+  close = opened.close;
+  const { store } = opened.editor;
+  return {
+    ...opened,
+    readDocument: () => store.get().document,
+    readToast: () => store.get().editorToast?.text,
+    readPixel: (x: number, y: number) => {
+      const { rasterEngine, document } = store.get();
+      const { data, width } = rasterEngine!.renderComposite(document);
+      return data[(y * width + x) * 4];
+    },
+  };
+}
+
+describe('strokes', () => {
+  test('the smart eraser fills what is painted over, on the repair layer that is there', async () => {
+    const { editor, drag, readDocument, readToast, readPixel } = await open();
+    const layers = readDocument().layers.length;
+    drag([
+      [20, 20],
+      [60, 40],
+    ]); // the move tool pans, and lets go of the repair layer
+    editor.tools.selectEditorTool('smart-eraser');
+    drag([
+      [185, 140],
+      [215, 140],
+      [215, 160],
+      [185, 160],
+      [200, 150],
+    ]);
+    await vi.waitUntil(() => readToast() === '智能填充已完成。');
+    expect(readPixel(200, 150)).toBeGreaterThan(150);
+    expect(readDocument().layers).toHaveLength(layers);
+    editor.history.undoEditor();
+    expect(readPixel(200, 150)).toBe(32);
+  });
+
+  test('a fill under way takes no second stroke, and leaves nothing when it is cancelled', async () => {
+    const { editor, drag, readDocument, readToast, readPixel } = await open();
+    editor.tools.selectEditorTool('smart-eraser');
+    drag([
+      [185, 150],
+      [215, 150],
+    ]);
+    drag([
+      [50, 50],
+      [60, 50],
+    ]);
+    expect(readToast()).toBe('上一次涂抹还在处理，请稍候。');
+    editor.pointerTools.cancelSmartFill();
+    await vi.waitUntil(() => !editor.store.get().rasterEngine!.isProcessingStroke());
+    expect([readPixel(200, 150), readToast(), editor.store.get().undoStack]).toEqual([32, '已取消智能填充。', []]);
+    expect(readDocument().layers).toHaveLength(3);
+  });
+
+  test('a stroke over a layer that is deleted meanwhile is dropped with it', async () => {
+    const { editor, drag } = await open();
+    editor.tools.selectEditorTool('smart-eraser');
+    drag([
+      [185, 150],
+      [215, 150],
+    ]);
+    editor.layers.deleteEditorLayer(editor.layers.findActiveLayer()!);
+    await vi.waitUntil(() => editor.store.get().processingState === null);
+    expect(editor.store.get().undoStack.map(({ label }) => label)).toEqual(['删除图层']);
+  });
+
+  test('an area that is too large is refused in words, and nothing changes', async () => {
+    const { editor, drag, readToast } = await open({ width: 120, height: 90 });
+    editor.tools.selectEditorTool('smart-eraser');
+    editor.store.set({ brushOptions: { size: 75, hardness: 100, opacity: 100 } });
+    drag([
+      [20, 45],
+      [100, 45],
+    ]);
+    await vi.waitUntil(() => readToast()?.startsWith('区域过大'));
+    expect(editor.store.get().undoStack).toEqual([]);
+  });
+
+  test('the clone stamp copies from where it was first pressed', async () => {
+    const { editor, drag, readPixel } = await open();
+    editor.tools.selectEditorTool('clone');
+    drag([[200, 150]]);
+    expect(editor.store.get().cloneSourcePoint).toEqual({ x: 200, y: 150 });
+    drag([[100, 100]]);
+    expect([readPixel(100, 100), readPixel(200, 150), readPixel(150, 100)]).toEqual([32, 32, 176]);
+  });
+});
+
+describe('selections', () => {
+  const soft: PersonalCanvasSelection = { type: 'rectangle', x: 100, y: 100, width: 100, height: 100, feather: 20 };
+
+  test('a dab inside a soft selection does not make it grow', async () => {
+    const { editor, drag, readDocument } = await open();
+    editor.dispatch({ type: 'selection/set', selection: soft });
+    editor.tools.selectEditorTool('selection-brush');
+    drag([[150, 150]]);
+    const before = selectionToProxyMask(soft, readDocument())!;
+    const after = selectionToProxyMask(readDocument().selection, readDocument())!;
+    expect(after.every((covered, pixel) => covered === before[pixel])).toBe(true);
+  });
+
+  test('Alt takes away, until nothing is left', async () => {
+    const { editor, drag, readDocument, readToast } = await open();
+    const small = { ...soft, width: 10, height: 10, feather: 0 };
+    editor.dispatch({ type: 'selection/set', selection: small });
+    editor.tools.selectEditorTool('selection-brush');
+    editor.store.set({ brushOptions: { size: 60, hardness: 100, opacity: 100 } });
+    drag([[105, 105]], { altKey: true });
+    expect([readDocument().selection, readToast()]).toEqual([null, '当前选区已清空。']);
+  });
+
+  test('a frame reaches the very edge of a picture that is shown smaller; a click changes nothing', async () => {
+    const { editor, drag, readDocument } = await open({ width: 3072, height: 1536 });
+    editor.tools.selectEditorTool('rectangle-select');
+    drag([
+      [1000, 100],
+      [1600, 900],
+    ]);
+    const selection = { type: 'rectangle', x: 2000, y: 200, width: 1072, height: 1336, feather: 0 };
+    expect(readDocument().selection).toEqual(selection);
+    drag([[50, 50]]);
+    drag(
+      [
+        [10, 10],
+        [80, 90],
+      ],
+      { end: 'pointercancel' },
+    );
+    expect(readDocument().selection).toEqual(selection);
+    expect(editor.store.get().selectionDraft).toBeNull();
+  });
+
+  test('the edge moves onto the edge of the object, and stays there', async () => {
+    const { editor, readDocument } = await open();
+    editor.dispatch({ type: 'selection/set', selection: { ...soft, x: 187, y: 137, width: 26, height: 26 } });
+    for (let time = 0; time < 5; time += 1) await editor.pointerTools.runRefineSelection();
+    const { selection } = readDocument();
+    const run = selection?.type === 'pixels' && selection.runs.find(({ y }) => y === 150);
+    if (!run) throw new Error('Nothing is selected in the middle.');
+    expect(Math.abs(run.x - 190)).toBeLessThanOrEqual(1);
+    expect(Math.abs(run.width - 20)).toBeLessThanOrEqual(2);
+  });
+});
+
+describe('the crop', () => {
+  test('is drawn inside a fresh frame, survives a click, and holds once confirmed', async () => {
+    const { editor, drag, readDocument } = await open();
+    editor.tools.selectEditorTool('crop');
+    drag([
+      [100, 50],
+      [300, 250],
+    ]);
+    const frame = { x: 100, y: 50, width: 200, height: 200 };
+    drag([[20, 20]]);
+    expect([editor.store.get().cropDraft, readDocument().cropRect]).toEqual([frame, null]);
+    editor.pointerTools.confirmCrop();
+    expect([readDocument().cropRect, editor.store.get().activeTool]).toEqual([frame, 'move']);
+  });
+
+  test('is taken away by a frame around everything', async () => {
+    const { editor, drag, readDocument } = await open();
+    editor.dispatch({ type: 'crop/set', cropRect: { x: 100, y: 50, width: 200, height: 200 } });
+    editor.tools.selectEditorTool('crop');
+    drag([
+      [100, 50],
+      [-20, -20],
+    ]);
+    drag([
+      [300, 250],
+      [450, 350],
+    ]);
+    editor.pointerTools.confirmCrop();
+    expect(readDocument().cropRect).toBeNull();
+  });
+});
+
+describe('layers', () => {
+  test('one drag is one undo step, and a click on a corner moves nothing', async () => {
+    const { editor, drag, readDocument } = await open();
+    const text = createTextLayer({ x: 100, y: 100, width: 80, height: 40, fontSize: 30 });
+    editor.dispatch({ type: 'layer/add', layer: text });
+    const findText = () => readDocument().layers.find(({ id }) => id === text.id);
+    drag([[177, 137]]);
+    expect(findText()).toEqual(text);
+    drag([
+      [120, 120],
+      [130, 125],
+      [150, 140],
+    ]);
+    expect(findText()).toMatchObject({ x: 130, y: 120 });
+    drag([
+      [210, 160],
+      [290, 200],
+    ]);
+    expect(findText()).toMatchObject({ width: 160, height: 80, fontSize: 60 });
+    expect(editor.store.get().undoStack.map(({ label }) => label)).toEqual(['新增文字', '编辑文字', '编辑文字']);
+  });
+
+  test('a press of the text tool adds a text there, whole inside the picture', async () => {
+    const { editor, drag, readDocument } = await open();
+    editor.tools.selectEditorTool('text');
+    drag([[390, 295]]);
+    const text = editor.textLayers.findActiveTextLayer()!;
+    expect(text.x + text.width).toBeLessThanOrEqual(readDocument().width);
+    expect(text.y + text.height).toBeLessThanOrEqual(readDocument().height);
+  });
+
+  test('the corner of a warped picture can leave the document', async () => {
+    const { editor, drag } = await open();
+    const layer = createImageLayer('/logo.png', 100, 80, { x: 20, y: 20 });
+    editor.dispatch({ type: 'layer/add', layer });
+    editor.imageLayers.startPerspective();
+    drag([
+      [20, 20],
+      [-900, -30],
+    ]);
+    expect(editor.imageLayers.findActiveImageLayer()?.perspective?.topLeft).toEqual({ x: -400, y: -30 });
+    drag([
+      [70, 60],
+      [80, 70],
+    ]);
+    expect(editor.imageLayers.findActiveImageLayer()?.perspective?.bottomRight).toEqual({ x: 130, y: 110 });
+  });
+});
