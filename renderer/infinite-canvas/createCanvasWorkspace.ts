@@ -13,6 +13,7 @@ import { createPreferredDraft } from './project/createInfiniteCanvasDraft.ts';
 import { createCanvasRuns } from './runs/createCanvasRuns.ts';
 import { createRunnerFollower } from './runs/createRunnerFollower.ts';
 import { createCanvasStage } from './stage/createCanvasStage.ts';
+import { createStageFrame } from './stage/createStageFrame.ts';
 
 export type CanvasWorkspace = ReturnType<typeof createCanvasWorkspace>;
 export type CanvasCore = ReturnType<typeof createCanvasCore>;
@@ -36,7 +37,7 @@ export function createCanvasWorkspace(bridge: LensmoraApi, props: InfiniteCanvas
 
   /** Brings the canvas to life, until the returned function is called. */
   function start(): () => void {
-    const stops = [core.runner, stage, runs, core.projects, core.saving].map((part) => part.start());
+    const stops = [core.runner, core.frame, stage, runs, core.projects, core.saving].map((part) => part.start());
     return () => {
       for (const stop of stops) stop();
     };
@@ -63,5 +64,6 @@ function createCanvasCore(bridge: LensmoraApi, props: InfiniteCanvasWorkspacePro
   const saving = createCanvasSaving(context);
   const projects = createCanvasProjects(context, guards, editing, saving);
   const runner = createRunnerFollower(context);
-  return { ...context, guards, editing, saving, projects, runner };
+  const frame = createStageFrame(context);
+  return { ...context, guards, editing, saving, projects, runner, frame };
 }

@@ -1,0 +1,51 @@
+import type { CanvasContext } from '../CanvasContext.ts';
+import { deriveDisplayedNodes } from '../runs/displayedNodes.ts';
+import { fitInfiniteCanvasView, normalizeCanvasViewport } from './canvasViewport.ts';
+
+export type StageFrame = ReturnType<typeof createStageFrame>;
+
+/** Knows the stage's size, and shows each project first as it was left, or whole. */
+export function createStageFrame({ store, elements }: CanvasContext) {
+  /** The `ref` of the stage's element. */
+  function attachStage(stage: HTMLElement): () => void {
+    const measure = (): void => {
+      const { width, height } = store.get().stageSize;
+      const { clientWidth, clientHeight } = stage;
+      if (clientWidth !== width || clientHeight !== height) {
+        store.set({ stageSize: { width: clientWidth, height: clientHeight } });
+      }
+    };
+    const observer = new ResizeObserver(measure);
+    elements.stage = stage;
+    observer.observe(stage);
+    measure();
+    return () => {
+      observer.disconnect();
+      elements.stage = null;
+    };
+  }
+
+  function showProject(): void {
+    const state = store.get();
+    const { viewInitialized, stageSize, project, props } = state;
+    if (viewInitialized || stageSize.width <= 0 || stageSize.height <= 0) return;
+    const nodes = deriveDisplayedNodes(state);
+    if (nodes.length === 0) return;
+    const isRemembered = props.canvasPreferences.rememberView && Boolean(project.viewport) && !project.draft;
+    store.set({
+      viewport: isRemembered
+        ? normalizeCanvasViewport(project.viewport, nodes, stageSize)
+        : fitInfiniteCanvasView(nodes, stageSize),
+      viewInitialized: true,
+    });
+  }
+
+  const start = (): (() => void) =>
+    store.watch(
+      ({ viewInitialized, stageSize, project }) => [viewInitialized, stageSize, project.workflowNodes],
+      showProject,
+      true,
+    );
+
+  return { attachStage, start };
+}
