@@ -1,4 +1,5 @@
 import type { CanvasRepairSource } from '../../shared/records/canvas.ts';
+import type { ImagePreviewRecord } from '../workspaces/previewRecords.ts';
 import type { AppPage, AppState, GalleryViewMode, WorkspaceLayout } from './AppState.ts';
 import type { CloseProtocol } from './createCloseProtocol.ts';
 import type { Notices } from './createNotices.ts';
@@ -24,7 +25,7 @@ export function createNavigation(
   { showToast }: Notices,
   { guardPersonalCanvasLeave }: CloseProtocol,
 ) {
-  /** Says so, too. */
+  /** When a node runs there, the user is told that it would be lost. */
   function isCanvasBusy(): boolean {
     if (!isCanvasNodeRunning(store.get())) return false;
     showToast('单节点生成仍在处理中；请等待完成或先取消，再离开无限画布。', 'warn');
@@ -69,6 +70,12 @@ export function createNavigation(
     });
   }
 
+  function retouchPreview({ filePath, title, repairSource }: ImagePreviewRecord): void {
+    if (!filePath) return showToast('当前图片没有可修复的本地原图。', 'warn');
+    const picture = { imagePath: filePath, originalPath: filePath, naturalWidth: 0, naturalHeight: 0 };
+    openPersonalCanvasRepair(repairSource ?? { kind: 'standalone', ...picture, title });
+  }
+
   const toggleSidebar = (): void =>
     store.set(({ isSidebarCollapsed }) => ({ isSidebarCollapsed: !isSidebarCollapsed }));
 
@@ -102,6 +109,7 @@ export function createNavigation(
     changeGalleryViewMode,
     setActiveCanvasProject,
     openPersonalCanvasRepair,
+    retouchPreview,
     toggleSidebar,
     setWorkspaceLayout,
     start,
