@@ -19,7 +19,7 @@ import {
   normalizeQuoteRequest,
   requireProjectId,
 } from './canvasAiEdits/canvasAiEditRequests.ts';
-import { CanvasAiEditRun, type CanvasAiEditRunDependencies } from './canvasAiEdits/CanvasAiEditRun.ts';
+import { CanvasAiEditRun, type CanvasAiEditRunDependencies, editCanceled } from './canvasAiEdits/CanvasAiEditRun.ts';
 import {
   type CanvasAiEditTaskRecord,
   isStoredTask,
@@ -61,6 +61,8 @@ export class CanvasAiEditService {
   readonly #file: TaskFile<CanvasAiEditTaskRecord> | undefined;
   readonly #runs = new Map<string, Promise<CanvasAiEditResult>>();
   readonly #failedResumptions = new Map<string, number>();
+  /** Edits that were cancelled while their order was still being prepared. */
+  readonly #takenBack = new Set<string>();
   #loaded: Promise<Map<string, CanvasAiEditTaskRecord>> | undefined;
 
   constructor(options: CanvasAiEditOptions) {
@@ -107,6 +109,7 @@ export class CanvasAiEditService {
     const prompt = normalizePrompt(request.prompt, quote);
     const productRequest = buildProductRequest(quote, prompt, await this.#storeInputs(quote, request));
     const attachment = request.attachment && normalizeAttachment(request.attachment, maskMode);
+    if (this.#takenBack.delete(requestId)) throw new Error(editCanceled);
     const createdAt = this.#timestamp();
     const task: CanvasAiEditTaskRecord = {
       requestId,
@@ -163,6 +166,7 @@ export class CanvasAiEditService {
     const owner = requireUser(userId, '请先登录后再取消画布 AI。');
     if (this.#quotes.drop(owner, requestId)) return;
     const task = tasks.get(requestId);
+    if (!task) this.#takenBack.add(requestId);
     if (task?.userId !== owner || task.status === 'completed' || task.status === 'claimed') return;
     task.cancelRequested = true;
     task.updatedAt = this.#timestamp();

@@ -20,7 +20,7 @@ export interface CanvasAiEditRunDependencies {
   save: (task: CanvasAiEditTaskRecord) => Promise<void>;
 }
 
-const canceled = '画布 AI 操作已取消，未完成部分不会扣积分。';
+export const editCanceled = '画布 AI 操作已取消，未完成部分不会扣积分。';
 const cutOff = '画布 AI 暂时失败，可重新登录后继续恢复。';
 const maximumMessageLength = 500;
 const ignore = (): void => undefined;
@@ -72,7 +72,7 @@ export class CanvasAiEditRun {
     task.localJobId = job.id;
     if (job.remoteJobId) task.remoteJobId = job.remoteJobId;
     if (job.status === 'canceled') task.cancelRequested = true;
-    if (task.cancelRequested) throw new Error(canceled);
+    if (task.cancelRequested) throw new Error(editCanceled);
     return job;
   }
 
