@@ -1,5 +1,6 @@
 import type { LensmoraApi } from '../../bridge/createLensmoraApi.ts';
 import { createStore } from '../app-shell/createStore.ts';
+import { createArrangement } from './arrangement/createArrangement.ts';
 import type { CanvasContext } from './CanvasContext.ts';
 import type { InfiniteCanvasWorkspaceProps } from './canvasProps.ts';
 import { type CanvasState, createCanvasState } from './CanvasState.ts';
@@ -61,9 +62,10 @@ function createCanvasCore(bridge: LensmoraApi, props: InfiniteCanvasWorkspacePro
   };
   const guards = createRunGuards(context);
   const editing = createCanvasEditing(context, guards);
+  const arrangement = createArrangement(context, editing);
   const saving = createCanvasSaving(context);
   const projects = createCanvasProjects(context, guards, editing, saving);
   const runner = createRunnerFollower(context);
   const frame = createStageFrame(context);
-  return { ...context, guards, editing, saving, projects, runner, frame };
+  return { ...context, guards, editing, arrangement, saving, projects, runner, frame };
 }
