@@ -1,0 +1,90 @@
+import type { MouseEvent } from 'react';
+import type { CanvasCore } from '../createCanvasWorkspace.ts';
+import type { CanvasView } from './createCanvasView.ts';
+
+export type CanvasSelection = ReturnType<typeof createCanvasSelection>;
+
+const noMenus = { stageMenu: null, nodeMenu: null, edgeMenu: null };
+
+/** Chooses nodes and edges, and opens their menus. */
+export function createCanvasSelection({ store, showCanvasMessage }: CanvasCore, { toWorldPoint }: CanvasView) {
+  /** What an operation on the selection acts on. */
+  function listSelectedNodeIds(): string[] {
+    const { selectedNodeId, selectedNodeIds } = store.get();
+    if (selectedNodeIds.length > 0) return selectedNodeIds;
+    return selectedNodeId === null ? [] : [selectedNodeId];
+  }
+
+  const selectNodes = (selectedNodeIds: string[]): void =>
+    store.set({ selectedNodeIds, selectedNodeId: selectedNodeIds.at(-1) ?? null, selectedEdgeId: null });
+
+  function selectCanvasNode(nodeId: string, additive: boolean): void {
+    const { selectedNodeIds } = store.get();
+    store.set({ nodeMenu: null, edgeMenu: null });
+    if (!additive) return selectNodes([nodeId]);
+    const isSelected = selectedNodeIds.includes(nodeId);
+    selectNodes(isSelected ? selectedNodeIds.filter((id) => id !== nodeId) : [...selectedNodeIds, nodeId]);
+  }
+
+  function selectAllNodes(): void {
+    const ids = store.get().project.workflowNodes.map(({ id }) => id);
+    selectNodes(ids);
+    showCanvasMessage(ids.length > 0 ? `已全选 ${ids.length} 个节点。` : '当前画布没有节点。');
+  }
+
+  const clearSelection = (): void =>
+    store.set({
+      ...noMenus,
+      selectedNodeId: null,
+      selectedNodeIds: [],
+      selectedEdgeId: null,
+      connectingPort: null,
+      marqueeRect: null,
+    });
+
+  const selectCanvasEdge = (edgeId: string): void =>
+    store.set({ ...noMenus, selectedNodeId: null, selectedNodeIds: [], selectedEdgeId: edgeId });
+
+  const closeMenus = (): void => store.set(noMenus);
+
+  /** Cards, frames and menus have menus of their own, or none. */
+  function openStageContextMenu(event: MouseEvent): void {
+    event.preventDefault();
+    if (event.target instanceof Element && event.target.closest('[data-stage-part]')) return;
+    const { x: contentX, y: contentY } = toWorldPoint(event);
+    store.set({ ...noMenus, stageMenu: { x: event.clientX, y: event.clientY, contentX, contentY } });
+  }
+
+  function openNodeContextMenu(event: MouseEvent, { id }: { id: string }): void {
+    event.preventDefault();
+    event.stopPropagation();
+    const { selectedNodeIds } = store.get();
+    store.set({
+      ...noMenus,
+      selectedNodeId: id,
+      selectedNodeIds: selectedNodeIds.includes(id) ? selectedNodeIds : [id],
+      selectedEdgeId: null,
+      nodeMenu: { x: event.clientX, y: event.clientY, nodeId: id },
+    });
+  }
+
+  function openEdgeContextMenu(event: MouseEvent, edgeId: string): void {
+    event.preventDefault();
+    event.stopPropagation();
+    selectCanvasEdge(edgeId);
+    store.set({ edgeMenu: { x: event.clientX, y: event.clientY, edgeId } });
+  }
+
+  return {
+    listSelectedNodeIds,
+    selectNodes,
+    selectCanvasNode,
+    selectAllNodes,
+    clearSelection,
+    selectCanvasEdge,
+    closeMenus,
+    openStageContextMenu,
+    openNodeContextMenu,
+    openEdgeContextMenu,
+  };
+}

@@ -1,0 +1,154 @@
+import { areInfiniteCanvasPortsCompatible } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
+import {
+  findVacantInfiniteCanvasPosition,
+  type CanvasPoint,
+} from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
+import { wouldCreateInfiniteCanvasCycle } from '../../../shared/infiniteCanvas/validateInfiniteCanvasGraph.ts';
+import type { WorkflowEdge, WorkflowNode, WorkflowNodeKind } from '../../../shared/records/workflow.ts';
+import type { CanvasCore } from '../createCanvasWorkspace.ts';
+import { centerNodeOnPoint, placeBesideNode } from '../arrangement/nodePlacement.ts';
+import { createId } from '../createId.ts';
+import { createInfiniteNode } from '../nodes/createInfiniteNode.ts';
+import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
+import { markStaleNodes } from '../runs/markStaleNodes.ts';
+import { listTextNodeModels } from '../runs/textNodeModels.ts';
+import { type CanvasPort, createAutoEdge, createEdge, nodePortDescriptors, type NodeSide } from './canvasPorts.ts';
+import type { CanvasSelection } from './createCanvasSelection.ts';
+import { deriveStageNodes } from './stageNodes.ts';
+
+/** Connects nodes, and adds new ones already connected. */
+export function createConnections(
+  { store, editing, guards, showCanvasMessage }: CanvasCore,
+  { selectNodes, closeMenus }: CanvasSelection,
+) {
+  /** An output is picked first; the input that is clicked next takes it. */
+  function handlePortClick(node: Pick<WorkflowNode, 'id' | 'title'>, port: CanvasPort): void {
+    closeMenus();
+    store.set({ selectedEdgeId: null });
+    if (guards.refuseDuringRunTransition('修改连线')) return;
+    const { selectedNodeIds } = store.get();
+    if (selectedNodeIds.length > 1 && !selectedNodeIds.includes(node.id)) return connectSelectedNodes(node.id, port);
+    if (port.direction === 'in') return connectPickedOutput(node.id, port);
+    store.set({ connectingPort: { nodeId: node.id, port: port.id, dataType: port.dataType } });
+    showCanvasMessage(`已选择输出端口：${node.title} / ${port.label}`);
+  }
+
+  function connectPickedOutput(nodeId: string, port: CanvasPort): void {
+    const { connectingPort: picked, project } = store.get();
+    const { workflowNodes, workflowEdges } = project;
+    if (!picked || !workflowNodes.some(({ id }) => id === picked.nodeId)) {
+      return showCanvasMessage('请先点击一个输出端口，再连接到输入端口。');
+    }
+    if (picked.nodeId === nodeId) {
+      store.set({ connectingPort: null });
+      return showCanvasMessage('不能把节点连接到自己。');
+    }
+    if (!areInfiniteCanvasPortsCompatible(picked.dataType, port.dataType)) return showCanvasMessage('端口类型不匹配。');
+    store.set({ connectingPort: null });
+    const edge = createEdge(picked.nodeId, { id: picked.port, dataType: picked.dataType }, nodeId, port.id);
+    if (wouldCreateInfiniteCanvasCycle(workflowNodes, workflowEdges, edge)) {
+      return showCanvasMessage('这条连线会形成循环，已阻止连接。');
+    }
+    const edges = insertEdges(workflowEdges, [{ edge, input: port }]);
+    const nodes = markStaleNodes(workflowNodes, edges, nodeId, 'self-and-downstream');
+    editing.commitGraphChange(nodes, edges);
+  }
+
+  /** Connects each selected node with a port of a node outside the selection. */
+  function connectSelectedNodes(nodeId: string, port: CanvasPort): void {
+    const { project, selectedNodeIds } = store.get();
+    const { workflowNodes, workflowEdges } = project;
+    const isInput = port.direction === 'in';
+    const candidates = workflowNodes
+      .filter(({ id }) => selectedNodeIds.includes(id))
+      .flatMap(({ id, kind }): NewEdge[] => {
+        const partner = nodePortDescriptors(kind).find((candidate) =>
+          isInput ? canConnect(candidate, port) : canConnect(port, candidate),
+        );
+        if (!partner) return [];
+        return isInput
+          ? [{ edge: createEdge(id, partner, nodeId, port.id), input: port }]
+          : [{ edge: createEdge(nodeId, port, id, partner.id), input: partner }];
+      });
+    const accepted: NewEdge[] = [];
+    for (const candidate of isInput && !port.multiple ? candidates.slice(0, 1) : candidates) {
+      const known = [...workflowEdges, ...accepted.map(({ edge }) => edge)];
+      if (!wouldCreateInfiniteCanvasCycle(workflowNodes, known, candidate.edge)) accepted.push(candidate);
+    }
+    if (accepted.length === 0) return showCanvasMessage('所选节点与该端口没有可用的兼容连线。');
+    editing.commitGraphChange(workflowNodes, insertEdges(workflowEdges, accepted));
+    showCanvasMessage(`已为 ${accepted.length} 个节点批量建立连线。`);
+  }
+
+  /** Without a place the node goes to the first free one that the stage shows. */
+  function addCanvasNode(
+    kind: WorkflowNodeKind,
+    point?: CanvasPoint,
+    adjacent?: { nodeId: string; side: NodeSide },
+  ): void {
+    if (guards.refuseDuringRunTransition('添加节点')) return;
+    const { workflowNodes, workflowEdges } = store.get().project;
+    const neighbour = workflowNodes.find(({ id }) => id === adjacent?.nodeId);
+    const newNode = createNodeOfKind(kind);
+    const node = { ...newNode, ...findPlace(newNode, point, neighbour, adjacent?.side) };
+    const edge = neighbour && adjacent ? createAutoEdge(neighbour, node, adjacent.side) : null;
+    editing.commitGraphChange([...workflowNodes, node], edge ? [...workflowEdges, edge] : workflowEdges);
+    selectNodes([node.id]);
+    closeMenus();
+    if (neighbour) showCanvasMessage(edge ? '节点已添加并自动连接。' : '节点已添加；没有兼容端口，请手动连线。');
+  }
+
+  function createNodeOfKind(kind: WorkflowNodeKind): WorkflowNode {
+    const { managedImageModels, managedVideoModels, domesticImageModels, promptServiceConfig } = store.get().props;
+    const node = createInfiniteNode(kind, managedImageModels, managedVideoModels, domesticImageModels, createId(), {
+      x: 0,
+      y: 0,
+    });
+    const [textModel] = kind === 'promptExtract' ? listTextNodeModels(promptServiceConfig) : [];
+    return textModel ? { ...node, promptProviderId: textModel.providerId, promptModelId: textModel.modelId } : node;
+  }
+
+  function findPlace(node: WorkflowNode, point?: CanvasPoint, neighbour?: WorkflowNode, side?: NodeSide): CanvasPoint {
+    const size = getInfiniteNodeCardSize(node);
+    if (point) return centerNodeOnPoint(point, size);
+    const stageNode = neighbour && deriveStageNodes(store.get()).get(neighbour.id);
+    if (stageNode && side) return placeBesideNode(stageNode.rect, stageNode.rect, size, side);
+    const { viewport, project } = store.get();
+    const { panX, panY, zoom } = viewport;
+    return findVacantInfiniteCanvasPosition(project.workflowNodes, node, {
+      x: -panX / zoom + 80,
+      y: -panY / zoom + 70,
+    });
+  }
+
+  function deleteCanvasEdge(edgeId: string): void {
+    if (guards.refuseDuringRunTransition('删除连线')) return;
+    const { workflowNodes, workflowEdges } = store.get().project;
+    const edge = workflowEdges.find(({ id }) => id === edgeId);
+    closeMenus();
+    store.set({ selectedEdgeId: null });
+    if (!edge) return;
+    const edges = workflowEdges.filter((candidate) => candidate !== edge);
+    editing.commitGraphChange(markStaleNodes(workflowNodes, edges, edge.toNodeId, 'self-and-downstream'), edges);
+    showCanvasMessage('连线已删除。');
+  }
+
+  return { handlePortClick, addCanvasNode, deleteCanvasEdge };
+}
+
+interface NewEdge {
+  edge: WorkflowEdge;
+  input: CanvasPort;
+}
+
+const canConnect = (output: CanvasPort, input: CanvasPort): boolean =>
+  output.direction === 'out' &&
+  input.direction === 'in' &&
+  areInfiniteCanvasPortsCompatible(output.dataType, input.dataType);
+
+/** An input that takes one edge loses the one that it had. */
+function insertEdges(edges: readonly WorkflowEdge[], newEdges: readonly NewEdge[]): WorkflowEdge[] {
+  const isReplaced = ({ toNodeId, toPort }: WorkflowEdge): boolean =>
+    newEdges.some(({ edge, input }) => !input.multiple && edge.toNodeId === toNodeId && edge.toPort === toPort);
+  return [...edges.filter((edge) => !isReplaced(edge)), ...newEdges.map(({ edge }) => edge)];
+}

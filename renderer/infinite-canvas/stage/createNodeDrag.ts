@@ -1,0 +1,111 @@
+import type { PointerEvent } from 'react';
+import type { CanvasPoint } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
+import type { CanvasCore } from '../createCanvasWorkspace.ts';
+import type { CanvasUndoSnapshot } from '../CanvasState.ts';
+
+interface NodeDragState {
+  pointerId: number;
+  /** The card that was grabbed. */
+  nodeId: string;
+  startClientX: number;
+  startClientY: number;
+  /** Of every node that moves. */
+  originPositions: ReadonlyMap<string, CanvasPoint>;
+  hasMoved: boolean;
+  /** Becomes an undo entry with the first move. */
+  snapshot: CanvasUndoSnapshot;
+}
+
+const nodeDragStartThreshold = 2;
+const gridStep = 8;
+
+/** Moves nodes with the pointer, all selected ones together. */
+export function createNodeDrag({ store, editing, guards, showCanvasMessage }: CanvasCore) {
+  let drag: NodeDragState | null = null;
+  /** A drag ends with a click that must not select. */
+  let suppressNextClick = false;
+
+  function startNodeDrag(event: PointerEvent, nodeId: string): void {
+    const { target, currentTarget, pointerId, clientX, clientY, button } = event;
+    event.stopPropagation();
+    if (guards.refuseDuringRunTransition('移动节点')) return;
+    const { project, selectedNodeIds } = store.get();
+    const isControl = target instanceof Element && target.closest('[data-card-action], input, textarea, select');
+    if (button !== 0 || isControl || !project.workflowNodes.some(({ id }) => id === nodeId)) return;
+    try {
+      currentTarget.setPointerCapture(pointerId);
+    } catch (error) {
+      console.warn('[InfiniteCanvas] The card could not capture the pointer.', error);
+    }
+    const movingIds = selectedNodeIds.includes(nodeId) ? selectedNodeIds : [nodeId];
+    drag = {
+      pointerId,
+      nodeId,
+      startClientX: clientX,
+      startClientY: clientY,
+      originPositions: new Map(
+        project.workflowNodes.filter(({ id }) => movingIds.includes(id)).map(({ id, x, y }) => [id, { x, y }]),
+      ),
+      hasMoved: false,
+      snapshot: editing.captureUndoSnapshot(),
+    };
+    logDrag(event);
+    // With the key the card has just been added to the selection, or taken out of it.
+    if (!event.ctrlKey && !event.metaKey) store.set({ selectedNodeId: nodeId, selectedNodeIds: movingIds });
+    store.set({ nodeMenu: null });
+  }
+
+  function moveNodeDrag(event: PointerEvent, nodeId: string): void {
+    if (drag?.nodeId !== nodeId || drag.pointerId !== event.pointerId) return;
+    if (store.get().runTransitionActive) {
+      endNodeDrag(event);
+      showCanvasMessage('正在切换工作流运行状态，节点位置未继续修改。');
+      return;
+    }
+    const dx = event.clientX - drag.startClientX;
+    const dy = event.clientY - drag.startClientY;
+    if (!drag.hasMoved) {
+      if (Math.hypot(dx, dy) < nodeDragStartThreshold) return;
+      drag.hasMoved = true;
+      suppressNextClick = true;
+      editing.pushUndoSnapshot(drag.snapshot);
+    }
+    moveNodes(drag, dx, dy);
+  }
+
+  /** The grabbed node stays on the grid; the others keep their distance to it. */
+  function moveNodes({ nodeId, originPositions }: NodeDragState, dx: number, dy: number): void {
+    const { project, viewport } = store.get();
+    const grabbed = originPositions.get(nodeId)!;
+    const step = (origin: number, delta: number): number =>
+      Math.round((origin + delta / viewport.zoom) / gridStep) * gridStep - origin;
+    const [stepX, stepY] = [step(grabbed.x, dx), step(grabbed.y, dy)];
+    const known = project.workflowNodes.find(({ id }) => id === nodeId);
+    if (known?.x === grabbed.x + stepX && known.y === grabbed.y + stepY) return;
+    editing.changeProject({
+      workflowNodes: project.workflowNodes.map((node) => {
+        const origin = originPositions.get(node.id);
+        return origin ? { ...node, x: origin.x + stepX, y: origin.y + stepY } : node;
+      }),
+    });
+  }
+
+  function endNodeDrag(event?: PointerEvent): void {
+    if (!drag || (event && event.pointerId !== drag.pointerId)) return;
+    const { pointerId, hasMoved } = drag;
+    drag = null;
+    if (event?.currentTarget.hasPointerCapture(pointerId)) event.currentTarget.releasePointerCapture(pointerId);
+    if (hasMoved) setTimeout(() => (suppressNextClick = false));
+    else suppressNextClick = false;
+  }
+
+  /** For reports of cards that can't be moved. */
+  function logDrag({ target }: PointerEvent): void {
+    const { runTransitionActive, busy, viewport } = store.get();
+    const element = target instanceof Element ? `${target.tagName}#${target.id}.${target.className}` : '';
+    const scales = [viewport.zoom, devicePixelRatio, visualViewport?.scale];
+    console.debug('[InfiniteCanvas]', drag?.nodeId, { runTransitionActive, busy, element, scales });
+  }
+
+  return { startNodeDrag, moveNodeDrag, endNodeDrag, shouldSuppressClick: () => suppressNextClick };
+}

@@ -1,0 +1,64 @@
+import type { CanvasCore } from '../createCanvasWorkspace.ts';
+import { isEditableTarget } from '../isEditableTarget.ts';
+import type { CanvasSelection } from './createCanvasSelection.ts';
+import type { NodeCopies } from './createNodeCopies.ts';
+
+const arrows: Readonly<Record<string, readonly [number, number]>> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1],
+};
+
+/** The keys of the canvas, wherever in the window they are pressed. */
+export function createStageKeys(
+  { store, elements, editing }: CanvasCore,
+  { clearSelection, selectAllNodes, listSelectedNodeIds }: CanvasSelection,
+  { copyCanvasNodes, pasteCanvasNodes, deleteCanvasNodes, nudgeSelectedNodes }: NodeCopies,
+) {
+  /** Behind a dialog or the board nobody sees what a key would change. */
+  const isStageInSight = (): boolean =>
+    Boolean(elements.stage?.checkVisibility()) && !elements.stage?.closest('[inert]');
+
+  function handleCanvasKeyDown(event: KeyboardEvent): void {
+    if (event.isComposing || !isStageInSight()) return;
+    const { key, target, altKey, ctrlKey, metaKey, shiftKey, repeat } = event;
+    const isCommand = ctrlKey || metaKey;
+    if (key === 'Escape') return clearSelection();
+    if (altKey && !isCommand && (key.toLowerCase() === 'a' || event.code === 'KeyA')) {
+      event.preventDefault();
+      return selectAllNodes();
+    }
+    if (isEditableTarget(target)) return;
+    const action = isCommand ? findCommand(key.toLowerCase(), shiftKey) : findAction(key, shiftKey, repeat);
+    if (!action) return;
+    event.preventDefault();
+    action();
+  }
+
+  function findAction(key: string, isFast: boolean, isRepeated: boolean): (() => void) | undefined {
+    const arrow = arrows[key];
+    if (arrow && listSelectedNodeIds().length > 0) {
+      const [x, y] = arrow.map((step) => step * (isFast ? 10 : 1)) as [number, number];
+      return () => nudgeSelectedNodes(x, y, isRepeated);
+    }
+    const { selectedNodeIds } = store.get();
+    const isDelete = key === 'Delete' || key === 'Backspace';
+    return isDelete && selectedNodeIds.length > 0 ? () => deleteCanvasNodes(selectedNodeIds) : undefined;
+  }
+
+  function findCommand(letter: string, isReversed: boolean): (() => void) | undefined {
+    if (letter === 'z') return isReversed ? editing.redoCanvasChange : editing.undoCanvasChange;
+    if (letter === 'v') return pasteCanvasNodes;
+    // Text that the user has marked on a card is copied as text.
+    const isTextMarked = getSelection()?.isCollapsed === false;
+    return letter === 'c' && !isTextMarked ? () => copyCanvasNodes(listSelectedNodeIds()) : undefined;
+  }
+
+  function start(): () => void {
+    addEventListener('keydown', handleCanvasKeyDown);
+    return () => removeEventListener('keydown', handleCanvasKeyDown);
+  }
+
+  return { start };
+}
