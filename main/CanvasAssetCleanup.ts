@@ -31,7 +31,7 @@ export class CanvasAssetCleanup {
   async listProtectedCanvasAssetPaths(userId: string, projectId: string): Promise<string[]> {
     const { database, canvasAiEditService } = this.#dependencies;
     const ofEdits = await canvasAiEditService.listProtectedAssetPaths(userId, projectId).catch(() => []);
-    return uniqueValues([...database.listUserCanvasAssetPaths(userId), ...ofEdits]);
+    return uniqueValues([...database.listUserCanvasAssetPaths(userId, projectId), ...ofEdits]);
   }
 
   /** In the background, now and then. A listing that takes too long leaves everything for the next time. */

@@ -7,6 +7,13 @@ import type { LibraryStore } from './LibraryStore.ts';
 import { collectPathFields } from './pathReferences.ts';
 
 const everyRun = 100_000;
+/** The tables that name files, and how their rows tell their project. */
+const tables = {
+  canvas_projects: 'id',
+  canvas_project_versions: 'project_id',
+  canvas_workflow_runs: 'project_id',
+  canvas_run_steps: '(SELECT project_id FROM canvas_workflow_runs WHERE id = run_id)',
+};
 
 /** Files of canvases that must stay as long as anything names them. */
 export function createCanvasAssetPaths(store: LibraryStore) {
@@ -18,9 +25,12 @@ export function createCanvasAssetPaths(store: LibraryStore) {
 
   function* listRecords(userId: string, projectId: string): Generator {
     yield projects.getCanvasProject(userId, projectId);
-    yield* versions.listCanvasProjectVersions(userId, projectId);
+    const known = versions.listCanvasProjectVersions(userId, projectId);
+    yield* known;
     const held = extensions.getCloudCanvasExtensions(userId, projectId);
-    for (const id of held.versionIds ?? []) yield versions.getCanvasProjectVersion(userId, projectId, id);
+    for (const id of held.versionIds ?? []) {
+      if (!known.some((version) => version.id === id)) yield versions.getCanvasProjectVersion(userId, projectId, id);
+    }
     yield held;
     for (const run of workflows.listCanvasWorkflowRuns(userId, projectId, everyRun)) {
       yield run;
@@ -28,10 +38,22 @@ export function createCanvasAssetPaths(store: LibraryStore) {
     }
   }
 
+  /** The projects with a record that contains the text. Looking for it is much faster than reading the records. */
+  function findProjectsNaming(text: string): Set<unknown> {
+    const found = Object.entries(tables).flatMap(([table, project]) => {
+      const columns = store.rows(`PRAGMA table_info(${table})`).map(({ name }) => `instr(${name}, ?1)`);
+      return store.rows(`SELECT ${project} AS id FROM ${table} WHERE ${columns.join(' OR ')}`, [text]);
+    });
+    return new Set(found.map(({ id }) => id));
+  }
+
   return {
-    listUserCanvasAssetPaths(userId: string): string[] {
+    /** With the name of a folder, at least all files in it: a large library takes seconds to read. */
+    listUserCanvasAssetPaths(userId: string, folderName?: string): string[] {
       const paths = new Set(gallery.listGalleryItems(userId).map(({ imagePath }) => imagePath));
+      const naming = folderName === undefined ? undefined : findProjectsNaming(folderName);
       for (const { id } of projects.listCanvasProjects(userId)) {
+        if (naming && !naming.has(id)) continue;
         for (const record of listRecords(userId, id)) collectPathFields(record, paths);
       }
       return [...paths];

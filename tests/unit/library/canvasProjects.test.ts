@@ -139,4 +139,7 @@ test('every file that a canvas, its runs or the gallery name is protected', asyn
     '/works/2.png',
     '/works/pinned.png',
   ]);
+  // What only a run's step says counts, too.
+  expect(database.listUserCanvasAssetPaths('ann', 'repaired')).toContain('/canvas/repaired.png');
+  expect(database.listUserCanvasAssetPaths('ann', 'elsewhere')).toEqual(['/works/pinned.png']);
 });
