@@ -61,8 +61,8 @@ export class CanvasAiEditService {
   readonly #file: TaskFile<CanvasAiEditTaskRecord> | undefined;
   readonly #runs = new Map<string, Promise<CanvasAiEditResult>>();
   readonly #failedResumptions = new Map<string, number>();
-  /** Edits that were cancelled while their order was still being prepared. */
-  readonly #takenBack = new Set<string>();
+  /** The owners of edits that are confirmed, but not ordered yet. One that is cancelled leaves. */
+  readonly #preparing = new Map<string, string>();
   #loaded: Promise<Map<string, CanvasAiEditTaskRecord>> | undefined;
 
   constructor(options: CanvasAiEditOptions) {
@@ -100,31 +100,11 @@ export class CanvasAiEditService {
     const tasks = await this.#load();
     const owner = requireUser(userId, '请先登录后再使用画布 AI。');
     const quote = this.#quotes.claim(owner, request);
-    const { quoteId: requestId, projectId, operation, maskMode } = quote;
-    await this.#assertProjectOwned(owner, projectId);
-    const price = await fetchCanvasAiEditPrice(this.#options.backend, quote);
-    if (price.estimatedPoints !== quote.estimatedPoints || price.pricingVersion !== quote.pricingVersion) {
-      throw new Error('画布 AI 价格已更新，请重新获取报价后确认。');
-    }
-    const prompt = normalizePrompt(request.prompt, quote);
-    const productRequest = buildProductRequest(quote, prompt, await this.#storeInputs(quote, request));
-    const attachment = request.attachment && normalizeAttachment(request.attachment, maskMode);
-    if (this.#takenBack.delete(requestId)) throw new Error(editCanceled);
-    const createdAt = this.#timestamp();
-    const task: CanvasAiEditTaskRecord = {
-      requestId,
-      userId: owner,
-      projectId,
-      operation,
-      status: 'running',
-      ...(attachment && { attachment }),
-      recoverable: true,
-      createdAt,
-      updatedAt: createdAt,
-      quote,
-      productRequest,
-      cancelRequested: false,
-    };
+    const { quoteId: requestId } = quote;
+    this.#preparing.set(requestId, owner);
+    const task = await this.#createTask(owner, quote, request).finally(() => {
+      if (!this.#preparing.delete(requestId)) throw new Error(editCanceled);
+    });
     tasks.set(requestId, task);
     await this.#save(task).catch((error: unknown) => {
       tasks.delete(requestId); // The user reads that it failed: it must not be ordered later.
@@ -165,8 +145,8 @@ export class CanvasAiEditService {
     const tasks = await this.#load();
     const owner = requireUser(userId, '请先登录后再取消画布 AI。');
     if (this.#quotes.drop(owner, requestId)) return;
+    if (this.#preparing.get(requestId) === owner) this.#preparing.delete(requestId);
     const task = tasks.get(requestId);
-    if (!task) this.#takenBack.add(requestId);
     if (task?.userId !== owner || task.status === 'completed' || task.status === 'claimed') return;
     task.cancelRequested = true;
     task.updatedAt = this.#timestamp();
@@ -199,6 +179,38 @@ export class CanvasAiEditService {
     const isWanted = (task: CanvasAiEditTaskRecord): boolean =>
       task.userId === owner && task.status !== 'claimed' && (projectId === undefined || task.projectId === projectId);
     return [...(await this.#load()).values()].filter(isWanted);
+  }
+
+  /** Fails when the price is no longer what the user has agreed to, or the page's part is not in order. */
+  async #createTask(
+    userId: string,
+    quote: CanvasAiEditQuote,
+    request: CanvasAiEditConfirmRequest,
+  ): Promise<CanvasAiEditTaskRecord> {
+    const { quoteId: requestId, projectId, operation, maskMode } = quote;
+    await this.#assertProjectOwned(userId, projectId);
+    const price = await fetchCanvasAiEditPrice(this.#options.backend, quote);
+    if (price.estimatedPoints !== quote.estimatedPoints || price.pricingVersion !== quote.pricingVersion) {
+      throw new Error('画布 AI 价格已更新，请重新获取报价后确认。');
+    }
+    const prompt = normalizePrompt(request.prompt, quote);
+    const productRequest = buildProductRequest(quote, prompt, await this.#storeInputs(quote, request));
+    const attachment = request.attachment && normalizeAttachment(request.attachment, maskMode);
+    const createdAt = this.#timestamp();
+    return {
+      requestId,
+      userId,
+      projectId,
+      operation,
+      status: 'running',
+      ...(attachment && { attachment }),
+      recoverable: true,
+      createdAt,
+      updatedAt: createdAt,
+      quote,
+      productRequest,
+      cancelRequested: false,
+    };
   }
 
   async #storeInputs(

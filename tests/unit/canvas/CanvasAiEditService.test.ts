@@ -169,6 +169,14 @@ test('a stopped edit costs nothing, and a quote can be taken back', async () => 
   expect(await studio.readCharge()).toBe(0);
 });
 
+test('an edit that is stopped while its order is prepared is never ordered', async () => {
+  const offer = await quote();
+  const outcome = confirm(offer).catch((error: Error) => error.message);
+  await studio.canvasEdits.cancel(studio.userId, offer.quoteId);
+  expect(await outcome).toMatch('画布 AI 操作已取消');
+  expect([await readTask(), countOrders()]).toEqual([undefined, 0]);
+});
+
 test('an edit that was refused is not ordered again, and one that was removed is not made', async () => {
   standIn.control.rule({ match: { method: 'POST', path: orderPath }, action: { status: 402 } });
   await order().catch(ignore);
