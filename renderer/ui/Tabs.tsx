@@ -1,6 +1,7 @@
 import type { LucideIcon } from 'lucide-react';
 import { classNames } from './classNames.ts';
 import { moveFocus } from './moveFocus.ts';
+import segmentStyles from './Segments.module.css';
 import styles from './Tabs.module.css';
 
 interface TabsProps<Id extends string> {
@@ -9,16 +10,21 @@ interface TabsProps<Id extends string> {
   tabs: readonly { id: Id; label: string; icon?: LucideIcon }[];
   value: Id;
   onChange: (id: Id) => void;
+  look?: 'line' | 'segments';
   className?: string;
 }
 
-export function Tabs<Id extends string>({ label, tabs, value, onChange, className }: TabsProps<Id>) {
+export function Tabs<Id extends string>({ label, tabs, value, onChange, look = 'line', className }: TabsProps<Id>) {
+  const [rowStyle, tabStyle] =
+    look === 'line'
+      ? [styles.tabs, styles.tab]
+      : [classNames(segmentStyles.track, segmentStyles.normal), segmentStyles.segment];
   return (
     <div
       role="tablist"
       aria-label={label}
       tabIndex={-1}
-      className={classNames(styles.tabs, className)}
+      className={classNames(rowStyle, className)}
       onKeyDown={(event) => moveFocus(event, '[role=tab]', 'horizontal')}
     >
       {tabs.map(({ id, label: name, icon: Icon }) => (
@@ -28,7 +34,7 @@ export function Tabs<Id extends string>({ label, tabs, value, onChange, classNam
           role="tab"
           aria-selected={id === value}
           tabIndex={id === value ? 0 : -1}
-          className={styles.tab}
+          className={tabStyle}
           onClick={() => onChange(id)}
         >
           {Icon && <Icon size={16} aria-hidden />}
