@@ -33,7 +33,7 @@ export type CanvasCore = ReturnType<typeof createCanvasCore>;
 export function createCanvasWorkspace(bridge: LensmoraApi, props: InfiniteCanvasWorkspaceProps) {
   const core = createCanvasCore(bridge, props);
   const stage = createCanvasStage(core);
-  const nodes = createNodeCards(core, stage);
+  const nodes = createNodeCards(core);
   const runs = createCanvasRuns(core);
 
   /** Brings the canvas to life, until the returned function is called. */

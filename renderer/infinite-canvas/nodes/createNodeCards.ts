@@ -1,9 +1,8 @@
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
-import type { CanvasStage } from '../stage/createCanvasStage.ts';
+import { createNodePictures } from './createNodePictures.ts';
+import { createNodeResults } from './createNodeResults.ts';
 
 export type NodeCards = ReturnType<typeof createNodeCards>;
 
-/** What the cards do: connect, take in pictures, choose among results. */
-export function createNodeCards(_core: CanvasCore, _stage: CanvasStage) {
-  return {};
-}
+/** What the cards do besides being moved and run: take in pictures, and offer the results. */
+export const createNodeCards = (core: CanvasCore) => ({ ...createNodePictures(core), ...createNodeResults(core) });

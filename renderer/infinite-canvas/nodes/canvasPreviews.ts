@@ -1,0 +1,97 @@
+import {
+  getCanvasRunStepDisplayPaths,
+  getInfiniteCanvasNodeDisplayPaths,
+} from '../../../shared/infiniteCanvas/canvasOutputs.ts';
+import type { CanvasRepairSource } from '../../../shared/records/canvas.ts';
+import { toFileUrl } from '../../app-shell/toFileUrl.ts';
+import { imageModelDisplayName, providerDisplayName, videoModelDisplayName } from '../../workspaces/displayNames.ts';
+import { fileNameFromPath } from '../../workspaces/fileNames.ts';
+import type { ImagePreviewRecord, VideoPreviewRecord } from '../../workspaces/previewRecords.ts';
+import type { CanvasState } from '../CanvasState.ts';
+import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
+import { deriveDisplayedNodes, deriveRunStepsByNodeId } from '../runs/displayedNodes.ts';
+import { listRawOutputs } from './buildCanvasCandidateSet.ts';
+import { nodeResultMediaType } from './nodeKinds.ts';
+
+type CanvasImagePreview = ImagePreviewRecord & { filePath: string; repairSource: CanvasRepairSource };
+
+/** One picture of a node for the preview, with what the retouch editor needs to bring it back. */
+export function buildCanvasImagePreview(
+  state: CanvasState,
+  node: DisplayedCanvasNode,
+  outputIndex = node.selectedOutputIndex ?? 0,
+): CanvasImagePreview | null {
+  const { project } = state;
+  const storedNode = project.workflowNodes.find(({ id }) => id === node.id);
+  const step = deriveRunStepsByNodeId(state).get(node.id);
+  if (!storedNode || nodeResultMediaType(node) === 'video') return null;
+  const paths = step ? getCanvasRunStepDisplayPaths(step) : getInfiniteCanvasNodeDisplayPaths(storedNode);
+  const index = outputIndex in paths ? outputIndex : 0;
+  const imagePath = paths[index];
+  if (!imagePath) return null;
+  const { title, providerId, modelId, jobId, presetId, sourceDimensions } = node;
+  return {
+    src: toFileUrl(imagePath),
+    filePath: imagePath,
+    title: title || '画布图片',
+    subtitle:
+      providerId && modelId
+        ? `${providerDisplayName(providerId)} / ${imageModelDisplayName(providerId, modelId)}`
+        : '无限画布素材',
+    fileName: fileNameFromPath(imagePath, `${title || 'canvas-image'}.png`),
+    repairSource: {
+      kind: 'infiniteCanvas',
+      ...(!project.draft && { projectId: project.id }),
+      nodeId: node.id,
+      ...(step && { runId: step.runId, stepId: step.id }),
+      outputIndex: index,
+      imagePath,
+      originalPath: listRawOutputs(storedNode, step)[index] ?? imagePath,
+      graphRevision: project.graphRevision,
+      naturalWidth: sourceDimensions?.width ?? 0,
+      naturalHeight: sourceDimensions?.height ?? 0,
+      title,
+      providerId,
+      modelId,
+      jobId,
+      presetId,
+    },
+  };
+}
+
+/** A picture in a collection, as the node that made it would show it. */
+export function buildGatheredImagePreview(
+  state: CanvasState,
+  { title, resultPath }: DisplayedCanvasNode,
+): ImagePreviewRecord | null {
+  if (!resultPath) return null;
+  for (const node of deriveDisplayedNodes(state)) {
+    if (node.kind === 'collection') continue;
+    const outputIndex = getInfiniteCanvasNodeDisplayPaths(node).indexOf(resultPath);
+    const preview = outputIndex === -1 ? null : buildCanvasImagePreview(state, node, outputIndex);
+    if (preview?.filePath === resultPath) return preview;
+  }
+  const fileName = fileNameFromPath(resultPath, 'canvas-image.png');
+  return {
+    src: toFileUrl(resultPath),
+    filePath: resultPath,
+    title: title || '画布图片',
+    subtitle: '无限画布素材',
+    fileName,
+  };
+}
+
+export function buildCanvasVideoPreview(node: DisplayedCanvasNode): VideoPreviewRecord | null {
+  const { title, resultPath, providerId, modelId, aspectRatio } = node;
+  if (nodeResultMediaType(node) !== 'video' || !resultPath) return null;
+  const model = providerId && modelId ? videoModelDisplayName(providerId, modelId) : '无限画布视频';
+  return {
+    src: toFileUrl(resultPath),
+    filePath: resultPath,
+    title: title || '画布视频',
+    subtitle: model,
+    modelLabel: model,
+    fileName: fileNameFromPath(resultPath, `${title || 'canvas-video'}.mp4`),
+    parametersLabel: aspectRatio?.trim() ?? '',
+  };
+}
