@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import type { CanvasProjectSummary } from '../../shared/records/canvas.ts';
+import type { WorkflowSettings } from '../../shared/records/workflow.ts';
 import type { CanvasAssetCleanup } from '../CanvasAssetCleanup.ts';
 import type { CloudWork } from '../CloudWork.ts';
 import type { AppDatabase } from '../services/AppDatabase.ts';
 import type { CanvasAiEditService } from '../services/CanvasAiEditService.ts';
 import type { CanvasAssetService } from '../services/CanvasAssetService.ts';
 import type { CanvasWorkflowRunner } from '../services/CanvasWorkflowRunner.ts';
+import { adoptWorkflowSettings } from '../services/library/workflowActivity.ts';
 import { type IpcHandlers, requireSignedIn } from './IpcHandlers.ts';
 import { withCloudSync } from './withCloudSync.ts';
 
@@ -31,6 +33,13 @@ export function createCanvasHandlers(dependencies: CanvasDependencies): Omit<Ipc
   function requirePersonalCanvas(userId: string, projectId: string): void {
     if (findProject(userId, projectId)?.canvasKind !== 'personal')
       throw new Error('Personal canvas project not found.');
+  }
+
+  /** Whether runner and watched folder are at work is theirs to say: what the page knows of it may be older. */
+  function keepWorkflowActivity(userId: string, id: string, settings?: WorkflowSettings): WorkflowSettings | undefined {
+    if (!settings) return undefined;
+    const own = database.getCanvasProject(userId, id)?.workflowSettings;
+    return adoptWorkflowSettings({ ...settings, ...(own && { watchDirectory: own.watchDirectory }) }, own);
   }
 
   async function deleteProject(userId: string, projectId: string): Promise<void> {
@@ -59,7 +68,9 @@ export function createCanvasHandlers(dependencies: CanvasDependencies): Omit<Ipc
       }
       const thumbnailPath = await canvasAssetService.saveThumbnail(id, request.thumbnailDataUrl);
       const options = { allowCreateWithId: isNew };
-      const project = await database.saveCanvasProject(userId, { ...request, id }, thumbnailPath, options);
+      const workflowSettings = keepWorkflowActivity(userId, id, request.workflowSettings);
+      const content = { ...request, id, workflowSettings };
+      const project = await database.saveCanvasProject(userId, content, thumbnailPath, options);
       if (project.canvasKind === 'personal') {
         if (isNew) await database.createCanvasProjectVersion(userId, id, 'initial', project.thumbnailPath);
         canvasAssetCleanup.queueCanvasAssetCleanup(userId, id);

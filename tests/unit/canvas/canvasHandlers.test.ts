@@ -72,6 +72,20 @@ test('nobody saves into a project that is gone or another’s', async () => {
   await expect(addPicture(workflow.id, 'a')).rejects.toThrow('Personal canvas project not found.');
 });
 
+test('a save of the page neither starts nor stops the runner and the watched folder', async () => {
+  const { database, save } = canvases;
+  const settings = { templateId: 'blank', maxParallelNodes: 2, continueOnError: true } as const;
+  const paused = { ...settings, runnerIntent: 'paused' } as const;
+  const running = { ...settings, runnerIntent: 'running', watchEnabled: true, watchDirectory: '/photos' } as const;
+  const { id, workflowSettings } = await save({ canvasKind: 'infinite', workflowSettings: running });
+  expect(workflowSettings).toMatchObject({ runnerIntent: 'paused', watchEnabled: false });
+  await database.updateCanvasWorkflowSettings('ann', id, running);
+  expect((await save({ id, workflowSettings: { ...paused, maxParallelNodes: 4 } })).workflowSettings).toEqual({
+    ...running,
+    maxParallelNodes: 4,
+  });
+});
+
 test('a deleted project leaves what its copy shows, and another user’s files alone', async () => {
   const { handlers, save, addPicture } = canvases;
   const { id, thumbnailPath } = await save();
