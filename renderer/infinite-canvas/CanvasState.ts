@@ -111,7 +111,8 @@ export interface WorkflowRunConfirmation {
   projectId: string;
   projectTitle: string;
   images: { queueItemId: string; path: string; name: string; status: CanvasQueueStatus }[];
-  nodes: { id: string; title: string; parameters: string[]; prompt: string; estimatedPoints: number }[];
+  /** Without an estimate where no price is known. */
+  nodes: { id: string; title: string; parameters: string[]; prompt?: string; estimatedPoints?: number }[];
   estimatedPointsPerImage: number;
   estimatedTotalPoints: number;
 }

@@ -2,9 +2,11 @@ import {
   estimateInfiniteCanvasNodeCost,
   type NodeCostEstimate,
 } from '../../../shared/infiniteCanvas/estimateInfiniteCanvasNodeCost.ts';
+import { nodeInputKind } from '../../../shared/infiniteCanvas/nodeInputKind.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
+import { queueImagePathsFeedingNode } from './nodeInputs.ts';
 import { listTextNodeModels } from './textNodeModels.ts';
 
 /** What one run of each node is expected to cost, by node id; without an entry no price is known. */
@@ -28,6 +30,23 @@ export const deriveNodeCosts = createDerivation(
       }),
     );
   },
+);
+
+/**
+ * What it costs to run a node in the page now, by node id: an image node orders each product by itself. Undefined
+ * where no price is known.
+ */
+export const deriveNodeRunPoints = createDerivation(
+  (state: CanvasState) => [state.project.workflowNodes, state.project.workflowEdges, deriveNodeCosts(state)],
+  (nodes, edges, costs) =>
+    new Map(
+      nodes.map((node) => {
+        const isPerProduct = node.kind !== 'promptExtract' && node.kind !== 'video' && nodeInputKind(node) !== 'text';
+        const requests = isPerProduct ? queueImagePathsFeedingNode(node.id, nodes, edges).length || 1 : 1;
+        const points = costs.get(node.id)?.estimatedPoints;
+        return [node.id, points === undefined ? undefined : points * requests];
+      }),
+    ),
 );
 
 /** A text request takes one picture along at most. */

@@ -1,0 +1,219 @@
+import type { VideoProgress } from '../../../shared/records/generation.ts';
+import type { WorkflowNode } from '../../../shared/records/workflow.ts';
+import { errorMessage } from '../../app-shell/errorMessage.ts';
+import type { LocalNodeGeneration } from '../CanvasContext.ts';
+import type { CanvasCore } from '../createCanvasWorkspace.ts';
+import { createId } from '../createId.ts';
+import { isGenerationNodeKind, isModelNodeKind } from '../nodes/nodeKinds.ts';
+import { createNodeRequests } from './createNodeRequests.ts';
+import {
+  addResultsToNode,
+  applyLocalNodeRun,
+  buildManualCanvasRunNotice,
+  nodeRunButtonState,
+} from './localNodeRuns.ts';
+import { markStaleNodes, staleConfigFields } from './markStaleNodes.ts';
+import { isWorkflowRunning } from './runSelection.ts';
+
+export type NodeRuns = ReturnType<typeof createNodeRuns>;
+
+/** Runs single nodes: orders what they make and puts it into the open project. */
+export function createNodeRuns(core: CanvasCore) {
+  const { store, bridge, localGenerations, showCanvasMessage, editing, saving } = core;
+  const { executeTextNode, executeGenerationNode } = createNodeRequests(core);
+  /** What is under way, for those who wait for a node. */
+  const endings = new Map<string, Promise<void>>();
+
+  const findNode = (nodeId: string): WorkflowNode | undefined =>
+    store.get().project.workflowNodes.find(({ id }) => id === nodeId);
+  const isCurrent = ({ nodeId, projectId, ...generation }: LocalNodeGeneration): boolean =>
+    localGenerations.get(nodeId)?.operationId === generation.operationId && store.get().project.id === projectId;
+
+  /** Without an undo entry: the run has one for all that it writes. */
+  function writeNode(nodeId: string, patch: Partial<WorkflowNode>): void {
+    const now = new Date().toISOString();
+    store.set(({ project }) => ({ project: applyLocalNodeRun(project, nodeId, patch, now), dirty: true }));
+  }
+
+  /** The run button of a card: starts the node, or asks to cancel it. */
+  async function runCanvasNode(nodeId: string): Promise<void> {
+    const node = findNode(nodeId);
+    if (!node || !isModelNodeKind(node.kind)) return;
+    switch (nodeRunButtonState(node, localGenerations.get(nodeId), isWorkflowRunning(store.get()))) {
+      case 'cancel':
+        return cancelCanvasNode(nodeId);
+      case 'canceling':
+        return showCanvasMessage('当前节点正在取消，请等待云端确认。');
+      case 'running':
+        return showCanvasMessage('当前节点由持续工作流运行器处理；请等待完成，或使用顶部“停止运行”终止工作流。');
+      case 'run': {
+        const ending = startNode(nodeId).finally(() => endings.delete(nodeId));
+        endings.set(nodeId, ending);
+        return ending;
+      }
+    }
+  }
+
+  /** As part of a range: a node that is already at work is waited for, not ordered again. */
+  const runOrAwaitNode = (nodeId: string): Promise<void> => endings.get(nodeId) ?? runCanvasNode(nodeId);
+
+  async function startNode(nodeId: string): Promise<void> {
+    const projectId = store.get().project.id;
+    const generation: LocalNodeGeneration = { nodeId, projectId, operationId: createId(), cancelRequested: false };
+    localGenerations.set(nodeId, generation);
+    store.set(({ localRunningNodeIds }) => ({ localRunningNodeIds: [...localRunningNodeIds, nodeId] }));
+    try {
+      if (await isReadyToOrder(generation)) await executeNode(generation);
+    } finally {
+      if (localGenerations.get(nodeId) === generation) {
+        localGenerations.delete(nodeId);
+        store.set(({ localRunningNodeIds }) => ({
+          localRunningNodeIds: localRunningNodeIds.filter((id) => id !== nodeId),
+        }));
+      }
+    }
+  }
+
+  /** What is paid needs a project that exists: a draft is saved before its first run. */
+  async function isReadyToOrder(generation: LocalNodeGeneration): Promise<boolean> {
+    if (!store.get().project.draft) return true;
+    showCanvasMessage('首次运行前正在保存无限画布…');
+    const isSaved = Boolean(await saving.saveInfiniteCanvas());
+    const node = findNode(generation.nodeId);
+    const refuse = (reason: string): false => {
+      showCanvasMessage(reason);
+      return false;
+    };
+    if (!isSaved) return refuse('无限画布保存失败，未启动生成任务。');
+    if (!node || !isModelNodeKind(node.kind)) return refuse('保存后的画布中未找到当前节点，未启动生成任务。');
+    return !generation.cancelRequested || refuse('已取消，本次生成任务尚未提交。');
+  }
+
+  async function executeNode(generation: LocalNodeGeneration): Promise<void> {
+    const { nodeId } = generation;
+    const { workflowNodes: nodes, workflowEdges: edges } = store.get().project;
+    const node = findNode(nodeId)!;
+    const { title } = node;
+    editing.pushUndoSnapshot();
+    writeNode(nodeId, { status: 'running', error: undefined });
+    showCanvasMessage(`正在运行：${title}`);
+
+    let written = findNode(nodeId)!;
+    let isEdited = false;
+    /** Paid results reach the node at once, whatever becomes of the rest. Settings changed meanwhile stay the user's. */
+    const onResults = (results: Partial<WorkflowNode>): void => {
+      const current = findNode(nodeId);
+      if (!current || !isCurrent(generation)) return;
+      const patch = { ...addResultsToNode(current, results), resultsMadeAt: new Date().toISOString() };
+      for (const field of staleConfigFields.filter((name) => current[name] !== written[name])) {
+        isEdited = true;
+        delete patch[field];
+      }
+      writeNode(nodeId, patch);
+      written = findNode(nodeId)!;
+      const { workflowNodes, workflowEdges } = store.get().project;
+      editing.changeProject({ workflowNodes: markStaleNodes(workflowNodes, workflowEdges, nodeId, 'downstream') });
+      store.set({ isRunPinned: false });
+    };
+
+    try {
+      const execute = isGenerationNodeKind(node.kind) ? executeGenerationNode : executeTextNode;
+      await execute({ generation, node, nodes, edges, onResults });
+      if (!isCurrent(generation)) return;
+      if (generation.cancelRequested) throw new Error('当前节点已取消。');
+    } catch (error) {
+      if (isCurrent(generation)) failNode(generation, node, errorMessage(error, '节点运行失败。'));
+      return;
+    }
+    writeNode(nodeId, { stale: isEdited, status: 'done', error: undefined });
+    const { resultPath } = findNode(nodeId) ?? {};
+    await saving.saveInfiniteCanvas({ message: `${title} 已运行完成。`, refreshStatus: true });
+    notify(generation, node, 'completed', resultPath);
+  }
+
+  function failNode(generation: LocalNodeGeneration, node: WorkflowNode, reason: string): void {
+    const { cancelRequested } = generation;
+    writeNode(node.id, cancelRequested ? { status: 'ready', error: undefined } : { status: 'failed', error: reason });
+    void saving.saveInfiniteCanvas({ silent: true, refreshStatus: true });
+    showCanvasMessage(cancelRequested ? '已取消当前节点。' : reason);
+    if (!cancelRequested) notify(generation, node, 'failed');
+  }
+
+  function notify(
+    { projectId, operationId }: LocalNodeGeneration,
+    { kind, title: name }: WorkflowNode,
+    status: 'completed' | 'failed',
+    path?: string,
+  ): void {
+    if (!isGenerationNodeKind(kind)) return;
+    const scope = kind === 'video' ? 'video' : 'image';
+    const { category, id, title, body } = buildManualCanvasRunNotice(projectId, operationId, scope, status, name);
+    store.get().props.onTaskSystemNotification(category, id, title, body, path);
+  }
+
+  async function cancelCanvasNode(nodeId: string): Promise<void> {
+    const generation = localGenerations.get(nodeId);
+    if (!generation) return showCanvasMessage('当前节点没有可取消的本地任务。');
+    if (generation.cancelRequested) return showCanvasMessage('当前节点正在取消，请等待云端确认。');
+    generation.cancelRequested = true;
+    const kind = findNode(nodeId)?.kind;
+    const subject = kind === 'promptExtract' ? '提示词' : kind === 'video' ? '视频' : '图片';
+    showCanvasMessage(`正在取消${subject}生成，请稍候…`);
+    await sendCancel(generation);
+  }
+
+  /** An order that isn't on its way yet sees the wish by itself; a picture's can be cancelled once its job is known. */
+  async function sendCancel(generation: LocalNodeGeneration): Promise<void> {
+    const { nodeId, requestId, jobId, cancelSentJobId } = generation;
+    if (!requestId || (jobId && cancelSentJobId === jobId)) return;
+    const retry = (message: string): void => {
+      generation.cancelRequested = false;
+      delete generation.cancelSentJobId;
+      showCanvasMessage(message);
+    };
+    switch (findNode(nodeId)?.kind) {
+      case 'promptExtract':
+        await bridge.cancelPromptRequest(requestId).catch(() => retry('提示词取消请求暂未完成，可点击“取消”重试。'));
+        return;
+      case 'video':
+        generation.cancelSentJobId = jobId;
+        await bridge
+          .cancelVideoRequest(requestId)
+          .catch(() => retry('视频取消请求暂未完成，可点击“取消”重试；系统不会因此创建新任务。'));
+        return;
+      default:
+        if (!jobId) return;
+        generation.cancelSentJobId = jobId;
+        await bridge
+          .cancelProductJob(jobId)
+          .catch(() => retry('取消请求暂未完成，可点击“取消”重试；系统不会因此创建新任务。'));
+    }
+  }
+
+  /** The first report of a job tells which request it belongs to. */
+  function followJob({ requestId, jobId }: VideoProgress): void {
+    const generation = [...localGenerations.values()].find(
+      (candidate) => !candidate.jobId && candidate.requestId !== undefined && candidate.requestId === requestId,
+    );
+    if (!generation) return;
+    generation.jobId = jobId;
+    if (generation.cancelRequested) void sendCancel(generation);
+  }
+
+  function start(): () => void {
+    const stops = [
+      bridge.onGenerationProgress(followJob),
+      bridge.onVideoProgress(followJob),
+      store.watch(
+        ({ localRunningNodeIds }) => [localRunningNodeIds.length > 0],
+        () => store.get().props.onGenerationActivityChange(store.get().localRunningNodeIds.length > 0),
+      ),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+      store.get().props.onGenerationActivityChange(false);
+    };
+  }
+
+  return { runCanvasNode, runOrAwaitNode, cancelCanvasNode, start };
+}

@@ -1,0 +1,192 @@
+import { sameAssetPath } from '../../../shared/assetPathIdentity.ts';
+import {
+  type CanvasPoint,
+  findVacantInfiniteCanvasPosition,
+} from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
+import { resolveImportedQueueImagePaths } from '../../../shared/infiniteCanvas/resolveImportedQueueImagePaths.ts';
+import type { WorkflowNode } from '../../../shared/records/workflow.ts';
+import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { centerNodeOnPoint } from '../arrangement/nodePlacement.ts';
+import type { CanvasCore } from '../createCanvasWorkspace.ts';
+import { createId } from '../createId.ts';
+import { createInfiniteNode } from '../nodes/createInfiniteNode.ts';
+import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
+import type { RunnerQueue } from './createRunnerQueue.ts';
+import { markStaleNodes } from './markStaleNodes.ts';
+import { listTickedImages } from './nodeInputs.ts';
+import { addImageToQueueNode, migrateLegacyQueueNodes, removeImageFromQueueNode } from './queueNodeImages.ts';
+
+/** The nodes that hold product images and say which of them take part in the next run. */
+export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
+  const { store, bridge, editing, guards, saving, showCanvasMessage } = core;
+
+  const findQueueNode = (nodeId: string): WorkflowNode | undefined =>
+    store.get().project.workflowNodes.find(({ id, kind }) => id === nodeId && kind === 'imageQueue');
+
+  function changeQueueNode(nodeId: string, change: (node: WorkflowNode) => WorkflowNode): void {
+    const { workflowNodes, workflowEdges } = store.get().project;
+    const nodes = workflowNodes.map((node) => (node.id === nodeId ? change(node) : node));
+    editing.changeProject({ workflowNodes: markStaleNodes(nodes, workflowEdges, nodeId, 'self-and-downstream') });
+  }
+
+  /** Lists images in a node that the queue is about to take in; `deliver` puts the queue's copies in their place. */
+  function openDelivery(nodeId: string) {
+    const before = editing.captureUndoSnapshot();
+    const announced: string[] = [];
+    return {
+      announce(paths: string[]): void {
+        announced.push(...paths);
+        changeQueueNode(nodeId, (node) => paths.reduce(addImageToQueueNode, node));
+      },
+      deliver(staged: string[]): void {
+        editing.pushUndoSnapshot(before);
+        const interim = announced.filter((path) => !staged.includes(path));
+        changeQueueNode(nodeId, (node) =>
+          staged.reduce(addImageToQueueNode, interim.reduce(removeImageFromQueueNode, node)),
+        );
+      },
+    };
+  }
+
+  /** The button of the node's panel. */
+  async function importQueueNodeImages(nodeId: string): Promise<void> {
+    try {
+      const images = await bridge.selectImages();
+      if (images.length === 0) return showCanvasMessage('没有可导入的有效图片。');
+      const { announce, deliver } = openDelivery(nodeId);
+      const paths = images.map(({ sourceImagePath }) => sourceImagePath);
+      const staged = resolveImportedQueueImagePaths(images, await queue.enqueueRunnerImages(paths, announce));
+      if (staged.length === 0) return showCanvasMessage('所选图片未能加入这个图片队列。');
+      deliver(staged);
+      const title = findQueueNode(nodeId)?.title ?? '图片队列';
+      void saving.saveInfiniteCanvas({ message: `已向“${title}”加入 ${staged.length} 张有效图片。` });
+    } catch (error) {
+      showCanvasMessage(errorMessage(error, '批量导入图片失败。'));
+    }
+  }
+
+  async function stageImages(paths: string[], announce?: (paths: string[]) => void): Promise<string[]> {
+    const staged: string[] = [];
+    for (const path of paths) {
+      const copy = await queue.stageImageForQueue(path, announce);
+      if (copy && !staged.some((known) => sameAssetPath(known, copy))) staged.push(copy);
+    }
+    if (staged.length === 0) throw new Error('图片未能写入当前项目队列。');
+    return staged;
+  }
+
+  async function dropQueueNodeImages(nodeId: string, paths: string[]): Promise<void> {
+    if (guards.refuseDuringRunTransition('添加图片')) return;
+    try {
+      const imageCount = findQueueNode(nodeId)?.queueImagePaths?.length ?? 0;
+      const { announce, deliver } = openDelivery(nodeId);
+      const staged = await stageImages(paths, announce);
+      if (!findQueueNode(nodeId)) throw new Error('目标图片队列已不存在。');
+      deliver(staged);
+      const { title, queueImagePaths = [] } = findQueueNode(nodeId)!;
+      const message =
+        queueImagePaths.length === imageCount
+          ? `所选图片已在“${title}”中，已重新勾选。`
+          : `已向“${title}”加入 ${staged.length} 张图片并默认勾选。`;
+      await saving.saveInfiniteCanvas({ message });
+    } catch (error) {
+      showCanvasMessage(errorMessage(error, '拖入图片队列失败。'));
+    }
+  }
+
+  async function createQueueNodeFromImages(paths: string[], point: CanvasPoint): Promise<void> {
+    if (guards.refuseDuringRunTransition('创建图片队列')) return;
+    try {
+      const staged = await stageImages(paths);
+      const { managedImageModels, managedVideoModels, domesticImageModels } = store.get().props;
+      const catalogues = [managedImageModels, managedVideoModels, domesticImageModels] as const;
+      const node: WorkflowNode = {
+        ...createInfiniteNode('imageQueue', ...catalogues, createId(), point),
+        queueImagePaths: staged,
+        selectedQueueImagePaths: staged,
+        status: 'ready',
+        stale: true,
+      };
+      const { workflowNodes } = store.get().project;
+      const centred = centerNodeOnPoint(point, getInfiniteNodeCardSize(node));
+      const place = findVacantInfiniteCanvasPosition(workflowNodes, node, centred);
+      editing.pushUndoSnapshot();
+      editing.changeProject({ workflowNodes: [...workflowNodes, { ...node, ...place }] });
+      store.set({ selectedNodeId: node.id, selectedNodeIds: [node.id], selectedEdgeId: null });
+      await saving.saveInfiniteCanvas({ message: `已从 ${staged.length} 张图片新建队列，原来源内容保持不变。` });
+    } catch (error) {
+      showCanvasMessage(errorMessage(error, '新建图片队列失败。'));
+    }
+  }
+
+  async function removeQueueNodeImage(nodeId: string, path: string): Promise<void> {
+    const node = findQueueNode(nodeId);
+    if (!node || guards.refuseDuringRunTransition('修改节点')) return;
+    const { queueImagePaths, selectedQueueImagePaths } = removeImageFromQueueNode(node, path);
+    editing.patchCanvasNode(nodeId, { queueImagePaths, selectedQueueImagePaths });
+    if (!store.get().project.draft && !queue.isTickedElsewhere(path, nodeId)) await queue.dropImage(path);
+    showCanvasMessage(`已从“${node.title}”移除图片，其他图片队列不受影响。`);
+  }
+
+  /** The tick of an image. */
+  async function toggleQueueNodeImage(nodeId: string, path: string): Promise<void> {
+    const node = findQueueNode(nodeId);
+    if (!node) return;
+    const ticked = listTickedImages(node);
+    const isTicked = !ticked.includes(path);
+    const selectedQueueImagePaths = isTicked ? [...ticked, path] : ticked.filter((known) => known !== path);
+    editing.pushUndoSnapshot();
+    changeQueueNode(nodeId, (known) => ({ ...known, selectedQueueImagePaths }));
+    const project = await saving.saveInfiniteCanvas({ silent: true });
+    if (!project) return;
+    if (!isTicked && queue.isTickedElsewhere(path, nodeId)) {
+      return showCanvasMessage('已取消当前队列的选择；该图片仍被另一个图片队列使用。');
+    }
+    if (!isTicked) await queue.withdrawImage(path);
+    else if (queue.findItems(path).length === 0) {
+      queue.showQueue(await bridge.enqueueCanvasImages({ projectId: project.id, filePaths: [path] }));
+    }
+    showCanvasMessage(isTicked ? '已选中，这张图片会参与下次运行。' : '已取消选择，这张图片不会参与下次运行。');
+  }
+
+  /** Looks once at each project that is opened, for images that were queued before. */
+  function start(): () => void {
+    let openedAt = new Date().toISOString();
+    let isChecked = false;
+    const stops = [
+      store.watch(
+        ({ project }) => [project.id],
+        () => {
+          openedAt = new Date().toISOString();
+          isChecked = false;
+        },
+      ),
+      store.watch(
+        ({ queueItems }) => [queueItems],
+        () => {
+          const { project, queueItems } = store.get();
+          const ownItems = queueItems.filter(({ projectId }) => projectId === project.id);
+          if (isChecked || ownItems.length === 0) return;
+          isChecked = true;
+          const earlierItems = ownItems.filter(({ createdAt }) => createdAt < openedAt);
+          const workflowNodes = migrateLegacyQueueNodes(project.workflowNodes, earlierItems);
+          if (!workflowNodes) return;
+          editing.changeProject({ workflowNodes });
+          showCanvasMessage('旧版项目队列已迁移到第一个图片队列节点，其他队列节点保持独立。');
+        },
+      ),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }
+
+  return {
+    start,
+    importQueueNodeImages,
+    dropQueueNodeImages,
+    createQueueNodeFromImages,
+    removeQueueNodeImage,
+    toggleQueueNodeImage,
+  };
+}

@@ -1,0 +1,61 @@
+import { errorMessage } from '../../app-shell/errorMessage.ts';
+import type { CanvasCore } from '../createCanvasWorkspace.ts';
+import { isModelNodeKind } from '../nodes/nodeKinds.ts';
+import {
+  type CanvasRunScope,
+  listReachableCanvasNodes,
+  listRunDependencies,
+  planCanvasRunBatches,
+  runnableNodeIds,
+} from './canvasRunOrder.ts';
+import type { NodeRuns } from './createNodeRuns.ts';
+import { isWorkflowRunning } from './runSelection.ts';
+
+const scopeLabels: Record<CanvasRunScope, string> = { from: '从这里运行', to: '运行到这里' };
+
+/** Runs a part of the workflow in the page, wave by wave. */
+export function createRangeRuns({ store, showCanvasMessage }: CanvasCore, { runOrAwaitNode }: NodeRuns) {
+  async function runReachableNodes(scope: CanvasRunScope): Promise<void> {
+    const { selectedNodeId, project } = store.get();
+    if (!selectedNodeId) return showCanvasMessage('请先选择一个节点。');
+    const { workflowNodes, workflowEdges } = project;
+    const nodeIds = listReachableCanvasNodes(workflowNodes, workflowEdges, selectedNodeId, scope, isModelNodeKind);
+    await runCanvasNodeRange(nodeIds, scopeLabels[scope]);
+  }
+
+  async function runChangedNodes(): Promise<void> {
+    const { workflowNodes, workflowEdges } = store.get().project;
+    await runCanvasNodeRange(runnableNodeIds(workflowNodes, workflowEdges, isModelNodeKind), '仅运行变化节点');
+  }
+
+  async function runCanvasNodeRange(nodeIds: string[], label: string): Promise<void> {
+    const state = store.get();
+    if (state.rangeRunActive || state.runTransitionActive || isWorkflowRunning(state)) {
+      return showCanvasMessage('当前已有工作流或范围任务在运行，请先完成或取消。');
+    }
+    if (nodeIds.length === 0) return showCanvasMessage('当前范围没有需要运行的节点。');
+    store.set({ rangeRunActive: true });
+    try {
+      showCanvasMessage(`${label}：共 ${nodeIds.length} 个节点。`);
+      const waves = planCanvasRunBatches(nodeIds, listRunDependencies(nodeIds, state.project.workflowEdges));
+      for (const [index, wave] of waves.entries()) {
+        store.set({ selectedNodeId: wave[0]!, selectedNodeIds: wave });
+        showCanvasMessage(`${label}：第 ${index + 1}/${waves.length} 批，并行运行 ${wave.length} 个节点。`);
+        const outcomes = await Promise.allSettled(wave.map(runOrAwaitNode));
+        for (const outcome of outcomes) if (outcome.status === 'rejected') throw outcome.reason;
+        if (!wave.every(isDone)) break;
+      }
+      showCanvasMessage(`${label}已结束。`);
+    } catch (error) {
+      showCanvasMessage(errorMessage(error, `${label}运行失败。`));
+    } finally {
+      store.set({ rangeRunActive: false });
+    }
+  }
+
+  /** What comes behind a node works with its results: it isn't ordered without them. */
+  const isDone = (nodeId: string): boolean =>
+    store.get().project.workflowNodes.find(({ id }) => id === nodeId)?.status === 'done';
+
+  return { runReachableNodes, runChangedNodes, runCanvasNodeRange };
+}

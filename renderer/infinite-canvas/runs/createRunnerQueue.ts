@@ -1,0 +1,133 @@
+import { sameAssetPath } from '../../../shared/assetPathIdentity.ts';
+import { resolveImportedQueueImagePaths } from '../../../shared/infiniteCanvas/resolveImportedQueueImagePaths.ts';
+import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
+import type { CanvasCore } from '../createCanvasWorkspace.ts';
+import { listTickedImages } from './nodeInputs.ts';
+import { isWorkflowRunning } from './runSelection.ts';
+
+export type RunnerQueue = ReturnType<typeof createRunnerQueue>;
+
+/** The product images that wait in the main process to be taken through the workflow, each once. */
+export function createRunnerQueue({ store, bridge, runner, saving, editing, showCanvasMessage }: CanvasCore) {
+  const findItems = (path: string): CanvasQueueItem[] =>
+    store
+      .get()
+      .queueItems.filter(
+        ({ sourcePath, originalPath }) => sameAssetPath(sourcePath, path) || sameAssetPath(originalPath, path),
+      );
+
+  function showQueue(queueItems: CanvasQueueItem[]): void {
+    store.set(({ selectedQueueItemId }) => ({
+      queueItems,
+      selectedQueueItemId: selectedQueueItemId ?? queueItems[0]?.id ?? null,
+    }));
+  }
+
+  /**
+   * Answers the whole queue, or nothing when the project could not be saved. `prepare` is called before: a running
+   * workflow takes up a queued image at once.
+   */
+  async function enqueueRunnerImages(
+    filePaths: string[],
+    prepare?: (filePaths: string[]) => void,
+  ): Promise<CanvasQueueItem[]> {
+    if (isWorkflowRunning(store.get())) prepare?.(filePaths);
+    const project = await saving.ensureCanvasSaved();
+    if (!project) return [];
+    showCanvasMessage(`正在加入 ${filePaths.length} 张商品图…`);
+    const queueItems = await bridge.enqueueCanvasImages({ projectId: project.id, filePaths });
+    showQueue(queueItems);
+    showCanvasMessage(`队列中共有 ${queueItems.length} 张商品图。`);
+    return queueItems;
+  }
+
+  /** The queue's own copy of an image, made if need be. Nodes hold only such copies, never the user's files. */
+  async function stageImageForQueue(
+    path: string,
+    prepare?: (filePaths: string[]) => void,
+  ): Promise<string | undefined> {
+    const [known] = findItems(path);
+    if (known) return known.sourcePath;
+    const image = await bridge.importImage(path);
+    const queueItems = await enqueueRunnerImages([image.sourceImagePath], prepare);
+    return resolveImportedQueueImagePaths([image], queueItems)[0];
+  }
+
+  const reload = (): Promise<void> => runner.reloadCanvasQueue(store.get().project.id);
+
+  async function cancelRunnerQueueItem({ projectId, id }: CanvasQueueItem): Promise<void> {
+    await bridge.cancelCanvasQueueItem(projectId, id);
+    await reload();
+  }
+
+  async function retryRunnerQueueItem({ projectId, id }: CanvasQueueItem): Promise<void> {
+    await bridge.retryCanvasQueueItem(projectId, id);
+    await reload();
+  }
+
+  /** Also takes the image out of the nodes that list it. */
+  async function removeRunnerQueueItem({ projectId, id, sourcePath }: CanvasQueueItem): Promise<void> {
+    await bridge.removeCanvasQueueItem(projectId, id);
+    const others = (paths?: string[]): string[] | undefined =>
+      paths?.filter((path) => !sameAssetPath(path, sourcePath));
+    const workflowNodes = store.get().project.workflowNodes.map((node) => {
+      const { kind, queueImagePaths, selectedQueueImagePaths } = node;
+      if (kind !== 'imageQueue') return node;
+      return {
+        ...node,
+        queueImagePaths: others(queueImagePaths),
+        selectedQueueImagePaths: others(selectedQueueImagePaths),
+      };
+    });
+    editing.changeProject({ workflowNodes });
+    await saving.saveInfiniteCanvas({ silent: true });
+    await reload();
+  }
+
+  const isTickedElsewhere = (path: string, nodeId: string): boolean =>
+    store
+      .get()
+      .project.workflowNodes.some(
+        (node) =>
+          node.kind === 'imageQueue' &&
+          node.id !== nodeId &&
+          listTickedImages(node).some((ticked) => sameAssetPath(ticked, path)),
+      );
+
+  /** For an image that no node lists any more. */
+  async function dropImage(path: string): Promise<void> {
+    for (const { projectId, id, status } of findItems(path)) {
+      if (status === 'running') await bridge.cancelCanvasQueueItem(projectId, id);
+      await bridge.removeCanvasQueueItem(projectId, id);
+    }
+    await reload();
+  }
+
+  /**
+   * Keeps an item out of the next run. One that has been run is only stopped: its place in the queue holds its results,
+   * and the steps that are paid and need not be ordered again.
+   */
+  async function withdrawItem({ projectId, id, status, activeRunId }: CanvasQueueItem): Promise<void> {
+    if (!activeRunId) await bridge.removeCanvasQueueItem(projectId, id);
+    else if (['pending', 'running', 'blocked'].includes(status)) await bridge.cancelCanvasQueueItem(projectId, id);
+  }
+
+  async function withdrawImage(path: string): Promise<void> {
+    for (const item of findItems(path)) await withdrawItem(item);
+    await reload();
+  }
+
+  return {
+    findItems,
+    showQueue,
+    enqueueRunnerImages,
+    stageImageForQueue,
+    cancelRunnerQueueItem,
+    retryRunnerQueueItem,
+    removeRunnerQueueItem,
+    isTickedElsewhere,
+    dropImage,
+    withdrawItem,
+    withdrawImage,
+  };
+}

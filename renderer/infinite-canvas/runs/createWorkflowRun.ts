@@ -1,0 +1,139 @@
+import { assetPathIdentity } from '../../../shared/assetPathIdentity.ts';
+import { validateInfiniteCanvasGraph } from '../../../shared/infiniteCanvas/validateInfiniteCanvasGraph.ts';
+import type { CanvasProject } from '../../../shared/records/canvas.ts';
+import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
+import { errorMessage } from '../../app-shell/errorMessage.ts';
+import type { WorkflowRunConfirmation } from '../CanvasState.ts';
+import type { CanvasCore } from '../createCanvasWorkspace.ts';
+import { describeInfiniteNode } from '../nodes/describeInfiniteNode.ts';
+import { isRunnableNodeKind } from '../nodes/nodeKinds.ts';
+import type { RunnerQueue } from './createRunnerQueue.ts';
+import { deriveNodeCosts } from './nodeCosts.ts';
+import { listTickedImages } from './nodeInputs.ts';
+
+const startFailure = '启动持续工作流失败。';
+
+/** Starts and stops the run of the whole workflow. Nothing starts before the user has seen what it will cost. */
+export function createWorkflowRun(core: CanvasCore, { showQueue, withdrawItem }: RunnerQueue) {
+  const { store, bridge, guards, saving, showCanvasMessage } = core;
+
+  /** Keeps edits out until the step is through. */
+  async function duringTransition(step: () => Promise<void>): Promise<void> {
+    if (!guards.beginRunTransition()) return;
+    try {
+      await step();
+    } catch (error) {
+      showCanvasMessage(errorMessage(error, startFailure));
+    } finally {
+      guards.endRunTransition();
+    }
+  }
+
+  const runOrStopWorkflow = (): Promise<void> =>
+    duringTransition(async () => {
+      const isRunning = store.get().runnerState?.intent === 'running';
+      if (!isRunning && guards.hasLocalGenerations()) {
+        return showCanvasMessage('仍有单节点生成任务正在处理；请等待完成或先取消，再运行整套工作流。');
+      }
+      if (isRunning) {
+        // At once: what is running costs credits, whether or not the last edits can be saved.
+        store.set({ runnerState: await bridge.pauseCanvasRunner(store.get().project.id) });
+        return showCanvasMessage('工作流已停止；当前云端生成已发送取消请求，后续队列不会继续运行。');
+      }
+      const project = await saving.ensureCanvasSaved();
+      if (!project) return;
+      const { valid, errors } = validateInfiniteCanvasGraph(project.workflowNodes, project.workflowEdges);
+      if (!valid) throw new Error(errors[0] ?? '工作流配置无效。');
+      const items = await prepareQueue(project);
+      if (items.length === 0) throw new Error('请先在图片队列节点中勾选至少一张图片。');
+      store.set({ runConfirmation: describeRun(project, items) });
+      showCanvasMessage('请确认本次运行图片和节点参数。');
+    });
+
+  /** Leaves in the queue what the queue nodes have ticked, and answers that. */
+  async function prepareQueue({ id: projectId, workflowNodes }: CanvasProject): Promise<CanvasQueueItem[]> {
+    const ticked = workflowNodes.filter(({ kind }) => kind === 'imageQueue').flatMap(listTickedImages);
+    const tickedFiles = new Set(ticked.map(assetPathIdentity));
+    const isTicked = ({ sourcePath, originalPath }: CanvasQueueItem): boolean =>
+      tickedFiles.size === 0 || [sourcePath, originalPath].some((path) => tickedFiles.has(assetPathIdentity(path)));
+
+    let queue = await bridge.listCanvasQueue(projectId);
+    // An undone removal brings an image back into its node, but not into the queue.
+    const queuedFiles = new Set(queue.flatMap((item) => [item.sourcePath, item.originalPath]).map(assetPathIdentity));
+    const missing = ticked.filter((path) => !queuedFiles.has(assetPathIdentity(path)));
+    if (missing.length > 0) queue = await bridge.enqueueCanvasImages({ projectId, filePaths: missing });
+    for (const item of queue) if (!isTicked(item) && item.status !== 'running') await withdrawItem(item);
+    queue = await bridge.listCanvasQueue(projectId);
+    showQueue(queue);
+    return queue.filter(isTicked);
+  }
+
+  function describeRun(
+    { id: projectId, title, workflowNodes }: CanvasProject,
+    items: CanvasQueueItem[],
+  ): WorkflowRunConfirmation {
+    const { managedImageModels, managedVideoModels, domesticImageModels } = store.get().props;
+    const costs = deriveNodeCosts(store.get());
+    const nodes = workflowNodes
+      .filter(({ kind }) => isRunnableNodeKind(kind))
+      .map((node) => ({
+        id: node.id,
+        title: node.title,
+        parameters: describeInfiniteNode(node, managedImageModels, managedVideoModels, domesticImageModels),
+        prompt: node.prompt,
+        estimatedPoints: costs.get(node.id)?.estimatedPoints,
+      }));
+    const estimatedPointsPerImage = nodes.reduce((sum, { estimatedPoints = 0 }) => sum + estimatedPoints, 0);
+    return {
+      projectId,
+      projectTitle: title,
+      images: items.map(({ id, sourcePath, displayName, status }) => ({
+        queueItemId: id,
+        path: sourcePath,
+        name: displayName,
+        status,
+      })),
+      nodes,
+      estimatedPointsPerImage,
+      estimatedTotalPoints: estimatedPointsPerImage * items.length,
+    };
+  }
+
+  async function confirmWorkflowRun(): Promise<void> {
+    const { runConfirmation } = store.get();
+    if (!runConfirmation) return;
+    await duringTransition(async () => {
+      const { projectId, images } = runConfirmation;
+      if (store.get().project.id !== projectId) {
+        store.set({ runConfirmation: null });
+        return showCanvasMessage('无限画布项目已经切换，请重新确认运行。');
+      }
+      store.set({ runConfirming: true });
+      try {
+        const queue = await bridge.listCanvasQueue(projectId);
+        for (const { queueItemId } of images) {
+          const item = queue.find(({ id }) => id === queueItemId);
+          if (item && item.status !== 'pending' && item.status !== 'running') {
+            await bridge.retryCanvasQueueItem(projectId, queueItemId);
+          }
+        }
+        const runnerState = await bridge.startCanvasRunner(projectId);
+        store.set({ runnerState, runConfirmation: null });
+        showCanvasMessage(
+          runnerState.status === 'waiting'
+            ? '没有待运行图片，工作流正在等待新图片。'
+            : '工作流已开始，同层节点将并行执行。',
+        );
+      } finally {
+        store.set({ runConfirming: false });
+      }
+    });
+  }
+
+  /** Changes nothing. */
+  function cancelWorkflowRun(): void {
+    if (!store.get().runConfirming) store.set({ runConfirmation: null });
+  }
+
+  return { runOrStopWorkflow, confirmWorkflowRun, cancelWorkflowRun };
+}

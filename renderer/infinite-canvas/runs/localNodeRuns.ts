@@ -1,0 +1,71 @@
+import type { WorkflowNode } from '../../../shared/records/workflow.ts';
+import type { NotificationCategory } from '../../app-shell/taskNotices.ts';
+import type { LocalNodeGeneration } from '../CanvasContext.ts';
+import type { OpenCanvasProject } from '../CanvasState.ts';
+import { nodeResultMediaType } from '../nodes/nodeKinds.ts';
+
+// What a node that the page runs goes through.
+
+export type NodeRunButtonState = 'run' | 'running' | 'cancel' | 'canceling';
+
+export function nodeRunButtonState(
+  { id }: Pick<WorkflowNode, 'id'>,
+  generation: LocalNodeGeneration | undefined,
+  isWorkflowRunning: boolean,
+): NodeRunButtonState {
+  if (generation?.nodeId === id) return generation.cancelRequested ? 'canceling' : 'cancel';
+  return isWorkflowRunning ? 'running' : 'run';
+}
+
+export function applyLocalNodeRun<Project extends Pick<OpenCanvasProject, 'workflowNodes' | 'updatedAt'>>(
+  project: Project,
+  nodeId: string,
+  patch: Partial<WorkflowNode>,
+  updatedAt: string,
+): Project {
+  const workflowNodes = project.workflowNodes.map((node) => (node.id === nodeId ? { ...node, ...patch } : node));
+  return { ...project, workflowNodes, updatedAt };
+}
+
+/** New pictures stand behind the earlier ones, and what the user chose stays; a first picture is chosen by itself. */
+export function addResultsToNode(node: WorkflowNode, patch: Partial<WorkflowNode>): Partial<WorkflowNode> {
+  if (nodeResultMediaType(node) !== 'image' || !patch.resultPaths?.length) return patch;
+  const { resultPath, selectedOutputIndex, selectedOutputIndices, dismissedOutputIndices } = node;
+  const known = node.resultPaths?.length ? node.resultPaths : [resultPath ?? ''].filter(Boolean);
+  const resultPaths = [...new Set([...known, ...patch.resultPaths])];
+  const isFirst = known.length === 0;
+  return {
+    ...patch,
+    resultPath: resultPath || resultPaths[0],
+    resultPaths,
+    selectedOutputIndex: isFirst ? 0 : (selectedOutputIndex ?? 0),
+    selectedOutputIndices: isFirst ? [0] : (selectedOutputIndices ?? [selectedOutputIndex ?? 0]),
+    dismissedOutputIndices,
+  };
+}
+
+interface ManualCanvasRunNotice {
+  category: NotificationCategory;
+  id: string;
+  title: string;
+  body: string;
+}
+
+export function buildManualCanvasRunNotice(
+  projectId: string,
+  operationId: string,
+  scope: 'image' | 'video',
+  status: 'completed' | 'failed',
+  displayName: string,
+): ManualCanvasRunNotice {
+  const id = `canvas:manual:${[projectId, scope, operationId, status].join(':')}`;
+  const subject = scope === 'image' ? '无限画布图片节点' : '无限画布视频节点';
+  return status === 'completed'
+    ? { category: `${scope}Completed`, id, title: `${subject}已完成`, body: `${displayName}已运行完成。` }
+    : {
+        category: 'failureOrPartial',
+        id,
+        title: `${subject}未完成`,
+        body: `${displayName}运行失败，请返回Tovira查看。`,
+      };
+}
