@@ -30,7 +30,7 @@ function OpenImagePreview() {
 
 /** The library to compare with is put together only while somebody looks at a picture. */
 function ImagePreview() {
-  const { store, notices, exports, gallery, deletion, closeProtocol } = usePage();
+  const { store, notices, exports, gallery, deletion, closeProtocol, navigation } = usePage();
   const preview = usePageState((state) => state.imagePreview);
   const exportFormat = usePageState((state) => state.exportFormat);
   const exportFolder = usePageState((state) => state.exportFolder);
@@ -54,6 +54,7 @@ function ImagePreview() {
       onDelete={gallery.removePreviewedGalleryItem}
       onRequestHistoryDelete={deletion.requestHistoryImageDeletion}
       onRequestConfirmation={closeProtocol.requestAppConfirmation}
+      onRepair={navigation.retouchPreview}
     />
   );
 }

@@ -13,13 +13,16 @@ export function fileNameFromPath(path: string | undefined, fallback: string): st
 
 export const stripExtension = (fileName: string): string => fileName.replace(/\.[^.]*$/, '');
 
+/** The name of a file without the time at which it was imported. */
+export const withoutImportTime = (fileName: string): string =>
+  fileName.replace(/^\d{4}-\d{2}-\d{2}T\d{2}-\d{2}-\d{2}-\d{3}Z-/, '');
+
 /** The name that the user gave a picture, without what the import and other steps added to it. */
 export function exportOriginalName(sourcePath: string | undefined, imagePath?: string): string {
   const name = fileNameFromPath(sourcePath || imagePath, '图片')
     .replace(/\.[a-z0-9]{1,10}$/i, '')
-    .replace(/-prepared$/i, '')
-    .replace(/^\d{4}-\d{2}-\d{2}T\d{2}-\d{2}-\d{2}-\d{3}Z-/, '');
-  return name || '图片';
+    .replace(/-prepared$/i, '');
+  return withoutImportTime(name) || '图片';
 }
 
 export function toExportImageEntry(

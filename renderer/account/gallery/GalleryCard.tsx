@@ -21,7 +21,7 @@ interface GalleryCardProps {
   onToggle: () => void;
   onPreview: () => void;
   onRemove: () => void;
-  onRepair: (() => void) | undefined;
+  onRepair: () => void;
   /** Absent at the ends of the gallery. */
   onMoveBack: (() => void) | undefined;
   onMoveOn: (() => void) | undefined;
@@ -83,7 +83,7 @@ export function GalleryCard(props: GalleryCardProps) {
           <GripVertical size={14} aria-hidden />
         </span>
         <div className={classNames(rows.tool, styles.actions)}>
-          {!isVideo && props.onRepair && (
+          {!isVideo && (
             <button type="button" title="修图" className={rows.label} onClick={props.onRepair}>
               <Brush size={14} aria-hidden />
               修复

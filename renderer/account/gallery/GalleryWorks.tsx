@@ -22,7 +22,7 @@ export interface GalleryWorksProps {
   onImportImages: () => void;
   onReorder: (items: readonly GalleryItem[]) => void;
   onRemove: (itemId: string) => void;
-  onOpenPersonalCanvasRepair?: (source: CanvasRepairSource) => void;
+  onOpenPersonalCanvasRepair: (source: CanvasRepairSource) => void;
 }
 
 /** The works that the user keeps, in an order of their own. */
@@ -75,9 +75,7 @@ export function GalleryWorks(props: GalleryWorksProps) {
               onToggle={() => toggle(item)}
               onPreview={() => props.onPreview(item)}
               onRemove={() => props.onRemove(item.id)}
-              onRepair={
-                props.onOpenPersonalCanvasRepair && (() => props.onOpenPersonalCanvasRepair?.(createRepairSource(item)))
-              }
+              onRepair={() => props.onOpenPersonalCanvasRepair(createRepairSource(item))}
               onMoveBack={index > 0 ? () => move(item.id, items[index - 1]?.id) : undefined}
               onMoveOn={index < items.length - 1 ? () => move(item.id, items[index + 1]?.id) : undefined}
               onDrag={(event) => setDrag(event === 'start' ? { id: item.id } : null)}

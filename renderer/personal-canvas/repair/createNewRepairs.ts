@@ -1,6 +1,6 @@
 import type { CanvasAiEditResult, CanvasRepairSource } from '../../../shared/records/canvas.ts';
 import type { ImageDimensions } from '../../../shared/records/images.ts';
-import { fileNameFromPath } from '../../workspaces/fileNames.ts';
+import { fileNameFromPath, withoutImportTime } from '../../workspaces/fileNames.ts';
 import { createBlankProject } from './createBlankProject.ts';
 import { savePng } from './createRepairActions.ts';
 import type { RepairStore } from './createRepairSession.ts';
@@ -26,7 +26,7 @@ export function createNewRepairs({ get }: RepairStore) {
     const image = await window.lensmora.selectImage();
     if (!image) return;
     const { sourceImagePath, dimensions } = image;
-    openPicture(sourceImagePath, dimensions, fileNameFromPath(sourceImagePath, '导入图片'));
+    openPicture(sourceImagePath, dimensions, withoutImportTime(fileNameFromPath(sourceImagePath, '导入图片')));
   }
 
   async function createAndOpenBlankProject(): Promise<void> {

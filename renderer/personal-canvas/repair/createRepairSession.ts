@@ -182,16 +182,15 @@ export function createRepairSession(initialProps: RepairViewProps) {
   return { store, backToRepairHub, start };
 }
 
-/**
- * Documents of older projects show their picture in a fixed layer. Where that one is hidden, the picture has its own
- * layer already, or the user has deleted it.
- */
+/** Brings documents of older projects up to date, which show their picture in a fixed layer. */
 async function migrate(
   project: CanvasProject,
   source: CanvasRepairSource,
 ): Promise<[CanvasProject, PersonalCanvasDocument]> {
   const stored = projectToDocument(project);
+  const { document, migrated } = ensureEditableSourceImageLayer(stored, source);
+  if (!migrated) return [project, document];
+  // The fixed layer was hidden before: the user has deleted the picture's own layer since.
   if (stored.layers.find(isOriginalLayer)?.visible === false) return [project, stored];
-  const { document } = ensureEditableSourceImageLayer(stored, source);
   return [withPictureSize(await saveMigratedProject(project, document, source)), document];
 }

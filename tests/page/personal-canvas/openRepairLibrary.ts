@@ -59,7 +59,10 @@ export function openRepairLibrary(script: Script = {}) {
     saveCanvasRepairTiles: async ({ layerId, tiles }) => ({
       layerId,
       tiles: tiles.map(({ x, y, width, height, bytes }) => ({
-        ...{ x, y, width, height },
+        x,
+        y,
+        width,
+        height,
         imagePath: keep('tiles', bytes),
         contentHash: '',
       })),

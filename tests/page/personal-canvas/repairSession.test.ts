@@ -93,6 +93,9 @@ test('a picture has one project, which opens with its layers and its undo histor
   expect(again.read().history.undoStack).toMatchObject([{ label: '新增文字' }]);
   expect(again.read().document!.layers.flatMap((layer) => ('tiles' in layer ? layer.tiles! : []))).toHaveLength(1);
 
+  const picture = again.read().document!.layers.find(({ kind }) => kind === 'image');
+  expect(again.read().document!.activeLayerId).toBe(picture!.id);
+
   const byId = openView({ activeProjectId: again.read().project!.id });
   await byId.settle();
   expect(byId.read().document).toMatchObject({ width: 200, height: 100, revision: 1 });
