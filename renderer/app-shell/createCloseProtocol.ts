@@ -3,6 +3,7 @@ import { hasUnfinishedItems } from '../workspaces/generationQueue.ts';
 import { requestPersonalCanvasSaveBeforeNavigation } from '../workspaces/requestPersonalCanvasSaveBeforeNavigation.ts';
 import type { AppState } from './AppState.ts';
 import type { AppConfirmationRequest } from './dialogRequests.ts';
+import { saveOpenScreens } from './leavingSaves.ts';
 import type { PageContext } from './PageContext.ts';
 import type { WorkspaceKeeper } from './createWorkspaceKeeper.ts';
 
@@ -63,6 +64,7 @@ export function createCloseProtocol({ store, bridge }: PageContext, workspaceKee
       tone: request.hasUnfinishedWork ? 'danger' : 'warning',
       onCancel: () => bridge.respondToAppClose({ requestId, confirmed: false }),
       onConfirm: async () => {
+        await saveOpenScreens().catch(() => undefined);
         await workspaceKeeper.saveNow();
         await bridge.respondToAppClose({ requestId, confirmed: true });
       },

@@ -12,6 +12,7 @@ import type { Notices } from './createNotices.ts';
 import type { StatusRefresh } from './createStatusRefresh.ts';
 import type { WorkspaceKeeper } from './createWorkspaceKeeper.ts';
 import { errorMessage } from './errorMessage.ts';
+import { saveOpenScreens } from './leavingSaves.ts';
 import type { PageContext } from './PageContext.ts';
 import { takeMigrationNotice } from './pageStorage.ts';
 import { uiTexts } from './uiTexts.ts';
@@ -60,6 +61,7 @@ export function createSessionActions(
   }
 
   async function logoutSession(): Promise<void> {
+    await saveOpenScreens();
     epochs.session += 1;
     await workspaceKeeper.saveNow(); // afterwards the main process takes nothing more for this user
     await bridge.logout();

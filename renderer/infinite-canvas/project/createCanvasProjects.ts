@@ -98,8 +98,16 @@ export function createCanvasProjects(
     else showFreshDraft();
   }
 
+  function findViewCentre(): CanvasPoint {
+    const { viewport, stageSize } = store.get();
+    return {
+      x: (stageSize.width / 2 - viewport.panX) / viewport.zoom,
+      y: (stageSize.height / 2 - viewport.panY) / viewport.zoom,
+    };
+  }
+
   /** Adds the template's nodes around a point of the world; what is there stays where it is. */
-  function applyCanvasTemplate(templateId: string, point: CanvasPoint): void {
+  function applyCanvasTemplate(templateId: string, point = findViewCentre()): void {
     if (refuseWhileLocalGenerations('套用模板') || refuseDuringRunTransition('套用模板')) return;
     const { project, props } = store.get();
     const template = createInfiniteCanvasTemplate(templateId, createId);

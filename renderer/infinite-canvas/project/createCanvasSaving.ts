@@ -1,6 +1,7 @@
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import { errorMessage } from '../../app-shell/errorMessage.ts';
 import { keepReferences } from '../../app-shell/keepReferences.ts';
+import { saveBeforeLeaving } from '../../app-shell/leavingSaves.ts';
 import { clampAutoSaveDelay } from '../../app-shell/pageStorage.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
 import type { OpenCanvasProject } from '../CanvasState.ts';
@@ -153,6 +154,9 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
 
   function start(): () => void {
     const stops = [
+      saveBeforeLeaving(async () => {
+        if (store.get().dirty && !(await saveInfiniteCanvas())) throw new Error('无限画布保存失败，请重试。');
+      }),
       store.watch(
         ({ dirty }) => [dirty],
         () => store.get().props.onDirtyChange(store.get().dirty),
