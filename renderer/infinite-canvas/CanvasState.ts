@@ -144,11 +144,7 @@ export const noRuns = {
 
 export const originalViewport: CanvasViewport = { panX: 0, panY: 0, zoom: 1 };
 
-export function createCanvasState(
-  props: InfiniteCanvasWorkspaceProps,
-  project: OpenCanvasProject,
-  canvasViewMode: StageState['canvasViewMode'],
-): CanvasState {
+export function createCanvasState(props: InfiniteCanvasWorkspaceProps, project: OpenCanvasProject): CanvasState {
   return {
     props,
     projects: [],
@@ -163,7 +159,7 @@ export function createCanvasState(
     statusMessageSerial: 0,
     undoStack: [],
     redoStack: [],
-    canvasViewMode,
+    canvasViewMode: 'workflow',
     viewport: originalViewport,
     viewInitialized: false,
     stageSize: { width: 0, height: 0 },

@@ -4,7 +4,7 @@ import { createArrangement } from './arrangement/createArrangement.ts';
 import type { CanvasContext } from './CanvasContext.ts';
 import type { InfiniteCanvasWorkspaceProps } from './canvasProps.ts';
 import { type CanvasState, createCanvasState } from './CanvasState.ts';
-import { readCanvasViewMode } from './canvasViewMode.ts';
+import { keepCanvasViewMode } from './keepCanvasViewMode.ts';
 import { createCanvasEditing } from './createCanvasEditing.ts';
 import { createRunGuards } from './createRunGuards.ts';
 import { createNodeCards } from './nodes/createNodeCards.ts';
@@ -38,17 +38,19 @@ export function createCanvasWorkspace(bridge: LensmoraApi, props: InfiniteCanvas
 
   /** Brings the canvas to life, until the returned function is called. */
   function start(): () => void {
+    const stopKeeping = keepCanvasViewMode(core);
     const stops = [core.runner, core.frame, stage, runs, core.projects, core.saving].map((part) => part.start());
     return () => {
-      for (const stop of stops) stop();
+      for (const stop of [stopKeeping, ...stops]) stop();
     };
   }
 
   return { ...core, stage, nodes, runs, start };
 }
 
-function createCanvasCore(bridge: LensmoraApi, props: InfiniteCanvasWorkspaceProps) {
-  const store = createStore<CanvasState>(createCanvasState(props, createPreferredDraft(props), readCanvasViewMode()));
+/** All but what the user touches: enough to open, change and save projects. */
+export function createCanvasCore(bridge: LensmoraApi, props: InfiniteCanvasWorkspaceProps) {
+  const store = createStore<CanvasState>(createCanvasState(props, createPreferredDraft(props)));
   const context: CanvasContext = {
     store,
     bridge,

@@ -1,0 +1,150 @@
+import { Check, ChevronDown, Copy, FilePlus2, Pencil, Redo2, Trash2, Undo2, X } from 'lucide-react';
+import type { CanvasProjectSummary } from '../../../shared/records/canvas.ts';
+import { Button } from '../../ui/Button.tsx';
+import { classNames } from '../../ui/classNames.ts';
+import { DisclosureMenu } from '../../ui/DisclosureMenu.tsx';
+import { Field } from '../../ui/Field.tsx';
+import { IconButton } from '../../ui/IconButton.tsx';
+import { useCanvas, useCanvasState } from '../useCanvas.ts';
+import menuStyles from './menus.module.css';
+import styles from './ProjectMenu.module.css';
+
+export function ProjectMenu() {
+  const { projects: operations } = useCanvas();
+  const { projects, renamingProjectId, isDisabled } = useCanvasState((state) => ({
+    projects: state.projects,
+    renamingProjectId: state.renamingProjectId,
+    isDisabled: state.busy || state.runTransitionActive,
+  }));
+  return (
+    <DisclosureMenu
+      summary={
+        <>
+          项目
+          <ChevronDown size={14} aria-hidden />
+        </>
+      }
+    >
+      {(close) => (
+        <div className={styles.panel}>
+          <Button
+            variant="plain"
+            icon={FilePlus2}
+            className={menuStyles.entry}
+            disabled={isDisabled}
+            onClick={() => {
+              close();
+              operations.newInfiniteCanvasProject();
+            }}
+          >
+            新建项目
+          </Button>
+          {projects.length === 0 ? (
+            <p className={styles.none}>暂无已保存项目</p>
+          ) : (
+            <ul className={styles.list}>
+              {projects.map((project) => (
+                <li key={project.id}>
+                  {project.id === renamingProjectId ? (
+                    <RenameForm project={project} />
+                  ) : (
+                    <ProjectRow project={project} onClose={close} />
+                  )}
+                </li>
+              ))}
+            </ul>
+          )}
+        </div>
+      )}
+    </DisclosureMenu>
+  );
+}
+
+function ProjectRow({ project, onClose }: { project: CanvasProjectSummary; onClose: () => void }) {
+  const { store, projects } = useCanvas();
+  const { id, title, updatedAt } = project;
+  const isOpen = useCanvasState((state) => state.project.id === id);
+  return (
+    <div className={classNames(styles.row, isOpen && styles.open)}>
+      <button
+        type="button"
+        aria-current={isOpen || undefined}
+        className={styles.name}
+        onClick={() => {
+          onClose();
+          void projects.openInfiniteCanvasProject(id);
+        }}
+      >
+        <strong title={title}>{title}</strong>
+        <small>{new Date(updatedAt).toLocaleString('zh-CN')}</small>
+      </button>
+      <div className={styles.actions}>
+        {isOpen && <HistoryButtons />}
+        <IconButton
+          icon={Pencil}
+          label="重命名项目"
+          size="small"
+          onClick={() => store.set({ renamingProjectId: id, titleDraft: title })}
+        />
+        <IconButton
+          icon={Copy}
+          label="复制项目"
+          size="small"
+          onClick={() => void projects.duplicateInfiniteCanvasProject(id)}
+        />
+        <IconButton
+          icon={Trash2}
+          label="删除项目"
+          size="small"
+          isDanger
+          onClick={() => projects.confirmDeleteInfiniteCanvasProject(id)}
+        />
+      </div>
+    </div>
+  );
+}
+
+function HistoryButtons() {
+  const { editing } = useCanvas();
+  const { canUndo, canRedo } = useCanvasState(({ undoStack, redoStack }) => ({
+    canUndo: undoStack.length > 0,
+    canRedo: redoStack.length > 0,
+  }));
+  return (
+    <>
+      <IconButton icon={Undo2} label="撤销" size="small" disabled={!canUndo} onClick={editing.undoCanvasChange} />
+      <IconButton icon={Redo2} label="重做" size="small" disabled={!canRedo} onClick={editing.redoCanvasChange} />
+    </>
+  );
+}
+
+function RenameForm({ project: { id, title } }: { project: CanvasProjectSummary }) {
+  const { store, projects } = useCanvas();
+  const { titleDraft, busy } = useCanvasState((state) => ({ titleDraft: state.titleDraft, busy: state.busy }));
+  const cancel = (): void => store.set({ renamingProjectId: null, titleDraft: '' });
+  return (
+    <form
+      className={styles.row}
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (!busy) void projects.renameInfiniteCanvasProject(id);
+      }}
+    >
+      <Field
+        ref={(field) => field?.focus()}
+        aria-label={`重命名${title}`}
+        maxLength={80}
+        value={titleDraft}
+        className={styles.field}
+        onChange={(event) => store.set({ titleDraft: event.target.value })}
+        onKeyDown={(event) => {
+          if (event.key !== 'Escape') return;
+          event.stopPropagation();
+          cancel();
+        }}
+      />
+      <IconButton type="submit" icon={Check} label="保存名称" size="small" disabled={busy} />
+      <IconButton icon={X} label="取消重命名" size="small" onClick={cancel} />
+    </form>
+  );
+}
