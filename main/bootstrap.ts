@@ -234,7 +234,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       canvasAssetService,
       canvasAiEditService,
       canvasAssetCleanup: new CanvasAssetCleanup({ database, canvasAssetService, canvasAiEditService }),
-      canvasWorkflowRunner: { prepareProjectDeletion: () => undefined }, // until workflows run
+      canvasWorkflowRunner,
       cloudWork,
     }),
     ...createExportHandlers({
