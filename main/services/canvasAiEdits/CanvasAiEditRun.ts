@@ -3,6 +3,7 @@ import { detectImageMimeType } from '../../../shared/imageFileValidation.ts';
 import type { CanvasAiEditResult } from '../../../shared/records/canvas.ts';
 import type { ImageGenerationJob, ImageGenerationResult } from '../../../shared/records/generation.ts';
 import type { ImageDimensions } from '../../../shared/records/images.ts';
+import { toUserFacingErrorMessage } from '../../../shared/toUserFacingErrorMessage.ts';
 import { getErrorMessage } from '../../utils/getErrorMessage.ts';
 import { readImageSize } from '../../utils/imageCodec.ts';
 import type { BackendClient } from '../BackendClient.ts';
@@ -121,9 +122,16 @@ export class CanvasAiEditRun {
     const task = this.#task;
     task.status = task.cancelRequested ? 'canceled' : 'failed';
     if (task.cancelRequested) task.recoverable = false;
-    task.errorMessage = getErrorMessage(failure).trim().slice(0, maximumMessageLength) || cutOff;
+    task.errorMessage = describeFailure(failure);
     await this.#dependencies.save(task).catch(ignore); // The page hears of the failure itself.
   }
+}
+
+/** What the system says of its files is technical, and the page shows this message as it is. */
+function describeFailure(failure: unknown): string {
+  const isOfSystem = failure instanceof Error && 'errno' in failure;
+  const message = isOfSystem ? toUserFacingErrorMessage(failure) : getErrorMessage(failure);
+  return message.trim().slice(0, maximumMessageLength) || cutOff;
 }
 
 async function readDimensions({ dimensions }: ImageGenerationResult, bytes: Uint8Array): Promise<ImageDimensions> {

@@ -116,9 +116,12 @@ const troubles: Record<string, () => Promise<void>> = {
   'a disk that refuses the result': async () => {
     const save = studio.canvasAssets.saveManagedImage.bind(studio.canvasAssets);
     vi.spyOn(studio.canvasAssets, 'saveManagedImage').mockImplementation((request) =>
-      request.role === 'ai-result' ? Promise.reject(new Error('ENOSPC')) : save(request),
+      request.role === 'ai-result'
+        ? Promise.reject(Object.assign(new Error('ENOSPC: no space left on device'), { errno: -28 }))
+        : save(request),
     );
     await expect(order()).rejects.toThrow('ENOSPC');
+    expect(await readTask()).toMatchObject({ errorMessage: '磁盘空间不足，请清理空间后重试。', recoverable: true });
   },
 };
 
