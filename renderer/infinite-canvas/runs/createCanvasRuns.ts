@@ -1,3 +1,4 @@
+import { createProductionBoard } from '../board/createProductionBoard.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { createNodeRuns } from './createNodeRuns.ts';
 import { createQueueNodes } from './createQueueNodes.ts';
@@ -12,9 +13,10 @@ export function createCanvasRuns(core: CanvasCore) {
   const nodeRuns = createNodeRuns(core);
   const queue = createRunnerQueue(core);
   const queueNodes = createQueueNodes(core, queue);
+  const board = createProductionBoard(core);
 
   function start(): () => void {
-    const stops = [nodeRuns, queueNodes].map((part) => part.start());
+    const stops = [nodeRuns, queueNodes, board].map((part) => part.start());
     return () => {
       for (const stop of stops) stop();
     };
@@ -26,6 +28,7 @@ export function createCanvasRuns(core: CanvasCore) {
     ...queue,
     ...queueNodes,
     ...createWorkflowRun(core, queue),
+    board,
     start,
   };
 }

@@ -15,6 +15,8 @@ import {
 import { markStaleNodes, staleConfigFields } from './markStaleNodes.ts';
 import { isWorkflowRunning } from './runSelection.ts';
 
+const mediumNames = { prompt: '提示词', video: '视频', image: '图片' } as const;
+
 export type NodeRuns = ReturnType<typeof createNodeRuns>;
 
 /** Runs single nodes: orders what they make and puts it into the open project. */
@@ -28,6 +30,12 @@ export function createNodeRuns(core: CanvasCore) {
     store.get().project.workflowNodes.find(({ id }) => id === nodeId);
   const isCurrent = ({ nodeId, projectId, ...generation }: LocalNodeGeneration): boolean =>
     localGenerations.get(nodeId)?.operationId === generation.operationId && store.get().project.id === projectId;
+
+  function findMedium(nodeId: string): keyof typeof mediumNames {
+    const kind = findNode(nodeId)?.kind;
+    if (kind === 'promptExtract') return 'prompt';
+    return kind === 'video' ? 'video' : 'image';
+  }
 
   /** Without an undo entry: the run has one for all that it writes. */
   function writeNode(nodeId: string, patch: Partial<WorkflowNode>): void {
@@ -156,37 +164,26 @@ export function createNodeRuns(core: CanvasCore) {
     if (!generation) return showCanvasMessage('当前节点没有可取消的本地任务。');
     if (generation.cancelRequested) return showCanvasMessage('当前节点正在取消，请等待云端确认。');
     generation.cancelRequested = true;
-    const kind = findNode(nodeId)?.kind;
-    const subject = kind === 'promptExtract' ? '提示词' : kind === 'video' ? '视频' : '图片';
-    showCanvasMessage(`正在取消${subject}生成，请稍候…`);
+    showCanvasMessage(`正在取消${mediumNames[findMedium(nodeId)]}生成，请稍候…`);
     await sendCancel(generation);
   }
 
-  /** An order that isn't on its way yet sees the wish by itself; a picture's can be cancelled once its job is known. */
+  /** An order that isn't on its way yet sees the wish by itself; that of a picture is cancelled by its job. */
   async function sendCancel(generation: LocalNodeGeneration): Promise<void> {
     const { nodeId, requestId, jobId, cancelSentJobId } = generation;
-    if (!requestId || (jobId && cancelSentJobId === jobId)) return;
-    const retry = (message: string): void => {
+    const medium = findMedium(nodeId);
+    if (!requestId || (medium === 'image' && !jobId) || (jobId && cancelSentJobId === jobId)) return;
+    generation.cancelSentJobId = jobId;
+    try {
+      if (medium === 'prompt') await bridge.cancelPromptRequest(requestId);
+      else if (medium === 'video') await bridge.cancelVideoRequest(requestId);
+      else await bridge.cancelProductJob(jobId!);
+    } catch {
       generation.cancelRequested = false;
       delete generation.cancelSentJobId;
-      showCanvasMessage(message);
-    };
-    switch (findNode(nodeId)?.kind) {
-      case 'promptExtract':
-        await bridge.cancelPromptRequest(requestId).catch(() => retry('提示词取消请求暂未完成，可点击“取消”重试。'));
-        return;
-      case 'video':
-        generation.cancelSentJobId = jobId;
-        await bridge
-          .cancelVideoRequest(requestId)
-          .catch(() => retry('视频取消请求暂未完成，可点击“取消”重试；系统不会因此创建新任务。'));
-        return;
-      default:
-        if (!jobId) return;
-        generation.cancelSentJobId = jobId;
-        await bridge
-          .cancelProductJob(jobId)
-          .catch(() => retry('取消请求暂未完成，可点击“取消”重试；系统不会因此创建新任务。'));
+      const subject = medium === 'image' ? '' : mediumNames[medium];
+      const comfort = medium === 'prompt' ? '' : '；系统不会因此创建新任务';
+      showCanvasMessage(`${subject}取消请求暂未完成，可点击“取消”重试${comfort}。`);
     }
   }
 

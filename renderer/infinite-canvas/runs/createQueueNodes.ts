@@ -33,19 +33,18 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
   function openDelivery(nodeId: string) {
     const before = editing.captureUndoSnapshot();
     const announced: string[] = [];
-    return {
-      announce(paths: string[]): void {
-        announced.push(...paths);
-        changeQueueNode(nodeId, (node) => paths.reduce(addImageToQueueNode, node));
-      },
-      deliver(staged: string[]): void {
-        editing.pushUndoSnapshot(before);
-        const interim = announced.filter((path) => !staged.includes(path));
-        changeQueueNode(nodeId, (node) =>
-          staged.reduce(addImageToQueueNode, interim.reduce(removeImageFromQueueNode, node)),
-        );
-      },
+    const announce = (paths: string[]): void => {
+      announced.push(...paths);
+      changeQueueNode(nodeId, (node) => paths.reduce(addImageToQueueNode, node));
     };
+    const deliver = (staged: string[]): void => {
+      editing.pushUndoSnapshot(before);
+      const interim = announced.filter((path) => !staged.includes(path));
+      changeQueueNode(nodeId, (node) =>
+        staged.reduce(addImageToQueueNode, interim.reduce(removeImageFromQueueNode, node)),
+      );
+    };
+    return { announce, deliver };
   }
 
   /** The button of the node's panel. */

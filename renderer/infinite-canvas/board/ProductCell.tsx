@@ -1,0 +1,45 @@
+import type { CanvasWorkflowRun } from '../../../shared/records/workflow.ts';
+import { toFileUrl } from '../../app-shell/toFileUrl.ts';
+import { classNames } from '../../ui/classNames.ts';
+import { Picture } from '../../ui/Picture.tsx';
+import { Select } from '../../ui/Select.tsx';
+import { type ProductionBoardRow, productionBoardProgress } from './buildProductionBoardRows.ts';
+import styles from './ProductCell.module.css';
+import { canvasRunStatusLabel } from './productionStatus.tsx';
+
+interface ProductCellProps {
+  row: ProductionBoardRow;
+  isSelected: boolean;
+  /** Of this product, the newest first. */
+  runs: readonly CanvasWorkflowRun[];
+  selectedRunId: string | undefined;
+  onSelect: () => void;
+  onSelectRun: (runId: string) => void;
+}
+
+/** The product of a row, how far it is, and which of its runs the row shows. */
+export function ProductCell({ row, isSelected, runs, selectedRunId, onSelect, onSelectRun }: ProductCellProps) {
+  const { sourcePath, displayName, status, activeRunId } = row.queueItem;
+  const { completed, total } = productionBoardProgress(row);
+  return (
+    <div role="rowheader" className={classNames(styles.product, isSelected && styles.selected)}>
+      <button type="button" aria-pressed={isSelected} className={styles.name} title={displayName} onClick={onSelect}>
+        <Picture src={toFileUrl(sourcePath)} alt="商品输入" fit="cover" loading="lazy" className={styles.picture} />
+        <strong>{displayName}</strong>
+        <span>{`${completed}/${total} · ${canvasRunStatusLabel(status)}`}</span>
+      </button>
+      {runs.length > 1 && (
+        <Select
+          label={`${displayName}的运行记录`}
+          className={styles.runs}
+          value={selectedRunId ?? activeRunId ?? runs[0]!.id}
+          options={runs.map(({ id, createdAt }, index) => ({
+            value: id,
+            label: `第 ${runs.length - index} 次 · ${new Date(createdAt).toLocaleString('zh-CN')}`,
+          }))}
+          onChange={onSelectRun}
+        />
+      )}
+    </div>
+  );
+}

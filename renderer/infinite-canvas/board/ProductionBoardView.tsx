@@ -1,0 +1,35 @@
+import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { isRunnableNodeKind } from '../nodes/nodeKinds.ts';
+import { deriveNodeCosts } from '../runs/nodeCosts.ts';
+import { findSelectedQueueItem } from '../runs/runSelection.ts';
+import { useCanvas, useCanvasState } from '../useCanvas.ts';
+import { InfiniteProductionBoard } from './InfiniteProductionBoard.tsx';
+
+/** The production board of the open workflow. */
+export function ProductionBoardView() {
+  const { runs, showCanvasMessage } = useCanvas();
+  const facts = useCanvasState((state) => ({
+    queueItems: state.queueItems,
+    nodes: state.project.workflowNodes.filter(({ kind }) => isRunnableNodeKind(kind)),
+    runs: state.runs,
+    stepsByRunId: state.stepsByRunId,
+    selectedRunIdByQueueItemId: state.selectedRunIdByQueueItemId,
+    selectedQueueItemId: findSelectedQueueItem(state)?.id,
+  }));
+  const costs = useCanvasState(deriveNodeCosts);
+  /** A refused retry says why: a product must not be ordered twice, for instance. */
+  const tellFailure = (action: Promise<void>): void =>
+    void action.catch((error: unknown) => showCanvasMessage(errorMessage(error, '操作未完成，请重试。')));
+  return (
+    <InfiniteProductionBoard
+      {...facts}
+      estimatedPointsByNodeId={Object.fromEntries([...costs].map(([id, { estimatedPoints }]) => [id, estimatedPoints]))}
+      onOpenCell={runs.board.openCell}
+      onSelectQueueItem={runs.board.selectQueueItem}
+      onSelectRun={runs.board.selectRun}
+      onCancelQueueItem={(item) => tellFailure(runs.cancelRunnerQueueItem(item))}
+      onRetryQueueItem={(item) => tellFailure(runs.retryRunnerQueueItem(item))}
+      onRemoveQueueItem={(item) => tellFailure(runs.removeRunnerQueueItem(item))}
+    />
+  );
+}

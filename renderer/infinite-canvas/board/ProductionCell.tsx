@@ -1,0 +1,70 @@
+import { Clapperboard, Crosshair } from 'lucide-react';
+import { toFileUrl } from '../../app-shell/toFileUrl.ts';
+import { classNames } from '../../ui/classNames.ts';
+import { Picture } from '../../ui/Picture.tsx';
+import type { ProductionBoardCell } from './buildProductionBoardRows.ts';
+import styles from './ProductionCell.module.css';
+import { productionCellStatusLabel, productionStatusIcon } from './productionStatus.tsx';
+
+const mostPreviews = 4;
+
+export const videoResultDisplayName = (path: string): string => path.split(/[/\\]/).at(-1) || '视频结果';
+
+interface ProductionCellProps {
+  cell: ProductionBoardCell;
+  onOpen: () => void;
+}
+
+/** What a node made of a product. A click shows it on the stage. */
+export function ProductionCell({ cell, onOpen }: ProductionCellProps) {
+  const { nodeTitle, status, selectedPath, textOutput, error } = cell;
+  const label = productionCellStatusLabel(status);
+  return (
+    <button type="button" title={error || `${nodeTitle}：${label}`} className={styles.cell} onClick={onOpen}>
+      <CellResults cell={cell} />
+      <span className={classNames(styles.status, styles[status])}>{label}</span>
+      <small className={styles.facts}>{describeCell(cell)}</small>
+      {(selectedPath || textOutput) && <Crosshair size={14} className={styles.marker} aria-hidden />}
+    </button>
+  );
+}
+
+function CellResults({
+  cell: { nodeKind, nodeTitle, status, previewPaths, textOutput },
+}: {
+  cell: ProductionBoardCell;
+}) {
+  const [firstPath] = previewPaths;
+  if (textOutput) return <span className={styles.text}>{textOutput}</span>;
+  if (!firstPath) return <span className={styles.results}>{productionStatusIcon(status)}</span>;
+  if (nodeKind === 'video') {
+    return (
+      <span className={classNames(styles.results, styles.video)}>
+        <Clapperboard size={20} aria-hidden />
+        <span>{videoResultDisplayName(firstPath)}</span>
+      </span>
+    );
+  }
+  return (
+    <span className={styles.results}>
+      {previewPaths.slice(0, mostPreviews).map((path, index) => (
+        <Picture
+          key={path}
+          src={toFileUrl(path)}
+          alt={`${nodeTitle}结果 ${index + 1}`}
+          fit="cover"
+          loading="lazy"
+          decoding="async"
+          className={styles.preview}
+        />
+      ))}
+    </span>
+  );
+}
+
+function describeCell({ textOutput, resultCount, chargedPoints, estimatedPoints, error }: ProductionBoardCell): string {
+  const result = resultCount > 0 ? `${resultCount} 个结果` : '尚无结果';
+  const estimate = estimatedPoints === undefined ? undefined : `预计 ${estimatedPoints}积分`;
+  const cost = chargedPoints === undefined ? estimate : `实扣 ${chargedPoints}积分`;
+  return [textOutput ? '文本结果' : result, cost, error].filter(Boolean).join(' · ');
+}

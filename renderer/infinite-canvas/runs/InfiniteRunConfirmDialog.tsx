@@ -1,0 +1,79 @@
+import { toFileUrl } from '../../app-shell/toFileUrl.ts';
+import { Button } from '../../ui/Button.tsx';
+import { Dialog } from '../../ui/Dialog.tsx';
+import { Picture } from '../../ui/Picture.tsx';
+import type { WorkflowRunConfirmation } from '../CanvasState.ts';
+import { runStepStatusLabel } from '../nodes/statusLabels.ts';
+import styles from './InfiniteRunConfirmDialog.module.css';
+
+interface InfiniteRunConfirmDialogProps {
+  state: WorkflowRunConfirmation;
+  confirming: boolean;
+  onCancel: () => void;
+  onConfirm: () => void;
+}
+
+/** What a run of the whole workflow will take in, do and cost. */
+export function InfiniteRunConfirmDialog({ state, confirming, onCancel, onConfirm }: InfiniteRunConfirmDialogProps) {
+  const { projectTitle, images, nodes, estimatedPointsPerImage, estimatedTotalPoints } = state;
+  return (
+    <Dialog
+      width="confirmation"
+      title="确认运行工作流"
+      subtitle={projectTitle}
+      note={`单张约 ${estimatedPointsPerImage} 积分`}
+      isBusy={confirming}
+      onClose={onCancel}
+      buttons={
+        <>
+          <Button size="large" data-safe disabled={confirming} onClick={onCancel}>
+            取消
+          </Button>
+          <Button
+            size="large"
+            variant="primary"
+            isBusy={confirming}
+            disabled={confirming || images.length === 0}
+            onClick={onConfirm}
+          >
+            {confirming ? '正在启动' : '确认运行'}
+          </Button>
+        </>
+      }
+    >
+      <p className={styles.summary}>
+        <span>{images.length} 张选中图片</span>
+        <span>{nodes.length} 个可执行节点</span>
+        <strong>预计 {estimatedTotalPoints} 积分</strong>
+      </p>
+      <p className={styles.hint}>
+        无依赖关系的同层节点最多同时运行5个；下游节点会等待其上游完成。多张商品图可进入并行任务矩阵。
+      </p>
+      <section className={styles.section}>
+        <h3>本次图片</h3>
+        <ul className={styles.images}>
+          {images.map(({ queueItemId, path, name, status }) => (
+            <li key={queueItemId}>
+              <Picture src={toFileUrl(path)} alt={name} fit="cover" loading="lazy" />
+              <span title={name}>{name}</span>
+              <small>{runStepStatusLabel(status)}</small>
+            </li>
+          ))}
+        </ul>
+      </section>
+      <section className={styles.section}>
+        <h3>节点与参数</h3>
+        <ul className={styles.nodes}>
+          {nodes.map(({ id, title, parameters, prompt, estimatedPoints }) => (
+            <li key={id}>
+              <strong>{title}</strong>
+              {estimatedPoints !== undefined && <span>预留/预计 {estimatedPoints}积分</span>}
+              <small>{parameters.join(' · ')}</small>
+              {prompt && <p title={prompt}>{prompt}</p>}
+            </li>
+          ))}
+        </ul>
+      </section>
+    </Dialog>
+  );
+}
