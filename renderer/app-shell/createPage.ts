@@ -21,6 +21,7 @@ import { createSessionActions } from './createSessionActions.ts';
 import { createStatusRefresh } from './createStatusRefresh.ts';
 import { createStore } from './createStore.ts';
 import { createTaskEvents } from './createTaskEvents.ts';
+import { createWorkflowNotices } from './createWorkflowNotices.ts';
 import { createWorkspaceKeeper } from './createWorkspaceKeeper.ts';
 import type { PageContext } from './PageContext.ts';
 import {
@@ -82,6 +83,7 @@ export function createPage(bridge: LensmoraApi) {
   );
   const videoGeneration = createVideoGeneration(context, notices, status, exports, workspaceKeeper);
   const taskEvents = createTaskEvents(context, notices, status, imageGeneration, videoGeneration);
+  const workflowNotices = createWorkflowNotices(context, notices, status);
 
   /** Settings that the chosen models do not offer are put right as soon as that is known, and the user is told. */
   function keepWorkspaceFit(): () => void {
@@ -130,6 +132,7 @@ export function createPage(bridge: LensmoraApi) {
       imageGeneration,
       videoGeneration,
       taskEvents,
+      workflowNotices,
     ];
     const stops = [...parts.map((part) => part.start()), keepWorkspaceFit()];
     exports.loadDefaultExportFolder().catch(() => undefined);
