@@ -3,6 +3,9 @@ import { listPromptModels, type PromptModel } from '../../workspaces/promptModel
 
 const modelIds: readonly string[] = ['doubao-seed-2-1-pro', 'qwen3.7-max-2026-06-08'];
 
-/** The models that answer free questions; a text node uses its own, else the first. */
+/** Whether a model answers free questions. */
+export const isTextNodeModel = ({ modelId }: PromptModel): boolean => modelIds.includes(modelId);
+
+/** A text node uses its own, else the first. */
 export const listTextNodeModels = (config: PromptServiceConfig | null): PromptModel[] =>
-  listPromptModels(config).filter(({ modelId }) => modelIds.includes(modelId));
+  listPromptModels(config).filter(isTextNodeModel);
