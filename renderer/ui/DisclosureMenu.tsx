@@ -9,30 +9,32 @@ interface DisclosureMenuProps {
   variant?: 'plain' | 'tonal';
   /** The side on which menu and button line up. */
   align?: 'start' | 'end';
-  children: (close: () => void) => ReactNode;
+  /** What is marked `data-closes-menu` closes it before it acts. */
+  children: ReactNode;
 }
 
-/** A menu that may also hold lists and forms. It closes with Escape and at every press outside it. */
+/** A menu that may also hold lists and forms. It closes with Escape and at every press outside it, too. */
 export function DisclosureMenu({ summary, variant = 'plain', align = 'start', children }: DisclosureMenuProps) {
   const menuRef = useRef<HTMLDetailsElement>(null);
-  const close = (): void => {
-    if (menuRef.current) menuRef.current.open = false;
-  };
   useCloseDetailsOnOutsidePointer(menuRef);
   return (
-    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- Escape closes it from anywhere inside
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- what lies inside acts and closes it
     <details
       ref={menuRef}
       className={styles.menu}
+      onClickCapture={({ target, currentTarget }) => {
+        if (target instanceof Element && target.closest('[data-closes-menu]')) currentTarget.open = false;
+      }}
       onKeyDown={(event) => {
-        if (event.key !== 'Escape' || !event.currentTarget.open) return;
+        const menu = event.currentTarget;
+        if (event.key !== 'Escape' || !menu.open) return;
         event.stopPropagation();
-        event.currentTarget.querySelector('summary')?.focus();
-        close();
+        menu.querySelector('summary')?.focus();
+        menu.open = false;
       }}
     >
       <summary className={classNames(styles.summary, styles[variant])}>{summary}</summary>
-      <div className={classNames(styles.panel, styles[align])}>{children(close)}</div>
+      <div className={classNames(styles.panel, styles[align])}>{children}</div>
     </details>
   );
 }

@@ -12,6 +12,7 @@ interface InfiniteGroupFramesProps {
 /** They lie in the world behind the cards. Around its buttons a frame can be dragged over like the empty stage. */
 export function InfiniteGroupFrames({ groups, onToggle, onRemove }: InfiniteGroupFramesProps) {
   return groups.map(({ group: { id, title, nodeIds, collapsed }, rect: { x, y, width, height } }) => (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- it only keeps the stage's menu away
     <section
       key={id}
       aria-label={title}

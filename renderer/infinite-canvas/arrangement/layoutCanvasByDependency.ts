@@ -35,15 +35,16 @@ function groupByDepth(nodes: readonly WorkflowNode[], edges: readonly WorkflowEd
   const { valid, topologicalNodeIds } = validateInfiniteCanvasGraph(nodes, edges);
   const nodesById = new Map(nodes.map((node) => [node.id, node]));
   const order = valid ? topologicalNodeIds : [...nodesById.keys()];
-  const edgesByStart = Map.groupBy(edges, ({ fromNodeId }) => fromNodeId);
+  const successors = new Map<string, string[]>(order.map((id) => [id, []]));
+  for (const { fromNodeId, toNodeId } of edges) successors.get(fromNodeId)?.push(toNodeId);
   const depths = new Map(order.map((id) => [id, 0]));
   for (const id of order) {
-    for (const { toNodeId } of edgesByStart.get(id) ?? []) {
-      depths.set(toNodeId, Math.max(depths.get(toNodeId) ?? 0, depths.get(id)! + 1));
-    }
+    const next = depths.get(id)! + 1;
+    for (const successor of successors.get(id)!) depths.set(successor, Math.max(depths.get(successor) ?? 0, next));
   }
-  const columns = Map.groupBy(order, (id) => depths.get(id)!);
-  return [...columns].toSorted(([a], [b]) => a - b).map(([, ids]) => ids.map((id) => nodesById.get(id)!));
+  const columns: WorkflowNode[][] = [];
+  for (const id of order) (columns[depths.get(id)!] ??= []).push(nodesById.get(id)!);
+  return columns.filter(Boolean);
 }
 
 interface Block extends CanvasSize {

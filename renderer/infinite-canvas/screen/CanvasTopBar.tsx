@@ -66,9 +66,9 @@ export function CanvasTopBar() {
 
 function SaveButton() {
   const { saving } = useCanvas();
-  const { dirty, isDisabled } = useCanvasState(({ dirty, busy, runTransitionActive }) => ({
-    dirty,
-    isDisabled: busy || runTransitionActive,
+  const { dirty, isDisabled } = useCanvasState((state) => ({
+    dirty: state.dirty,
+    isDisabled: state.busy || state.runTransitionActive,
   }));
   return (
     <IconButton

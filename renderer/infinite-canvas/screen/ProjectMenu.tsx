@@ -25,42 +25,34 @@ export function ProjectMenu() {
         </>
       }
     >
-      {(close) => (
-        <div className={styles.panel}>
-          <Button
-            variant="plain"
-            icon={FilePlus2}
-            className={menuStyles.entry}
-            disabled={isDisabled}
-            onClick={() => {
-              close();
-              operations.newInfiniteCanvasProject();
-            }}
-          >
-            新建项目
-          </Button>
-          {projects.length === 0 ? (
-            <p className={styles.none}>暂无已保存项目</p>
-          ) : (
-            <ul className={styles.list}>
-              {projects.map((project) => (
-                <li key={project.id}>
-                  {project.id === renamingProjectId ? (
-                    <RenameForm project={project} />
-                  ) : (
-                    <ProjectRow project={project} onClose={close} />
-                  )}
-                </li>
-              ))}
-            </ul>
-          )}
-        </div>
-      )}
+      <div className={styles.panel}>
+        <Button
+          variant="plain"
+          icon={FilePlus2}
+          data-closes-menu
+          className={menuStyles.entry}
+          disabled={isDisabled}
+          onClick={operations.newInfiniteCanvasProject}
+        >
+          新建项目
+        </Button>
+        {projects.length === 0 ? (
+          <p className={styles.none}>暂无已保存项目</p>
+        ) : (
+          <ul className={styles.list}>
+            {projects.map((project) => (
+              <li key={project.id}>
+                {project.id === renamingProjectId ? <RenameForm project={project} /> : <ProjectRow project={project} />}
+              </li>
+            ))}
+          </ul>
+        )}
+      </div>
     </DisclosureMenu>
   );
 }
 
-function ProjectRow({ project, onClose }: { project: CanvasProjectSummary; onClose: () => void }) {
+function ProjectRow({ project }: { project: CanvasProjectSummary }) {
   const { store, projects } = useCanvas();
   const { id, title, updatedAt } = project;
   const isOpen = useCanvasState((state) => state.project.id === id);
@@ -69,11 +61,9 @@ function ProjectRow({ project, onClose }: { project: CanvasProjectSummary; onClo
       <button
         type="button"
         aria-current={isOpen || undefined}
+        data-closes-menu
         className={styles.name}
-        onClick={() => {
-          onClose();
-          void projects.openInfiniteCanvasProject(id);
-        }}
+        onClick={() => void projects.openInfiniteCanvasProject(id)}
       >
         <strong title={title}>{title}</strong>
         <small>{new Date(updatedAt).toLocaleString('zh-CN')}</small>

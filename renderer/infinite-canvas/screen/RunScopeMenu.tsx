@@ -48,22 +48,18 @@ export function RunScopeMenu() {
         </>
       }
     >
-      {(close) =>
-        entries.map(({ label, run, ...entry }) => (
-          <Button
-            key={label}
-            {...entry}
-            variant="plain"
-            className={styles.entry}
-            onClick={() => {
-              close();
-              void run();
-            }}
-          >
-            {label}
-          </Button>
-        ))
-      }
+      {entries.map(({ label, run, ...entry }) => (
+        <Button
+          key={label}
+          {...entry}
+          variant="plain"
+          data-closes-menu
+          className={styles.entry}
+          onClick={() => void run()}
+        >
+          {label}
+        </Button>
+      ))}
     </DisclosureMenu>
   );
 }
