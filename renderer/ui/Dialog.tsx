@@ -9,6 +9,7 @@ import { useModal } from './useModal.ts';
 const widths = {
   alert: 440,
   deletion: 520,
+  feedback: 520,
   checkout: 560,
   confirmation: 640,
   shortcuts: 720,

@@ -7,16 +7,19 @@ interface ProgressProps {
   label: string;
   /** From 0 to 1. For work of unknown length show a `Spinner` and words instead. */
   value: number;
+  /** What is read out in place of the percentage. */
+  valueText?: string;
   hasFailed?: boolean;
   className?: string;
 }
 
-export function Progress({ label, value, hasFailed, className }: ProgressProps) {
+export function Progress({ label, value, valueText, hasFailed, className }: ProgressProps) {
   return (
     <div
       role="progressbar"
       aria-label={label}
       aria-valuenow={Math.round(value * 100)}
+      aria-valuetext={valueText}
       className={classNames(styles.track, hasFailed && styles.failed, className)}
       style={{ '--share': value } as CSSProperties}
     />

@@ -7,10 +7,12 @@ interface TextAreaProps extends ComponentProps<'textarea'> {
   value: string;
   /** Stands below, at the left of the counter. */
   note?: ReactNode;
+  /** In place of the count of characters. */
+  counter?: ReactNode;
 }
 
 /** Takes the height that its surroundings give it. With a `maxLength` it counts the characters. */
-export function TextArea({ note, className, ...props }: TextAreaProps) {
+export function TextArea({ note, counter, className, ...props }: TextAreaProps) {
   return (
     <div className={classNames(styles.area, className)}>
       <div className={classNames(fieldStyles.box, styles.box)}>
@@ -19,11 +21,12 @@ export function TextArea({ note, className, ...props }: TextAreaProps) {
       {(note || props.maxLength) && (
         <div className={styles.foot}>
           <span className={styles.note}>{note}</span>
-          {props.maxLength && (
-            <span>
-              {props.value.length} / {props.maxLength}
-            </span>
-          )}
+          {counter ??
+            (props.maxLength && (
+              <span>
+                {props.value.length} / {props.maxLength}
+              </span>
+            ))}
         </div>
       )}
     </div>
