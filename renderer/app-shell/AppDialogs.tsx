@@ -7,6 +7,7 @@ import { PromptGeneratorDialog } from '../workspaces/prompt-assistant/PromptGene
 import { ImagePreviewDialog } from '../workspaces/preview/ImagePreviewDialog.tsx';
 import { AppConfirmationDialog } from './AppConfirmationDialog.tsx';
 import { DeleteResultDialog } from './DeleteResultDialog.tsx';
+import { HelpDialogs } from './HelpDialogs.tsx';
 import { uiTexts } from './uiTexts.ts';
 import { usePage, usePageState } from './usePage.ts';
 
@@ -17,6 +18,7 @@ export function AppDialogs() {
       <OpenPromptGenerator />
       <ImageWorkspaceDialogs />
       <VideoWorkspaceDialogs />
+      <HelpDialogs />
       <OpenImagePreview />
       <OpenDeletion />
     </>

@@ -8,15 +8,18 @@ interface SettingsCardProps {
   icon: LucideIcon;
   title: string;
   description: string;
+  /** At the right of the title. */
+  action?: ReactNode;
   children: ReactNode;
 }
 
-export function SettingsCard({ id, icon: Icon, title, description, children }: SettingsCardProps) {
+export function SettingsCard({ id, icon: Icon, title, description, action, children }: SettingsCardProps) {
   return (
     <section data-setting-id={id} className={styles.card}>
       <header>
         <Icon size={18} aria-hidden />
         <h2>{title}</h2>
+        {action}
         <p>{description}</p>
       </header>
       {children}

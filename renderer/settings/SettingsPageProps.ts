@@ -1,8 +1,9 @@
 import type { ReactNode } from 'react';
 import type { ImageExportFormat } from '../../shared/records/generation.ts';
+import type { StorageStatus } from '../../shared/records/library.ts';
 import type { SettingsPreferences } from './SettingsPreferences.ts';
 
-export type SettingsTabId = 'personalization' | 'generation' | 'notifications';
+export type SettingsTabId = 'updates' | 'personalization' | 'generation' | 'notifications' | 'storage';
 /** The look has a reset of its own. */
 export type ResettableTabId = Exclude<SettingsTabId, 'personalization'>;
 
@@ -28,6 +29,8 @@ export interface SettingsPageProps {
   selectedQualityLabel: string;
   /** Null until the wallet is loaded. */
   walletBalancePoints: number | null;
+  /** Why an update may not be installed now; empty when nothing keeps it. */
+  updateInstallBlockedReason: string;
   onGenerationDefaultsChange: (patch: Partial<SettingsPreferences['generation']>) => void;
   onDefaultQualityChange: (value: string) => void;
   onPreferenceSectionChange: <Section extends Exclude<keyof SettingsPreferences, 'version'>>(
@@ -38,5 +41,8 @@ export interface SettingsPageProps {
   onExportFormatChange: (format: ImageExportFormat) => void;
   onChooseExportFolder: () => void;
   onOpenWalletDetails: () => void;
-  onResetTab: (tab: ResettableTabId) => Promise<void>;
+  /** Answers what the reset has changed outside the preferences. */
+  onResetTab: (tab: ResettableTabId) => Promise<{ storageStatus: StorageStatus } | void>;
+  onOpenTutorial: () => void;
+  onOpenFeedback: () => void;
 }

@@ -1,26 +1,65 @@
-import { Aperture, Bell, Palette, Sparkles } from 'lucide-react';
-import { useState } from 'react';
+import { Aperture, Bell, HardDrive, Palette, RefreshCw, Sparkles } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { updateAnnouncements } from '../../shared/updateAnnouncements.ts';
 import { uiTexts } from '../app-shell/uiTexts.ts';
+import { useStoreValue } from '../app-shell/useStoreValue.ts';
 import { easeOut, entrance } from '../ui/entrance.ts';
 import { Tabs } from '../ui/Tabs.tsx';
 import { GenerationSettings } from './GenerationSettings.tsx';
 import { GenerationSummary } from './GenerationSummary.tsx';
 import { NotificationSettings, NotificationSummary } from './NotificationSettings.tsx';
-import type { SettingsPageProps, SettingsTabId } from './SettingsPageProps.ts';
+import type { ResettableTabId, SettingsPageProps, SettingsTabId } from './SettingsPageProps.ts';
 import styles from './SettingsPageV2.module.css';
 import { SettingsReset } from './SettingsReset.tsx';
+import { createStorageCare } from './storage/createStorageCare.ts';
+import { StorageSettings } from './storage/StorageSettings.tsx';
+import { StorageSummary } from './storage/StorageSummary.tsx';
+import { AnnouncementHistoryView } from './updates/AnnouncementHistoryView.tsx';
+import { UpdateSettings } from './updates/UpdateSettings.tsx';
+import { UpdateSummary } from './updates/UpdateSummary.tsx';
+import { useAppUpdate } from './updates/useAppUpdate.ts';
 
 const tabs = [
+  { id: 'updates', label: '更新与帮助', icon: RefreshCw },
   { id: 'personalization', label: '个性化', icon: Palette },
   { id: 'generation', label: '生成与导出', icon: Aperture },
   { id: 'notifications', label: '通知', icon: Bell },
+  { id: 'storage', label: '存储', icon: HardDrive },
 ] as const;
 const rise = entrance({ opacity: 0, translate: '0 5px' }, { duration: 200, easing: easeOut.cubic });
 
-/** The look of the app, and what it does unless told otherwise. */
+/** The look of the app, what it does unless told otherwise, its version and its help. */
 export function SettingsPageV2(props: SettingsPageProps) {
-  const [tab, setTab] = useState<SettingsTabId>('personalization');
-  const { preferences, onPreferenceSectionChange, onResetTab } = props;
+  const [tab, setTab] = useState<SettingsTabId>('updates');
+  const [expandedNoteId, setExpandedNoteId] = useState<string | null>(updateAnnouncements[0]?.id ?? null);
+  const [isHistoryOpen, setHistoryOpen] = useState(false);
+  const scrollTop = useRef(0);
+  const contentRef = useRef<HTMLDivElement>(null);
+  const update = useAppUpdate();
+  const [storageCare] = useState(() => createStorageCare(window.lensmora));
+  const storage = useStoreValue(storageCare.store, (view) => view);
+  const { preferences, defaultExportDir, updateInstallBlockedReason } = props;
+  useEffect(() => storageCare.setExportFolder(defaultExportDir), [storageCare, defaultExportDir]);
+
+  const toggleNote = (id: string): void => setExpandedNoteId((expanded) => (expanded === id ? null : id));
+  const openHistory = (): void => {
+    scrollTop.current = contentRef.current?.scrollTop ?? 0;
+    setHistoryOpen(true);
+  };
+  const closeHistory = (): void => {
+    flushSync(() => setHistoryOpen(false));
+    contentRef.current?.scrollTo({ top: scrollTop.current, behavior: 'instant' });
+    document.getElementById('settings-open-announcements')?.focus({ preventScroll: true });
+  };
+  const reset = async (id: ResettableTabId): Promise<void> => {
+    const answer = await props.onResetTab(id);
+    if (answer?.storageStatus) storageCare.takeReset(answer.storageStatus);
+  };
+
+  if (isHistoryOpen) {
+    return <AnnouncementHistoryView expandedId={expandedNoteId} onToggle={toggleNote} onClose={closeHistory} />;
+  }
   return (
     <div className={styles.page}>
       <header className={styles.title}>
@@ -28,20 +67,34 @@ export function SettingsPageV2(props: SettingsPageProps) {
         <p>让生成、画布与文件管理更贴合你的工作方式。</p>
       </header>
       <Tabs label="设置分类" value={tab} tabs={tabs} onChange={setTab} />
-      <div key={tab} ref={rise} className={styles.content}>
+      <div key={tab} ref={contentRef} className={styles.content}>
         <h2 className="visually-hidden">{tabs.find(({ id }) => id === tab)?.label}</h2>
-        <div className={styles.main}>
+        <div ref={rise} className={styles.main}>
+          {tab === 'updates' && (
+            <UpdateSettings
+              {...props}
+              update={update}
+              expandedNoteId={expandedNoteId}
+              onToggleNote={toggleNote}
+              onOpenHistory={openHistory}
+            />
+          )}
           {tab === 'personalization' && props.personalizationPanel}
           {tab === 'generation' && <GenerationSettings {...props} />}
-          {tab === 'notifications' && (
-            <NotificationSettings preferences={preferences} onPreferenceSectionChange={onPreferenceSectionChange} />
+          {tab === 'notifications' && <NotificationSettings {...props} />}
+          {tab === 'storage' && (
+            <StorageSettings care={storageCare} storage={storage} onChooseExportFolder={props.onChooseExportFolder} />
           )}
         </div>
-        <aside className={styles.rail}>
+        <aside ref={rise} className={styles.rail}>
+          {tab === 'updates' && (
+            <UpdateSummary status={update.status} installBlockedReason={updateInstallBlockedReason} />
+          )}
           {tab === 'personalization' && <CreativeSpace />}
           {tab === 'generation' && <GenerationSummary {...props} />}
           {tab === 'notifications' && <NotificationSummary preferences={preferences} />}
-          {tab !== 'personalization' && <SettingsReset tab={tab} onReset={onResetTab} />}
+          {tab === 'storage' && <StorageSummary status={storage.status} />}
+          {tab !== 'personalization' && <SettingsReset tab={tab} onReset={reset} />}
         </aside>
       </div>
     </div>

@@ -1,12 +1,15 @@
-import { RotateCcw, ShieldCheck } from 'lucide-react';
 import { useState } from 'react';
-import { uiTexts } from '../app-shell/uiTexts.ts';
 import { Button } from '../ui/Button.tsx';
-import { Dialog } from '../ui/Dialog.tsx';
 import type { ResettableTabId } from './SettingsPageProps.ts';
-import styles from './SettingsReset.module.css';
+import { SettingsQuestion } from './SettingsQuestion.tsx';
 
 const resets: Record<ResettableTabId, { hint: string; tip: string; title: string; description: string }> = {
+  updates: {
+    hint: '恢复自动检查与提醒',
+    tip: '更新不会自动下载或静默安装；执行中的生成任务会继续受到安装保护。',
+    title: '恢复“更新与帮助”默认值？',
+    description: '将恢复启动检查和下载完成提醒；当前下载、安装状态和历史公告不会变化。',
+  },
   generation: {
     hint: '恢复生成、保护和导出偏好',
     tip: '批量创作前可先用一张标准画质试生成，并核对模型、张数和预计积分。',
@@ -18,6 +21,12 @@ const resets: Record<ResettableTabId, { hint: string; tip: string; title: string
     tip: '应用在前台时使用应用内提示；最小化或失焦后才由 Windows 通知。',
     title: '恢复“通知”默认值？',
     description: '将重新启用默认通知类别和文件位置显示，不会补发过去的通知。',
+  },
+  storage: {
+    hint: '仅恢复 10 GB 缓存上限',
+    tip: '安全整理只处理可重建或超过上限的缓存，不影响历史、图库和画布项目。',
+    title: '恢复“存储”默认值？',
+    description: '只会把云缓存上限恢复为 10 GB，不会清理缓存、修改目录或删除文件。',
   },
 };
 
@@ -53,41 +62,15 @@ function ResetQuestion({ tab, onReset, onClose }: SettingsResetProps & { onClose
     setResetting(false);
   };
   return (
-    <Dialog
-      width="alert"
-      role="alertdialog"
-      cautionIcon={RotateCcw}
+    <SettingsQuestion
       title={title}
+      description={description}
+      note="不会删除历史、图库、项目、生成结果、缓存或已导出文件。"
+      confirmLabel="恢复默认值"
       isBusy={isResetting}
-      closesOutside
+      failure={hasFailed ? '恢复默认值失败，现有设置未被清除，请稍后重试。' : undefined}
+      onConfirm={() => void reset()}
       onClose={onClose}
-      buttons={
-        <>
-          <Button size="large" data-safe disabled={isResetting} onClick={onClose}>
-            {uiTexts.cancel}
-          </Button>
-          <Button
-            size="large"
-            variant="primary"
-            disabled={isResetting}
-            isBusy={isResetting}
-            onClick={() => void reset()}
-          >
-            恢复默认值
-          </Button>
-        </>
-      }
-    >
-      <p>{description}</p>
-      <p className={styles.note}>
-        <ShieldCheck size={14} aria-hidden />
-        不会删除历史、图库、项目、生成结果、缓存或已导出文件。
-      </p>
-      {hasFailed && (
-        <p role="alert" className={styles.failure}>
-          恢复默认值失败，现有设置未被清除，请稍后重试。
-        </p>
-      )}
-    </Dialog>
+    />
   );
 }

@@ -1,6 +1,7 @@
 import { modelKey } from '../../shared/imageModelChoices.ts';
 import { getAvailablePoints } from '../account/walletPoints.ts';
 import type { AppState } from '../app-shell/AppState.ts';
+import { updateInstallBlockedReason } from '../app-shell/createCloseProtocol.ts';
 import { usePage, usePageState } from '../app-shell/usePage.ts';
 import { PersonalizationPanel } from './PersonalizationPanel.tsx';
 import { SettingsPageV2 } from './SettingsPageV2.tsx';
@@ -46,7 +47,9 @@ export function SettingsScreen({ look, avatarSync }: SettingsScreenProps) {
       onExportFormatChange={settings.setExportFormat}
       onChooseExportFolder={() => void exports.chooseExportFolder()}
       onOpenWalletDetails={() => store.set({ page: 'personal', personalCenterTab: 'overview' })}
-      onResetTab={async (tab) => settings.resetSettingsSection(tab)}
+      onResetTab={settings.resetSettingsSection}
+      onOpenTutorial={() => store.set({ isTutorialOpen: true })}
+      onOpenFeedback={() => store.set({ isFeedbackOpen: true })}
     />
   );
 }
@@ -69,5 +72,6 @@ function readSettings(state: AppState) {
     selectedQualityValue: qualities.value,
     selectedQualityLabel: qualities.label,
     walletBalancePoints: wallet && getAvailablePoints(wallet),
+    updateInstallBlockedReason: updateInstallBlockedReason(state),
   };
 }

@@ -1,5 +1,6 @@
 import type { ImageModelOption } from '../../shared/buildImageModelOptions.ts';
 import type { ImageExportFormat } from '../../shared/records/generation.ts';
+import type { StorageStatus } from '../../shared/records/library.ts';
 import type { ImageQuality } from '../../shared/records/models.ts';
 import type { Notices } from '../app-shell/createNotices.ts';
 import type { PageContext } from '../app-shell/PageContext.ts';
@@ -7,6 +8,7 @@ import { storeExportFormat, storeStartupModel } from '../app-shell/pageStorage.t
 import { isCommerceRatio } from '../workspaces/commerceAspectRatios.ts';
 import { clampOutputCount } from '../workspaces/workspaceValues.ts';
 import type { SettingsPreferences } from './SettingsPreferences.ts';
+import { gigabyte } from './formatBytes.ts';
 import { forgetCanvasTraces } from './forgetCanvasTraces.ts';
 import type { ResettableTabId } from './SettingsPageProps.ts';
 import { createDefaultSettingsPreferences, saveSettingsPreferences } from './settingsPreferencesStore.ts';
@@ -15,10 +17,16 @@ import { findStartupModel, listStartupModels } from './startupModel.ts';
 type Section = Exclude<keyof SettingsPreferences, 'version'>;
 type GenerationDefaults = SettingsPreferences['generation'];
 
+const defaultCloudCacheLimit = 10 * gigabyte;
+const resetNotices = {
+  notifications: '通知设置已恢复默认值。',
+  updates: '更新偏好已恢复默认值，当前下载与安装状态保持不变。',
+};
+
 export type SettingsActions = ReturnType<typeof createSettingsActions>;
 
 /** Changes the settings; every change is kept at once. */
-export function createSettingsActions({ store }: PageContext, { showToast }: Notices) {
+export function createSettingsActions({ store, bridge }: PageContext, { showToast }: Notices) {
   const save = (change: Partial<SettingsPreferences>): void =>
     store.set(({ preferences }) => ({ preferences: saveSettingsPreferences({ ...preferences, ...change }) }));
 
@@ -84,18 +92,29 @@ export function createSettingsActions({ store }: PageContext, { showToast }: Not
     store.set({ exportFormat });
   }
 
-  function resetSettingsSection(section: ResettableTabId): void {
+  function resetGenerationDefaults(): void {
     const defaults = createDefaultSettingsPreferences();
-    if (section === 'notifications') {
-      save({ notifications: defaults.notifications });
-      return showToast('通知设置已恢复默认值。', 'success');
-    }
     const first = listStartupModels(store.get()).find(({ enabled }) => enabled);
     if (first) chooseStartupModel(first);
     const defaultQuality = findStartupModel(store.get()).cloudModel?.qualities[0] ?? 'standard';
     save({ export: defaults.export, generation: fitToStartupModel({ ...defaults.generation, defaultQuality }) });
     setExportFormat('png');
     showToast('生成与导出默认值已恢复，将在下次打开软件时使用；导出目录保持不变。', 'success');
+  }
+
+  /** The limit belongs to the account, and the cached files stay. */
+  async function resetCloudCacheLimit(): Promise<{ storageStatus: StorageStatus }> {
+    const exportFolder = store.get().exportFolder || undefined;
+    const storageStatus = await bridge.setCloudCacheLimit(defaultCloudCacheLimit, exportFolder);
+    showToast('云缓存上限已恢复为 10 GB，现有文件未被清理。', 'success');
+    return { storageStatus };
+  }
+
+  async function resetSettingsSection(section: ResettableTabId): Promise<{ storageStatus: StorageStatus } | void> {
+    if (section === 'storage') return resetCloudCacheLimit();
+    if (section === 'generation') return resetGenerationDefaults();
+    save({ [section]: createDefaultSettingsPreferences()[section] });
+    showToast(resetNotices[section], 'success');
   }
 
   return {

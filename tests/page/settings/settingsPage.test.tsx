@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { userEvent } from 'vitest/browser';
 import { OutputCountControl } from '../../../renderer/settings/OutputCountControl.tsx';
@@ -9,6 +9,10 @@ import {
   createDefaultSettingsPreferences,
   normalizeSettingsPreferences,
 } from '../../../renderer/settings/settingsPreferencesStore.ts';
+import { createScriptedBridge } from '../../doubles/createScriptedBridge.ts';
+
+beforeEach(() => vi.stubGlobal('lensmora', createScriptedBridge().api));
+afterEach(() => vi.unstubAllGlobals());
 
 const nothing = (): void => undefined;
 
@@ -27,6 +31,7 @@ function TestPage(props: Partial<SettingsPageProps>) {
       selectedQualityValue="standard"
       selectedQualityLabel="标准"
       walletBalancePoints={null}
+      updateInstallBlockedReason=""
       onGenerationDefaultsChange={(patch) =>
         setPreferences((known) =>
           normalizeSettingsPreferences({ ...known, generation: { ...known.generation, ...patch } }),
@@ -39,6 +44,8 @@ function TestPage(props: Partial<SettingsPageProps>) {
       onChooseExportFolder={nothing}
       onOpenWalletDetails={nothing}
       onResetTab={async () => undefined}
+      onOpenTutorial={nothing}
+      onOpenFeedback={nothing}
       {...props}
     />
   );
