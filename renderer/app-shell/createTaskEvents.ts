@@ -156,6 +156,10 @@ export function createTaskEvents(
       }),
       bridge.onVideoProgress(handleVideoProgress),
       bridge.onAiRatioAdaptationProgress(({ task }) => handleOutpaintTask(task)),
+      // The retouch editor tells how its edits end; the balance shows what they cost.
+      bridge.onCanvasAiEditTaskUpdated(({ status }) => {
+        if (status === 'completed' || status === 'failed') refreshInBackground();
+      }),
       bridge.onAppUpdateStatusChanged(({ phase, availableVersion, currentVersion }) => {
         if (phase !== 'downloaded' || !store.get().preferences.updates.notifyWhenDownloaded) return;
         showToast('新版本已下载，可在“更新与帮助”中重启并安装。', 'success');

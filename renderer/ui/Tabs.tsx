@@ -32,6 +32,7 @@ export function Tabs<Id extends string>({ label, tabs, value, onChange, look = '
           key={id}
           type="button"
           role="tab"
+          title={Icon && name}
           aria-selected={id === value}
           tabIndex={id === value ? 0 : -1}
           className={tabStyle}

@@ -84,9 +84,9 @@ export function GalleryCard(props: GalleryCardProps) {
         </span>
         <div className={classNames(rows.tool, styles.actions)}>
           {!isVideo && (
-            <button type="button" title="修图" className={rows.label} onClick={props.onRepair}>
+            <button type="button" title="修图" aria-label="修复" className={rows.label} onClick={props.onRepair}>
               <Brush size={14} aria-hidden />
-              修复
+              <span>修复</span>
             </button>
           )}
           <IconButton
