@@ -48,7 +48,7 @@ function PendingEdit({ pending }: { pending: PendingAiEditQuote }) {
     >
       <div className={styles.content}>
         <figure className={styles.upload}>
-          {previewUrl && <Picture src={previewUrl} alt="本次发送给 AI 的图片" isCheckered />}
+          {previewUrl && <Picture src={previewUrl} alt="本次发送给 AI 的图片" />}
           <figcaption>
             <strong>本次上传图片</strong>
             {inputScope === 'canvas' ? '整个画布' : '选中图片 · 仅实际边界'}

@@ -26,7 +26,7 @@ export function AiEditResultCard({ task }: AiEditResultCardProps) {
     <article className={styles.card}>
       <div className={styles.picture}>
         <button type="button" aria-label="查看生成结果" onClick={() => openAiResultPreview(task)}>
-          <Picture src={toFileUrl(imagePath)} alt="AI 完整生成结果" isCheckered />
+          <Picture src={toFileUrl(imagePath)} alt="AI 完整生成结果" />
         </button>
         <IconButton
           icon={Trash2}
