@@ -1,5 +1,5 @@
 import type { LucideIcon } from 'lucide-react';
-import { useLayoutEffect, useRef } from 'react';
+import { Fragment, useLayoutEffect, useRef } from 'react';
 import { classNames } from './classNames.ts';
 import { computeAnchoredPopoverPlacement, type Rectangle } from './computeAnchoredPopoverPlacement.ts';
 import styles from './Menu.module.css';
@@ -8,7 +8,11 @@ import { useEscape } from './useEscape.ts';
 import { useOutsidePointer } from './useOutsidePointer.ts';
 
 export interface MenuEntry {
+  /** Names the group of entries that begins here. */
+  head?: string;
   label: string;
+  /** Explains the entry in smaller type. */
+  detail?: string;
   icon?: LucideIcon;
   /** The key that does the same. */
   keyHint?: string;
@@ -75,22 +79,25 @@ export function Menu({ label, head, anchor, entries, onClose }: MenuProps) {
       onKeyDown={(event) => moveFocus(event, '[role=menuitem]', 'vertical')}
     >
       {head && <div className={styles.head}>{head}</div>}
-      {entries.map(({ label: name, icon: Icon, keyHint, isDanger, disabled, onSelect }) => (
-        <button
-          key={name}
-          type="button"
-          role="menuitem"
-          disabled={disabled}
-          className={classNames(styles.entry, isDanger && styles.danger)}
-          onClick={() => {
-            onClose();
-            onSelect();
-          }}
-        >
-          {Icon && <Icon size={16} aria-hidden />}
-          <span className={styles.name}>{name}</span>
-          {keyHint && <span className={styles.key}>{keyHint}</span>}
-        </button>
+      {entries.map(({ head: groupHead, label: name, detail, icon: Icon, keyHint, isDanger, disabled, onSelect }) => (
+        <Fragment key={name}>
+          {groupHead && <div className={styles.head}>{groupHead}</div>}
+          <button
+            type="button"
+            role="menuitem"
+            disabled={disabled}
+            className={classNames(styles.entry, isDanger && styles.danger)}
+            onClick={() => {
+              onClose();
+              onSelect();
+            }}
+          >
+            {Icon && <Icon size={16} aria-hidden />}
+            <span className={styles.name}>{name}</span>
+            {detail && <span className={styles.detail}>{detail}</span>}
+            {keyHint && <span className={styles.key}>{keyHint}</span>}
+          </button>
+        </Fragment>
       ))}
     </div>
   );
