@@ -1,0 +1,21 @@
+import { PrivateImage } from '../../ui/PrivateImage.tsx';
+import type { ComponentProps } from 'react';
+import { toFileUrl } from '../../app-shell/toFileUrl.ts';
+import type { ImageDragStart } from '../stage/imageDrags.ts';
+
+interface DraggableImageProps extends ComponentProps<'img'> {
+  path: string;
+  alt: string;
+  onDragImage: ImageDragStart;
+}
+
+/** A picture that can be dragged onto the stage or into another node. */
+export const DraggableImage = ({ path, onDragImage, ...props }: DraggableImageProps) => (
+  <PrivateImage
+    title="拖到空白画布新建图片队列，或拖入已有图片队列"
+    {...props}
+    src={toFileUrl(path)}
+    draggable
+    onDragStart={(event) => onDragImage(event, path)}
+  />
+);

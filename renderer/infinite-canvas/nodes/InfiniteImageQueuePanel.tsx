@@ -1,0 +1,93 @@
+import { Check, Plus, X } from 'lucide-react';
+import { Button } from '../../ui/Button.tsx';
+import { fileNameFromPath } from '../../workspaces/fileNames.ts';
+import { createImageDropTarget, type ImageDragStart } from '../stage/imageDrags.ts';
+import { DraggableImage } from './DraggableImage.tsx';
+import styles from './ImagePanels.module.css';
+
+interface InfiniteImageQueuePanelProps {
+  paths: readonly string[];
+  /** Take part in the next run. */
+  selectedPaths: readonly string[];
+  displayMode: 'scroll' | 'expanded';
+  onImport: () => void;
+  onRemove: (path: string) => void;
+  onToggleSelection: (path: string) => void;
+  onDropImages: (paths: string[]) => void;
+  onDragImage: ImageDragStart;
+  onToggle: () => void;
+}
+
+/** The product pictures that a workflow starts from. */
+export function InfiniteImageQueuePanel({
+  paths,
+  selectedPaths,
+  displayMode,
+  onImport,
+  onRemove,
+  onToggleSelection,
+  onDropImages,
+  onDragImage,
+  onToggle,
+}: InfiniteImageQueuePanelProps) {
+  return (
+    <div data-card-action className={styles.panel} {...createImageDropTarget(onDropImages)}>
+      <header>
+        <Button size="small" onClick={onToggle}>
+          {displayMode === 'expanded' ? '隐藏' : '展示'}
+        </Button>
+        <Button size="small" icon={Plus} onClick={onImport}>
+          添加图片
+        </Button>
+      </header>
+      {paths.length === 0 ? (
+        <p className={styles.empty}>请点击上方“添加图片”</p>
+      ) : (
+        <ul
+          className={styles.queue}
+          data-keeps-wheel
+          data-mode={displayMode}
+          data-single-row={paths.length <= 3 || undefined}
+        >
+          {paths.map((path) => {
+            const name = fileNameFromPath(path, '队列图片');
+            const isSelected = selectedPaths.includes(path);
+            const selectLabel = isSelected ? '取消本次运行' : '选中参与运行';
+            return (
+              <li key={path}>
+                <DraggableImage
+                  path={path}
+                  alt={name}
+                  title="拖到空白画布新建图片队列，或拖入其他图片队列"
+                  onDragImage={onDragImage}
+                />
+                <span className={styles.name} title={name}>
+                  {name}
+                </span>
+                <button
+                  type="button"
+                  title={selectLabel}
+                  aria-label={selectLabel}
+                  aria-pressed={isSelected}
+                  className={styles.select}
+                  onClick={() => onToggleSelection(path)}
+                >
+                  {isSelected && <Check size={12} aria-hidden />}
+                </button>
+                <button
+                  type="button"
+                  title="从队列移除"
+                  aria-label="从队列移除"
+                  className={styles.remove}
+                  onClick={() => onRemove(path)}
+                >
+                  <X size={12} aria-hidden />
+                </button>
+              </li>
+            );
+          })}
+        </ul>
+      )}
+    </div>
+  );
+}

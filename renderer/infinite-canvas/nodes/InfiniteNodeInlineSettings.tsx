@@ -1,0 +1,138 @@
+import type { DomesticImageModelDefinition } from '../../../shared/domesticImageModels.ts';
+import { modelKey } from '../../../shared/imageModelChoices.ts';
+import { nodeInputKind } from '../../../shared/infiniteCanvas/nodeInputKind.ts';
+import type { ManagedImageModel, ManagedVideoModel } from '../../../shared/records/models.ts';
+import type { WorkflowNode } from '../../../shared/records/workflow.ts';
+import type { PromptGeneratorRequest } from '../../app-shell/AppState.ts';
+import { uiTexts } from '../../app-shell/uiTexts.ts';
+import { providerDisplayName } from '../../workspaces/displayNames.ts';
+import { PromptFieldHeading } from '../../workspaces/PromptFieldHeading.tsx';
+import { PromptTemplateMenu } from '../../workspaces/PromptTemplateMenu.tsx';
+import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
+import type { ImageDragStart } from '../stage/imageDrags.ts';
+import { CardFields, CardSelect } from './CardField.tsx';
+import { estimateTextBlockHeight } from './cardTextEstimates.ts';
+import { CardTextArea } from './CardTextArea.tsx';
+import { connectedPromptHeight } from './getInfiniteNodeCardSize.ts';
+import { ImageNodeFields } from './ImageNodeFields.tsx';
+import styles from './InfiniteNodeInlineSettings.module.css';
+import { isPlainPress } from './InfiniteTextNodeControls.tsx';
+import { buildNodeModelPatch, listNodeModelOptions, resolveNodeModelOption } from './nodeModelOptions.ts';
+import { NodeReferenceImage } from './NodeReferenceImage.tsx';
+import { VideoNodeFields } from './VideoNodeFields.tsx';
+
+interface InfiniteNodeInlineSettingsProps {
+  node: DisplayedCanvasNode;
+  nodeWidth: number;
+  managedImageModels: readonly ManagedImageModel[];
+  domesticImageModels: readonly DomesticImageModelDefinition[];
+  managedVideoModels: readonly ManagedVideoModel[];
+  onSelect: () => void;
+  onChange: (patch: Partial<WorkflowNode>) => void;
+  onOpenPromptGenerator: (request: PromptGeneratorRequest) => void;
+  onSelectReference: () => void;
+  onRemoveReference: () => void;
+  onDragImage: ImageDragStart;
+  /** The prompt comes from another node. */
+  promptInputConnected: boolean;
+}
+
+/** What a node that makes pictures or videos needs to know. */
+export function InfiniteNodeInlineSettings(props: InfiniteNodeInlineSettingsProps) {
+  const { node, managedImageModels, managedVideoModels, domesticImageModels, onChange } = props;
+  const { kind, referenceImagePath } = node;
+  const isVideo = kind === 'video';
+  const options = listNodeModelOptions(kind, managedImageModels, managedVideoModels, domesticImageModels);
+  const option = resolveNodeModelOption(node, options);
+  const key = modelKey(option);
+  const isOffered = options.some((candidate) => modelKey(candidate) === key);
+  const choices = options.map((candidate) => ({ value: modelKey(candidate), label: candidate.label }));
+  const unlisted = isOffered || !option.modelId ? [] : [{ value: key, label: option.label, disabled: true }];
+  const nothing = options.length === 0 ? [{ value: '', label: '暂无已启用模型' }] : [];
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- a press into a field also selects its card
+    <div
+      data-card-action
+      className={styles.settings}
+      onPointerDown={(event) => isPlainPress(event) && props.onSelect()}
+    >
+      <NodePrompt {...props} />
+      {!isVideo && nodeInputKind(node) === 'reference' && (
+        <NodeReferenceImage
+          path={referenceImagePath}
+          onSelect={props.onSelectReference}
+          onRemove={props.onRemoveReference}
+          onDragImage={props.onDragImage}
+        />
+      )}
+      <CardFields>
+        <CardSelect
+          label="模型"
+          title={`${providerDisplayName(option.providerId)} / ${option.label}`}
+          span={4}
+          value={isOffered || unlisted.length > 0 ? key : ''}
+          options={[...nothing, ...unlisted, ...choices]}
+          disabled={options.length === 0}
+          onChange={(value) => {
+            const patch = buildNodeModelPatch(value, options, node, managedVideoModels);
+            if (patch) onChange(patch);
+          }}
+        />
+        {isVideo ? (
+          <VideoNodeFields
+            node={node}
+            model={managedVideoModels.find((model) => modelKey(model) === key)}
+            onChange={onChange}
+          />
+        ) : (
+          <ImageNodeFields node={node} option={option} onChange={onChange} />
+        )}
+      </CardFields>
+    </div>
+  );
+}
+
+function NodePrompt({
+  node,
+  nodeWidth,
+  promptInputConnected,
+  onChange,
+  onOpenPromptGenerator,
+}: InfiniteNodeInlineSettingsProps) {
+  const { kind, title, prompt = '' } = node;
+  const mediaType = kind === 'video' ? 'video' : 'image';
+  const usePrompt = (text: string): void => onChange({ prompt: text, manualPromptEdited: true });
+  if (promptInputConnected) {
+    return (
+      <div title="提示词由连接的文本节点提供">
+        <PromptFieldHeading label="提示词（由上游文本节点提供）" compact />
+        <CardTextArea
+          aria-label="提示词"
+          value="由上游文本节点提供提示词"
+          height={connectedPromptHeight}
+          disabled
+          onChange={usePrompt}
+        />
+      </div>
+    );
+  }
+  return (
+    <div title={prompt}>
+      <PromptFieldHeading
+        label="提示词"
+        compact
+        onGeneratePrompt={() =>
+          onOpenPromptGenerator({ title: `${title}提示词`, currentPrompt: prompt, mediaType, onUse: usePrompt })
+        }
+        extraAction={<PromptTemplateMenu mediaType={mediaType} compact onUse={usePrompt} />}
+      />
+      <CardTextArea
+        aria-label="提示词"
+        placeholder={mediaType === 'video' ? uiTexts.videoPromptPlaceholder : '输入要生成的画面描述'}
+        value={prompt}
+        height={estimateTextBlockHeight(prompt, nodeWidth)}
+        onChange={usePrompt}
+      />
+    </div>
+  );
+}

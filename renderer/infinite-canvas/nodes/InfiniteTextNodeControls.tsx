@@ -1,0 +1,102 @@
+import { Check, Copy } from 'lucide-react';
+import { type PointerEvent, useEffect, useState } from 'react';
+import { modelKey } from '../../../shared/imageModelChoices.ts';
+import type { WorkflowNode } from '../../../shared/records/workflow.ts';
+import { IconButton } from '../../ui/IconButton.tsx';
+import type { PromptModel } from '../../workspaces/promptModels.ts';
+import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
+import { isTextNodeModel } from '../runs/textNodeModels.ts';
+import { CardFields, CardSelect } from './CardField.tsx';
+import { generatedTextHeight } from './cardPartSizes.ts';
+import { estimateCardTextLines, estimateTextBlockHeight, maxCardTextLines } from './cardTextEstimates.ts';
+import { CardTextArea } from './CardTextArea.tsx';
+import styles from './InfiniteTextNodeControls.module.css';
+
+interface InfiniteTextNodeControlsProps {
+  node: DisplayedCanvasNode;
+  nodeWidth: number;
+  promptModels: readonly PromptModel[];
+  onSelect: () => void;
+  onChange: (patch: Partial<WorkflowNode>) => void;
+}
+
+const copiedTime = 1600;
+
+/** A question for a text model, and its answer. */
+export function InfiniteTextNodeControls({
+  node,
+  nodeWidth,
+  promptModels,
+  onSelect,
+  onChange,
+}: InfiniteTextNodeControlsProps) {
+  const { prompt = '', generatedPrompt, promptProviderId = '', promptModelId = '' } = node;
+  const models = promptModels.filter(isTextNodeModel);
+  const chosenKey = modelKey({ providerId: promptProviderId, modelId: promptModelId });
+  const model = models.find((candidate) => modelKey(candidate) === chosenKey) ?? models[0];
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- a press into a field also selects its card
+    <div data-card-action className={styles.controls} onPointerDown={(event) => isPlainPress(event) && onSelect()}>
+      <CardFields>
+        <CardSelect
+          label="文本模型"
+          span={6}
+          value={model ? modelKey(model) : ''}
+          options={
+            model
+              ? models.map((option) => ({ value: modelKey(option), label: option.displayName }))
+              : [{ value: '', label: '提示词服务不可用' }]
+          }
+          disabled={!model}
+          onChange={(key) => {
+            const chosen = models.find((candidate) => modelKey(candidate) === key);
+            if (chosen) onChange({ promptProviderId: chosen.providerId, promptModelId: chosen.modelId });
+          }}
+        />
+      </CardFields>
+      <div>
+        <span className={styles.caption}>输入内容</span>
+        <CardTextArea
+          aria-label="输入内容"
+          placeholder="输入问题、改写要求或需要生成的文本"
+          value={prompt}
+          height={Math.min(316, Math.max(144, estimateTextBlockHeight(prompt, nodeWidth)))}
+          onChange={(text) => onChange({ prompt: text, manualPromptEdited: true })}
+        />
+      </div>
+      {generatedPrompt?.trim() && <GeneratedText text={generatedPrompt} width={nodeWidth} />}
+    </div>
+  );
+}
+
+function GeneratedText({ text, width }: { text: string; width: number }) {
+  const [isCopied, setIsCopied] = useState(false);
+  useEffect(() => {
+    if (!isCopied) return;
+    const timer = setTimeout(() => setIsCopied(false), copiedTime);
+    return () => clearTimeout(timer);
+  }, [isCopied]);
+  const isScrolling = estimateCardTextLines(text, width) > maxCardTextLines;
+  return (
+    <div className={styles.generated} style={{ height: generatedTextHeight(text, width) }}>
+      <header>
+        生成文本
+        <IconButton
+          icon={isCopied ? Check : Copy}
+          iconSize={12}
+          label={isCopied ? '已复制' : '复制'}
+          onClick={() => {
+            navigator.clipboard.writeText(text.trim()).then(
+              () => setIsCopied(true),
+              () => setIsCopied(false),
+            );
+          }}
+        />
+      </header>
+      <p data-keeps-wheel={isScrolling || undefined}>{text}</p>
+    </div>
+  );
+}
+
+/** With the key held down the press adds the card to the selection, or takes it out. */
+export const isPlainPress = ({ ctrlKey, metaKey }: PointerEvent): boolean => !ctrlKey && !metaKey;

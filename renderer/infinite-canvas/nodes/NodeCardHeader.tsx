@@ -1,0 +1,105 @@
+import { Pencil } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { formatUsdCents } from '../../../shared/creditPricing.ts';
+import type { NodeCostEstimate } from '../../../shared/infiniteCanvas/estimateInfiniteCanvasNodeCost.ts';
+import { IconButton } from '../../ui/IconButton.tsx';
+import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
+import styles from './NodeCardHeader.module.css';
+import { NodeKindIcon } from './NodeKindIcon.tsx';
+import { nodeStatusLabel } from './statusLabels.ts';
+
+interface NodeCosts {
+  costEstimate?: NodeCostEstimate | null;
+  runtimeEstimatedPoints?: number;
+  chargedPoints?: number;
+}
+
+interface NodeCardHeaderProps extends NodeCosts {
+  node: DisplayedCanvasNode;
+  onRename: (title: string) => void;
+}
+
+export function NodeCardHeader({ node, onRename, ...costs }: NodeCardHeaderProps) {
+  const { kind, title, status, stale } = node;
+  const [isRenaming, setIsRenaming] = useState(false);
+  const cost = describeCost(kind === 'promptExtract', costs);
+  const rename = (text: string): void => {
+    const newTitle = text.trim();
+    if (newTitle && newTitle !== title) onRename(newTitle);
+    setIsRenaming(false);
+  };
+  return (
+    <header className={styles.header}>
+      <span className={styles.icon}>
+        <NodeKindIcon kind={kind} size={14} />
+      </span>
+      <div className={styles.names}>
+        {isRenaming ? (
+          <TitleInput title={title} onCommit={rename} onCancel={() => setIsRenaming(false)} />
+        ) : (
+          <div className={styles.title}>
+            <h3 title={title}>{title}</h3>
+            <IconButton
+              data-card-action
+              icon={Pencil}
+              iconSize={11}
+              label="重命名节点"
+              aria-label={`重命名${title}`}
+              className={styles.rename}
+              onClick={() => setIsRenaming(true)}
+            />
+          </div>
+        )}
+        <p className={styles.status} data-status={status}>
+          {nodeStatusLabel(status)}
+          {stale && ' · 待更新'}
+        </p>
+      </div>
+      {cost && (
+        <span className={styles.cost} title={costs.costEstimate?.formula}>
+          {cost}
+        </span>
+      )}
+    </header>
+  );
+}
+
+interface TitleInputProps {
+  title: string;
+  onCommit: (title: string) => void;
+  onCancel: () => void;
+}
+
+/** What is typed stays, whatever happens to the node's title meanwhile. */
+function TitleInput({ title, onCommit, onCancel }: TitleInputProps) {
+  const inputRef = useRef<HTMLInputElement>(null);
+  useEffect(() => inputRef.current?.select(), []);
+  return (
+    <input
+      ref={inputRef}
+      data-card-action
+      aria-label="节点名称"
+      maxLength={80}
+      defaultValue={title}
+      className={styles.input}
+      onBlur={(event) => onCommit(event.currentTarget.value)}
+      onKeyDown={(event) => {
+        if (event.nativeEvent.isComposing) return;
+        if (event.key === 'Enter') onCommit(event.currentTarget.value);
+        if (event.key === 'Escape') onCancel();
+      }}
+    />
+  );
+}
+
+/** What was charged, else what the run or the price list expects. */
+function describeCost(
+  isTextNode: boolean,
+  { chargedPoints, runtimeEstimatedPoints, costEstimate }: NodeCosts,
+): string | null {
+  if (chargedPoints !== undefined) return `实扣 ${formatUsdCents(chargedPoints)}`;
+  const estimate = costEstimate?.estimatedPoints;
+  const points = isTextNode ? (estimate ?? runtimeEstimatedPoints) : (runtimeEstimatedPoints ?? estimate);
+  if (points === undefined) return null;
+  return `${isTextNode ? '预留' : '预计'} ${formatUsdCents(points)}`;
+}

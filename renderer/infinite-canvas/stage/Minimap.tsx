@@ -1,0 +1,54 @@
+import { isRestoringActiveProject } from '../project/createCanvasProjects.ts';
+import { createDerivation } from '../createDerivation.ts';
+import { useCanvas, useCanvasState } from '../useCanvas.ts';
+import type { CanvasState } from '../CanvasState.ts';
+import { canvasWorldSize, minimapViewportRect } from './canvasViewport.ts';
+import styles from './Minimap.module.css';
+import { deriveStageNodes } from './stageNodes.ts';
+
+/** All cards as one shape. */
+const deriveNodesShape = createDerivation(
+  (state: CanvasState) => [deriveStageNodes(state)] as const,
+  (nodes) =>
+    [...nodes.values()].map(({ rect: { x, y, width, height } }) => `M${x} ${y}h${width}v${height}h${-width}z`).join(''),
+);
+
+/** Where the view lies in the world. */
+export function Minimap() {
+  const { stage } = useCanvas();
+  const view = useCanvasState(({ viewport, stageSize }) => minimapViewportRect(viewport, stageSize));
+  const { shape, nodeCount, edgeCount } = useCanvasState((state) => {
+    if (isRestoringActiveProject(state)) return { shape: '', nodeCount: 0, edgeCount: 0 };
+    const { workflowNodes, workflowEdges } = state.project;
+    return { shape: deriveNodesShape(state), nodeCount: workflowNodes.length, edgeCount: workflowEdges.length };
+  });
+  return (
+    <div data-stage-part className={styles.map}>
+      {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the button “适应” and the wheel do the same */}
+      <div
+        className={styles.track}
+        onPointerDown={(event) => {
+          event.stopPropagation();
+          stage.handleMinimapPointerDown(event);
+        }}
+      >
+        <svg viewBox={`0 0 ${canvasWorldSize.width} ${canvasWorldSize.height}`} preserveAspectRatio="none" aria-hidden>
+          <path d={shape} />
+        </svg>
+        <div
+          className={styles.view}
+          style={{
+            left: `${view.left}%`,
+            top: `${view.top}%`,
+            width: `${view.width}%`,
+            height: `${view.height}%`,
+          }}
+        />
+      </div>
+      <p>
+        <strong>MAP</strong>
+        {nodeCount} 节点 / {edgeCount} 连线
+      </p>
+    </div>
+  );
+}

@@ -1,0 +1,96 @@
+import type { WorkflowNode, WorkflowNodeKind } from '../../../shared/records/workflow.ts';
+import { listPromptModels } from '../../workspaces/promptModels.ts';
+import type { CanvasState } from '../CanvasState.ts';
+import { buildCanvasCandidateSet } from '../nodes/buildCanvasCandidateSet.ts';
+import { InfiniteCanvasNodeCard } from '../nodes/InfiniteCanvasNodeCard.tsx';
+import { deriveRunStepsByNodeId } from '../runs/displayedNodes.ts';
+import { nodeRunButtonState } from '../runs/localNodeRuns.ts';
+import { deriveNodeCosts } from '../runs/nodeCosts.ts';
+import { isWorkflowRunning } from '../runs/runSelection.ts';
+import { useCanvas, useCanvasState } from '../useCanvas.ts';
+import type { NodeSide } from './canvasPorts.ts';
+import { startInfiniteImageDrag } from './imageDrags.ts';
+import { NodeOutline } from './NodeOutline.tsx';
+import { deriveStageNodes } from './stageNodes.ts';
+import { listCardsInView } from './stageView.ts';
+
+/** The cards that are in view. */
+export function NodeLayer() {
+  const { nodeIds, areDetailed } = useCanvasState(listCardsInView);
+  const Card = areDetailed ? NodeCard : NodeOutline;
+  return nodeIds.map((id) => <Card key={id} id={id} />);
+}
+
+function NodeCard({ id }: { id: string }) {
+  const { stage, nodes, runs, editing, store, localGenerations } = useCanvas();
+  const stageNode = useCanvasState((state) => deriveStageNodes(state).get(id));
+  const catalogues = useCanvasState(({ props }) => ({
+    managedImageModels: props.managedImageModels,
+    domesticImageModels: props.domesticImageModels,
+    managedVideoModels: props.managedVideoModels,
+  }));
+  const promptServiceConfig = useCanvasState(({ props }) => props.promptServiceConfig);
+  const facts = useCanvasState((state) => {
+    const { selectedNodeId, selectedNodeIds, connectingPort } = state;
+    const step = deriveRunStepsByNodeId(state).get(id);
+    return {
+      costEstimate: deriveNodeCosts(state).get(id),
+      runtimeEstimatedPoints: step?.estimatedPoints,
+      chargedPoints: step?.chargedPoints,
+      pendingCandidateOutputIndex: findPendingOutput(state, id),
+      runControl: nodeRunButtonState({ id }, localGenerations.get(id), isWorkflowRunning(state)),
+      selected: selectedNodeId === id || selectedNodeIds.includes(id),
+      connectingPort,
+    };
+  });
+  const candidateSet = useCanvasState((state) => {
+    const storedNode = state.project.workflowNodes.find((node) => node.id === id);
+    return storedNode && buildCanvasCandidateSet(storedNode, deriveRunStepsByNodeId(state).get(id));
+  });
+  if (!stageNode || !candidateSet) return null;
+  return (
+    <InfiniteCanvasNodeCard
+      {...stageNode}
+      {...catalogues}
+      {...facts}
+      candidateSet={candidateSet}
+      promptModels={listPromptModels(promptServiceConfig)}
+      zoom={1}
+      onPointerDown={stage.startNodeDrag}
+      onPointerMove={stage.moveNodeDrag}
+      onPointerUp={stage.endNodeDrag}
+      shouldSuppressClick={stage.shouldSuppressClick}
+      onSelect={stage.selectCanvasNode}
+      onPortClick={stage.handlePortClick}
+      onAddAdjacent={(node: WorkflowNode, side: NodeSide, kind: WorkflowNodeKind) =>
+        stage.addCanvasNode(kind, undefined, { nodeId: node.id, side })
+      }
+      onAttachImage={(nodeId) => void nodes.pickUploadNodeImage(nodeId)}
+      onDropUploadImages={(nodeId, paths) => void nodes.dropUploadNodeImage(nodeId, paths)}
+      onImportQueueImages={(nodeId) => void runs.importQueueNodeImages(nodeId)}
+      onRemoveQueueImage={(nodeId, path) => void runs.removeQueueNodeImage(nodeId, path)}
+      onToggleQueueImage={(nodeId, path) => void runs.toggleQueueNodeImage(nodeId, path)}
+      onDropQueueImages={(nodeId, paths) => void runs.dropQueueNodeImages(nodeId, paths)}
+      onDragImage={startInfiniteImageDrag}
+      onPreviewImage={nodes.previewCanvasNode}
+      onAddToGallery={(node, index) => void nodes.addCanvasResultToGallery(node, index)}
+      onSelectOutput={(nodeId, index) => void nodes.toggleCandidateOutput(nodeId, index)}
+      onOpenRepair={(nodeId, index) => void nodes.openCanvasRepair(nodeId, index)}
+      onSetManualRevisionEnabled={(nodeId, index, enabled) =>
+        void nodes.setManualRevisionEnabled(nodeId, index, enabled)
+      }
+      onDismissOutput={(nodeId, index) => void nodes.dismissCandidateOutput(nodeId, index)}
+      onRunNode={(nodeId) => void runs.runCanvasNode(nodeId)}
+      onNodeChange={editing.patchCanvasNode}
+      onOpenPromptGenerator={(request) => store.get().props.onOpenPromptGenerator(request)}
+      onSelectReference={(nodeId) => void nodes.selectNodeReferenceImage(nodeId)}
+      onRemoveReference={(nodeId) => void nodes.setNodeReferenceImage(nodeId, undefined, '节点参考图已移除。')}
+      onContextMenu={stage.openNodeContextMenu}
+    />
+  );
+}
+
+function findPendingOutput({ pendingCandidateKey }: CanvasState, nodeId: string): number | undefined {
+  const prefix = `${nodeId}:`;
+  return pendingCandidateKey?.startsWith(prefix) ? Number(pendingCandidateKey.slice(prefix.length)) : undefined;
+}
