@@ -20,6 +20,7 @@ test('nobody leaves the canvas, or the app, while one of its nodes runs', async 
     [() => page.navigation.navigateToPage('image'), '再离开无限画布。'],
     [() => page.navigation.openRechargePage(), '再离开无限画布。'],
     [() => page.navigation.changeGalleryViewMode('works'), '再离开无限画布。'],
+    [() => page.navigation.retouchPreview({ src: '', title: '', filePath: '/cup.png' }), '再离开无限画布。'],
     [() => page.session.logoutWithGuards(), '再退出登录。'],
   ];
   for (const [leave, end] of ways) {
