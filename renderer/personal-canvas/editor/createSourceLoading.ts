@@ -100,7 +100,7 @@ async function fillEngine(
   if (!original) throw new Error('修图项目缺少原始图片图层。');
   engine.setRaster(original.id, engine.proxy);
   const { width, height } = engine.proxy;
-  for (const layer of collectLayers(document, initialHistory)) {
+  const load = async (layer: PersonalCanvasLayer): Promise<void> => {
     if (layer.kind === 'raster' && layer.id !== original.id) {
       const raster = await onLoadLayerRaster(layer, width, height);
       signal.throwIfAborted();
@@ -109,6 +109,14 @@ async function fillEngine(
       await loadLayerTiles(engine, layer);
     } else if (layer.kind === 'image') {
       engine.setImageSource(layer.id, await loadOverlayImage(layer.sourcePath));
+    }
+  };
+  for (const layer of collectLayers(document, initialHistory)) {
+    try {
+      await load(layer);
+    } catch (error) {
+      // A file that only an undo would need keeps nobody from the picture.
+      if (document.layers.some(({ id }) => id === layer.id)) throw error;
     }
     signal.throwIfAborted();
   }

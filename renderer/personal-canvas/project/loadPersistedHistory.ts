@@ -45,8 +45,11 @@ export async function loadPersistedHistory(
 }
 
 /** Both documents of a step, with their files where this computer keeps them. */
-function readDocuments({ beforeJson, afterJson, assetPaths = [] }: PersistedDocumentCommand) {
-  const places = new Map(listFilePaths(beforeJson, afterJson).map((path, index) => [path, assetPaths[index] ?? path]));
+function readDocuments({ beforeJson, afterJson, assetPaths }: PersistedDocumentCommand) {
+  const named = listFilePaths(beforeJson, afterJson);
+  // The library takes a file off the list when it is deleted for good.
+  if (assetPaths && assetPaths.length !== named.length) throw new Error('A file of the undo history is gone.');
+  const places = new Map(assetPaths?.map((path, index) => [named[index]!, path]));
   const read = (text: string) => parseDocument(replaceFilePaths(text, places));
   return { before: read(beforeJson), after: read(afterJson) };
 }

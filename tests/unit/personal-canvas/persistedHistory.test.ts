@@ -71,6 +71,8 @@ test('the files of deleted layers are named for the library, and found where it 
   command.assetPaths = ['/home/mug.png'];
   const { undoStack } = await loadPersistedHistory(stored, read);
   expect((undoStack[0] as DocumentCommand).before.layers.at(-1)).toMatchObject({ sourcePath: '/home/mug.png' });
+  command.assetPaths = [];
+  await expect(loadPersistedHistory(stored, read)).rejects.toThrow('gone');
 });
 
 test.each<[string, (patch: PersistedPatchCommand, history: PersistedPersonalCanvasHistory) => void]>([
