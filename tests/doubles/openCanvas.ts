@@ -1,0 +1,116 @@
+import { type LensmoraApi, createLensmoraApi } from '../../bridge/createLensmoraApi.ts';
+import type { CanvasAssetCleanup } from '../../main/CanvasAssetCleanup.ts';
+import { GenerationGates } from '../../main/GenerationGates.ts';
+import { createCanvasHandlers } from '../../main/handlers/canvasHandlers.ts';
+import { createCanvasWorkflowHandlers } from '../../main/handlers/canvasWorkflowHandlers.ts';
+import { createGenerationHandlers } from '../../main/handlers/generationHandlers.ts';
+import type { RequestContext } from '../../main/handlers/IpcHandlers.ts';
+import { createPromptHandlers } from '../../main/handlers/promptHandlers.ts';
+import { PromptRequests } from '../../main/PromptRequests.ts';
+import type { AccountService } from '../../main/services/AccountService.ts';
+import { CanvasWorkflowRunner } from '../../main/services/CanvasWorkflowRunner.ts';
+import { ImageService } from '../../main/services/ImageService.ts';
+import type { InfiniteCanvasWorkspaceProps } from '../../renderer/infinite-canvas/canvasProps.ts';
+import { type CanvasCore, createCanvasCore } from '../../renderer/infinite-canvas/createCanvasWorkspace.ts';
+import { type CanvasRuns, createCanvasRuns } from '../../renderer/infinite-canvas/runs/createCanvasRuns.ts';
+import { createDefaultSettingsPreferences } from '../../renderer/settings/settingsPreferencesStore.ts';
+import { ipcChannels } from '../../shared/ipcChannels.ts';
+import type { Studio } from './openStudio.ts';
+
+export interface OpenCanvas extends CanvasCore {
+  runs: CanvasRuns;
+  bridge: LensmoraApi;
+  /** What the user picks in the next file dialog. */
+  picked: string[];
+  /** The notifications of the system. */
+  notices: string[];
+  close: () => void;
+}
+
+/** The infinite canvas without its looks, over the real main process of a studio. */
+export async function openCanvas(studio: Studio): Promise<OpenCanvas> {
+  const { client, database, images, videos, canvasAssets, userId, folder } = studio;
+  const listeners = new Map<string, Set<(payload: unknown) => void>>();
+  const emit = (channel: string, payload: unknown): void =>
+    listeners.get(channel)?.forEach((listener) => listener(structuredClone(payload)));
+  const accountService = { getSession: () => ({ userId }), requireSession: () => ({ userId }) } as AccountService;
+  const services = { accountService, productShotService: images, videoGenerationService: videos };
+  const gates = new GenerationGates(services);
+  const canvasWorkflowRunner = new CanvasWorkflowRunner({
+    database,
+    canvasAssetService: canvasAssets,
+    getManagedImageModels: () => client.listManagedImageModels(),
+    getManagedVideoModels: () => client.listManagedVideoModels(),
+    generateProductShots: (request, user, onJob) => gates.executeProductShotRequest(request, user, undefined, onJob),
+    generateVideo: (request, user, onJob) => gates.executeVideoRequest(request, user, undefined, onJob),
+    cancelImageGeneration: async (id, expectedUserId) => {
+      await client.cancelManagedImageJob(id, { expectedUserId });
+    },
+    cancelVideoGeneration: async (id, expectedUserId) => {
+      await client.cancelManagedVideoJob(id, { expectedUserId });
+    },
+    generatePrompt: (request) => client.generatePrompt(request),
+    onProgress: (progress) => emit(ipcChannels.canvasRunnerProgress, progress),
+  });
+  const imageService = new ImageService(folder);
+  const picked: string[] = [];
+  const handlers: Record<string, (context: RequestContext, ...args: never[]) => unknown> = {
+    ...createGenerationHandlers({ ...services, generationGates: gates }),
+    ...createPromptHandlers({ backendClient: client, promptRequests: new PromptRequests() }),
+    ...createCanvasWorkflowHandlers({ canvasWorkflowRunner, showFolderDialog: async () => folder }),
+    ...createCanvasHandlers({
+      database,
+      canvasAssetService: canvasAssets,
+      canvasAiEditService: studio.canvasEdits,
+      canvasAssetCleanup: {} as CanvasAssetCleanup,
+      canvasWorkflowRunner,
+      cloudWork: { queueCloudLibrarySync: () => {} },
+    }),
+    'image:import': (_context, path: string) => imageService.importImage(path),
+    'image:select-many': () => Promise.all(picked.map((path) => imageService.importImage(path))),
+  };
+  const context = { userId, sender: { destroyed: false, send: emit } } as unknown as RequestContext;
+  const bridge = createLensmoraApi({
+    platform: 'linux',
+    invoke: async (channel, ...args) => {
+      const handler = handlers[channel];
+      if (!handler) throw new Error(`Nobody answers ${channel}.`);
+      return structuredClone(await handler(context, ...(structuredClone(args) as never[])));
+    },
+    on: (channel, listener) => {
+      const known = listeners.get(channel) ?? new Set();
+      listeners.set(channel, known.add(listener));
+      return () => known.delete(listener);
+    },
+    getPathForFile: () => '',
+  });
+
+  const notices: string[] = [];
+  const ignore = (): void => undefined;
+  const props: InfiniteCanvasWorkspaceProps = {
+    galleryItems: [],
+    autoSaveSettings: { enabled: false, delayMs: 30_000 },
+    canvasPreferences: createDefaultSettingsPreferences().canvas,
+    managedImageModels: await client.listManagedImageModels(),
+    domesticImageModels: await client.listDomesticImageModels(),
+    managedVideoModels: await client.listManagedVideoModels(),
+    promptServiceConfig: await client.getPromptServiceConfig(),
+    activeProjectId: null,
+    onActiveProjectIdChange: ignore,
+    onGalleryItemAdded: ignore,
+    onPreviewImage: ignore,
+    onPreviewVideo: ignore,
+    onOpenPromptGenerator: ignore,
+    onOpenGuide: ignore,
+    requestAppConfirmation: ignore,
+    onRefreshStatus: ignore,
+    onTaskSystemNotification: (_category, _id, title) => void notices.push(title),
+    onOpenRepair: ignore,
+    onDirtyChange: ignore,
+    onGenerationActivityChange: ignore,
+  };
+  const core = createCanvasCore(bridge, props);
+  const runs = createCanvasRuns(core);
+  const stops = [core.runner.start(), runs.start()];
+  return { ...core, bridge, runs, picked, notices, close: () => stops.forEach((stop) => stop()) };
+}
