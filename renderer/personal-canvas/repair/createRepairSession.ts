@@ -176,6 +176,7 @@ export function createRepairSession(initialProps: RepairViewProps) {
       stopWatching();
       clearTimeout(timer);
       startOpening({});
+      store.get().props.onDirtyChange(false); // also when the editor has failed
     };
   }
 
