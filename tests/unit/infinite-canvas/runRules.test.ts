@@ -41,15 +41,16 @@ function makeStep(nodeId: string, patch: Partial<CanvasRunStep> = {}): CanvasRun
   };
 }
 
+const letters = (word: string): string[] => word.split('');
 const chain = [makeEdge('a.image > b.sourceImage'), makeEdge('b.image > c.sourceImage')];
 const shots = ['a', 'b', 'c', 'd'].map((id) => makeNode(id, 'productShot'));
 
 test.each([
-  ['independent nodes, five at most', [...'abcdefg'], [], 5, ['abcde', 'fg']],
-  ['a chain', [...'cba'], chain, 5, ['a', 'b', 'c']],
-  ['only what is run counts', [...'bd'], chain, 5, ['bd']],
-  ['at least one and at most five', [...'abcdef'], [], 0.4, [...'abcdef']],
-  ['a limit that is no number', [...'abcdef'], [], Number.NaN, ['abcde', 'f']],
+  ['independent nodes, five at most', letters('abcdefg'), [], 5, ['abcde', 'fg']],
+  ['a chain', letters('cba'), chain, 5, ['a', 'b', 'c']],
+  ['only what is run counts', letters('bd'), chain, 5, ['bd']],
+  ['at least one and at most five', letters('abcdef'), [], 0.4, letters('abcdef')],
+  ['a limit that is no number', letters('abcdef'), [], Number.NaN, ['abcde', 'f']],
 ])('plans %s', (_case, nodeIds, edges, limit, waves) => {
   expect(planCanvasRunBatches(nodeIds, edges, limit).map((wave) => wave.join(''))).toEqual(waves);
 });
@@ -152,7 +153,7 @@ test('the first queue node of an old project takes over its images, and of a new
 test('a cell of the board shows what was chosen, what there is and what it cost', () => {
   const item = createQueueItem('p', 'cup', { activeRunId: 'run' });
   const step = makeStep('a', {
-    outputPaths: [...'wxyz'],
+    outputPaths: letters('wxyz'),
     dismissedOutputIndices: [0],
     selectedOutputIndices: [2],
     chargedPoints: 8,
