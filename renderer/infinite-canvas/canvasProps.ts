@@ -12,7 +12,7 @@ import type { ImagePreviewRecord, VideoPreviewRecord } from '../workspaces/previ
 
 /** What the canvas is given by the app around it, and what it tells it. */
 export interface InfiniteCanvasWorkspaceProps {
-  galleryItems: GalleryItem[];
+  galleryItems: readonly GalleryItem[];
   autoSaveSettings: CanvasAutoSaveSettings;
   canvasPreferences: SettingsPreferences['canvas'];
   managedImageModels: ManagedImageModel[];

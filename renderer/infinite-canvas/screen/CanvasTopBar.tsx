@@ -1,4 +1,4 @@
-import { ChartGantt, CircleHelp, Scan, Save } from 'lucide-react';
+import { AlignHorizontalDistributeCenter, CircleHelp, Scan, Save } from 'lucide-react';
 import { Button } from '../../ui/Button.tsx';
 import { IconButton } from '../../ui/IconButton.tsx';
 import { Tabs } from '../../ui/Tabs.tsx';
@@ -47,7 +47,7 @@ export function CanvasTopBar() {
         />
         <Button
           variant="plain"
-          icon={ChartGantt}
+          icon={AlignHorizontalDistributeCenter}
           title="按依赖关系从左到右整理"
           className={styles.tool}
           disabled={!hasNodes || isSwitching}
