@@ -16,8 +16,9 @@ const statusWords: Partial<Record<CanvasAiEditTask['status'], string>> = {
 export function AiEditTaskCard({ task }: { task: CanvasAiEditTask }) {
   const { aiTaskActions } = useEditor();
   const isBusy = useEditorState(({ busyAiTaskId }) => busyAiTaskId === task.requestId);
-  const { operation, status, errorMessage } = task;
+  const { operation, status, errorMessage, recoverable } = task;
   const isRunning = status === 'running';
+  const willGoOn = status === 'failed' && recoverable;
   return (
     <article className={styles.card}>
       {isRunning ? <Spinner size={16} /> : <TriangleAlert size={16} className={styles.caution} aria-hidden />}
@@ -26,6 +27,8 @@ export function AiEditTaskCard({ task }: { task: CanvasAiEditTask }) {
           {getAiEditOperation(operation).label} · {statusWords[status]}
         </strong>
         <p>{isRunning ? '关闭页面后仍会继续跟踪' : errorMessage || '没有可用结果'}</p>
+        {/* Who orders the same edit again would pay for both. */}
+        {willGoOn && <p>恢复连接或重新登录后会自动继续，不需要时请移除。</p>}
       </div>
       <Button
         variant="plain"

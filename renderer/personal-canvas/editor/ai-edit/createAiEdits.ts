@@ -1,18 +1,14 @@
 import { errorMessage } from '../../../app-shell/errorMessage.ts';
-import type { RasterImage } from '../../engine/RasterImage.ts';
-import { encodeCanvas, encodeRasterAs } from '../canvasPictures.ts';
 import type { EditorCore } from '../createEditor.ts';
 import { findSourceKey } from '../createSourceLoading.ts';
 import type { EditorState } from '../EditorState.ts';
 import { isEditorIdle } from '../isEditorIdle.ts';
 import { getAiEditOperation } from './aiEditOperations.ts';
 import type { createAiTaskList } from './createAiTaskList.ts';
-import { drawReferenceBoard } from './drawReferenceBoard.ts';
+import { encodeAiEditPictures } from './encodeAiEditPictures.ts';
 import { nearestAiEditAspectRatio } from './nearestAiEditAspectRatio.ts';
 import type { PendingAiEditQuote } from './PendingAiEditQuote.ts';
-import { type AiEditInput, AiEditRefusal, listReferences, prepareAiEditInput } from './prepareAiEditInput.ts';
-
-const maxPictureBytes = 20 * 1024 * 1024;
+import { type AiEditInput, AiEditRefusal, prepareAiEditInput } from './prepareAiEditInput.ts';
 
 /** Orders paid edits: nothing is ordered before the user has seen the price and agreed to it. */
 export function createAiEdits(
@@ -38,7 +34,7 @@ export function createAiEdits(
   }
 
   async function requestQuote(state: EditorState, input: AiEditInput): Promise<PendingAiEditQuote> {
-    const { raster, rect, mask, maskMode, operation, annotations, prompt, selection, targetLayerId } = input;
+    const { raster, rect, maskMode, operation, annotations, prompt, selection, targetLayerId } = input;
     if (!(await saving.savePersonalCanvas('auto'))) throw new Error('请先成功保存当前修图项目，再使用画布 AI。');
     const { currentProjectId: projectId, props } = store.get();
     if (!projectId) throw new Error('当前修图项目尚未建立，无法创建 AI 任务。');
@@ -46,28 +42,19 @@ export function createAiEdits(
     if (!aspectRatio) {
       throw new Error('当前裁剪比例不受 GPT Image 2 支持，请先用裁剪工具选择 1:1、4:5、3:2、4:3 或 16:9 等常用比例。');
     }
-    const sourceBlob = await encodeRasterAs(raster, 'png');
-    assertSize(sourceBlob, 'AI 输入 PNG 超过 20MB，请缩小画布或裁剪后重试。');
-    const references = listReferences(annotations);
-    const referenceBlob =
-      references.length > 0 ? await encodeCanvas(await drawReferenceBoard(references), 'png') : null;
-    if (referenceBlob) assertSize(referenceBlob, '参考图超过 20MB，请换用尺寸更小的图片。');
-    if (mask && !hasClearPixel(mask)) throw new Error('当前选区在裁剪范围内没有可编辑像素，请重新选择修改区域。');
-    const maskBlob = mask && (await encodeRasterAs(mask, 'png'));
+    const pictures = await encodeAiEditPictures(input);
     const quote = await props.onQuoteAiEdit({
       projectId,
       operation,
       quality: state.aiQuality,
       aspectRatio,
       maskMode,
-      referenceImageCount: referenceBlob ? 1 : 0,
+      referenceImageCount: pictures.referenceBlob ? 1 : 0,
     });
     return {
       quote,
       prompt,
-      sourceBlob,
-      ...(referenceBlob && { referenceBlob }),
-      ...(maskBlob && { maskBlob }),
+      ...pictures,
       attachment: {
         documentRevision: state.document.revision,
         sourceImagePath: input.sourcePath ?? state.props.source.imagePath,
@@ -131,14 +118,4 @@ export function createAiEdits(
   }
 
   return { prepareAiEditQuote, discardAiEditQuote, runConfirmedAiEdit, cancelRunningAiEdit };
-}
-
-function assertSize({ size }: Blob, message: string): void {
-  if (size > maxPictureBytes) throw new Error(message);
-}
-
-/** Whether the model may change anything at all. */
-function hasClearPixel({ data }: RasterImage): boolean {
-  for (let offset = 3; offset < data.length; offset += 4) if (data[offset]! < 250) return true;
-  return false;
 }
