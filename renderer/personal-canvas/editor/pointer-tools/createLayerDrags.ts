@@ -40,8 +40,9 @@ export function createLayerDrags(
     if (resizeHandle && isHandled(active)) {
       return { ...grabLayer(active, path, 'layer-resize'), mode: 'layer-resize', resizeHandle };
     }
-    const hit = document.layers.findLast((layer) => isHandled(layer) && coversPoint(layer, point));
-    if (!isHandled(hit)) return pressBesideLayers(path);
+    const isHit = (layer: PersonalCanvasLayer): layer is BoxLayer => isHandled(layer) && coversPoint(layer, point);
+    const hit = document.layers.findLast(isHit);
+    if (!hit) return pressBesideLayers(path);
     dispatch({ type: 'layer/select', layerId: hit.id });
     const drag = grabLayer(hit, path, 'layer-move');
     const perspectiveOrigin = readPerspective(hit);
