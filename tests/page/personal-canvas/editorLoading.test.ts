@@ -1,0 +1,74 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { PersonalCanvasEditorProps } from '../../../renderer/personal-canvas/editor/editorProps.ts';
+import { createPersonalCanvasDocument } from '../../../renderer/personal-canvas/engine/createPersonalCanvasDocument.ts';
+import type { RasterLayer } from '../../../renderer/personal-canvas/engine/PersonalCanvasDocument.ts';
+import { createRaster } from '../../../renderer/personal-canvas/engine/RasterImage.ts';
+import { openTestEditor } from '../../doubles/openTestEditor.ts';
+
+const closes: (() => void)[] = [];
+afterEach(() => {
+  for (const close of closes.splice(0)) close();
+});
+
+async function open(change: Partial<PersonalCanvasEditorProps> = {}) {
+  const opened = await openTestEditor(change);
+  closes.push(opened.close);
+  const read = opened.editor.store.get;
+  const readPixel = (x: number, y: number) => {
+    const { data, width } = read().rasterEngine!.renderComposite(read().document);
+    return data[(y * width + x) * 4];
+  };
+  return { ...opened, ...opened.editor, read, readPixel };
+}
+
+test('a document of another size gives way to a new one of the picture', async () => {
+  const { read } = await open({ initialDocument: createPersonalCanvasDocument('project-1', 1024, 1024) });
+  const { width, height, layers } = read().document;
+  expect([width, height, layers.map(({ name }) => name)]).toEqual([400, 300, ['原始图片', '修复图层', '全局调整']]);
+});
+
+test('a document without its original picture cannot be opened', async () => {
+  const initialDocument = createPersonalCanvasDocument('project-1', 400, 300);
+  initialDocument.layers.shift();
+  const { read } = await open({ initialDocument });
+  expect(read()).toMatchObject({ loadState: 'error', loadError: '修图项目缺少原始图片图层。', rasterEngine: null });
+});
+
+test('an undo brings back a deleted layer with its pixels, also after the project was closed', async () => {
+  const before = await open();
+  const painted = before.layers.createStrokeTargetLayer()!;
+  before.tools.selectEditorTool('clone');
+  before.store.set({ cloneSampleAnchor: { x: 200, y: 150 } });
+  before.drag([
+    [50, 50],
+    [52, 50],
+  ]);
+  expect(before.readPixel(50, 50)).toBe(32);
+  before.layers.deleteEditorLayer(before.layers.findLayer(painted.id)!);
+  const { document: initialDocument, undoStack, redoStack } = before.read();
+
+  const after = await open({ initialDocument, initialHistory: { undoStack, redoStack } });
+  expect(after.readPixel(50, 50)).toBe(176);
+  after.history.undoEditor();
+  expect(after.readPixel(50, 50)).toBe(32);
+});
+
+test('a copied layer that was deleted comes back with the pixels that were stored for it', async () => {
+  const before = await open();
+  const copied = before.read().document.layers[0]!;
+  before.layers.duplicateLayer(copied);
+  const stored = [{ x: 0, y: 0, width: 400, height: 300, imagePath: '/data/tile.png', contentHash: '' }];
+  const layers = before
+    .read()
+    .document.layers.map((layer) => (layer.kind === 'raster' ? { ...layer, tiles: stored } : layer));
+  before.dispatch({ type: 'document/sync-saved', document: { ...before.read().document, layers } });
+  before.layers.deleteEditorLayer(before.layers.findActiveLayer()!);
+  const { document: initialDocument, undoStack, redoStack } = before.read();
+
+  const onLoadLayerRaster = vi.fn(async (layer: RasterLayer, width: number, height: number) =>
+    layer.tiles ? createRaster(width, height, new Uint8ClampedArray(width * height * 4).fill(255)) : null,
+  );
+  const after = await open({ initialDocument, initialHistory: { undoStack, redoStack }, onLoadLayerRaster });
+  after.history.undoEditor();
+  expect(after.readPixel(5, 5)).toBe(255);
+});

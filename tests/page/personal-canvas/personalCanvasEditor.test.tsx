@@ -1,0 +1,89 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { page, userEvent } from 'vitest/browser';
+import type {
+  PersonalCanvasEditorProps,
+  PersonalCanvasEditorSaveRequest,
+} from '../../../renderer/personal-canvas/editor/editorProps.ts';
+import { PersonalCanvasEditor } from '../../../renderer/personal-canvas/editor/PersonalCanvasEditor.tsx';
+import { createPersonalCanvasDocument } from '../../../renderer/personal-canvas/engine/createPersonalCanvasDocument.ts';
+import { createTextLayer } from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
+import { createEditorProps, servePictures } from '../../doubles/openTestEditor.ts';
+
+let stopServing = (): void => undefined;
+beforeEach(async () => {
+  stopServing = await servePictures();
+});
+afterEach(() => stopServing());
+
+const draw = (props: PersonalCanvasEditorProps) => (
+  <div style={{ position: 'fixed', inset: 0 }}>
+    <PersonalCanvasEditor {...props} />
+  </div>
+);
+
+async function open(change: Partial<PersonalCanvasEditorProps> = {}) {
+  const saves: PersonalCanvasEditorSaveRequest[] = [];
+  const onSave = async (request: PersonalCanvasEditorSaveRequest) => {
+    saves.push(request);
+    return { projectId: 'project-1' };
+  };
+  const props = createEditorProps({ onSave, ...change });
+  const screen = await render(draw(props));
+  const button = (name: string | RegExp) => page.getByRole('button', { name, exact: typeof name === 'string' });
+  const listLayers = () => saves.at(-1)?.document.layers.map(({ name }) => name);
+  return { screen, props, saves, button, listLayers };
+}
+
+test('a picture whose project is still being found takes no edits, and then shows what is stored', async () => {
+  const { screen, props, saves, button, listLayers } = await open({ isProvisional: true });
+  await userEvent.keyboard('{Control>}s{/Control}{Control>}j{/Control}');
+  const initialDocument = createPersonalCanvasDocument('project-1', 400, 300);
+  initialDocument.layers.push(createTextLayer({ name: '已存标题' }));
+  await screen.rerender(draw({ ...props, isProvisional: false, initialDocument }));
+  await expect.element(button('保存')).toBeEnabled();
+  expect(saves).toEqual([]);
+  await button('保存').click();
+  await vi.waitUntil(() => saves.length === 1);
+  expect(listLayers()).toEqual(['原始图片', '修复图层', '全局调整', '已存标题']);
+});
+
+test('tools are taken up and put down, by button and by key', async () => {
+  const { button } = await open();
+  await button('工具').click();
+  const eraser = button(/^智能橡皮：/);
+  await expect.element(eraser).toBeEnabled();
+  await eraser.click();
+  await expect.element(eraser).toHaveAccessibleName('智能橡皮：去文字、小物体；再次点击退出');
+  await eraser.click();
+  await expect.element(button(/^移动查看：/)).toHaveAttribute('aria-pressed', 'true');
+  await userEvent.keyboard('jj');
+  await expect.element(eraser).toHaveAttribute('aria-pressed', 'true');
+  await page.getByRole('textbox', { name: '整体修改要求' }).fill('v');
+  await userEvent.keyboard('v ');
+  await expect.element(eraser).toHaveAttribute('aria-pressed', 'true');
+});
+
+test('a slider that was just dragged leaves the keys to the editor', async () => {
+  const { button } = await open();
+  await button('图片调整').click();
+  const brightness = page.getByRole('slider', { name: '亮度', exact: true });
+  await expect.element(brightness).toBeEnabled();
+  await brightness.fill('40');
+  await expect.element(page.getByRole('spinbutton', { name: '亮度数值' })).toHaveValue(40);
+  await userEvent.keyboard('{Control>}z{/Control}');
+  await expect.element(brightness).toHaveValue('0');
+});
+
+test('the export popover comes with the pointer and stays when an export fails', async () => {
+  const onExport = vi.fn(() => Promise.reject(new Error('文件夹不可写')));
+  const { button } = await open({ onExport });
+  await expect.element(button('导出')).toBeEnabled();
+  await button('导出').hover();
+  await page.getByText('WEBP').click();
+  await expect.element(button('替换节点')).toBeDisabled();
+  await button('导出文件').click();
+  await expect.element(page.getByText('文件夹不可写')).toBeVisible();
+  await expect.element(page.getByRole('dialog', { name: '导出修复图片' })).toBeVisible();
+  expect(onExport).toHaveBeenCalledWith(expect.objectContaining({ format: 'webp', fileName: '杯子-已修复.webp' }));
+});
