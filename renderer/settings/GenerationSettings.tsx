@@ -5,9 +5,9 @@ import { Segments } from '../ui/Segments.tsx';
 import { Select } from '../ui/Select.tsx';
 import { imageAspectRatioOptions } from '../workspaces/commerceAspectRatios.ts';
 import { OutputCountControl } from './OutputCountControl.tsx';
-import { ReminderThresholdField } from './ReminderThresholdField.tsx';
 import { SettingsCard, SettingsField, SettingsToggle } from './SettingsCard.tsx';
 import styles from './SettingsCards.module.css';
+import { SettingsNumberField } from './SettingsNumberField.tsx';
 import type { SettingsPageProps } from './SettingsPageProps.ts';
 
 const modelLabel = (label: string): string => label.split('/').at(-1)!.trim();
@@ -92,7 +92,12 @@ function GenerationProtection({ preferences, onGenerationDefaultsChange: update 
         checked={defaults.lowBalanceReminderEnabled}
         onChange={(lowBalanceReminderEnabled) => update({ lowBalanceReminderEnabled })}
       >
-        <ReminderThresholdField
+        <SettingsNumberField
+          label="提醒阈值"
+          unit="积分"
+          min={100}
+          max={1_000_000}
+          step={100}
           value={defaults.lowBalanceThresholdPoints}
           disabled={!defaults.lowBalanceReminderEnabled}
           onChange={(lowBalanceThresholdPoints) => update({ lowBalanceThresholdPoints })}

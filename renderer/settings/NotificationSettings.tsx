@@ -16,6 +16,18 @@ const categories: readonly { id: NotificationCategory; label: string; shortLabel
     shortLabel: '失败 / 部分完成',
     description: '生成任务未完整完成时及时提醒。',
   },
+  {
+    id: 'canvasQueueCompleted',
+    label: '无限画布队列',
+    shortLabel: '画布队列',
+    description: '画布队列结束运行时提醒。',
+  },
+  {
+    id: 'watchFolderDiscovered',
+    label: '监听文件夹入队',
+    shortLabel: '监听入队',
+    description: '监听目录发现并加入新文件时提醒。',
+  },
   { id: 'exportCompleted', label: '导出成功', shortLabel: '导出成功', description: '导出操作成功并生成文件时提醒。' },
   { id: 'exportFailed', label: '导出失败', shortLabel: '导出失败', description: '导出操作未能完成时提醒。' },
 ];

@@ -1,5 +1,6 @@
 import type { LucideIcon } from 'lucide-react';
 import { type ReactNode, useId } from 'react';
+import { Button } from '../ui/Button.tsx';
 import { Switch } from '../ui/Switch.tsx';
 import styles from './SettingsCard.module.css';
 
@@ -39,15 +40,38 @@ export function SettingsField({ label, help, children }: { label: string; help?:
   );
 }
 
-interface SettingsToggleProps {
+interface SettingsRowProps {
   label: string;
   description: string;
-  checked: boolean;
-  onChange: (checked: boolean) => void;
   children?: ReactNode;
 }
 
-export function SettingsToggle({ label, description, checked, onChange, children }: SettingsToggleProps) {
+interface SettingsToggleProps extends SettingsRowProps {
+  checked: boolean;
+  onChange: (checked: boolean) => void;
+}
+
+export const SettingsToggle = ({ checked, onChange, ...row }: SettingsToggleProps) => (
+  <SettingsRow {...row} control={<Switch label={row.label} checked={checked} onChange={onChange} />} />
+);
+
+interface SettingsActionProps extends SettingsRowProps {
+  buttonLabel: string;
+  onClick: () => void;
+}
+
+export const SettingsAction = ({ buttonLabel, onClick, ...row }: SettingsActionProps) => (
+  <SettingsRow
+    {...row}
+    control={
+      <Button size="small" onClick={onClick}>
+        {buttonLabel}
+      </Button>
+    }
+  />
+);
+
+function SettingsRow({ label, description, control, children }: SettingsRowProps & { control: ReactNode }) {
   return (
     <div className={styles.row}>
       <div>
@@ -55,7 +79,7 @@ export function SettingsToggle({ label, description, checked, onChange, children
         <p>{description}</p>
         {children}
       </div>
-      <Switch label={label} checked={checked} onChange={onChange} />
+      {control}
     </div>
   );
 }

@@ -1,9 +1,10 @@
 import type { ReactNode } from 'react';
 import type { ImageExportFormat } from '../../shared/records/generation.ts';
 import type { StorageStatus } from '../../shared/records/library.ts';
+import type { CanvasAutoSaveSettings } from '../app-shell/pageStorage.ts';
 import type { SettingsPreferences } from './SettingsPreferences.ts';
 
-export type SettingsTabId = 'updates' | 'personalization' | 'generation' | 'notifications' | 'storage';
+export type SettingsTabId = 'updates' | 'personalization' | 'generation' | 'canvas' | 'notifications' | 'storage';
 /** The look has a reset of its own. */
 export type ResettableTabId = Exclude<SettingsTabId, 'personalization'>;
 
@@ -29,6 +30,8 @@ export interface SettingsPageProps {
   selectedQualityLabel: string;
   /** Null until the wallet is loaded. */
   walletBalancePoints: number | null;
+  canvasAutoSaveEnabled: boolean;
+  canvasAutoSaveDelayMs: number;
   /** Why an update may not be installed now; empty when nothing keeps it. */
   updateInstallBlockedReason: string;
   onGenerationDefaultsChange: (patch: Partial<SettingsPreferences['generation']>) => void;
@@ -37,6 +40,8 @@ export interface SettingsPageProps {
     section: Section,
     patch: Partial<SettingsPreferences[Section]>,
   ) => void;
+  onCanvasAutoSaveChange: (patch: Partial<CanvasAutoSaveSettings>) => void;
+  onResetCanvasLayout: (canvas: 'personal' | 'infinite') => void;
   onModelChange: (value: string) => void;
   onExportFormatChange: (format: ImageExportFormat) => void;
   onChooseExportFolder: () => void;

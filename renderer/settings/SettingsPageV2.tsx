@@ -1,4 +1,4 @@
-import { Aperture, Bell, HardDrive, Palette, RefreshCw, Sparkles } from 'lucide-react';
+import { Aperture, Bell, HardDrive, Palette, RefreshCw, Sparkles, Workflow } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { updateAnnouncements } from '../../shared/updateAnnouncements.ts';
@@ -6,6 +6,7 @@ import { uiTexts } from '../app-shell/uiTexts.ts';
 import { useStoreValue } from '../app-shell/useStoreValue.ts';
 import { easeOut, entrance } from '../ui/entrance.ts';
 import { Tabs } from '../ui/Tabs.tsx';
+import { CanvasSettings, CanvasSummary } from './CanvasSettings.tsx';
 import { GenerationSettings } from './GenerationSettings.tsx';
 import { GenerationSummary } from './GenerationSummary.tsx';
 import { NotificationSettings, NotificationSummary } from './NotificationSettings.tsx';
@@ -24,6 +25,7 @@ const tabs = [
   { id: 'updates', label: '更新与帮助', icon: RefreshCw },
   { id: 'personalization', label: '个性化', icon: Palette },
   { id: 'generation', label: '生成与导出', icon: Aperture },
+  { id: 'canvas', label: '画布', icon: Workflow },
   { id: 'notifications', label: '通知', icon: Bell },
   { id: 'storage', label: '存储', icon: HardDrive },
 ] as const;
@@ -81,6 +83,7 @@ export function SettingsPageV2(props: SettingsPageProps) {
           )}
           {tab === 'personalization' && props.personalizationPanel}
           {tab === 'generation' && <GenerationSettings {...props} />}
+          {tab === 'canvas' && <CanvasSettings {...props} />}
           {tab === 'notifications' && <NotificationSettings {...props} />}
           {tab === 'storage' && (
             <StorageSettings care={storageCare} storage={storage} onChooseExportFolder={props.onChooseExportFolder} />
@@ -92,6 +95,7 @@ export function SettingsPageV2(props: SettingsPageProps) {
           )}
           {tab === 'personalization' && <CreativeSpace />}
           {tab === 'generation' && <GenerationSummary {...props} />}
+          {tab === 'canvas' && <CanvasSummary {...props} />}
           {tab === 'notifications' && <NotificationSummary preferences={preferences} />}
           {tab === 'storage' && <StorageSummary status={storage.status} />}
           {tab !== 'personalization' && <SettingsReset tab={tab} onReset={reset} />}

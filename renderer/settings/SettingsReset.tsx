@@ -16,6 +16,12 @@ const resets: Record<ResettableTabId, { hint: string; tip: string; title: string
     title: '恢复“生成与导出”默认值？',
     description: '将恢复默认可用模型、生成参数、保护选项和导出规则；导出目录及已有文件保持不变。',
   },
+  canvas: {
+    hint: '恢复偏好、自动保存与栏宽',
+    tip: '新项目采用这里的默认值；已有项目继续使用各自保存的网格、模板和队列配置。',
+    title: '恢复“画布”默认值？',
+    description: '将恢复画布偏好、30 秒自动保存和默认栏宽；现有项目内容不会变化。',
+  },
   notifications: {
     hint: '恢复默认通知类别',
     tip: '应用在前台时使用应用内提示；最小化或失焦后才由 Windows 通知。',

@@ -40,6 +40,8 @@ export function SettingsScreen({ look, avatarSync }: SettingsScreenProps) {
       onGenerationDefaultsChange={settings.updateGenerationDefaults}
       onDefaultQualityChange={settings.setDefaultQuality}
       onPreferenceSectionChange={settings.updatePreferenceSection}
+      onCanvasAutoSaveChange={settings.setCanvasAutoSave}
+      onResetCanvasLayout={settings.resetCanvasLayout}
       onModelChange={(value) => {
         const option = listStartupModels(store.get()).find(({ id }) => id === value);
         if (option) settings.setStartupModel(option);
@@ -55,12 +57,14 @@ export function SettingsScreen({ look, avatarSync }: SettingsScreenProps) {
 }
 
 function readSettings(state: AppState) {
-  const { preferences, exportFolder, exportFormat, startupModel, wallet } = state;
+  const { preferences, exportFolder, exportFormat, canvasAutoSave, startupModel, wallet } = state;
   const qualities = listStartupQualities(state);
   return {
     preferences,
     defaultExportDir: exportFolder,
     exportFormat,
+    canvasAutoSaveEnabled: canvasAutoSave.enabled,
+    canvasAutoSaveDelayMs: canvasAutoSave.delayMs,
     selectedModelValue: modelKey(startupModel),
     modelOptions: listStartupModels(state).map(({ id, displayName, enabled }) => ({
       value: id,

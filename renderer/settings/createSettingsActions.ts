@@ -4,7 +4,16 @@ import type { StorageStatus } from '../../shared/records/library.ts';
 import type { ImageQuality } from '../../shared/records/models.ts';
 import type { Notices } from '../app-shell/createNotices.ts';
 import type { PageContext } from '../app-shell/PageContext.ts';
-import { storeExportFormat, storeStartupModel } from '../app-shell/pageStorage.ts';
+import {
+  type CanvasAutoSaveSettings,
+  clampAutoSaveDelay,
+  defaultCanvasAutoSave,
+  panelWidthStorageKeys,
+  storeCanvasAutoSave,
+  storeExportFormat,
+  storeStartupModel,
+} from '../app-shell/pageStorage.ts';
+import { canvasLayoutResetEvent } from '../personal-canvas/editor/createPanelLayout.ts';
 import { isCommerceRatio } from '../workspaces/commerceAspectRatios.ts';
 import { clampOutputCount } from '../workspaces/workspaceValues.ts';
 import type { SettingsPreferences } from './SettingsPreferences.ts';
@@ -92,6 +101,27 @@ export function createSettingsActions({ store, bridge }: PageContext, { showToas
     store.set({ exportFormat });
   }
 
+  function setCanvasAutoSave(patch: Partial<CanvasAutoSaveSettings>): void {
+    const { enabled, delayMs } = { ...store.get().canvasAutoSave, ...patch };
+    const canvasAutoSave = { enabled, delayMs: clampAutoSaveDelay(delayMs) };
+    storeCanvasAutoSave(canvasAutoSave);
+    store.set({ canvasAutoSave });
+  }
+
+  /** An open canvas answers at once. */
+  function resetCanvasLayout(canvas: 'personal' | 'infinite' | 'all'): void {
+    if (canvas !== 'infinite') localStorage.removeItem(panelWidthStorageKeys.personal);
+    if (canvas !== 'personal') localStorage.removeItem(panelWidthStorageKeys.infinite);
+    window.dispatchEvent(new CustomEvent(canvasLayoutResetEvent, { detail: canvas }));
+    showToast(canvas === 'all' ? '画布布局已重置。' : '当前画布布局已重置。', 'success');
+  }
+
+  function resetCanvasDefaults(): void {
+    save({ canvas: createDefaultSettingsPreferences().canvas });
+    setCanvasAutoSave(defaultCanvasAutoSave);
+    resetCanvasLayout('all');
+  }
+
   function resetGenerationDefaults(): void {
     const defaults = createDefaultSettingsPreferences();
     const first = listStartupModels(store.get()).find(({ enabled }) => enabled);
@@ -113,6 +143,7 @@ export function createSettingsActions({ store, bridge }: PageContext, { showToas
   async function resetSettingsSection(section: ResettableTabId): Promise<{ storageStatus: StorageStatus } | void> {
     if (section === 'storage') return resetCloudCacheLimit();
     if (section === 'generation') return resetGenerationDefaults();
+    if (section === 'canvas') return resetCanvasDefaults();
     save({ [section]: createDefaultSettingsPreferences()[section] });
     showToast(resetNotices[section], 'success');
   }
@@ -123,6 +154,8 @@ export function createSettingsActions({ store, bridge }: PageContext, { showToas
     setDefaultQuality,
     setStartupModel,
     setExportFormat,
+    setCanvasAutoSave,
+    resetCanvasLayout,
     resetSettingsSection,
   };
 }

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { readCanvasAutoSave } from '../../../renderer/app-shell/pageStorage.ts';
 import { openTestPage } from '../../doubles/openTestPage.ts';
 
 let close = (): void => {};
@@ -18,7 +19,7 @@ test('a default stays while the start-up model offers it', async () => {
     defaultAspectRatio: '1:1', // the model makes no 21:9
     lowBalanceReminderEnabled: false,
   });
-  settings.resetSettingsSection('generation');
+  void settings.resetSettingsSection('generation');
   expect(store.get().preferences.generation).toMatchObject({
     defaultQuality: 'standard',
     lowBalanceReminderEnabled: true,
@@ -35,4 +36,27 @@ test('what the canvases may no longer remember is forgotten at once, and nothing
     'lensmora.personalCanvasPanelWidths',
   ]);
   localStorage.clear();
+});
+
+test('the canvases save as often as is wanted, and a reset gives them their defaults back', () => {
+  const opened = openTestPage();
+  close = opened.close;
+  const { settings, store } = opened.page;
+  settings.setCanvasAutoSave({ delayMs: 3000 });
+  settings.setCanvasAutoSave({ enabled: false });
+  expect([store.get().canvasAutoSave, readCanvasAutoSave()]).toEqual(Array(2).fill({ enabled: false, delayMs: 5000 }));
+  settings.setCanvasAutoSave({ delayMs: 0 });
+  expect(store.get().canvasAutoSave.delayMs).toBe(30_000);
+
+  const resets: unknown[] = [];
+  const listen = (event: Event): void => void resets.push((event as CustomEvent).detail);
+  addEventListener('lensmora:reset-canvas-layout', listen);
+  localStorage.setItem('lensmora.personalCanvasPanelWidths', '{}');
+  settings.updatePreferenceSection('canvas', { defaultTemplateId: 'quick-5' });
+  void settings.resetSettingsSection('canvas');
+  removeEventListener('lensmora:reset-canvas-layout', listen);
+  expect(resets).toEqual(['all']);
+  expect(localStorage.getItem('lensmora.personalCanvasPanelWidths')).toBeNull();
+  expect(store.get().canvasAutoSave.enabled).toBe(true);
+  expect(store.get().preferences.canvas.defaultTemplateId).toBe('blank');
 });

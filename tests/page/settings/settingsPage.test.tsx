@@ -31,6 +31,10 @@ function TestPage(props: Partial<SettingsPageProps>) {
       selectedQualityValue="standard"
       selectedQualityLabel="标准"
       walletBalancePoints={null}
+      canvasAutoSaveEnabled
+      canvasAutoSaveDelayMs={30_000}
+      onCanvasAutoSaveChange={nothing}
+      onResetCanvasLayout={nothing}
       updateInstallBlockedReason=""
       onGenerationDefaultsChange={(patch) =>
         setPreferences((known) =>
