@@ -44,7 +44,8 @@ test('the canvases save as often as is wanted, and a reset gives them their defa
   const { settings, store } = opened.page;
   settings.setCanvasAutoSave({ delayMs: 3000 });
   settings.setCanvasAutoSave({ enabled: false });
-  expect([store.get().canvasAutoSave, readCanvasAutoSave()]).toEqual(Array(2).fill({ enabled: false, delayMs: 5000 }));
+  expect(store.get().canvasAutoSave).toEqual({ enabled: false, delayMs: 5000 });
+  expect(readCanvasAutoSave()).toEqual(store.get().canvasAutoSave);
   settings.setCanvasAutoSave({ delayMs: 0 });
   expect(store.get().canvasAutoSave.delayMs).toBe(30_000);
 
