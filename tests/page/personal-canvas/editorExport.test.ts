@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import type {
   PersonalCanvasEditorProps,
   PersonalCanvasExportRequest,
@@ -67,7 +67,7 @@ test('one picture is exported alone, as large as it lies there', async () => {
 });
 
 test('nothing is exported that could not be saved first', async () => {
-  const onSave = vi.fn(() => Promise.reject(new Error('磁盘已满')));
+  const onSave = () => Promise.reject(new Error('磁盘已满'));
   const { exporting, exported, read } = await open({ onSave });
   expect(await exporting.runExportAction('export')).toBe(false);
   expect(exported).toEqual([]);

@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import type { PersonalCanvasEditorProps } from '../../../renderer/personal-canvas/editor/editorProps.ts';
 import { createPersonalCanvasDocument } from '../../../renderer/personal-canvas/engine/createPersonalCanvasDocument.ts';
 import type { RasterLayer } from '../../../renderer/personal-canvas/engine/PersonalCanvasDocument.ts';
@@ -65,9 +65,8 @@ test('a copied layer that was deleted comes back with the pixels that were store
   before.layers.deleteEditorLayer(before.layers.findActiveLayer()!);
   const { document: initialDocument, undoStack, redoStack } = before.read();
 
-  const onLoadLayerRaster = vi.fn(async (layer: RasterLayer, width: number, height: number) =>
-    layer.tiles ? createRaster(width, height, new Uint8ClampedArray(width * height * 4).fill(255)) : null,
-  );
+  const onLoadLayerRaster = async ({ tiles }: RasterLayer, width: number, height: number) =>
+    tiles ? createRaster(width, height, new Uint8ClampedArray(width * height * 4).fill(255)) : null;
   const after = await open({ initialDocument, initialHistory: { undoStack, redoStack }, onLoadLayerRaster });
   after.history.undoEditor();
   expect(after.readPixel(5, 5)).toBe(255);

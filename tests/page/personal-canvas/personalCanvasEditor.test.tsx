@@ -76,7 +76,7 @@ test('a slider that was just dragged leaves the keys to the editor', async () =>
 });
 
 test('the export popover comes with the pointer and stays when an export fails', async () => {
-  const onExport = vi.fn(() => Promise.reject(new Error('文件夹不可写')));
+  const onExport = vi.fn<PersonalCanvasEditorProps['onExport']>(() => Promise.reject(new Error('文件夹不可写')));
   const { button } = await open({ onExport });
   await expect.element(button('导出')).toBeEnabled();
   await button('导出').hover();

@@ -18,8 +18,11 @@ initializeCanvas(
 const total = 'PSD 图层总像素过多，请缩小裁剪范围或减少图层后重试。';
 const size = 'PSD 文档尺寸无效。';
 
+test('a file of 16 million pixels holds three layers', () => {
+  expect(() => assertPsdLimits(4000, 4000, 3)).not.toThrow();
+});
+
 test.each([
-  [4000, 4000, 3, false, null],
   [4000, 4000, 4, false, total],
   [4000, 4000, 3, true, total],
   [4001, 4000, 0, false, 'PSD 分层导出最多支持 1600 万像素，请先裁剪画布后重试。'],
@@ -27,10 +30,8 @@ test.each([
   [10, 10, 1.5, false, total],
   [0, 10, 1, false, size],
   [10.5, 10, 1, false, size],
-])('%d × %d with %d layers, preview %s', (width, height, layers, preview, refusal) => {
-  const check = (): void => assertPsdLimits(width, height, layers, preview);
-  if (refusal) expect(check).toThrow(refusal);
-  else check();
+])('%d × %d with %d layers, preview %s, is refused', (width, height, layers, preview, refusal) => {
+  expect(() => assertPsdLimits(width, height, layers, preview)).toThrow(refusal);
 });
 
 const draw = (width: number, height: number, alpha = 200) => createPicture(width, height, createRandom(7), alpha);
