@@ -23,20 +23,21 @@ import { CanvasAiEditRun, type CanvasAiEditRunDependencies, editCanceled } from 
 import {
   type CanvasAiEditTaskRecord,
   isStoredTask,
+  isUnfinished,
   listTaskPaths,
   toPageTask,
 } from './canvasAiEdits/CanvasAiEditTaskRecord.ts';
 import { PriceQuotes, type Unquoted } from './generation/PriceQuotes.ts';
+import { requestsMatchForIdempotency } from './generation/productShotRequests.ts';
 import { quietly } from './generation/quietly.ts';
 import { MAX_STORED_TASKS, TaskFile } from './generation/TaskFile.ts';
+import type { ProductShotService } from './ProductShotService.ts';
 
-export interface CanvasAiEditOptions extends Pick<
-  CanvasAiEditRunDependencies,
-  'productShotService' | 'canvasAssetService'
-> {
+export interface CanvasAiEditOptions extends Pick<CanvasAiEditRunDependencies, 'canvasAssetService'> {
   /** Without it the tasks live in memory only. */
   userDataPath?: string;
   backend: Pick<BackendClient, 'quoteManagedImageJob' | 'getManagedImageJob'>;
+  productShotService: Pick<ProductShotService, 'generate' | 'cancel'>;
   /** Fails when the user may not edit the project. */
   assertProjectOwned?: CanvasAiEditRunDependencies['assertProjectOwned'];
   now?: () => number;
@@ -105,6 +106,11 @@ export class CanvasAiEditService {
     const task = await this.#createTask(owner, quote, request).finally(() => {
       if (!this.#preparing.delete(requestId)) throw new Error(editCanceled);
     });
+    // Whoever confirms an edit again, because the first seems lost, orders and pays for it once.
+    const same = [...tasks.values()].find(
+      (other) => isUnfinished(other) && !other.isRefused && isSameEdit(other, task),
+    );
+    if (same) task.productRequest.idempotencyKey = same.productRequest.idempotencyKey;
     tasks.set(requestId, task);
     await this.#save(task).catch((error: unknown) => {
       tasks.delete(requestId); // The user reads that it failed: it must not be ordered later.
@@ -131,9 +137,9 @@ export class CanvasAiEditService {
   async resumeForUser(userId: string): Promise<void> {
     const owner = requireUser(userId, '请先登录后再恢复画布 AI 任务。');
     for (const task of (await this.#load()).values()) {
-      const { requestId, status } = task;
-      const isUnfinished = status === 'running' || (status === 'failed' && task.recoverable);
-      if (task.userId !== owner || !isUnfinished || this.#runs.has(requestId) || this.#isResting(requestId)) continue;
+      const { requestId } = task;
+      if (task.userId !== owner || !isUnfinished(task)) continue;
+      if (this.#runs.has(requestId) || this.#isResting(requestId)) continue;
       this.#startRun(task).catch((error: unknown) => {
         if (!isManagedSessionPausedError(error)) this.#failedResumptions.set(requestId, this.#now());
       });
@@ -161,7 +167,7 @@ export class CanvasAiEditService {
     if (task?.userId !== owner) throw new Error('画布 AI 任务不存在。');
     if (task.status === 'running') throw new Error('画布 AI 任务仍在运行，暂时不能移除。');
     // What is left of its order would still be made and charged.
-    if (task.status === 'failed' && task.recoverable) this.#cancelJob(task).catch(ignore);
+    if (isUnfinished(task)) this.#cancelJob(task).catch(ignore);
     task.status = 'claimed';
     task.claimedAt = this.#timestamp();
     task.recoverable = false;
@@ -238,12 +244,14 @@ export class CanvasAiEditService {
     if (active) return active;
     task.status = 'running';
     delete task.errorMessage;
+    delete task.isRefused;
     const { backend, productShotService, canvasAssetService } = this.#options;
     const run = new CanvasAiEditRun(task, {
       backend,
       productShotService,
       canvasAssetService,
       assertProjectOwned: this.#assertProjectOwned,
+      cancelJob: (changed) => this.#cancelJob(changed),
       save: (changed) => this.#save(changed),
     });
     const finished = run.run().finally(() => this.#runs.delete(requestId));
@@ -251,8 +259,14 @@ export class CanvasAiEditService {
     return finished;
   }
 
-  async #cancelJob({ localJobId, userId }: CanvasAiEditTaskRecord): Promise<void> {
-    if (localJobId) await this.#options.productShotService.cancel(localJobId, userId);
+  /** Stops the image job, unless another task waits for the same one. */
+  async #cancelJob(task: CanvasAiEditTaskRecord): Promise<void> {
+    const { idempotencyKey } = task.productRequest;
+    const tasks = [...(await this.#load()).values()];
+    const sharing = tasks.filter(({ productRequest }) => productRequest.idempotencyKey === idempotencyKey);
+    if (sharing.some((other) => other !== task && isUnfinished(other) && !other.cancelRequested)) return;
+    const localJobId = sharing.find((other) => other.localJobId)?.localJobId;
+    if (localJobId) await this.#options.productShotService.cancel(localJobId, task.userId);
   }
 
   #isResting(requestId: string): boolean {
@@ -279,6 +293,10 @@ export class CanvasAiEditService {
   #timestamp(): string {
     return new Date(this.#now()).toISOString();
   }
+}
+
+function isSameEdit(a: CanvasAiEditTaskRecord, b: CanvasAiEditTaskRecord): boolean {
+  return a.userId === b.userId && requestsMatchForIdempotency(a.productRequest, b.productRequest);
 }
 
 function requireUser(userId: string, message: string): string {

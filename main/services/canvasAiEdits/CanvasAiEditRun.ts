@@ -6,17 +6,21 @@ import type { ImageDimensions } from '../../../shared/records/images.ts';
 import { toUserFacingErrorMessage } from '../../../shared/toUserFacingErrorMessage.ts';
 import { getErrorMessage } from '../../utils/getErrorMessage.ts';
 import { readImageSize } from '../../utils/imageCodec.ts';
+import { ManagedNetworkError } from '../backend/managedRequestErrors.ts';
 import type { BackendClient } from '../BackendClient.ts';
 import type { CanvasAssetService } from '../CanvasAssetService.ts';
 import { MAX_IMAGE_ARTIFACT_BYTES } from '../generation/artifactFiles.ts';
+import { isRecoverableManagedFailure } from '../generation/isRecoverableManagedFailure.ts';
 import type { ProductShotService } from '../ProductShotService.ts';
 import type { CanvasAiEditTaskRecord } from './CanvasAiEditTaskRecord.ts';
 
 export interface CanvasAiEditRunDependencies {
   backend: Pick<BackendClient, 'getManagedImageJob'>;
-  productShotService: Pick<ProductShotService, 'generate' | 'cancel'>;
+  productShotService: Pick<ProductShotService, 'generate'>;
   canvasAssetService: Pick<CanvasAssetService, 'saveManagedImage'>;
   assertProjectOwned: (userId: string, projectId: string) => void | Promise<void>;
+  /** Stops the image job, as far as it is this task's alone. */
+  cancelJob: (task: CanvasAiEditTaskRecord) => Promise<void>;
   /** Renews the task's time, stores it and tells the page. */
   save: (task: CanvasAiEditTaskRecord) => Promise<void>;
 }
@@ -56,13 +60,13 @@ export class CanvasAiEditRun {
 
   async #generate(): Promise<ImageGenerationJob> {
     const task = this.#task;
-    const { productShotService, save } = this.#dependencies;
+    const { productShotService, cancelJob, save } = this.#dependencies;
     const job = await productShotService.generate(
       task.productRequest,
       ({ jobId }) => {
         task.localJobId = jobId;
         save(task).catch(ignore);
-        if (task.cancelRequested) productShotService.cancel(jobId, task.userId).catch(ignore);
+        if (task.cancelRequested) cancelJob(task).catch(ignore);
       },
       task.userId,
       (remoteJobId) => {
@@ -83,7 +87,7 @@ export class CanvasAiEditRun {
     const [made] = job.results;
     if (!made) {
       // Another run of the same job was cut off; the cloud may still be at work on it.
-      if (job.status === 'running' || job.status === 'queued') throw new Error(cutOff);
+      if (job.status === 'running' || job.status === 'queued') throw new ManagedNetworkError(cutOff);
       this.#failForGood(job.errors[0]?.message || '画布 AI 未返回可用图片，本次不会扣除未生成部分的积分。');
     }
     const { size } = await stat(made.imagePath);
@@ -122,6 +126,7 @@ export class CanvasAiEditRun {
     const task = this.#task;
     task.status = task.cancelRequested ? 'canceled' : 'failed';
     if (task.cancelRequested) task.recoverable = false;
+    if (!isRecoverableManagedFailure(failure, task.remoteJobId !== undefined)) task.isRefused = true;
     task.errorMessage = describeFailure(failure);
     await this.#dependencies.save(task).catch(ignore); // The page hears of the failure itself.
   }

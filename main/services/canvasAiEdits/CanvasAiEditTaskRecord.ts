@@ -6,6 +6,8 @@ export interface CanvasAiEditTaskRecord extends Omit<CanvasAiEditTask, 'prompt' 
   quote: CanvasAiEditQuote;
   productRequest: ProductShotRequest;
   cancelRequested: boolean;
+  /** Its order has ended without a picture: the same edit needs another one. */
+  isRefused?: boolean;
 }
 
 const statuses = new Set(['running', 'completed', 'failed', 'canceled', 'claimed']);
@@ -24,9 +26,13 @@ export function isStoredTask(value: unknown): value is CanvasAiEditTaskRecord {
   );
 }
 
+export function isUnfinished({ status, recoverable }: CanvasAiEditTaskRecord): boolean {
+  return status === 'running' || (status === 'failed' && recoverable);
+}
+
 /** What the page gets to see: always a copy. */
 export function toPageTask(record: CanvasAiEditTaskRecord): CanvasAiEditTask {
-  const { quote, productRequest, cancelRequested: _, ...task } = structuredClone(record);
+  const { quote, productRequest, cancelRequested: _c, isRefused: _r, ...task } = structuredClone(record);
   const { quality, aspectRatio } = quote;
   return { ...task, prompt: productRequest.productBrief ?? '', quality, aspectRatio };
 }

@@ -153,6 +153,30 @@ test('an edit waits for the cloud when another run of its order is cut off', asy
   expect(await studio.readCharge()).toBe(price);
 });
 
+test('an edit that is confirmed again while the same one is under way joins its order for good', async () => {
+  standIn.control.job({ next: { hold: true } });
+  const save = studio.canvasAssets.saveManagedImage.bind(studio.canvasAssets);
+  const disk = vi
+    .spyOn(studio.canvasAssets, 'saveManagedImage')
+    .mockImplementation((request) =>
+      request.role === 'ai-result' ? Promise.reject(new Error('ENOSPC')) : save(request),
+    );
+  const generate = vi.spyOn(studio.images, 'generate');
+  const edits = [order(), order()];
+  await vi.waitUntil(() => generate.mock.calls.length === 2);
+  await studio.images.cancel('no job', studio.userId); // waits until both orders have been looked up
+  await vi.waitUntil(() => studio.database.listJobs(studio.userId)[0]?.remoteJobId);
+  standIn.control.release();
+  await Promise.allSettled(edits);
+  disk.mockRestore();
+  await studio.canvasEdits.resumeForUser(studio.userId);
+  await vi.waitUntil(async () => {
+    const tasks = await studio.canvasEdits.listTasks(studio.userId);
+    return tasks.every(({ status }) => status === 'completed');
+  });
+  expect(await studio.readCharge()).toBe(price);
+});
+
 test('a stopped edit costs nothing, and a quote can be taken back', async () => {
   standIn.control.job({ next: { hold: true } });
   const outcome = order().catch((error: Error) => error.message);
@@ -180,14 +204,19 @@ test('an edit that is stopped while its order is prepared is never ordered', asy
   expect([await readTask(), countOrders()]).toEqual([undefined, 0]);
 });
 
-test('an edit that was refused is not ordered again, and one that was removed is not made', async () => {
+test('an edit that was refused is ordered again only when the user confirms it again', async () => {
   standIn.control.rule({ match: { method: 'POST', path: orderPath }, action: { status: 402 } });
   await order().catch(ignore);
-  await studio.canvasEdits.resumeForUser(studio.userId);
-  await vi.waitUntil(async () => !(await readTask()).recoverable);
-  expect(countOrders()).toBe(1);
-
   standIn.control.reset();
+  expect(await order()).toMatchObject({ chargedPoints: price });
+  await studio.canvasEdits.resumeForUser(studio.userId);
+  await vi.waitUntil(async () =>
+    (await studio.canvasEdits.listTasks(studio.userId)).every((task) => !task.recoverable),
+  );
+  expect(await studio.readCharge()).toBe(price);
+});
+
+test('an edit that was removed before it could be ordered is not made', async () => {
   standIn.control.job({ next: { hold: true } });
   vi.spyOn(studio.client, 'createManagedImageJob').mockRejectedValueOnce(new Error('fetch failed'));
   await order().catch(ignore);
