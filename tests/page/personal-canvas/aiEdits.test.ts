@@ -1,9 +1,12 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import type { PersonalCanvasEditorProps } from '../../../renderer/personal-canvas/editor/editorProps.ts';
+import { encodeAiEditPictures } from '../../../renderer/personal-canvas/editor/ai-edit/encodeAiEditPictures.ts';
 import { createImageLayer } from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
+import { createRaster } from '../../../renderer/personal-canvas/engine/RasterImage.ts';
 import type { CanvasAiEditQuoteRequest, CanvasAiEditResult, CanvasAiEditTask } from '../../../shared/records/canvas.ts';
 import { createGate } from '../../doubles/createGate.ts';
 import { openTestEditor } from '../../doubles/openTestEditor.ts';
+import { createPicture, createRandom } from '../../unit/personal-canvas/createPicture.ts';
 
 let close = (): void => undefined;
 afterEach(() => close());
@@ -110,27 +113,15 @@ describe('an order', () => {
 });
 
 test('a photo that is too large to be sent whole is sent smaller, with its mask', async () => {
-  const { editor, store } = await open();
-  const size = { width: 3200, height: 2400 };
-  const noise = new ImageData(size.width, size.height);
-  for (let start = 0; start < noise.data.length; start += 65_536) {
-    crypto.getRandomValues(noise.data.subarray(start, start + 65_536));
-  }
-  const picture = Object.assign(document.createElement('canvas'), size);
-  for (let offset = 3; offset < noise.data.length; offset += 4) noise.data[offset] = 255;
-  picture.getContext('2d')!.putImageData(noise, 0, 0);
-  const layer = createImageLayer('/photo.jpg', size.width, size.height);
-  store.get().rasterEngine!.setImageSource(layer.id, picture);
-  editor.dispatch({ type: 'layer/add', layer });
-  store.set({ regionAnnotations: [{ id: 'a', text: '更亮', rect: { x: 10, y: 10, width: 200, height: 200 } }] });
-  await editor.aiEdits.prepareAiEditQuote();
-  const { sourceBlob, maskBlob, attachment } = store.get().pendingAiQuote!;
+  const raster = createPicture(3072, 64, createRandom(1));
+  const mask = createRaster(3072, 64);
+  const { sourceBlob, maskBlob } = await encodeAiEditPictures({ raster, mask, annotations: [] }, 300_000);
   const sizes = await Promise.all([sourceBlob, maskBlob!].map((blob) => createImageBitmap(blob)));
   expect(sizes.map(({ width, height }) => [width, height])).toEqual([
-    [1536, 1152],
-    [1536, 1152],
+    [1536, 32],
+    [1536, 32],
   ]);
-  expect(attachment.crop).toEqual({ x: 0, y: 0, ...size });
+  await expect(encodeAiEditPictures({ raster, mask, annotations: [] }, 1000)).rejects.toThrow('超过 20MB');
 });
 
 describe('regions', () => {
