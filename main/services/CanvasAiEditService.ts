@@ -6,27 +6,25 @@ import type {
   CanvasAiEditResult,
   CanvasAiEditTask,
 } from '../../shared/records/canvas.ts';
-import type { ProductShotRequest } from '../../shared/records/generation.ts';
 import { uniqueValues } from '../../shared/uniqueValues.ts';
 import { systemClock } from '../utils/systemClock.ts';
 import type { BackendClient } from './BackendClient.ts';
 import { isManagedSessionPausedError } from './backend/managedRequestErrors.ts';
-import { normalizeAttachment, requireInputs } from './canvasAiEdits/canvasAiEditInputs.ts';
 import {
-  buildProductRequest,
   fetchCanvasAiEditPrice,
-  normalizePrompt,
   normalizeQuoteRequest,
   requireProjectId,
 } from './canvasAiEdits/canvasAiEditRequests.ts';
 import { CanvasAiEditRun, type CanvasAiEditRunDependencies, editCanceled } from './canvasAiEdits/CanvasAiEditRun.ts';
 import {
   type CanvasAiEditTaskRecord,
+  isAwaited,
   isStoredTask,
   isUnfinished,
   listTaskPaths,
   toPageTask,
 } from './canvasAiEdits/CanvasAiEditTaskRecord.ts';
+import { createCanvasAiEditTask } from './canvasAiEdits/createCanvasAiEditTask.ts';
 import { PriceQuotes, type Unquoted } from './generation/PriceQuotes.ts';
 import { requestsMatchForIdempotency } from './generation/productShotRequests.ts';
 import { quietly } from './generation/quietly.ts';
@@ -107,9 +105,7 @@ export class CanvasAiEditService {
       if (!this.#preparing.delete(requestId)) throw new Error(editCanceled);
     });
     // Whoever confirms an edit again, because the first seems lost, orders and pays for it once.
-    const same = [...tasks.values()].find(
-      (other) => isUnfinished(other) && !other.isRefused && isSameEdit(other, task),
-    );
+    const same = [...tasks.values()].find((other) => isAwaited(other) && isSameEdit(other, task));
     if (same) task.productRequest.idempotencyKey = same.productRequest.idempotencyKey;
     tasks.set(requestId, task);
     await this.#save(task).catch((error: unknown) => {
@@ -187,54 +183,13 @@ export class CanvasAiEditService {
     return [...(await this.#load()).values()].filter(isWanted);
   }
 
-  /** Fails when the price is no longer what the user has agreed to, or the page's part is not in order. */
   async #createTask(
-    userId: string,
+    owner: string,
     quote: CanvasAiEditQuote,
     request: CanvasAiEditConfirmRequest,
   ): Promise<CanvasAiEditTaskRecord> {
-    const { quoteId: requestId, projectId, operation, maskMode } = quote;
-    await this.#assertProjectOwned(userId, projectId);
-    const price = await fetchCanvasAiEditPrice(this.#options.backend, quote);
-    if (price.estimatedPoints !== quote.estimatedPoints || price.pricingVersion !== quote.pricingVersion) {
-      throw new Error('画布 AI 价格已更新，请重新获取报价后确认。');
-    }
-    const prompt = normalizePrompt(request.prompt, quote);
-    const productRequest = buildProductRequest(quote, prompt, await this.#storeInputs(quote, request));
-    const attachment = request.attachment && normalizeAttachment(request.attachment, maskMode);
-    const createdAt = this.#timestamp();
-    return {
-      requestId,
-      userId,
-      projectId,
-      operation,
-      status: 'running',
-      ...(attachment && { attachment }),
-      recoverable: true,
-      createdAt,
-      updatedAt: createdAt,
-      quote,
-      productRequest,
-      cancelRequested: false,
-    };
-  }
-
-  async #storeInputs(
-    quote: CanvasAiEditQuote,
-    request: CanvasAiEditConfirmRequest,
-  ): Promise<Pick<ProductShotRequest, 'sourceImagePath' | 'referenceImagePaths' | 'maskImagePath'>> {
-    const paths = new Map<string, string>();
-    for (const { role, bytes } of requireInputs(quote, request)) {
-      const input = { projectId: quote.projectId, role, bytes, mimeType: 'image/png' } as const;
-      paths.set(role, (await this.#options.canvasAssetService.saveManagedImage(input)).imagePath);
-    }
-    const reference = paths.get('ai-reference');
-    const maskImagePath = paths.get('ai-mask');
-    return {
-      sourceImagePath: paths.get('ai-input') ?? '',
-      referenceImagePaths: reference ? [reference] : [],
-      ...(maskImagePath && { maskImagePath }),
-    };
+    await this.#assertProjectOwned(owner, quote.projectId);
+    return createCanvasAiEditTask(owner, quote, request, { ...this.#options, now: this.#now });
   }
 
   /** At most one run for a task. */
@@ -264,7 +219,7 @@ export class CanvasAiEditService {
     const { idempotencyKey } = task.productRequest;
     const tasks = [...(await this.#load()).values()];
     const sharing = tasks.filter(({ productRequest }) => productRequest.idempotencyKey === idempotencyKey);
-    if (sharing.some((other) => other !== task && isUnfinished(other) && !other.cancelRequested)) return;
+    if (sharing.some((other) => other !== task && isAwaited(other))) return;
     const localJobId = sharing.find((other) => other.localJobId)?.localJobId;
     if (localJobId) await this.#options.productShotService.cancel(localJobId, task.userId);
   }

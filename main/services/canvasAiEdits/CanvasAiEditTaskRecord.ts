@@ -26,8 +26,14 @@ export function isStoredTask(value: unknown): value is CanvasAiEditTaskRecord {
   );
 }
 
+/** Whether the next resumption takes it up. */
 export function isUnfinished({ status, recoverable }: CanvasAiEditTaskRecord): boolean {
   return status === 'running' || (status === 'failed' && recoverable);
+}
+
+/** Whether its image job is still to bring a picture that somebody wants. */
+export function isAwaited(task: CanvasAiEditTaskRecord): boolean {
+  return isUnfinished(task) && !task.isRefused && !task.cancelRequested;
 }
 
 /** What the page gets to see: always a copy. */

@@ -177,6 +177,24 @@ test('an edit that is confirmed again while the same one is under way joins its 
   expect(await studio.readCharge()).toBe(price);
 });
 
+test.each([
+  [1, ['canceled', 'completed'], price],
+  [2, ['canceled', 'canceled'], 0],
+])('an order that two edits share goes on until both are stopped: %i of 2', async (count, statuses, charge) => {
+  standIn.control.job({ next: { hold: true } });
+  const edits = [order(), order()].map((edit) => edit.catch(ignore));
+  const tasks = await vi.waitUntil(async () => {
+    const listed = await studio.canvasEdits.listTasks(studio.userId);
+    return listed.length === 2 && listed.some(({ remoteJobId }) => remoteJobId) && listed;
+  });
+  for (const { requestId } of tasks.slice(0, count)) await studio.canvasEdits.cancel(studio.userId, requestId);
+  if (count === 1) standIn.control.release();
+  await Promise.all(edits);
+  const ended = await studio.canvasEdits.listTasks(studio.userId);
+  expect(ended.map(({ status }) => status).toSorted()).toEqual(statuses);
+  expect([countOrders(), await studio.readCharge()]).toEqual([1, charge]);
+});
+
 test('a stopped edit costs nothing, and a quote can be taken back', async () => {
   standIn.control.job({ next: { hold: true } });
   const outcome = order().catch((error: Error) => error.message);
