@@ -7,6 +7,10 @@ test.each([
   // Where the message comes from
   [new Error('ENOSPC: no space left on device'), '磁盘空间不足，请清理空间后重试。'],
   [{ message: 'fetch failed' }, '无法连接云端服务，请检查网络连接后重试。'],
+  [
+    new Error('Canvas source changed while committing the repair.'),
+    '来源图片在无限画布中已有变化，请从无限画布重新打开后再替换。',
+  ],
   [{ message: undefined }, fallback],
   [404, '请求的内容不存在或已经失效。'],
   [undefined, fallback],
