@@ -61,11 +61,24 @@ export type RepairSession = ReturnType<typeof createRepairSession>;
 export function createRepairSession(initialProps: RepairViewProps) {
   const store: RepairStore = createStore<RepairState>({ props: initialProps, ...nothingOpen });
   let lastOpening = 0;
+  let timer: ReturnType<typeof setTimeout> | undefined;
 
-  /** Ends the opening before it. What it answers tells whether this one still counts. */
-  function startOpening(change: Partial<RepairState>): () => boolean {
-    const opening = ++lastOpening;
-    store.set({ ...nothingOpen, ...change });
+  /** Closes what is open, and ends the opening before this one. */
+  function close(): void {
+    lastOpening += 1;
+    clearTimeout(timer);
+    store.set(nothingOpen);
+  }
+
+  /** What it answers tells whether this opening still counts. */
+  function startOpening(): () => boolean {
+    close();
+    const opening = lastOpening;
+    store.set({ status: 'loading' });
+    timer = setTimeout(() => {
+      const message = '修图项目加载超时。项目若已创建，可返回项目列表直接打开。';
+      if (store.get().status === 'loading') store.set({ status: 'error', message });
+    }, loadingLimit);
     return () => opening === lastOpening;
   }
 
@@ -83,12 +96,12 @@ export function createRepairSession(initialProps: RepairViewProps) {
       ),
       migrate(project, source),
     ]);
-    if (isWanted())
-      store.set({ project: shown, source, currentSource, document, history, status: 'ready', message: '' });
+    if (!isWanted()) return;
+    store.set({ project: shown, source, currentSource, document, history, status: 'ready', message: '' });
   }
 
   async function openSource(given: CanvasRepairSource): Promise<void> {
-    const isWanted = startOpening({ status: 'loading' });
+    const isWanted = startOpening();
     try {
       const { naturalWidth, naturalHeight } = given;
       const id = `personal-draft-${Date.now().toString(36)}`;
@@ -113,7 +126,7 @@ export function createRepairSession(initialProps: RepairViewProps) {
   }
 
   async function openProject(projectId: string): Promise<void> {
-    const isWanted = startOpening({ status: 'loading' });
+    const isWanted = startOpening();
     try {
       const stored = await withPersonalCanvasRead(window.lensmora.getCanvasProject(projectId), () => {
         if (isWanted()) store.set({ message: '正在读取项目，耗时较长，请稍候…' });
@@ -140,12 +153,12 @@ export function createRepairSession(initialProps: RepairViewProps) {
     const { source, activeProjectId } = props;
     const mode = resolvePersonalCanvasEntryMode(source, activeProjectId);
     if (mode === 'source') void openSource(source!);
-    else if (mode === 'hub') startOpening({});
+    else if (mode === 'hub') close();
     else if (project?.id !== activeProjectId) void openProject(activeProjectId!);
   }
 
   function backToRepairHub(): void {
-    startOpening({});
+    close();
     const { props } = store.get();
     props.onSourceChange(null);
     props.onActiveProjectIdChange(null);
@@ -160,22 +173,9 @@ export function createRepairSession(initialProps: RepairViewProps) {
       open,
       true,
     );
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const stopWatching = store.watch(
-      ({ status }) => [status],
-      () => {
-        clearTimeout(timer);
-        if (store.get().status !== 'loading') return;
-        const message = '修图项目加载超时。项目若已创建，可返回项目列表直接打开。';
-        timer = setTimeout(() => store.set({ status: 'error', message }), loadingLimit);
-      },
-      true,
-    );
     return () => {
       stopFollowing();
-      stopWatching();
-      clearTimeout(timer);
-      startOpening({});
+      close();
       store.get().props.onDirtyChange(false); // also when the editor has failed
     };
   }
