@@ -4,7 +4,13 @@ import { isSameContent, writeContent, type ContentText } from './documentText.ts
 import { encodeRaster } from './encodeRaster.ts';
 import { LayerRasters } from './LayerRasters.ts';
 import { defaultTileSize, listGridTiles, toGridSize } from './listGridTiles.ts';
-import type { CanvasRect, PersonalCanvasDocument, PersonalCanvasLayer } from './PersonalCanvasDocument.ts';
+import type {
+  CanvasRect,
+  ImageLayer,
+  PersonalCanvasDocument,
+  PersonalCanvasLayer,
+  TextLayer,
+} from './PersonalCanvasDocument.ts';
 import type { PersonalCanvasSelection } from './PersonalCanvasSelection.ts';
 import type { RasterImage } from './RasterImage.ts';
 import {
@@ -26,6 +32,8 @@ const keptMasks = 6;
 export class DocumentRenderer extends LayerRasters {
   #latest: { picture: RasterImage; content: ContentText; changeCount: number } | null = null;
   #proxyMasks: { content: ContentText; mask: CoverageMask }[] = [];
+  /** By layer, as last drawn on the proxy. */
+  #drawnLayers = new Map<string, { content: ContentText; picture: CanvasImageSource | null; raster: RasterImage }>();
 
   /** The whole document at the proxy's size. The same picture is handed out until something in it changes. */
   renderComposite(document: PersonalCanvasDocument): RasterImage {
@@ -35,24 +43,34 @@ export class DocumentRenderer extends LayerRasters {
     const latest = this.#latest;
     if (latest?.changeCount === this.changeCount && isSameContent(latest.content, content)) return latest.picture;
     const picture = composeLayers(layers, this.#viewProxy(document));
+    for (const id of this.#drawnLayers.keys())
+      if (!layers.some((layer) => layer.id === id)) this.#drawnLayers.delete(id);
     this.#latest = { picture, content, changeCount: this.changeCount };
     return picture;
   }
 
   #viewProxy(document: PersonalCanvasDocument): LayerView {
-    const { width, height } = document;
     const { proxy } = this;
     return {
       width: proxy.width,
       height: proxy.height,
-      draw: (layer) => {
-        if (layer.kind === 'raster') return this.getRaster(layer.id);
-        if (layer.kind === 'text') return rasterizeTextLayer(layer, width, height, proxy.width, proxy.height);
-        const picture = this.getImageSource(layer.id);
-        return picture && rasterizeImageLayer(layer, picture, width, height, proxy.width, proxy.height);
-      },
+      draw: (layer) => (layer.kind === 'raster' ? this.getRaster(layer.id) : this.#drawOnProxy(layer, document)),
       cover: (selection) => this.#coverProxy(selection, document),
     };
+  }
+
+  /** Most edits leave texts and pictures as they are, and scaling a large photo down takes longer than all the rest. */
+  #drawOnProxy(layer: TextLayer | ImageLayer, { width, height }: PersonalCanvasDocument): RasterImage | null {
+    const picture = layer.kind === 'image' ? this.getImageSource(layer.id) : null;
+    if (layer.kind === 'image' && !picture) return null;
+    const content = writeContent({ width, height, layer });
+    const known = this.#drawnLayers.get(layer.id);
+    if (known && known.picture === picture && isSameContent(known.content, content)) return known.raster;
+    const sizes = [width, height, this.proxy.width, this.proxy.height] as const;
+    const raster =
+      layer.kind === 'text' ? rasterizeTextLayer(layer, ...sizes) : rasterizeImageLayer(layer, picture!, ...sizes);
+    this.#drawnLayers.set(layer.id, { content, picture, raster });
+    return raster;
   }
 
   /** Keeps the latest masks: scaling a finely drawn selection takes longer than drawing all layers. */
