@@ -46,6 +46,13 @@ export interface CanvasRunnerDependencies extends RemoteCancellation {
 }
 
 const itemsAtOnce = 4;
+const tablesOfWork = [
+  'product_jobs',
+  'canvas_projects',
+  'canvas_queue_items',
+  'canvas_workflow_runs',
+  'canvas_run_steps',
+];
 const ignore = (): void => undefined;
 
 /**
@@ -61,6 +68,7 @@ export class CanvasWorkflowRunner {
   readonly #watchFolders: WatchFolders;
   readonly #activeProjects = new Set<string>();
   readonly #recoveries = new Map<string, Promise<void>>();
+  readonly #recoveredStates = new Map<string, number>();
 
   constructor(dependencies: CanvasRunnerDependencies) {
     this.#dependencies = dependencies;
@@ -235,7 +243,7 @@ export class CanvasWorkflowRunner {
 
   async #resumeForUser(userId: string): Promise<void> {
     this.#stops.suspendedUsers.delete(userId);
-    await this.#database.recoverInterruptedCanvasWork(userId, this.#activeProjects);
+    await this.#recoverInterruptedWork(userId);
     for (const { id: projectId, canvasKind } of this.#database.listCanvasProjects(userId)) {
       if (this.#stops.suspendedUsers.has(userId)) return;
       const settings = this.#database.getCanvasProject(userId, projectId)?.workflowSettings;
@@ -250,6 +258,14 @@ export class CanvasWorkflowRunner {
       this.#records.emitState(userId, projectId);
       this.#startLoop(userId, projectId);
     }
+  }
+
+  /** Reads the whole history, so it runs only when something has changed since. */
+  async #recoverInterruptedWork(userId: string): Promise<void> {
+    const countChanges = (): number => this.#database.countChanges(tablesOfWork);
+    if (this.#recoveredStates.get(userId) === countChanges()) return;
+    await this.#database.recoverInterruptedCanvasWork(userId, this.#activeProjects);
+    this.#recoveredStates.set(userId, countChanges());
   }
 
   /** The jobs in the cloud go on; their results are taken at the next resumption. */
