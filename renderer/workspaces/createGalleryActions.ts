@@ -6,12 +6,17 @@ import type { Notices } from '../app-shell/createNotices.ts';
 import { errorMessage } from '../app-shell/errorMessage.ts';
 import type { PageContext } from '../app-shell/PageContext.ts';
 import { uiTexts } from '../app-shell/uiTexts.ts';
-import { galleryItemToPreview, galleryVideoToPreview, listVideoPreviews } from './createPreviewRecords.ts';
+import {
+  galleryItemToPreview,
+  galleryVideoToPreview,
+  keepEachVideoOnce,
+  listVideoPreviews,
+} from './createPreviewRecords.ts';
 import { listVisibleVideos } from './deriveVideoWorkspace.ts';
 import { presetName, videoModelDisplayName } from './displayNames.ts';
 import { fileNameFromPath } from './fileNames.ts';
 import { galleryItemMediaType, imageGalleryItems, isVideoJob, nextGalleryImageAfterRemoval } from './jobRecords.ts';
-import type { ImagePreviewRecord } from './previewRecords.ts';
+import type { ImagePreviewRecord, VideoPreviewRecord } from './previewRecords.ts';
 
 /** Each addition is a write of the library. */
 const additionsAtOnce = 4;
@@ -163,11 +168,19 @@ export function createGalleryActions(
     store.set({ imagePreview: { record, records, ...(comparison.length > 0 && { comparison }) } });
   }
 
-  function previewGalleryItem(item: GalleryItem): void {
-    if (galleryItemMediaType(item) === 'image') return compareGalleryItems([item]);
+  function listVideos(): VideoPreviewRecord[] {
     const state = store.get();
-    const records = listVideoPreviews(listVisibleVideos(state), state.historyJobs, state.galleryItems);
-    store.set({ videoPreview: { record: galleryVideoToPreview(item), records } });
+    return listVideoPreviews(listVisibleVideos(state), state.historyJobs, state.galleryItems);
+  }
+
+  function previewGalleryItem(item: GalleryItem): void {
+    if (galleryItemMediaType(item) === 'image') compareGalleryItems([item]);
+    else store.set({ videoPreview: { record: galleryVideoToPreview(item), records: listVideos() } });
+  }
+
+  function previewCanvasVideo(record: VideoPreviewRecord, canvasVideos: readonly VideoPreviewRecord[]): void {
+    const records = keepEachVideoOnce([record, ...canvasVideos, ...listVideos()]);
+    store.set({ videoPreview: { record, records } });
   }
 
   /** Removes the picture that the preview shows and moves on to the next one. */
@@ -203,5 +216,6 @@ export function createGalleryActions(
     importImagesToGallery,
     compareGalleryItems,
     previewGalleryItem,
+    previewCanvasVideo,
   };
 }

@@ -176,11 +176,14 @@ export function listVideoPreviews(
   jobs: readonly GenerationJob[],
   galleryItems: readonly GalleryItem[],
 ): VideoPreviewRecord[] {
-  const records = [
+  return keepEachVideoOnce([
     ...visibleVideos.map((result) => toVideoPreview(result, findVideoJobWith(jobs, result))),
     ...jobs.filter(isVideoJob).flatMap((job) => job.results.map((result) => toVideoPreview(result, job))),
     ...galleryItems.filter((item) => galleryItemMediaType(item) === 'video').map(galleryVideoToPreview),
-  ];
+  ]);
+}
+
+export function keepEachVideoOnce(records: readonly VideoPreviewRecord[]): VideoPreviewRecord[] {
   const seen = new Set<string>();
   return records.filter(({ filePath, src }) => {
     const file = filePath || src;
