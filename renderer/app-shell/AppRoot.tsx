@@ -95,7 +95,6 @@ function Workbench() {
           avatarUrl={resolveAvatarImageSrc(look.preferences, appAvatarImageUrl)}
           collapsed={isCollapsed}
           activePage={activePage}
-          hasCanvas={false}
           session={session}
           wallet={wallet}
           onToggle={navigation.toggleSidebar}

@@ -3,7 +3,6 @@ import {
   Clapperboard,
   Coins,
   ImagePlus,
-  Images,
   LogOut,
   type LucideIcon,
   PanelLeftClose,
@@ -27,7 +26,6 @@ const entries: { id: AppPage; label: string; icon: LucideIcon }[] = [
   { id: 'personal', label: uiTexts.personalCenter, icon: CircleUserRound },
   { id: 'settings', label: uiTexts.settingsPage, icon: Settings2 },
 ];
-const galleryAlone = { label: uiTexts.galleryPage, icon: Images };
 
 interface MainSidebarProps {
   /** The picture of the account. */
@@ -40,8 +38,6 @@ interface MainSidebarProps {
   onNavigate: (page: AppPage) => void;
   onRecharge: () => void;
   onLogout: () => void;
-  /** Without a canvas the gallery page is only the gallery. */
-  hasCanvas?: boolean;
 }
 
 export function MainSidebar({
@@ -54,7 +50,6 @@ export function MainSidebar({
   onNavigate,
   onRecharge,
   onLogout,
-  hasCanvas = true,
 }: MainSidebarProps) {
   const openPersonalCenter = () => onNavigate('personal');
   return (
@@ -79,25 +74,21 @@ export function MainSidebar({
       </div>
 
       <div className={styles.entries}>
-        {entries.map((entry) => {
-          const { id } = entry;
-          const { label, icon: Icon } = id === 'gallery' && !hasCanvas ? galleryAlone : entry;
-          return (
-            <button
-              key={id}
-              type="button"
-              title={label}
-              aria-label={label}
-              aria-current={id === activePage ? 'page' : undefined}
-              data-app-page={id}
-              className={styles.entry}
-              onClick={() => onNavigate(id)}
-            >
-              <Icon size={collapsed ? 20 : 18} aria-hidden />
-              {!collapsed && label}
-            </button>
-          );
-        })}
+        {entries.map(({ id, label, icon: Icon }) => (
+          <button
+            key={id}
+            type="button"
+            title={label}
+            aria-label={label}
+            aria-current={id === activePage ? 'page' : undefined}
+            data-app-page={id}
+            className={styles.entry}
+            onClick={() => onNavigate(id)}
+          >
+            <Icon size={collapsed ? 20 : 18} aria-hidden />
+            {!collapsed && label}
+          </button>
+        ))}
       </div>
 
       {collapsed ? (

@@ -1,13 +1,11 @@
-import { Brush, Images } from 'lucide-react';
+import { Brush, Images, Workflow } from 'lucide-react';
 import type { CanvasRepairSource } from '../../../shared/records/canvas.ts';
-import type { GalleryItem } from '../../../shared/records/library.ts';
 import type { GalleryViewMode } from '../../app-shell/AppState.ts';
 import { createLazyScreen } from '../../app-shell/createLazyScreen.tsx';
-import type { CanvasAutoSaveSettings } from '../../app-shell/pageStorage.ts';
-import type { SettingsPreferences } from '../../settings/SettingsPreferences.ts';
 import { Tabs } from '../../ui/Tabs.tsx';
 import styles from './GalleryPage.module.css';
 import { GalleryWorks, type GalleryWorksProps } from './GalleryWorks.tsx';
+import { InfiniteCanvasView, type InfiniteCanvasViewProps } from './InfiniteCanvasView.tsx';
 
 const LazyPersonalCanvasRepair = createLazyScreen(
   async () => ({
@@ -17,34 +15,29 @@ const LazyPersonalCanvasRepair = createLazyScreen(
 );
 
 const views = [
+  { id: 'infiniteCanvas', label: '无限画布', icon: Workflow },
   { id: 'personalCanvas', label: 'AI修图', icon: Brush },
   { id: 'works', label: '图库作品', icon: Images },
 ] as const;
 
-export interface GalleryPageProps extends GalleryWorksProps {
+export interface GalleryPageProps extends GalleryWorksProps, InfiniteCanvasViewProps {
   viewMode: GalleryViewMode;
   onViewModeChange: (mode: GalleryViewMode) => void;
-  autoSaveSettings: CanvasAutoSaveSettings;
-  canvasPreferences: SettingsPreferences['canvas'];
   activePersonalCanvasProjectId: string | null;
   onActivePersonalCanvasProjectChange: (projectId: string | null) => void;
   personalCanvasRepairSource: CanvasRepairSource | null;
   onPersonalCanvasRepairSourceChange: (source: CanvasRepairSource | null) => void;
-  onCanvasDirtyChange: (canvas: 'personal' | 'infinite', dirty: boolean) => void;
-  /** A canvas has added a work to the gallery. */
-  onGalleryItemAdded: (item: GalleryItem) => void;
 }
 
 /** The user's works, and the canvases in which they are worked on. */
 export function GalleryPage(props: GalleryPageProps) {
   const { viewMode, canvasPreferences } = props;
-  const shown = viewMode === 'personalCanvas' ? viewMode : 'works';
   return (
-    <div className={styles.page} data-view={shown}>
+    <div className={styles.page} data-view={viewMode}>
       <div className={styles.view}>
-        {shown === 'works' ? (
-          <GalleryWorks {...props} />
-        ) : (
+        {viewMode === 'works' && <GalleryWorks {...props} />}
+        {viewMode === 'infiniteCanvas' && <InfiniteCanvasView {...props} />}
+        {viewMode === 'personalCanvas' && (
           <LazyPersonalCanvasRepair
             source={props.personalCanvasRepairSource}
             activeProjectId={props.activePersonalCanvasProjectId}
@@ -63,7 +56,7 @@ export function GalleryPage(props: GalleryPageProps) {
       <Tabs
         label="个人图库视图"
         tabs={views}
-        value={shown}
+        value={viewMode}
         onChange={props.onViewModeChange}
         className={styles.views}
       />

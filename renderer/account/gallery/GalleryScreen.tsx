@@ -1,9 +1,12 @@
+import { useEffect } from 'react';
+import { saveBeforeLeaving } from '../../app-shell/leavingSaves.ts';
 import { usePage, usePageState } from '../../app-shell/usePage.ts';
+import { requestPersonalCanvasSaveBeforeNavigation } from '../../workspaces/requestPersonalCanvasSaveBeforeNavigation.ts';
 import { GalleryPage } from './GalleryPage.tsx';
 
 /** Joins the gallery and its canvases to the state of the app. */
 export function GalleryScreen() {
-  const { store, navigation, gallery } = usePage();
+  const { store, navigation, gallery, notices, status, session, closeProtocol } = usePage();
   const works = usePageState(({ galleryItems, selectedGalleryIds }) => ({
     items: galleryItems,
     selectedIds: selectedGalleryIds,
@@ -14,13 +17,28 @@ export function GalleryScreen() {
       autoSaveSettings: canvasAutoSave,
       canvasPreferences: preferences.canvas,
       activePersonalCanvasProjectId: activeCanvasProjects.personal,
+      activeInfiniteCanvasProjectId: activeCanvasProjects.infinite,
       personalCanvasRepairSource: repairSource,
     }),
+  );
+  const catalogues = usePageState((state) => ({
+    managedImageModels: state.managedImageModels,
+    domesticImageModels: state.domesticImageModels,
+    managedVideoModels: state.managedVideoModels,
+    promptServiceConfig: state.promptConfig,
+  }));
+  useEffect(
+    () =>
+      saveBeforeLeaving(async () => {
+        if (store.get().canvasDirty.personal) await requestPersonalCanvasSaveBeforeNavigation();
+      }),
+    [store],
   );
   return (
     <GalleryPage
       {...works}
       {...canvases}
+      {...catalogues}
       onSelectedIdsChange={(selectedGalleryIds) => store.set({ selectedGalleryIds })}
       onPreview={gallery.previewGalleryItem}
       onCompare={gallery.compareGalleryItems}
@@ -37,6 +55,14 @@ export function GalleryScreen() {
         )
       }
       onGalleryItemAdded={gallery.showGalleryItem}
+      onActiveInfiniteCanvasProjectChange={(id) => navigation.setActiveCanvasProject('infinite', id)}
+      onInfiniteGenerationActivityChange={(isInfiniteGenerationActive) => store.set({ isInfiniteGenerationActive })}
+      onPreviewCanvasImage={(record) => store.set({ imagePreview: { record, records: [] } })}
+      onPreviewCanvasVideo={gallery.previewCanvasVideo}
+      onOpenPromptGenerator={session.openPromptGenerator}
+      requestAppConfirmation={closeProtocol.requestAppConfirmation}
+      onRefreshStatus={() => void status.refreshStatus()}
+      onTaskSystemNotification={notices.showTaskNotification}
     />
   );
 }

@@ -62,16 +62,17 @@ export function normalizeCanvasViewport(
   nodes: readonly WorkflowNode[],
   stage: CanvasSize,
 ): CanvasViewport {
-  const { panX, panY, zoom } = (stored ?? {}) as Partial<Record<keyof CanvasViewport, unknown>>;
-  const [x, y] = [Number(panX) || 0, Number(panY) || 0];
-  // Older versions stored how far the world had moved the other way.
-  const isReversed = x >= 0 && y >= 0 && nodes.some((node) => node.x > stage.width || node.y > stage.height);
+  const known = (stored ?? {}) as Partial<Record<keyof CanvasViewport, unknown>>;
+  const [panX, panY] = [Number(known.panX) || 0, Number(known.panY) || 0];
+  const zoom = clampZoom(Number(known.zoom) || 1);
+  // Older versions stored how far the world had moved the other way: then nothing is in sight.
+  const isReversed =
+    panX >= 0 &&
+    panY >= 0 &&
+    nodes.some(({ x, y }) => x > stage.width || y > stage.height) &&
+    !nodes.some(({ x, y }) => x * zoom + panX < stage.width && y * zoom + panY < stage.height);
   const sign = isReversed ? -1 : 1;
-  return {
-    panX: snapToDevicePixel(x * sign) || 0,
-    panY: snapToDevicePixel(y * sign) || 0,
-    zoom: clampZoom(Number(zoom) || 1),
-  };
+  return { panX: snapToDevicePixel(panX * sign) || 0, panY: snapToDevicePixel(panY * sign) || 0, zoom };
 }
 
 /** What the stage shows of the world, in per cent. */
