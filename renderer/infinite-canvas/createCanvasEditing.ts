@@ -2,6 +2,7 @@ import type { CanvasNodeGroup, WorkflowEdge, WorkflowNode } from '../../shared/r
 import type { CanvasContext } from './CanvasContext.ts';
 import type { CanvasUndoSnapshot, OpenCanvasProject } from './CanvasState.ts';
 import type { RunGuards } from './createRunGuards.ts';
+import { keepNewerResults } from './runs/keepNewerResults.ts';
 import { markStaleNodes, nodeChangeScope } from './runs/markStaleNodes.ts';
 
 const undoDepth = 40;
@@ -74,7 +75,13 @@ export function createCanvasEditing(
   function restoreUndoSnapshot(snapshot: CanvasUndoSnapshot): void {
     const { title, nodes, edges, workflowQueue, settings, viewport, selectedNodeId, selectedNodeIds } = snapshot;
     const nodeIds = new Set(nodes.map(({ id }) => id));
-    changeProject({ title, workflowNodes: nodes, workflowEdges: edges, workflowQueue, workflowSettings: settings });
+    changeProject({
+      title,
+      workflowNodes: keepNewerResults(nodes, store.get().project.workflowNodes),
+      workflowEdges: edges,
+      workflowQueue,
+      workflowSettings: settings,
+    });
     store.set({
       viewport,
       viewInitialized: true,
