@@ -1,5 +1,6 @@
 import type { ImageGenerationResult } from '../../shared/records/generation.ts';
 import type { ImageExportEntry } from '../../shared/records/library.ts';
+import { withoutImportTime } from '../../shared/withoutImportTime.ts';
 import { presetName } from './displayNames.ts';
 
 const unnamedPaths = ['/api/library/assets', '/api/generation/', 'browser-input://'];
@@ -12,10 +13,6 @@ export function fileNameFromPath(path: string | undefined, fallback: string): st
 }
 
 export const stripExtension = (fileName: string): string => fileName.replace(/\.[^.]*$/, '');
-
-/** The name of a file without the time at which it was imported. */
-export const withoutImportTime = (fileName: string): string =>
-  fileName.replace(/^\d{4}-\d{2}-\d{2}T\d{2}-\d{2}-\d{2}-\d{3}Z-/, '');
 
 /** The name that the user gave a picture, without what the import and other steps added to it. */
 export function exportOriginalName(sourcePath: string | undefined, imagePath?: string): string {

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { readFile, stat } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
 import { MAX_GENERATION_IMAGE_BYTES } from '../../../shared/imageFileValidation.ts';
+import { withoutImportTime } from '../../../shared/withoutImportTime.ts';
 import { fileExists } from '../../utils/fileExists.ts';
 import type { Clock } from '../../utils/systemClock.ts';
 import { writeFileAtomically } from '../../utils/writeFileAtomically.ts';
@@ -29,7 +30,7 @@ export async function stageQueueImage(folder: string, path: string, delay: Clock
   const contentHash = createHash('sha256').update(bytes).digest('hex');
   const sourcePath = join(folder, contentHash + extension.replace('.jpeg', '.jpg'));
   if (!(await fileExists(sourcePath))) await writeFileAtomically(sourcePath, bytes);
-  return { sourcePath, originalPath, displayName: basename(originalPath), contentHash };
+  return { sourcePath, originalPath, displayName: withoutImportTime(basename(originalPath)), contentHash };
 }
 
 /** Answers the size of a file that nobody writes any more: cameras and downloads take their time. */

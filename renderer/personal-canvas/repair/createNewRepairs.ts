@@ -1,6 +1,7 @@
 import type { CanvasAiEditResult, CanvasRepairSource } from '../../../shared/records/canvas.ts';
 import type { ImageDimensions } from '../../../shared/records/images.ts';
-import { fileNameFromPath, withoutImportTime } from '../../workspaces/fileNames.ts';
+import { withoutImportTime } from '../../../shared/withoutImportTime.ts';
+import { fileNameFromPath } from '../../workspaces/fileNames.ts';
 import { createBlankProject } from './createBlankProject.ts';
 import { savePng } from './createRepairActions.ts';
 import type { RepairStore } from './createRepairSession.ts';
