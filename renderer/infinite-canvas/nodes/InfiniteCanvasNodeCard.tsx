@@ -12,6 +12,7 @@ import type { PromptModel } from '../../workspaces/promptModels.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
 import type { NodeRunButtonState } from '../runs/localNodeRuns.ts';
+import type { NodeOrder } from '../runs/nodeCosts.ts';
 import type { CanvasPort, NodeSide } from '../stage/canvasPorts.ts';
 import { createImageDropTarget, type ImageDragStart } from '../stage/imageDrags.ts';
 import type { CanvasCandidateSet } from './buildCanvasCandidateSet.ts';
@@ -38,6 +39,10 @@ export interface InfiniteCanvasNodeCardProps {
   /** The output whose choice is being stored. */
   pendingCandidateOutputIndex?: number;
   runControl: NodeRunButtonState;
+  /** What a press on the run button orders. */
+  order?: NodeOrder;
+  /** The names of a queue's images, by their paths. */
+  imageNames?: Readonly<Record<string, string>>;
   rect: CanvasRect;
   zoom: number;
   selected: boolean;
@@ -129,7 +134,9 @@ export function InfiniteCanvasNodeCard(props: InfiniteCanvasNodeCardProps) {
       />
       <NodeCardBody {...props} />
       {error && <p className={styles.error}>{error}</p>}
-      {isModelNodeKind(kind) && <NodeRunButton state={runControl} onClick={() => props.onRunNode(id)} />}
+      {isModelNodeKind(kind) && (
+        <NodeRunButton state={runControl} order={props.order} onClick={() => props.onRunNode(id)} />
+      )}
       <NodeResults {...props} />
       <NodeSideMenus kind={kind} onAdd={(side, newKind) => props.onAddAdjacent(node, side, newKind)} />
       <NodePorts

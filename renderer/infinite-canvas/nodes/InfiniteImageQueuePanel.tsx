@@ -7,6 +7,8 @@ import styles from './ImagePanels.module.css';
 
 interface InfiniteImageQueuePanelProps {
   paths: readonly string[];
+  /** By path; the copies that a queue works on are named after their content. */
+  names?: Readonly<Record<string, string>>;
   /** Take part in the next run. */
   selectedPaths: readonly string[];
   displayMode: 'scroll' | 'expanded';
@@ -21,6 +23,7 @@ interface InfiniteImageQueuePanelProps {
 /** The product pictures that a workflow starts from. */
 export function InfiniteImageQueuePanel({
   paths,
+  names = {},
   selectedPaths,
   displayMode,
   onImport,
@@ -50,7 +53,7 @@ export function InfiniteImageQueuePanel({
           data-single-row={paths.length <= 3 || undefined}
         >
           {paths.map((path) => {
-            const name = fileNameFromPath(path, '队列图片');
+            const name = names[path] ?? fileNameFromPath(path, '队列图片');
             const isSelected = selectedPaths.includes(path);
             const selectLabel = isSelected ? '取消本次运行' : '选中参与运行';
             return (

@@ -27,6 +27,7 @@ export function NodeCardBody(props: InfiniteCanvasNodeCardProps) {
     return (
       <InfiniteImageQueuePanel
         paths={queueImagePaths}
+        names={props.imageNames}
         selectedPaths={node.selectedQueueImagePaths ?? queueImagePaths}
         displayMode={node.mediaDisplayMode ?? 'scroll'}
         onImport={() => props.onImportQueueImages(id)}

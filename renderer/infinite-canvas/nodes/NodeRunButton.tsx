@@ -1,6 +1,7 @@
 import { type LucideIcon, Play, Square } from 'lucide-react';
 import { Button } from '../../ui/Button.tsx';
 import type { NodeRunButtonState } from '../runs/localNodeRuns.ts';
+import type { NodeOrder } from '../runs/nodeCosts.ts';
 import styles from './NodeRunButton.module.css';
 
 const looks: Readonly<Record<NodeRunButtonState, { label: string; icon?: LucideIcon }>> = {
@@ -10,9 +11,17 @@ const looks: Readonly<Record<NodeRunButtonState, { label: string; icon?: LucideI
   running: { label: '工作流运行中' },
 };
 
-/** Orders what the node makes, or calls the order off. */
-export function NodeRunButton({ state, onClick }: { state: NodeRunButtonState; onClick: () => void }) {
+interface NodeRunButtonProps {
+  state: NodeRunButtonState;
+  order?: NodeOrder;
+  onClick: () => void;
+}
+
+/** Orders what the node makes, or calls the order off. The card's head names the cost of one request. */
+export function NodeRunButton({ state, order, onClick }: NodeRunButtonProps) {
   const { label, icon } = looks[state];
+  const { requestCount = 1, points } = (state === 'run' && order) || {};
+  const total = requestCount > 1 && points !== undefined ? `${requestCount} 张商品 · ${points}积分` : undefined;
   return (
     <Button
       data-card-action
@@ -20,10 +29,12 @@ export function NodeRunButton({ state, onClick }: { state: NodeRunButtonState; o
       icon={icon}
       isBusy={!icon}
       disabled={!icon}
+      title={total}
       className={styles.button}
       onClick={onClick}
     >
       {label}
+      {total && <small aria-hidden>{total}</small>}
     </Button>
   );
 }

@@ -1,4 +1,3 @@
-import { sameAssetPath } from '../../../shared/assetPathIdentity.ts';
 import {
   type CanvasPoint,
   findVacantInfiniteCanvasPosition,
@@ -65,11 +64,7 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
   }
 
   async function stageImages(paths: string[], announce?: (paths: string[]) => void): Promise<string[]> {
-    const staged: string[] = [];
-    for (const path of paths) {
-      const copy = await queue.stageImageForQueue(path, announce);
-      if (copy && !staged.some((known) => sameAssetPath(known, copy))) staged.push(copy);
-    }
+    const staged = await queue.stageImagesForQueue(paths, announce);
     if (staged.length === 0) throw new Error('图片未能写入当前项目队列。');
     return staged;
   }

@@ -1,32 +1,21 @@
 import { errorMessage } from '../../app-shell/errorMessage.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
-import { isModelNodeKind } from '../nodes/nodeKinds.ts';
-import {
-  type CanvasRunScope,
-  listReachableCanvasNodes,
-  listRunDependencies,
-  planCanvasRunBatches,
-  runnableNodeIds,
-} from './canvasRunOrder.ts';
+import { type CanvasRunScope, listRunDependencies, planCanvasRunBatches } from './canvasRunOrder.ts';
 import type { NodeRuns } from './createNodeRuns.ts';
+import { listRangeNodeIds, type RunRange } from './runRanges.ts';
 import { isWorkflowRunning } from './runSelection.ts';
 
-const scopeLabels: Record<CanvasRunScope, string> = { from: '从这里运行', to: '运行到这里' };
+const labels: Record<RunRange, string> = { from: '从这里运行', to: '运行到这里', changed: '仅运行变化节点' };
 
 /** Runs a part of the workflow in the page, wave by wave. */
 export function createRangeRuns({ store, showCanvasMessage }: CanvasCore, { runOrAwaitNode }: NodeRuns) {
   async function runReachableNodes(scope: CanvasRunScope): Promise<void> {
-    const { selectedNodeId, project } = store.get();
-    if (!selectedNodeId) return showCanvasMessage('请先选择一个节点。');
-    const { workflowNodes, workflowEdges } = project;
-    const nodeIds = listReachableCanvasNodes(workflowNodes, workflowEdges, selectedNodeId, scope, isModelNodeKind);
-    await runCanvasNodeRange(nodeIds, scopeLabels[scope]);
+    if (!store.get().selectedNodeId) return showCanvasMessage('请先选择一个节点。');
+    await runCanvasNodeRange(listRangeNodeIds(store.get(), scope), labels[scope]);
   }
 
-  async function runChangedNodes(): Promise<void> {
-    const { workflowNodes, workflowEdges } = store.get().project;
-    await runCanvasNodeRange(runnableNodeIds(workflowNodes, workflowEdges, isModelNodeKind), '仅运行变化节点');
-  }
+  const runChangedNodes = (): Promise<void> =>
+    runCanvasNodeRange(listRangeNodeIds(store.get(), 'changed'), labels.changed);
 
   async function runCanvasNodeRange(nodeIds: string[], label: string): Promise<void> {
     const state = store.get();

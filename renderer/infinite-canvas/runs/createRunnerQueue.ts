@@ -1,9 +1,13 @@
 import { sameAssetPath } from '../../../shared/assetPathIdentity.ts';
 import { resolveImportedQueueImagePaths } from '../../../shared/infiniteCanvas/resolveImportedQueueImagePaths.ts';
+import { mapWithLimit } from '../../../shared/mapWithLimit.ts';
 import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { listTickedImages } from './nodeInputs.ts';
 import { isWorkflowRunning } from './runSelection.ts';
+
+/** Each import decodes a photo. */
+const importsAtOnce = 4;
 
 export type RunnerQueue = ReturnType<typeof createRunnerQueue>;
 
@@ -41,16 +45,23 @@ export function createRunnerQueue({ store, bridge, runner, saving, editing, show
     return queueItems;
   }
 
-  /** The queue's own copy of an image, made if need be. Nodes hold only such copies, never the user's files. */
-  async function stageImageForQueue(
-    path: string,
-    prepare?: (filePaths: string[]) => void,
-  ): Promise<string | undefined> {
-    const [known] = findItems(path);
-    if (known) return known.sourcePath;
-    const image = await bridge.importImage(path);
-    const queueItems = await enqueueRunnerImages([image.sourceImagePath], prepare);
-    return resolveImportedQueueImagePaths([image], queueItems)[0];
+  /** The queue's own copies of images, made if need be. Nodes hold only such copies, never the user's files. */
+  async function stageImagesForQueue(paths: string[], prepare?: (filePaths: string[]) => void): Promise<string[]> {
+    const imports = await mapWithLimit(
+      paths.filter((path) => findItems(path).length === 0),
+      importsAtOnce,
+      (path) => bridge.importImage(path),
+    );
+    const images = imports.flatMap((outcome) => (outcome.status === 'fulfilled' ? [outcome.value] : []));
+    if (images.length > 0) {
+      const filePaths = images.map(({ sourceImagePath }) => sourceImagePath);
+      await enqueueRunnerImages(filePaths, prepare);
+    }
+    const known = paths.flatMap((path) => findItems(path)[0]?.sourcePath ?? []);
+    const staged = new Set([...known, ...resolveImportedQueueImagePaths(images, store.get().queueItems)]);
+    const failure = imports.find((outcome) => outcome.status === 'rejected');
+    if (staged.size === 0 && failure) throw failure.reason;
+    return [...staged];
   }
 
   const reload = (): Promise<void> => runner.reloadCanvasQueue(store.get().project.id);
@@ -121,7 +132,7 @@ export function createRunnerQueue({ store, bridge, runner, saving, editing, show
     findItems,
     showQueue,
     enqueueRunnerImages,
-    stageImageForQueue,
+    stageImagesForQueue,
     cancelRunnerQueueItem,
     retryRunnerQueueItem,
     removeRunnerQueueItem,

@@ -6,6 +6,7 @@ import { nodeInputKind } from '../../../shared/infiniteCanvas/nodeInputKind.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
+import { isModelNodeKind } from '../nodes/nodeKinds.ts';
 import { queueImagePathsFeedingNode } from './nodeInputs.ts';
 import { listTextNodeModels } from './textNodeModels.ts';
 
@@ -32,20 +33,26 @@ export const deriveNodeCosts = createDerivation(
   },
 );
 
-/**
- * What it costs to run a node in the page now, by node id: an image node orders each product by itself. Undefined
- * where no price is known.
- */
-export const deriveNodeRunPoints = createDerivation(
+/** What the page orders when it runs a node now. */
+export interface NodeOrder {
+  /** Image nodes order each product by itself. */
+  requestCount: number;
+  /** For all of them; undefined where no price is known. */
+  points?: number;
+}
+
+export const deriveNodeOrders = createDerivation(
   (state: CanvasState) => [state.project.workflowNodes, state.project.workflowEdges, deriveNodeCosts(state)],
   (nodes, edges, costs) =>
-    new Map(
-      nodes.map((node) => {
-        const isPerProduct = node.kind !== 'promptExtract' && node.kind !== 'video' && nodeInputKind(node) !== 'text';
-        const requests = isPerProduct ? queueImagePathsFeedingNode(node.id, nodes, edges).length || 1 : 1;
-        const points = costs.get(node.id)?.estimatedPoints;
-        return [node.id, points === undefined ? undefined : points * requests];
-      }),
+    new Map<string, NodeOrder>(
+      nodes
+        .filter(({ kind }) => isModelNodeKind(kind))
+        .map((node) => {
+          const isPerProduct = node.kind !== 'promptExtract' && node.kind !== 'video' && nodeInputKind(node) !== 'text';
+          const requestCount = isPerProduct ? queueImagePathsFeedingNode(node.id, nodes, edges).length || 1 : 1;
+          const points = costs.get(node.id)?.estimatedPoints;
+          return [node.id, { requestCount, points: points === undefined ? undefined : points * requestCount }];
+        }),
     ),
 );
 

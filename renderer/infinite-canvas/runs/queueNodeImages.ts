@@ -1,6 +1,14 @@
 import { sameAssetPath } from '../../../shared/assetPathIdentity.ts';
 import type { CanvasQueueItem, WorkflowNode } from '../../../shared/records/workflow.ts';
+import type { CanvasState } from '../CanvasState.ts';
+import { createDerivation } from '../createDerivation.ts';
 import { listTickedImages } from './nodeInputs.ts';
+
+/** By the paths of the queue's copies, which are named after their content. */
+export const deriveQueueImageNames = createDerivation(
+  ({ queueItems }: CanvasState) => [queueItems],
+  (queueItems) => Object.fromEntries(queueItems.map(({ sourcePath, displayName }) => [sourcePath, displayName])),
+);
 
 const addPath = (paths: readonly string[], path: string): string[] =>
   paths.some((known) => sameAssetPath(known, path)) ? [...paths] : [...paths, path];

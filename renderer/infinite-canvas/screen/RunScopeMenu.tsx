@@ -1,6 +1,7 @@
 import { ArrowLeftToLine, ArrowRightFromLine, ChevronDown, Play, RefreshCw, Square } from 'lucide-react';
 import { Button } from '../../ui/Button.tsx';
 import { DisclosureMenu } from '../../ui/DisclosureMenu.tsx';
+import { deriveRangePoints } from '../runs/runRanges.ts';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import styles from './menus.module.css';
 
@@ -14,6 +15,7 @@ export function RunScopeMenu() {
     rangeRunActive: state.rangeRunActive,
     hasSelection: state.selectedNodeId !== null,
   }));
+  const points = useCanvasState(deriveRangePoints);
   const entries = [
     {
       label: isMeantToRun ? '停止全部运行' : '全部运行',
@@ -24,17 +26,25 @@ export function RunScopeMenu() {
     },
     {
       label: '从这里运行',
+      points: points.from,
       icon: ArrowRightFromLine,
       disabled: !hasSelection || rangeRunActive,
       run: () => runs.runReachableNodes('from'),
     },
     {
       label: '运行到这里',
+      points: points.to,
       icon: ArrowLeftToLine,
       disabled: !hasSelection || rangeRunActive,
       run: () => runs.runReachableNodes('to'),
     },
-    { label: '仅运行变化节点', icon: RefreshCw, disabled: rangeRunActive, run: runs.runChangedNodes },
+    {
+      label: '仅运行变化节点',
+      points: points.changed,
+      icon: RefreshCw,
+      disabled: rangeRunActive,
+      run: runs.runChangedNodes,
+    },
   ];
   return (
     <DisclosureMenu
@@ -48,16 +58,18 @@ export function RunScopeMenu() {
         </>
       }
     >
-      {entries.map(({ label, run, ...entry }) => (
+      {entries.map(({ label, points: cost, run, ...entry }) => (
         <Button
           key={label}
           {...entry}
+          title={cost ? `预计 ${cost}积分` : undefined}
           variant="plain"
           data-closes-menu
           className={styles.entry}
           onClick={() => void run()}
         >
           {label}
+          {Boolean(cost) && <small aria-hidden>{cost}积分</small>}
         </Button>
       ))}
     </DisclosureMenu>
