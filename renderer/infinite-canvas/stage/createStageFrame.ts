@@ -1,3 +1,4 @@
+import { keepReferences } from '../../app-shell/keepReferences.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
 import { deriveDisplayedNodes } from '../runs/displayedNodes.ts';
 import { fitInfiniteCanvasView, normalizeCanvasViewport } from './canvasViewport.ts';
@@ -9,11 +10,10 @@ export function createStageFrame({ store, elements }: CanvasContext) {
   /** The `ref` of the stage's element. */
   function attachStage(stage: HTMLElement): () => void {
     const measure = (): void => {
-      const { width, height } = store.get().stageSize;
-      const { clientWidth, clientHeight } = stage;
-      if (clientWidth !== width || clientHeight !== height) {
-        store.set({ stageSize: { width: clientWidth, height: clientHeight } });
-      }
+      const { clientWidth: width, clientHeight: height } = stage;
+      // Out of sight it keeps its size, and with it the cards in view.
+      if (width > 0 && height > 0)
+        store.set(({ stageSize }) => ({ stageSize: keepReferences(stageSize, { width, height }) }));
     };
     const observer = new ResizeObserver(measure);
     elements.stage = stage;

@@ -144,8 +144,8 @@ test('undoing an edit keeps the results that were paid for since', async () => {
   const readNode = () => store.get().project.workflowNodes[0];
   editing.commitGraphChange([makeNode('a', 'productShot', { prompt: '旧' })]);
   editing.patchCanvasNode('a', { prompt: '新' });
-  const results = { status: 'done', resultPaths: ['/made.png'], resultsMadeAt: '2026-01-02' } as const;
-  editing.changeProject({ workflowNodes: [{ ...readNode()!, ...results, stale: false }] });
+  const results = { resultPaths: ['/made.png'], resultsMadeAt: '2026-01-02', stale: false };
+  editing.changeProject({ workflowNodes: [{ ...readNode()!, ...results }] });
   editing.undoCanvasChange();
   expect(readNode()).toMatchObject({ prompt: '旧', resultPaths: ['/made.png'], stale: true });
   editing.redoCanvasChange();

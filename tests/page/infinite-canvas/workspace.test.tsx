@@ -1,0 +1,112 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { userEvent } from 'vitest/browser';
+import type { InfiniteCanvasWorkspaceProps } from '../../../renderer/infinite-canvas/canvasProps.ts';
+import { InfiniteCanvasWorkspace } from '../../../renderer/infinite-canvas/InfiniteCanvasWorkspace.tsx';
+import { createDefaultSettingsPreferences } from '../../../renderer/settings/settingsPreferencesStore.ts';
+import { openRepairLibrary } from '../personal-canvas/openRepairLibrary.ts';
+
+let library: ReturnType<typeof openRepairLibrary>;
+beforeEach(() => {
+  localStorage.removeItem('lensmora.infiniteCanvasViewMode');
+  library = openRepairLibrary({
+    listCanvasQueue: async () => [],
+    listCanvasRuns: async () => [],
+    getCanvasRunnerState: async () => null as never,
+  });
+  vi.stubGlobal('lensmora', library.bridge.api);
+});
+afterEach(() => vi.unstubAllGlobals());
+
+const nothing = (): void => undefined;
+
+function renderCanvas(props: Partial<InfiniteCanvasWorkspaceProps> = {}) {
+  return render(
+    <div style={{ width: 1200, height: 700 }}>
+      <InfiniteCanvasWorkspace
+        galleryItems={[]}
+        autoSaveSettings={{ enabled: false, delayMs: 30_000 }}
+        canvasPreferences={createDefaultSettingsPreferences().canvas}
+        managedImageModels={[]}
+        domesticImageModels={[]}
+        managedVideoModels={[]}
+        promptServiceConfig={null}
+        activeProjectId={null}
+        onActiveProjectIdChange={nothing}
+        onGalleryItemAdded={nothing}
+        onPreviewImage={nothing}
+        onPreviewVideo={nothing}
+        onOpenPromptGenerator={nothing}
+        onOpenGuide={nothing}
+        requestAppConfirmation={nothing}
+        onRefreshStatus={nothing}
+        onTaskSystemNotification={nothing}
+        onOpenRepair={nothing}
+        onDirtyChange={nothing}
+        onGenerationActivityChange={nothing}
+        {...props}
+      />
+    </div>,
+  );
+}
+
+test('a project is made from a template, saved, renamed and undone from its menu', async () => {
+  const screen = await renderCanvas();
+  await screen.getByText('项目', { exact: true }).click();
+  await expect.element(screen.getByText('暂无已保存项目')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await screen.getByRole('button', { name: /快速上架/ }).click();
+  await expect.element(screen.getByText('7 节点 / 10 连线')).toBeVisible();
+  await screen.getByRole('button', { name: '保存更改' }).click();
+  await expect.element(screen.getByRole('button', { name: '保存项目' })).toBeVisible();
+
+  await screen.getByText('项目', { exact: true }).click();
+  await screen.getByRole('button', { name: '重命名项目' }).click();
+  const field = screen.getByRole('textbox', { name: '重命名未命名无限画布' });
+  await expect.element(field).toHaveFocus();
+  await field.fill('杯子');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(screen.getByRole('status')).toHaveTextContent('项目已重命名为“杯子”。');
+  expect([...library.projects.values()]).toMatchObject([{ title: '杯子', graphRevision: 2 }]);
+  await screen.getByRole('button', { name: '撤销' }).click();
+  await expect.element(screen.getByText('选择一套电商图工作流')).toBeVisible();
+});
+
+test('the board takes the stage’s place, also the next time, and gives it back as it was', async () => {
+  const screen = await renderCanvas();
+  await screen.getByRole('button', { name: /快速上架/ }).click();
+  const card = screen.getByText('结果汇总', { exact: true });
+  await expect.element(card).toBeVisible();
+  const place = card.element().getBoundingClientRect().x;
+  await screen.getByRole('tab', { name: '生产看板' }).click();
+  await expect.element(card).not.toBeVisible();
+  await screen.getByRole('tab', { name: '工作流' }).click();
+  expect(card.element().getBoundingClientRect().x).toBe(place);
+  await screen.getByRole('tab', { name: '生产看板' }).click();
+  await screen.unmount();
+  const next = await renderCanvas();
+  await expect.element(next.getByRole('tab', { name: '生产看板' })).toHaveAttribute('aria-selected', 'true');
+});
+
+test('the remembered project is shown as it was left', async () => {
+  const workflowNodes = [
+    { id: 'a', kind: 'collection', title: '旧作', x: 0, y: 0, width: 280, height: 180, status: 'idle' },
+  ];
+  const stored = await library.bridge.api.saveCanvasProject({
+    canvasKind: 'infinite',
+    title: '旧',
+    nodes: [],
+    width: 9000,
+    height: 6000,
+    workflowNodes: workflowNodes as never,
+    workflowEdges: [],
+    workflowSettings: { templateId: 'blank', runnerIntent: 'paused', maxParallelNodes: 1, continueOnError: false },
+    viewport: { panX: 100, panY: 200, zoom: 1 },
+  });
+  const screen = await renderCanvas({ activeProjectId: stored.id });
+  const card = screen.getByRole('article');
+  await expect.element(card).toBeVisible();
+  const stage = card.element().closest('[class*=stage]')!.getBoundingClientRect();
+  const { x, y } = card.element().getBoundingClientRect();
+  expect([x - stage.x, y - stage.y]).toEqual([100, 200]);
+});
