@@ -91,22 +91,23 @@ export function createCanvasEditing(
     });
   }
 
+  /** Goes to the newest entry of one stack and puts the present onto the other. */
+  function step(from: 'undoStack' | 'redoStack', to: 'undoStack' | 'redoStack'): void {
+    const snapshot = store.get()[from].at(-1);
+    if (!snapshot) return;
+    const present = captureUndoSnapshot();
+    store.set((state) => ({ [from]: state[from].slice(0, -1), [to]: [...state[to], present] }));
+    restoreUndoSnapshot(snapshot);
+  }
+
   function undoCanvasChange(): void {
     if (refuseWhileLocalGenerations('撤销画布操作') || refuseDuringRunTransition('撤销')) return;
-    const { undoStack, redoStack } = store.get();
-    const snapshot = undoStack.at(-1);
-    if (!snapshot) return;
-    store.set({ undoStack: undoStack.slice(0, -1), redoStack: [...redoStack, captureUndoSnapshot()] });
-    restoreUndoSnapshot(snapshot);
+    step('undoStack', 'redoStack');
   }
 
   function redoCanvasChange(): void {
     if (refuseWhileLocalGenerations('重做画布操作') || refuseDuringRunTransition('重做')) return;
-    const { undoStack, redoStack } = store.get();
-    const snapshot = redoStack.at(-1);
-    if (!snapshot) return;
-    store.set({ redoStack: redoStack.slice(0, -1), undoStack: [...undoStack, captureUndoSnapshot()] });
-    restoreUndoSnapshot(snapshot);
+    step('redoStack', 'undoStack');
   }
 
   return {
