@@ -12,12 +12,15 @@ import type { PersonalCanvasEditorSaveRequest } from './editorProps.ts';
 type SaveReason = PersonalCanvasEditorSaveRequest['reason'];
 
 const shortestDelay = 500;
+/** Someone who never pauses must not lose more than this. */
+const longestUnsaved = 120_000;
 const flushPasses = 4;
 
 /** Brings the user's edits to the project, and lets nobody leave before they are there. */
 export function createSaving({ store, dispatch, showEditorToast }: EditorContext) {
   let inFlightSave: Promise<boolean> | null = null;
   let autoSaveTimer: ReturnType<typeof setTimeout> | undefined;
+  let unsavedSince: number | null = null;
 
   const isSaved = (): boolean => {
     const { savedRevision, document } = store.get();
@@ -28,6 +31,7 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
   function savePersonalCanvas(reason: SaveReason): Promise<boolean> {
     inFlightSave ??= save(reason).finally(() => {
       inFlightSave = null;
+      unsavedSince = null;
       store.set({ saveInProgress: false });
       armAutoSave();
     });
@@ -76,13 +80,16 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
     }
   }
 
-  /** Saves once the user has paused; every edit begins the wait anew. */
+  /** Saves once the user has paused: every edit begins the wait anew. */
   function armAutoSave(): void {
     clearTimeout(autoSaveTimer);
     const { loadState, dirty, props } = store.get();
     const { enabled, delayMs } = props.autoSaveSettings;
     if (!enabled || !dirty || loadState !== 'ready') return;
-    autoSaveTimer = setTimeout(() => void savePersonalCanvas('auto'), Math.max(shortestDelay, delayMs));
+    const pause = Math.max(shortestDelay, delayMs);
+    unsavedSince ??= Date.now();
+    const left = unsavedSince + Math.max(pause, longestUnsaved) - Date.now();
+    autoSaveTimer = setTimeout(() => void savePersonalCanvas('auto'), Math.min(pause, Math.max(0, left)));
   }
 
   /** Whether everything is stored in the end: the user may go on editing meanwhile. */

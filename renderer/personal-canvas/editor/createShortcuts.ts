@@ -66,9 +66,7 @@ export function createShortcuts({
   function pressPlainKey(event: KeyboardEvent, key: string): void {
     const { activeTool, layerContextMenu, annotationDraft } = store.get();
     if (key === ' ') {
-      // A control that was reached by keyboard is pressed with Space.
-      if (event.target instanceof Element && event.target.matches('button:focus-visible, a:focus-visible')) return;
-      event.preventDefault();
+      event.preventDefault(); // it would press the tool button that was clicked last
       store.set({ spacePanHeld: true });
     } else if (key === 'escape') {
       if (layerContextMenu) store.set({ layerContextMenu: null });

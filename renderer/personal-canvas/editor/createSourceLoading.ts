@@ -82,7 +82,7 @@ export function createSourceLoading({ store, dispatch }: EditorContext, view: Re
     return () => {
       stopWatching();
       loading.abort();
-      store.set({ rasterEngine: null });
+      store.set({ rasterEngine: null, loadState: 'loading' });
     };
   }
 

@@ -107,6 +107,21 @@ test('before the page is left, unsaved edits become a version; without any nothi
   expect(saves.map(({ reason }) => reason)).toEqual(['auto', 'manual']);
 });
 
+test('edits are saved after a pause, and after two minutes to someone who makes none', async () => {
+  const { addText, listSavedTexts } = await open({ autoSaveSettings: { enabled: true, delayMs: 30_000 } });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  try {
+    for (const text of ['一', '二', '三', '四', '五']) {
+      addText(text);
+      vi.advanceTimersByTime(25_000);
+    }
+  } finally {
+    vi.useRealTimers();
+  }
+  await vi.waitUntil(() => listSavedTexts().length > 0);
+  expect(listSavedTexts()).toEqual([['一', '二', '三', '四', '五']]);
+});
+
 test('only what was painted since the last save is encoded again', async () => {
   const size = { width: 1200, height: 600 };
   const saves: PersonalCanvasEditorSaveRequest[] = [];

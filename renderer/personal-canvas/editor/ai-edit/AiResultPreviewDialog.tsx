@@ -7,6 +7,7 @@ import { IconButton } from '../../../ui/IconButton.tsx';
 import { PrivateImage } from '../../../ui/PrivateImage.tsx';
 import { qualityLabel } from '../../../workspaces/displayNames.ts';
 import { fileNameFromPath } from '../../../workspaces/fileNames.ts';
+import { formatPreviewTime } from '../../../workspaces/preview/PreviewFacts.tsx';
 import { PreviewFrame } from '../../../workspaces/preview/PreviewFrame.tsx';
 import factStyles from '../../../workspaces/preview/PreviewFacts.module.css';
 import { useWheel } from '../../../workspaces/preview/useWheel.ts';
@@ -97,7 +98,7 @@ function ResultFacts({ task }: { task: FinishedTask }) {
   const facts = {
     模型: 'GPT Image 2',
     分辨率: `${width} × ${height}`,
-    生成时间: new Date(updatedAt || createdAt).toLocaleString(),
+    生成时间: formatPreviewTime(updatedAt || createdAt),
     比例: formatAspectRatio(width, height, aspectRatio),
     清晰度: qualityLabel(quality ?? 'high'),
     输入范围: inputScope === 'canvas' ? '整个画布' : '选中图片',

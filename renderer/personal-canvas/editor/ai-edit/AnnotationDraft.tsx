@@ -32,6 +32,7 @@ export function AnnotationDraft() {
         }
         onKeyDown={(event) => {
           if (isSubmitKey(event)) annotations.commitAnnotationDraft();
+          if (event.key === 'Escape') annotations.cancelAnnotationDraft();
         }}
       />
       <ReferencePicture

@@ -27,6 +27,11 @@ export function CanvasArea() {
       // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- the keys of the tools work from here
       tabIndex={0}
       className={styles.area}
+      // A press takes the keys from the panels, but the ring around the area is for those who come by keyboard.
+      onMouseDown={(event) => {
+        event.preventDefault();
+        if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+      }}
       onDragOver={(event) => {
         if (!event.dataTransfer.types.includes('Files')) return;
         event.preventDefault();
