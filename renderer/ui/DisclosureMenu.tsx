@@ -1,4 +1,4 @@
-import { type ReactNode, useRef } from 'react';
+import { type ReactNode, type SyntheticEvent, useRef } from 'react';
 import { classNames } from './classNames.ts';
 import styles from './DisclosureMenu.module.css';
 import { useCloseDetailsOnOutsidePointer } from './useCloseDetailsOnOutsidePointer.ts';
@@ -6,15 +6,30 @@ import { useCloseDetailsOnOutsidePointer } from './useCloseDetailsOnOutsidePoint
 interface DisclosureMenuProps {
   /** What the button that opens the menu shows. */
   summary: ReactNode;
+  title?: string;
   variant?: 'plain' | 'tonal';
+  /** `compact` stands on a node card. */
+  size?: 'normal' | 'small' | 'compact';
   /** The side on which menu and button line up. */
   align?: 'start' | 'end';
   /** What is marked `data-closes-menu` closes it before it acts. */
   children: ReactNode;
 }
 
-/** A menu that may also hold lists and forms. It closes with Escape and at every press outside it, too. */
-export function DisclosureMenu({ summary, variant = 'plain', align = 'start', children }: DisclosureMenuProps) {
+const keepToItself = (event: SyntheticEvent): void => event.stopPropagation();
+
+/**
+ * A menu that may also hold lists and forms. It closes with Escape and at every press outside it, too. What holds it, such
+ * as a node card, does not hear of its presses.
+ */
+export function DisclosureMenu({
+  summary,
+  title,
+  variant = 'plain',
+  size = 'normal',
+  align = 'start',
+  children,
+}: DisclosureMenuProps) {
   const menuRef = useRef<HTMLDetailsElement>(null);
   useCloseDetailsOnOutsidePointer(menuRef);
   return (
@@ -22,6 +37,8 @@ export function DisclosureMenu({ summary, variant = 'plain', align = 'start', ch
     <details
       ref={menuRef}
       className={styles.menu}
+      onPointerDown={keepToItself}
+      onClick={keepToItself}
       onClickCapture={({ target, currentTarget }) => {
         if (target instanceof Element && target.closest('[data-closes-menu]')) currentTarget.open = false;
       }}
@@ -33,7 +50,9 @@ export function DisclosureMenu({ summary, variant = 'plain', align = 'start', ch
         menu.open = false;
       }}
     >
-      <summary className={classNames(styles.summary, styles[variant])}>{summary}</summary>
+      <summary title={title} className={classNames(styles.summary, styles[variant], styles[size])}>
+        {summary}
+      </summary>
       <div className={classNames(styles.panel, styles[align])}>{children}</div>
     </details>
   );

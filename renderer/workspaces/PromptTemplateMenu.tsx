@@ -1,8 +1,7 @@
 import { LayoutTemplate } from 'lucide-react';
-import { useRef } from 'react';
 import { productShotPresets } from '../../shared/productShotPresets.ts';
 import { videoPromptPresets } from '../../shared/videoPromptPresets.ts';
-import { useCloseDetailsOnOutsidePointer } from '../ui/useCloseDetailsOnOutsidePointer.ts';
+import { DisclosureMenu } from '../ui/DisclosureMenu.tsx';
 import styles from './PromptTemplateMenu.module.css';
 
 interface PromptTemplateMenuProps {
@@ -11,51 +10,31 @@ interface PromptTemplateMenuProps {
   onUse: (prompt: string) => void;
 }
 
-/** Fills a prompt field from the templates. Presses in it stay its own: a node card that holds it must not move. */
+/** Fills a prompt field from the templates. */
 export function PromptTemplateMenu({ mediaType, compact = false, onUse }: PromptTemplateMenuProps) {
-  const menuRef = useRef<HTMLDetailsElement>(null);
   const templates = mediaType === 'video' ? videoPromptPresets : productShotPresets;
-  const close = (): void => {
-    if (menuRef.current) menuRef.current.open = false;
-  };
-  useCloseDetailsOnOutsidePointer(menuRef);
   return (
-    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the summary and the buttons act
-    <details
-      ref={menuRef}
-      className={styles.menu}
-      data-compact={compact || undefined}
-      onPointerDown={(event) => event.stopPropagation()}
-      onClick={(event) => event.stopPropagation()}
-      onKeyDown={(event) => {
-        if (event.key !== 'Escape' || !event.currentTarget.open) return;
-        event.stopPropagation();
-        event.currentTarget.querySelector('summary')?.focus();
-        close();
-      }}
+    <DisclosureMenu
+      align="end"
+      size={compact ? 'compact' : 'small'}
+      title={`选择${mediaType === 'video' ? '视频' : '图片'}提示词模板`}
+      summary={
+        <>
+          <LayoutTemplate size={14} aria-hidden />
+          模板
+        </>
+      }
     >
-      <summary title={`选择${mediaType === 'video' ? '视频' : '图片'}提示词模板`}>
-        <LayoutTemplate size={14} aria-hidden />
-        模板
-      </summary>
       <div className={styles.templates}>
         {templates
           .filter(({ prompt }) => prompt.trim())
           .map(({ id, name, description, prompt }) => (
-            <button
-              key={id}
-              type="button"
-              title={description}
-              onClick={() => {
-                onUse(prompt);
-                close();
-              }}
-            >
+            <button key={id} type="button" title={description} data-closes-menu onClick={() => onUse(prompt)}>
               <strong>{name}</strong>
               <span>{description}</span>
             </button>
           ))}
       </div>
-    </details>
+    </DisclosureMenu>
   );
 }
