@@ -10,22 +10,29 @@ import { isModelNodeKind } from '../nodes/nodeKinds.ts';
 import { queueImagePathsFeedingNode } from './nodeInputs.ts';
 import { listTextNodeModels } from './textNodeModels.ts';
 
+const noEdges: WorkflowEdge[] = [];
+
+const deriveEdgesByTarget = createDerivation(
+  ({ project }: CanvasState) => [project.workflowEdges],
+  (edges) => Map.groupBy(edges, ({ toNodeId }) => toNodeId),
+);
+
 /** What one run of each node is expected to cost, by node id; without an entry no price is known. */
 export const deriveNodeCosts = createDerivation(
-  ({ project, props }: CanvasState) => [
-    project.workflowNodes,
-    project.workflowEdges,
-    props.managedImageModels,
-    props.domesticImageModels,
-    props.managedVideoModels,
-    props.promptServiceConfig,
+  (state: CanvasState) => [
+    state.project.workflowNodes,
+    deriveEdgesByTarget(state),
+    state.props.managedImageModels,
+    state.props.domesticImageModels,
+    state.props.managedVideoModels,
+    state.props.promptServiceConfig,
   ],
-  (nodes, edges, managedImageModels, domesticImageModels, managedVideoModels, promptServiceConfig) => {
+  (nodes, edgesByTarget, managedImageModels, domesticImageModels, managedVideoModels, promptServiceConfig) => {
     const promptModels = listTextNodeModels(promptServiceConfig);
     const catalogues = { promptModels, managedImageModels, domesticImageModels, managedVideoModels };
     return new Map<string, NodeCostEstimate>(
       nodes.flatMap((node) => {
-        const promptInputImageCount = countPromptImages(node, edges);
+        const promptInputImageCount = countPromptImages(node, edgesByTarget.get(node.id) ?? noEdges);
         const estimate = estimateInfiniteCanvasNodeCost({ node, promptInputImageCount, ...catalogues });
         return estimate ? [[node.id, estimate]] : [];
       }),
@@ -42,23 +49,30 @@ export interface NodeOrder {
 }
 
 export const deriveNodeOrders = createDerivation(
-  (state: CanvasState) => [state.project.workflowNodes, state.project.workflowEdges, deriveNodeCosts(state)],
-  (nodes, edges, costs) =>
-    new Map<string, NodeOrder>(
+  (state: CanvasState) => [state.project.workflowNodes, deriveEdgesByTarget(state), deriveNodeCosts(state)],
+  (nodes, edgesByTarget, costs) => {
+    const nodesById = new Map(nodes.map((node) => [node.id, node]));
+    const countProducts = ({ id }: WorkflowNode): number => {
+      const edges = edgesByTarget.get(id) ?? noEdges;
+      const sources = edges.flatMap(({ fromNodeId }) => nodesById.get(fromNodeId) ?? []);
+      return queueImagePathsFeedingNode(id, sources, edges).length;
+    };
+    return new Map<string, NodeOrder>(
       nodes
         .filter(({ kind }) => isModelNodeKind(kind))
         .map((node) => {
           const isPerProduct = node.kind !== 'promptExtract' && node.kind !== 'video' && nodeInputKind(node) !== 'text';
-          const requestCount = isPerProduct ? queueImagePathsFeedingNode(node.id, nodes, edges).length || 1 : 1;
+          const requestCount = isPerProduct ? countProducts(node) || 1 : 1;
           const points = costs.get(node.id)?.estimatedPoints;
           return [node.id, { requestCount, points: points === undefined ? undefined : points * requestCount }];
         }),
-    ),
+    );
+  },
 );
 
 /** A text request takes one picture along at most. */
-function countPromptImages({ id, kind, referenceImagePath }: WorkflowNode, edges: readonly WorkflowEdge[]): number {
+function countPromptImages({ kind, referenceImagePath }: WorkflowNode, inputs: readonly WorkflowEdge[]): number {
   if (kind !== 'promptExtract') return 0;
-  const hasImageInput = edges.some(({ toNodeId, dataType }) => toNodeId === id && dataType === 'image');
+  const hasImageInput = inputs.some(({ dataType }) => dataType === 'image');
   return hasImageInput || referenceImagePath ? 1 : 0;
 }

@@ -1,26 +1,33 @@
 import type { CSSProperties } from 'react';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import styles from './EdgeLayer.module.css';
-import { deriveRunningEdgeIds, deriveStageEdges } from './stageEdges.ts';
-import { isInView } from './stageView.ts';
+import { deriveRunningEdgeIds } from './stageEdges.ts';
+import { selectEdgesInView } from './stageView.ts';
 
 /** The edges, below the cards. Lines keep their thickness whatever the zoom. */
 export function EdgeLayer() {
   const zoom = useCanvasState(({ viewport }) => viewport.zoom);
-  const edges = useCanvasState((state) => deriveStageEdges(state).filter(({ bounds }) => isInView(state, bounds)));
+  const edges = useCanvasState(selectEdgesInView);
+  const selectedId = useCanvasState(({ selectedEdgeId }) => selectedEdgeId);
+  const runningIds = useCanvasState(deriveRunningEdgeIds);
   return (
     <svg aria-label="工作流连线" className={styles.layer} style={{ '--line': `${1 / zoom}px` } as CSSProperties}>
-      {edges.map(({ id, path }) => (
-        <Edge key={id} id={id} path={path} />
+      {Array.from(edges, ({ id, path }) => (
+        <Edge key={id} id={id} path={path} isSelected={id === selectedId} isRunning={runningIds.has(id)} />
       ))}
     </svg>
   );
 }
 
-function Edge({ id, path }: { id: string; path: string }) {
+interface EdgeProps {
+  id: string;
+  path: string;
+  isSelected: boolean;
+  isRunning: boolean;
+}
+
+function Edge({ id, path, isSelected, isRunning }: EdgeProps) {
   const { stage } = useCanvas();
-  const isSelected = useCanvasState(({ selectedEdgeId }) => selectedEdgeId === id);
-  const isRunning = useCanvasState((state) => deriveRunningEdgeIds(state).has(id));
   return (
     <>
       <path d={path} className={styles.line} data-selected={isSelected || undefined} />

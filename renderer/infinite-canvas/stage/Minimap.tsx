@@ -1,3 +1,4 @@
+import { useDeferredValue } from 'react';
 import { isRestoringActiveProject } from '../project/createCanvasProjects.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
@@ -22,6 +23,7 @@ export function Minimap() {
     const { workflowNodes, workflowEdges } = state.project;
     return { shape: deriveNodesShape(state), nodeCount: workflowNodes.length, edgeCount: workflowEdges.length };
   });
+  const unhurriedShape = useDeferredValue(shape);
   return (
     <div data-stage-part className={styles.map}>
       {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the button “适应” and the wheel do the same */}
@@ -33,7 +35,7 @@ export function Minimap() {
         }}
       >
         <svg viewBox={`0 0 ${canvasWorldSize.width} ${canvasWorldSize.height}`} preserveAspectRatio="none" aria-hidden>
-          <path d={shape} />
+          <path d={unhurriedShape} />
         </svg>
         <div
           className={styles.view}

@@ -5,25 +5,61 @@ import { buildCanvasCandidateSet } from '../nodes/buildCanvasCandidateSet.ts';
 import { InfiniteCanvasNodeCard } from '../nodes/InfiniteCanvasNodeCard.tsx';
 import { deriveRunStepsByNodeId } from '../runs/displayedNodes.ts';
 import { nodeRunButtonState } from '../runs/localNodeRuns.ts';
-import { deriveNodeCosts } from '../runs/nodeCosts.ts';
+import { deriveNodeCosts, deriveNodeOrders } from '../runs/nodeCosts.ts';
+import { deriveQueueImageNames } from '../runs/queueNodeImages.ts';
 import { isWorkflowRunning } from '../runs/runSelection.ts';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import type { NodeSide } from './canvasPorts.ts';
 import { startInfiniteImageDrag } from './imageDrags.ts';
+import styles from './NodeLayer.module.css';
 import { NodeOutline } from './NodeOutline.tsx';
-import { deriveStageNodes } from './stageNodes.ts';
-import { listCardsInView } from './stageView.ts';
+import { deriveStageNodes, type StageNode } from './stageNodes.ts';
+import { selectCardsInView } from './stageView.ts';
+import { useGrowingSet } from './useGrowingSet.ts';
+
+/** Where more are in view none could be read, and they are drawn from afar. */
+const mostReadableCards = 80;
 
 /** The cards that are in view. */
 export function NodeLayer() {
-  const { nodeIds, areDetailed } = useCanvasState(listCardsInView);
-  const Card = areDetailed ? NodeCard : NodeOutline;
-  return nodeIds.map((id) => <Card key={id} id={id} />);
+  const cards = useCanvasState(selectCardsInView);
+  const selectedIds = useCanvasState(({ selectedNodeId, selectedNodeIds }) => [selectedNodeId, ...selectedNodeIds]);
+  const readableIds = useGrowingSet(cards.size > mostReadableCards ? [] : Array.from(cards, ({ node }) => node.id));
+  const selected = new Set(selectedIds);
+  return Array.from(cards, (card) => {
+    const { id } = card.node;
+    return <PlacedCard key={id} card={card} isReadable={readableIds.has(id)} isSelected={selected.has(id)} />;
+  });
+}
+
+interface PlacedCardProps {
+  card: StageNode;
+  isReadable: boolean;
+  isSelected: boolean;
+}
+
+/** A card that is only moved is not drawn anew. */
+function PlacedCard({ card: { node, rect }, isReadable, isSelected }: PlacedCardProps) {
+  const { x, y, width, height } = rect;
+  return (
+    <div className={styles.place} data-selected={isSelected || undefined} style={{ left: x, top: y }}>
+      {isReadable ? (
+        <NodeCard id={node.id} />
+      ) : (
+        <NodeOutline node={node} width={width} height={height} isSelected={isSelected} />
+      )}
+    </div>
+  );
 }
 
 function NodeCard({ id }: { id: string }) {
   const { stage, nodes, runs, editing, store, localGenerations } = useCanvas();
-  const stageNode = useCanvasState((state) => deriveStageNodes(state).get(id));
+  const card = useCanvasState((state) => {
+    const stageNode = deriveStageNodes(state).get(id);
+    if (!stageNode) return undefined;
+    const { node, rect, connectedInputPorts } = stageNode;
+    return { node, rect: { ...rect, x: 0, y: 0 }, connectedInputPorts };
+  });
   const catalogues = useCanvasState(({ props }) => ({
     managedImageModels: props.managedImageModels,
     domesticImageModels: props.domesticImageModels,
@@ -35,6 +71,7 @@ function NodeCard({ id }: { id: string }) {
     const step = deriveRunStepsByNodeId(state).get(id);
     return {
       costEstimate: deriveNodeCosts(state).get(id),
+      order: deriveNodeOrders(state).get(id),
       runtimeEstimatedPoints: step?.estimatedPoints,
       chargedPoints: step?.chargedPoints,
       pendingCandidateOutputIndex: findPendingOutput(state, id),
@@ -47,13 +84,15 @@ function NodeCard({ id }: { id: string }) {
     const storedNode = state.project.workflowNodes.find((node) => node.id === id);
     return storedNode && buildCanvasCandidateSet(storedNode, deriveRunStepsByNodeId(state).get(id));
   });
-  if (!stageNode || !candidateSet) return null;
+  const imageNames = useCanvasState(deriveQueueImageNames);
+  if (!card || !candidateSet) return null;
   return (
     <InfiniteCanvasNodeCard
-      {...stageNode}
+      {...card}
       {...catalogues}
       {...facts}
       candidateSet={candidateSet}
+      imageNames={imageNames}
       promptModels={listPromptModels(promptServiceConfig)}
       zoom={1}
       onPointerDown={stage.startNodeDrag}

@@ -1,28 +1,29 @@
 import { classNames } from '../../ui/classNames.ts';
 import corners from '../../ui/corners.module.css';
 import { NodeKindIcon } from '../nodes/NodeKindIcon.tsx';
-import { useCanvas, useCanvasState } from '../useCanvas.ts';
+import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
+import { useCanvas } from '../useCanvas.ts';
 import styles from './NodeOutline.module.css';
-import { deriveStageNodes } from './stageNodes.ts';
+
+interface NodeOutlineProps {
+  node: DisplayedCanvasNode;
+  width: number;
+  height: number;
+  isSelected: boolean;
+}
 
 /** A card from afar: it can be chosen and moved, and its state be seen. */
-export function NodeOutline({ id }: { id: string }) {
+export function NodeOutline({ node, width, height, isSelected }: NodeOutlineProps) {
   const { stage } = useCanvas();
-  const stageNode = useCanvasState((state) => deriveStageNodes(state).get(id));
-  const isSelected = useCanvasState(
-    ({ selectedNodeId, selectedNodeIds }) => selectedNodeId === id || selectedNodeIds.includes(id),
-  );
-  if (!stageNode) return null;
-  const { node, rect } = stageNode;
-  const { title, kind, status } = node;
+  const { id, title, kind, status } = node;
   return (
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-noninteractive-element-interactions -- a closer view has the controls
     <article
       aria-label={title}
       data-stage-part
       data-status={status}
-      className={classNames(styles.outline, corners.around, corners.nodeCard, isSelected && corners.chosen)}
-      style={{ width: rect.width, height: rect.height, transform: `translate(${rect.x}px, ${rect.y}px)` }}
+      className={classNames(styles.outline, isSelected && [corners.around, corners.nodeCard, corners.chosen].join(' '))}
+      style={{ width, height }}
       onPointerDown={(event) => stage.startNodeDrag(event, id)}
       onPointerMove={(event) => stage.moveNodeDrag(event, id)}
       onPointerUp={stage.endNodeDrag}

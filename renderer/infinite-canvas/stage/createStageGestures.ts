@@ -46,6 +46,7 @@ export function createStageGestures(
     } else {
       const { panX, panY } = store.get().viewport;
       pan = { pointerId, startX: clientX, startY: clientY, originPanX: panX, originPanY: panY };
+      elements.stage?.toggleAttribute('data-panning', true);
     }
   }
 
@@ -63,7 +64,10 @@ export function createStageGestures(
   }
 
   function handleStagePointerUp({ pointerId }: PointerEvent): void {
-    if (pan?.pointerId === pointerId) pan = null;
+    if (pan?.pointerId === pointerId) {
+      pan = null;
+      elements.stage?.removeAttribute('data-panning');
+    }
     if (marquee?.pointerId !== pointerId) return;
     marquee = null;
     selectNodes(uniqueValues([...store.get().selectedNodeIds, ...listNodesInMarquee()]));
