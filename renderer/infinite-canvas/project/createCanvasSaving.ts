@@ -139,17 +139,28 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
     }, clampAutoSaveDelay(delayMs));
   }
 
-  /** The last save of a canvas that is being closed. */
+  /** The last save of a canvas that is being closed. Only the user may give up edits that can't be saved. */
   function saveLeftEdits(): void {
     const { dirty, project, props } = store.get();
+    const settle = (): void => props.onDirtyChange(false);
     if (!dirty) return;
-    const isEmpty = project.workflowNodes.length === 0 && project.workflowEdges.length === 0;
-    if (project.draft && isEmpty) props.onDirtyChange(false);
-    else
-      saveOpenProject().then(
-        (stored) => stored && props.onDirtyChange(false),
-        () => undefined,
-      );
+    if (project.draft && project.workflowNodes.length === 0 && project.workflowEdges.length === 0) {
+      settle();
+      return;
+    }
+    const save = (): Promise<void> => saveOpenProject().then(settle);
+    save().catch((error: unknown) =>
+      props.requestAppConfirmation({
+        title: '无限画布尚未保存',
+        message: errorMessage(error, '保存无限画布失败。'),
+        detailLines: [`“${project.title}”的最后修改仍保留着，可以重试保存。`],
+        cancelLabel: '放弃修改',
+        confirmLabel: '重试',
+        tone: 'warning',
+        onCancel: settle,
+        onConfirm: save,
+      }),
+    );
   }
 
   function start(): () => void {

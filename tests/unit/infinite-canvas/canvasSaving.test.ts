@@ -90,6 +90,18 @@ test('a canvas that is closed with unsaved edits shows them when it is opened ag
   expect(library.app.isDirty).toBe(false);
 });
 
+test('edits that can’t be saved when the canvas closes are kept until the user has decided', async () => {
+  const { editing, close, id } = await openSavedCanvas();
+  editing.patchCanvasNode('a', { note: '最后' });
+  vi.spyOn(library.requests, 'saveCanvasProject').mockRejectedValueOnce(new Error('磁盘已满。'));
+  close();
+  await vi.waitFor(() => expect(library.app.question).toMatchObject({ message: '磁盘已满。' }));
+  expect(library.app.isDirty).toBe(true);
+  await library.app.question!.onConfirm();
+  expect(readStored(id).workflowNodes[0]).toMatchObject({ note: '最后' });
+  expect(library.app.isDirty).toBe(false);
+});
+
 test('a new project that was emptied again is not stored when the canvas closes', () => {
   const { editing, close } = library.openCanvas();
   editing.commitGraphChange([note('a')]);
