@@ -20,7 +20,12 @@ export function ProductionCell({ cell, onOpen }: ProductionCellProps) {
   const { nodeTitle, status, selectedPath, textOutput, error } = cell;
   const label = productionCellStatusLabel(status);
   return (
-    <button type="button" title={error || `${nodeTitle}：${label}`} className={styles.cell} onClick={onOpen}>
+    <button
+      type="button"
+      title={error || `${nodeTitle}：${label}`}
+      className={classNames(styles.cell, error && !selectedPath && styles.explained)}
+      onClick={onOpen}
+    >
       <CellResults cell={cell} />
       <span className={classNames(styles.status, styles[status])}>{label}</span>
       <small className={styles.facts}>{describeCell(cell)}</small>

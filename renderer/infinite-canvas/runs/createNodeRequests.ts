@@ -8,7 +8,7 @@ import { createId } from '../createId.ts';
 import { listNodeModelOptions, resolveNodeModelOption } from '../nodes/nodeModelOptions.ts';
 import { nodeQualityOptionValue, qualityOptionToSettings } from '../nodes/nodeQualityOptions.ts';
 import { collectUpstreamImages, queueImagePathsFeedingNode, resolveUpstreamPrompt } from './nodeInputs.ts';
-import { listTextNodeModels } from './textNodeModels.ts';
+import { listTextNodeModels, resolveTextNodeModel } from './textNodeModels.ts';
 
 /** One run of one node by the page. What it works from was read when it began. */
 export interface LocalNodeRun {
@@ -24,11 +24,7 @@ export interface LocalNodeRun {
 export function createNodeRequests({ store, bridge, showCanvasMessage }: CanvasContext) {
   async function executeTextNode({ generation, node, nodes, edges, onResults }: LocalNodeRun): Promise<void> {
     const { promptServiceConfig, onRefreshStatus } = store.get().props;
-    const models = listTextNodeModels(promptServiceConfig);
-    const { promptProviderId, promptModelId } = node;
-    const isChosen = (model: (typeof models)[number]): boolean =>
-      model.providerId === promptProviderId && model.modelId === promptModelId;
-    const model = models.find(isChosen) ?? models[0];
+    const model = resolveTextNodeModel(node, listTextNodeModels(promptServiceConfig));
     if (!model) throw new Error('提示词提取暂不可用：豆包 2.1 Pro 与千问 3.7 Max 均未开放。');
     const { providerId, modelId } = model;
     const [productImagePath] = collectUpstreamImages(node.id, nodes, edges);

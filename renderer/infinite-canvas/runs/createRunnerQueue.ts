@@ -4,7 +4,7 @@ import { mapWithLimit } from '../../../shared/mapWithLimit.ts';
 import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { listTickedImages } from './nodeInputs.ts';
-import { isWorkflowRunning } from './runSelection.ts';
+import { isRunnerSwitchedOn } from './runSelection.ts';
 
 /** Each import decodes a photo. */
 const importsAtOnce = 4;
@@ -35,7 +35,7 @@ export function createRunnerQueue({ store, bridge, runner, saving, editing, show
     filePaths: string[],
     prepare?: (filePaths: string[]) => void,
   ): Promise<CanvasQueueItem[]> {
-    if (isWorkflowRunning(store.get())) prepare?.(filePaths);
+    if (isRunnerSwitchedOn(store.get())) prepare?.(filePaths);
     const project = await saving.ensureCanvasSaved();
     if (!project) return [];
     showCanvasMessage(`正在加入 ${filePaths.length} 张商品图…`);

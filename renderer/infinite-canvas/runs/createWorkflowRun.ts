@@ -10,12 +10,13 @@ import { isRunnableNodeKind } from '../nodes/nodeKinds.ts';
 import type { RunnerQueue } from './createRunnerQueue.ts';
 import { deriveNodeCosts } from './nodeCosts.ts';
 import { listTickedImages } from './nodeInputs.ts';
+import { listTextNodeModels, resolveTextNodeModel } from './textNodeModels.ts';
 
 const startFailure = '启动持续工作流失败。';
 
 /** Starts and stops the run of the whole workflow. Nothing starts before the user has seen what it will cost. */
 export function createWorkflowRun(core: CanvasCore, { showQueue, withdrawItem }: RunnerQueue) {
-  const { store, bridge, guards, saving, showCanvasMessage } = core;
+  const { store, bridge, guards, editing, saving, showCanvasMessage } = core;
 
   /** Keeps edits out until the step is through. */
   async function duringTransition(step: () => Promise<void>): Promise<void> {
@@ -40,6 +41,7 @@ export function createWorkflowRun(core: CanvasCore, { showQueue, withdrawItem }:
         store.set({ runnerState: await bridge.pauseCanvasRunner(store.get().project.id) });
         return showCanvasMessage('工作流已停止；当前云端生成已发送取消请求，后续队列不会继续运行。');
       }
+      nameTextModels();
       const project = await saving.ensureCanvasSaved();
       if (!project) return;
       const { valid, errors } = validateInfiniteCanvasGraph(project.workflowNodes, project.workflowEdges);
@@ -49,6 +51,19 @@ export function createWorkflowRun(core: CanvasCore, { showQueue, withdrawItem }:
       store.set({ runConfirmation: describeRun(project, items) });
       showCanvasMessage('请确认本次运行图片和节点参数。');
     });
+
+  /** The main process knows no default: text nodes get the model that their cards show. */
+  function nameTextModels(): void {
+    const { project, props } = store.get();
+    const models = listTextNodeModels(props.promptServiceConfig);
+    const workflowNodes = project.workflowNodes.map((node) => {
+      const model = node.kind === 'promptExtract' ? resolveTextNodeModel(node, models) : undefined;
+      if (!model || (model.providerId === node.promptProviderId && model.modelId === node.promptModelId)) return node;
+      return { ...node, promptProviderId: model.providerId, promptModelId: model.modelId };
+    });
+    if (workflowNodes.some((node, index) => node !== project.workflowNodes[index]))
+      editing.changeProject({ workflowNodes });
+  }
 
   /** Leaves in the queue what the queue nodes have ticked, and answers that. */
   async function prepareQueue({ id: projectId, workflowNodes }: CanvasProject): Promise<CanvasQueueItem[]> {

@@ -1,4 +1,4 @@
-import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
+import type { CanvasQueueItem, CanvasRunnerState } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
 
 // Which runs the canvas shows and follows.
@@ -21,9 +21,14 @@ export function findActiveRunId({ project, queueItems, runnerState }: CanvasStat
   );
 }
 
-export function isWorkflowRunning(state: CanvasState): boolean {
-  const { project, runnerState } = state;
-  const { intent } =
-    runnerState?.projectId === project.id ? runnerState : { intent: project.workflowSettings.runnerIntent };
-  return Boolean(findActiveRunId(state)) || intent === 'running';
-}
+const findRunnerState = ({ project, runnerState }: CanvasState): CanvasRunnerState | undefined =>
+  runnerState?.projectId === project.id ? runnerState : undefined;
+
+/** The runner takes up every picture that is queued, at once. */
+export const isRunnerSwitchedOn = (state: CanvasState): boolean =>
+  (findRunnerState(state)?.intent ?? state.project.workflowSettings.runnerIntent) === 'running';
+
+/** A runner that only waits for new pictures leaves the nodes and their results to the user. */
+export const isWorkflowRunning = (state: CanvasState): boolean =>
+  Boolean(findActiveRunId(state)) ||
+  (isRunnerSwitchedOn(state) && (findRunnerState(state)?.status ?? 'running') === 'running');
