@@ -3,7 +3,7 @@ import { formatCredits } from '../../../shared/creditPricing.ts';
 import type { DomesticImageModelDefinition } from '../../../shared/domesticImageModels.ts';
 import type { ManagedImageModel, ManagedVideoModel, VideoResolution } from '../../../shared/records/models.ts';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
-import { Segments } from '../../ui/Segments.tsx';
+import { Tabs } from '../../ui/Tabs.tsx';
 import { Tag } from '../../ui/Tag.tsx';
 import { providerDisplayName, qualityLabel } from '../../workspaces/displayNames.ts';
 import styles from './ModelPriceTable.module.css';
@@ -30,8 +30,8 @@ export function ModelPriceTable() {
         bridge.listManagedVideoModels().catch(none),
       ]);
       if (!isShown) return;
-      const image = [...images.map(priceCloudImages), ...domestic.map(priceDomesticImages)];
-      setRows({ image: image.filter(({ prices }) => prices.length > 0), video: videos.map(priceVideos) });
+      const priced = domestic.map(priceDomesticImages).filter(({ prices }) => prices.length > 0);
+      setRows({ image: [...images.map(priceCloudImages), ...priced], video: videos.map(priceVideos) });
     };
     void load();
     return () => {
@@ -42,12 +42,13 @@ export function ModelPriceTable() {
     <section className={styles.table}>
       <header>
         <h2>{uiTexts.pricing}</h2>
-        <Segments
+        <Tabs
+          look="segments"
           label={uiTexts.pricing}
           value={media}
-          options={[
-            { value: 'image', label: '图片模型' },
-            { value: 'video', label: '视频模型' },
+          tabs={[
+            { id: 'image', label: '图片模型' },
+            { id: 'video', label: '视频模型' },
           ]}
           onChange={setMedia}
         />
@@ -84,7 +85,6 @@ function priceCloudImages({
   };
 }
 
-/** Without any price there is nothing to show. */
 function priceDomesticImages({
   id,
   name,
@@ -115,7 +115,9 @@ function priceVideos(model: ManagedVideoModel): PriceRow {
     prices = list(model.reservationPointsByResolution, '最多预留');
     if (prices.length === 0) {
       const { reservationPoints } = model;
-      prices = [reservationPoints ? `最多预留 ${formatCredits(reservationPoints)}` : '生成前按服务端报价预留积分'];
+      prices = [
+        reservationPoints !== undefined ? `最多预留 ${formatCredits(reservationPoints)}` : '生成前按服务端报价预留积分',
+      ];
     }
     prices.push('完成后按实际生成用量结算');
   } else {

@@ -1,18 +1,17 @@
-import { ArrowRight, CalendarClock, Check, ReceiptText } from 'lucide-react';
+import { ArrowRight, CalendarClock, ReceiptText } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { creditRatePerYuan, formatCredits, formatYuan } from '../../../shared/creditPricing.ts';
 import type { PaymentConfig, PaymentOrder, PaymentPlan, WalletSummary } from '../../../shared/records/wallet.ts';
 import type { Loadable } from '../../app-shell/AppState.ts';
 import { errorMessage } from '../../app-shell/errorMessage.ts';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
-import { Button } from '../../ui/Button.tsx';
-import { classNames } from '../../ui/classNames.ts';
 import { PartError } from '../../ui/PartError.tsx';
 import { PartLoading } from '../../ui/PartLoading.tsx';
 import { Tag } from '../../ui/Tag.tsx';
 import { createCheckout } from './createCheckout.ts';
 import { ModelPriceTable } from './ModelPriceTable.tsx';
 import { MonthlyCardDialog } from './MonthlyCardDialog.tsx';
+import { MonthlyPlanCard } from './MonthlyPlanCard.tsx';
 import { OrdersDialog } from './OrdersDialog.tsx';
 import { filterRealPaymentMethods, pickRecommendedPlanId, sortPlansByAmount } from './paymentPlans.ts';
 import { RechargeCheckoutDialog } from './RechargeCheckoutDialog.tsx';
@@ -35,14 +34,18 @@ export function RechargeWorkspace({ wallet, onRecharged }: RechargeWorkspaceProp
   const [dialog, setDialog] = useState<'orders' | 'monthlyCard' | null>(null);
 
   const loadPaymentOrders = (): void => {
-    setOrders({ value: orders.value, isLoading: true, error: '' });
+    setOrders(({ value }) => ({ value, isLoading: true, error: '' }));
     bridge.listPaymentOrders(50).then(
       (value) => setOrders({ value, isLoading: false, error: '' }),
       (error: unknown) => setOrders({ value: [], isLoading: false, error: errorMessage(error, '无法读取充值记录。') }),
     );
   };
-  const [checkout] = useState(() => createCheckout(bridge, onRecharged));
-  useEffect(() => checkout.start(), [checkout]);
+  const [checkout] = useState(() => createCheckout(bridge));
+  const handlePayment = useEffectEvent((paidWallet: WalletSummary) => {
+    onRecharged(paidWallet);
+    loadPaymentOrders();
+  });
+  useEffect(() => checkout.start((paidWallet) => handlePayment(paidWallet)), [checkout]);
   const loadPaymentConfig = (): void => {
     bridge.getPaymentConfig().then(
       (value) => setConfig({ value, isLoading: false, error: '' }),
@@ -163,53 +166,5 @@ function Plans({ plans, onBuy }: { plans: readonly PaymentPlan[]; onBuy: (plan: 
         </div>
       </section>
     </>
-  );
-}
-
-const audiences = {
-  light: '适合轻量创作与偶尔出图',
-  steady: '适合日常稳定创作需求',
-  heavy: '适合高频图片与视频创作',
-};
-
-interface MonthlyPlanCardProps {
-  plan: PaymentPlan;
-  audience: keyof typeof audiences;
-  isRecommended: boolean;
-  onBuy: () => void;
-}
-
-function MonthlyPlanCard({ plan, audience, isRecommended, onBuy }: MonthlyPlanCardProps) {
-  const benefits = [`${formatCredits(plan.points)} / 期`, '全模型通用积分', '续购顺延有效期', '未到期余额结转'];
-  const benefitsId = `plan-${plan.id}`;
-  return (
-    <article className={classNames(styles.card, isRecommended && styles.recommended)}>
-      {isRecommended && (
-        <Tag tone="accent" className={styles.badge}>
-          推荐方案
-        </Tag>
-      )}
-      <h3>{plan.name}</h3>
-      <p>{audiences[audience]}</p>
-      <p className={styles.price}>
-        <strong>{formatYuan(plan.amountCents / 100)}</strong> / {plan.validityDays ?? 30} 天
-      </p>
-      <ul id={benefitsId}>
-        {benefits.map((benefit) => (
-          <li key={benefit}>
-            <Check size={14} aria-hidden />
-            {benefit}
-          </li>
-        ))}
-      </ul>
-      <Button
-        size="large"
-        variant={isRecommended ? 'primary' : 'outlined'}
-        aria-describedby={benefitsId}
-        onClick={onBuy}
-      >
-        立即购买
-      </Button>
-    </article>
   );
 }

@@ -28,10 +28,18 @@ export function WechatCheckoutPanel({ order, checkout, now, busy, onRestore }: W
 }
 
 /** Black on white in every theme: it is read by a camera. */
-function WechatPayQrImage({ codeUrl, secondsRemaining }: { codeUrl: string; secondsRemaining: number }) {
+export function WechatPayQrImage({ codeUrl, secondsRemaining }: { codeUrl: string; secondsRemaining: number }) {
   return (
     <>
-      <QRCodeSVG value={codeUrl} size={272} level="M" marginSize={2} title="微信支付二维码" className={styles.code} />
+      <QRCodeSVG
+        value={codeUrl}
+        size={272}
+        level="M"
+        boostLevel={false}
+        marginSize={2}
+        title="微信支付二维码"
+        className={styles.code}
+      />
       <p aria-live="polite" className={styles.countdown}>
         <Clock size={14} aria-hidden />
         二维码剩余 {formatCountdown(secondsRemaining)}

@@ -20,8 +20,9 @@ import {
   secondsUntil,
   shouldRestoreWechatCheckout,
 } from './checkoutState.ts';
+import { findEarlierOrder } from './findEarlierOrder.ts';
 import { isPaymentChannel, pickDefaultPaymentChannel } from './paymentPlans.ts';
-import { describePaymentOrderStatus } from './paymentTexts.ts';
+import { describeNewOrder, describePaymentChannel, describePaymentOrderStatus } from './paymentTexts.ts';
 
 export const paymentOrderPollIntervalMs = 5000;
 
@@ -41,6 +42,7 @@ type Bridge = Pick<
   | 'getPaymentCheckout'
   | 'refreshPaymentOrder'
   | 'getPaymentOrder'
+  | 'listPaymentOrders'
   | 'getWallet'
   | 'openAlipayCheckout'
 >;
@@ -56,13 +58,17 @@ const withReason = (text: string, error: unknown, otherwise = '。'): string => 
  * Pays for one plan: makes the order, follows it until it is paid or over, and hands over the fresh wallet. An answer
  * that arrives for an earlier plan or after the end changes nothing.
  */
-export function createCheckout(bridge: Bridge, onPaid: (wallet: WalletSummary) => void) {
+export function createCheckout(bridge: Bridge) {
   const closed = { ...emptyCheckoutState, plan: null, channel: null, isBusy: false, message: '' };
   const store = createStore<CheckoutView>({ ...closed, now: Date.now() });
   let epoch = 0;
   let orderKey: OrderIdempotencyRecord | null = null;
   const restoredIds = new Set<string>();
   const settledIds = new Set<string>();
+  /** Open orders at another channel that the user has been told about. */
+  const mentionedIds = new Set<string>();
+  /** Absent while nobody shows the checkout. */
+  let onPaid: ((wallet: WalletSummary) => void) | undefined;
 
   const dispatch = (action: Parameters<typeof checkoutStateReducer>[1]): void =>
     store.set(({ order, checkout }) => checkoutStateReducer({ order, checkout }, action));
@@ -87,6 +93,7 @@ export function createCheckout(bridge: Bridge, onPaid: (wallet: WalletSummary) =
 
   /** One operation of the user at a time. */
   async function runBusy(work: (isCurrent: () => boolean) => Promise<void>, failure: string): Promise<void> {
+    if (store.get().isBusy) return;
     const isCurrent = takeTurn();
     store.set({ isBusy: true });
     try {
@@ -97,45 +104,68 @@ export function createCheckout(bridge: Bridge, onPaid: (wallet: WalletSummary) =
     if (isCurrent()) store.set({ isBusy: false });
   }
 
+  async function readEarlierOrder(planId: string, channel: PaymentChannel): Promise<PaymentOrder | undefined> {
+    const isKnown = ({ id, status }: PaymentOrder): boolean => (status === 'paid' ? settledIds : mentionedIds).has(id);
+    try {
+      return findEarlierOrder(await bridge.listPaymentOrders(50), planId, channel, isKnown, Date.now());
+    } catch {
+      return undefined; // then the order itself tells whether the server can be reached
+    }
+  }
+
+  /** The user decides whether to order once more. */
+  function mentionEarlierOrder(order: PaymentOrder, channel: PaymentChannel): void {
+    if (order.status === 'paid') {
+      tell('这个套餐刚刚已支付成功，积分已到账。需要再买一份时，请再次点击。');
+      void handlePaidOrder(order);
+    } else {
+      mentionedIds.add(order.id);
+      const [former, wanted] = [order.channel, channel].map(describePaymentChannel);
+      tell(`这个套餐还有一笔未完成的${former}订单，如已付款请等待到账。要改用${wanted}，请再次点击。`);
+    }
+  }
+
   async function createRechargeOrder(): Promise<void> {
     const { plan, channel } = store.get();
     if (!plan || !channel) return;
     await runBusy(async (isCurrent) => {
-      orderKey = reuseOrderIdempotencyKey(orderKey, channel, plan.id);
-      const result = await bridge.createPaymentOrder(channel, plan.id, orderKey.idempotencyKey);
+      const triedKey = orderKey;
+      const key = reuseOrderIdempotencyKey(triedKey, channel, plan.id);
+      const earlier = key === triedKey ? undefined : await readEarlierOrder(plan.id, channel);
+      if (!isCurrent()) return;
+      if (earlier && (earlier.status === 'paid' || earlier.channel !== channel)) {
+        return mentionEarlierOrder(earlier, channel);
+      }
+      if (!earlier) orderKey = key;
+      const result = await (earlier
+        ? bridge.getPaymentCheckout(earlier.id)
+        : bridge.createPaymentOrder(channel, plan.id, key.idempotencyKey));
       if (!isCurrent()) return;
       dispatch({ type: 'checkout_received', result });
       store.set({ now: Date.now() });
       const { checkout, order } = result;
-      if (channel === 'wechat') {
-        const hasCode = getValidWechatCodeUrl(checkout) !== null;
-        tell(
-          hasCode
-            ? '微信支付订单已创建，请在倒计时结束前扫码付款。'
-            : '订单已创建，但服务端未返回有效的微信付款二维码。',
-        );
-      } else if (checkout?.kind !== 'alipay_page') {
-        tell('支付宝订单已创建，但服务端未返回有效的付款页面。');
-      } else if (checkout.displayMode === 'iframe_qr') {
-        tell('支付宝扫码支付订单已创建，请在倒计时结束前使用支付宝扫码付款。');
-      } else {
-        const isSameOrder = takeTurn(order.id);
-        const message = await bridge.openAlipayCheckout(checkout.url).then(
-          () => '支付宝付款页面已在系统浏览器打开。付款后请返回Tovira，到账以服务端状态为准。',
-          (error: unknown) => withReason('支付宝订单已创建，但付款页面打开失败', error, '。请点击重新打开。'),
-        );
-        if (isSameOrder()) tell(message);
+      if (order.status === 'paid') return handlePaidOrder(order);
+      if (checkout?.kind !== 'alipay_page' || checkout.displayMode !== 'alipay_window') {
+        return tell(describeNewOrder(channel, checkout));
       }
+      const isSameOrder = takeTurn(order.id);
+      const message = await bridge.openAlipayCheckout(checkout.url).then(
+        () => '支付宝付款页面已在系统浏览器打开。付款后请返回Tovira，到账以服务端状态为准。',
+        (error: unknown) => withReason('支付宝订单已创建，但付款页面打开失败', error, '。请点击重新打开。'),
+      );
+      if (isSameOrder()) tell(message);
     }, '生成失败');
   }
 
   async function openAlipayCheckoutPage(): Promise<void> {
-    const { checkout } = store.get();
+    const { order, checkout } = store.get();
     if (checkout?.kind !== 'alipay_page' || checkout.displayMode !== 'alipay_window') return;
-    await bridge.openAlipayCheckout(checkout.url).then(
-      () => tell('支付宝付款页面已在系统浏览器打开。'),
-      (error: unknown) => tell(withReason('无法打开支付宝付款页面', error)),
+    const isCurrent = takeTurn(order?.id);
+    const message = await bridge.openAlipayCheckout(checkout.url).then(
+      () => '支付宝付款页面已在系统浏览器打开。',
+      (error: unknown) => withReason('无法打开支付宝付款页面', error),
     );
+    if (isCurrent()) tell(message);
   }
 
   /** Once for each order, unless the user asks again because the wallet could not be read. */
@@ -144,7 +174,8 @@ export function createCheckout(bridge: Bridge, onPaid: (wallet: WalletSummary) =
     const isCurrent = takeTurn(order.id);
     settledIds.add(order.id);
     try {
-      onPaid(await bridge.getWallet());
+      const wallet = await bridge.getWallet();
+      onPaid?.(wallet);
       if (isCurrent()) closeCheckout();
     } catch (error) {
       settledIds.delete(order.id);
@@ -152,8 +183,14 @@ export function createCheckout(bridge: Bridge, onPaid: (wallet: WalletSummary) =
     }
   }
 
+  /** What was asked before the order ended says nothing any more. */
+  const isStillOpen = (orderId: string): boolean => {
+    const { order } = store.get();
+    return order?.id === orderId && isOpenPaymentStatus(order.status);
+  };
+
   async function applyOrderUpdate(order: PaymentOrder, isCurrent: () => boolean): Promise<boolean> {
-    if (!isCurrent() || order.id !== store.get().order?.id) return false;
+    if (!isCurrent() || !isStillOpen(order.id)) return false;
     dispatch({ type: 'order_updated', order });
     await handlePaidOrder(order);
     return true;
@@ -178,7 +215,7 @@ export function createCheckout(bridge: Bridge, onPaid: (wallet: WalletSummary) =
     restoredIds.add(order.id);
     await runBusy(async (isCurrent) => {
       const result = await bridge.getPaymentCheckout(order.id);
-      if (!isCurrent()) return;
+      if (!isCurrent() || !isStillOpen(order.id)) return;
       if (result.order.id !== order.id) return tell('恢复付款二维码时订单不一致，请重新打开支付窗口。');
       dispatch({ type: 'checkout_received', result });
       store.set({ now: Date.now() });
@@ -189,10 +226,12 @@ export function createCheckout(bridge: Bridge, onPaid: (wallet: WalletSummary) =
   }
 
   async function copyOrderNumber(): Promise<void> {
-    await navigator.clipboard.writeText(store.get().order?.orderNo ?? '').then(
-      () => tell('支付订单号已复制。'),
-      () => tell('无法复制支付订单号，请手动选择复制。'),
+    const isCurrent = takeTurn();
+    const message = await navigator.clipboard.writeText(store.get().order?.orderNo ?? '').then(
+      () => '支付订单号已复制。',
+      () => '无法复制支付订单号，请手动选择复制。',
     );
+    if (isCurrent()) tell(message);
   }
 
   function startPolling({ id, channel }: PaymentOrder): () => void {
@@ -215,8 +254,9 @@ export function createCheckout(bridge: Bridge, onPaid: (wallet: WalletSummary) =
     };
   }
 
-  /** Follows the open order. Answers the function that ends everything. */
-  function start(): () => void {
+  /** Follows the open order; `handleWallet` gets the balance after a payment. Answers the function that ends everything. */
+  function start(handleWallet: (wallet: WalletSummary) => void): () => void {
+    onPaid = handleWallet;
     let stopPolling = (): void => undefined;
     const stopWatchingOrder = store.watch(
       ({ order }) => [order?.id, order?.channel, order?.status],
@@ -237,6 +277,7 @@ export function createCheckout(bridge: Bridge, onPaid: (wallet: WalletSummary) =
     );
     return () => {
       epoch += 1;
+      onPaid = undefined;
       stopPolling();
       stopWatchingOrder();
       stopRestoring();

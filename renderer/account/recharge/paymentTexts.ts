@@ -1,4 +1,5 @@
-import type { PaymentMethod } from '../../../shared/records/wallet.ts';
+import type { PaymentChannel, PaymentCheckoutAction, PaymentMethod } from '../../../shared/records/wallet.ts';
+import { getValidWechatCodeUrl } from './checkoutState.ts';
 
 const channelNames: Record<string, string> = { wechat: '微信支付', alipay: '支付宝' };
 const orderStatuses: Record<string, string> = {
@@ -25,3 +26,15 @@ export const describePaymentOrderStatus = (status: string): string => orderStatu
 export const describeEndedOrderStatus = (status: string): string => endedStatuses[status] ?? '订单未完成';
 export const describePaymentMethodAvailability = ({ enabled, mode }: PaymentMethod): string =>
   enabled ? '可创建订单' : (blockedModes[mode] ?? '暂不可用');
+
+/** What to do with an order that is paid inside the program. */
+export function describeNewOrder(channel: PaymentChannel, checkout: PaymentCheckoutAction): string {
+  if (channel === 'wechat') {
+    return getValidWechatCodeUrl(checkout)
+      ? '微信支付订单已创建，请在倒计时结束前扫码付款。'
+      : '订单已创建，但服务端未返回有效的微信付款二维码。';
+  }
+  return checkout?.kind === 'alipay_page'
+    ? '支付宝扫码支付订单已创建，请在倒计时结束前使用支付宝扫码付款。'
+    : '支付宝订单已创建，但服务端未返回有效的付款页面。';
+}

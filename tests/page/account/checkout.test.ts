@@ -23,12 +23,13 @@ function openCheckout() {
     getPaymentCheckout: vi.fn<LensmoraApi['getPaymentCheckout']>(async () => ({ order, checkout: code })),
     refreshPaymentOrder: vi.fn<LensmoraApi['refreshPaymentOrder']>(async () => order),
     getPaymentOrder: vi.fn<LensmoraApi['getPaymentOrder']>(async () => order),
+    listPaymentOrders: vi.fn<LensmoraApi['listPaymentOrders']>(async () => []),
     getWallet: vi.fn<LensmoraApi['getWallet']>(async () => wallet),
     openAlipayCheckout: vi.fn<LensmoraApi['openAlipayCheckout']>(async () => undefined),
   };
   const onPaid = vi.fn<(paid: WalletSummary) => void>();
-  const checkout = createCheckout(bridge, onPaid);
-  const stop = checkout.start();
+  const checkout = createCheckout(bridge);
+  const stop = checkout.start(onPaid);
   checkout.selectPlan(plan, methods);
   return { checkout, bridge, order, onPaid, stop };
 }
@@ -69,6 +70,55 @@ test('a wallet that cannot be read after the payment can be asked for again', as
   checkout.retryWallet();
   await vi.advanceTimersByTimeAsync(0);
   expect(onPaid).toHaveBeenCalledOnce();
+  stop();
+});
+
+test('an order that was left open is paid, not ordered again; one that was paid meanwhile asks first', async () => {
+  const { checkout, bridge, order, onPaid, stop } = openCheckout();
+  await checkout.createRechargeOrder();
+  checkout.closeCheckout();
+  const left = { ...order, planId: plan.id };
+  bridge.listPaymentOrders.mockResolvedValue([left]);
+  checkout.selectPlan(plan, methods);
+  await checkout.createRechargeOrder();
+  expect(checkout.store.get().order?.id).toBe(order.id);
+  expect(bridge.createPaymentOrder).toHaveBeenCalledOnce();
+  checkout.closeCheckout();
+
+  bridge.listPaymentOrders.mockResolvedValue([{ ...left, status: 'paid' }]);
+  checkout.selectPlan(plan, methods);
+  await checkout.createRechargeOrder();
+  expect(checkout.store.get()).toMatchObject({ order: null, message: expect.stringContaining('已支付成功') });
+  expect(onPaid).toHaveBeenCalledOnce();
+  expect(bridge.createPaymentOrder).toHaveBeenCalledOnce();
+  await checkout.createRechargeOrder();
+  expect(bridge.createPaymentOrder).toHaveBeenCalledTimes(2);
+  stop();
+});
+
+test('an order open at another channel is mentioned before a second one can be paid', async () => {
+  const { checkout, bridge, order, stop } = openCheckout();
+  bridge.listPaymentOrders.mockResolvedValue([{ ...order, planId: plan.id }]);
+  checkout.selectChannel('alipay');
+  await checkout.createRechargeOrder();
+  expect(checkout.store.get().message).toContain('未完成的微信支付订单');
+  expect(bridge.createPaymentOrder).not.toHaveBeenCalled();
+  await checkout.createRechargeOrder();
+  expect(bridge.createPaymentOrder).toHaveBeenCalledOnce();
+  stop();
+});
+
+test('a late answer does not bring the code of a paid order back', async () => {
+  const { checkout, bridge, order, stop } = openCheckout();
+  await checkout.createRechargeOrder();
+  const late = Promise.withResolvers<PaymentOrder>();
+  bridge.refreshPaymentOrder.mockReturnValueOnce(late.promise).mockResolvedValue({ ...order, status: 'paid' });
+  bridge.getWallet.mockRejectedValue(new Error('网络中断'));
+  const byHand = checkout.refreshRechargeOrderStatus();
+  await vi.advanceTimersByTimeAsync(paymentOrderPollIntervalMs);
+  late.resolve(order);
+  await byHand;
+  expect(checkout.store.get().order?.status).toBe('paid');
   stop();
 });
 
