@@ -48,6 +48,8 @@ interface DialogProps {
   closesOutside?: boolean;
   /** Other listeners of the page hear Escape too. */
   sharesEscape?: boolean;
+  /** Asked when it goes: whether the focus goes back to where it was before. */
+  returnsFocus?: () => boolean;
   onClose: () => void;
   className?: string;
   children?: ReactNode;
@@ -72,6 +74,7 @@ export function Dialog({
   ignoresEscape,
   closesOutside,
   sharesEscape,
+  returnsFocus,
   onClose,
   className,
   children,
@@ -81,7 +84,7 @@ export function Dialog({
   const close = () => {
     if (!isBusy) onClose();
   };
-  useModal(dialogRef, isBusy);
+  useModal(dialogRef, isBusy, returnsFocus);
   useEscape(ignoresEscape ? () => undefined : close, sharesEscape);
   return (
     <div

@@ -1,8 +1,16 @@
-import { type RefObject, useLayoutEffect } from 'react';
+import { type RefObject, useEffectEvent, useLayoutEffect } from 'react';
 
 /** What stays usable beside an open dialog, such as the notices. */
 const companions = '[data-beside-dialogs]';
-const focusable = 'a[href], button, input, select, textarea, summary, [tabindex]';
+export const focusableSelector = [
+  'button:not([disabled])',
+  'a[href]',
+  'input:not([disabled])',
+  'select:not([disabled])',
+  'textarea:not([disabled])',
+  'summary',
+  "[tabindex]:not([tabindex='-1'])",
+].join(', ');
 
 /** The open dialogs, the topmost last. */
 const dialogs: HTMLElement[] = [];
@@ -36,7 +44,7 @@ function keepOnlyTopDialogUsable(): void {
 /** Tab goes round in what can be used, and never out of the page. */
 function keepTabInside(event: KeyboardEvent): void {
   if (event.key !== 'Tab') return;
-  const stops = [...document.querySelectorAll<HTMLElement>(focusable)].filter(
+  const stops = [...document.querySelectorAll<HTMLElement>(focusableSelector)].filter(
     (element) =>
       element.tabIndex >= 0 &&
       !element.matches(':disabled') &&
@@ -54,9 +62,14 @@ function keepTabInside(event: KeyboardEvent): void {
 /**
  * Makes an element the only usable thing of the page while it is there, and gives the focus back afterwards.
  * The focus goes to its element marked `data-safe`, else to the element itself; again whenever `isBusy` changes, since
- * a disabled control can't keep it.
+ * a disabled control can't keep it. `returnsFocus` is asked at the end, for one that leads elsewhere.
  */
-export function useModal(ref: RefObject<HTMLElement | null>, isBusy = false): void {
+export function useModal(
+  ref: RefObject<HTMLElement | null>,
+  isBusy = false,
+  returnsFocus: () => boolean = () => true,
+): void {
+  const isFocusReturned = useEffectEvent(returnsFocus);
   useLayoutEffect(() => {
     const dialog = ref.current;
     if (!dialog) return;
@@ -67,7 +80,7 @@ export function useModal(ref: RefObject<HTMLElement | null>, isBusy = false): vo
       dialogs.splice(dialogs.indexOf(dialog), 1);
       if (dialogs.length === 0) document.removeEventListener('keydown', keepTabInside, true);
       keepOnlyTopDialogUsable();
-      if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+      if (opener instanceof HTMLElement && isFocusReturned()) opener.focus({ preventScroll: true });
     };
   }, [ref]);
   useLayoutEffect(() => {
