@@ -1,4 +1,6 @@
 import type { CanvasRepairSource } from '../../shared/records/canvas.ts';
+import { resolveTutorialDestination } from '../settings/tutorial/resolveTutorialDestination.ts';
+import type { TutorialDestination } from '../settings/tutorial/TutorialTopic.ts';
 import type { ImagePreviewRecord } from '../workspaces/previewRecords.ts';
 import type { AppPage, AppState, GalleryViewMode, WorkspaceLayout } from './AppState.ts';
 import type { CloseProtocol } from './createCloseProtocol.ts';
@@ -76,6 +78,16 @@ export function createNavigation(
     openPersonalCanvasRepair(repairSource ?? { kind: 'standalone', ...picture, title });
   }
 
+  /** The manual is opened from the settings, where no unsaved work can be left behind. */
+  function openTutorialDestination(destination: TutorialDestination): void {
+    const { page, galleryViewMode } = resolveTutorialDestination(destination);
+    if (galleryViewMode) setGalleryViewMode(galleryViewMode);
+    store.set({ isTutorialOpen: false, page, ...(page === 'personal' && { personalCenterTab: 'overview' }) });
+    requestAnimationFrame(() => {
+      document.querySelector<HTMLElement>(`[data-app-page='${page}']`)?.focus({ preventScroll: true });
+    });
+  }
+
   const toggleSidebar = (): void =>
     store.set(({ isSidebarCollapsed }) => ({ isSidebarCollapsed: !isSidebarCollapsed }));
 
@@ -110,6 +122,7 @@ export function createNavigation(
     setActiveCanvasProject,
     openPersonalCanvasRepair,
     retouchPreview,
+    openTutorialDestination,
     toggleSidebar,
     setWorkspaceLayout,
     start,

@@ -2,11 +2,11 @@ import { ChevronRight, Megaphone, RefreshCw } from 'lucide-react';
 import { getLatestUpdateAnnouncements, updateAnnouncements } from '../../../shared/updateAnnouncements.ts';
 import { Button } from '../../ui/Button.tsx';
 import { SettingsCard, SettingsToggle } from '../SettingsCard.tsx';
-import cardStyles from '../SettingsCards.module.css';
 import type { SettingsPageProps } from '../SettingsPageProps.ts';
 import { AnnouncementList } from './AnnouncementList.tsx';
 import { AppUpdateCard } from './AppUpdateCard.tsx';
 import { SupportCard } from './SupportCard.tsx';
+import styles from './UpdateSettings.module.css';
 import type { AppUpdateBinding } from './useAppUpdate.ts';
 
 interface UpdateSettingsProps extends Pick<
@@ -25,7 +25,7 @@ export function UpdateSettings(props: UpdateSettingsProps) {
   const latest = getLatestUpdateAnnouncements();
   const count = updateAnnouncements.length;
   return (
-    <div className={cardStyles.cards}>
+    <div className={styles.cards}>
       <AppUpdateCard update={props.update} installBlockedReason={props.updateInstallBlockedReason} />
       <SettingsCard
         id="update-preferences"

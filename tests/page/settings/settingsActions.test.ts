@@ -61,3 +61,17 @@ test('the canvases save as often as is wanted, and a reset gives them their defa
   expect(store.get().canvasAutoSave.enabled).toBe(true);
   expect(store.get().preferences.canvas.defaultTemplateId).toBe('blank');
 });
+
+test('a reset of the storage settings changes the cache limit alone, and passes a failure on', async () => {
+  const outcomes = [() => Promise.reject(new Error('offline')), async () => ({ cloudCacheLimitBytes: 10_737_418_240 })];
+  const opened = openTestPage({ setCloudCacheLimit: () => outcomes.shift()!() as never });
+  close = opened.close;
+  const { store, settings } = opened.page;
+  const known = store.get().preferences;
+  await expect(settings.resetSettingsSection('storage')).rejects.toThrow('offline');
+  expect(await settings.resetSettingsSection('storage')).toEqual({
+    storageStatus: { cloudCacheLimitBytes: 10_737_418_240 },
+  });
+  expect(opened.bridge.calls.findLast(([name]) => name === 'setCloudCacheLimit')?.[1]).toBe(10_737_418_240);
+  expect(store.get().preferences).toBe(known);
+});

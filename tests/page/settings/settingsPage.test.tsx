@@ -9,6 +9,8 @@ import {
   createDefaultSettingsPreferences,
   normalizeSettingsPreferences,
 } from '../../../renderer/settings/settingsPreferencesStore.ts';
+import type { AppUpdateStatus } from '../../../shared/records/app.ts';
+import { updateAnnouncements } from '../../../shared/updateAnnouncements.ts';
 import { createScriptedBridge } from '../../doubles/createScriptedBridge.ts';
 
 beforeEach(() => vi.stubGlobal('lensmora', createScriptedBridge().api));
@@ -90,4 +92,36 @@ test('a typed count is fitted when the field is left', async () => {
   }
   expect(counts).toEqual([10, 1]);
   await expect.element(field).toHaveValue(3);
+});
+
+const updateStatus: AppUpdateStatus = { phase: 'idle', currentVersion: '0.7.7', message: '可检查是否有新版本。' };
+
+test('an update is downloaded and installed only step by step, and waits for running work', async () => {
+  const bridge = createScriptedBridge({
+    getAppUpdateStatus: async () => updateStatus,
+    checkForAppUpdate: async () => ({ ...updateStatus, phase: 'available', availableVersion: '0.8.0' }),
+    downloadAppUpdate: async () => ({ ...updateStatus, phase: 'downloaded', availableVersion: '0.8.0' }),
+  });
+  vi.stubGlobal('lensmora', bridge.api);
+  const screen = await render(<TestPage />);
+  await screen.getByRole('button', { name: '检查更新' }).click();
+  await expect.element(screen.getByText('新版本 0.8.0')).toBeVisible();
+  bridge.emit('onAppUpdateStatusChanged', { ...updateStatus, phase: 'downloading', percent: 41.6 });
+  await expect.element(screen.getByRole('button', { name: '正在下载 42%' })).toBeDisabled();
+  bridge.emit('onAppUpdateStatusChanged', { ...updateStatus, phase: 'available', availableVersion: '0.8.0' });
+  await screen.getByRole('button', { name: '下载更新' }).click();
+  await expect.element(screen.getByRole('button', { name: '重启并安装' })).toBeEnabled();
+  await screen.rerender(<TestPage updateInstallBlockedReason="图片生成队列仍有任务" />);
+  await expect.element(screen.getByRole('button', { name: '重启并安装' })).toBeDisabled();
+  expect(bridge.calls.map(([name]) => name)).not.toContain('installAppUpdate');
+});
+
+test('the settings are as they were after a look at all release notes', async () => {
+  const screen = await render(<TestPage />);
+  await screen.getByRole('button', { name: /条更新公告/ }).click();
+  await expect.element(screen.getByRole('button', { name: '返回设置' })).toHaveFocus();
+  await screen.getByText(updateAnnouncements[1]!.title).click();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(screen.getByRole('button', { name: /条更新公告/ })).toHaveFocus();
+  await expect.element(screen.getByText(updateAnnouncements[1]!.summary)).toBeVisible();
 });
