@@ -1,5 +1,6 @@
 import { parse } from 'node:path';
 import { isInfiniteCanvasGenerationNode } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
+import { listRunDependencies, type RunDependency } from '../../../shared/infiniteCanvas/listRunDependencies.ts';
 import { validateInfiniteCanvasGraph } from '../../../shared/infiniteCanvas/validateInfiniteCanvasGraph.ts';
 import type { CanvasRunStep, WorkflowNode } from '../../../shared/records/workflow.ts';
 import { getErrorMessage } from '../../utils/getErrorMessage.ts';
@@ -41,15 +42,16 @@ export class GraphExecution {
     };
     const isFailed = (id: string): boolean => hasStatus(id, isFailedStep);
     const isSettled = (id: string): boolean => isFailed(id) || hasStatus(id, isCompletedStep);
-    const listSources = (node: WorkflowNode): string[] =>
-      edges.filter(({ toNodeId }) => toNodeId === node.id).map(({ fromNodeId }) => fromNodeId);
+    const listSources = (node: WorkflowNode, links: readonly RunDependency[] = edges): string[] =>
+      links.filter(({ toNodeId }) => toNodeId === node.id).map(({ fromNodeId }) => fromNodeId);
+    const dependencies = listRunDependencies([...executableIds], edges);
 
     // A workflow that stops at the first failure has stopped for good until the user retries.
     const mayGoOn = (): boolean => (settings.continueOnError ?? true) || !executable.some(({ id }) => isFailed(id));
     while (mayGoOn() && executable.some(({ id }) => !isSettled(id))) {
       assertCanContinue();
       const ready = executable.filter(
-        (node) => !isSettled(node.id) && listSources(node).every((id) => !executableIds.has(id) || isSettled(id)),
+        (node) => !isSettled(node.id) && listSources(node, dependencies).every(isSettled),
       );
       if (ready.length === 0) throw new Error('没有可继续执行的节点，请检查工作流依赖。');
       const batch = ready.slice(0, toParallelNodes(settings.maxParallelNodes));

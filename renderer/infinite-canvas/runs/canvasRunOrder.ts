@@ -1,3 +1,4 @@
+import type { RunDependency } from '../../../shared/infiniteCanvas/listRunDependencies.ts';
 import { validateInfiniteCanvasGraph } from '../../../shared/infiniteCanvas/validateInfiniteCanvasGraph.ts';
 import type { WorkflowEdge, WorkflowNode, WorkflowNodeKind } from '../../../shared/records/workflow.ts';
 
@@ -51,27 +52,10 @@ function sortForRun(nodes: readonly WorkflowNode[], edges: readonly WorkflowEdge
   return topologicalNodeIds.map((id) => byId.get(id)!);
 }
 
-type Dependency = Pick<WorkflowEdge, 'fromNodeId' | 'toNodeId'>;
-
-/** Which of the nodes build on which: also through others that only pass things on, as collections do. */
-export function listRunDependencies(nodeIds: readonly string[], edges: readonly Dependency[]): Dependency[] {
-  const running = new Set(nodeIds);
-  return nodeIds.flatMap((fromNodeId) => {
-    const passed = new Set([fromNodeId]);
-    // The loop also visits what it adds.
-    for (const id of passed) {
-      if (id !== fromNodeId && running.has(id)) continue;
-      for (const edge of edges) if (edge.fromNodeId === id) passed.add(edge.toNodeId);
-    }
-    passed.delete(fromNodeId);
-    return [...passed].filter((id) => running.has(id)).map((toNodeId) => ({ fromNodeId, toNodeId }));
-  });
-}
-
 /** Waves of nodes that run side by side; each waits for the one before it. */
 export function planCanvasRunBatches(
   nodeIds: readonly string[],
-  edges: readonly Dependency[],
+  edges: readonly RunDependency[],
   maxParallelNodes: number = mostNodesPerWave,
 ): string[][] {
   const limit = Number.isFinite(maxParallelNodes)

@@ -1,6 +1,7 @@
+import { listRunDependencies } from '../../../shared/infiniteCanvas/listRunDependencies.ts';
 import { errorMessage } from '../../app-shell/errorMessage.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
-import { type CanvasRunScope, listRunDependencies, planCanvasRunBatches } from './canvasRunOrder.ts';
+import { type CanvasRunScope, planCanvasRunBatches } from './canvasRunOrder.ts';
 import type { NodeRuns } from './createNodeRuns.ts';
 import { listRangeNodeIds, type RunRange } from './runRanges.ts';
 import { isWorkflowRunning } from './runSelection.ts';

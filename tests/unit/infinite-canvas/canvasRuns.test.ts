@@ -80,7 +80,7 @@ test('a second press cancels the node instead of ordering it again', async () =>
   expect(await studio.readCharge()).toBe(0);
 });
 
-test('in a range a node waits for what reaches it through a collection', async () => {
+test('a node waits for what reaches it through a collection, in a range and in a whole run', async () => {
   const nodes = [
     makeNode('first', 'textToImage', shot),
     makeNode('all', 'collection'),
@@ -93,6 +93,14 @@ test('in a range a node waits for what reaches it through a collection', async (
   expect(await studio.readCharge()).toBe(2 * price);
   await canvas.runs.runChangedNodes();
   expect(readMessage()).toBe('当前范围没有需要运行的节点。');
+
+  await addPhotos('teal');
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => listStatuses().join() === 'completed');
+  const steps = await canvas.bridge.listCanvasRunSteps(canvas.store.get().queueItems[0]!.activeRunId!);
+  const [first, second] = ['first', 'second'].map((id) => steps.find(({ nodeId }) => nodeId === id)!);
+  expect(second!.startedAt! >= first!.finishedAt!).toBe(true);
 });
 
 test('a whole run starts only after its cost was confirmed, goes on while the user edits, and is not paid twice', async () => {

@@ -5,7 +5,6 @@ import {
 } from '../../../renderer/infinite-canvas/board/buildProductionBoardRows.ts';
 import {
   listReachableCanvasNodes,
-  listRunDependencies,
   planCanvasRunBatches,
 } from '../../../renderer/infinite-canvas/runs/canvasRunOrder.ts';
 import { mergeCanvasRunStep } from '../../../renderer/infinite-canvas/runs/canvasRunSteps.ts';
@@ -20,6 +19,7 @@ import {
   resolveUpstreamPrompt,
 } from '../../../renderer/infinite-canvas/runs/nodeInputs.ts';
 import { migrateLegacyQueueNodes } from '../../../renderer/infinite-canvas/runs/queueNodeImages.ts';
+import { listRunDependencies } from '../../../shared/infiniteCanvas/listRunDependencies.ts';
 import type { CanvasRunStep } from '../../../shared/records/workflow.ts';
 import { createQueueItem } from '../library/canvasRecords.ts';
 import { makeEdge, makeNode } from './graph.ts';
