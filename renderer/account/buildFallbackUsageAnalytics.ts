@@ -1,11 +1,8 @@
 import type { GenerationJob } from '../../shared/records/generation.ts';
 import type { UsageAnalytics, UsageCounts, WalletTransaction } from '../../shared/records/wallet.ts';
+import { beijingDateKey, beijingDayStart, dayLength, usageTimeZone } from './beijingDays.ts';
 
-const dayLength = 24 * 60 * 60 * 1000;
-const beijingOffset = 8 * 60 * 60 * 1000;
-const dayKey = (instant: number): string => new Date(instant + beijingOffset).toISOString().slice(0, 10);
-
-const createCounts = (): UsageCounts => ({
+export const emptyUsageSummary = (): UsageCounts => ({
   usedPoints: 0,
   usageCount: 0,
   imageCount: 0,
@@ -34,25 +31,25 @@ export function buildFallbackUsageAnalytics(
   at: Date | number = Date.now(),
 ): UsageAnalytics {
   const now = Number(at);
-  const today = Math.floor((now + beijingOffset) / dayLength) * dayLength - beijingOffset;
+  const today = beijingDayStart(now);
   const start = today - (days - 1) * dayLength;
   const end = today + dayLength;
   const dayCounts = new Map(
-    Array.from({ length: days }, (_, index) => [dayKey(start + index * dayLength), createCounts()]),
+    Array.from({ length: days }, (_, index) => [beijingDateKey(start + index * dayLength), emptyUsageSummary()]),
   );
-  const mediaCounts = { image: createCounts(), video: createCounts(), other: createCounts() };
-  const modelCounts = new Map<string, UsageCounts & { providerId: string; modelId: string }>();
+  const mediaCounts = { image: emptyUsageSummary(), video: emptyUsageSummary(), other: emptyUsageSummary() };
+  const modelCounts = new Map<string, UsageAnalytics['modelBreakdown'][number]>();
 
   const count = (
     instant: number,
     mediaType: keyof typeof mediaCounts,
-    { providerId = '', modelId = '' }: { providerId?: string; modelId?: string },
+    { providerId = null, modelId = null }: { providerId?: string | null; modelId?: string | null },
     added: Partial<UsageCounts>,
   ): void => {
-    const day = dayCounts.get(dayKey(instant));
+    const day = dayCounts.get(beijingDateKey(instant));
     if (!day) return;
-    const key = `${providerId}\0${modelId}`;
-    const model = modelCounts.get(key) ?? { providerId, modelId, ...createCounts() };
+    const key = `${providerId ?? ''}\0${modelId ?? ''}`;
+    const model = modelCounts.get(key) ?? { providerId, modelId, ...emptyUsageSummary() };
     modelCounts.set(key, model);
     for (const counts of [day, mediaCounts[mediaType], model]) addCounts(counts, added);
   };
@@ -80,16 +77,16 @@ export function buildFallbackUsageAnalytics(
     });
   }
 
-  const summary = { ...createCounts(), activeDays: [...dayCounts.values()].filter(isUsed).length };
+  const summary = { ...emptyUsageSummary(), activeDays: [...dayCounts.values()].filter(isUsed).length };
   for (const counts of dayCounts.values()) addCounts(summary, counts);
   return {
-    timezone: 'Asia/Shanghai',
+    timezone: usageTimeZone,
     source: 'fallback',
     partial: true,
     range: {
       days,
-      startDate: dayKey(start),
-      endDate: dayKey(today),
+      startDate: beijingDateKey(start),
+      endDate: beijingDateKey(today),
       startAt: new Date(start).toISOString(),
       endAt: new Date(end).toISOString(),
     },
@@ -103,9 +100,7 @@ export function buildFallbackUsageAnalytics(
       .filter(isUsed)
       .toSorted(
         (a, b) =>
-          b.usedPoints - a.usedPoints ||
-          b.taskCount - a.taskCount ||
-          (a.modelId < b.modelId ? -1 : Number(a.modelId > b.modelId)),
+          b.usedPoints - a.usedPoints || b.taskCount - a.taskCount || (a.modelId ?? '').localeCompare(b.modelId ?? ''),
       ),
   };
 }

@@ -1,5 +1,5 @@
 import type { WalletTransaction, WalletTransactionPage, WalletTransactionQuery } from '../../shared/records/wallet.ts';
-import { getBeijingUsageDate } from './dailyUsage.ts';
+import { formatBeijingDate, usageTimeZone } from './beijingDays.ts';
 
 /** One page of the ledger from the entries at hand, for when the server cannot filter them. */
 export function pageTransactionsLocally(
@@ -7,9 +7,9 @@ export function pageTransactionsLocally(
   { page = 1, pageSize = 20, date, type = 'all' }: WalletTransactionQuery,
 ): WalletTransactionPage {
   const day = date?.trim() || undefined;
-  const isOnDay = ({ createdAt }: WalletTransaction): boolean =>
-    !day || (!Number.isNaN(Date.parse(createdAt)) && getBeijingUsageDate(createdAt) === day);
-  const entries = transactions.filter((entry) => (type === 'all' || entry.type === type) && isOnDay(entry));
+  const entries = transactions.filter(
+    (entry) => (type === 'all' || entry.type === type) && (!day || formatBeijingDate(entry.createdAt) === day),
+  );
   const size = Math.min(100, Math.max(1, Math.floor(pageSize)));
   const totalPages = Math.ceil(entries.length / size);
   const current = Math.min(Math.max(1, totalPages), Math.max(1, Math.floor(page)));
@@ -19,7 +19,7 @@ export function pageTransactionsLocally(
     pageSize: size,
     total: entries.length,
     totalPages,
-    timezone: 'Asia/Shanghai',
+    timezone: usageTimeZone,
     filters: { date: day, type },
     partial: true,
   };

@@ -8,8 +8,8 @@ import type {
   WalletTransactionQuery,
 } from '../../shared/records/wallet.ts';
 import { buildFallbackUsageAnalytics } from '../account/buildFallbackUsageAnalytics.ts';
-import { withTodayUsage } from '../account/dailyUsage.ts';
 import { pageTransactionsLocally } from '../account/pageTransactionsLocally.ts';
+import { withTodayUsage } from '../account/withTodayUsage.ts';
 import { isActiveJob } from '../workspaces/jobRecords.ts';
 import type { Notices } from './createNotices.ts';
 import { errorMessage } from './errorMessage.ts';

@@ -81,7 +81,7 @@ export interface UsageAnalytics {
   summary: UsageCounts & { activeDays: number };
   days: (UsageCounts & { date: string })[];
   mediaBreakdown: (UsageCounts & { mediaType: 'image' | 'video' | 'other' })[];
-  modelBreakdown: (UsageCounts & { providerId: string; modelId: string })[];
+  modelBreakdown: (UsageCounts & { providerId: string | null; modelId: string | null })[];
 }
 
 export type PaymentChannel = 'wechat' | 'alipay';

@@ -5,8 +5,9 @@ import { CheckBox } from '../../ui/CheckBox.tsx';
 import { IconButton } from '../../ui/IconButton.tsx';
 import { Picture } from '../../ui/Picture.tsx';
 import { isActiveJob, isStoppingJob } from '../../workspaces/jobRecords.ts';
+import { activateOnEnterOrSpace } from '../usage/activateOnEnterOrSpace.ts';
 import type { WorkActions } from './createWorkActions.ts';
-import { hasResult, type PersonalWork, workStatusLabel } from './personalWorks.ts';
+import { isFilm, type PersonalWork, workStatusLabel } from './personalWorks.ts';
 import styles from './PersonalWorkRow.module.css';
 
 interface PersonalWorkRowProps {
@@ -32,32 +33,41 @@ const shortTime = new Intl.DateTimeFormat('zh-CN', {
 
 export function PersonalWorkRow(props: PersonalWorkRowProps) {
   const { work, isShown, isSelecting, canBeChosen, isChosen, onToggle, onOpen, onShow } = props;
-  const { job, mediaType, image, title, createdAt } = work;
+  const { job, mediaType, result, title, createdAt } = work;
   const toggle = (): void => {
     if (canBeChosen) onToggle();
   };
+  const choose = isSelecting ? toggle : onShow;
+  const ids = `任务: ${job.id}${result && 'resultId' in result ? ` · 图片: ${result.resultId}` : ''}`;
   return (
-    <tr className={styles.row} aria-selected={isSelecting ? isChosen : isShown} onClick={isSelecting ? toggle : onShow}>
+    <tr
+      tabIndex={0}
+      className={styles.row}
+      aria-selected={isSelecting ? isChosen : isShown}
+      onClick={({ target }) => {
+        // What stands in the row acts for itself.
+        if (!(target instanceof Element && target.closest('button, label'))) choose();
+      }}
+      onKeyDown={(event) => {
+        if (event.target === event.currentTarget) activateOnEnterOrSpace(event, choose);
+      }}
+    >
       {isSelecting && (
         <td>{canBeChosen ? <CheckBox aria-label={`选择 ${title}`} checked={isChosen} onChange={toggle} /> : '—'}</td>
       )}
       <td>
         <button
           type="button"
-          title={hasResult(work) ? '预览该作品' : '查看失败任务详情'}
+          title={result ? '预览该作品' : '查看失败任务详情'}
           className={styles.thumbnail}
-          onClick={(event) => {
-            event.stopPropagation();
-            if (isSelecting) toggle();
-            else onOpen();
-          }}
+          onClick={isSelecting ? toggle : onOpen}
         >
           <WorkThumbnail work={work} />
         </button>
       </td>
       <td className={styles.name}>
         <strong>{title}</strong>
-        <span title={image?.resultId && `图片: ${image.resultId}`}>任务: {job.id}</span>
+        <span title={ids}>{ids}</span>
       </td>
       <td>{mediaType === 'video' ? uiTexts.videoPage : uiTexts.imagePage}</td>
       <td title={new Date(createdAt).toLocaleString('zh-CN')}>{shortTime.format(new Date(createdAt))}</td>
@@ -79,18 +89,17 @@ export function PersonalWorkRow(props: PersonalWorkRowProps) {
 
 export function WorkThumbnail({ work }: { work: PersonalWork }) {
   const address = toFileUrl(work.path);
-  if (work.video) return <video src={address} muted preload="metadata" />;
+  if (isFilm(work)) return <video src={address} muted preload="metadata" />;
   return <Picture src={address} alt="" fit="cover" loading="lazy" />;
 }
 
 function ActionButtons({ work, actions, isInGallery, onOpen }: PersonalWorkRowProps) {
-  const { job } = work;
+  const { job, result } = work;
   const isStopping = isStoppingJob(job);
-  const isDone = hasResult(work);
+  const isDone = result !== undefined;
   const galleryHint = isInGallery ? '已加入个人图库' : '加入个人图库';
   return (
-    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- only keeps the row from hearing its buttons
-    <span className={styles.actions} onClick={(event) => event.stopPropagation()}>
+    <span className={styles.actions}>
       {isActiveJob(job) && (
         <IconButton
           icon={Square}

@@ -1,14 +1,15 @@
 import { Check, Copy, Download, RefreshCw, Trash2, X } from 'lucide-react';
 import { useState } from 'react';
+import type { ImageGenerationJob, ImageGenerationResult } from '../../../shared/records/generation.ts';
 import { toFileUrl } from '../../app-shell/toFileUrl.ts';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
 import { Button } from '../../ui/Button.tsx';
 import { IconButton } from '../../ui/IconButton.tsx';
 import { Picture } from '../../ui/Picture.tsx';
 import { describeImageJobParameters, resolveJobPromptInfo } from '../../workspaces/jobParameters.ts';
-import { isImageJob, visiblePromptText } from '../../workspaces/jobRecords.ts';
+import { visiblePromptText } from '../../workspaces/jobRecords.ts';
 import type { WorkActions } from './createWorkActions.ts';
-import { hasResult, type PersonalWork } from './personalWorks.ts';
+import { isFilm, type PersonalWork } from './personalWorks.ts';
 import styles from './WorkDetail.module.css';
 
 const copiedTime = 1600;
@@ -21,9 +22,9 @@ interface WorkDetailProps {
 }
 
 export function WorkDetail({ work, actions, onOpen, onClose }: WorkDetailProps) {
-  const { id, title, mediaType, sizeLabel, modelName, createdAt, image } = work;
+  const { id, title, mediaType, sizeLabel, modelName, createdAt, result } = work;
   const { exportWork, regenerate, trash } = actions;
-  const isDone = hasResult(work);
+  const isDone = result !== undefined;
   return (
     <aside aria-label="作品详情" className={styles.detail}>
       <header>
@@ -45,14 +46,14 @@ export function WorkDetail({ work, actions, onOpen, onClose }: WorkDetailProps) 
           <dt>作品 ID</dt>
           <dd title={id}>{id}</dd>
         </dl>
-        {mediaType === 'image' && <PromptSection key={id} work={work} />}
+        {mediaType === 'image' && <PromptSection key={id} job={work.job} image={result} />}
       </div>
       <footer>
         <Button disabled={!isDone} onClick={onOpen}>
           查看原图
         </Button>
         {regenerate && <IconButton icon={RefreshCw} label="再次生成" onClick={regenerate} />}
-        {image && trash && <IconButton icon={Trash2} isDanger label={trash.label} onClick={trash.run} />}
+        {isDone && trash && <IconButton icon={Trash2} isDanger label={trash.label} onClick={trash.run} />}
         <Button variant="primary" icon={Download} disabled={!isDone} onClick={exportWork}>
           {uiTexts.export}
         </Button>
@@ -64,13 +65,12 @@ export function WorkDetail({ work, actions, onOpen, onClose }: WorkDetailProps) 
 export function WorkMedia({ work }: { work: PersonalWork }) {
   const address = toFileUrl(work.path);
   // oxlint-disable-next-line jsx-a11y/media-has-caption -- product videos have no speech
-  if (work.video) return <video src={address} controls preload="metadata" className={styles.media} />;
+  if (isFilm(work)) return <video src={address} controls preload="metadata" className={styles.media} />;
   return <Picture src={address} alt={work.title} className={styles.media} />;
 }
 
-function PromptSection({ work: { job, image } }: { work: PersonalWork }) {
+function PromptSection({ job, image }: { job: ImageGenerationJob; image: ImageGenerationResult | undefined }) {
   const [isCopied, setCopied] = useState(false);
-  if (!isImageJob(job)) return null;
   const presetId = image?.presetId ?? job.request.presetIds[0];
   const { originalPrompt, actualPrompt, reconstructed } = resolveJobPromptInfo(job, presetId, image);
   const visiblePrompt = visiblePromptText(actualPrompt);

@@ -8,7 +8,6 @@ import { CheckBox } from '../../ui/CheckBox.tsx';
 import { Field } from '../../ui/Field.tsx';
 import { Select } from '../../ui/Select.tsx';
 import type { JobImage } from '../../workspaces/createHistoryActions.ts';
-import { isImageJob } from '../../workspaces/jobRecords.ts';
 import { createWorkActions } from './createWorkActions.ts';
 import { PageSwitch } from './PageSwitch.tsx';
 import type { PersonalCenterPageProps } from './PersonalCenterPageProps.ts';
@@ -27,8 +26,8 @@ import styles from './WorksView.module.css';
 const pageSize = 10;
 
 /** Pictures can be chosen for an export or a deletion together; videos and empty jobs can't. */
-const toJobImage = ({ job, image }: PersonalWork): JobImage[] =>
-  image && isImageJob(job) ? [{ job, result: image }] : [];
+const toJobImage = ({ mediaType, job, result }: PersonalWork): JobImage[] =>
+  mediaType === 'image' && result ? [{ job, result }] : [];
 
 /** Every work of the history as a table, with one in detail beside it. `tabs` stand at the left of its tools. */
 export function WorksView(props: PersonalCenterPageProps & { tabs: ReactNode }) {
@@ -46,21 +45,24 @@ export function WorksView(props: PersonalCenterPageProps & { tabs: ReactNode }) 
   const page = Math.min(wantedPage, pageCount);
   const shown = filtered.slice((page - 1) * pageSize, page * pageSize);
   const detail = filtered.find(({ id }) => id === detailId);
-  const chosen = works.filter(({ id }) => chosenIds.has(id)).flatMap(toJobImage);
+  const chosenWorks = works.filter((work) => chosenIds.has(work.id) && toJobImage(work).length > 0);
+  const chosen = chosenWorks.flatMap(toJobImage);
   const choosable = shown.filter((work) => toJobImage(work).length > 0).map(({ id }) => id);
   const isPageChosen = choosable.length > 0 && choosable.every((id) => chosenIds.has(id));
 
+  // What has gone does not come back by itself, chosen or in detail, when its work does.
+  if (page !== wantedPage) setWantedPage(page);
+  if (detailId && !detail) setDetailId(null);
+  if (chosenIds.size > chosen.length) setChosenIds(new Set(chosenWorks.map(({ id }) => id)));
+
   const changeFilter = (change: Partial<WorksFilter>): void => {
-    const next = { ...filter, ...change };
-    setFilter(next);
+    setFilter({ ...filter, ...change });
     setWantedPage(1);
-    if (!filterPersonalWorks(works, next).some(({ id }) => id === detailId)) setDetailId(null);
   };
-  const open = (work: PersonalWork): void => {
-    const { job, image, video } = work;
-    if (video) props.onSelectVideo(job);
-    else if (image && isImageJob(job)) props.onSelectImage(job, image, filtered.flatMap(toJobImage));
-    else setDetailId(work.id);
+  const open = ({ id, mediaType, job, result }: PersonalWork): void => {
+    if (!result) setDetailId(id);
+    else if (mediaType === 'video') props.onSelectVideo(job);
+    else props.onSelectImage(job, result, filtered.flatMap(toJobImage));
   };
   const toggle = ({ id }: PersonalWork): void => setChosenIds((ids) => ids.symmetricDifference(new Set([id])));
   const togglePage = (): void => {
@@ -78,7 +80,7 @@ export function WorksView(props: PersonalCenterPageProps & { tabs: ReactNode }) 
   };
   const deleteChosen = async ({ purgeFromRecycleBin }: DeleteResultChoice): Promise<void> => {
     setBusy(true);
-    const { failed } = await props.onBatchDeleteImages(chosen, purgeFromRecycleBin);
+    const { failed } = await props.onBatchDeleteImages(chosen, purgeFromRecycleBin).catch(() => ({ failed: 1 }));
     setDeleting(false);
     setBusy(false);
     if (failed === 0) leaveSelection();

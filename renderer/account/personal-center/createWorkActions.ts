@@ -1,6 +1,5 @@
-import { isImageJob } from '../../workspaces/jobRecords.ts';
 import type { PersonalCenterPageProps } from './PersonalCenterPageProps.ts';
-import { hasResult, type PersonalWork } from './personalWorks.ts';
+import type { PersonalWork } from './personalWorks.ts';
 
 const recordNames: Record<string, string> = { failed: '删除失败记录', canceled: '删除已取消记录' };
 
@@ -14,25 +13,27 @@ export interface WorkActions {
 }
 
 /** What can be done with one work, in its row and in its detail. */
-export function createWorkActions(work: PersonalWork, page: PersonalCenterPageProps): WorkActions {
-  const { job, image } = work;
-  const recordName = recordNames[job.status];
-  const canDeleteRecord = !hasResult(work) && recordName !== undefined;
-  const common = {
-    stop: () => page.onStop(job),
+export function createWorkActions(
+  { job, mediaType, result }: PersonalWork,
+  page: PersonalCenterPageProps,
+): WorkActions {
+  const stop = (): void => page.onStop(job);
+  const regenerate = mediaType === 'image' ? () => page.onRegenerateImage(job) : undefined;
+  if (mediaType === 'image' && result) {
+    return {
+      stop,
+      addToGallery: () => page.onAddImageToGallery(job, result),
+      exportWork: () => page.onExportImage(job, result),
+      regenerate,
+      trash: { label: '移入回收站', run: () => page.onTrashImage(job, result) },
+    };
+  }
+  const recordName = result ? undefined : recordNames[job.status];
+  return {
+    stop,
     addToGallery: () => page.onAddToGallery(job),
     exportWork: () => page.onExport(job),
-    regenerate: undefined,
-    trash: canDeleteRecord ? { label: recordName, run: () => page.onTrash(job.id) } : undefined,
-  };
-  if (!isImageJob(job)) return common;
-  const regenerate = (): void => page.onRegenerateImage(job);
-  if (!image) return { ...common, regenerate };
-  return {
-    ...common,
-    addToGallery: () => page.onAddImageToGallery(job, image),
-    exportWork: () => page.onExportImage(job, image),
     regenerate,
-    trash: { label: '移入回收站', run: () => page.onTrashImage(job, image) },
+    trash: recordName ? { label: recordName, run: () => page.onTrash(job.id) } : undefined,
   };
 }

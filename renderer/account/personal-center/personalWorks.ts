@@ -1,28 +1,30 @@
 import type {
   GenerationJob,
   GenerationJobStatus,
+  ImageGenerationJob,
   ImageGenerationResult,
+  VideoGenerationJob,
   VideoGenerationResult,
 } from '../../../shared/records/generation.ts';
 import { imageModelDisplayName, presetName, videoModelDisplayName } from '../../workspaces/displayNames.ts';
 import { fileNameFromPath, stripExtension } from '../../workspaces/fileNames.ts';
 import { generationQueueStatusLabels } from '../../workspaces/generationQueue.ts';
 import { isStoppingJob, isVideoJob } from '../../workspaces/jobRecords.ts';
-import { getBeijingUsageDate } from '../dailyUsage.ts';
+import { formatBeijingDate } from '../beijingDays.ts';
+
+type WorkSource =
+  | { mediaType: 'image'; job: ImageGenerationJob; result?: ImageGenerationResult }
+  | { mediaType: 'video'; job: VideoGenerationJob; result?: VideoGenerationResult };
 
 /** One row of the works table: a picture, a video, or a job that has made nothing. */
-export interface PersonalWork {
+export type PersonalWork = WorkSource & {
   id: string;
-  job: GenerationJob;
-  mediaType: 'image' | 'video';
-  image?: ImageGenerationResult;
-  video?: VideoGenerationResult;
   path: string;
   title: string;
   createdAt: string;
   modelName: string;
   sizeLabel: string;
-}
+};
 
 const noSize = '—';
 
@@ -35,19 +37,19 @@ export function buildPersonalWorks(jobs: readonly GenerationJob[]): PersonalWork
 function listJobWorks(job: GenerationJob): PersonalWork[] {
   const { providerId, modelId } = job.request;
   if (isVideoJob(job)) {
-    const [video] = job.results;
-    const path = video?.videoPath ?? job.sourceImagePath;
+    const [result] = job.results;
+    const path = result?.videoPath ?? job.sourceImagePath;
     return [
       {
         id: job.id,
         job,
         mediaType: 'video',
-        ...(video && { video }),
+        result,
         path,
         title: stripExtension(fileNameFromPath(path, '视频作品')),
-        createdAt: video?.createdAt || job.createdAt,
-        modelName: videoModelDisplayName(video?.providerId ?? providerId, video?.modelId ?? modelId),
-        sizeLabel: video ? `${video.resolution} · ${video.durationSeconds}s` : noSize,
+        createdAt: result?.createdAt || job.createdAt,
+        modelName: videoModelDisplayName(result?.providerId ?? providerId, result?.modelId ?? modelId),
+        sizeLabel: result ? `${result.resolution} · ${result.durationSeconds}s` : noSize,
       },
     ];
   }
@@ -65,20 +67,21 @@ function listJobWorks(job: GenerationJob): PersonalWork[] {
       },
     ];
   }
-  return job.results.map((image, index) => ({
-    id: `${job.id}:${image.resultId || image.imagePath || index}`,
+  return job.results.map((result, index) => ({
+    id: `${job.id}:${result.resultId || result.imagePath || index}`,
     job,
     mediaType: 'image',
-    image,
-    path: image.imagePath,
-    title: presetName(image.presetId),
-    createdAt: image.createdAt || job.createdAt,
-    modelName: imageModelDisplayName(image.providerId, image.modelId),
-    sizeLabel: `${image.dimensions.width} × ${image.dimensions.height}`,
+    result,
+    path: result.imagePath,
+    title: presetName(result.presetId),
+    createdAt: result.createdAt || job.createdAt,
+    modelName: imageModelDisplayName(result.providerId, result.modelId),
+    sizeLabel: `${result.dimensions.width} × ${result.dimensions.height}`,
   }));
 }
 
-export const hasResult = ({ image, video }: PersonalWork): boolean => Boolean(image ?? video);
+/** A video that was not made has only the picture that it would have begun with. */
+export const isFilm = ({ mediaType, result }: PersonalWork): boolean => mediaType === 'video' && result !== undefined;
 
 export interface WorksFilter {
   mediaType: 'all' | 'image' | 'video';
@@ -110,11 +113,6 @@ export function listWorkModels(works: readonly PersonalWork[]): { value: string;
   const names = new Map<string, string>();
   for (const { job, modelName } of works) names.set(job.request.modelId, modelName);
   return [...names].map(([value, label]) => ({ value, label }));
-}
-
-/** Empty for what is no time. */
-export function formatBeijingDate(instant: Date | string): string {
-  return Number.isNaN(new Date(instant).getTime()) ? '' : getBeijingUsageDate(instant);
 }
 
 export const jobStatusLabels: Record<GenerationJobStatus, string> = generationQueueStatusLabels;

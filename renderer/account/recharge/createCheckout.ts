@@ -143,7 +143,8 @@ export function createCheckout(bridge: Bridge) {
       if (!isCurrent()) return;
       dispatch({ type: 'checkout_received', result });
       store.set({ now: Date.now() });
-      const { checkout, order } = result;
+      const { order } = result;
+      const { checkout } = store.get();
       if (order.status === 'paid') return handlePaidOrder(order);
       if (checkout?.kind !== 'alipay_page' || checkout.displayMode !== 'alipay_window') {
         return tell(describeNewOrder(channel, checkout));

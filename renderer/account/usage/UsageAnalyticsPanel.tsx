@@ -11,6 +11,7 @@ import { UsageCompositionDonut } from './UsageCompositionDonut.tsx';
 import { UsageDailyTable } from './UsageDailyTable.tsx';
 import { formatCount, usageMetricOptions } from './usageMetrics.ts';
 import { UsageModelRanking } from './UsageModelRanking.tsx';
+import { UsageSummaryCards } from './UsageSummaryCards.tsx';
 import { UsageTrendChart } from './UsageTrendChart.tsx';
 
 interface UsageAnalyticsPanelProps {
@@ -72,16 +73,11 @@ function Analysis({
 }: UsageAnalyticsPanelProps & { analytics: UsageAnalytics }) {
   const [metricId, setMetricId] = useState('points');
   const metric = usageMetricOptions.find(({ id }) => id === metricId) ?? usageMetricOptions[0]!;
-  const { summary, days, range } = analytics;
+  const { days, range } = analytics;
   const peak = Math.max(0, ...days.map(metric.read));
   return (
     <>
-      <dl className={styles.summary}>
-        <Total name="消耗积分" value={summary.usedPoints} unit="积分" note={`${summary.usageCount} 笔扣费`} />
-        <Total name="图片成果" value={summary.imageCount} unit="张" note={`${summary.imageTaskCount} 个图片任务`} />
-        <Total name="视频成果" value={summary.videoCount} unit="条" note={`${summary.videoTaskCount} 个视频任务`} />
-        <Total name="生成任务" value={summary.taskCount} unit="次" note={`${summary.activeDays} 个活跃日`} />
-      </dl>
+      <UsageSummaryCards analytics={analytics} />
       <Segments
         label="趋势统计指标"
         value={metric.id}
@@ -111,18 +107,6 @@ function Analysis({
         <UsageDailyTable days={days} selectedDate={selectedDate} onSelectDate={onSelectDate} />
       </Part>
     </>
-  );
-}
-
-function Total({ name, value, unit, note }: { name: string; value: number; unit: string; note: string }) {
-  return (
-    <div>
-      <dt>{name}</dt>
-      <dd>
-        {formatCount(value)} <small>{unit}</small>
-      </dd>
-      <dd className={styles.totalNote}>{note}</dd>
-    </div>
   );
 }
 

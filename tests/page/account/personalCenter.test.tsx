@@ -40,6 +40,8 @@ test('works are found by their job, and chosen ones go to the bin together', asy
   await expect.element(screen.getByText('共 1 条记录')).toBeVisible();
   await screen.getByRole('textbox', { name: '搜索作品名称或 ID' }).fill('');
   await screen.getByRole('button', { name: '选择', exact: true }).click();
+  await screen.getByRole('checkbox', { name: /^选择/ }).first().click();
+  await expect.element(screen.getByText('已选择 1 张')).toBeVisible();
   await screen.getByRole('button', { name: '全选当前页' }).click();
   await screen.getByRole('button', { name: '批量删除' }).click();
   await screen.getByRole('button', { name: '移入回收站' }).click();

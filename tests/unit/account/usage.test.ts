@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { buildFallbackUsageAnalytics } from '../../../renderer/account/buildFallbackUsageAnalytics.ts';
-import { withTodayUsage } from '../../../renderer/account/dailyUsage.ts';
+import { withTodayUsage } from '../../../renderer/account/withTodayUsage.ts';
 import type { GenerationJob } from '../../../shared/records/generation.ts';
 import type { WalletSummary, WalletTransaction } from '../../../shared/records/wallet.ts';
 
