@@ -82,11 +82,12 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
   const showFolderDialog = (window: ShellWindow | null, title: string): Promise<string> =>
     shell.showFolderDialog(window, title);
 
+  const edition = process.env['PORTABLE_EXECUTABLE_FILE'] ? '便携版' : '当前安装版';
   const appUpdateService = new AppUpdateService({
     isPackaged,
     manualMode: process.platform === 'darwin',
     currentVersion: appVersion,
-    ...(isPackaged && { unsupportedMessage: '便携版不支持应用内更新，请从Tovira官网下载新版本。' }),
+    ...(isPackaged && { unsupportedMessage: `${edition}不支持应用内更新，请从Tovira官网下载新版本。` }),
     onStatusChange: (status) => sendEvent(ipcChannels.appUpdateStatusChanged, status),
   });
   const database = new AppDatabase(userDataPath);
