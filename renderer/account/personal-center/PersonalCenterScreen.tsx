@@ -23,7 +23,11 @@ export function PersonalCenterScreen() {
     <PersonalCenterPage
       {...shown}
       galleryPaths={new Set(galleryPaths)}
-      onTabChange={(personalCenterTab) => store.set({ personalCenterTab })}
+      onTabChange={(personalCenterTab) => {
+        store.set({ personalCenterTab });
+        // An order that was left open may have been paid since.
+        if (personalCenterTab === 'recharge') status.refreshInBackground();
+      }}
       onLoadUsageAnalytics={(days) => void status.loadUsageAnalytics(days)}
       onLoadTransactionPage={(query) => void status.loadTransactionPage(query)}
       onRecharged={(wallet) => {
