@@ -1,6 +1,7 @@
-import { type ReactNode, type SyntheticEvent, useRef } from 'react';
+import { type ReactNode, type SyntheticEvent, useRef, useState } from 'react';
 import { classNames } from './classNames.ts';
 import styles from './DisclosureMenu.module.css';
+import { useEscape } from './useEscape.ts';
 import { useCloseDetailsOnOutsidePointer } from './useCloseDetailsOnOutsidePointer.ts';
 
 interface DisclosureMenuProps {
@@ -31,29 +32,38 @@ export function DisclosureMenu({
   children,
 }: DisclosureMenuProps) {
   const menuRef = useRef<HTMLDetailsElement>(null);
+  const [isOpen, setIsOpen] = useState(false);
   useCloseDetailsOnOutsidePointer(menuRef);
+  const escape = (): void => {
+    if (!menuRef.current) return;
+    menuRef.current.querySelector('summary')?.focus();
+    menuRef.current.open = false;
+  };
   return (
-    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- what lies inside acts and closes it
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions, jsx-a11y/click-events-have-key-events -- the buttons inside act
     <details
       ref={menuRef}
       className={styles.menu}
+      onToggle={({ currentTarget }) => setIsOpen(currentTarget.open)}
       onPointerDown={keepToItself}
       onClick={keepToItself}
       onClickCapture={({ target, currentTarget }) => {
         if (target instanceof Element && target.closest('[data-closes-menu]')) currentTarget.open = false;
       }}
-      onKeyDown={(event) => {
-        const menu = event.currentTarget;
-        if (event.key !== 'Escape' || !menu.open) return;
-        event.stopPropagation();
-        menu.querySelector('summary')?.focus();
-        menu.open = false;
-      }}
     >
       <summary title={title} className={classNames(styles.summary, styles[variant], styles[size])}>
         {summary}
       </summary>
-      <div className={classNames(styles.panel, styles[align])}>{children}</div>
+      {isOpen && (
+        <Panel className={classNames(styles.panel, styles[align])} onEscape={escape}>
+          {children}
+        </Panel>
+      )}
     </details>
   );
+}
+
+function Panel({ className, onEscape, children }: { className: string; onEscape: () => void; children: ReactNode }) {
+  useEscape(onEscape);
+  return <div className={className}>{children}</div>;
 }

@@ -5,6 +5,7 @@ import { classNames } from '../../ui/classNames.ts';
 import { DisclosureMenu } from '../../ui/DisclosureMenu.tsx';
 import { Field } from '../../ui/Field.tsx';
 import { IconButton } from '../../ui/IconButton.tsx';
+import { useEscape } from '../../ui/useEscape.ts';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import menuStyles from './menus.module.css';
 import styles from './ProjectMenu.module.css';
@@ -112,6 +113,7 @@ function RenameForm({ project: { id, title } }: { project: CanvasProjectSummary 
   const { store, projects } = useCanvas();
   const { titleDraft, busy } = useCanvasState((state) => ({ titleDraft: state.titleDraft, busy: state.busy }));
   const cancel = (): void => store.set({ renamingProjectId: null, titleDraft: '' });
+  useEscape(cancel);
   return (
     <form
       className={styles.row}
@@ -127,11 +129,6 @@ function RenameForm({ project: { id, title } }: { project: CanvasProjectSummary 
         value={titleDraft}
         className={styles.field}
         onChange={(event) => store.set({ titleDraft: event.target.value })}
-        onKeyDown={(event) => {
-          if (event.key !== 'Escape') return;
-          event.stopPropagation();
-          cancel();
-        }}
       />
       <IconButton type="submit" icon={Check} label="保存名称" size="small" disabled={busy} />
       <IconButton icon={X} label="取消重命名" size="small" onClick={cancel} />
