@@ -1,5 +1,5 @@
 import { ArrowLeft, ArrowRight, BookmarkMinus, Brush, GripVertical, Play } from 'lucide-react';
-import { type CSSProperties, type DragEvent, useState } from 'react';
+import { type CSSProperties, type DragEvent, useRef, useState } from 'react';
 import type { GalleryItem } from '../../../shared/records/library.ts';
 import { toFileUrl } from '../../app-shell/toFileUrl.ts';
 import { CheckBox } from '../../ui/CheckBox.tsx';
@@ -30,6 +30,9 @@ interface GalleryCardProps {
   onDrop: (carriedId: string) => void;
 }
 
+const isControl = (target: EventTarget | null): boolean =>
+  target instanceof Element && target.closest('button, input, label') !== null;
+
 export function GalleryCard(props: GalleryCardProps) {
   const { item, number, isSelected, isDragged, isTarget } = props;
   const { id, title, providerId, modelId } = item;
@@ -41,9 +44,11 @@ export function GalleryCard(props: GalleryCardProps) {
       : isVideo
         ? '已收藏视频'
         : '已收藏图片';
+  /** A drag names only the whole card as its target. */
+  const pressed = useRef<EventTarget>(null);
   const startDrag = (event: DragEvent): void => {
     // The controls on the card keep working.
-    if (event.target instanceof Element && event.target.closest('button, input, label')) return event.preventDefault();
+    if (isControl(event.target) || isControl(pressed.current)) return event.preventDefault();
     event.dataTransfer.effectAllowed = 'move';
     event.dataTransfer.setData('text/plain', id);
     props.onDrag('start');
@@ -56,6 +61,7 @@ export function GalleryCard(props: GalleryCardProps) {
       data-dragged={isDragged || undefined}
       data-target={isTarget || undefined}
       style={{ '--ratio': ratio } as CSSProperties}
+      onPointerDown={({ target }) => (pressed.current = target)}
       onDragStart={startDrag}
       onDragEnd={() => props.onDrag('end')}
       onDragOver={(event) => {
