@@ -1,0 +1,202 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { page, userEvent } from 'vitest/browser';
+import type { InfiniteCanvasWorkspaceProps } from '../../../renderer/infinite-canvas/canvasProps.ts';
+import { createCanvasWorkspace } from '../../../renderer/infinite-canvas/createCanvasWorkspace.ts';
+import { CanvasStage } from '../../../renderer/infinite-canvas/stage/CanvasStage.tsx';
+import { CanvasReference } from '../../../renderer/infinite-canvas/useCanvas.ts';
+import { createDefaultSettingsPreferences } from '../../../renderer/settings/settingsPreferencesStore.ts';
+import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
+import { createScriptedBridge } from '../../doubles/createScriptedBridge.ts';
+import { makeEdge, makeNode } from '../../unit/infinite-canvas/graph.ts';
+
+beforeEach(() => {
+  localStorage.clear();
+  vi.stubGlobal('lensmora', createScriptedBridge().api);
+  // Every drag writes its diagnosis there.
+  for (const method of ['debug', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
+});
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+let stop = (): void => undefined;
+afterEach(() => stop());
+
+/** The stage at the window's corner, showing the world as it is. */
+async function openStage(nodes: WorkflowNode[], edges: WorkflowEdge[] = []) {
+  const props = {
+    autoSaveSettings: { enabled: false, delayMs: 0 },
+    canvasPreferences: createDefaultSettingsPreferences().canvas,
+    managedImageModels: [],
+    domesticImageModels: [],
+    managedVideoModels: [],
+    promptServiceConfig: null,
+    activeProjectId: null,
+    onDirtyChange: () => {},
+    requestAppConfirmation: () => {},
+    onGenerationActivityChange: () => {},
+  } as unknown as InfiniteCanvasWorkspaceProps;
+  const canvas = createCanvasWorkspace(createScriptedBridge({ listCanvasProjects: async () => [] }).api, props);
+  canvas.store.set(({ project }) => ({
+    project: { ...project, workflowNodes: nodes, workflowEdges: edges },
+    viewInitialized: true,
+  }));
+  const stopCanvas = canvas.start();
+  stop = () => {
+    canvas.store.set({ dirty: false }); // nothing to save
+    stopCanvas();
+  };
+  await render(
+    <CanvasReference value={canvas}>
+      <div style={{ position: 'fixed', inset: 0 }}>
+        <CanvasStage />
+      </div>
+    </CanvasReference>,
+  );
+  const { store } = canvas;
+  const readPlaces = () => store.get().project.workflowNodes.map(({ id, x, y }) => `${id} ${x},${y}`);
+  const readEdges = () => store.get().project.workflowEdges.map((edge) => `${edge.fromNodeId}>${edge.toNodeId}`);
+  const findCard = (title: string) => page.getByRole('article', { name: title, exact: true });
+  const findPort = (name: string) => page.getByRole('button', { name, exact: true });
+  for (const { title } of nodes) await expect.element(findCard(title)).toBeVisible();
+  return { ...canvas, readPlaces, readEdges, findCard, findPort };
+}
+
+/** Presses on the element, moves by the steps and lets go. */
+function drag(element: Element, steps: [x: number, y: number][], init: PointerEventInit = {}): void {
+  const { left, top } = element.getBoundingClientRect();
+  const send = (type: string, [x, y]: [number, number]): boolean =>
+    element.dispatchEvent(
+      new PointerEvent(type, {
+        bubbles: true,
+        cancelable: true,
+        pointerId: 1,
+        clientX: left + 60 + x,
+        clientY: top + 5 + y,
+        ...init,
+      }),
+    );
+  send('pointerdown', [0, 0]);
+  for (const step of steps) send('pointermove', step);
+  send('pointerup', steps.at(-1) ?? [0, 0]);
+}
+
+const notes = (...places: [string, number, number][]): WorkflowNode[] =>
+  places.map(([id, x, y]) => makeNode(id, 'note', { x, y, width: 200 }));
+
+test('selected nodes move together on the grid of the grabbed one, as one step back', async () => {
+  const { store, editing, findCard, readPlaces } = await openStage(
+    notes(['a', 100, 100], ['b', 403, 100], ['c', 100, 400]),
+  );
+  const card = findCard('a').element();
+  drag(card, [[1, 1]]);
+  expect(store.get()).toMatchObject({ undoStack: [], dirty: false, selectedNodeIds: ['a'] });
+  drag(findCard('b').element(), [], { ctrlKey: true });
+  drag(card, [[2, 2], [3, 1], [51, 1]]); // prettier-ignore
+  expect(readPlaces()).toEqual(['a 152,104', 'b 455,104', 'c 100,400']);
+  editing.undoCanvasChange();
+  expect(readPlaces()).toEqual(['a 100,100', 'b 403,100', 'c 100,400']);
+  expect(store.get().undoStack).toEqual([]);
+});
+
+test('the wheel zooms around the pointer within bounds, the empty stage is dragged, and a box selects', async () => {
+  const { store, findCard } = await openStage(notes(['a', 100, 100], ['b', 400, 100], ['c', 100, 600]));
+  const stage = findCard('a').element().closest('[class*=stage]')!;
+  const wheel = (deltaY: number): boolean =>
+    stage.dispatchEvent(
+      new WheelEvent('wheel', { deltaY, clientX: 100, clientY: 100, bubbles: true, cancelable: true }),
+    );
+  for (let turn = 0; turn < 20; turn += 1) wheel(-1);
+  expect(store.get().viewport.zoom).toBe(2.2);
+  expect(Math.abs(findCard('a').element().getBoundingClientRect().left - 100)).toBeLessThan(2);
+  store.set({ viewport: { panX: 0, panY: 0, zoom: 1 } });
+
+  drag(stage, [[250, 250]], { ctrlKey: true });
+  expect(store.get()).toMatchObject({ selectedNodeIds: ['a'], marqueeRect: null });
+  drag(stage, [[350, 250]], { ctrlKey: true });
+  expect(store.get()).toMatchObject({ selectedNodeIds: ['a', 'b'], selectedNodeId: 'b' });
+  drag(stage, [[20, 30]]);
+  expect(store.get().viewport).toEqual({ panX: 20, panY: 30, zoom: 1 });
+});
+
+test('an output is connected with the inputs that take it, and never in a circle', async () => {
+  const nodes = [
+    makeNode('queue', 'imageQueue', { x: 30, y: 30 }),
+    makeNode('other', 'imageQueue', { x: 30, y: 400 }),
+    makeNode('film', 'video', { x: 400, y: 30 }),
+    makeNode('shot', 'productShot', { x: 400, y: 450 }),
+    makeNode('next', 'productShot', { x: 800, y: 200 }),
+  ];
+  const { store, findPort, readEdges } = await openStage(nodes, [makeEdge('shot.image > next.sourceImage')]);
+  await findPort('queue 队列图片 image').click();
+  await findPort('film 输入提示词 prompt').click();
+  expect(store.get().statusMessage).toBe('端口类型不匹配。');
+  await findPort('film 输入图片 image').click();
+  expect(store.get().connectingPort).toBeNull();
+  await findPort('other 队列图片 image').click();
+  await findPort('film 输入图片 image').click();
+  expect(readEdges()).toEqual(['shot>next', 'other>film']);
+  expect(store.get().project.workflowNodes.map(({ stale }) => Boolean(stale))).toEqual([
+    false,
+    false,
+    true,
+    false,
+    false,
+  ]);
+
+  await findPort('next 图片 image').click();
+  await findPort('shot 输入图片 image').click();
+  expect(store.get().statusMessage).toBe('这条连线会形成循环，已阻止连接。');
+  store.set({ selectedNodeIds: ['queue', 'other'] });
+  await findPort('shot 输入图片 image').click();
+  expect(readEdges()).toEqual(['shot>next', 'other>film', 'queue>shot', 'other>shot']);
+});
+
+test('keys copy, paste, nudge and delete what is selected, but not while something else has them', async () => {
+  const nodes = [...notes(['a', 100, 100], ['b', 400, 100]), makeNode('shot', 'productShot', { x: 700, y: 100 })];
+  const { store, stage, findCard, readPlaces } = await openStage(nodes);
+  await findCard('a').click({ position: { x: 60, y: 5 } });
+  await userEvent.keyboard('{Control>}cvv{/Control}{ArrowLeft}{Shift>}{ArrowDown}{/Shift}');
+  expect(
+    readPlaces()
+      .slice(3)
+      .map((place) => place.split(' ')[1]),
+  ).toEqual(['136,136', '171,182']);
+  await userEvent.keyboard('{Delete}{Control>}z{/Control}{Control>}z{/Control}');
+  expect(readPlaces().at(-1)).toMatch(/171,172$/);
+
+  stage.selectAllNodes();
+  await findCard('shot').getByRole('textbox').fill('杯子');
+  await userEvent.keyboard('{Backspace}');
+  expect(store.get().project.workflowNodes).toHaveLength(5);
+  stage.selectAllNodes();
+  store.set({ canvasViewMode: 'production' });
+  await expect.element(findCard('a')).not.toBeInTheDocument();
+  (document.activeElement as HTMLElement).blur();
+  await userEvent.keyboard('{Delete}');
+  expect(store.get().project.workflowNodes).toHaveLength(5);
+});
+
+test('a node that is added beside another is connected; one that cannot be is not offered', async () => {
+  const { findCard, readEdges, readPlaces } = await openStage([makeNode('all', 'collection', { x: 500, y: 200 })]);
+  await findCard('all').getByRole('button', { name: '在右侧添加节点' }).click();
+  await expect.element(page.getByRole('button', { name: '图片队列' })).toBeDisabled();
+  await findCard('all').getByRole('button', { name: '在左侧添加节点' }).click();
+  await page.getByRole('button', { name: '图片队列' }).click();
+  expect(readEdges()).toHaveLength(1);
+  expect(readPlaces()[1]).toMatch(/ 124,180$/);
+});
+
+test('a name is changed by Enter and kept by Escape', async () => {
+  const { store, findCard } = await openStage(notes(['旧名', 100, 100]));
+  const readTitle = () => store.get().project.workflowNodes[0]?.title;
+  await findCard('旧名').getByRole('button', { name: '重命名旧名' }).click();
+  await userEvent.keyboard('不要{Escape}');
+  expect(readTitle()).toBe('旧名');
+  await findCard('旧名').getByRole('button', { name: '重命名旧名' }).click();
+  await userEvent.keyboard(' 新名 {Enter}');
+  await expect.element(findCard('新名')).toBeVisible();
+  expect(store.get().undoStack).toHaveLength(1);
+});
