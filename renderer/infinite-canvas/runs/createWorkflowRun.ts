@@ -84,18 +84,21 @@ export function createWorkflowRun(core: CanvasCore, { showQueue, withdrawItem }:
   }
 
   function describeRun(
-    { id: projectId, title, workflowNodes }: CanvasProject,
+    { id: projectId, title, workflowNodes, workflowEdges }: CanvasProject,
     items: CanvasQueueItem[],
   ): WorkflowRunConfirmation {
     const { managedImageModels, managedVideoModels, domesticImageModels } = store.get().props;
     const costs = deriveNodeCosts(store.get());
+    const withTexts = new Set(
+      workflowEdges.filter(({ toPort }) => toPort === 'prompt').map(({ toNodeId }) => toNodeId),
+    );
     const nodes = workflowNodes
       .filter(({ kind }) => isRunnableNodeKind(kind))
       .map((node) => ({
         id: node.id,
         title: node.title,
         parameters: describeInfiniteNode(node, managedImageModels, managedVideoModels, domesticImageModels),
-        prompt: node.prompt,
+        prompt: withTexts.has(node.id) ? '由上游文本节点提供提示词' : node.prompt,
         estimatedPoints: costs.get(node.id)?.estimatedPoints,
       }));
     const estimatedPointsPerImage = nodes.reduce((sum, { estimatedPoints = 0 }) => sum + estimatedPoints, 0);
