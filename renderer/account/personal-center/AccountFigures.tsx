@@ -22,11 +22,11 @@ export function AccountFigures({ wallet, transactions, jobs, trashedJobs, onShow
       <div>
         <span>{uiTexts.walletBalance}</span>
         <AvailablePointsValue wallet={wallet} />
+        <WalletRefundNotice wallet={wallet} />
         <small>
           {uiTexts.walletUsed} {formatCredits(wallet?.usedCents ?? 0)}
           {reserved > 0 && ` · 已预留 ${formatCredits(reserved)}`}
         </small>
-        <WalletRefundNotice wallet={wallet} />
       </div>
       <button type="button" title="查看今天的积分消费记录" onClick={() => onShowToday(usageDate ?? '')}>
         <span>今日消耗</span>

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
 import { Button } from '../../ui/Button.tsx';
 import { Field } from '../../ui/Field.tsx';
 import { PartError } from '../../ui/PartError.tsx';
@@ -26,6 +26,12 @@ export function PointsLedger(props: PointsLedgerProps) {
     onViewChange(next);
     props.onLoadTransactionPage(toLedgerQuery(next));
   };
+  const entries = useRef<HTMLElement>(null);
+  const hasAnalysis = props.usageAnalytics !== null;
+  useEffect(() => {
+    // Whoever chooses a day above wants to see its entries below.
+    if (hasAnalysis && view.highlightedDate) entries.current?.scrollIntoView({ block: 'start' });
+  }, [hasAnalysis, view.highlightedDate]);
   return (
     <>
       <header className={styles.head}>{tabs}</header>
@@ -44,7 +50,7 @@ export function PointsLedger(props: PointsLedgerProps) {
           onRetry={() => props.onLoadUsageAnalytics(view.rangeDays)}
           resolveModelLabel={describeUsageModel}
         />
-        <section className={styles.ledger}>
+        <section ref={entries} className={styles.ledger}>
           <h2>查看全部流水</h2>
           <p>北京时间 · 支持按日期查看全部、充值积分或消耗积分，每页固定显示 20 条</p>
           <div className={styles.filters}>

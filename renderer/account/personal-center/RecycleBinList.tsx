@@ -46,7 +46,7 @@ export function RecycleBinList(props: RecycleBinListProps) {
     job.results.length === 0 && trashedResultsOf(job).length > 0;
   const wholeJobs = trashedJobs.filter((job) => job.wholeJobTrashed && !isEmptiedByImages(job));
   if (images.length + wholeJobs.length === 0) {
-    return <EmptyState className={styles.list} title={uiTexts.recycleBin} hint="删除的作品会先放在这里" />;
+    return <EmptyState className={styles.list} title={uiTexts.recycleBin} />;
   }
   return (
     <section aria-label={uiTexts.recycleBin} className={styles.list}>
