@@ -31,6 +31,8 @@ export function createGalleryActions(
   { showToast }: Notices,
   { requestAppConfirmation }: CloseProtocol,
 ) {
+  let reorderings = 0;
+
   function insertItems(added: readonly GalleryItem[]): void {
     const ids = new Set(added.map(({ id }) => id));
     store.set(({ galleryItems }) => ({
@@ -123,12 +125,15 @@ export function createGalleryActions(
     });
   }
 
-  /** Shown at once, and taken back when it can't be kept. */
+  /** Shown at once, and taken back when it can't be kept. An answer says nothing about what was moved since. */
   async function reorderGallery(items: readonly GalleryItem[]): Promise<void> {
     const { galleryItems: former } = store.get();
+    const order = (reorderings += 1);
     store.set({ galleryItems: items.map((item, sortOrder) => ({ ...item, sortOrder })) });
     try {
-      store.set({ galleryItems: await bridge.reorderGalleryItems(items.map(({ id }) => id)) });
+      const galleryItems = await bridge.reorderGalleryItems(items.map(({ id }) => id));
+      if (order !== reorderings) return;
+      store.set({ galleryItems });
       showToast('个人图库顺序已保存。');
     } catch (error) {
       store.set({ galleryItems: former });
