@@ -1,8 +1,8 @@
 import type { GenerationJob } from '../../shared/records/generation.ts';
-import type { UsageAnalytics, UsageCounts, WalletTransaction } from '../../shared/records/wallet.ts';
+import type { UsageAnalytics, UsageStats, WalletTransaction } from '../../shared/records/wallet.ts';
 import { beijingDateKey, beijingDayStart, dayLength, usageTimeZone } from './beijingDays.ts';
 
-export const emptyUsageSummary = (): UsageCounts => ({
+export const emptyUsageSummary = (): UsageStats => ({
   usedPoints: 0,
   usageCount: 0,
   imageCount: 0,
@@ -11,10 +11,10 @@ export const emptyUsageSummary = (): UsageCounts => ({
   videoTaskCount: 0,
   taskCount: 0,
 });
-const addCounts = (target: UsageCounts, added: Partial<UsageCounts>): void => {
-  for (const [name, value] of Object.entries(added)) target[name as keyof UsageCounts] += value;
+const addCounts = (target: UsageStats, added: Partial<UsageStats>): void => {
+  for (const [name, value] of Object.entries(added)) target[name as keyof UsageStats] += value;
 };
-const isUsed = ({ usedPoints, imageCount, videoCount, taskCount }: UsageCounts): boolean =>
+const isUsed = ({ usedPoints, imageCount, videoCount, taskCount }: UsageStats): boolean =>
   usedPoints > 0 || imageCount > 0 || videoCount > 0 || taskCount > 0;
 
 /** The time at which a job's newest result was made. */
@@ -44,7 +44,7 @@ export function buildFallbackUsageAnalytics(
     instant: number,
     mediaType: keyof typeof mediaCounts,
     { providerId = null, modelId = null }: { providerId?: string | null; modelId?: string | null },
-    added: Partial<UsageCounts>,
+    added: Partial<UsageStats>,
   ): void => {
     const day = dayCounts.get(beijingDateKey(instant));
     if (!day) return;

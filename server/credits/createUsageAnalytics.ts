@@ -1,4 +1,4 @@
-import type { UsageAnalytics, UsageCounts } from '../../shared/records/wallet.ts';
+import type { UsageAnalytics, UsageStats } from '../../shared/records/wallet.ts';
 import type { Database } from '../storage/Database.ts';
 import { beijingDay, dayLength, startOfBeijingDay } from './beijingDay.ts';
 
@@ -57,7 +57,7 @@ export function createUsageAnalytics(database: Database, userId: string, dayCoun
   };
 }
 
-function count(events: UsageEvent[] = []): UsageCounts {
+function count(events: UsageEvent[] = []): UsageStats {
   const sum = (member: 'points' | 'debits' | 'files' | 'tasks', media?: UsageEvent['media']): number =>
     events.reduce((total, event) => total + (media === undefined || event.media === media ? event[member] : 0), 0);
   return {

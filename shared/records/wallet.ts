@@ -63,7 +63,7 @@ export interface DailyUsageTransactions {
   date?: string;
 }
 
-export interface UsageCounts {
+export interface UsageStats {
   usedPoints: number;
   usageCount: number;
   imageCount: number;
@@ -78,10 +78,10 @@ export interface UsageAnalytics {
   source: string;
   partial: boolean;
   range: { days: number; startDate: string; endDate: string; startAt: string; endAt: string };
-  summary: UsageCounts & { activeDays: number };
-  days: (UsageCounts & { date: string })[];
-  mediaBreakdown: (UsageCounts & { mediaType: 'image' | 'video' | 'other' })[];
-  modelBreakdown: (UsageCounts & { providerId: string | null; modelId: string | null })[];
+  summary: UsageStats & { activeDays: number };
+  days: (UsageStats & { date: string })[];
+  mediaBreakdown: (UsageStats & { mediaType: 'image' | 'video' | 'other' })[];
+  modelBreakdown: (UsageStats & { providerId: string | null; modelId: string | null })[];
 }
 
 export type PaymentChannel = 'wechat' | 'alipay';

@@ -80,11 +80,18 @@ export function formatCountdown(seconds: number): string {
 const isOpenOrderOf = (order: PaymentOrder | null, channel: PaymentChannel): order is PaymentOrder =>
   order?.channel === channel && isOpenPaymentStatus(order.status);
 
+export interface WechatCheckoutDisplayState {
+  codeUrl: string | null;
+  secondsRemaining: number;
+  expired: boolean;
+  showQr: boolean;
+}
+
 export function getWechatCheckoutDisplayState(
   order: PaymentOrder | null,
   checkout: PaymentCheckoutAction,
   now: number,
-) {
+): WechatCheckoutDisplayState {
   if (!isOpenOrderOf(order, 'wechat')) {
     return { codeUrl: null, secondsRemaining: 0, expired: false, showQr: false };
   }
@@ -94,11 +101,20 @@ export function getWechatCheckoutDisplayState(
   return { codeUrl, secondsRemaining, expired, showQr: codeUrl !== null && !expired };
 }
 
+export interface AlipayCheckoutDisplayState {
+  displayMode: 'iframe_qr' | 'alipay_window' | null;
+  secondsRemaining: number;
+  expired: boolean;
+  /** Inside the program; the other form opens the system's browser. */
+  showEmbedded: boolean;
+  showExternalFallback: boolean;
+}
+
 export function getAlipayCheckoutDisplayState(
   order: PaymentOrder | null,
   checkout: PaymentCheckoutAction,
   now: number,
-) {
+): AlipayCheckoutDisplayState {
   if (!isOpenOrderOf(order, 'alipay')) {
     const closed = { displayMode: null, secondsRemaining: 0, expired: false };
     return { ...closed, showEmbedded: false, showExternalFallback: false };

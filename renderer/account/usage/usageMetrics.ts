@@ -1,10 +1,10 @@
-import type { UsageCounts } from '../../../shared/records/wallet.ts';
+import type { UsageStats } from '../../../shared/records/wallet.ts';
 
 export interface UsageMetric {
   id: string;
   label: string;
   shortLabel: string;
-  read: (counts: UsageCounts) => number;
+  read: (counts: UsageStats) => number;
 }
 
 export const usageMetricOptions: readonly UsageMetric[] = [
