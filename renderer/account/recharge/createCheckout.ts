@@ -20,9 +20,8 @@ import {
   secondsUntil,
   shouldRestoreWechatCheckout,
 } from './checkoutState.ts';
-import { findEarlierOrder } from './findEarlierOrder.ts';
 import { isPaymentChannel, pickDefaultPaymentChannel } from './paymentPlans.ts';
-import { describeNewOrder, describePaymentChannel, describePaymentOrderStatus } from './paymentTexts.ts';
+import { describeEarlierOrder, describeNewOrder, describePaymentOrderStatus } from './paymentTexts.ts';
 
 export const paymentOrderPollIntervalMs = 5000;
 
@@ -65,8 +64,8 @@ export function createCheckout(bridge: Bridge) {
   let orderKey: OrderIdempotencyRecord | null = null;
   const restoredIds = new Set<string>();
   const settledIds = new Set<string>();
-  /** Open orders at another channel that the user has been told about. */
-  const mentionedIds = new Set<string>();
+  /** Earlier orders for the same plan: their codes may still be on a phone. */
+  const rivalIds = new Set<string>();
   /** Absent while nobody shows the checkout. */
   let onPaid: ((wallet: WalletSummary) => void) | undefined;
 
@@ -83,6 +82,7 @@ export function createCheckout(bridge: Bridge) {
     epoch += 1;
     orderKey = null;
     restoredIds.clear();
+    rivalIds.clear();
     store.set({ ...closed, ...change });
   }
 
@@ -104,25 +104,21 @@ export function createCheckout(bridge: Bridge) {
     if (isCurrent()) store.set({ isBusy: false });
   }
 
+  /**
+   * What keeps a plan from being ordered anew: an order that was paid meanwhile, one that can still be paid through the
+   * same channel, or one at another channel that the user has not heard of.
+   */
   async function readEarlierOrder(planId: string, channel: PaymentChannel): Promise<PaymentOrder | undefined> {
-    const isKnown = ({ id, status }: PaymentOrder): boolean => (status === 'paid' ? settledIds : mentionedIds).has(id);
-    try {
-      return findEarlierOrder(await bridge.listPaymentOrders(50), planId, channel, isKnown, Date.now());
-    } catch {
-      return undefined; // then the order itself tells whether the server can be reached
-    }
-  }
-
-  /** The user decides whether to order once more. */
-  function mentionEarlierOrder(order: PaymentOrder, channel: PaymentChannel): void {
-    if (order.status === 'paid') {
-      tell('这个套餐刚刚已支付成功，积分已到账。需要再买一份时，请再次点击。');
-      void handlePaidOrder(order);
-    } else {
-      mentionedIds.add(order.id);
-      const [former, wanted] = [order.channel, channel].map(describePaymentChannel);
-      tell(`这个套餐还有一笔未完成的${former}订单，如已付款请等待到账。要改用${wanted}，请再次点击。`);
-    }
+    const orders = await bridge.listPaymentOrders(50);
+    const recent = orders.filter((order) => order.planId === planId && secondsUntil(order.expiresAt, Date.now()) > 0);
+    const open = recent.filter(({ status }) => isOpenPaymentStatus(status));
+    const unheard = open.find(({ id }) => !rivalIds.has(id));
+    for (const { id } of open) rivalIds.add(id);
+    return (
+      recent.find(({ id, status }) => status === 'paid' && !settledIds.has(id)) ??
+      open.find((order) => order.channel === channel) ??
+      unheard
+    );
   }
 
   async function createRechargeOrder(): Promise<void> {
@@ -131,10 +127,12 @@ export function createCheckout(bridge: Bridge) {
     await runBusy(async (isCurrent) => {
       const triedKey = orderKey;
       const key = reuseOrderIdempotencyKey(triedKey, channel, plan.id);
-      const earlier = key === triedKey ? undefined : await readEarlierOrder(plan.id, channel);
+      // When it can't be read, the new order will tell whether the server can be reached.
+      const earlier = key === triedKey ? undefined : await readEarlierOrder(plan.id, channel).catch(() => undefined);
       if (!isCurrent()) return;
       if (earlier && (earlier.status === 'paid' || earlier.channel !== channel)) {
-        return mentionEarlierOrder(earlier, channel);
+        tell(describeEarlierOrder(earlier, channel)); // the user decides whether to order once more
+        return handlePaidOrder(earlier);
       }
       if (!earlier) orderKey = key;
       const result = await (earlier
@@ -237,14 +235,22 @@ export function createCheckout(bridge: Bridge) {
 
   function startPolling({ id, channel }: PaymentOrder): () => void {
     const isCurrent = takeTurn(id);
+    const read = isPaymentChannel(channel) ? bridge.refreshPaymentOrder : bridge.getPaymentOrder;
+    const askForRival = async (rivalId: string): Promise<void> => {
+      const rival = await bridge.refreshPaymentOrder(rivalId);
+      if (rival.status !== 'paid' || !isCurrent() || !isStillOpen(id)) return;
+      dispatch({ type: 'order_updated', order: rival }); // the plan is paid; nobody pays the order shown as well
+      await handlePaidOrder(rival);
+    };
     let isAsking = false;
     const ask = async (): Promise<void> => {
       if (isAsking) return;
       isAsking = true;
-      const read = isPaymentChannel(channel) ? bridge.refreshPaymentOrder : bridge.getPaymentOrder;
-      await read(id)
-        .then((order) => applyOrderUpdate(order, isCurrent))
-        .catch(() => undefined); // the next round tries again
+      // What fails is tried again in the next round.
+      await Promise.allSettled([
+        read(id).then((order) => applyOrderUpdate(order, isCurrent)),
+        ...[...rivalIds].filter((rivalId) => rivalId !== id).map(askForRival),
+      ]);
       isAsking = false;
     };
     const poll = setInterval(() => void ask(), paymentOrderPollIntervalMs);

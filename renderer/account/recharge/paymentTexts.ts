@@ -1,4 +1,9 @@
-import type { PaymentChannel, PaymentCheckoutAction, PaymentMethod } from '../../../shared/records/wallet.ts';
+import type {
+  PaymentChannel,
+  PaymentCheckoutAction,
+  PaymentMethod,
+  PaymentOrder,
+} from '../../../shared/records/wallet.ts';
 import { getValidWechatCodeUrl } from './checkoutState.ts';
 
 const channelNames: Record<string, string> = { wechat: '微信支付', alipay: '支付宝' };
@@ -37,4 +42,11 @@ export function describeNewOrder(channel: PaymentChannel, checkout: PaymentCheck
   return checkout?.kind === 'alipay_page'
     ? '支付宝扫码支付订单已创建，请在倒计时结束前使用支付宝扫码付款。'
     : '支付宝订单已创建，但服务端未返回有效的付款页面。';
+}
+
+/** Why a plan is not ordered at the first click, when there is an order for it already. */
+export function describeEarlierOrder(order: PaymentOrder, channel: PaymentChannel): string {
+  if (order.status === 'paid') return '这个套餐刚刚已支付成功，积分已到账。需要再买一份时，请再次点击。';
+  const [former, wanted] = [order.channel, channel].map(describePaymentChannel);
+  return `这个套餐还有一笔未完成的${former}订单，如已付款请等待到账。要改用${wanted}，请再次点击。`;
 }

@@ -96,15 +96,23 @@ test('an order that was left open is paid, not ordered again; one that was paid 
   stop();
 });
 
-test('an order open at another channel is mentioned before a second one can be paid', async () => {
-  const { checkout, bridge, order, stop } = openCheckout();
+test('an order open at another channel is mentioned before a second one is made, and ends it when it is paid', async () => {
+  const { checkout, bridge, order, onPaid, stop } = openCheckout();
   bridge.listPaymentOrders.mockResolvedValue([{ ...order, planId: plan.id }]);
   checkout.selectChannel('alipay');
   await checkout.createRechargeOrder();
   expect(checkout.store.get().message).toContain('未完成的微信支付订单');
   expect(bridge.createPaymentOrder).not.toHaveBeenCalled();
+  const second = { ...order, id: 'order-2', channel: 'alipay' };
+  bridge.createPaymentOrder.mockResolvedValue({ order: second, checkout: null });
   await checkout.createRechargeOrder();
-  expect(bridge.createPaymentOrder).toHaveBeenCalledOnce();
+  expect(checkout.store.get().order).toBe(second);
+  bridge.refreshPaymentOrder.mockImplementation(async (id) =>
+    id === order.id ? { ...order, status: 'paid' } : second,
+  );
+  await vi.advanceTimersByTimeAsync(paymentOrderPollIntervalMs);
+  expect(onPaid).toHaveBeenCalledOnce();
+  expect(checkout.store.get().plan).toBeNull();
   stop();
 });
 
