@@ -1,9 +1,12 @@
+import { join } from 'node:path';
 import { getErrorMessage } from '../utils/getErrorMessage.ts';
 import type { AppDatabase } from './AppDatabase.ts';
+import type { CloudLibraryAsset } from './backend/cloudLibraryRecords.ts';
 import type { BackendClient } from './BackendClient.ts';
 import { type CloudCacheCleanupResult, type CloudCacheStatus, CloudFileCache } from './sync/CloudFileCache.ts';
 import { CloudSyncCandidates } from './sync/CloudSyncCandidates.ts';
-import { CloudSyncRun } from './sync/CloudSyncRun.ts';
+import { CloudSyncRun, type SyncMemory } from './sync/CloudSyncRun.ts';
+import { LocalFiles } from './sync/LocalFiles.ts';
 
 export interface CloudLibrarySyncOptions {
   userDataPath: string;
@@ -20,6 +23,7 @@ export class CloudLibrarySyncService {
   readonly #backendClient: BackendClient;
   readonly #cache: CloudFileCache;
   readonly #candidates: CloudSyncCandidates;
+  readonly #memory: SyncMemory = {};
   #timer: NodeJS.Timeout | undefined;
   #isStopped = false;
   #activeSync: Promise<void> | undefined;
@@ -29,7 +33,7 @@ export class CloudLibrarySyncService {
     this.#database = database;
     this.#backendClient = backendClient;
     this.#cache = new CloudFileCache(userDataPath, database, backendClient);
-    this.#candidates = new CloudSyncCandidates(database);
+    this.#candidates = new CloudSyncCandidates(database, new LocalFiles(join(userDataPath, 'file-digests.jsonl')));
   }
 
   start(): void {
@@ -84,6 +88,15 @@ export class CloudLibrarySyncService {
     });
   }
 
+  /** For runs, as the next one: they keep to themselves while they last. */
+  ensureCachedAsset(userId: string, itemId: string, asset: CloudLibraryAsset): Promise<string> {
+    return this.#cache.ensureCachedAsset(userId, itemId, asset);
+  }
+
+  enforceCacheLimit(userId: string, cacheLimitBytes: number): Promise<CloudCacheCleanupResult> {
+    return this.#cache.enforceCacheLimit(userId, cacheLimitBytes);
+  }
+
   /** One after the other, and never beside a run. */
   scheduleCacheMaintenance<Result>(operation: () => Promise<Result>): Promise<Result> {
     const before = Promise.allSettled([this.#cacheMaintenanceTail, this.#activeSync]);
@@ -106,8 +119,9 @@ export class CloudLibrarySyncService {
     await new CloudSyncRun(userId, {
       database: this.#database,
       backendClient: this.#backendClient,
-      cache: this.#cache,
+      cache: this,
       candidates: this.#candidates,
+      memory: this.#memory,
       isStopped: () => this.#isStopped,
     }).runSync();
   }

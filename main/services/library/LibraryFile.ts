@@ -4,12 +4,14 @@ import { createSerialQueue } from '../../utils/createSerialQueue.ts';
 import { hasErrorCode } from '../../utils/hasErrorCode.ts';
 import { writeFileAtomically } from '../../utils/writeFileAtomically.ts';
 import type { LibraryStore } from './LibraryStore.ts';
+import { changeTriggers, RecordChanges } from './RecordChanges.ts';
 import { creationScript, laterColumns, ownerIndex } from './schema.ts';
 import { loadSqlite, type MemoryDatabase, type Row, type SqlParameters } from './sqliteEngine.ts';
 
 /** The library's database: held in memory, and written back whole after every change. */
 export class LibraryFile implements LibraryStore {
   readonly dbPath: string;
+  readonly recordChanges = new RecordChanges();
   #database: MemoryDatabase | undefined;
   readonly #queueWrite = createSerialQueue();
   /** The newest write that was asked for; it may have settled long ago. */
@@ -29,6 +31,7 @@ export class LibraryFile implements LibraryStore {
       this.transaction(() => this.exec(creationScript));
       for (const column of laterColumns) await this.ensureColumn(...column);
       this.exec(ownerIndex);
+      this.#database.watch(changeTriggers, (kind, id) => this.recordChanges.note(kind, id));
     } catch (error) {
       this.#database = undefined;
       throw error;

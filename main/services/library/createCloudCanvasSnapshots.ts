@@ -26,6 +26,12 @@ export interface CloudCanvasSnapshot {
 }
 
 const everyRun = 100_000;
+const listTables = { versions: 'canvas_project_versions', queue: 'canvas_queue_items' };
+
+export interface CanvasTakeover {
+  /** Lists that are exactly those of the cloud afterwards. All others only grow. */
+  replaces?: (keyof typeof listTables)[];
+}
 
 /** Canvases for the cloud library, and from it. */
 export function createCloudCanvasSnapshots(store: LibraryStore) {
@@ -59,6 +65,43 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
       versions: versionsPresent || (isNew && listed.length > 0) ? listed : undefined,
       aiTasks,
     });
+  }
+
+  function removeOthers(list: keyof typeof listTables, { project, [list]: kept }: CloudCanvasSnapshot): void {
+    if (!kept) return;
+    const ids = JSON.stringify(kept.map(({ id }) => id));
+    store.run(
+      `DELETE FROM ${listTables[list]}
+       WHERE user_id = ? AND project_id = ? AND id NOT IN (SELECT value FROM json_each(?))`,
+      [project.userId, project.id, ids],
+    );
+  }
+
+  /** What has got further stays: an item that was done here must not be made, and paid, again. */
+  function takeQueueItem(item: CanvasQueueItem): void {
+    const { userId, projectId, id, contentHash } = item;
+    const own =
+      workflows.getCanvasQueueItem(userId, id) ?? workflows.findCanvasQueueItemByHash(userId, projectId, contentHash);
+    if (own && compareProgress(own, item) > 0) return;
+    // Both computers may have queued the same picture.
+    if (own && own.id !== id) store.run('DELETE FROM canvas_queue_items WHERE id = ?', [own.id]);
+    writeCanvasQueueItem(store, item);
+  }
+
+  function takeRun(run: CanvasWorkflowRun): void {
+    const own = workflows.getCanvasWorkflowRun(run.userId, run.id);
+    if (!own || own.updatedAt <= run.updatedAt) writeCanvasWorkflowRun(store, run);
+  }
+
+  function takeStep(step: CanvasRunStep): void {
+    const own = store.rows('SELECT id, updated_at FROM canvas_run_steps WHERE id = ? OR idempotency_key = ?', [
+      step.id,
+      step.idempotencyKey,
+    ]);
+    if (own.some((row) => String(row.updated_at) > step.updatedAt)) return;
+    // Both computers may have gone on with the same run.
+    for (const { id } of own) if (id !== step.id) store.run('DELETE FROM canvas_run_steps WHERE id = ?', [id]);
+    writeCanvasRunStep(store, step);
   }
 
   /** The caller writes the file. */
@@ -128,21 +171,39 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
     },
 
     /** Takes a canvas over from the cloud; one that was deleted here stays deleted. */
-    async upsertCloudCanvasSnapshot(snapshot: CloudCanvasSnapshot): Promise<void> {
+    async upsertCloudCanvasSnapshot(
+      snapshot: CloudCanvasSnapshot,
+      { replaces = [] }: CanvasTakeover = {},
+    ): Promise<void> {
       const { userId, id } = snapshot.project;
       if (projects.isCanvasProjectTombstoned(userId, id)) return;
-      validateCloudCanvasExtensions(store, snapshot);
       const own = projects.getCanvasProject(userId, id)?.workflowSettings;
       const project = completeCanvasProject(snapshot.project);
       store.transaction(() => {
+        for (const list of replaces) removeOthers(list, snapshot);
+        validateCloudCanvasExtensions(store, snapshot);
         const workflowSettings = adoptWorkflowSettings(project.workflowSettings, own);
         writeCanvasProject(store, { ...project, workflowSettings });
         writeCloudCanvasExtensions(snapshot);
-        snapshot.queue.forEach((item) => writeCanvasQueueItem(store, item));
-        snapshot.runs.forEach((run) => writeCanvasWorkflowRun(store, run));
-        snapshot.steps.forEach((step) => writeCanvasRunStep(store, step));
+        snapshot.queue.forEach(takeQueueItem);
+        snapshot.runs.forEach(takeRun);
+        snapshot.steps.forEach(takeStep);
       });
       await store.persist();
     },
   };
+}
+
+/** Above 0 when the first has got further. Every computer comes to the same answer. */
+function compareProgress(a: CanvasQueueItem, b: CanvasQueueItem): number {
+  const rank = ({ attempt, status, updatedAt, id }: CanvasQueueItem): [number, number, string, string] => [
+    attempt,
+    Number(status !== 'pending' && status !== 'running'),
+    updatedAt,
+    id,
+  ];
+  const [ranks, others] = [rank(a), rank(b)];
+  const different = ranks.findIndex((value, index) => value !== others[index]);
+  if (different < 0) return 0;
+  return ranks[different]! > others[different]! ? 1 : -1;
 }

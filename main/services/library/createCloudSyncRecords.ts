@@ -15,6 +15,8 @@ export interface CloudSyncState {
   cacheLimitBytes: number;
 }
 
+export type CloudSyncLink = Pick<CloudSyncEntity, 'kind' | 'localId' | 'contentHash' | 'status'>;
+
 /** A key with null clears the value. */
 export interface CloudSyncStateChanges {
   cursor?: string | null;
@@ -83,6 +85,17 @@ export function createCloudSyncRecords(store: LibraryStore) {
 
     listCloudSyncEntities: (userId: string): CloudSyncEntity[] =>
       store.rows('SELECT * FROM cloud_sync_entities WHERE user_id = ?', [userId]).map(mapCloudSyncEntityRow),
+
+    /** As the entities, but only what tells whether a record has changed: there can be many thousands. */
+    listCloudSyncLinks: (userId: string): CloudSyncLink[] =>
+      store
+        .rows('SELECT kind, local_id, content_hash, sync_status FROM cloud_sync_entities WHERE user_id = ?', [userId])
+        .map((row) => ({
+          kind: row.kind as CloudSyncKind,
+          localId: String(row.local_id),
+          contentHash: String(row.content_hash),
+          status: String(row.sync_status),
+        })),
 
     async upsertCloudSyncEntity(entity: CloudSyncEntity): Promise<void> {
       const row = {

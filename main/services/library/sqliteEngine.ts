@@ -15,6 +15,7 @@ export class MemoryDatabase {
   changeCount = 0;
   readonly #changesByTable = new Map<string, number>();
   readonly #database: Database;
+  #installWatch = (): void => undefined;
 
   constructor(database: Database) {
     this.#database = database;
@@ -65,9 +66,20 @@ export class MemoryDatabase {
     }
   }
 
+  /** Adds temporary triggers, which can call `note_change` with the kind and the id of a record. */
+  watch(triggers: string, onChange: (kind: string, id: string) => void): void {
+    this.#installWatch = () => {
+      this.#database.create_function('note_change', (kind: string, id: string) => onChange(kind, id));
+      this.#database.exec(triggers);
+    };
+    this.#installWatch();
+  }
+
   /** The whole database as an ordinary SQLite file. Never inside a transaction: the engine would undo it. */
   export(): Uint8Array {
-    return this.#database.export();
+    const image = this.#database.export();
+    this.#installWatch(); // The engine has opened the database anew, without anything temporary.
+    return image;
   }
 }
 

@@ -21,6 +21,8 @@ export interface CloudCacheCleanupResult extends CloudCacheStatus {
   freedBytes: number;
 }
 
+const cacheFolder = 'cloud-cache';
+
 /** Files of the cloud library on this computer, in a folder for each user. */
 export class CloudFileCache {
   readonly #userDataPath: string;
@@ -38,7 +40,7 @@ export class CloudFileCache {
   }
 
   cacheRootForUser(userId: string): string {
-    return join(this.#userDataPath, 'cloud-cache', safePathSegment(userId));
+    return join(this.#userDataPath, cacheFolder, safePathSegment(userId));
   }
 
   /** The file's path here; it is fetched when it is missing. */
@@ -113,7 +115,7 @@ export class CloudFileCache {
   }
 
   #listUsedPaths(userId: string): Set<string> {
-    const paths = new Set(this.#database.listUserCanvasAssetPaths(userId));
+    const paths = new Set(this.#database.listUserCanvasAssetPaths(userId, cacheFolder));
     for (const job of this.#database.listAllStoredJobs(userId)) collectPathFields(job, paths);
     for (const { id } of this.#database.listCanvasProjects(userId)) {
       for (const item of this.#database.listCanvasQueue(userId, id)) collectPathFields(item, paths);

@@ -1,6 +1,8 @@
-import type { CloudSyncKind } from '../../../shared/records/library.ts';
+import { mapWithLimit, requireAll } from '../../../shared/mapWithLimit.ts';
+import type { CloudSyncKind, GalleryItem } from '../../../shared/records/library.ts';
 import type { AppDatabase } from '../AppDatabase.ts';
 import type { CloudCanvasSnapshot } from '../library/createCloudCanvasSnapshots.ts';
+import type { CloudSyncJob } from '../library/createCloudSyncListings.ts';
 import { restWorkflow } from '../library/workflowActivity.ts';
 import { entityKey } from './cloudPayloads.ts';
 import {
@@ -11,7 +13,7 @@ import {
   toLocalOnlyPlaceholder,
 } from './filePlaceholders.ts';
 import { hashJson } from './hashJson.ts';
-import { type CloudSyncFile, LocalFiles } from './LocalFiles.ts';
+import type { CloudSyncFile, LocalFiles } from './LocalFiles.ts';
 
 /** A local record that takes part in the sync. */
 export interface CloudSyncCandidate {
@@ -22,6 +24,8 @@ export interface CloudSyncCandidate {
   updatedAt: string;
   /** It lies in the recycle bin. */
   deleted: boolean;
+  /** Work on it goes on here. Another computer would take that up, too. */
+  isBusy: boolean;
   payload: object;
 }
 
@@ -30,88 +34,145 @@ export interface PreparedCandidate extends CloudSyncCandidate {
   canonicalPayload: object;
   contentHash: string;
   files: CloudSyncFile[];
+  /** The record's last change when it was read. */
+  change: number;
+}
+
+/** What is kept of a candidate: thousands of whole ones would fill the memory. */
+export interface KnownCandidate extends Pick<PreparedCandidate, 'kind' | 'localId' | 'deleted' | 'isBusy' | 'change'> {
+  /** Absent when the record could not be prepared. */
+  contentHash?: string;
+  failure?: unknown;
 }
 
 const schemaVersion = 1;
-const tables = [
-  'product_jobs',
-  'product_job_trash',
-  'personal_gallery',
-  'canvas_projects',
-  'canvas_project_tombstones',
-  'canvas_project_versions',
-  'canvas_queue_items',
-  'canvas_workflow_runs',
-  'canvas_run_steps',
-];
+const filesAtOnce = 8;
+const kinds: CloudSyncKind[] = ['history_job', 'gallery_item', 'canvas_project'];
 
-/** The local records as they travel. While the library does not change they are prepared only once. */
+/** The local records as they travel. Each is prepared again only after it has changed. */
 export class CloudSyncCandidates {
   readonly #database: AppDatabase;
-  readonly #files = new LocalFiles();
-  #last: { state: string; candidates: Map<string, PreparedCandidate> } | undefined;
+  readonly #files: LocalFiles;
+  #known = new Map<string, KnownCandidate>();
+  /** What `#known` was made for; undefined when a part of it must be tried again. */
+  #state: string | undefined;
+  #scope = '';
 
-  constructor(database: AppDatabase) {
+  constructor(database: AppDatabase, files: LocalFiles) {
     this.#database = database;
+    this.#files = files;
   }
 
   /** By key: jobs, gallery items, canvases. */
-  async prepareCandidates(userId: string, startedAt: string): Promise<Map<string, PreparedCandidate>> {
-    const state = [userId, startedAt, this.#database.countChanges(tables)].join(' ');
-    if (this.#last?.state === state) return new Map(this.#last.candidates);
-    const candidates = new Map<string, PreparedCandidate>();
-    for (const candidate of this.#listCandidates(userId, startedAt)) {
-      candidates.set(entityKey(candidate.kind, candidate.localId), await this.prepareCandidate(candidate));
+  async prepareCandidates(userId: string, startedAt: string): Promise<Map<string, KnownCandidate>> {
+    const scope = `${userId} ${startedAt}`;
+    const { recordChanges } = this.#database;
+    const state = `${scope} ${recordChanges.count}`;
+    if (this.#state === state) return new Map(this.#known);
+    const before = this.#scope === scope ? this.#known : new Map<string, KnownCandidate>();
+    const known = new Map<string, KnownCandidate>();
+    for (const kind of kinds) {
+      for (const id of this.#database.listCloudSyncIds(kind, userId, startedAt)) {
+        const key = entityKey(kind, id);
+        const old = before.get(key);
+        const isCurrent = old && !old.failure && old.change === recordChanges.numberOf(kind, id);
+        const candidate = isCurrent ? old : await this.#know(userId, kind, id);
+        if (candidate) known.set(key, candidate);
+      }
     }
-    this.#last = { state, candidates };
-    return new Map(candidates);
+    await this.#files.save();
+    const hasFailures = [...known.values()].some(({ failure }) => failure);
+    this.#known = known;
+    this.#scope = scope;
+    this.#state = hasFailures ? undefined : state;
+    return new Map(known);
+  }
+
+  /** A record that cannot be read stays known, so that nobody takes it for a deleted one. */
+  async #know(userId: string, kind: CloudSyncKind, localId: string): Promise<KnownCandidate | undefined> {
+    try {
+      const candidate = await this.readCandidate(userId, kind, localId);
+      if (!candidate) return undefined;
+      const { deleted, isBusy, change, contentHash } = candidate;
+      return { kind, localId, deleted, isBusy, change, contentHash };
+    } catch (failure) {
+      return { kind, localId, deleted: false, isBusy: false, change: 0, failure };
+    }
+  }
+
+  /** The record as it is now, whether or not it takes part. */
+  async readCandidate(userId: string, kind: CloudSyncKind, id: string): Promise<PreparedCandidate | undefined> {
+    const [candidate] = this.#listCandidates(userId, kind, id);
+    return candidate && this.prepareCandidate(candidate);
+  }
+
+  hasChangedSince({ kind, localId, change }: Pick<PreparedCandidate, 'kind' | 'localId' | 'change'>): boolean {
+    return this.#database.recordChanges.numberOf(kind, localId) !== change;
   }
 
   async prepareCandidate(candidate: CloudSyncCandidate): Promise<PreparedCandidate> {
+    const change = this.#database.recordChanges.numberOf(candidate.kind, candidate.localId);
     const { canonicalPayload, files } = await this.replaceLocalPaths(candidate.payload);
-    return { ...candidate, canonicalPayload, contentHash: hashJson(canonicalPayload), files };
+    return { ...candidate, canonicalPayload, contentHash: hashJson(canonicalPayload), files, change };
   }
 
   /** Each file travels once, however many paths lead to the same content. */
   async replaceLocalPaths(payload: object): Promise<{ canonicalPayload: object; files: CloudSyncFile[] }> {
     const canonicalPayload = JSON.parse(JSON.stringify(payload)) as object;
     maskTrashedResultPaths(canonicalPayload);
+    const references = collectPathReferences(canonicalPayload).filter(({ path }) => !isPlaceholder(path));
+    const paths = [...new Set(references.map(({ path }) => path))];
+    const prepared = requireAll(await mapWithLimit(paths, filesAtOnce, (path) => this.#files.prepareLocalFile(path)));
+    const filesByPath = new Map(paths.map((path, index) => [path, prepared[index]]));
     const files = new Map<string, CloudSyncFile>();
-    for (const { container, key, path } of collectPathReferences(canonicalPayload)) {
-      if (isPlaceholder(path)) continue;
-      const file = await this.#files.prepareLocalFile(path);
+    for (const { container, key, path } of references) {
+      const file = filesByPath.get(path);
       container[key] = file ? CLOUD_ASSET_PREFIX + file.role : toLocalOnlyPlaceholder(path);
       if (file && !files.has(file.sha256)) files.set(file.sha256, file);
     }
     return { canonicalPayload, files: [...files.values()] };
   }
 
-  #listCandidates(userId: string, startedAt: string): CloudSyncCandidate[] {
-    const jobs = this.#database.listCloudSyncJobs(userId, startedAt).map(({ job, deletedAt }): CloudSyncCandidate => ({
-      kind: 'history_job',
-      localId: job.id,
-      title: job.mediaType === 'video' ? '视频作品' : '图片作品',
-      mediaType: job.mediaType === 'video' ? 'video' : 'image',
-      updatedAt: job.updatedAt,
-      deleted: deletedAt !== undefined,
-      payload: { schemaVersion, job },
-    }));
-    const items = this.#database.listCloudSyncGalleryItems(userId, startedAt).map((item): CloudSyncCandidate => ({
-      kind: 'gallery_item',
-      localId: item.id,
-      title: item.title,
-      mediaType: item.mediaType,
-      updatedAt: item.createdAt,
-      deleted: false,
-      payload: { schemaVersion, item },
-    }));
-    return [...jobs, ...items, ...this.#database.listCloudSyncCanvasSnapshots(userId, startedAt).map(canvasCandidate)];
+  #listCandidates(userId: string, kind: CloudSyncKind, id: string): CloudSyncCandidate[] {
+    if (kind === 'history_job') return this.#database.listCloudSyncJobs(userId, '', id).map(jobCandidate);
+    if (kind === 'gallery_item') return this.#database.listCloudSyncGalleryItems(userId, '', id).map(galleryCandidate);
+    const snapshot = this.#database.getCloudSyncCanvasSnapshot(userId, id);
+    return snapshot ? [canvasCandidate(snapshot)] : [];
   }
 }
 
-export function canvasCandidate(snapshot: CloudCanvasSnapshot): CloudSyncCandidate {
-  const { project, ...rest } = snapshot;
-  const workflowSettings = restWorkflow(project.workflowSettings);
+function jobCandidate({ job, deletedAt }: CloudSyncJob): CloudSyncCandidate {
+  return {
+    kind: 'history_job',
+    localId: job.id,
+    title: job.mediaType === 'video' ? '视频作品' : '图片作品',
+    mediaType: job.mediaType === 'video' ? 'video' : 'image',
+    updatedAt: job.updatedAt,
+    deleted: deletedAt !== undefined,
+    isBusy: job.status === 'queued' || job.status === 'running',
+    payload: { schemaVersion, job },
+  };
+}
+
+function galleryCandidate(item: GalleryItem): CloudSyncCandidate {
+  return {
+    kind: 'gallery_item',
+    localId: item.id,
+    title: item.title,
+    mediaType: item.mediaType,
+    updatedAt: item.createdAt,
+    deleted: false,
+    isBusy: false,
+    payload: { schemaVersion, item },
+  };
+}
+
+export function canvasCandidate({ project, ...rest }: CloudCanvasSnapshot): CloudSyncCandidate {
+  const { watchEnabled } = project.workflowSettings;
+  const workflowSettings = {
+    ...restWorkflow(project.workflowSettings),
+    ...(watchEnabled && { watchDirectory: undefined }), // The folder is one of this computer.
+  };
   return {
     kind: 'canvas_project',
     localId: project.id,
@@ -119,6 +180,7 @@ export function canvasCandidate(snapshot: CloudCanvasSnapshot): CloudSyncCandida
     mediaType: 'canvas',
     updatedAt: project.updatedAt,
     deleted: false,
+    isBusy: rest.queue.some(({ status }) => status === 'running'),
     payload: { schemaVersion, project: { ...project, workflowSettings }, ...rest },
   };
 }

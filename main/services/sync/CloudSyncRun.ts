@@ -2,6 +2,7 @@ import type { CloudAssetRef, CloudSyncEntity, CloudSyncKind } from '../../../sha
 import type { AppDatabase } from '../AppDatabase.ts';
 import type { CloudLibraryItem, CloudLibraryItemInput } from '../backend/cloudLibraryRecords.ts';
 import type { BackendClient } from '../BackendClient.ts';
+import type { CanvasTakeover } from '../library/createCloudCanvasSnapshots.ts';
 import type { CloudFileCache } from './CloudFileCache.ts';
 import {
   entityFromItem,
@@ -9,23 +10,34 @@ import {
   localIdForCloudItem,
   makeCanvasConflictCopy,
   readCanvasSnapshot,
-  readGalleryItem,
-  readHistoryJob,
 } from './cloudPayloads.ts';
-import { canvasCandidate, type CloudSyncCandidates, type PreparedCandidate } from './CloudSyncCandidates.ts';
-import { replaceCloudPlaceholders } from './filePlaceholders.ts';
+import type { CloudSyncCandidates, KnownCandidate, PreparedCandidate } from './CloudSyncCandidates.ts';
+import { FeedPosition } from './FeedPosition.ts';
 import { hashJson } from './hashJson.ts';
+import { ReceivedItems } from './ReceivedItems.ts';
 
 export interface CloudSyncRunDependencies {
   database: AppDatabase;
   backendClient: BackendClient;
-  cache: CloudFileCache;
+  cache: Pick<CloudFileCache, 'ensureCachedAsset' | 'enforceCacheLimit'>;
   candidates: CloudSyncCandidates;
+  memory: SyncMemory;
   isStopped: () => boolean;
 }
 
+/** What one run leaves to the next. Without it the next one only takes longer. */
+export interface SyncMemory {
+  /** The library as it was when nothing was left to do. */
+  settledState?: string;
+  feed?: FeedPosition;
+  /** The cache when it was last looked through. */
+  cacheState?: string;
+}
+
 const pageSize = 100;
-/** One record that cannot be synchronised must not keep all others from it; many failures mean that none can be. */
+/** A long run also writes the file on its way, in milliseconds: after a crash nothing is fetched or sent twice. */
+const savePeriod = 60_000;
+/** One record that cannot be synchronised must not keep all others from it; many in a row mean that none can be. */
 const toleratedFailures = 20;
 
 /** Brings one user's library here and in the cloud together, once. */
@@ -34,43 +46,59 @@ export class CloudSyncRun {
   readonly #dependencies: CloudSyncRunDependencies;
   /** The library's operations; the file is written at certain points of the run only. */
   readonly #records: AppDatabase['unsaved'];
-  #local = new Map<string, PreparedCandidate>();
+  readonly #receivedItems: ReceivedItems;
+  #local = new Map<string, KnownCandidate>();
   /** Canvases whose versions and tasks in the cloud this computer does not know yet. */
   #incomplete = new Set<string>();
   readonly #delivered = new Set<string>();
   readonly #handled = new Set<string>();
   readonly #failures: unknown[] = [];
+  #failuresInRow = 0;
+  #savedAt = Date.now();
 
   constructor(userId: string, dependencies: CloudSyncRunDependencies) {
     this.#userId = userId;
     this.#dependencies = dependencies;
     this.#records = dependencies.database.unsaved;
+    this.#receivedItems = new ReceivedItems(userId, this.#records, dependencies.cache);
   }
 
   async runSync(): Promise<void> {
-    const { database, backendClient, cache, candidates } = this.#dependencies;
+    const { database, backendClient, candidates, memory } = this.#dependencies;
     const state = await database.ensureCloudSyncState(this.#userId);
     const { enabled } = await backendClient.getCloudLibraryStatus();
     this.assertSession();
     if (!enabled) return;
     const changesBefore = database.countChanges(['cloud_sync_entities']);
+    const stateBefore = this.#describeState();
     this.#local = await candidates.prepareCandidates(this.#userId, state.startedAt);
-    this.#incomplete = this.#listIncompleteCanvases();
+    const isSettled = (): boolean => memory.settledState === this.#describeState();
+    if (!isSettled()) this.#incomplete = this.#listIncompleteCanvases();
 
-    const cursor = await this.#pull(this.#incomplete.size > 0 ? undefined : state.cursor);
+    if (!memory.feed?.isFor(this.#userId)) memory.feed = new FeedPosition(this.#userId);
+    const cursor = await this.#pull(memory.feed.choose(state.cursor, this.#incomplete.size > 0));
+    const isAllReceived = memory.feed.advance(cursor, this.#failures.length > 0);
     await database.persist();
-    for (const [key, candidate] of this.#local) {
-      if (this.#handled.has(key) || (this.#incomplete.has(key) && !this.#delivered.has(key))) continue;
-      await this.#attempt(() => this.pushCandidate(candidate, this.#findEntity(candidate.kind, candidate.localId)));
+    if (!isSettled()) {
+      await this.#pushChanges();
+      await this.#pushDeletions();
+      await database.persist();
     }
-    await this.#pushDeletions();
-    await database.persist();
-    await cache.enforceCacheLimit(this.#userId, state.cacheLimitBytes);
+    await this.#enforceCacheLimit(state.cacheLimitBytes);
     if (this.#failures.length > 0) throw this.#failures[0];
+    if (!isAllReceived) return;
+    // A change during the run may be the user's, which the run has not seen.
+    if (this.#incomplete.size === 0 && this.#describeState() === stateBefore) memory.settledState = stateBefore;
     // Without news nothing is written: the whole library would go to the disk for a time of day.
     const hasNews = cursor !== state.cursor || database.countChanges(['cloud_sync_entities']) !== changesBefore;
     if (!hasNews && state.lastSyncAt) return;
     await database.updateCloudSyncState(this.#userId, { cursor: cursor ?? null, lastSyncAt: new Date().toISOString() });
+  }
+
+  /** The same as long as neither a record nor a link changes. */
+  #describeState(): string {
+    const { database } = this.#dependencies;
+    return [this.#userId, database.recordChanges.count, database.countChanges(['cloud_sync_entities'])].join(' ');
   }
 
   /** The backend, as long as the account is signed in that the run began with. */
@@ -87,10 +115,18 @@ export class CloudSyncRun {
   async #attempt(step: () => Promise<void>): Promise<void> {
     try {
       await step();
+      this.#failuresInRow = 0;
     } catch (error) {
       this.#failures.push(error);
-      if (error instanceof AccountChangedError || this.#failures.length > toleratedFailures) throw error;
+      this.#failuresInRow += 1;
+      if (error instanceof AccountChangedError || this.#failuresInRow > toleratedFailures) throw error;
     }
+  }
+
+  async #saveNowAndThen(): Promise<void> {
+    if (Date.now() - this.#savedAt < savePeriod) return;
+    await this.#dependencies.database.persist();
+    this.#savedAt = Date.now();
   }
 
   #findEntity(kind: CloudSyncKind, localId: string): CloudSyncEntity | null {
@@ -102,14 +138,19 @@ export class CloudSyncRun {
     this.#handled.add(entityKey(entity.kind, entity.localId));
   }
 
+  #readCandidate(kind: CloudSyncKind, localId: string): Promise<PreparedCandidate | undefined> {
+    return this.#dependencies.candidates.readCandidate(this.#userId, kind, localId);
+  }
+
   #listIncompleteCanvases(): Set<string> {
-    const isIncomplete = ({ kind, status, localId }: CloudSyncEntity): boolean =>
-      kind === 'canvas_project' &&
-      status !== 'deleted' &&
-      this.#records.getCanvasProject(this.#userId, localId) !== null &&
-      !this.#records.hasHydratedCloudCanvasExtensions(this.#userId, localId);
-    const entities = this.#records.listCloudSyncEntities(this.#userId).filter(isIncomplete);
-    return new Set(entities.map(({ kind, localId }) => entityKey(kind, localId)));
+    const keys = this.#records
+      .listCloudSyncLinks(this.#userId)
+      .filter(({ kind, status, localId }) => {
+        const isLinked = kind === 'canvas_project' && status !== 'deleted' && this.#local.has(entityKey(kind, localId));
+        return isLinked && !this.#records.hasHydratedCloudCanvasExtensions(this.#userId, localId);
+      })
+      .map(({ kind, localId }) => entityKey(kind, localId));
+    return new Set(keys);
   }
 
   /** Reads the cloud's changes from the position on. Answers the position behind them. */
@@ -119,6 +160,7 @@ export class CloudSyncRun {
       const page = await this.#cloud.listCloudLibraryChanges(cursor, pageSize);
       this.assertSession();
       for (const item of page.items) await this.#attempt(() => this.#receive(item));
+      await this.#saveNowAndThen();
       cursor = page.nextCursor ?? cursor;
       if (!page.hasMore) return cursor;
     }
@@ -134,35 +176,61 @@ export class CloudSyncRun {
     this.#delivered.add(key);
     if (!item.deletedAt && (await this.trashTombstonedCanvasItem(item))) return;
 
-    let candidate = this.#local.get(key);
-    const isChangedHere = candidate !== undefined && entity !== null && candidate.contentHash !== entity.contentHash;
-    if (candidate && isChangedHere && this.#incomplete.has(key) && !item.deletedAt) {
-      candidate = await this.#hydrate(item, candidate);
-      this.#local.set(key, candidate);
-      if (candidate.contentHash === hashJson(item.payload)) return this.applyRemoteItem(item);
+    let own = await this.#readCandidate(item.kind, localId);
+    const isCandidate = own !== undefined && this.#local.has(key);
+    const isChangedHere = isCandidate && entity !== null && own?.contentHash !== entity.contentHash;
+    // Once the work has ended, its upload finds the conflict.
+    if (own?.isBusy && isChangedHere) return;
+    if (own && isChangedHere && this.#incomplete.has(key) && !item.deletedAt) {
+      own = await this.#hydrate(item, own);
+      if (own.contentHash === hashJson(item.payload)) return this.applyRemoteItem(item, own);
     }
-    if (candidate && isChangedHere) {
+    if (own && isChangedHere && item.deletedAt) {
+      if (item.kind === 'canvas_project') await this.#receivedItems.keepAsNewCanvas(localId);
+      await this.applyRemoteItem(item, own);
+    } else if (own && isChangedHere && item.kind !== 'gallery_item') {
       // The newer item in the cloud makes this a conflict, and the conflict two records.
-      if (isNews) await this.pushCandidate(candidate, entity);
-    } else if (candidate && !entity && !item.conflictOfId) {
+      if (isNews) await this.pushCandidate(own, entity);
+    } else if (isCandidate && !entity && !item.conflictOfId) {
       await this.#records.upsertCloudSyncEntity(entityFromItem(this.#userId, localId, item));
     } else {
-      await this.applyRemoteItem(item);
+      // Of a gallery picture only the place can have changed: one of the two is enough.
+      await this.applyRemoteItem(item, own, { replaces: ['versions', 'queue'] });
     }
   }
 
   /** Adds the cloud's versions and tasks to a canvas that was linked before canvases kept them. */
-  async #hydrate(item: CloudLibraryItem, { localId }: PreparedCandidate): Promise<PreparedCandidate> {
-    const snapshot = readCanvasSnapshot(await this.#resolveCloudPaths(item));
+  async #hydrate(item: CloudLibraryItem, own: PreparedCandidate): Promise<PreparedCandidate> {
+    const { localId } = own;
+    const snapshot = readCanvasSnapshot(await this.#receivedItems.resolveCloudPaths(item, own));
     this.assertSession();
     if (!snapshot) throw new Error('Cloud canvas metadata is unavailable; local edits were preserved.');
-    const own = item.conflictOfId
-      ? makeCanvasConflictCopy(snapshot, item.id, this.#userId, item.title)
-      : { ...snapshot, project: { ...snapshot.project, id: localId, userId: this.#userId } };
-    await this.#records.hydrateCloudCanvasExtensions(own);
-    const current = this.#records.getCloudSyncCanvasSnapshot(this.#userId, localId);
+    await this.#records.hydrateCloudCanvasExtensions(
+      item.conflictOfId
+        ? makeCanvasConflictCopy(snapshot, item.id, this.#userId, item.title)
+        : { ...snapshot, project: { ...snapshot.project, id: localId, userId: this.#userId } },
+    );
+    const current = await this.#readCandidate('canvas_project', localId);
     if (!current) throw new Error('Local canvas changed during metadata hydration.');
-    return this.#dependencies.candidates.prepareCandidate(canvasCandidate(current));
+    return current;
+  }
+
+  async #pushChanges(): Promise<void> {
+    const links = new Map(
+      this.#records.listCloudSyncLinks(this.#userId).map((link) => [entityKey(link.kind, link.localId), link]),
+    );
+    for (const [key, { kind, localId, contentHash, deleted, isBusy, failure }] of this.#local) {
+      const link = links.get(key);
+      const isSame = link?.contentHash === contentHash && (link?.status === 'deleted') === deleted;
+      if (isSame || isBusy || this.#handled.has(key)) continue;
+      if (this.#incomplete.has(key) && !this.#delivered.has(key)) continue;
+      await this.#attempt(async () => {
+        if (failure) throw failure;
+        const candidate = await this.#readCandidate(kind, localId);
+        if (candidate && !candidate.isBusy) await this.pushCandidate(candidate, this.#findEntity(kind, localId));
+      });
+      await this.#saveNowAndThen();
+    }
   }
 
   async pushCandidate(candidate: PreparedCandidate, entity: CloudSyncEntity | null): Promise<void> {
@@ -218,11 +286,16 @@ export class CloudSyncRun {
       const entity = entityFromItem(this.#userId, candidate.localId, trashed, candidate.contentHash);
       return this.#storeEntity({ ...entity, status: 'deleted', lastLocalUpdatedAt: deletedAt });
     }
+    if (current && (current.deletedAt || candidate.kind === 'gallery_item')) {
+      await trash(copy);
+      if (candidate.kind === 'canvas_project') await this.#receivedItems.keepAsNewCanvas(candidate.localId);
+      return this.applyRemoteItem(current, candidate);
+    }
     // What is here gives way only once all of it is in the cloud.
     const completed = await this.completeConflictAssets(candidate, copy);
-    if (current) await this.applyRemoteItem(current);
+    if (current) await this.applyRemoteItem(current, candidate, { replaces: ['versions'] });
     if (this.#findDeletion(candidate)) await trash(completed);
-    else await this.applyRemoteItem(completed);
+    else await this.applyRemoteItem(completed, candidate);
   }
 
   /** The backend's copy gets the files that belong to it. */
@@ -246,63 +319,31 @@ export class CloudSyncRun {
     return ids;
   }
 
-  /** Makes the record here what the item in the cloud is. */
-  async applyRemoteItem(item: CloudLibraryItem): Promise<void> {
+  /** Makes the record here what the item in the cloud is. `own` is what the item is to replace, or was split from. */
+  async applyRemoteItem(item: CloudLibraryItem, own?: PreparedCandidate, takeover: CanvasTakeover = {}): Promise<void> {
     this.assertSession();
     const localId = localIdForCloudItem(item);
     if (item.deletedAt) {
-      await this.removeLocalItem(item.kind, localId);
+      this.#assertUnchanged(localId, own);
+      await this.#receivedItems.removeLocalItem(item.kind, localId);
       return this.#storeEntity(entityFromItem(this.#userId, localId, item));
     }
     if (await this.trashTombstonedCanvasItem(item)) return;
-    const payload = await this.#resolveCloudPaths(item);
+    const payload = await this.#receivedItems.resolveCloudPaths(item, own);
     this.assertSession();
-    // The files took their time: the canvas may have been deleted meanwhile.
+    // The files took their time: the record may have been deleted or changed meanwhile.
     if (await this.trashTombstonedCanvasItem(item)) return;
+    this.#assertUnchanged(localId, own);
     // Without a link, what this version cannot read is not taken for something that was deleted here.
-    if (await this.#materialize(item, localId, payload)) {
+    if (await this.#receivedItems.materialize(item, localId, payload, takeover)) {
       await this.#storeEntity(entityFromItem(this.#userId, localId, item));
     }
   }
 
-  /** False when the payload is of no known form. */
-  async #materialize(item: CloudLibraryItem, id: string, payload: unknown): Promise<boolean> {
-    const userId = this.#userId;
-    if (item.kind === 'history_job') {
-      const job = readHistoryJob(payload);
-      if (!job) return false;
-      await this.#records.upsertJob({ ...job, id, userId });
-      await this.#records.restoreJob(id, userId);
-    } else if (item.kind === 'gallery_item') {
-      const received = readGalleryItem(payload);
-      if (!received) return false;
-      const { title } = item.conflictOfId ? item : received;
-      await this.#records.upsertCloudGalleryItem({ ...received, id, userId, title });
-    } else {
-      const snapshot = readCanvasSnapshot(payload);
-      if (!snapshot) return false;
-      const place = { projectId: id, userId };
-      await this.#records.upsertCloudCanvasSnapshot(
-        item.conflictOfId
-          ? makeCanvasConflictCopy(snapshot, id, userId, item.title)
-          : {
-              ...snapshot,
-              project: { ...snapshot.project, id, userId },
-              queue: snapshot.queue.map((entry) => ({ ...entry, ...place })),
-              runs: snapshot.runs.map((run) => ({ ...run, ...place })),
-            },
-      );
-    }
-    return true;
-  }
-
-  async #resolveCloudPaths(item: CloudLibraryItem): Promise<unknown> {
-    const paths = new Map<string, string>();
-    for (const asset of item.assets) {
-      if (asset.status !== 'ready') continue;
-      paths.set(asset.role, await this.#dependencies.cache.ensureCachedAsset(this.#userId, item.id, asset));
-    }
-    return replaceCloudPlaceholders(item.payload, paths);
+  /** What the user has done since the record was compared is no part of the comparison. The next run sees it. */
+  #assertUnchanged(localId: string, own: PreparedCandidate | undefined): void {
+    if (own?.localId !== localId || own.kind === 'gallery_item') return;
+    if (this.#dependencies.candidates.hasChangedSince(own)) throw new Error('The record was changed during the sync.');
   }
 
   /** A canvas that was deleted here never comes back: its item goes into the cloud's recycle bin. */
@@ -317,19 +358,13 @@ export class CloudSyncRun {
     return true;
   }
 
-  async removeLocalItem(kind: CloudSyncKind, localId: string): Promise<void> {
-    if (kind === 'history_job') await this.#records.trashJob(localId, this.#userId);
-    else if (kind === 'gallery_item') await this.#records.removeGalleryItem(this.#userId, localId);
-    else await this.#records.deleteCanvasProject(this.#userId, localId);
-  }
-
   /** What has gone from the library here goes into the cloud's recycle bin. */
   async #pushDeletions(): Promise<void> {
-    for (const entity of this.#records.listCloudSyncEntities(this.#userId)) {
-      const key = entityKey(entity.kind, entity.localId);
+    for (const { kind, localId, status } of this.#records.listCloudSyncLinks(this.#userId)) {
+      const key = entityKey(kind, localId);
       const isHere = this.#local.has(key) || this.#delivered.has(key) || this.#handled.has(key);
-      if (isHere || entity.status === 'deleted') continue;
-      await this.#attempt(() => this.#trash(entity, entity.lastLocalUpdatedAt));
+      const entity = isHere || status === 'deleted' ? null : this.#findEntity(kind, localId);
+      if (entity) await this.#attempt(() => this.#trash(entity, entity.lastLocalUpdatedAt));
     }
   }
 
@@ -344,6 +379,15 @@ export class CloudSyncRun {
   #findDeletion({ kind, localId }: PreparedCandidate): string | undefined {
     if (kind !== 'canvas_project') return undefined;
     return this.#records.getCanvasProjectTombstone(this.#userId, localId)?.deletedAt;
+  }
+
+  /** The cache can only have outgrown its limit when files came in or the limit changed. */
+  async #enforceCacheLimit(limit: number): Promise<void> {
+    const { cache, database, memory } = this.#dependencies;
+    const describeCache = (): string => [this.#userId, limit, database.countChanges(['cloud_asset_cache'])].join(' ');
+    if (memory.cacheState === describeCache()) return;
+    await cache.enforceCacheLimit(this.#userId, limit);
+    memory.cacheState = describeCache();
   }
 }
 

@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises';
+import { appendFile, readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { hasErrorCode } from '../../utils/hasErrorCode.ts';
 import { hashFile } from '../../utils/hashFileIfPresent.ts';
@@ -11,15 +11,29 @@ export interface CloudSyncFile {
   mimeType: string;
 }
 
+/** What a file's content was when it had this size and time. */
+type Digest = [filePath: string, stamp: string, sha256: string];
+
 const maximumFileBytes = 50 * 1024 * 1024;
 const maximumVideoBytes = 512 * 1024 * 1024;
 
-/** The digests of local files. A file that has not changed since is not read again. */
+/**
+ * The digests of local files. A file that has not changed since is not read again, not even after a new start: reading
+ * thousands of works takes minutes.
+ */
 export class LocalFiles {
-  readonly #digests = new Map<string, { stamp: string; sha256: string }>();
+  readonly #journalPath: string;
+  readonly #digests = new Map<string, Digest>();
+  #newDigests: Digest[] = [];
+  #loading: Promise<void> | undefined;
+
+  constructor(journalPath: string) {
+    this.#journalPath = journalPath;
+  }
 
   /** Undefined for what cannot travel: a missing, empty or too large file, or none at all. */
   async prepareLocalFile(filePath: string): Promise<CloudSyncFile | undefined> {
+    await (this.#loading ??= this.#load());
     const file = await stat(filePath).catch((error: unknown) => {
       if (hasErrorCode(error, 'ENOENT') || hasErrorCode(error, 'ENOTDIR')) return undefined;
       throw error;
@@ -28,12 +42,36 @@ export class LocalFiles {
     const limit = mimeType.startsWith('video/') ? maximumVideoBytes : maximumFileBytes;
     if (!file?.isFile() || file.size === 0 || file.size > limit) return undefined;
     const stamp = `${file.size} ${file.mtimeMs}`;
-    let known = this.#digests.get(filePath);
-    if (known?.stamp !== stamp) {
-      known = { stamp, sha256: await hashFile(filePath) };
-      this.#digests.set(filePath, known);
+    let digest = this.#digests.get(filePath);
+    if (digest?.[1] !== stamp) {
+      digest = [filePath, stamp, await hashFile(filePath)];
+      this.#digests.set(filePath, digest);
+      this.#newDigests.push(digest);
     }
-    return { role: `content-${known.sha256}`, filePath, sha256: known.sha256, mimeType };
+    const [, , sha256] = digest;
+    return { role: `content-${sha256}`, filePath, sha256, mimeType };
+  }
+
+  /** Notes the new digests. They only save time: nothing fails without them. */
+  async save(): Promise<void> {
+    const lines = this.#newDigests.map((digest) => `${JSON.stringify(digest)}\n`);
+    this.#newDigests = [];
+    if (lines.length === 0) return;
+    await appendFile(this.#journalPath, `\n${lines.join('')}`, { mode: 0o600 }).catch(() => undefined);
+  }
+
+  async #load(): Promise<void> {
+    const journal = await readFile(this.#journalPath, 'utf8').catch(() => '');
+    for (const digest of journal.split('\n').flatMap(parseDigest)) this.#digests.set(digest[0], digest);
+  }
+}
+
+/** Nothing for a line that was cut off. */
+function parseDigest(line: string): Digest[] {
+  try {
+    return [JSON.parse(line) as Digest];
+  } catch {
+    return [];
   }
 }
 

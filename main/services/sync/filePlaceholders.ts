@@ -47,18 +47,19 @@ export function maskTrashedResultPaths(payload: object): void {
   }
 }
 
-/** A copy in which each travelling file has its path on this computer again. */
-export function replaceCloudPlaceholders(value: unknown, pathsByRole: ReadonlyMap<string, string>): unknown {
+/** A copy in which files have their paths on this computer again. Those that stayed elsewhere keep their placeholders. */
+export function replaceCloudPlaceholders(value: unknown, paths: ReadonlyMap<string, string>): unknown {
   if (typeof value === 'string') {
-    if (!value.startsWith(CLOUD_ASSET_PREFIX)) return value;
-    const role = value.slice(CLOUD_ASSET_PREFIX.length);
-    const path = pathsByRole.get(role);
-    if (path === undefined) throw new Error(`Cloud asset is not available in the local cache: ${role}`);
-    return path;
+    const path = isPlaceholder(value) ? paths.get(value) : value;
+    if (path === undefined && value.startsWith(CLOUD_ASSET_PREFIX)) {
+      const role = value.slice(CLOUD_ASSET_PREFIX.length);
+      throw new Error(`Cloud asset is not available in the local cache: ${role}`);
+    }
+    return path ?? value;
   }
-  if (Array.isArray(value)) return value.map((element) => replaceCloudPlaceholders(element, pathsByRole));
+  if (Array.isArray(value)) return value.map((element) => replaceCloudPlaceholders(element, paths));
   if (typeof value !== 'object' || value === null) return value;
   return Object.fromEntries(
-    Object.entries(value).map(([key, member]) => [key, replaceCloudPlaceholders(member, pathsByRole)]),
+    Object.entries(value).map(([key, member]) => [key, replaceCloudPlaceholders(member, paths)]),
   );
 }

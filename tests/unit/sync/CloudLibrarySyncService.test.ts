@@ -7,7 +7,7 @@ import { AppDatabase } from '../../../main/services/AppDatabase.ts';
 import { BackendClient } from '../../../main/services/BackendClient.ts';
 import { CloudLibrarySyncService } from '../../../main/services/CloudLibrarySyncService.ts';
 import { type StandIn, startStandIn } from '../../doubles/startStandIn.ts';
-import { createNode, createWorkflow } from '../library/canvasRecords.ts';
+import { createNode, createQueueItem, createWorkflow } from '../library/canvasRecords.ts';
 import { createImageJob } from '../library/testLibrary.ts';
 
 const password = 'long enough';
@@ -135,6 +135,135 @@ test('when both computers changed a canvas, both versions stay', async () => {
   }
 });
 
+/** Lets every change reach both, and shows that nothing goes back and forth after that. */
+async function settle(...computers: Computer[]) {
+  for (let round = 0; round < 3; round += 1) for (const { service } of computers) await service.syncNow();
+  standIn.control.reset();
+  for (const { service } of computers) await service.syncNow();
+  expect(listRequests('PUT')).toEqual([]);
+}
+
+test('a change from elsewhere leaves the files of this computer where they are', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const binned = { resultId: '2', imagePath: await studio.addFile('binned.png') };
+  await studio.addJob('job', await studio.addFile('cup.png'));
+  const job = studio.database.getJobForUser('job', studio.userId)!;
+  const trashedResults = [{ resultId: '2', result: binned, originalIndex: 1, deletedAt: job.createdAt }] as never;
+  await studio.database.upsertJob({ ...job, trashedResults } as typeof job);
+  await studio.service.syncNow();
+  const own = studio.database.getJobForUser('job', studio.userId);
+  await laptop.service.syncNow();
+  const received = laptop.database.getJobForUser('job', laptop.userId)!;
+  await laptop.database.upsertJob({ ...received, updatedAt: '2030' });
+  await settle(laptop, studio);
+  expect(studio.database.getJobForUser('job', studio.userId)).toEqual({ ...own, updatedAt: '2030' });
+  expect((await studio.service.getCacheStatus(studio.userId)).cacheBytes).toBe(0);
+});
+
+test('when both computers saved versions of a canvas, it still settles', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const save = async ({ database, userId }: Computer, title: string, id?: string) => {
+    const project = await database.saveCanvasProject(userId, { id, title, canvasKind: 'personal', nodes: [] });
+    await database.createCanvasProjectVersion(userId, project.id, 'manualSave');
+    return project.id;
+  };
+  const id = await save(studio, '夏');
+  await settle(studio, laptop);
+  await save(studio, '秋', id);
+  await save(laptop, '冬', id);
+  await settle(studio, laptop);
+  for (const { database, userId } of [studio, laptop]) {
+    const projects = database.listCanvasProjects(userId);
+    expect(projects.map(({ title }) => title).toSorted()).toEqual(['冬（冲突副本）', '秋']);
+    const versions = projects.flatMap((project) => database.listCanvasProjectVersions(userId, project.id));
+    expect(versions.map(({ snapshot }) => snapshot.title).toSorted()).toEqual(['冬', '秋']);
+  }
+});
+
+test('a canvas that was changed on one computer while it was deleted on the other goes on as a new one', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const { id } = await studio.database.saveCanvasProject(studio.userId, createWorkflow([]));
+  await settle(studio, laptop);
+  await laptop.database.saveCanvasProject(laptop.userId, { ...createWorkflow([createNode('work')]), id });
+  await studio.database.deleteCanvasProject(studio.userId, id);
+  await settle(studio, laptop);
+  for (const { database, userId } of [studio, laptop]) {
+    const [kept, ...others] = database.listCanvasProjects(userId);
+    expect(others).toEqual([]);
+    expect(kept?.id).not.toBe(id);
+    expect(database.getCanvasProject(userId, kept!.id)?.workflowNodes).toHaveLength(1);
+  }
+});
+
+test('a gallery that was sorted on both computers holds each picture once', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const pin = async (name: string) =>
+    studio.database.addGalleryItem(studio.userId, { imagePath: await studio.addFile(name), title: name });
+  const [a, b, c] = [await pin('a'), await pin('b'), await pin('c')];
+  await settle(studio, laptop);
+  await studio.database.reorderGalleryItems(studio.userId, [c.id, b.id, a.id]);
+  await laptop.database.reorderGalleryItems(laptop.userId, [b.id, a.id, c.id]);
+  await settle(studio, laptop);
+  const [titles, others] = [studio, laptop].map(({ database, userId }) =>
+    database.listGalleryItems(userId).map(({ title }) => title),
+  );
+  expect(titles).toEqual(others);
+  expect(titles?.toSorted()).toEqual(['a', 'b', 'c']);
+});
+
+test('a queued picture that was made on one computer does not wait again because of the other', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const { userId } = studio;
+  const { id } = await studio.database.saveCanvasProject(userId, createWorkflow([]));
+  const items = ['cup', 'jug'].map((name) => createQueueItem(id, name, { userId }));
+  for (const item of items) await studio.database.upsertCanvasQueueItem(item);
+  await settle(studio, laptop);
+  await studio.database.upsertCanvasQueueItem({ ...items[0]!, status: 'completed' });
+  await laptop.database.reorderCanvasQueue(userId, id, ['jug']);
+  await laptop.database.saveCanvasProject(userId, { ...createWorkflow([]), id, title: '冬' });
+  await settle(laptop, studio);
+  const readQueue = ({ database }: Computer) =>
+    database.listCanvasQueue(userId, id).map((item) => `${item.id} ${item.status}`);
+  expect([studio, laptop].map((computer) => readQueue(computer).toSorted())).toEqual([
+    ['cup completed', 'jug pending'],
+    ['cup completed', 'jug pending'],
+  ]);
+  await laptop.database.removeCanvasQueueItem(userId, id, 'jug');
+  await settle(laptop, studio);
+  expect([studio, laptop].map(readQueue)).toEqual([['cup completed'], ['cup completed']]);
+});
+
+test('what is still being made stays with the computer that makes it', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  await studio.addJob('job', await studio.addFile('cup.png'));
+  const job = studio.database.getJobForUser('job', studio.userId)!;
+  await studio.database.upsertJob({ ...job, status: 'running' });
+  await settle(studio, laptop);
+  expect(laptop.database.listJobs(laptop.userId)).toEqual([]);
+  await studio.database.upsertJob(job);
+  await settle(studio, laptop);
+  expect(laptop.database.listJobs(laptop.userId)).toHaveLength(1);
+});
+
+test('what the user saves while files come in is not overwritten', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const { database, userId } = laptop;
+  const { id } = await studio.database.saveCanvasProject(userId, createWorkflow([]));
+  await settle(studio, laptop);
+  const sourcePath = await studio.addFile('cup.png');
+  await studio.database.saveCanvasProject(userId, { ...createWorkflow([createNode('a', { sourcePath })]), id });
+  await studio.service.syncNow();
+  const download = laptop.backendClient.downloadCloudLibraryAsset.bind(laptop.backendClient);
+  vi.spyOn(laptop.backendClient, 'downloadCloudLibraryAsset').mockImplementationOnce(async (assetId) => {
+    await database.saveCanvasProject(userId, { ...createWorkflow([]), id, title: '冬' });
+    return download(assetId);
+  });
+  await expect(laptop.service.syncNow()).rejects.toThrow('changed during the sync');
+  expect(database.getCanvasProject(userId, id)?.title).toBe('冬');
+  await settle(laptop, studio);
+  expect(database.listCanvasProjects(userId)).toHaveLength(2);
+});
+
 test('a record that cannot be brought over holds up none of the others', async () => {
   const [studio, laptop] = [await openComputer(), await openComputer()];
   const put = (id: string, kind: 'history_job' | 'canvas_project', payload: object) =>
@@ -150,6 +279,7 @@ test('a record that cannot be brought over holds up none of the others', async (
   await put('broken', 'canvas_project', { project: { id: 'broken', nodes: [] }, versions: 'none' });
   await put('later', 'history_job', { schemaVersion: 2, work: {} });
   await studio.addJob('job', await studio.addFile('cup.png'));
+  await studio.addJob('unreadable', `/${'x'.repeat(300)}.png`);
   await expect(studio.service.syncNow()).rejects.toThrow('Cloud canvas extension fields are invalid.');
   await expect(laptop.service.syncNow()).rejects.toThrow('Cloud canvas extension fields');
   expect(await laptop.readPicture('job')).toBe('cup.png');
