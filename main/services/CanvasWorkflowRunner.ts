@@ -13,6 +13,7 @@ import type {
   CanvasRunStep,
   CanvasWorkflowRun,
 } from '../../shared/records/workflow.ts';
+import { mapWithLimit } from '../../shared/mapWithLimit.ts';
 import { getErrorMessage } from '../utils/getErrorMessage.ts';
 import type { AppDatabase } from './AppDatabase.ts';
 import type { CanvasAssetService } from './CanvasAssetService.ts';
@@ -46,13 +47,7 @@ export interface CanvasRunnerDependencies extends RemoteCancellation {
 }
 
 const itemsAtOnce = 4;
-const tablesOfWork = [
-  'product_jobs',
-  'canvas_projects',
-  'canvas_queue_items',
-  'canvas_workflow_runs',
-  'canvas_run_steps',
-];
+const stagingsAtOnce = 16;
 const ignore = (): void => undefined;
 
 /**
@@ -102,15 +97,18 @@ export class CanvasWorkflowRunner {
     this.#records.requireProject(userId, projectId);
     const paths = [...new Set(filePaths.map((path) => resolve(path)))];
     const { canvasAssetService } = this.#dependencies;
-    const stagings = await Promise.allSettled(paths.map((path) => canvasAssetService.stageQueueImage(projectId, path)));
+    const stagings = await mapWithLimit(paths, stagingsAtOnce, (path) =>
+      canvasAssetService.stageQueueImage(projectId, path),
+    );
     const staged = stagings.flatMap((staging) => (staging.status === 'fulfilled' ? staging.value : []));
     if (paths.length > 0 && staged.length === 0) throw new Error('所选图片均无效或已损坏，未加入队列。');
 
-    let added = 0;
+    const additions: Promise<unknown>[] = [];
     for (const { sourcePath, originalPath, displayName, contentHash } of staged) {
       if (this.#database.findCanvasQueueItemByHash(userId, projectId, contentHash)) continue;
       const createdAt = nowIso();
-      await this.#database.upsertCanvasQueueItem({
+      // The library's file is written once for all of them.
+      const addition = this.#database.upsertCanvasQueueItem({
         id: randomUUID(),
         projectId,
         userId,
@@ -124,9 +122,10 @@ export class CanvasWorkflowRunner {
         createdAt,
         updatedAt: createdAt,
       });
-      added += 1;
+      additions.push(addition);
     }
-    const discovered = source === 'watch-folder' ? { discoveredCount: added } : {};
+    await Promise.all(additions);
+    const discovered = source === 'watch-folder' ? { discoveredCount: additions.length } : {};
     this.#records.emitState(userId, projectId, { source, ...discovered });
     this.#startLoop(userId, projectId);
     return this.#database.listCanvasQueue(userId, projectId);
@@ -139,7 +138,10 @@ export class CanvasWorkflowRunner {
   }
 
   async removeQueueItem(userId: string, projectId: string, itemId: string): Promise<void> {
-    await this.#database.removeCanvasQueueItem(userId, projectId, itemId);
+    // A picture that has just been taken up counts as running, even before that is stored.
+    if (!this.#stops.executingItems.has(itemId)) {
+      await this.#database.removeCanvasQueueItem(userId, projectId, itemId);
+    }
     this.#records.emitState(userId, projectId);
   }
 
@@ -156,7 +158,7 @@ export class CanvasWorkflowRunner {
     if (!this.#records.findItem(userId, projectId, itemId)) throw new Error('找不到队列图片。');
     if (this.#stops.canceledItems.has(itemId)) throw new Error('任务正在取消收尾，请等待云端确认后再重试。');
     if (this.#stops.executingItems.has(itemId)) return; // It is at work already.
-    await this.#database.recoverInterruptedCanvasWork(userId, this.#activeProjects);
+    await this.#database.recoverInterruptedCanvasWork(userId, this.#stops.executingItems);
     const item = this.#records.findItem(userId, projectId, itemId)!;
     const run = item.activeRunId ? this.#database.getCanvasWorkflowRun(userId, item.activeRunId) : null;
     const steps = run ? this.#database.listCanvasRunSteps(run.id) : [];
@@ -166,11 +168,8 @@ export class CanvasWorkflowRunner {
     }
     const resumable = run && this.#isResumable(run, steps) ? run : null;
     if (resumable) {
-      for (const step of steps) {
-        if (['failed', 'blocked', 'canceled'].includes(step.status)) {
-          await this.#database.upsertCanvasRunStep(retryStep(step));
-        }
-      }
+      const ended = steps.filter(({ status }) => ['failed', 'blocked', 'canceled'].includes(status));
+      await Promise.all(ended.map((step) => this.#database.upsertCanvasRunStep(retryStep(step))));
       await this.#records.storeRun({ ...resumable, status: 'running', error: undefined, finishedAt: undefined });
     }
     const attempt = item.attempt + 1;
@@ -246,8 +245,9 @@ export class CanvasWorkflowRunner {
     await this.#recoverInterruptedWork(userId);
     for (const { id: projectId, canvasKind } of this.#database.listCanvasProjects(userId)) {
       if (this.#stops.suspendedUsers.has(userId)) return;
+      if (canvasKind !== 'infinite') continue;
       const settings = this.#database.getCanvasProject(userId, projectId)?.workflowSettings;
-      if (canvasKind !== 'infinite' || !settings) continue;
+      if (!settings) continue;
       const folder = { userId, projectId, directory: settings.watchDirectory ?? '' };
       if (settings.watchEnabled && folder.directory && !this.#watchFolders.isWatching(folder)) {
         await this.#watchFolders
@@ -260,12 +260,12 @@ export class CanvasWorkflowRunner {
     }
   }
 
-  /** Reads the whole history, so it runs only when something has changed since. */
+  /** Looks through the whole history, so it runs only when something has changed since. */
   async #recoverInterruptedWork(userId: string): Promise<void> {
-    const countChanges = (): number => this.#database.countChanges(tablesOfWork);
-    if (this.#recoveredStates.get(userId) === countChanges()) return;
-    await this.#database.recoverInterruptedCanvasWork(userId, this.#activeProjects);
-    this.#recoveredStates.set(userId, countChanges());
+    const { recordChanges } = this.#database;
+    if (this.#recoveredStates.get(userId) === recordChanges.count) return;
+    await this.#database.recoverInterruptedCanvasWork(userId, this.#stops.executingItems);
+    this.#recoveredStates.set(userId, recordChanges.count);
   }
 
   /** The jobs in the cloud go on; their results are taken at the next resumption. */

@@ -5,7 +5,12 @@ import type {
   CanvasRunStep,
   CanvasWorkflowRun,
 } from '../../../shared/records/workflow.ts';
-import { writeCanvasQueueItem, writeCanvasRunStep, writeCanvasWorkflowRun } from './canvasWorkflowRows.ts';
+import {
+  mapCanvasQueueItemRow,
+  writeCanvasQueueItem,
+  writeCanvasRunStep,
+  writeCanvasWorkflowRun,
+} from './canvasWorkflowRows.ts';
 import { createCanvasProjects } from './createCanvasProjects.ts';
 import { createCanvasWorkflowRecords } from './createCanvasWorkflowRecords.ts';
 import { createJobRecords } from './createJobRecords.ts';
@@ -52,18 +57,40 @@ export function createInterruptedWorkRecovery(store: LibraryStore) {
     }
   }
 
+  /** Those of which something is still open. All others are as they should be, and there may be thousands. */
+  const listOpenItems = (userId: string): CanvasQueueItem[] =>
+    store
+      .rows(
+        `SELECT item.* FROM canvas_queue_items AS item LEFT JOIN canvas_workflow_runs AS run ON run.id = active_run_id
+         WHERE item.user_id = ? AND active_run_id IS NOT NULL AND (
+           item.status IN ('pending', 'running') OR run.status IN ('pending', 'running') OR EXISTS (
+             SELECT 1 FROM canvas_run_steps AS step WHERE run_id = active_run_id AND step.status <> 'completed'))`,
+        [userId],
+      )
+      .map(mapCanvasQueueItemRow);
+
+  const listOpenKeys = ({ activeRunId = '' }: CanvasQueueItem): string[] =>
+    store
+      .rows("SELECT idempotency_key FROM canvas_run_steps WHERE run_id = ? AND status <> 'completed'", [activeRunId])
+      .map((row) => String(row.idempotency_key));
+
   return {
-    /** Leaves the projects alone in which work goes on. */
-    async recoverInterruptedCanvasWork(userId: string, activeProjects: ReadonlySet<string> = new Set()): Promise<void> {
+    /** Leaves the items alone that are being worked on. */
+    async recoverInterruptedCanvasWork(userId: string, activeItems: ReadonlySet<string> = new Set()): Promise<void> {
       const now = new Date().toISOString();
-      const items = projects
-        .listCanvasProjects(userId)
-        .filter(({ id, canvasKind }) => canvasKind === 'infinite' && !activeProjects.has(id))
-        .flatMap(({ id }) => workflows.listCanvasQueue(userId, id));
+      const infinite = projects.listCanvasProjects(userId).filter(({ canvasKind }) => canvasKind === 'infinite');
+      const projectIds = new Set(infinite.map(({ id }) => id));
+      const items = listOpenItems(userId).filter(
+        ({ id, projectId }) => projectIds.has(projectId) && !activeItems.has(id),
+      );
       if (items.length === 0) return;
+      const keys = items.flatMap(listOpenKeys);
       // Of several jobs under one key the oldest counts: it was the one that was paid.
       const jobsByKey = new Map(
-        jobs.listAllStoredJobs(userId).map((job) => [job.request.idempotencyKey?.trim() ?? '', job]),
+        (keys.length > 0 ? jobs.listJobsByIdempotencyKeys(userId, keys) : []).map((job) => [
+          job.request.idempotencyKey?.trim() ?? '',
+          job,
+        ]),
       );
       const findJob = (key: string): GenerationJob | undefined => (key ? jobsByKey.get(key) : undefined);
       store.transaction(() => items.forEach((item) => recoverItem(item, findJob, now)));

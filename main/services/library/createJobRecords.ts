@@ -6,9 +6,12 @@ import { upsertRow } from './rowWrites.ts';
 
 /** The generation history: every job with its results, and the recycle bin for whole jobs. */
 export function createJobRecords(store: LibraryStore) {
-  const listJobsByAge = (userId: string, condition = ''): GenerationJob[] =>
+  const listJobsByAge = (userId: string, condition = '', ...values: string[]): GenerationJob[] =>
     store
-      .rows(`SELECT payload_json FROM product_jobs WHERE user_id = ? ${condition} ORDER BY created_at`, [userId])
+      .rows(`SELECT payload_json FROM product_jobs WHERE user_id = ? ${condition} ORDER BY created_at`, [
+        userId,
+        ...values,
+      ])
       .map(readJob);
   const listPendingJobs = (userId: string) => listJobsByAge(userId, "AND status IN ('queued', 'running')");
 
@@ -80,6 +83,14 @@ export function createJobRecords(store: LibraryStore) {
 
     /** Newest first, with the recycle bin. */
     listAllStoredJobs: (userId: string): GenerationJob[] => listJobsByAge(userId).toReversed(),
+
+    /** Newest first, with the recycle bin. Much faster than reading all. */
+    listJobsByIdempotencyKeys: (userId: string, keys: string[]): GenerationJob[] =>
+      listJobsByAge(
+        userId,
+        "AND trim(json_extract(payload_json, '$.request.idempotencyKey')) IN (SELECT value FROM json_each(?))",
+        JSON.stringify(keys),
+      ).toReversed(),
 
     listPendingImageJobs: (userId: string) => listPendingJobs(userId).filter((job) => job.mediaType === 'image'),
     listPendingVideoJobs: (userId: string) => listPendingJobs(userId).filter((job) => job.mediaType === 'video'),

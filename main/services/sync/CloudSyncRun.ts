@@ -3,6 +3,7 @@ import type { AppDatabase } from '../AppDatabase.ts';
 import type { CloudLibraryItem, CloudLibraryItemInput } from '../backend/cloudLibraryRecords.ts';
 import type { BackendClient } from '../BackendClient.ts';
 import type { CanvasTakeover } from '../library/createCloudCanvasSnapshots.ts';
+import type { CloudSyncLink } from '../library/createCloudSyncRecords.ts';
 import type { CloudFileCache } from './CloudFileCache.ts';
 import {
   entityFromItem,
@@ -80,8 +81,9 @@ export class CloudSyncRun {
     const isAllReceived = memory.feed.advance(cursor, this.#failures.length > 0);
     await database.persist();
     if (!isSettled()) {
-      await this.#pushChanges();
-      await this.#pushDeletions();
+      const links = this.#records.listCloudSyncLinks(this.#userId);
+      await this.#pushChanges(links);
+      await this.#pushDeletions(links);
       await database.persist();
     }
     await this.#enforceCacheLimit(state.cacheLimitBytes);
@@ -143,14 +145,12 @@ export class CloudSyncRun {
   }
 
   #listIncompleteCanvases(): Set<string> {
-    const keys = this.#records
-      .listCloudSyncLinks(this.#userId)
-      .filter(({ kind, status, localId }) => {
-        const isLinked = kind === 'canvas_project' && status !== 'deleted' && this.#local.has(entityKey(kind, localId));
-        return isLinked && !this.#records.hasHydratedCloudCanvasExtensions(this.#userId, localId);
-      })
-      .map(({ kind, localId }) => entityKey(kind, localId));
-    return new Set(keys);
+    const isIncomplete = ([, { kind, localId }]: [string, KnownCandidate]): boolean => {
+      const entity = kind === 'canvas_project' ? this.#findEntity(kind, localId) : null;
+      const isLinked = entity !== null && entity.status !== 'deleted';
+      return isLinked && !this.#records.hasHydratedCloudCanvasExtensions(this.#userId, localId);
+    };
+    return new Set([...this.#local].filter(isIncomplete).map(([key]) => key));
   }
 
   /** Reads the cloud's changes from the position on. Answers the position behind them. */
@@ -215,12 +215,10 @@ export class CloudSyncRun {
     return current;
   }
 
-  async #pushChanges(): Promise<void> {
-    const links = new Map(
-      this.#records.listCloudSyncLinks(this.#userId).map((link) => [entityKey(link.kind, link.localId), link]),
-    );
+  async #pushChanges(links: CloudSyncLink[]): Promise<void> {
+    const linksByKey = new Map(links.map((link) => [entityKey(link.kind, link.localId), link]));
     for (const [key, { kind, localId, contentHash, deleted, isBusy, failure }] of this.#local) {
-      const link = links.get(key);
+      const link = linksByKey.get(key);
       const isSame = link?.contentHash === contentHash && (link?.status === 'deleted') === deleted;
       if (isSame || isBusy || this.#handled.has(key)) continue;
       if (this.#incomplete.has(key) && !this.#delivered.has(key)) continue;
@@ -359,8 +357,8 @@ export class CloudSyncRun {
   }
 
   /** What has gone from the library here goes into the cloud's recycle bin. */
-  async #pushDeletions(): Promise<void> {
-    for (const { kind, localId, status } of this.#records.listCloudSyncLinks(this.#userId)) {
+  async #pushDeletions(links: CloudSyncLink[]): Promise<void> {
+    for (const { kind, localId, status } of links) {
       const key = entityKey(kind, localId);
       const isHere = this.#local.has(key) || this.#delivered.has(key) || this.#handled.has(key);
       const entity = isHere || status === 'deleted' ? null : this.#findEntity(kind, localId);

@@ -34,12 +34,12 @@ export class ItemExecution {
       await this.#run();
       return true;
     } catch (error) {
-      if (stops.removedProjects.has(projectId) || error instanceof PauseRequested) return false;
-      if (!isBlockingError(error)) return true;
-      const stored = records.findItem(userId, projectId, id);
-      if (!stored) return false;
+      // What is neither a stop nor blocking is a failure of the library: nothing may be ordered that cannot be stored.
+      if (!isBlockingError(error) || stops.removedProjects.has(projectId)) return false;
+      const item = records.findItem(userId, projectId, id);
+      if (!item) return false;
       const blockedReason = getErrorMessage(error);
-      const queueItem = await records.storeItem({ ...stored, status: 'blocked', error: blockedReason });
+      const queueItem = await records.storeItem({ ...item, status: 'blocked', error: blockedReason });
       records.emitState(userId, projectId, { queueItem }, { status: 'blocked', blockedReason });
       return false;
     } finally {
@@ -65,7 +65,7 @@ export class ItemExecution {
       const error = errors.join('；') || undefined;
       await this.#settle(item, { ...run, status: failed > 0 ? statusOfFailures : 'completed' }, error);
     } catch (error) {
-      if (stops.removedProjects.has(projectId)) throw error;
+      if (stops.removedProjects.has(projectId) || !records.hasProject(userId, projectId)) throw error;
       if (error instanceof PauseRequested) {
         await records.storeItem({ ...item, status: 'pending' });
         await runner.database.transitionCanvasRunSteps(run.id, 'pending');

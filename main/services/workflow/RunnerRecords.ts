@@ -28,6 +28,10 @@ export class RunnerRecords {
     return project;
   }
 
+  hasProject(userId: string, projectId: string): boolean {
+    return this.#database.getCanvasProject(userId, projectId) !== null;
+  }
+
   isMeantToRun(userId: string, projectId: string): boolean {
     return this.#database.getCanvasProject(userId, projectId)?.workflowSettings.runnerIntent === 'running';
   }
@@ -37,8 +41,10 @@ export class RunnerRecords {
     return item?.projectId === projectId ? item : null;
   }
 
+  /** The user may have moved it within the queue meanwhile. */
   storeItem(item: CanvasQueueItem): Promise<CanvasQueueItem> {
-    return this.#database.upsertCanvasQueueItem({ ...item, updatedAt: nowIso() });
+    const { sortOrder } = this.#database.getCanvasQueueItem(item.userId, item.id) ?? item;
+    return this.#database.upsertCanvasQueueItem({ ...item, sortOrder, updatedAt: nowIso() });
   }
 
   storeRun(run: CanvasWorkflowRun): Promise<CanvasWorkflowRun> {

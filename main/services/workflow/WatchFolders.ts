@@ -1,6 +1,7 @@
 import { type FSWatcher, watch } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
+import { hasErrorCode } from '../../utils/hasErrorCode.ts';
 
 export interface WatchedFolder {
   userId: string;
@@ -81,7 +82,12 @@ export class WatchFolders {
       const changed: string[] = [];
       for (const path of await listImageFiles(handle.directory)) {
         if (isClosed()) return;
-        const { size, mtimeMs } = await stat(path);
+        // Programs save by way of temporary files, which soon vanish.
+        const file = await stat(path).catch((error: unknown) => {
+          if (!hasErrorCode(error, 'ENOENT')) throw error;
+        });
+        if (!file) continue;
+        const { size, mtimeMs } = file;
         const signature = `${size}:${mtimeMs}`;
         if (handle.observed.get(path) !== signature) changed.push(path);
         handle.observed.set(path, signature);
