@@ -254,7 +254,7 @@ export class CloudSyncRun {
     const cloudItemId = link?.cloudItemId ?? localId;
     const input = createInput(candidate, assetIds, link?.revision ?? 0);
     const { item, conflict, current } = await this.#cloud.putCloudLibraryItem(cloudItemId, input);
-    if (conflict) return this.#splitConflict(candidate, item, current);
+    if (conflict) return this.#splitConflict(candidate, input.expectedRevision, item, current);
 
     const deletion = this.#findDeletion(candidate);
     const stored = deleted || deletion ? await this.#cloud.trashCloudLibraryItem(item.id) : item;
@@ -272,6 +272,7 @@ export class CloudSyncRun {
   /** The record here takes the cloud's version; what was here comes back as a record of its own. */
   async #splitConflict(
     candidate: PreparedCandidate,
+    knownRevision: number,
     copy: CloudLibraryItem,
     current: CloudLibraryItem | undefined,
   ): Promise<void> {
@@ -291,7 +292,12 @@ export class CloudSyncRun {
     }
     // What is here gives way only once all of it is in the cloud.
     const completed = await this.completeConflictAssets(candidate, copy);
-    if (current) await this.applyRemoteItem(current, candidate, { replaces: ['versions'] });
+    if (current) {
+      // Should the cloud's version not be usable here, every further run would make another copy.
+      const link = entityFromItem(this.#userId, candidate.localId, current, candidate.contentHash);
+      await this.#storeEntity({ ...link, revision: knownRevision });
+      await this.applyRemoteItem(current, candidate, { replaces: ['versions'] });
+    }
     if (this.#findDeletion(candidate)) await trash(completed);
     else await this.applyRemoteItem(completed, candidate);
   }

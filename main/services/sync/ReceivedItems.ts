@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import type { CloudSyncKind } from '../../../shared/records/library.ts';
 import type { AppDatabase } from '../AppDatabase.ts';
 import type { CloudLibraryItem } from '../backend/cloudLibraryRecords.ts';
@@ -62,13 +63,20 @@ export class ReceivedItems {
         ? makeCanvasConflictCopy(snapshot, id, userId, item.title)
         : {
             ...snapshot,
-            project: { ...snapshot.project, id, userId },
+            project: { ...snapshot.project, id, userId, graphRevision: this.#chooseRevision(id, snapshot.project) },
             queue: snapshot.queue.map((entry) => ({ ...entry, ...place })),
             runs: snapshot.runs.map((run) => ({ ...run, ...place })),
           };
       await this.#records.upsertCloudCanvasSnapshot(own, takeover);
     }
     return true;
+  }
+
+  /** Editors that still show what was here before must be refused when they save. */
+  #chooseRevision(id: string, { graphRevision, updatedAt }: CanvasProject): number {
+    const own = this.#records.getCanvasProject(this.#userId, id);
+    const isReplaced = own && own.updatedAt !== updatedAt && own.graphRevision >= graphRevision;
+    return isReplaced ? own.graphRevision + 1 : graphRevision;
   }
 
   async removeLocalItem(kind: CloudSyncKind, localId: string): Promise<void> {

@@ -127,6 +127,8 @@ test('when both computers changed a canvas, both versions stay', async () => {
   await studio.service.syncNow();
   await laptop.service.syncNow();
   await studio.service.syncNow();
+  const { graphRevision } = laptop.database.getCanvasProject(laptop.userId, id)!;
+  expect(graphRevision, 'an open editor must not save over what came').toBe(3);
   for (const { database, userId } of [studio, laptop]) {
     const titles = database.listCanvasProjects(userId).map((project) => project.title);
     expect(titles).toHaveLength(2);
@@ -231,6 +233,21 @@ test('a queued picture that was made on one computer does not wait again because
   await laptop.database.removeCanvasQueueItem(userId, id, 'jug');
   await settle(laptop, studio);
   expect([studio, laptop].map(readQueue)).toEqual([['cup completed'], ['cup completed']]);
+});
+
+test('a conflict with what only a later version can read makes one copy', async () => {
+  const studio = await openComputer();
+  await studio.addJob('job', await studio.addFile('cup.png'));
+  await studio.service.syncNow();
+  const { items } = await studio.backendClient.listCloudLibraryChanges();
+  const payload = { schemaVersion: 2, work: {} };
+  const later = { ...items[0]!, expectedRevision: items[0]!.revision, payload, assetIds: [] };
+  await studio.backendClient.putCloudLibraryItem('job', later);
+  const job = studio.database.getJobForUser('job', studio.userId)!;
+  await studio.database.upsertJob({ ...job, updatedAt: '2030' });
+  await settle(studio);
+  expect(studio.database.listJobs(studio.userId)).toHaveLength(2);
+  expect(await studio.readPicture('job')).toBe('cup.png');
 });
 
 test('what is still being made stays with the computer that makes it', async () => {
