@@ -59,18 +59,20 @@ export class CloudLibrarySyncService {
   }
 
   getCacheStatus(userId: string): Promise<CloudCacheStatus> {
-    return this.scheduleCacheMaintenance(async () => {
+    const measure = async (): Promise<CloudCacheStatus> => {
       const owner = requireUserId(userId);
       const { cacheLimitBytes } = await this.#database.ensureCloudSyncState(owner);
       return { cacheBytes: await this.#cache.getManagedCacheBytes(owner), cacheLimitBytes };
-    });
+    };
+    return this.scheduleCacheMaintenance(measure, { removesFiles: false });
   }
 
   /** Takes effect at the end of the next run. */
   setCacheLimit(userId: string, bytes: number): Promise<void> {
-    return this.scheduleCacheMaintenance(async () => {
+    const store = async (): Promise<void> => {
       await this.#storeCacheLimit(userId, bytes);
-    });
+    };
+    return this.scheduleCacheMaintenance(store, { removesFiles: false });
   }
 
   setCacheLimitAndEnforce(userId: string, bytes: number): Promise<CloudCacheCleanupResult> {
@@ -97,9 +99,9 @@ export class CloudLibrarySyncService {
     return this.#cache.enforceCacheLimit(userId, cacheLimitBytes);
   }
 
-  /** One after the other, and never beside a run. */
-  scheduleCacheMaintenance<Result>(operation: () => Promise<Result>): Promise<Result> {
-    const before = Promise.allSettled([this.#cacheMaintenanceTail, this.#activeSync]);
+  /** One after the other. What removes files waits for a run to end, which can take an hour in a large library. */
+  scheduleCacheMaintenance<Result>(operation: () => Promise<Result>, { removesFiles = true } = {}): Promise<Result> {
+    const before = Promise.allSettled([this.#cacheMaintenanceTail, removesFiles && this.#activeSync]);
     const result = before.then(operation);
     this.#cacheMaintenanceTail = result.catch(() => undefined);
     return result;
