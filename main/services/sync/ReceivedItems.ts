@@ -1,11 +1,17 @@
 import { randomUUID } from 'node:crypto';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import type { CloudSyncKind } from '../../../shared/records/library.ts';
-import type { AppDatabase } from '../AppDatabase.ts';
 import type { CloudLibraryItem } from '../backend/cloudLibraryRecords.ts';
-import type { CanvasTakeover } from '../library/createCloudCanvasSnapshots.ts';
+import type { CanvasTakeover, CloudCanvasSnapshot } from '../library/createCloudCanvasSnapshots.ts';
 import type { CloudFileCache } from './CloudFileCache.ts';
-import { makeCanvasConflictCopy, readCanvasSnapshot, readGalleryItem, readHistoryJob } from './cloudPayloads.ts';
+import {
+  entityFromItem,
+  localIdForCloudItem,
+  makeCanvasConflictCopy,
+  readCanvasSnapshot,
+  readGalleryItem,
+  readHistoryJob,
+} from './cloudPayloads.ts';
 import type { PreparedCandidate } from './CloudSyncCandidates.ts';
 import {
   CLOUD_ASSET_PREFIX,
@@ -14,91 +20,149 @@ import {
   replaceCloudPlaceholders,
   toLocalOnlyPlaceholder,
 } from './filePlaceholders.ts';
+import type { SyncedLibrary } from './SyncedLibrary.ts';
 
-/** Makes local records of items of the cloud library. */
+/** Makes the records here what the items in the cloud are. */
 export class ReceivedItems {
-  readonly #userId: string;
-  /** The library's operations; the caller writes the file. */
-  readonly #records: AppDatabase['unsaved'];
+  readonly #library: SyncedLibrary;
   readonly #cache: Pick<CloudFileCache, 'ensureCachedAsset'>;
 
-  constructor(userId: string, records: AppDatabase['unsaved'], cache: Pick<CloudFileCache, 'ensureCachedAsset'>) {
-    this.#userId = userId;
-    this.#records = records;
+  constructor(library: SyncedLibrary, cache: Pick<CloudFileCache, 'ensureCachedAsset'>) {
+    this.#library = library;
     this.#cache = cache;
+  }
+
+  /** `own` is the record that the item takes the place of, or that a conflict copy was split from. */
+  async applyRemoteItem(item: CloudLibraryItem, own?: PreparedCandidate, takeover: CanvasTakeover = {}): Promise<void> {
+    const library = this.#library;
+    library.assertSession();
+    const localId = localIdForCloudItem(item);
+    // Removing one gallery picture moves the others: that is no change by the user.
+    const replaced = own?.localId === localId && own.kind !== 'gallery_item' ? own : undefined;
+    if (item.deletedAt) {
+      if (replaced) library.assertUnchanged(replaced);
+      await this.removeLocalItem(item.kind, localId);
+      // A record that is as it was is not sent again: its files may have been deleted for good elsewhere.
+      const known = library.findEntity(item.kind, localId)?.contentHash;
+      const contentHash = own?.contentHash === known ? known : undefined;
+      return library.storeEntity(entityFromItem(library.userId, localId, item, contentHash));
+    }
+    if (await this.trashTombstonedCanvasItem(item)) return;
+    const payload = await this.resolveCloudPaths(item, own);
+    library.assertSession();
+    // The files took their time: the record may have been deleted or changed meanwhile.
+    if (await this.trashTombstonedCanvasItem(item)) return;
+    if (replaced) library.assertUnchanged(replaced);
+    // Without a link, what this version cannot read is not taken for something that was deleted here.
+    if (await this.#materialize(item, localId, payload, takeover)) {
+      await library.storeEntity(entityFromItem(library.userId, localId, item));
+    }
+  }
+
+  /** A canvas that was deleted here never comes back: its item goes into the cloud's recycle bin. */
+  async trashTombstonedCanvasItem(item: CloudLibraryItem): Promise<boolean> {
+    if (item.kind !== 'canvas_project' || item.deletedAt) return false;
+    const { userId, records, cloud } = this.#library;
+    const localId = localIdForCloudItem(item);
+    const [, splitFrom] = /^(.+?):conflict:/s.exec(item.sourceEntityId) ?? [];
+    const ids = [localId, item.conflictOfId, item.sourceEntityId, splitFrom];
+    if (!ids.some((id) => id && records.isCanvasProjectTombstoned(userId, id))) return false;
+    const trashed = await cloud.trashCloudLibraryItem(item.id);
+    await this.#library.storeEntity({ ...entityFromItem(userId, localId, trashed), status: 'deleted' });
+    return true;
+  }
+
+  /** Adds the cloud's versions and tasks to a canvas that was linked before canvases kept them. */
+  async hydrateCanvas(item: CloudLibraryItem, own: PreparedCandidate): Promise<PreparedCandidate> {
+    const { userId, records } = this.#library;
+    const snapshot = readCanvasSnapshot(await this.resolveCloudPaths(item, own));
+    this.#library.assertSession();
+    if (!snapshot) throw new Error('Cloud canvas metadata is unavailable; local edits were preserved.');
+    await records.hydrateCloudCanvasExtensions(
+      item.conflictOfId
+        ? makeCanvasConflictCopy(snapshot, item.id, userId, item.title)
+        : { ...snapshot, project: { ...snapshot.project, id: own.localId, userId } },
+    );
+    const current = await this.#library.readCandidate('canvas_project', own.localId);
+    if (!current) throw new Error('Local canvas changed during metadata hydration.');
+    return current;
+  }
+
+  /** A canvas that was changed here while it was deleted elsewhere. Its id is dead, so the work goes on under another. */
+  async keepAsNewCanvas(localId: string): Promise<void> {
+    const { userId, records } = this.#library;
+    const snapshot = records.getCloudSyncCanvasSnapshot(userId, localId);
+    if (!snapshot) return;
+    const title = `${snapshot.project.title}（冲突副本）`;
+    const { project, ...lists } = makeCanvasConflictCopy(snapshot, randomUUID(), userId, title);
+    // Created now, it takes part in the sync by itself.
+    const createdAt = new Date().toISOString();
+    await records.upsertCloudCanvasSnapshot({ ...lists, project: { ...project, createdAt } });
   }
 
   /** The item's payload with the files that the record has here already, and with all others fetched. */
   async resolveCloudPaths(item: CloudLibraryItem, own?: PreparedCandidate): Promise<unknown> {
-    const paths = own ? listOwnPaths(own) : new Map<string, string>();
-    // A copy has files of its own: deleting one of the two must not harm the other.
-    if (own && !item.conflictOfId)
-      for (const { role, filePath } of own.files) paths.set(CLOUD_ASSET_PREFIX + role, filePath);
+    const paths = own ? listOwnPaths(own, item.conflictOfId !== undefined) : new Map<string, string>();
     for (const asset of item.assets) {
       const placeholder = CLOUD_ASSET_PREFIX + asset.role;
       if (asset.status !== 'ready' || paths.has(placeholder)) continue;
-      paths.set(placeholder, await this.#cache.ensureCachedAsset(this.#userId, item.id, asset));
+      paths.set(placeholder, await this.#cache.ensureCachedAsset(this.#library.userId, item.id, asset));
     }
     return replaceCloudPlaceholders(item.payload, paths);
   }
 
   /** False when the payload is of no known form. */
-  async materialize(item: CloudLibraryItem, id: string, payload: unknown, takeover: CanvasTakeover): Promise<boolean> {
-    const userId = this.#userId;
+  async #materialize(item: CloudLibraryItem, id: string, payload: unknown, takeover: CanvasTakeover): Promise<boolean> {
+    const { userId, records } = this.#library;
     if (item.kind === 'history_job') {
       const job = readHistoryJob(payload);
       if (!job) return false;
-      await this.#records.upsertJob({ ...job, id, userId });
-      await this.#records.restoreJob(id, userId);
+      await records.upsertJob({ ...job, id, userId });
+      await records.restoreJob(id, userId);
     } else if (item.kind === 'gallery_item') {
       const received = readGalleryItem(payload);
       if (!received) return false;
       const { title } = item.conflictOfId ? item : received;
-      await this.#records.upsertCloudGalleryItem({ ...received, id, userId, title });
+      await records.upsertCloudGalleryItem({ ...received, id, userId, title });
     } else {
       const snapshot = readCanvasSnapshot(payload);
       if (!snapshot) return false;
-      const place = { projectId: id, userId };
-      const own = item.conflictOfId
+      const canvas = item.conflictOfId
         ? makeCanvasConflictCopy(snapshot, id, userId, item.title)
-        : {
-            ...snapshot,
-            project: { ...snapshot.project, id, userId, graphRevision: this.#chooseRevision(id, snapshot.project) },
-            queue: snapshot.queue.map((entry) => ({ ...entry, ...place })),
-            runs: snapshot.runs.map((run) => ({ ...run, ...place })),
-          };
-      await this.#records.upsertCloudCanvasSnapshot(own, takeover);
+        : this.#address(snapshot, id);
+      await records.upsertCloudCanvasSnapshot(canvas, takeover);
     }
     return true;
   }
 
+  #address({ project, queue, runs, ...lists }: CloudCanvasSnapshot, id: string): CloudCanvasSnapshot {
+    const { userId } = this.#library;
+    const place = { projectId: id, userId };
+    return {
+      ...lists,
+      project: { ...project, id, userId, graphRevision: this.#chooseRevision(id, project) },
+      queue: queue.map((item) => ({ ...item, ...place })),
+      runs: runs.map((run) => ({ ...run, ...place })),
+    };
+  }
+
   /** Editors that still show what was here before must be refused when they save. */
   #chooseRevision(id: string, { graphRevision, updatedAt }: CanvasProject): number {
-    const own = this.#records.getCanvasProject(this.#userId, id);
+    const own = this.#library.records.getCanvasProject(this.#library.userId, id);
     const isReplaced = own && own.updatedAt !== updatedAt && own.graphRevision >= graphRevision;
     return isReplaced ? own.graphRevision + 1 : graphRevision;
   }
 
   async removeLocalItem(kind: CloudSyncKind, localId: string): Promise<void> {
-    if (kind === 'history_job') await this.#records.trashJob(localId, this.#userId);
-    else if (kind === 'gallery_item') await this.#records.removeGalleryItem(this.#userId, localId);
-    else await this.#records.deleteCanvasProject(this.#userId, localId);
-  }
-
-  /** A canvas that was changed here while it was deleted elsewhere. Its id is dead, so the work goes on under another. */
-  async keepAsNewCanvas(localId: string): Promise<void> {
-    const snapshot = this.#records.getCloudSyncCanvasSnapshot(this.#userId, localId);
-    if (!snapshot) return;
-    const title = `${snapshot.project.title}（冲突副本）`;
-    const { project, ...lists } = makeCanvasConflictCopy(snapshot, randomUUID(), this.#userId, title);
-    // Created now, it takes part in the sync by itself.
-    const createdAt = new Date().toISOString();
-    await this.#records.upsertCloudCanvasSnapshot({ ...lists, project: { ...project, createdAt } });
+    const { userId, records } = this.#library;
+    if (kind === 'history_job') await records.trashJob(localId, userId);
+    else if (kind === 'gallery_item') await records.removeGalleryItem(userId, localId);
+    else await records.deleteCanvasProject(userId, localId);
   }
 }
 
-/** Where the files lie that never travel, by their placeholders. Of two with one name, neither is meant for sure. */
-function listOwnPaths({ payload }: PreparedCandidate): Map<string, string> {
+/** Where the record's files lie here, by their placeholders. */
+function listOwnPaths({ payload, files }: PreparedCandidate, isForCopy: boolean): Map<string, string> {
   const paths = new Map<string, string>();
   const ambiguous = new Set<string>();
   for (const { path } of collectPathReferences(payload)) {
@@ -107,6 +171,9 @@ function listOwnPaths({ payload }: PreparedCandidate): Map<string, string> {
     if ((paths.get(placeholder) ?? path) !== path) ambiguous.add(placeholder);
     paths.set(placeholder, path);
   }
+  // Of two files with one name, neither is meant for sure.
   for (const placeholder of ambiguous) paths.delete(placeholder);
+  // A copy gets files of its own wherever it can: deleting one of the two must not harm the other.
+  if (!isForCopy) for (const { role, filePath } of files) paths.set(CLOUD_ASSET_PREFIX + role, filePath);
   return paths;
 }

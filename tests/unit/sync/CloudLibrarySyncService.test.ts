@@ -115,6 +115,23 @@ test('a work that was deleted on one computer goes on the other one too, and com
   expect(listRequests('PUT')).toEqual([]);
 });
 
+test('a work that was deleted for good stays so, unless it is restored on another computer', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  await studio.addJob('job', await studio.addFile('cup.png'));
+  await settle(studio, laptop);
+  await studio.backendClient.purgeCloudLibraryItem('job');
+  await studio.database.deleteJobForever('job', studio.userId);
+  await studio.database.deleteCloudSyncEntity(studio.userId, 'history_job', 'job');
+  standIn.control.reset();
+  await laptop.service.syncNow();
+  await studio.service.syncNow();
+  await laptop.service.syncNow();
+  expect(listRequests('PUT')).toEqual([]);
+  await laptop.database.restoreJob('job', laptop.userId);
+  await settle(laptop, studio);
+  expect(await studio.readPicture('job')).toBe('cup.png');
+});
+
 test('when both computers changed a canvas, both versions stay', async () => {
   const [studio, laptop] = [await openComputer(), await openComputer()];
   const save = ({ database, userId }: Computer, title: string, projectId?: string) =>
