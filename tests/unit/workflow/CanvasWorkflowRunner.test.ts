@@ -206,6 +206,17 @@ test.each<[continueOnError: boolean, statuses: string[]]>([
   expect(await studio.readCharge()).toBe(0);
 });
 
+test('a workflow stops when the library cannot be written', async () => {
+  const { runner, userId, projectId, read } = await openWorkflow();
+  await runner.enqueueFiles(userId, projectId, photos);
+  const write = vi.spyOn(studio.database, 'upsertCanvasWorkflowRun').mockRejectedValue(new Error('ENOSPC'));
+  await runner.start(userId, projectId);
+  await vi.waitUntil(() => !runner.hasActiveWork());
+  expect(write).toHaveBeenCalledTimes(photos.length);
+  expect(read().items).toEqual(['pending', 'pending', 'pending']);
+  write.mockRestore();
+});
+
 test('pictures that are saved into a watched folder join the queue, each once', async () => {
   const { runner, progress, userId, projectId, read, waitFor } = await openWorkflow();
   const folder = join(studio.folder, 'inbox');
