@@ -14,9 +14,9 @@ import type {
   CanvasWorkflowRun,
 } from '../../shared/records/workflow.ts';
 import { mapWithLimit } from '../../shared/mapWithLimit.ts';
-import { getErrorMessage } from '../utils/getErrorMessage.ts';
 import type { AppDatabase } from './AppDatabase.ts';
 import type { CanvasAssetService } from './CanvasAssetService.ts';
+import { describeFailure } from './workflow/describeFailure.ts';
 import { isSameWorkflow } from './workflow/isSameWorkflow.ts';
 import { ItemExecution } from './workflow/ItemExecution.ts';
 import { type RemoteCancellation, RemoteGenerations } from './workflow/RemoteGenerations.ts';
@@ -252,7 +252,7 @@ export class CanvasWorkflowRunner {
       if (settings.watchEnabled && folder.directory && !this.#watchFolders.isWatching(folder)) {
         await this.#watchFolders
           .armWatcher(folder)
-          .catch((error: unknown) => this.#setBlocked(userId, projectId, getErrorMessage(error)));
+          .catch((error: unknown) => this.#setBlocked(userId, projectId, describeFailure(error)));
       }
       if (this.#stops.suspendedUsers.has(userId)) return;
       this.#records.emitState(userId, projectId);

@@ -25,7 +25,8 @@ export interface CloudCanvasSnapshot {
   aiTasks?: unknown[];
 }
 
-const everyRun = 100_000;
+/** Each run holds its whole graph: the runs of a few busy days would be more than the cloud takes. */
+const travellingRuns = 100;
 const listTables = { versions: 'canvas_project_versions', queue: 'canvas_queue_items' };
 
 export interface CanvasTakeover {
@@ -53,7 +54,7 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
   function getCloudSyncCanvasSnapshot(userId: string, projectId: string): CloudCanvasSnapshot | null {
     const project = projects.getCanvasProject(userId, projectId);
     if (!project) return null;
-    const runs = workflows.listCanvasWorkflowRuns(userId, projectId, everyRun);
+    const runs = workflows.listCanvasWorkflowRuns(userId, projectId, travellingRuns);
     const { versionsPresent, versionIds, aiTasks } = extensions.getCloudCanvasExtensions(userId, projectId);
     const listed = listSynchronizedVersions(userId, projectId, versionIds);
     const isNew = syncRecords.getCloudSyncEntity(userId, 'canvas_project', projectId) === null;

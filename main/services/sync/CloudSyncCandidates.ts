@@ -1,5 +1,6 @@
 import { mapWithLimit, requireAll } from '../../../shared/mapWithLimit.ts';
 import type { CloudSyncKind, GalleryItem } from '../../../shared/records/library.ts';
+import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
 import type { AppDatabase } from '../AppDatabase.ts';
 import type { CloudCanvasSnapshot } from '../library/createCloudCanvasSnapshots.ts';
 import type { CloudSyncJob } from '../library/createCloudSyncListings.ts';
@@ -90,13 +91,18 @@ export class CloudSyncCandidates {
 
   /** A record that cannot be read stays known, so that nobody takes it for a deleted one. */
   async #know(userId: string, kind: CloudSyncKind, localId: string): Promise<KnownCandidate | undefined> {
+    const change = this.#database.recordChanges.numberOf(kind, localId);
+    const known = { kind, localId, deleted: false, isBusy: false, change };
     try {
+      // A workflow changes all the time while it is at work, and takes long to read.
+      const queue = kind === 'canvas_project' ? this.#database.listCanvasQueue(userId, localId) : [];
+      if (hasRunningItem(queue)) return { ...known, isBusy: true };
       const candidate = await this.readCandidate(userId, kind, localId);
       if (!candidate) return undefined;
-      const { deleted, isBusy, change, contentHash } = candidate;
-      return { kind, localId, deleted, isBusy, change, contentHash };
+      const { deleted, isBusy, contentHash } = candidate;
+      return { ...known, deleted, isBusy, contentHash };
     } catch (failure) {
-      return { kind, localId, deleted: false, isBusy: false, change: 0, failure };
+      return { ...known, failure };
     }
   }
 
@@ -141,6 +147,8 @@ export class CloudSyncCandidates {
   }
 }
 
+const hasRunningItem = (queue: CanvasQueueItem[]): boolean => queue.some(({ status }) => status === 'running');
+
 function jobCandidate({ job, deletedAt }: CloudSyncJob): CloudSyncCandidate {
   return {
     kind: 'history_job',
@@ -180,7 +188,7 @@ export function canvasCandidate({ project, ...rest }: CloudCanvasSnapshot): Clou
     mediaType: 'canvas',
     updatedAt: project.updatedAt,
     deleted: false,
-    isBusy: rest.queue.some(({ status }) => status === 'running'),
+    isBusy: hasRunningItem(rest.queue),
     payload: { schemaVersion, project: { ...project, workflowSettings }, ...rest },
   };
 }

@@ -3,7 +3,7 @@ import { isInfiniteCanvasGenerationNode } from '../../../shared/infiniteCanvas/i
 import { listRunDependencies, type RunDependency } from '../../../shared/infiniteCanvas/listRunDependencies.ts';
 import { validateInfiniteCanvasGraph } from '../../../shared/infiniteCanvas/validateInfiniteCanvasGraph.ts';
 import type { CanvasRunStep, WorkflowNode } from '../../../shared/records/workflow.ts';
-import { getErrorMessage } from '../../utils/getErrorMessage.ts';
+import { describeFailure } from './describeFailure.ts';
 import { NodeExecution, type RunContext } from './NodeExecution.ts';
 import { createStep } from './runSteps.ts';
 import { CancelRequested, isBlockingError, PauseRequested } from './workflowStops.ts';
@@ -80,7 +80,7 @@ export class GraphExecution {
       const keys = new Set([execution.step.idempotencyKey]);
       if (dependencies.database.hasUnsettledJobForIdempotencyKeys(userId, keys)) throw new PauseRequested();
       if (isBlockingError(error)) throw error;
-      await this.#fail(node, `${node.title}：${getErrorMessage(error)}`);
+      await this.#fail(node, `${node.title}：${describeFailure(error)}`);
     }
   }
 

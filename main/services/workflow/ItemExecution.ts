@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { CanvasQueueItem, CanvasWorkflowRun } from '../../../shared/records/workflow.ts';
-import { getErrorMessage } from '../../utils/getErrorMessage.ts';
 import type { CanvasRunnerDependencies } from '../CanvasWorkflowRunner.ts';
+import { describeFailure } from './describeFailure.ts';
 import { GraphExecution, type GraphOutcome } from './GraphExecution.ts';
 import type { ActiveRemoteGeneration, RemoteGenerations } from './RemoteGenerations.ts';
 import { nowIso, type ReportDetails, type RunnerRecords } from './RunnerRecords.ts';
@@ -38,7 +38,7 @@ export class ItemExecution {
       if (!isBlockingError(error) || stops.removedProjects.has(projectId)) return false;
       const item = records.findItem(userId, projectId, id);
       if (!item) return false;
-      const blockedReason = getErrorMessage(error);
+      const blockedReason = describeFailure(error);
       const queueItem = await records.storeItem({ ...item, status: 'blocked', error: blockedReason });
       records.emitState(userId, projectId, { queueItem }, { status: 'blocked', blockedReason });
       return false;
@@ -77,7 +77,7 @@ export class ItemExecution {
         return runner.database.transitionCanvasRunSteps(run.id, 'canceled');
       }
       if (isBlockingError(error)) throw error;
-      const message = getErrorMessage(error);
+      const message = describeFailure(error);
       await this.#settle(item, { ...run, status: 'failed', error: message }, message);
     }
   }

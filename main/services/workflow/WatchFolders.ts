@@ -2,6 +2,7 @@ import { type FSWatcher, watch } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { hasErrorCode } from '../../utils/hasErrorCode.ts';
+import { describeFailure } from './describeFailure.ts';
 
 export interface WatchedFolder {
   userId: string;
@@ -46,7 +47,7 @@ export class WatchFolders {
         void this.#scan(handle);
       }, debouncePeriod);
     });
-    watcher.on('error', (error) => this.#listeners.onFailure(folder, error.message));
+    watcher.on('error', (error) => this.#listeners.onFailure(folder, describeFailure(error)));
     const periodicTimer = setInterval(() => {
       // While files still arrive, half of one could be taken for the whole.
       if (!handle.debounceTimer) void this.#scan(handle);
@@ -94,8 +95,7 @@ export class WatchFolders {
       }
       if (changed.length > 0 && !isClosed()) await this.#listeners.onFilesFound(handle, changed);
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
-      if (!isClosed()) this.#listeners.onFailure(handle, `监听文件夹不可用：${reason}`);
+      if (!isClosed()) this.#listeners.onFailure(handle, `监听文件夹不可用：${describeFailure(error)}`);
     }
   }
 }
