@@ -15,6 +15,7 @@ import {
 } from './filePlaceholders.ts';
 import { hashJson } from './hashJson.ts';
 import type { CloudSyncFile, LocalFiles } from './LocalFiles.ts';
+import { collectWorkPaths, WorkFiles } from './WorkFiles.ts';
 
 /** A local record that takes part in the sync. */
 export interface CloudSyncCandidate {
@@ -52,6 +53,7 @@ const kinds: CloudSyncKind[] = ['history_job', 'gallery_item', 'canvas_project']
 
 /** The local records as they travel. Each is prepared again only after it has changed. */
 export class CloudSyncCandidates {
+  readonly workFiles = new WorkFiles();
   readonly #database: AppDatabase;
   readonly #files: LocalFiles;
   #known = new Map<string, KnownCandidate>();
@@ -109,7 +111,13 @@ export class CloudSyncCandidates {
   /** The record as it is now, whether or not it takes part. */
   async readCandidate(userId: string, kind: CloudSyncKind, id: string): Promise<PreparedCandidate | undefined> {
     const [candidate] = this.#listCandidates(userId, kind, id);
-    return candidate && this.prepareCandidate(candidate);
+    if (!candidate) return undefined;
+    const prepared = await this.prepareCandidate(candidate);
+    const works = collectWorkPaths(kind, candidate.payload);
+    for (const { sha256, filePath } of prepared.files) {
+      if (works.has(filePath)) this.workFiles.add(userId, sha256, filePath);
+    }
+    return prepared;
   }
 
   hasChangedSince({ kind, localId, change }: Pick<PreparedCandidate, 'kind' | 'localId' | 'change'>): boolean {

@@ -21,6 +21,7 @@ import {
   toLocalOnlyPlaceholder,
 } from './filePlaceholders.ts';
 import type { SyncedLibrary } from './SyncedLibrary.ts';
+import { collectWorkPaths } from './WorkFiles.ts';
 
 /** Makes the records here what the items in the cloud are. */
 export class ReceivedItems {
@@ -102,16 +103,21 @@ export class ReceivedItems {
 
   /** The item's payload with the files that the record has here already, and with all others fetched. */
   async resolveCloudPaths(item: CloudLibraryItem, own?: PreparedCandidate): Promise<unknown> {
+    const { userId, workFiles } = this.#library;
     const paths = own ? listOwnPaths(own, item.conflictOfId !== undefined) : new Map<string, string>();
+    const works = item.conflictOfId ? undefined : collectWorkPaths(item.kind, item.payload);
     for (const asset of item.assets) {
       const placeholder = CLOUD_ASSET_PREFIX + asset.role;
       if (asset.status !== 'ready' || paths.has(placeholder)) continue;
-      paths.set(placeholder, await this.#cache.ensureCachedAsset(this.#library.userId, item.id, asset));
+      const known = works?.has(placeholder) ? await workFiles.find(userId, asset.sha256) : undefined;
+      const path = known ?? (await this.#cache.ensureCachedAsset(userId, item.id, asset));
+      if (works?.has(placeholder)) workFiles.add(userId, asset.sha256, path);
+      paths.set(placeholder, path);
     }
     return replaceCloudPlaceholders(item.payload, paths);
   }
 
-  /** False when the payload is of no known form. */
+  /** False when nothing was stored, as for a payload of no known form. */
   async #materialize(item: CloudLibraryItem, id: string, payload: unknown, takeover: CanvasTakeover): Promise<boolean> {
     const { userId, records } = this.#library;
     if (item.kind === 'history_job') {
@@ -123,6 +129,12 @@ export class ReceivedItems {
       const received = readGalleryItem(payload);
       if (!received) return false;
       const { title } = item.conflictOfId ? item : received;
+      // When the picture was pinned on two computers, both keep the older pin.
+      const twin = records.getGalleryItemByPath(userId, received.imagePath);
+      if (twin && twin.id !== id) {
+        if (twin.createdAt <= received.createdAt) return false;
+        await records.removeGalleryItem(userId, twin.id);
+      }
       await records.upsertCloudGalleryItem({ ...received, id, userId, title });
     } else {
       const snapshot = readCanvasSnapshot(payload);

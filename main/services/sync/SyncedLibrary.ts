@@ -3,6 +3,7 @@ import type { AppDatabase } from '../AppDatabase.ts';
 import type { BackendClient } from '../BackendClient.ts';
 import { entityKey } from './cloudPayloads.ts';
 import type { CloudSyncCandidates, PreparedCandidate } from './CloudSyncCandidates.ts';
+import type { WorkFiles } from './WorkFiles.ts';
 
 export interface SyncedLibraryDependencies {
   database: AppDatabase;
@@ -35,6 +36,10 @@ export class SyncedLibrary {
   assertSession(): void {
     const { backendClient, isStopped } = this.#dependencies;
     if (isStopped() || backendClient.getSession()?.userId !== this.userId) throw new AccountChangedError();
+  }
+
+  get workFiles(): WorkFiles {
+    return this.#dependencies.candidates.workFiles;
   }
 
   /** The record as it is now. */

@@ -350,3 +350,28 @@ test('the cache lets go what no record names, the longest unused first', async (
   await expect(limit(-1)).rejects.toThrow('non-negative safe number');
   await expect(laptop.service.getCacheStatus(' ')).rejects.toThrow('A signed-in user is required');
 });
+
+test('a work keeps one path in all records that show it, also where it arrives', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const picture = await studio.addFile('cup.png');
+  await studio.addJob('job', picture);
+  await studio.service.syncNow();
+  await laptop.service.syncNow();
+  const pin = ({ database, userId }: Computer) => {
+    const job = database.getJobForUser('job', userId);
+    return database.addGalleryItem(userId, {
+      imagePath: job?.mediaType === 'image' ? job.results[0]!.imagePath : '',
+      title: '杯子',
+    });
+  };
+  const first = await pin(laptop);
+  const { id } = await laptop.database.saveCanvasProject(
+    laptop.userId,
+    createWorkflow([createNode('a', { sourcePath: first.imagePath })]),
+  );
+  await pin(studio);
+  await settle(laptop, studio);
+  expect(studio.database.listGalleryItems(studio.userId)).toMatchObject([{ id: first.id, imagePath: picture }]);
+  expect(laptop.database.listGalleryItems(laptop.userId)).toEqual([first]);
+  expect(studio.database.getCanvasProject(studio.userId, id)?.workflowNodes[0]?.sourcePath).toBe(picture);
+});
