@@ -102,7 +102,15 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
     {},
     new SecureBackendSessionStore(userDataPath),
   );
-  const cloudLibrarySyncService = new CloudLibrarySyncService({ userDataPath, database, backendClient });
+  const cloudLibrarySyncService = new CloudLibrarySyncService({
+    userDataPath,
+    database,
+    backendClient,
+    onReceived: (receivedIds) => {
+      const report = { jobId: '', presetId: '', status: 'completed', message: '' } as const;
+      sendEvent(ipcChannels.productProgress, { ...report, receivedIds });
+    },
+  });
   const accountService = new AccountService(backendClient);
   const checkout = new AlipayEmbeddedCheckoutController(
     getMainWindow,

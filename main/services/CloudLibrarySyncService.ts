@@ -12,6 +12,8 @@ export interface CloudLibrarySyncOptions {
   userDataPath: string;
   database: AppDatabase;
   backendClient: BackendClient;
+  /** Hears which records the user's other computers have changed here. */
+  onReceived?: (ids: string[]) => void;
 }
 
 const SYNC_INTERVAL_MS = 30_000;
@@ -23,15 +25,17 @@ export class CloudLibrarySyncService {
   readonly #backendClient: BackendClient;
   readonly #cache: CloudFileCache;
   readonly #candidates: CloudSyncCandidates;
+  readonly #onReceived: (ids: string[]) => void;
   readonly #memory: SyncMemory = {};
   #timer: NodeJS.Timeout | undefined;
   #isStopped = false;
   #activeSync: Promise<void> | undefined;
   #cacheMaintenanceTail: Promise<unknown> = Promise.resolve();
 
-  constructor({ userDataPath, database, backendClient }: CloudLibrarySyncOptions) {
+  constructor({ userDataPath, database, backendClient, onReceived = () => {} }: CloudLibrarySyncOptions) {
     this.#database = database;
     this.#backendClient = backendClient;
+    this.#onReceived = onReceived;
     this.#cache = new CloudFileCache(userDataPath, database, backendClient);
     this.#candidates = new CloudSyncCandidates(database, new LocalFiles(join(userDataPath, 'file-digests.jsonl')));
   }
@@ -124,6 +128,7 @@ export class CloudLibrarySyncService {
       cache: this,
       candidates: this.#candidates,
       memory: this.#memory,
+      onReceived: this.#onReceived,
       isStopped: () => this.#isStopped,
     }).runSync();
   }

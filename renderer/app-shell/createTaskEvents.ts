@@ -9,6 +9,7 @@ import type { Notices } from './createNotices.ts';
 import type { StatusRefresh } from './createStatusRefresh.ts';
 import { errorMessage } from './errorMessage.ts';
 import type { PageContext } from './PageContext.ts';
+import { announceReceivedWorks } from './receivedWorks.ts';
 import {
   collectTerminalFingerprints,
   isNewerTaskRecord,
@@ -150,6 +151,10 @@ export function createTaskEvents(
   function start(): () => void {
     const stops = [
       bridge.onGenerationProgress((progress) => {
+        if (progress.receivedIds) {
+          announceReceivedWorks(progress.receivedIds);
+          return refreshInBackground();
+        }
         // Jobs resumed after a restart and runs of other screens report here too; they must not take this page over.
         const isAwaited = progress.live && !progress.requestId && handleLiveProgress(progress);
         if (!isAwaited && isUntrackedTerminalProgress(progress)) scheduleImageJobCheck(progress.jobId);

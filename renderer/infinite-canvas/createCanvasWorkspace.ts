@@ -11,6 +11,7 @@ import { createNodeCards } from './nodes/createNodeCards.ts';
 import { createCanvasProjects } from './project/createCanvasProjects.ts';
 import { createCanvasSaving } from './project/createCanvasSaving.ts';
 import { createPreferredDraft } from './project/createInfiniteCanvasDraft.ts';
+import { followReceivedProjects } from './project/followReceivedProjects.ts';
 import { createCanvasRuns } from './runs/createCanvasRuns.ts';
 import { createRunnerFollower } from './runs/createRunnerFollower.ts';
 import { createCanvasStage } from './stage/createCanvasStage.ts';
@@ -38,10 +39,10 @@ export function createCanvasWorkspace(bridge: LensmoraApi, props: InfiniteCanvas
 
   /** Brings the canvas to life, until the returned function is called. */
   function start(): () => void {
-    const stopKeeping = keepCanvasViewMode(core);
+    const follows = [keepCanvasViewMode(core), followReceivedProjects(core)];
     const stops = [core.runner, core.frame, stage, runs, core.projects, core.saving].map((part) => part.start());
     return () => {
-      for (const stop of [stopKeeping, ...stops]) stop();
+      for (const stop of [...follows, ...stops]) stop();
     };
   }
 

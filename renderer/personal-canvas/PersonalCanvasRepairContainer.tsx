@@ -34,7 +34,7 @@ const createRepairView = (props: RepairViewProps) => {
 /** The retouch view: the list of projects, or the open one in the editor. Only here the main process is asked. */
 export function PersonalCanvasRepairContainer(props: RepairViewProps) {
   const [view] = useState(() => createRepairView(props));
-  const { store, actions, newRepairs, list, backToRepairHub } = view;
+  const { store, actions, newRepairs, list, handleDirtyChange, backToRepairHub } = view;
   useLayoutEffect(() => store.set({ props }), [store, props]);
   useEffect(() => view.start(), [view]);
   const state = useSyncExternalStore(store.subscribe, store.get);
@@ -78,7 +78,7 @@ export function PersonalCanvasRepairContainer(props: RepairViewProps) {
       rememberView={props.rememberView}
       onExit={backToRepairHub}
       onProjectIdChange={props.onActiveProjectIdChange}
-      onDirtyChange={props.onDirtyChange}
+      onDirtyChange={handleDirtyChange}
       onSave={actions.saveRepairProject}
       onExport={actions.exportThroughBridge}
       onSaveAsNewImage={actions.saveAsNewGalleryImage}

@@ -12,6 +12,7 @@ import { AccountChangedError, SyncedLibrary, type SyncedLibraryDependencies } fr
 export interface CloudSyncRunDependencies extends SyncedLibraryDependencies {
   cache: Pick<CloudFileCache, 'ensureCachedAsset' | 'enforceCacheLimit'>;
   memory: SyncMemory;
+  onReceived: (ids: string[]) => void;
 }
 
 /** What one run leaves to the next. Without it the next one only takes longer. */
@@ -126,10 +127,17 @@ export class CloudSyncRun {
       const page = await this.#library.cloud.listCloudLibraryChanges(cursor, pageSize);
       this.#library.assertSession();
       for (const item of page.items) await this.#attempt(() => this.#receive(item));
+      this.#announce(page.items);
       await this.#saveNowAndThen();
       cursor = page.nextCursor ?? cursor;
       if (!page.hasMore) return cursor;
     }
+  }
+
+  #announce(items: CloudLibraryItem[]): void {
+    const { handled } = this.#library;
+    const received = items.filter((item) => handled.has(entityKey(item.kind, localIdForCloudItem(item))));
+    if (received.length > 0) this.#dependencies.onReceived(received.map(localIdForCloudItem));
   }
 
   async #receive(item: CloudLibraryItem): Promise<void> {

@@ -1,6 +1,7 @@
 import { CheckCheck, FilePlus2, ImagePlus, ListChecks, Trash2, X } from 'lucide-react';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { onReceivedWorks } from '../../app-shell/receivedWorks.ts';
 import { emptyIllustrationUrl } from '../../assets/pictures.ts';
 import { Button } from '../../ui/Button.tsx';
 import { EmptyState } from '../../ui/EmptyState.tsx';
@@ -30,8 +31,13 @@ export function RepairProjectHub({ list, onOpen, onCreateBlank, onCreateFromImag
   const [creating, setCreating] = useState<'blank' | 'image' | null>(null);
   const [creationError, setCreationError] = useState('');
   useEffect(() => {
-    void list.refreshRepairProjectList();
-    return list.stop;
+    const refresh = (): void => void list.refreshRepairProjectList();
+    refresh();
+    const stopFollowing = onReceivedWorks(refresh);
+    return () => {
+      stopFollowing();
+      list.stop();
+    };
   }, [list]);
 
   const chosen = chosenIds?.filter((id) => cards.some((card) => card.id === id)) ?? [];

@@ -57,8 +57,23 @@ export function createRepairActions({ get, set }: RepairStore) {
     await window.lensmora.createCanvasProjectVersion({ projectId, reason });
   };
 
+  /**
+   * Another computer's version of the project that is being saved goes on as a project of its own. When the project was
+   * deleted there, the user's edits do.
+   */
+  async function divideFromElsewhere(project: CanvasProject): Promise<CanvasProject> {
+    if (!get().isChangedElsewhere) return project;
+    const stored = await window.lensmora.getCanvasProject(project.id);
+    const { id: _id, thumbnailPath: _thumbnail, graphRevision: _revision, ...content } = stored ?? project;
+    const title = stored ? `${stored.title}（冲突副本）` : project.title;
+    const copy = await window.lensmora.saveCanvasProject({ ...content, title });
+    set({ isChangedElsewhere: false });
+    return stored ? project : copy;
+  }
+
   async function saveRepairProject(request: PersonalCanvasEditorSaveRequest): Promise<PersonalCanvasEditorSaveResult> {
-    const { project, source, currentSource } = requireOpen();
+    const { project: opened, source, currentSource } = requireOpen();
+    const project = await divideFromElsewhere(opened);
     const { id: projectId, title } = project;
     const tiles = groupSavedTiles(request.document, await saveTiles(projectId, request.tiles));
     const document = withSavedTiles({ ...request.document, projectId }, tiles);
@@ -90,7 +105,7 @@ export function createRepairActions({ get, set }: RepairStore) {
     });
     forgetOpenedProjects();
     // The user may have gone on to another picture meanwhile.
-    if (get().project?.id === projectId) {
+    if (get().project?.id === opened.id) {
       set((state) => ({
         project: withPictureSize(saved),
         document,

@@ -1,6 +1,7 @@
 import type { CanvasProject, CanvasRepairSource } from '../../../shared/records/canvas.ts';
 import { createStore, type Store } from '../../app-shell/createStore.ts';
 import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { onReceivedWorks } from '../../app-shell/receivedWorks.ts';
 import type { HistoryStacks } from '../engine/HistoryCommand.ts';
 import { isOriginalLayer } from '../engine/layerEdits.ts';
 import type { PersonalCanvasDocument } from '../engine/PersonalCanvasDocument.ts';
@@ -40,6 +41,9 @@ export interface RepairState {
   currentSource: CanvasRepairSource | null;
   document: PersonalCanvasDocument | null;
   history: HistoryStacks;
+  hasUnsavedEdits: boolean;
+  /** Another computer has changed or deleted the project while the user was editing it here. */
+  isChangedElsewhere: boolean;
 }
 
 export type RepairStore = Store<RepairState>;
@@ -53,6 +57,8 @@ const nothingOpen = {
   currentSource: null,
   document: null,
   history: emptyPersonalCanvasHistory,
+  hasUnsavedEdits: false,
+  isChangedElsewhere: false,
 } as const;
 
 export type RepairSession = ReturnType<typeof createRepairSession>;
@@ -157,6 +163,18 @@ export function createRepairSession(initialProps: RepairViewProps) {
     else if (project?.id !== activeProjectId) void openProject(activeProjectId!);
   }
 
+  function handleDirtyChange(hasUnsavedEdits: boolean): void {
+    store.set({ hasUnsavedEdits });
+    store.get().props.onDirtyChange(hasUnsavedEdits);
+  }
+
+  function takeOverReceived(ids: readonly string[]): void {
+    const { project, hasUnsavedEdits } = store.get();
+    if (!project || !ids.includes(project.id)) return;
+    if (hasUnsavedEdits) store.set({ isChangedElsewhere: true });
+    else void openProject(project.id);
+  }
+
   function backToRepairHub(): void {
     close();
     const { props } = store.get();
@@ -173,14 +191,16 @@ export function createRepairSession(initialProps: RepairViewProps) {
       open,
       true,
     );
+    const stopReceiving = onReceivedWorks(takeOverReceived);
     return () => {
       stopFollowing();
+      stopReceiving();
       close();
       store.get().props.onDirtyChange(false); // also when the editor has failed
     };
   }
 
-  return { store, backToRepairHub, start };
+  return { store, handleDirtyChange, backToRepairHub, start };
 }
 
 /** Brings documents of older projects up to date, which show their picture in a fixed layer. */

@@ -31,3 +31,17 @@ test('a job that went on after a restart is announced once, when all its reports
   const notices = bridge.calls.filter(([name]) => name === 'showSystemNotification');
   expect(notices).toEqual([[expect.any(String), expect.objectContaining({ id: `image:${job.id}:partial` })]]);
 });
+
+test('works of other computers appear while the page is open, without a word', async () => {
+  const history: ImageGenerationJob[] = [];
+  const { page, bridge, close: stop } = openTestPage({ listHistory: async () => history });
+  close = stop;
+  const { store } = page;
+  await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
+  const { toast } = store.get();
+  history.push(createJob(buildImageGenerationRequest(store.get()), { status: 'completed' }));
+  const report = { jobId: '', presetId: '', status: 'completed', message: '' } as const;
+  bridge.emit('onGenerationProgress', { ...report, receivedIds: [history[0]!.id] });
+  await vi.waitUntil(() => store.get().historyJobs.length === 1);
+  expect(store.get().toast).toEqual(toast);
+});

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { announceReceivedWorks } from '../../../renderer/app-shell/receivedWorks.ts';
 import type { PersonalCanvasEditorSaveRequest } from '../../../renderer/personal-canvas/editor/editorProps.ts';
 import { createTextLayer } from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
 import { createRepairActions } from '../../../renderer/personal-canvas/repair/createRepairActions.ts';
@@ -175,4 +176,29 @@ test('a picture that was left while it opened reports nothing', async () => {
   await vi.waitUntil(() => library.projects.size === 1 || library.bridge.calls.length > 0);
   expect(onActiveProjectIdChange).not.toHaveBeenCalled();
   expect(view.read()).toMatchObject({ status: 'idle', document: null });
+});
+
+test('what another computer saves while a picture is being retouched here stays, and so do the edits', async () => {
+  const library = openRepairLibrary();
+  const view = await openPicture(library, '/cup-e.png');
+  const { id } = view.read().project!;
+  const receive = (change?: { title: string }): void => {
+    if (change) library.projects.set(id, { ...library.projects.get(id)!, ...change });
+    else library.projects.delete(id);
+    announceReceivedWorks([id]);
+  };
+  receive({ title: '秋' });
+  await view.settle();
+  expect(view.read().project).toMatchObject({ id, title: '秋' });
+
+  view.handleDirtyChange(true);
+  receive({ title: '冬' });
+  await addText(view);
+  const listTitles = (): string[] => [...library.projects.values()].map(({ title }) => title);
+  expect(listTitles()).toEqual(['秋', '冬（冲突副本）']);
+
+  receive();
+  await addText(view);
+  expect(listTitles()).toEqual(['冬（冲突副本）', '秋']);
+  expect(view.read().project!.id).not.toBe(id);
 });
