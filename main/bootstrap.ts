@@ -233,7 +233,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
     ...createGenerationHandlers({ accountService, generationGates, productShotService, videoGenerationService }),
     ...createHistoryHandlers({
       database,
-      recycleBin: new RecycleBin(userDataPath, database, backendClient),
+      recycleBin: new RecycleBin(userDataPath, database, backendClient, cloudLibrarySyncService),
       cloudWork,
     }),
     ...createCanvasWorkflowHandlers({ canvasWorkflowRunner, showFolderDialog }),

@@ -11,6 +11,7 @@ interface MessageTest {
 
 /** The first that holds decides. A status code counts only after these. */
 const textRules: readonly [MessageTest, string][] = [
+  [/local-only:\/+/, '所需文件只保存在制作它的电脑上，请在那台电脑上操作，或重新选择文件。'],
   [/fields limit|too many fields/i, '提交内容的字段数量超过限制，请减少填写项后重试。'],
   [/files limit|too many files/i, '上传图片数量超过限制，最多上传两张图片。'],
   [/parts limit|too many parts/i, '上传内容项数量超过限制，请减少填写项或图片后重试。'],

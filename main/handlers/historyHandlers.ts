@@ -24,7 +24,7 @@ export function createHistoryHandlers({
     },
     'history:list-trash': async ({ userId }) => {
       await database.claimUnownedJobs(userId);
-      return database.listTrashedJobs(userId);
+      return recycleBin.listTrash(userId);
     },
     'history:trash': ({ userId }, jobId) => withCloudSync(cloudWork, database.trashJob(jobId, userId)),
     'history:restore': ({ userId }, jobId) => withCloudSync(cloudWork, database.restoreJob(jobId, userId)),

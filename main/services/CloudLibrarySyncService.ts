@@ -24,6 +24,7 @@ export class CloudLibrarySyncService {
   readonly #database: AppDatabase;
   readonly #backendClient: BackendClient;
   readonly #cache: CloudFileCache;
+  readonly #localFiles: LocalFiles;
   readonly #candidates: CloudSyncCandidates;
   readonly #onReceived: (ids: string[]) => void;
   readonly #memory: SyncMemory = {};
@@ -37,7 +38,8 @@ export class CloudLibrarySyncService {
     this.#backendClient = backendClient;
     this.#onReceived = onReceived;
     this.#cache = new CloudFileCache(userDataPath, database, backendClient);
-    this.#candidates = new CloudSyncCandidates(database, new LocalFiles(join(userDataPath, 'file-digests.jsonl')));
+    this.#localFiles = new LocalFiles(join(userDataPath, 'file-digests.jsonl'));
+    this.#candidates = new CloudSyncCandidates(database, this.#localFiles);
   }
 
   start(): void {
@@ -92,6 +94,11 @@ export class CloudLibrarySyncService {
       const { cacheLimitBytes } = await this.#database.ensureCloudSyncState(owner);
       return this.#cache.enforceCacheLimit(owner, cacheLimitBytes);
     });
+  }
+
+  /** A file of the library with this content, if there is one here. */
+  findFile(sha256: string): Promise<string | undefined> {
+    return this.#localFiles.findFile(sha256);
   }
 
   /** For runs, as the next one: they keep to themselves while they last. */

@@ -5,15 +5,19 @@ import type {
   ImageGenerationResult,
   JobResultDeletion,
   PermanentResultDeletion,
+  TrashedGenerationJob,
+  TrashedJobResult,
   TrashedResultChange,
   TrashedResultRequest,
 } from '../../shared/records/generation.ts';
 import type { CloudSyncEntity } from '../../shared/records/library.ts';
+import { isLocalOnlyPath } from '../../shared/localOnlyPaths.ts';
 import { withTimeLimit } from '../../shared/withTimeLimit.ts';
 import { getErrorMessage } from '../utils/getErrorMessage.ts';
 import { hashFileIfPresent } from '../utils/hashFileIfPresent.ts';
 import type { AppDatabase } from './AppDatabase.ts';
 import type { BackendClient } from './BackendClient.ts';
+import type { CloudLibrarySyncService } from './CloudLibrarySyncService.ts';
 import { collectJobResultFiles } from './library/collectJobResultFiles.ts';
 import { removeManagedResultFile } from './library/removeManagedResultFile.ts';
 
@@ -28,6 +32,8 @@ type CloudLibrary = Pick<
   | 'purgeCloudLibraryItem'
 >;
 
+type CloudFiles = Pick<CloudLibrarySyncService, 'findFile' | 'ensureCachedAsset'>;
+
 /**
  * What a user throws away, here and in the cloud. What returns or disappears for good does so in the cloud first, so
  * that a failure always leaves the entry in the bin for another try.
@@ -36,11 +42,22 @@ export class RecycleBin {
   readonly #userDataPath: string;
   readonly #database: AppDatabase;
   readonly #cloudLibrary: CloudLibrary;
+  readonly #cloudFiles: CloudFiles;
 
-  constructor(userDataPath: string, database: AppDatabase, cloudLibrary: CloudLibrary) {
+  constructor(userDataPath: string, database: AppDatabase, cloudLibrary: CloudLibrary, cloudFiles: CloudFiles) {
     this.#userDataPath = userDataPath;
     this.#database = database;
     this.#cloudLibrary = cloudLibrary;
+    this.#cloudFiles = cloudFiles;
+  }
+
+  /** With the pictures that are here of results that were thrown away on another computer. */
+  listTrash(userId: string): Promise<TrashedGenerationJob[]> {
+    const locate = async (job: TrashedGenerationJob): Promise<TrashedGenerationJob> => {
+      if (job.mediaType !== 'image' || !job.trashedResults) return job;
+      return { ...job, trashedResults: await Promise.all(job.trashedResults.map((entry) => this.#locate(entry))) };
+    };
+    return Promise.all(this.#database.listTrashedJobs(userId).map(locate));
   }
 
   async trashResult(userId: string, request: HistoryResultRequest): Promise<JobResultDeletion> {
@@ -62,7 +79,14 @@ export class RecycleBin {
         return this.#keepCloudFailure(userId, request, error);
       }
     }
-    return this.#database.restoreJobResult(userId, request);
+    const imagePath = await this.#fetchPicture(userId, entry);
+    const change = await this.#database.restoreJobResult(userId, request);
+    if (!imagePath || change.job?.mediaType !== 'image') return change;
+    const place = (result: ImageGenerationResult): ImageGenerationResult =>
+      result.resultId === request.resultId ? { ...result, imagePath } : result;
+    const job = { ...change.job, results: change.job.results.map(place) };
+    await this.#database.updateJobForUser(job, userId);
+    return { ...change, job };
   }
 
   async deleteResultForever(userId: string, request: TrashedResultRequest): Promise<PermanentResultDeletion> {
@@ -71,7 +95,7 @@ export class RecycleBin {
     const job = this.#database.getJobForUser(request.jobId, userId);
     const isLastOfJob = job?.mediaType === 'image' && job.results.length === 0 && job.trashedResults?.length === 1;
     const cloudItemId = entry.cloudItemId ?? this.#getCloudEntity(userId, request.jobId)?.cloudItemId;
-    const { cloudAssetId: assetId, result } = entry;
+    const { cloudAssetId: assetId, result } = await this.#locate(entry);
     const sha256 = entry.sha256 ?? (await hashFileIfPresent(result.imagePath));
 
     if (cloudItemId) {
@@ -156,6 +180,21 @@ export class RecycleBin {
     const cloudError = getErrorMessage(error);
     await this.#database.updateTrashedJobResultCloudState(userId, request, { cloudState: 'failed', cloudError });
     throw error;
+  }
+
+  async #locate(entry: TrashedJobResult): Promise<TrashedJobResult> {
+    const { result, sha256 } = entry;
+    const imagePath = sha256 && isLocalOnlyPath(result.imagePath) && (await this.#cloudFiles.findFile(sha256));
+    return imagePath ? { ...entry, result: { ...result, imagePath } } : entry;
+  }
+
+  /** For a result that was thrown away on another computer. Without a file it keeps its name, and the sync brings it. */
+  async #fetchPicture(userId: string, entry: TrashedJobResult): Promise<string | undefined> {
+    const { result, cloudItemId, cloudAssetId: id, sha256 } = entry;
+    if (!isLocalOnlyPath(result.imagePath) || !cloudItemId || !id || !sha256) return undefined;
+    const asset = { id, sha256, role: `content-${sha256}`, status: 'ready' } as const;
+    const known = await this.#cloudFiles.findFile(sha256);
+    return known ?? this.#cloudFiles.ensureCachedAsset(userId, cloudItemId, asset).catch(() => undefined);
   }
 
   /** Whatever shows the file lets go of it first. */

@@ -1,5 +1,6 @@
 import { lstat, realpath } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
+import { isLocalOnlyPath } from '../../shared/localOnlyPaths.ts';
 import type { LocalCanvasImage } from '../../shared/records/images.ts';
 import { isPathInside } from '../utils/isInsideFolder.ts';
 import { readValidatedImageFile } from '../utils/readValidatedImageFile.ts';
@@ -9,6 +10,7 @@ export const MAX_LOCAL_CANVAS_IMAGE_BYTES = 50 * 1024 * 1024;
 /** Hands the page the bytes of a picture that the system keeps; files elsewhere are none of its business. */
 export async function readLocalCanvasImage(userDataPath: string, requestedPath: string): Promise<LocalCanvasImage> {
   const wanted = typeof requestedPath === 'string' ? requestedPath.trim() : '';
+  if (isLocalOnlyPath(wanted)) throw new Error(`The picture stayed on another computer: ${wanted}`);
   if (!isAbsolute(wanted)) throw new Error('画布图片路径无效。');
   const path = resolve(wanted);
   // A linked user-data folder has two legitimate names.

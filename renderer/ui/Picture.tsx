@@ -1,5 +1,6 @@
 import { ImageOff } from 'lucide-react';
 import { type ComponentProps, useState } from 'react';
+import { LOCAL_ONLY_PREFIX } from '../../shared/localOnlyPaths.ts';
 import { classNames } from './classNames.ts';
 import styles from './Picture.module.css';
 import { PrivateImage } from './PrivateImage.tsx';
@@ -13,12 +14,19 @@ interface PictureProps extends ComponentProps<'img'> {
   isCheckered?: boolean;
 }
 
-/** A picture on its stage: a soft area until it has loaded, its name when it is missing. Its place never changes. */
+const localOnlyMark = encodeURIComponent(LOCAL_ONLY_PREFIX);
+
+/**
+ * A picture on its stage: a soft area until it has loaded, its name when it is missing, and a word when it stayed on
+ * another computer. Its place never changes.
+ */
 export function Picture({ fit = 'contain', isCheckered, className, alt, onLoad, onError, ...props }: PictureProps) {
   const { src } = props;
   const [outcome, setOutcome] = useState({ src: '', hasLoaded: false });
   const hasLoaded = outcome.src === src && outcome.hasLoaded;
-  const isMissing = outcome.src === src && !outcome.hasLoaded;
+  const isElsewhere = src.includes(localOnlyMark);
+  const isMissing = isElsewhere || (outcome.src === src && !outcome.hasLoaded);
+  const name = isElsewhere ? '图片在另一台电脑上' : alt;
   return (
     <span
       className={classNames(
@@ -29,9 +37,9 @@ export function Picture({ fit = 'contain', isCheckered, className, alt, onLoad, 
       )}
     >
       {isMissing ? (
-        <span className={styles.missing}>
+        <span className={styles.missing} title={name}>
           <ImageOff size={20} aria-hidden />
-          <span>{alt}</span>
+          <span>{name}</span>
         </span>
       ) : (
         <PrivateImage

@@ -1,5 +1,6 @@
 import { appendFile, readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
+import { fileExists } from '../../utils/fileExists.ts';
 import { hasErrorCode } from '../../utils/hasErrorCode.ts';
 import { hashFile } from '../../utils/hashFileIfPresent.ts';
 
@@ -50,6 +51,15 @@ export class LocalFiles {
     }
     const [, , sha256] = digest;
     return { role: `content-${sha256}`, filePath, sha256, mimeType };
+  }
+
+  /** A file with this content, as long as it is still here. */
+  async findFile(sha256: string): Promise<string | undefined> {
+    await (this.#loading ??= this.#load());
+    for (const [filePath, , digest] of this.#digests.values()) {
+      if (digest === sha256 && (await fileExists(filePath))) return filePath;
+    }
+    return undefined;
   }
 
   /** Notes the new digests. They only save time: nothing fails without them. */

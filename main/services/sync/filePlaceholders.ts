@@ -1,10 +1,10 @@
 import { basename } from 'node:path';
+import { isLocalOnlyPath, LOCAL_ONLY_PREFIX } from '../../../shared/localOnlyPaths.ts';
 
 // Records travel without their local paths. Each path becomes the name of a file that travels with them, or of one that
 // stays on the computer where the record was made.
 
 export const CLOUD_ASSET_PREFIX = 'cloud-asset://';
-export const LOCAL_ONLY_PREFIX = 'local-only://';
 
 type Container = Record<string | number, unknown>;
 
@@ -15,7 +15,7 @@ interface PathReference {
 }
 
 export function isPlaceholder(text: string): boolean {
-  return text.startsWith(CLOUD_ASSET_PREFIX) || text.startsWith(LOCAL_ONLY_PREFIX);
+  return text.startsWith(CLOUD_ASSET_PREFIX) || isLocalOnlyPath(text);
 }
 
 export function toLocalOnlyPlaceholder(path: string): string {

@@ -34,11 +34,15 @@ async function openBin(cloudAnswer: () => string, { isSynced = true } = {}) {
     calls.push(name);
     return { status: cloudAnswer(), itemRevision: 7 };
   };
-  const bin = new RecycleBin(folder, database, {
+  const cloudLibrary = {
     trashCloudLibraryResultAsset: answer('trash'),
     restoreCloudLibraryResultAsset: answer('restore'),
     purgeCloudLibraryResultAsset: answer('purge'),
     purgeCloudLibraryItem: () => answer('purge item')().then(() => undefined),
+  };
+  const bin = new RecycleBin(folder, database, cloudLibrary, {
+    findFile: async (sha256) => (sha256 === 'known' ? pathB : undefined),
+    ensureCachedAsset: async (_userId, itemId, { id }) => `/cache/${itemId}/${id}.png`,
   });
   const exists = (path: string) =>
     access(path).then(
@@ -114,4 +118,19 @@ test('a whole job stays as it is while the cloud keeps it', async () => {
   const { bin, database, exists, pathA } = await openBin(offline);
   await expect(bin.deleteJobForever('ann', 'job')).rejects.toThrow('云端连接已断开。');
   expect([await exists(pathA), database.getJobForUser('job', 'ann')?.id]).toEqual([true, 'job']);
+});
+
+test.each([
+  ['known', (pathB: string) => [pathB, pathB]],
+  ['unknown', () => ['local-only://A.png', '/cache/item/asset.png']],
+])('a result thrown away on another computer returns with its picture: %s', async (sha256, listPaths) => {
+  const { bin, database, pathB } = await openBin(() => 'restored');
+  const result = { resultId: 'A', imagePath: 'local-only://A.png' };
+  const cloudFile = { cloudItemId: 'item', cloudAssetId: 'asset', sha256 };
+  const trashedResults = [{ resultId: 'A', result, originalIndex: 0, deletedAt: '2026', ...cloudFile }] as never;
+  await database.upsertJob(createImageJob('job', { results: [], trashedResults }));
+  const [shown, restored] = listPaths(pathB);
+  expect(await bin.listTrash('ann')).toMatchObject([{ trashedResults: [{ result: { imagePath: shown } }] }]);
+  expect(await bin.restoreResult('ann', request)).toMatchObject({ job: { results: [{ imagePath: restored }] } });
+  expect(database.getJobForUser('job', 'ann')?.results).toMatchObject([{ imagePath: restored }]);
 });

@@ -1,0 +1,4 @@
+/** Begins the path of a file that stayed on the computer where its record was made. */
+export const LOCAL_ONLY_PREFIX = 'local-only://';
+
+export const isLocalOnlyPath = (path: string): boolean => path.startsWith(LOCAL_ONLY_PREFIX);
