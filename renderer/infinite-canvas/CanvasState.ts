@@ -10,6 +10,7 @@ import type {
   WorkflowNode,
   WorkflowPortType,
   WorkflowSettings,
+  WorkflowSnapshot,
 } from '../../shared/records/workflow.ts';
 import type { InfiniteCanvasWorkspaceProps } from './canvasProps.ts';
 
@@ -92,7 +93,9 @@ export interface RunState {
   selectedRunIdByQueueItemId: Record<string, string>;
   /** The user asked for this run: its results are shown even where a node has newer ones of its own. */
   isRunPinned: boolean;
-  /** Stored steps of the run that is shown. */
+  /** The workflow as it was when the run that is shown began. */
+  shownWorkflow: WorkflowSnapshot | null;
+  /** Stored steps of that run. */
   persistedSteps: CanvasRunStep[];
   /** Steps of the run under way, as they are reported. */
   liveSteps: CanvasRunStep[];
@@ -138,6 +141,7 @@ export const noRuns = {
   stepsByRunId: {},
   selectedRunIdByQueueItemId: {},
   isRunPinned: false,
+  shownWorkflow: null,
   persistedSteps: [],
   liveSteps: [],
 } satisfies Partial<RunState>;

@@ -10,6 +10,25 @@ export type CanvasRunScope = 'from' | 'to';
 
 const mostNodesPerWave = 5;
 
+/** The given nodes and everything behind or before them. */
+export function reachNodes(
+  startNodeIds: readonly string[],
+  edges: readonly WorkflowEdge[],
+  scope: CanvasRunScope,
+): Set<string> {
+  const neighbours = new Map<string, string[]>();
+  for (const { fromNodeId, toNodeId } of edges) {
+    const [near, far] = scope === 'from' ? [fromNodeId, toNodeId] : [toNodeId, fromNodeId];
+    const known = neighbours.get(near);
+    if (known) known.push(far);
+    else neighbours.set(near, [far]);
+  }
+  const reached = new Set(startNodeIds);
+  // The loop also visits what it adds.
+  for (const nodeId of reached) for (const id of neighbours.get(nodeId) ?? []) reached.add(id);
+  return reached;
+}
+
 /** In the order in which they can run; a broken graph keeps its own. */
 export function listReachableCanvasNodes(
   nodes: readonly WorkflowNode[],
@@ -18,14 +37,7 @@ export function listReachableCanvasNodes(
   scope: CanvasRunScope,
   isExecutable: KindTest,
 ): string[] {
-  const neighbours = new Map<string, string[]>();
-  for (const { fromNodeId, toNodeId } of edges) {
-    const [near, far] = scope === 'from' ? [fromNodeId, toNodeId] : [toNodeId, fromNodeId];
-    neighbours.set(near, [...(neighbours.get(near) ?? []), far]);
-  }
-  const reached = new Set([startNodeId]);
-  // The loop also visits what it adds.
-  for (const nodeId of reached) for (const id of neighbours.get(nodeId) ?? []) reached.add(id);
+  const reached = reachNodes([startNodeId], edges, scope);
   return sortForRun(nodes, edges)
     .filter(({ id, kind }) => reached.has(id) && isExecutable(kind))
     .map(({ id }) => id);

@@ -6,6 +6,7 @@ import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { createId } from '../createId.ts';
 import { isGenerationNodeKind, isModelNodeKind } from '../nodes/nodeKinds.ts';
 import { createNodeRequests } from './createNodeRequests.ts';
+import { deriveDisplayedNodes } from './displayedNodes.ts';
 import {
   addResultsToNode,
   applyLocalNodeRun,
@@ -99,7 +100,9 @@ export function createNodeRuns(core: CanvasCore) {
 
   async function executeNode(generation: LocalNodeGeneration): Promise<void> {
     const { nodeId } = generation;
-    const { workflowNodes: nodes, workflowEdges: edges } = store.get().project;
+    // What the user sees flows on, also where a run of the workflow has made it.
+    const nodes = deriveDisplayedNodes(store.get());
+    const { workflowEdges: edges } = store.get().project;
     const node = findNode(nodeId)!;
     const { title } = node;
     editing.pushUndoSnapshot();

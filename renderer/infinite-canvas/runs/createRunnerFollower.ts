@@ -63,6 +63,13 @@ export function createRunnerFollower({ store, bridge }: CanvasContext) {
     if (load === stepLoads) store.set({ persistedSteps });
   }
 
+  async function loadShownWorkflow(): Promise<void> {
+    const runId = findSelectedRunId(store.get());
+    const runs = runId ? await bridge.listCanvasRuns(store.get().project.id).catch(() => []) : [];
+    if (findSelectedRunId(store.get()) !== runId) return;
+    store.set({ shownWorkflow: runs.find(({ id }) => id === runId)?.workflowSnapshot ?? null });
+  }
+
   async function loadLiveSteps(): Promise<void> {
     const runId = findActiveRunId(store.get());
     if (!runId) {
@@ -81,6 +88,10 @@ export function createRunnerFollower({ store, bridge }: CanvasContext) {
       store.watch(
         (state) => [findSelectedRunId(state), state.runnerState?.updatedAt],
         () => void loadPersistedSteps(),
+      ),
+      store.watch(
+        (state) => [findSelectedRunId(state)],
+        () => void loadShownWorkflow(),
       ),
       store.watch(
         (state) => [findActiveRunId(state), state.runnerState?.updatedAt],

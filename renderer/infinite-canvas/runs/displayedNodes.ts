@@ -1,26 +1,46 @@
 import type { CanvasRunStep, WorkflowNode } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
+import { reachNodes } from './canvasRunOrder.ts';
 import { selectedRunSteps } from './canvasRunSteps.ts';
 import { deriveDisplayedCanvasNodes, gatherCollectionImages } from './deriveDisplayedCanvasNodes.ts';
+import { deriveEditedNodeIds } from './editedNodes.ts';
 import { findSelectedQueueItem, findSelectedRunId } from './runSelection.ts';
 
 /** The steps whose results the stage shows, by node id. */
 export const deriveRunStepsByNodeId = createDerivation(
   (state: CanvasState) => [
     state.project.workflowNodes,
+    state.project.workflowEdges,
     findSelectedRunId(state),
     state.persistedSteps,
     state.liveSteps,
     state.isRunPinned,
+    deriveEditedNodeIds(state),
   ],
-  (nodes, selectedRunId, persistedSteps, liveSteps, isRunPinned): ReadonlyMap<string, CanvasRunStep> => {
+  (nodes, edges, selectedRunId, persistedSteps, liveSteps, isRunPinned, editedNodeIds) => {
     const nodesById = new Map(nodes.map((node) => [node.id, node]));
     const steps = selectedRunSteps({ selectedRunId, persistedSteps, liveSteps });
-    const shownSteps = isRunPinned ? steps : steps.filter((step) => !hasNewerResults(nodesById.get(step.nodeId), step));
-    return new Map(shownSteps.map((step) => [step.nodeId, step]));
+    const overtaken = new Set(
+      isRunPinned ? [] : steps.filter((step) => hasNewerResults(nodesById.get(step.nodeId), step)),
+    );
+    const changedNodeIds = [...editedNodeIds, ...[...overtaken].map(({ nodeId }) => nodeId)];
+    const outdated = reachNodes(changedNodeIds, edges, 'from');
+    const shown = steps.filter((step) => !overtaken.has(step));
+    return new Map<string, CanvasRunStep>(
+      shown.map((step) => [step.nodeId, outdated.has(step.nodeId) ? markStaleStep(step) : step]),
+    );
   },
 );
+
+const staleSteps = new WeakMap<CanvasRunStep, CanvasRunStep>();
+
+/** Always the same for one step: cards are drawn anew only for a new one. */
+function markStaleStep(step: CanvasRunStep): CanvasRunStep {
+  const staleStep = staleSteps.get(step) ?? { ...step, stale: true };
+  staleSteps.set(step, staleStep);
+  return staleStep;
+}
 
 /** What the page has made for a node since the run must not hide behind the run's results. */
 function hasNewerResults(node: WorkflowNode | undefined, { finishedAt, updatedAt }: CanvasRunStep): boolean {

@@ -1,5 +1,5 @@
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
-import { listReachableCanvasNodes } from './canvasRunOrder.ts';
+import { reachNodes } from './canvasRunOrder.ts';
 
 /** How far a change of a node outdates results. */
 export type StaleScope = 'none' | 'downstream' | 'self-and-downstream';
@@ -50,7 +50,7 @@ export function markStaleNodes(
   scope: StaleScope,
 ): WorkflowNode[] {
   if (scope === 'none') return nodes;
-  const outdated = new Set(listReachableCanvasNodes(nodes, edges, changedNodeId, 'from', () => true));
+  const outdated = reachNodes([changedNodeId], edges, 'from');
   if (scope === 'downstream') outdated.delete(changedNodeId);
   return nodes.map((node) => (outdated.has(node.id) && !node.stale ? { ...node, stale: true } : node));
 }

@@ -14,7 +14,15 @@ const noEdges: WorkflowEdge[] = [];
 
 const deriveEdgesByTarget = createDerivation(
   ({ project }: CanvasState) => [project.workflowEdges],
-  (edges) => Map.groupBy(edges, ({ toNodeId }) => toNodeId),
+  (edges) => {
+    const edgesByTarget = new Map<string, WorkflowEdge[]>();
+    for (const edge of edges) {
+      const known = edgesByTarget.get(edge.toNodeId);
+      if (known) known.push(edge);
+      else edgesByTarget.set(edge.toNodeId, [edge]);
+    }
+    return edgesByTarget;
+  },
 );
 
 /** What one run of each node is expected to cost, by node id; without an entry no price is known. */

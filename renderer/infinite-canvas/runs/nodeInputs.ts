@@ -2,7 +2,7 @@ import { getInfiniteCanvasNodeSelectedPaths } from '../../../shared/infiniteCanv
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import { nodeResultMediaType } from '../nodes/nodeKinds.ts';
 
-// What flows into a node that the page runs: the results of the nodes themselves, not those of a run.
+// What flows into a node that the page runs.
 
 /** The pictures before a node, each once, in the order of its edges. */
 export function collectUpstreamImages(

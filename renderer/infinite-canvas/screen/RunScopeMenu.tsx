@@ -1,9 +1,16 @@
 import { ArrowLeftToLine, ArrowRightFromLine, ChevronDown, Play, RefreshCw, Square } from 'lucide-react';
-import { Button } from '../../ui/Button.tsx';
+import { Button, type ButtonProps } from '../../ui/Button.tsx';
 import { DisclosureMenu } from '../../ui/DisclosureMenu.tsx';
-import { deriveRangePoints } from '../runs/runRanges.ts';
+import { estimateRangePoints, type RunRange } from '../runs/runRanges.ts';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import styles from './menus.module.css';
+
+interface RunEntry extends Pick<ButtonProps, 'icon' | 'isBusy' | 'disabled'> {
+  label: string;
+  /** What the page runs; the whole workflow asks for itself. */
+  range?: RunRange;
+  run: () => Promise<void>;
+}
 
 /** Runs the whole workflow in the main process, or a part of it in the page. */
 export function RunScopeMenu() {
@@ -15,8 +22,7 @@ export function RunScopeMenu() {
     rangeRunActive: state.rangeRunActive,
     hasSelection: state.selectedNodeId !== null,
   }));
-  const points = useCanvasState(deriveRangePoints);
-  const entries = [
+  const entries: RunEntry[] = [
     {
       label: isMeantToRun ? '停止全部运行' : '全部运行',
       icon: isMeantToRun ? Square : Play,
@@ -26,21 +32,21 @@ export function RunScopeMenu() {
     },
     {
       label: '从这里运行',
-      points: points.from,
+      range: 'from',
       icon: ArrowRightFromLine,
       disabled: !hasSelection || rangeRunActive,
       run: () => runs.runReachableNodes('from'),
     },
     {
       label: '运行到这里',
-      points: points.to,
+      range: 'to',
       icon: ArrowLeftToLine,
       disabled: !hasSelection || rangeRunActive,
       run: () => runs.runReachableNodes('to'),
     },
     {
       label: '仅运行变化节点',
-      points: points.changed,
+      range: 'changed',
       icon: RefreshCw,
       disabled: rangeRunActive,
       run: runs.runChangedNodes,
@@ -58,20 +64,30 @@ export function RunScopeMenu() {
         </>
       }
     >
-      {entries.map(({ label, points: cost, run, ...entry }) => (
+      {entries.map(({ label, range, run, ...entry }) => (
         <Button
           key={label}
           {...entry}
-          title={cost ? `预计 ${cost}积分` : undefined}
+          aria-describedby={range && `run-cost-${range}`}
           variant="plain"
           data-closes-menu
           className={styles.entry}
           onClick={() => void run()}
         >
           {label}
-          {Boolean(cost) && <small aria-hidden>{cost}积分</small>}
+          {range && <RangeCost range={range} />}
         </Button>
       ))}
     </DisclosureMenu>
+  );
+}
+
+/** Beside the name of the entry, not part of it. */
+function RangeCost({ range }: { range: RunRange }) {
+  const points = useCanvasState((state) => estimateRangePoints(state, range));
+  return (
+    <small id={`run-cost-${range}`} aria-hidden>
+      {points ? `${points}积分` : ''}
+    </small>
   );
 }

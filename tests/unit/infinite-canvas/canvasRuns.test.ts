@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { deriveDisplayedNodes } from '../../../renderer/infinite-canvas/runs/displayedNodes.ts';
+import { estimateRangePoints } from '../../../renderer/infinite-canvas/runs/runRanges.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import { type OpenCanvas, openCanvas } from '../../doubles/openCanvas.ts';
 import { openStudio, type Studio } from '../../doubles/openStudio.ts';
@@ -135,6 +136,27 @@ test('a whole run starts only after its cost was confirmed, goes on while the us
   expect(findNode('scene').resultPaths).toHaveLength(3);
   canvas.runs.board.openCell(selectedQueueItemId!, 'scene');
   expect(findNode('scene').resultPaths).toHaveLength(1);
+});
+
+test('after a whole run only what was edited is run again, from what the stage shows', async () => {
+  const nodes = [makeNode('first', 'imageToImage', shot), makeNode('second', 'imageToImage', shot)];
+  draw(nodes, [makeEdge('queue.image > first.sourceImage'), makeEdge('first.image > second.sourceImage')]);
+  await addPhotos('teal');
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(
+    () => findNode('second').status === 'done' && canvas.store.get().runnerState?.status === 'waiting',
+  );
+  await canvas.runs.runChangedNodes();
+  expect(readMessage()).toBe('当前范围没有需要运行的节点。');
+
+  await vi.waitUntil(() => canvas.store.get().shownWorkflow);
+  canvas.editing.patchCanvasNode('second', { prompt: '阳光' });
+  expect(['first', 'second'].map((id) => findNode(id).stale)).toEqual([false, true]);
+  expect(estimateRangePoints(canvas.store.get(), 'changed')).toBe(price);
+  await canvas.runs.runChangedNodes();
+  expect(findNode('second')).toMatchObject({ status: 'done', stale: false });
+  expect(await studio.readCharge()).toBe(3 * price);
 });
 
 test('an image that is unticked sits out, and one that has been run keeps its results', async () => {
