@@ -77,6 +77,8 @@ test('the board takes the stage’s place, also the next time, and gives it back
   await screen.getByRole('button', { name: /快速上架/ }).click();
   const card = screen.getByText('结果汇总', { exact: true });
   await expect.element(card).toBeVisible();
+  // The new nodes are fitted into the view a moment after they are there.
+  await screen.getByRole('button', { name: '适应' }).click();
   const place = card.element().getBoundingClientRect().x;
   await screen.getByRole('tab', { name: '生产看板' }).click();
   await expect.element(card).not.toBeVisible();
