@@ -1,52 +1,57 @@
 import type { CanvasQueueItem, CanvasRunStep, CanvasWorkflowRun } from '../../../shared/records/workflow.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 
+type RunState = Pick<CanvasWorkflowRun, 'status' | 'updatedAt'>;
+
 export type ProductionBoard = ReturnType<typeof createProductionBoard>;
 
 /** Keeps the board's runs as the main process has them, and takes the user from the board to the stage. */
 export function createProductionBoard({ store, bridge }: CanvasCore) {
-  let loads = 0;
+  let isLoading = false;
+  let isOutdated = false;
+  /** When the runs that have ended were read last; their steps are not read again. */
+  const readVersions = new Map<string, string>();
 
-  /** Steps of a run that has ended and isn't newer than what is known are not read again. */
-  async function readSteps(runId: string, run: CanvasWorkflowRun | undefined): Promise<CanvasRunStep[]> {
-    const { runs, stepsByRunId } = store.get();
-    const known = runs.find(({ id }) => id === runId);
-    const isSettled = run?.finishedAt && known?.updatedAt === run.updatedAt;
-    return (isSettled && stepsByRunId[runId]) || bridge.listCanvasRunSteps(runId);
+  async function readSteps(runId: string, { status, updatedAt }: RunState): Promise<CanvasRunStep[]> {
+    const known = store.get().stepsByRunId[runId];
+    const hasEnded = status !== 'running' && status !== 'pending';
+    if (known && hasEnded && readVersions.get(runId) === updatedAt) return known;
+    const steps = await bridge.listCanvasRunSteps(runId);
+    if (hasEnded) readVersions.set(runId, updatedAt);
+    return steps;
   }
 
-  async function loadProductionBoardRuns(): Promise<void> {
-    loads += 1;
-    const load = loads;
+  async function readRuns(): Promise<void> {
     const { project, canvasViewMode, queueItems } = store.get();
     if (project.draft || canvasViewMode !== 'production') return;
-    try {
-      const runs = await bridge.listCanvasRuns(project.id);
-      const runIds = new Set([
-        ...runs.map(({ id }) => id),
-        ...queueItems.flatMap(({ activeRunId }) => activeRunId ?? []),
-      ]);
-      const steps = await Promise.all(
-        [...runIds].map(
-          async (runId) =>
-            [
-              runId,
-              await readSteps(
-                runId,
-                runs.find(({ id }) => id === runId),
-              ),
-            ] as const,
-        ),
-      );
-      if (load !== loads || store.get().project.id !== project.id) return;
-      store.set(({ selectedRunIdByQueueItemId }) => ({
-        runs,
-        stepsByRunId: Object.fromEntries(steps),
-        selectedRunIdByQueueItemId: chooseRuns(queueItems, runs, selectedRunIdByQueueItemId),
-      }));
-    } catch {
-      // The board keeps what it shows; the next change reads again.
+    const runs = await bridge.listCanvasRuns(project.id);
+    // Of a long queue not every run is listed; then its product tells how it stands.
+    const states = new Map<string, RunState>(
+      queueItems.flatMap((item) => (item.activeRunId ? [[item.activeRunId, item]] : [])),
+    );
+    for (const run of runs) states.set(run.id, run);
+    const steps = await Promise.all(
+      [...states].map(async ([runId, run]) => [runId, await readSteps(runId, run)] as const),
+    );
+    if (store.get().project.id !== project.id) return;
+    store.set((state) => ({
+      runs,
+      stepsByRunId: Object.fromEntries(steps),
+      selectedRunIdByQueueItemId: chooseRuns(state.queueItems, runs, state.selectedRunIdByQueueItemId),
+    }));
+  }
+
+  /** Reports come in bursts: whatever changes while it reads is read once more at the end. */
+  async function loadProductionBoardRuns(): Promise<void> {
+    isOutdated = true;
+    if (isLoading) return;
+    isLoading = true;
+    while (isOutdated) {
+      isOutdated = false;
+      // What can't be read leaves the board as it is; the next change reads again.
+      await readRuns().catch(() => undefined);
     }
+    isLoading = false;
   }
 
   const selectQueueItem = (selectedQueueItemId: string): void => store.set({ selectedQueueItemId, isRunPinned: true });
