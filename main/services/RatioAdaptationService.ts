@@ -64,7 +64,7 @@ export class RatioAdaptationService {
 
   async #resolveSource(path: string): Promise<string> {
     if (typeof path !== 'string' || !path.trim()) throw new Error('缺少待适配的原始图片。');
-    const folders = [sourceFolders.imports, sourceFolders.backgroundExtensions];
+    const folders = [sourceFolders.imports, sourceFolders.backgroundExtensions, sourceFolders.cloudCache];
     const source = await resolveManagedSourcePath(this.#userDataPath, folders, path);
     if (!source) throw new Error('只能对已导入Tovira的图片进行比例适配。');
     return source;

@@ -6,6 +6,8 @@ export const sourceFolders = {
   imports: 'source-images',
   backgroundExtensions: join('derived-images', 'ratio-adaptations'),
   outpaints: join('derived-images', 'ai-outpaint'),
+  /** Files from the user's other computers. */
+  cloudCache: 'cloud-cache',
 } as const;
 
 /** The real path of a picture in one of these folders, else null. */
