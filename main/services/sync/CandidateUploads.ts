@@ -2,6 +2,7 @@ import type { CloudAssetRef, CloudSyncEntity } from '../../../shared/records/lib
 import type { CloudLibraryItem, CloudLibraryItemInput } from '../backend/cloudLibraryRecords.ts';
 import { entityFromItem } from './cloudPayloads.ts';
 import type { PreparedCandidate } from './CloudSyncCandidates.ts';
+import { hashJson } from './hashJson.ts';
 import type { ReceivedItems } from './ReceivedItems.ts';
 import type { SyncedLibrary } from './SyncedLibrary.ts';
 
@@ -29,6 +30,9 @@ export class CandidateUploads {
       const restored = await library.cloud.restoreCloudLibraryItem(link.cloudItemId);
       // Of an item that was deleted for good elsewhere, the files are gone and have to be sent again.
       const isWhole = restored.assets.length >= candidate.files.length;
+      // It may also have been changed there before it was deleted.
+      const isNewer = link.contentHash === contentHash && hashJson(restored.payload) !== contentHash;
+      if (isWhole && isNewer) return this.#receivedItems.applyRemoteItem(restored, candidate);
       link = entityFromItem(library.userId, localId, restored, isWhole ? contentHash : '');
       await library.storeEntity(link);
     }

@@ -1,5 +1,7 @@
 import { lstat, stat, unlink } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, parse } from 'node:path';
+import { withoutImportTime } from '../../../shared/withoutImportTime.ts';
+import { fitFileName } from '../../utils/fitFileName.ts';
 import { hasErrorCode } from '../../utils/hasErrorCode.ts';
 import { isInsideFolder } from '../../utils/isInsideFolder.ts';
 import { resolveComparablePath } from '../../utils/resolveComparablePath.ts';
@@ -7,6 +9,7 @@ import { writeFileAtomically } from '../../utils/writeFileAtomically.ts';
 import type { AppDatabase } from '../AppDatabase.ts';
 import type { CloudLibraryAsset } from '../backend/cloudLibraryRecords.ts';
 import type { BackendClient } from '../BackendClient.ts';
+import { forbiddenCharacters } from '../export/exportFileNames.ts';
 import type { CloudAssetCacheEntry } from '../library/createCloudAssetCacheRecords.ts';
 import { collectPathFields } from '../library/pathReferences.ts';
 import { extensionForAsset } from './LocalFiles.ts';
@@ -56,7 +59,7 @@ export class CloudFileCache {
       await records.deleteCloudAssetCacheEntry(asset.id);
     }
     const { bytes, sha256, mimeType, originalName } = await this.#backendClient.downloadCloudLibraryAsset(asset.id);
-    const name = safePathSegment(asset.id) + extensionForAsset(originalName, mimeType);
+    const name = chooseFileName(asset.id, originalName, extensionForAsset(originalName, mimeType));
     const localPath = join(this.cacheRootForUser(userId), name);
     await writeFileAtomically(localPath, bytes, { mode: 0o600 });
     const now = new Date().toISOString();
@@ -122,6 +125,14 @@ export class CloudFileCache {
     }
     return new Set([...paths].map((path) => resolveComparablePath(path)));
   }
+}
+
+/** A photo that the user has imported keeps its name, in a folder of its own: exports are named after it. */
+function chooseFileName(assetId: string, originalName: string, extension: string): string {
+  const { name } = parse(originalName);
+  if (withoutImportTime(name) === name) return safePathSegment(assetId) + extension;
+  const ownName = fitFileName(name.replace(forbiddenCharacters, '-'), (part) => part + extension);
+  return join(safePathSegment(assetId), ownName);
 }
 
 function safePathSegment(text: string): string {

@@ -75,15 +75,11 @@ export class ReceivedItems {
 
   /** Adds the cloud's versions and tasks to a canvas that was linked before canvases kept them. */
   async hydrateCanvas(item: CloudLibraryItem, own: PreparedCandidate): Promise<PreparedCandidate> {
-    const { userId, records } = this.#library;
+    const { records } = this.#library;
     const snapshot = readCanvasSnapshot(await this.resolveCloudPaths(item, own));
     this.#library.assertSession();
     if (!snapshot) throw new Error('Cloud canvas metadata is unavailable; local edits were preserved.');
-    await records.hydrateCloudCanvasExtensions(
-      item.conflictOfId
-        ? makeCanvasConflictCopy(snapshot, item.id, userId, item.title)
-        : { ...snapshot, project: { ...snapshot.project, id: own.localId, userId } },
-    );
+    await records.hydrateCloudCanvasExtensions(this.#toOwnCanvas(item, snapshot, own.localId));
     const current = await this.#library.readCandidate('canvas_project', own.localId);
     if (!current) throw new Error('Local canvas changed during metadata hydration.');
     return current;
@@ -104,7 +100,7 @@ export class ReceivedItems {
   /** The item's payload with the files that the record has here already, and with all others fetched. */
   async resolveCloudPaths(item: CloudLibraryItem, own?: PreparedCandidate): Promise<unknown> {
     const { userId, workFiles } = this.#library;
-    const paths = own ? listOwnPaths(own, item.conflictOfId !== undefined) : new Map<string, string>();
+    const paths = own ? listOwnPaths(own, own.localId !== localIdForCloudItem(item)) : new Map<string, string>();
     const works = item.conflictOfId ? undefined : collectWorkPaths(item.kind, item.payload);
     for (const asset of item.assets) {
       const placeholder = CLOUD_ASSET_PREFIX + asset.role;
@@ -139,21 +135,22 @@ export class ReceivedItems {
     } else {
       const snapshot = readCanvasSnapshot(payload);
       if (!snapshot) return false;
-      const canvas = item.conflictOfId
-        ? makeCanvasConflictCopy(snapshot, id, userId, item.title)
-        : this.#address(snapshot, id);
-      await records.upsertCloudCanvasSnapshot(canvas, takeover);
+      await records.upsertCloudCanvasSnapshot(this.#toOwnCanvas(item, snapshot, id), takeover);
     }
     return true;
   }
 
-  #address({ project, queue, runs, ...lists }: CloudCanvasSnapshot, id: string): CloudCanvasSnapshot {
+  #toOwnCanvas(item: CloudLibraryItem, snapshot: CloudCanvasSnapshot, id: string): CloudCanvasSnapshot {
     const { userId } = this.#library;
+    // Only a new copy still has the id of the other canvas. Later it is a canvas like any other, with work of its own.
+    const isNewCopy = item.conflictOfId !== undefined && snapshot.project.id !== id;
+    if (isNewCopy) return makeCanvasConflictCopy(snapshot, id, userId, item.title);
+    const { project, queue, runs, ...lists } = snapshot;
     const place = { projectId: id, userId };
     return {
       ...lists,
       project: { ...project, id, userId, graphRevision: this.#chooseRevision(id, project) },
-      queue: queue.map((item) => ({ ...item, ...place })),
+      queue: queue.map((queued) => ({ ...queued, ...place })),
       runs: runs.map((run) => ({ ...run, ...place })),
     };
   }

@@ -179,6 +179,27 @@ test('a change from elsewhere leaves the files of this computer where they are',
   expect((await studio.service.getCacheStatus(studio.userId)).cacheBytes).toBe(0);
 });
 
+test('the copy that a conflict leaves is a canvas like any other', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const { userId } = studio;
+  const { id } = await studio.database.saveCanvasProject(userId, createWorkflow([]));
+  await settle(studio, laptop);
+  const save = ({ database }: Computer, projectId: string, title: string) =>
+    database.saveCanvasProject(userId, { ...createWorkflow([]), id: projectId, title });
+  await save(studio, id, '秋');
+  await save(laptop, id, '冬');
+  await settle(studio, laptop);
+  const copy = studio.database.listCanvasProjects(userId).find((project) => project.id !== id)!;
+  await studio.database.upsertCanvasQueueItem(createQueueItem(copy.id, 'cup', { userId }));
+  await settle(studio, laptop);
+  await save(laptop, copy.id, '春');
+  await settle(laptop, studio);
+  for (const { database } of [studio, laptop]) {
+    expect(database.getCanvasProject(userId, copy.id)?.title).toBe('春');
+    expect(database.listCanvasQueue(userId, copy.id)).toHaveLength(1);
+  }
+});
+
 test('when both computers saved versions of a canvas, it still settles', async () => {
   const [studio, laptop] = [await openComputer(), await openComputer()];
   const save = async ({ database, userId }: Computer, title: string, id?: string) => {
