@@ -28,7 +28,7 @@ export function ProductionCell({ cell, onOpen }: ProductionCellProps) {
     >
       <CellResults cell={cell} />
       <span className={classNames(styles.status, styles[status])}>{label}</span>
-      <small className={styles.facts}>{describeCell(cell)}</small>
+      <CellFacts cell={cell} />
       {(selectedPath || textOutput) && <Crosshair size={14} className={styles.marker} aria-hidden />}
     </button>
   );
@@ -67,9 +67,21 @@ function CellResults({
   );
 }
 
-function describeCell({ textOutput, resultCount, chargedPoints, estimatedPoints, error }: ProductionBoardCell): string {
+function CellFacts({ cell }: { cell: ProductionBoardCell }) {
+  const { textOutput, resultCount, chargedPoints, estimatedPoints, error } = cell;
   const result = resultCount > 0 ? `${resultCount} 个结果` : '尚无结果';
   const estimate = estimatedPoints === undefined ? undefined : `预计 ${estimatedPoints}积分`;
   const cost = chargedPoints === undefined ? estimate : `实扣 ${chargedPoints}积分`;
-  return [textOutput ? '文本结果' : result, cost, error].filter(Boolean).join(' · ');
+  return (
+    <small className={styles.facts}>
+      {textOutput ? '文本结果' : result}
+      {cost && (
+        <>
+          {' · '}
+          <span className={styles.cost}>{cost}</span>
+        </>
+      )}
+      {error && ` · ${error}`}
+    </small>
+  );
 }
