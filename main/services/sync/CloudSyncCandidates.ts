@@ -15,7 +15,7 @@ import {
 } from './filePlaceholders.ts';
 import { hashJson } from './hashJson.ts';
 import type { CloudSyncFile, LocalFiles } from './LocalFiles.ts';
-import { collectWorkPaths, WorkFiles } from './WorkFiles.ts';
+import { listFileUses, SharedFiles } from './SharedFiles.ts';
 
 /** A local record that takes part in the sync. */
 export interface CloudSyncCandidate {
@@ -53,7 +53,7 @@ const kinds: CloudSyncKind[] = ['history_job', 'gallery_item', 'canvas_project']
 
 /** The local records as they travel. Each is prepared again only after it has changed. */
 export class CloudSyncCandidates {
-  readonly workFiles = new WorkFiles();
+  readonly sharedFiles = new SharedFiles();
   readonly #database: AppDatabase;
   readonly #files: LocalFiles;
   #known = new Map<string, KnownCandidate>();
@@ -113,9 +113,10 @@ export class CloudSyncCandidates {
     const [candidate] = this.#listCandidates(userId, kind, id);
     if (!candidate) return undefined;
     const prepared = await this.prepareCandidate(candidate);
-    const works = collectWorkPaths(kind, candidate.payload);
+    const uses = listFileUses(kind, candidate.payload);
     for (const { sha256, filePath } of prepared.files) {
-      if (works.has(filePath)) this.workFiles.add(userId, sha256, filePath);
+      const use = uses.get(filePath);
+      if (use) this.sharedFiles.add(userId, use, sha256, filePath);
     }
     return prepared;
   }

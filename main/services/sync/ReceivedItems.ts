@@ -21,7 +21,7 @@ import {
   toLocalOnlyPlaceholder,
 } from './filePlaceholders.ts';
 import type { SyncedLibrary } from './SyncedLibrary.ts';
-import { collectWorkPaths } from './WorkFiles.ts';
+import { listFileUses } from './SharedFiles.ts';
 
 /** Makes the records here what the items in the cloud are. */
 export class ReceivedItems {
@@ -99,15 +99,16 @@ export class ReceivedItems {
 
   /** The item's payload with the files that the record has here already, and with all others fetched. */
   async resolveCloudPaths(item: CloudLibraryItem, own?: PreparedCandidate): Promise<unknown> {
-    const { userId, workFiles } = this.#library;
+    const { userId, sharedFiles } = this.#library;
     const paths = own ? listOwnPaths(own, own.localId !== localIdForCloudItem(item)) : new Map<string, string>();
-    const works = item.conflictOfId ? undefined : collectWorkPaths(item.kind, item.payload);
+    const uses = item.conflictOfId ? undefined : listFileUses(item.kind, item.payload);
     for (const asset of item.assets) {
       const placeholder = CLOUD_ASSET_PREFIX + asset.role;
       if (asset.status !== 'ready' || paths.has(placeholder)) continue;
-      const known = works?.has(placeholder) ? await workFiles.find(userId, asset.sha256) : undefined;
+      const use = uses?.get(placeholder);
+      const known = use && (await sharedFiles.find(userId, use, asset.sha256));
       const path = known ?? (await this.#cache.ensureCachedAsset(userId, item.id, asset));
-      if (works?.has(placeholder)) workFiles.add(userId, asset.sha256, path);
+      if (use) sharedFiles.add(userId, use, asset.sha256, path);
       paths.set(placeholder, path);
     }
     return replaceCloudPlaceholders(item.payload, paths);

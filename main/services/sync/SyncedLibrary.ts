@@ -3,7 +3,7 @@ import type { AppDatabase } from '../AppDatabase.ts';
 import type { BackendClient } from '../BackendClient.ts';
 import { entityKey } from './cloudPayloads.ts';
 import type { CloudSyncCandidates, PreparedCandidate } from './CloudSyncCandidates.ts';
-import type { WorkFiles } from './WorkFiles.ts';
+import type { SharedFiles } from './SharedFiles.ts';
 
 export interface SyncedLibraryDependencies {
   database: AppDatabase;
@@ -38,8 +38,8 @@ export class SyncedLibrary {
     if (isStopped() || backendClient.getSession()?.userId !== this.userId) throw new AccountChangedError();
   }
 
-  get workFiles(): WorkFiles {
-    return this.#dependencies.candidates.workFiles;
+  get sharedFiles(): SharedFiles {
+    return this.#dependencies.candidates.sharedFiles;
   }
 
   /** The record as it is now. */

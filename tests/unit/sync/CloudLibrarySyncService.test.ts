@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { AppDatabase } from '../../../main/services/AppDatabase.ts';
 import { BackendClient } from '../../../main/services/BackendClient.ts';
@@ -395,4 +395,18 @@ test('a work keeps one path in all records that show it, also where it arrives',
   expect(studio.database.listGalleryItems(studio.userId)).toMatchObject([{ id: first.id, imagePath: picture }]);
   expect(laptop.database.listGalleryItems(laptop.userId)).toEqual([first]);
   expect(studio.database.getCanvasProject(studio.userId, id)?.workflowNodes[0]?.sourcePath).toBe(picture);
+});
+
+test('a photo that works were made from arrives once, with its name', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const sourceImagePath = await studio.addFile('2026-01-02T03-04-05-678Z-保温杯.png');
+  for (const id of ['a', 'b']) {
+    await studio.addJob(id, await studio.addFile(`${id}.png`));
+    const job = studio.database.getJobForUser(id, studio.userId)!;
+    await studio.database.upsertJob({ ...job, sourceImagePath });
+  }
+  await settle(studio, laptop);
+  const paths = laptop.database.listJobs(laptop.userId).map((job) => job.sourceImagePath);
+  expect(paths.map((path) => basename(path))).toEqual([basename(sourceImagePath), basename(sourceImagePath)]);
+  expect(new Set(paths).size).toBe(1);
 });
