@@ -131,15 +131,12 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
     const selectedQueueImagePaths = isTicked ? [...ticked, path] : ticked.filter((known) => known !== path);
     editing.pushUndoSnapshot();
     changeQueueNode(nodeId, (known) => ({ ...known, selectedQueueImagePaths }));
-    const project = await saving.saveInfiniteCanvas({ silent: true });
-    if (!project) return;
+    if (!(await saving.saveInfiniteCanvas({ silent: true }))) return;
     if (!isTicked && queue.isTickedElsewhere(path, nodeId)) {
       return showCanvasMessage('已取消当前队列的选择；该图片仍被另一个图片队列使用。');
     }
     if (!isTicked) await queue.withdrawImage(path);
-    else if (queue.findItems(path).length === 0) {
-      queue.showQueue(await bridge.enqueueCanvasImages({ projectId: project.id, filePaths: [path] }));
-    }
+    else if (queue.findItems(path).length === 0) await queue.enqueueRunnerImages([path]);
     showCanvasMessage(isTicked ? '已选中，这张图片会参与下次运行。' : '已取消选择，这张图片不会参与下次运行。');
   }
 

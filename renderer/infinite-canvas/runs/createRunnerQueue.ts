@@ -28,8 +28,8 @@ export function createRunnerQueue({ store, bridge, runner, saving, editing, show
   }
 
   /**
-   * Answers the whole queue, or nothing when the project could not be saved. `prepare` is called before: a running
-   * workflow takes up a queued image at once.
+   * Answers the whole queue, or nothing when the project could not be saved or another one has been opened meanwhile.
+   * `prepare` is called before: a running workflow takes up a queued image at once.
    */
   async function enqueueRunnerImages(
     filePaths: string[],
@@ -40,6 +40,7 @@ export function createRunnerQueue({ store, bridge, runner, saving, editing, show
     if (!project) return [];
     showCanvasMessage(`正在加入 ${filePaths.length} 张商品图…`);
     const queueItems = await bridge.enqueueCanvasImages({ projectId: project.id, filePaths });
+    if (store.get().project.id !== project.id) return [];
     showQueue(queueItems);
     showCanvasMessage(`队列中共有 ${queueItems.length} 张商品图。`);
     return queueItems;

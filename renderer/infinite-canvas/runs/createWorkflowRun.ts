@@ -12,8 +12,6 @@ import { deriveNodeCosts } from './nodeCosts.ts';
 import { listTickedImages } from './nodeInputs.ts';
 import { listTextNodeModels, resolveTextNodeModel } from './textNodeModels.ts';
 
-const startFailure = '启动持续工作流失败。';
-
 /** Starts and stops the run of the whole workflow. Nothing starts before the user has seen what it will cost. */
 export function createWorkflowRun(core: CanvasCore, { showQueue, withdrawItem }: RunnerQueue) {
   const { store, bridge, guards, editing, saving, showCanvasMessage } = core;
@@ -24,7 +22,7 @@ export function createWorkflowRun(core: CanvasCore, { showQueue, withdrawItem }:
     try {
       await step();
     } catch (error) {
-      showCanvasMessage(errorMessage(error, startFailure));
+      showCanvasMessage(errorMessage(error, '启动持续工作流失败。'));
     } finally {
       guards.endRunTransition();
     }
@@ -61,8 +59,8 @@ export function createWorkflowRun(core: CanvasCore, { showQueue, withdrawItem }:
       if (!model || (model.providerId === node.promptProviderId && model.modelId === node.promptModelId)) return node;
       return { ...node, promptProviderId: model.providerId, promptModelId: model.modelId };
     });
-    if (workflowNodes.some((node, index) => node !== project.workflowNodes[index]))
-      editing.changeProject({ workflowNodes });
+    const isChanged = workflowNodes.some((node, index) => node !== project.workflowNodes[index]);
+    if (isChanged) editing.changeProject({ workflowNodes });
   }
 
   /** Leaves in the queue what the queue nodes have ticked, and answers that. */

@@ -3,7 +3,11 @@ import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { reachNodes } from './canvasRunOrder.ts';
 import { selectedRunSteps } from './canvasRunSteps.ts';
-import { deriveDisplayedCanvasNodes, gatherCollectionImages } from './deriveDisplayedCanvasNodes.ts';
+import {
+  deriveDisplayedCanvasNodes,
+  type DisplayedCanvasNode,
+  gatherCollectionImages,
+} from './deriveDisplayedCanvasNodes.ts';
 import { deriveEditedNodeIds } from './editedNodes.ts';
 import { findSelectedQueueItem, findSelectedRunId } from './runSelection.ts';
 
@@ -66,10 +70,12 @@ export const deriveDisplayedNodes = createDerivation(
       persistedSteps: [...steps.values()],
       liveSteps: liveSteps.filter(({ nodeId }) => steps.has(nodeId)),
     });
-    const running = new Set(runningNodeIds);
-    return gatherCollectionImages(
-      displayed.map((node) => (running.has(node.id) ? { ...node, status: 'running' } : node)),
-      edges,
-    );
+    const showActivity = (node: DisplayedCanvasNode): DisplayedCanvasNode => {
+      if (runningNodeIds.includes(node.id)) return { ...node, status: 'running' };
+      // Stored while it ran; the app was closed before the end.
+      const isStranded = node.status === 'running' && !steps.has(node.id);
+      return isStranded ? { ...node, status: node.resultPath ? 'done' : 'ready' } : node;
+    };
+    return gatherCollectionImages(displayed.map(showActivity), edges);
   },
 );
