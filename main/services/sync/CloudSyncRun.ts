@@ -27,6 +27,8 @@ export interface SyncMemory {
 const pageSize = 100;
 /** A long run also writes the file on its way, in milliseconds: after a crash nothing is fetched or sent twice. */
 const savePeriod = 60_000;
+/** On a new computer the first run takes long: the user sees works as they come. */
+const announcementPeriod = 5000;
 /** One record that cannot be synchronised must not keep all others from it; many in a row mean that none can be. */
 const toleratedFailures = 20;
 
@@ -43,6 +45,7 @@ export class CloudSyncRun {
   readonly #failures: unknown[] = [];
   #failuresInRow = 0;
   #savedAt = Date.now();
+  #announcedAt = 0;
 
   constructor(userId: string, dependencies: CloudSyncRunDependencies) {
     this.#dependencies = dependencies;
@@ -65,13 +68,15 @@ export class CloudSyncRun {
     if (!isSettled()) this.#incomplete = this.#listIncompleteCanvases();
 
     if (!memory.feed?.isFor(userId)) memory.feed = new FeedPosition(userId);
-    const cursor = await this.#pull(memory.feed.choose(state.cursor, this.#incomplete.size > 0));
+    const from = memory.feed.choose(state.cursor, this.#incomplete.size > 0);
+    const cursor = await this.#pull(from).finally(() => this.#announce());
     const isAllReceived = memory.feed.advance(cursor, this.#failures.length > 0);
     await database.persist();
     if (!isSettled()) {
       const links = records.listCloudSyncLinks(userId);
       await this.#pushChanges(links);
       await this.#pushDeletions(links);
+      this.#announce();
       await database.persist();
     }
     await this.#enforceCacheLimit(state.cacheLimitBytes);
@@ -126,18 +131,21 @@ export class CloudSyncRun {
     for (;;) {
       const page = await this.#library.cloud.listCloudLibraryChanges(cursor, pageSize);
       this.#library.assertSession();
-      for (const item of page.items) await this.#attempt(() => this.#receive(item));
-      this.#announce(page.items);
+      for (const item of page.items) {
+        await this.#attempt(() => this.#receive(item));
+        if (Date.now() - this.#announcedAt > announcementPeriod) this.#announce();
+      }
       await this.#saveNowAndThen();
       cursor = page.nextCursor ?? cursor;
       if (!page.hasMore) return cursor;
     }
   }
 
-  #announce(items: CloudLibraryItem[]): void {
-    const { handled } = this.#library;
-    const received = items.filter((item) => handled.has(entityKey(item.kind, localIdForCloudItem(item))));
-    if (received.length > 0) this.#dependencies.onReceived(received.map(localIdForCloudItem));
+  #announce(): void {
+    const ids = this.#library.receivedIds.splice(0);
+    if (ids.length === 0) return;
+    this.#dependencies.onReceived(ids);
+    this.#announcedAt = Date.now();
   }
 
   async #receive(item: CloudLibraryItem): Promise<void> {

@@ -38,6 +38,7 @@ export class ReceivedItems {
     const library = this.#library;
     library.assertSession();
     const localId = localIdForCloudItem(item);
+    library.receivedIds.push(localId);
     // Removing one gallery picture moves the others: that is no change by the user.
     const replaced = own?.localId === localId && own.kind !== 'gallery_item' ? own : undefined;
     if (item.deletedAt) {

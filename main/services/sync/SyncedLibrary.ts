@@ -19,6 +19,8 @@ export class SyncedLibrary {
   readonly records: AppDatabase['unsaved'];
   /** The keys of the records that the run has linked. */
   readonly handled = new Set<string>();
+  /** The records that the cloud has changed here, until somebody is told. */
+  readonly receivedIds: string[] = [];
   readonly #dependencies: SyncedLibraryDependencies;
 
   constructor(userId: string, dependencies: SyncedLibraryDependencies) {
