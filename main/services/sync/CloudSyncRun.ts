@@ -44,6 +44,7 @@ export class CloudSyncRun {
   readonly #delivered = new Set<string>();
   readonly #failures: unknown[] = [];
   #failuresInRow = 0;
+  #pageCount = 0;
   #savedAt = Date.now();
   #announcedAt = 0;
 
@@ -84,8 +85,8 @@ export class CloudSyncRun {
     if (!isAllReceived) return;
     // A change during the run may be the user's, which the run has not seen.
     if (this.#incomplete.size === 0 && this.#describeState() === stateBefore) memory.settledState = stateBefore;
-    // The whole library goes to the disk with it. What this computer has sent comes back, but is no news.
-    const hasNews = database.countChanges(['cloud_sync_entities']) !== linksBefore;
+    // The whole library goes to the disk with it. What this computer has sent comes back, but few items are no news.
+    const hasNews = this.#pageCount > 1 || database.countChanges(['cloud_sync_entities']) !== linksBefore;
     if (!hasNews && state.lastSyncAt) return;
     await database.updateCloudSyncState(userId, { cursor: cursor ?? null, lastSyncAt: new Date().toISOString() });
   }
@@ -130,6 +131,7 @@ export class CloudSyncRun {
     let cursor = from;
     for (;;) {
       const page = await this.#library.cloud.listCloudLibraryChanges(cursor, pageSize);
+      this.#pageCount += 1;
       this.#library.assertSession();
       for (const item of page.items) {
         await this.#attempt(() => this.#receive(item));
