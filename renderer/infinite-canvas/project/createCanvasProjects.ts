@@ -10,6 +10,7 @@ import {
 import { upgradeLegacyInfiniteCanvasTextNodeTitles } from '../../../shared/infiniteCanvas/upgradeInfiniteCanvasGraph.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { layOutTemplateCards } from '../arrangement/layOutTemplateCards.ts';
 import { placeNodesNearPoint } from '../arrangement/nodePlacement.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
 import { type CanvasState, noSelection, type OpenCanvasProject, originalViewport } from '../CanvasState.ts';
@@ -118,7 +119,7 @@ export function createCanvasProjects(
     const nodes = placeNodesNearPoint(
       project.workflowNodes,
       applyDefaultNodeModels(
-        template.nodes,
+        layOutTemplateCards(template.nodes),
         props.managedImageModels,
         props.managedVideoModels,
         props.domesticImageModels,

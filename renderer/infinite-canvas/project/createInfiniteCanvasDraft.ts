@@ -4,6 +4,7 @@ import { infiniteCanvasTemplateLayoutVersion } from '../../../shared/infiniteCan
 import type { ManagedImageModel, ManagedVideoModel } from '../../../shared/records/models.ts';
 import type { WorkflowSettings } from '../../../shared/records/workflow.ts';
 import type { SettingsPreferences } from '../../settings/SettingsPreferences.ts';
+import { layOutTemplateCards } from '../arrangement/layOutTemplateCards.ts';
 import type { InfiniteCanvasWorkspaceProps } from '../canvasProps.ts';
 import { type OpenCanvasProject, originalViewport } from '../CanvasState.ts';
 import { createId } from '../createId.ts';
@@ -13,7 +14,7 @@ export const workflowSchemaVersion = 3;
 
 /** A project that exists only in the page until its first save. */
 export function createInfiniteCanvasDraft(
-  templateId: string,
+  templateId = 'blank',
   managedImageModels: readonly ManagedImageModel[],
   managedVideoModels: readonly ManagedVideoModel[],
   preferences: SettingsPreferences['canvas'],
@@ -30,7 +31,12 @@ export function createInfiniteCanvasDraft(
     height: 6000,
     background: '#fffaf3',
     nodes: [],
-    workflowNodes: applyDefaultNodeModels(nodes, managedImageModels, managedVideoModels, domesticImageModels),
+    workflowNodes: applyDefaultNodeModels(
+      layOutTemplateCards(nodes),
+      managedImageModels,
+      managedVideoModels,
+      domesticImageModels,
+    ),
     workflowEdges: edges,
     workflowQueue: [],
     workflowSchemaVersion,
