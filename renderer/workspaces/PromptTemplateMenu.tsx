@@ -25,7 +25,7 @@ export function PromptTemplateMenu({ mediaType, compact = false, onUse }: Prompt
         </>
       }
     >
-      <div className={styles.templates}>
+      <div data-keeps-wheel className={styles.templates}>
         {templates
           .filter(({ prompt }) => prompt.trim())
           .map(({ id, name, description, prompt }) => (
