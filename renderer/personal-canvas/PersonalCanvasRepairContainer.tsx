@@ -25,7 +25,7 @@ const createRepairView = (props: RepairViewProps) => {
   const { store } = session;
   return {
     ...session,
-    actions: createRepairActions(store),
+    actions: createRepairActions(session),
     newRepairs: createNewRepairs(store),
     list: createRepairProjectList(),
   };

@@ -28,7 +28,7 @@ import { toPersistedSelection } from '../project/persistedSelection.ts';
 import type { RepairTile } from '../project/PersonalCanvasNode.ts';
 import { persistHistory } from '../project/persistHistory.ts';
 import { withPictureSize } from '../project/repairSources.ts';
-import type { RepairStore } from './createRepairSession.ts';
+import type { RepairSession } from './createRepairSession.ts';
 
 const readBytes = async (blob: Blob): Promise<Uint8Array> => new Uint8Array(await blob.arrayBuffer());
 
@@ -46,7 +46,7 @@ export const savePng = async (
   window.lensmora.saveCanvasManagedImage({ projectId, role, extension: 'png', ...(await readPng(picture)) });
 
 /** What the editor does with the open project beyond its own window. */
-export function createRepairActions({ get, set }: RepairStore) {
+export function createRepairActions({ store: { get, set }, handleDirtyChange }: RepairSession) {
   function requireOpen(failure = '修图项目尚未准备完成。') {
     const { project, source, currentSource, status } = get();
     if (!project || !source || !currentSource || status !== 'ready') throw new Error(failure);
@@ -113,6 +113,8 @@ export function createRepairActions({ get, set }: RepairStore) {
         source: state.source && { ...state.source, cropRect },
         currentSource: state.currentSource && { ...state.currentSource, cropRect },
       }));
+      // The project's copy opens in a new editor, which has nothing to save.
+      if (projectId !== opened.id) handleDirtyChange(false);
     }
     if (request.reason === 'manual') {
       const { imagePath: thumbnailPath } = await savePng(projectId, 'thumbnail', request.previewBlob);

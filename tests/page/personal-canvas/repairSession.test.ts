@@ -34,7 +34,7 @@ function openView(given: Partial<Pick<RepairViewProps, 'source' | 'activeProject
   stops.push(session.start());
   const read = session.store.get;
   const settle = () => vi.waitUntil(() => ['ready', 'error'].includes(read().status));
-  return { ...session, actions: createRepairActions(session.store), read, settle };
+  return { ...session, actions: createRepairActions(session), read, settle };
 }
 
 async function openPicture(library: ReturnType<typeof openRepairLibrary>, path: string, change = {}) {
@@ -201,4 +201,5 @@ test('what another computer saves while a picture is being retouched here stays,
   await addText(view);
   expect(listTitles()).toEqual(['冬（冲突副本）', '秋']);
   expect(view.read().project!.id).not.toBe(id);
+  expect(view.read().hasUnsavedEdits).toBe(false);
 });
