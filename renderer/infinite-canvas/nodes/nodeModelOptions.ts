@@ -22,6 +22,7 @@ import { qualityOption, videoModelDisplayName } from '../../workspaces/displayNa
 import {
   defaultQualityOptions,
   type NodeQualityOption,
+  nodeQualityOptionValue,
   qualityOptionToSettings,
   sizeOptionValue,
 } from './nodeQualityOptions.ts';
@@ -93,6 +94,16 @@ export function resolveNodeModelOption(node: WorkflowNode, options: readonly Nod
   }
   const key = modelKey(normalizeSelectableImageModel({ providerId, modelId: modelId || 'gpt-image-2' }));
   return options.find((option) => modelKey(option) === key) ?? options[0] ?? getDefaultNodeModelOption(kind);
+}
+
+/** What an image node orders with: its own model and quality where they are still offered. */
+export function resolveNodeImageChoice(
+  node: WorkflowNode,
+  options: readonly NodeModelOption[],
+): Pick<NodeModelOption, 'providerId' | 'modelId'> & ReturnType<typeof qualityOptionToSettings> {
+  const option = resolveNodeModelOption(node, options);
+  const { providerId, modelId } = option;
+  return { providerId, modelId, ...qualityOptionToSettings(option, nodeQualityOptionValue(node, option)) };
 }
 
 /** What changes when the user chooses another model: the settings that it does not offer follow. */

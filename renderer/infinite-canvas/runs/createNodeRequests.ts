@@ -5,8 +5,7 @@ import { createPromptIdempotencyKey } from '../../../shared/promptIdempotencyKey
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import type { CanvasContext, LocalNodeGeneration } from '../CanvasContext.ts';
 import { createId } from '../createId.ts';
-import { listNodeModelOptions, resolveNodeModelOption } from '../nodes/nodeModelOptions.ts';
-import { nodeQualityOptionValue, qualityOptionToSettings } from '../nodes/nodeQualityOptions.ts';
+import { listNodeModelOptions, resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
 import { collectUpstreamImages, queueImagePathsFeedingNode, resolveUpstreamPrompt } from './nodeInputs.ts';
 import { listTextNodeModels, resolveTextNodeModel } from './textNodeModels.ts';
 
@@ -69,14 +68,10 @@ export function createNodeRequests({ store, bridge, showCanvasMessage }: CanvasC
   ): Promise<Partial<WorkflowNode>> {
     const { managedImageModels, managedVideoModels, domesticImageModels } = store.get().props;
     const options = listNodeModelOptions(node.kind, managedImageModels, managedVideoModels, domesticImageModels);
-    const option = resolveNodeModelOption(node, options);
-    const { quality, sizePresetId } = qualityOptionToSettings(option, nodeQualityOptionValue(node, option));
+    const choice = resolveNodeImageChoice(node, options);
     const job = await bridge.generateProductShots({
       ...buildNodeImageRequest(node, images, prompt),
-      providerId: option.providerId,
-      modelId: option.modelId,
-      quality,
-      sizePresetId,
+      ...choice,
       idempotencyKey: openRequest(generation, createId(), '图片生成已取消。'),
     });
     const results = job.mediaType === 'image' ? job.results : [];
@@ -90,8 +85,8 @@ export function createNodeRequests({ store, bridge, showCanvasMessage }: CanvasC
       providerId: first.providerId,
       modelId: first.modelId,
       presetId: first.presetId,
-      quality,
-      sizePresetId,
+      quality: choice.quality,
+      sizePresetId: choice.sizePresetId,
       exportFormat: 'png',
     };
   }

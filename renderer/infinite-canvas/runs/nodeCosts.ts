@@ -2,11 +2,13 @@ import {
   estimateInfiniteCanvasNodeCost,
   type NodeCostEstimate,
 } from '../../../shared/infiniteCanvas/estimateInfiniteCanvasNodeCost.ts';
+import { resolveInfiniteVideoExecutionSettings } from '../../../shared/infiniteCanvas/infiniteVideoSettings.ts';
 import { nodeInputKind } from '../../../shared/infiniteCanvas/nodeInputKind.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
-import { isModelNodeKind } from '../nodes/nodeKinds.ts';
+import { isGenerationNodeKind, isModelNodeKind } from '../nodes/nodeKinds.ts';
+import { listNodeModelOptions, resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
 import { queueImagePathsFeedingNode } from './nodeInputs.ts';
 import { listTextNodeModels } from './textNodeModels.ts';
 
@@ -38,10 +40,20 @@ export const deriveNodeCosts = createDerivation(
   (nodes, edgesByTarget, managedImageModels, domesticImageModels, managedVideoModels, promptServiceConfig) => {
     const promptModels = listTextNodeModels(promptServiceConfig);
     const catalogues = { promptModels, managedImageModels, domesticImageModels, managedVideoModels };
+    const imageOptions = listNodeModelOptions('imageToImage', managedImageModels, [], domesticImageModels);
+    /** Priced is what will be ordered, also where the node still names what is no longer offered. */
+    const fitSettings = (node: WorkflowNode): WorkflowNode => {
+      if (node.kind === 'video') return { ...node, ...resolveInfiniteVideoExecutionSettings(node, managedVideoModels) };
+      return isGenerationNodeKind(node.kind) ? { ...node, ...resolveNodeImageChoice(node, imageOptions) } : node;
+    };
     return new Map<string, NodeCostEstimate>(
       nodes.flatMap((node) => {
         const promptInputImageCount = countPromptImages(node, edgesByTarget.get(node.id) ?? noEdges);
-        const estimate = estimateInfiniteCanvasNodeCost({ node, promptInputImageCount, ...catalogues });
+        const estimate = estimateInfiniteCanvasNodeCost({
+          node: fitSettings(node),
+          promptInputImageCount,
+          ...catalogues,
+        });
         return estimate ? [[node.id, estimate]] : [];
       }),
     );

@@ -13,6 +13,7 @@ import {
   resolveNodeModelOption,
 } from '../../../renderer/infinite-canvas/nodes/nodeModelOptions.ts';
 import { nodeQualityOptionValue } from '../../../renderer/infinite-canvas/nodes/nodeQualityOptions.ts';
+import { deriveNodeCosts } from '../../../renderer/infinite-canvas/runs/nodeCosts.ts';
 import { domesticImageModelDefinitions } from '../../../shared/domesticImageModels.ts';
 import type { ManagedImageModel, ManagedVideoModel } from '../../../shared/records/models.ts';
 import { makeNode } from './graph.ts';
@@ -142,4 +143,19 @@ test.each([
 ] as const)('sums up a %s node', (kind, fields, lines) => {
   const node = makeNode('a', kind, fields);
   expect(describeInfiniteNode(node, cloudModels, [videoModel]).join('|')).toBe(lines);
+});
+
+test('a node is priced by what it will order, not by what it still names', () => {
+  const nodes = [
+    makeNode('shot', 'imageToImage', { providerId: 'tovira-cloud', modelId: 'gone', quality: 'ultra' }),
+    makeNode('film', 'video', { providerId: 'aliyun', modelId: 'film', durationSeconds: 7, resolution: '4k' }),
+  ];
+  const props = {
+    managedImageModels: [{ ...cloudModels[1]!, pointsByQuality: { high: 12, ultra: 24 } }],
+    managedVideoModels: [{ ...videoModel, pointsPerSecondByResolution: { '1080p': 3 } }],
+    domesticImageModels: [],
+    promptServiceConfig: null,
+  };
+  const costs = deriveNodeCosts({ project: { workflowNodes: nodes, workflowEdges: [] }, props } as never);
+  expect([...costs.values()].map(({ estimatedPoints }) => estimatedPoints)).toEqual([12, 30]);
 });
