@@ -1,4 +1,5 @@
 import { basename, extname, parse } from 'node:path';
+import { isLocalOnlyPath, readLocalOnlyName } from '../../shared/localOnlyPaths.ts';
 import type {
   ExportImagesRequest,
   ExportImagesZipRequest,
@@ -30,7 +31,7 @@ export class ExportService {
     const images: ImageExportEntry[] = request.images?.length
       ? request.images
       : (request.imagePaths ?? []).map((imagePath) => ({ imagePath }));
-    return exportEach(images, async ({ imagePath, originalName, templateName }, identity) => {
+    return exportEach(images, readImagePath, async ({ imagePath, originalName, templateName }, identity) => {
       const sourceName = originalName || parse(imagePath).name;
       const path = await writeFileToConfiguredExportPath(await convertImage(imagePath, request.format), {
         exportDirectory,
@@ -53,9 +54,11 @@ export class ExportService {
     const exportDirectory = await this.#selectExportFolder(targetDir);
     if (!exportDirectory) return createExportResponse([], [canceled]);
     if (images.length === 0) return createExportResponse([], ['没有可导出的图片。']);
+    const { present, warnings } = leaveOutLocalOnly(images, readImagePath);
+    if (present.length === 0) return createExportResponse([], warnings);
     const usedNames = new Set<string>();
     const archive = await createStoredZipArchive(
-      images.map((image, index) => ({
+      present.map((image, index) => ({
         sourcePath: image.imagePath,
         archiveName: makeUniqueArchiveName(buildArchiveName(image, index + 1), usedNames),
       })),
@@ -67,13 +70,13 @@ export class ExportService {
       extension: 'zip',
       filePreferences,
     });
-    return path ? createExportResponse([path], []) : createExportResponse([], ['已跳过同名压缩包。']);
+    return path ? createExportResponse([path], warnings) : createExportResponse([], ['已跳过同名压缩包。']);
   }
 
   async exportVideos({ targetDir, videoPaths, filePreferences }: ExportVideosRequest): Promise<ExportResponse> {
     const exportDirectory = await this.#selectExportFolder(targetDir);
     if (!exportDirectory) return createExportResponse([], [canceled]);
-    return exportEach(videoPaths, async (videoPath, identity) => {
+    return exportEach(videoPaths, String, async (videoPath, identity) => {
       const sourceName = parse(videoPath).name || `视频-${identity.sequence}`;
       const path = await copyFileToConfiguredExportPath(videoPath, {
         exportDirectory,
@@ -110,9 +113,24 @@ export class ExportService {
   }
 }
 
+const readImagePath = ({ imagePath }: ImageExportEntry): string => imagePath;
+
+/** Works whose files stayed on another computer must not hold up the others. */
+function leaveOutLocalOnly<Item>(
+  items: readonly Item[],
+  readPath: (item: Item) => string,
+): { present: Item[]; warnings: string[] } {
+  const paths = items.map(readPath).filter(isLocalOnlyPath);
+  return {
+    present: items.filter((item) => !isLocalOnlyPath(readPath(item))),
+    warnings: paths.map((path) => `文件在另一台电脑上，未导出：${readLocalOnlyName(path)}`),
+  };
+}
+
 /** One after another, all with the same time in their names and numbered by their place. */
 async function exportEach<Item>(
   items: readonly Item[],
+  readPath: (item: Item) => string,
   exportItem: (
     item: Item,
     identity: { now: Date; sequence: number },
@@ -120,8 +138,8 @@ async function exportEach<Item>(
 ): Promise<ExportResponse> {
   const now = new Date();
   const paths: string[] = [];
-  const warnings: string[] = [];
-  for (const [index, item] of items.entries()) {
+  const { present, warnings } = leaveOutLocalOnly(items, readPath);
+  for (const [index, item] of present.entries()) {
     const { path, sourceName } = await exportItem(item, { now, sequence: index + 1 });
     if (path) paths.push(path);
     else warnings.push(`已跳过同名文件：${sourceName}`);

@@ -76,7 +76,8 @@ export function createResultExports({ store, bridge }: PageContext, { showToast,
         else showToast(texts.canceled);
         return false;
       }
-      showToast('');
+      // What was left out must not hide behind what was written.
+      showToast(response.warnings[0] ?? '', 'warn');
       store.set({ exportPhase: 'done', exportNotice: { tone: 'success', ...texts.describe(response, folder) } });
       if (!isAutomatic && store.get().preferences.export.openFolderAfterExport) {
         bridge.openStorageLocation('export', folder).catch(() => undefined);

@@ -1,5 +1,6 @@
 import type { ImageGenerationResult } from '../../shared/records/generation.ts';
 import type { ImageExportEntry } from '../../shared/records/library.ts';
+import { isLocalOnlyPath, readLocalOnlyName } from '../../shared/localOnlyPaths.ts';
 import { withoutImportTime } from '../../shared/withoutImportTime.ts';
 import { presetName } from './displayNames.ts';
 
@@ -9,6 +10,7 @@ const unnamedPaths = ['/api/library/assets', '/api/generation/', 'browser-input:
 export function fileNameFromPath(path: string | undefined, fallback: string): string {
   const trimmed = path?.trim() ?? '';
   if (!trimmed || unnamedPaths.some((prefix) => trimmed.startsWith(prefix))) return fallback;
+  if (isLocalOnlyPath(trimmed)) return readLocalOnlyName(trimmed) || fallback;
   return trimmed.split(/[/\\]/).findLast(Boolean) ?? fallback;
 }
 

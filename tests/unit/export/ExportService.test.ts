@@ -144,3 +144,10 @@ test.each([
 ])('the template of %s is %s', (path, template) => {
   expect(inferTemplateName(path)).toBe(template);
 });
+
+test('a picture that stayed on another computer holds up none of the others', async () => {
+  const images = [{ imagePath: 'local-only://%E6%9D%AF%E5%AD%90.png' }, { imagePath: await savePhoto('photo-1.jpg') }];
+  const outcome = { success: true, warnings: ['文件在另一台电脑上，未导出：杯子.png'] };
+  expect(await service.exportImages({ targetDir, format: 'png', images })).toMatchObject(outcome);
+  expect(await service.exportImagesZip({ targetDir, images })).toMatchObject(outcome);
+});
