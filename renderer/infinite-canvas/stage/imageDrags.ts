@@ -39,19 +39,29 @@ export function collectDroppedImagePaths({ dataTransfer }: DragEvent): string[] 
   });
 }
 
+/** Marks the innermost target under the pointer; its look stands beside this file. */
+const markTarget = ({ currentTarget }: DragEvent, isOver: boolean): void =>
+  void currentTarget.toggleAttribute('data-drop-target', isOver);
+
 /** For whatever takes pictures: a drop that brings none goes on to what lies behind. */
 export const createImageDropTarget = (onDrop: (paths: string[], event: DragEvent) => void) => ({
   onDragOver(event: DragEvent): void {
     if (!acceptedTypes.some((type) => event.dataTransfer.types.includes(type))) return;
     event.preventDefault();
     event.dataTransfer.dropEffect = 'copy';
+    markTarget(event, true);
+  },
+  onDragLeave(event: DragEvent): void {
+    const { currentTarget, relatedTarget } = event;
+    if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) markTarget(event, false);
   },
   onDrop(event: DragEvent): void {
+    markTarget(event, false);
+    if (event.defaultPrevented) return; // a target within this one has taken it
     const path = readCanvasImageDrag(event);
     const paths = path ? [path] : collectDroppedImagePaths(event);
     if (paths.length === 0) return;
     event.preventDefault();
-    event.stopPropagation();
     onDrop(paths, event);
   },
 });

@@ -200,3 +200,23 @@ test('a name is changed by Enter and kept by Escape', async () => {
   await expect.element(findCard('新名')).toBeVisible();
   expect(store.get().undoStack).toHaveLength(1);
 });
+
+test('a dropped picture goes to the innermost place that takes pictures, and only there', async () => {
+  const { runs, findCard } = await openStage([makeNode('queue', 'imageQueue', { x: 100, y: 100 })]);
+  const taken: string[] = [];
+  vi.spyOn(runs, 'dropQueueNodeImages').mockImplementation(async (id, paths) => void taken.push(id, ...paths));
+  vi.spyOn(runs, 'createQueueNodeFromImages').mockImplementation(async (paths) => void taken.push('stage', ...paths));
+  const drop = (element: Element, text: string): void => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.setData('text/plain', text);
+    for (const type of ['dragover', 'drop']) {
+      element.dispatchEvent(new DragEvent(type, { bubbles: true, cancelable: true, dataTransfer }));
+    }
+  };
+  const panel = findCard('queue').getByText('请点击上方“添加图片”').element();
+  drop(panel, '/photos/cup.png');
+  drop(panel, '只是文字');
+  drop(panel.closest('[class*=stage]')!, '/photos/lamp.png');
+  expect(taken).toEqual(['queue', '/photos/cup.png', 'stage', '/photos/lamp.png']);
+  expect(document.querySelector('[data-drop-target]')).toBeNull();
+});
