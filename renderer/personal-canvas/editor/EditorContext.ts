@@ -14,7 +14,6 @@ export interface EditorContext {
 
 /** What controllers draw into or measure; each is null while it isn't on the screen. */
 export interface EditorElements {
-  editor: HTMLElement | null;
   canvasArea: HTMLElement | null;
   /** The picture as edited, at proxy size. */
   artboard: HTMLCanvasElement | null;

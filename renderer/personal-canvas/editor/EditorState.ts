@@ -69,7 +69,7 @@ interface ViewState {
   splitPosition: number;
   panelWidths: PersonalPanelWidths;
   openSections: Record<EditorSectionId, boolean>;
-  /** Where it opened, inside the editor, and for which layer. */
+  /** Where in the window it was asked for, and for which layer. */
   layerContextMenu: { x: number; y: number; layerId: string | null } | null;
 }
 

@@ -11,7 +11,7 @@ import { LayerContextMenu } from './screen/LayerContextMenu.tsx';
 import { StatusBar } from './screen/StatusBar.tsx';
 import { ToolSidebar } from './screen/ToolSidebar.tsx';
 import { TopBar } from './screen/TopBar.tsx';
-import { EditorReference, useEditor, useEditorState, useElementRef } from './useEditor.ts';
+import { EditorReference, useEditor, useEditorState } from './useEditor.ts';
 
 /** The retouch editor of one picture. */
 export function PersonalCanvasEditor(props: PersonalCanvasEditorProps) {
@@ -29,7 +29,6 @@ function EditorFrame() {
   const { left, right } = useEditorState((state) => state.panelWidths);
   return (
     <div
-      ref={useElementRef('editor')}
       role="region"
       aria-label="AI修图图片编辑器"
       className={styles.editor}

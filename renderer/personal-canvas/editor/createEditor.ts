@@ -81,7 +81,6 @@ function createEditorCore(props: PersonalCanvasEditorProps) {
     store,
     dispatch: (action) => store.set((state) => personalCanvasReducer(state, action)),
     elements: {
-      editor: null,
       canvasArea: null,
       artboard: null,
       splitCompare: null,

@@ -1,4 +1,5 @@
 import { clamp } from '../engine/clamp.ts';
+import { createPersonalCanvasId } from '../engine/createPersonalCanvasId.ts';
 import { isOriginalLayer } from '../engine/layerEdits.ts';
 import { pointInLayer } from '../engine/layerGeometry.ts';
 import { offsetPerspective, pointInPerspective } from '../engine/perspective.ts';
@@ -9,22 +10,15 @@ import type {
   RasterLayer,
   TextLayer,
 } from '../engine/PersonalCanvasDocument.ts';
-import {
-  createAdjustmentLayer,
-  createImageLayer,
-  createRasterLayer,
-  createRepairLayer,
-  createTextLayer,
-} from '../engine/personalCanvasLayers.ts';
+import { createRepairLayer } from '../engine/personalCanvasLayers.ts';
 import type { createArtboard } from './createArtboard.ts';
 import type { EditorContext } from './EditorContext.ts';
 
 /** How far a copy lies from its original, in document pixels. */
 const copyOffset = 24;
-const menuSize = { width: 174, height: 174, heightWithExport: 206, margin: 8 };
 
 export function createLayerCommands(
-  { store, dispatch, elements, showEditorToast }: EditorContext,
+  { store, dispatch, showEditorToast }: EditorContext,
   artboard: ReturnType<typeof createArtboard>,
 ) {
   const findLayer = (layerId: string | null): PersonalCanvasLayer | undefined =>
@@ -61,28 +55,22 @@ export function createLayerCommands(
   }
 
   function createCopy(layer: PersonalCanvasLayer): PersonalCanvasLayer {
-    const { visible, opacity, blendMode = 'normal', mask = null, maskEnabled = true } = layer;
-    const common = { name: `${layer.name} 副本`, visible, opacity, blendMode, mask, maskEnabled, locked: false };
-    switch (layer.kind) {
-      case 'raster':
-        return { ...createRasterLayer(isOriginalLayer(layer) ? 'merged' : layer.role, common.name), ...common };
-      case 'text':
-        return createTextLayer({ ...layer, ...common, ...findCopyPlace(layer), ...createIdentity(createTextLayer()) });
-      case 'image': {
-        const place = findCopyPlace(layer);
-        const { sourcePath, naturalWidth, naturalHeight, perspective } = layer;
-        const identity = createIdentity(createImageLayer(sourcePath, naturalWidth, naturalHeight));
-        const moved = perspective && offsetPerspective(perspective, place.x - layer.x, place.y - layer.y);
-        return { ...layer, ...common, ...place, ...identity, ...(moved && { perspective: moved }) };
-      }
-      case 'adjustment': {
-        const copy = createAdjustmentLayer(common.name, layer.selection);
-        return { ...copy, ...common, role: layer.role, adjustments: { ...layer.adjustments } };
-      }
+    const own = {
+      id: createPersonalCanvasId(layer.kind),
+      createdAt: Date.now(),
+      name: `${layer.name} 副本`,
+      locked: false,
+    };
+    if (layer.kind === 'adjustment') return { ...layer, ...own };
+    if (layer.kind === 'raster') {
+      const stored = { imagePath: undefined, tilePaths: undefined, tiles: undefined };
+      return { ...layer, ...own, ...stored, role: isOriginalLayer(layer) ? 'merged' : layer.role };
     }
+    const place = findCopyPlace(layer);
+    if (layer.kind === 'text' || !layer.perspective) return { ...layer, ...own, ...place };
+    const perspective = offsetPerspective(layer.perspective, place.x - layer.x, place.y - layer.y);
+    return { ...layer, ...own, ...place, perspective };
   }
-
-  const createIdentity = ({ id, createdAt }: PersonalCanvasLayer) => ({ id, createdAt });
 
   function findCopyPlace({ x, y, width, height }: TextLayer | ImageLayer): CanvasPoint {
     const { document } = store.get();
@@ -156,16 +144,7 @@ export function createLayerCommands(
     const hit = hitTestLayer(artboard.proxyToDocumentPoint(artboard.toProxyPoint(event)));
     if (hit) dispatch({ type: 'layer/select', layerId: hit.id });
     const layer = hit ?? findActiveLayer();
-    const box = elements.editor?.getBoundingClientRect() ?? { left: 0, top: 0, width: innerWidth, height: innerHeight };
-    const { width, margin } = menuSize;
-    const height = layer?.kind === 'image' ? menuSize.heightWithExport : menuSize.height;
-    store.set({
-      layerContextMenu: {
-        x: Math.max(margin, Math.min(box.width - width - margin, event.clientX - box.left)),
-        y: Math.max(margin, Math.min(box.height - height - margin, event.clientY - box.top)),
-        layerId: layer?.id ?? null,
-      },
-    });
+    store.set({ layerContextMenu: { x: event.clientX, y: event.clientY, layerId: layer?.id ?? null } });
   }
 
   return {

@@ -102,10 +102,10 @@ async function fillEngine(
   const { width, height } = engine.proxy;
   const load = async (layer: PersonalCanvasLayer): Promise<void> => {
     if (layer.kind === 'raster' && layer.id !== original.id) {
+      engine.createEmptyRaster(layer.id); // stays when nothing was painted
       const raster = await onLoadLayerRaster(layer, width, height);
       signal.throwIfAborted();
       if (raster) engine.setRaster(layer.id, raster, true);
-      else engine.createEmptyRaster(layer.id);
       await loadLayerTiles(engine, layer);
     } else if (layer.kind === 'image') {
       engine.setImageSource(layer.id, await loadOverlayImage(layer.sourcePath));

@@ -4,7 +4,7 @@ import { canDelete } from '../createLayerCommands.ts';
 import { useEditor, useEditorState } from '../useEditor.ts';
 
 export function LayerContextMenu() {
-  const { store, elements, layers, exporting } = useEditor();
+  const { store, layers, exporting } = useEditor();
   const { menu, layer, canPaste } = useEditorState(({ layerContextMenu, layerClipboard, document }) => ({
     menu: layerContextMenu,
     layer: document.layers.find(({ id }) => id === layerContextMenu?.layerId),
@@ -34,14 +34,11 @@ export function LayerContextMenu() {
       onSelect: () => exporting.openExportPopover({ kind: 'image', layerId: layer.id }),
     });
   }
-  const box = elements.editor?.getBoundingClientRect();
-  const x = menu.x + (box?.left ?? 0);
-  const y = menu.y + (box?.top ?? 0);
   return (
     <Menu
       label="画布元素操作"
       head={layer?.name ?? '画布操作'}
-      anchor={{ top: y, right: x, bottom: y, left: x }}
+      anchor={{ top: menu.y, right: menu.x, bottom: menu.y, left: menu.x }}
       entries={entries}
       onClose={close}
     />
