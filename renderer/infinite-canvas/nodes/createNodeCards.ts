@@ -1,8 +1,13 @@
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
+import { createNodeEdits } from './createNodeEdits.ts';
 import { createNodePictures } from './createNodePictures.ts';
 import { createNodeResults } from './createNodeResults.ts';
 
 export type NodeCards = ReturnType<typeof createNodeCards>;
 
-/** What the cards do besides being moved and run: take in pictures, and offer the results. */
-export const createNodeCards = (core: CanvasCore) => ({ ...createNodePictures(core), ...createNodeResults(core) });
+/** What the cards do besides being moved and run: take edits and pictures, and offer the results. */
+export const createNodeCards = (core: CanvasCore) => ({
+  ...createNodeEdits(core),
+  ...createNodePictures(core),
+  ...createNodeResults(core),
+});

@@ -53,7 +53,7 @@ function PlacedCard({ card: { node, rect }, isReadable, isSelected }: PlacedCard
 }
 
 function NodeCard({ id }: { id: string }) {
-  const { stage, nodes, runs, editing, store, localGenerations } = useCanvas();
+  const { stage, nodes, runs, store, localGenerations } = useCanvas();
   const card = useCanvasState((state) => {
     const stageNode = deriveStageNodes(state).get(id);
     if (!stageNode) return undefined;
@@ -120,7 +120,7 @@ function NodeCard({ id }: { id: string }) {
       }
       onDismissOutput={(nodeId, index) => void nodes.dismissCandidateOutput(nodeId, index)}
       onRunNode={(nodeId) => void runs.runCanvasNode(nodeId)}
-      onNodeChange={editing.patchCanvasNode}
+      onNodeChange={nodes.changeNode}
       onOpenPromptGenerator={(request) => store.get().props.onOpenPromptGenerator(request)}
       onSelectReference={(nodeId) => void nodes.selectNodeReferenceImage(nodeId)}
       onRemoveReference={(nodeId) => void nodes.setNodeReferenceImage(nodeId, undefined, '节点参考图已移除。')}

@@ -220,3 +220,19 @@ test('a dropped picture goes to the innermost place that takes pictures, and onl
   expect(taken).toEqual(['queue', '/photos/cup.png', 'stage', '/photos/lamp.png']);
   expect(document.querySelector('[data-drop-target]')).toBeNull();
 });
+
+test('a typed text is one step back, and a template that replaces it another', async () => {
+  const { store, editing, findCard } = await openStage([makeNode('shot', 'productShot', { x: 100, y: 100 })]);
+  const field = findCard('shot').getByRole('textbox', { name: '提示词' });
+  await field.click();
+  await userEvent.keyboard('木桌上');
+  await findCard('shot').getByText('模板', { exact: true }).click();
+  await findCard('shot')
+    .getByRole('button', { name: /^场景图/ })
+    .click();
+  expect(store.get().undoStack).toHaveLength(2);
+  editing.undoCanvasChange();
+  await expect.element(field).toHaveValue('木桌上');
+  editing.undoCanvasChange();
+  await expect.element(field).toHaveValue('');
+});
