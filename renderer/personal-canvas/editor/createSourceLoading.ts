@@ -35,8 +35,8 @@ export function createSourceLoading({ store, dispatch }: EditorContext, view: Re
       const { initialHistory: history } = props;
       const document = chooseDocument(props, raster.width, raster.height);
       const engine = await fillEngine(new PersonalCanvasRasterEngine(raster), document, props, signal);
-      store.set({ rasterEngine: engine, savedRevision: document.revision, loadState: 'ready' });
       dispatch({ type: 'document/replace', document, history, markDirty: false });
+      store.set({ rasterEngine: engine, savedRevision: document.revision, loadState: 'ready' });
       view.fitSoon();
     } catch (error) {
       if (!signal.aborted) store.set({ loadState: 'error', loadError: errorMessage(error, '图片加载失败。') });

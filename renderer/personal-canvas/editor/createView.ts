@@ -52,7 +52,7 @@ export function createView({ store, dispatch, elements }: EditorContext) {
   function handleWheelZoom(event: WheelEvent): void {
     event.preventDefault();
     const box = elements.canvasArea?.getBoundingClientRect();
-    if (!box) return;
+    if (!box || event.deltaY === 0) return; // turned sideways
     const { zoom, viewPan } = store.get();
     const newZoom = clampZoom(zoom * (event.deltaY > 0 ? 0.9 : 1.1));
     if (newZoom === zoom) return;

@@ -3,6 +3,7 @@ import { Button } from '../../../ui/Button.tsx';
 import { Segments } from '../../../ui/Segments.tsx';
 import { TextArea } from '../../../ui/TextArea.tsx';
 import { isEditorIdle } from '../isEditorIdle.ts';
+import optionStyles from '../screen/options.module.css';
 import { useEditor, useEditorState } from '../useEditor.ts';
 import { AiEditResultCard } from './AiEditResultCard.tsx';
 import { AiEditTaskCard } from './AiEditTaskCard.tsx';
@@ -34,7 +35,7 @@ export function AiPanel() {
       <InputScope />
       <AnnotationDraft />
       <AnnotationList />
-      <div className={styles.field}>
+      <div className={optionStyles.field}>
         <span>生成质量</span>
         <Segments
           label="生成质量"
@@ -56,7 +57,7 @@ function UnfinishedTasks() {
   if (tasks.length === 0) return null;
   return (
     <section aria-label="画布 AI 任务恢复" className={styles.list}>
-      <h3 className={styles.heading}>
+      <h3 className={optionStyles.head}>
         未完成任务 <span>{tasks.length} 项</span>
       </h3>
       {tasks.map((task) => (
@@ -101,7 +102,7 @@ function InputScope() {
       : '以项目原图作为 AI 输入，只上传原图实际边界；一次只能上传一张图片。',
   };
   return (
-    <div className={styles.scope}>
+    <div className={optionStyles.field}>
       <Segments
         label="AI 输入范围"
         value={scope}
@@ -111,7 +112,7 @@ function InputScope() {
         ]}
         onChange={(aiInputScope) => store.set({ aiInputScope })}
       />
-      <p className={styles.note}>{explanations[scope]}</p>
+      <p className={optionStyles.note}>{explanations[scope]}</p>
     </div>
   );
 }
@@ -120,8 +121,8 @@ function OverallRequest() {
   const { store, aiEdits } = useEditor();
   const { prompt, isIdle } = useEditorState((state) => ({ prompt: state.overallPrompt, isIdle: isEditorIdle(state) }));
   return (
-    <section className={styles.request}>
-      <h3 className={styles.heading}>
+    <section className={optionStyles.field}>
+      <h3 className={optionStyles.head}>
         整体修改要求{' '}
         <span>
           {prompt.length}/{maxPromptLength}
@@ -180,7 +181,7 @@ function Results() {
   if (tasks.length === 0) return null;
   return (
     <section aria-label="AI 生成结果" className={styles.list}>
-      <h3 className={styles.heading}>
+      <h3 className={optionStyles.head}>
         生成结果 <span>{tasks.length} 张</span>
       </h3>
       {tasks.map((task) => (

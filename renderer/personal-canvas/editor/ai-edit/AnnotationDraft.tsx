@@ -1,5 +1,6 @@
 import { Button } from '../../../ui/Button.tsx';
 import { TextArea } from '../../../ui/TextArea.tsx';
+import optionStyles from '../screen/options.module.css';
 import { useEditor, useEditorState, useElementRef } from '../useEditor.ts';
 import styles from './annotations.module.css';
 import { isSubmitKey } from './isSubmitKey.ts';
@@ -15,7 +16,7 @@ export function AnnotationDraft() {
   const { id, text, rect, referenceImage } = draft;
   return (
     <section aria-label="填写区域注释" className={styles.card}>
-      <h3 className={styles.head}>
+      <h3 className={optionStyles.head}>
         填写区域注释{' '}
         <span>
           {rect.width} × {rect.height}px

@@ -1,6 +1,7 @@
 import { ScanSearch, X } from 'lucide-react';
 import { IconButton } from '../../../ui/IconButton.tsx';
 import { isEditorIdle } from '../isEditorIdle.ts';
+import optionStyles from '../screen/options.module.css';
 import { useEditor, useEditorState } from '../useEditor.ts';
 import styles from './annotations.module.css';
 import { maxAnnotationLength, maxRegionAnnotations, type RegionAnnotation } from './RegionAnnotation.ts';
@@ -10,7 +11,7 @@ export function AnnotationList() {
   const list = useEditorState((state) => state.regionAnnotations);
   return (
     <section aria-label="区域注释" className={styles.list}>
-      <h3 className={styles.head}>
+      <h3 className={optionStyles.head}>
         区域注释{' '}
         <span>
           {list.length}/{maxRegionAnnotations}
