@@ -61,14 +61,23 @@ export class ReceivedItems {
     }
   }
 
-  /** A canvas that was deleted here never comes back: its item goes into the cloud's recycle bin. */
+  /**
+   * A canvas that was deleted here never comes back: its item goes into the cloud's recycle bin. So does a copy that a
+   * conflict has split from it before the cloud knew. Any other copy is a canvas of its own, which outlives the first.
+   */
   async trashTombstonedCanvasItem(item: CloudLibraryItem): Promise<boolean> {
     if (item.kind !== 'canvas_project' || item.deletedAt) return false;
     const { userId, records, cloud } = this.#library;
     const localId = localIdForCloudItem(item);
     const [, splitFrom] = /^(.+?):conflict:/s.exec(item.sourceEntityId) ?? [];
-    const ids = [localId, item.conflictOfId, item.sourceEntityId, splitFrom];
-    if (!ids.some((id) => id && records.isCanvasProjectTombstoned(userId, id))) return false;
+    const isDeletedOnlyHere = (id: string | undefined): boolean =>
+      id !== undefined &&
+      records.isCanvasProjectTombstoned(userId, id) &&
+      this.#library.findEntity('canvas_project', id)?.status !== 'deleted';
+    const isOrphanedCopy = (): boolean =>
+      records.getCanvasProject(userId, localId) === null &&
+      [item.conflictOfId, item.sourceEntityId, splitFrom].some(isDeletedOnlyHere);
+    if (!records.isCanvasProjectTombstoned(userId, localId) && !isOrphanedCopy()) return false;
     const trashed = await cloud.trashCloudLibraryItem(item.id);
     await this.#library.storeEntity({ ...entityFromItem(userId, localId, trashed), status: 'deleted' });
     return true;

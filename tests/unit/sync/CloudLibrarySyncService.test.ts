@@ -410,3 +410,24 @@ test('a photo that works were made from arrives once, with its name', async () =
   expect(paths.map((path) => basename(path))).toEqual([basename(sourceImagePath), basename(sourceImagePath)]);
   expect(new Set(paths).size).toBe(1);
 });
+
+test('the copy that a conflict left stays when the first canvas is deleted', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const save = ({ database, userId }: Computer, title: string, id?: string) =>
+    database.saveCanvasProject(userId, { ...createWorkflow([]), title, id });
+  const { id } = await save(studio, '夏');
+  await settle(studio, laptop);
+  await save(studio, '秋', id);
+  await save(laptop, '冬', id);
+  await settle(studio, laptop);
+  await studio.database.deleteCanvasProject(studio.userId, id);
+  const [copy] = laptop.database.listCanvasProjects(laptop.userId).filter((project) => project.id !== id);
+  await save(laptop, '春', copy!.id);
+  await settle(laptop, studio);
+  await save(studio, '雪', copy!.id);
+  const newComputer = await openComputer();
+  await settle(studio, laptop, newComputer);
+  for (const { database, userId } of [studio, laptop, newComputer]) {
+    expect(database.listCanvasProjects(userId).map(({ title }) => title)).toEqual(['雪']);
+  }
+});
