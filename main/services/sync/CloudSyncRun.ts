@@ -27,8 +27,11 @@ export interface SyncMemory {
 const pageSize = 100;
 /** A long run also writes the file on its way, in milliseconds: after a crash nothing is fetched or sent twice. */
 const savePeriod = 60_000;
-/** On a new computer the first run takes long: the user sees works as they come. */
-const announcementPeriod = 5000;
+/**
+ * On a new computer the first run takes long: the user sees works as they come. The pauses grow, as does the library that
+ * the page reads anew each time.
+ */
+const firstAnnouncementPause = 5000;
 /** One record that cannot be synchronised must not keep all others from it; many in a row mean that none can be. */
 const toleratedFailures = 20;
 
@@ -46,7 +49,8 @@ export class CloudSyncRun {
   #failuresInRow = 0;
   #pageCount = 0;
   #savedAt = Date.now();
-  #announcedAt = 0;
+  #nextAnnouncement = 0;
+  #announcementPause = firstAnnouncementPause;
 
   constructor(userId: string, dependencies: CloudSyncRunDependencies) {
     this.#dependencies = dependencies;
@@ -135,7 +139,7 @@ export class CloudSyncRun {
       this.#library.assertSession();
       for (const item of page.items) {
         await this.#attempt(() => this.#receive(item));
-        if (Date.now() - this.#announcedAt > announcementPeriod) this.#announce();
+        if (Date.now() > this.#nextAnnouncement) this.#announce();
       }
       await this.#saveNowAndThen();
       cursor = page.nextCursor ?? cursor;
@@ -147,7 +151,8 @@ export class CloudSyncRun {
     const ids = this.#library.receivedIds.splice(0);
     if (ids.length === 0) return;
     this.#dependencies.onReceived(ids);
-    this.#announcedAt = Date.now();
+    this.#nextAnnouncement = Date.now() + this.#announcementPause;
+    this.#announcementPause *= 2;
   }
 
   async #receive(item: CloudLibraryItem): Promise<void> {
