@@ -14,7 +14,7 @@ import { mapWithLimit, requireAll } from '../../shared/mapWithLimit.ts';
 import { type Clock, systemClock } from '../utils/systemClock.ts';
 import { writeFileAtomically } from '../utils/writeFileAtomically.ts';
 import { archiveWorkflowResults, type WorkflowArchiveRequest } from './canvasAssets/archiveWorkflowResults.ts';
-import { requireSafeId, toFileName, toPathSegment } from './canvasAssets/canvasAssetNames.ts';
+import { queueImageFolder, requireSafeId, toFileName, toPathSegment } from './canvasAssets/canvasAssetNames.ts';
 import {
   assertImageBytes,
   assertPsdBytes,
@@ -47,7 +47,7 @@ export class CanvasAssetService {
     showFolderDialog: (title: string) => Promise<string> = () => Promise.resolve(''),
     clock = systemClock,
   ) {
-    this.#inputFolder = join(userDataPath, 'canvas-inputs');
+    this.#inputFolder = join(userDataPath, queueImageFolder);
     this.#thumbnailFolder = join(userDataPath, 'canvas-thumbnails');
     this.#renderFolder = join(userDataPath, 'canvas-renders');
     this.#projectAssets = new ProjectAssets(join(userDataPath, 'canvas-edits'), clock.now);

@@ -1,5 +1,8 @@
 // How ids and titles become names of files and folders that never lead elsewhere.
 
+/** Holds a folder for each canvas, which is deleted with it. */
+export const queueImageFolder = 'canvas-inputs';
+
 const fallbackSegment = '未命名';
 const fallbackFileName = 'free-canvas';
 

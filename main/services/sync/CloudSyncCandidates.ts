@@ -2,6 +2,7 @@ import { mapWithLimit, requireAll } from '../../../shared/mapWithLimit.ts';
 import type { CloudSyncKind, GalleryItem } from '../../../shared/records/library.ts';
 import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
 import type { AppDatabase } from '../AppDatabase.ts';
+import { queueImageFolder } from '../canvasAssets/canvasAssetNames.ts';
 import type { CloudCanvasSnapshot } from '../library/createCloudCanvasSnapshots.ts';
 import type { CloudSyncJob } from '../library/createCloudSyncListings.ts';
 import { restWorkflow } from '../library/workflowActivity.ts';
@@ -116,7 +117,8 @@ export class CloudSyncCandidates {
     const uses = listFileUses(kind, candidate.payload);
     for (const { sha256, filePath } of prepared.files) {
       const use = uses.get(filePath);
-      if (use) this.sharedFiles.add(userId, use, sha256, filePath);
+      // The pictures of a queue go with their canvas.
+      if (use && !filePath.includes(queueImageFolder)) this.sharedFiles.add(userId, use, sha256, filePath);
     }
     return prepared;
   }
