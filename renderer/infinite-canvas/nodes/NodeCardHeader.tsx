@@ -2,10 +2,12 @@ import { Pencil } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { formatUsdCents } from '../../../shared/creditPricing.ts';
 import type { NodeCostEstimate } from '../../../shared/infiniteCanvas/estimateInfiniteCanvasNodeCost.ts';
+import type { WorkflowNodeStatus } from '../../../shared/records/workflow.ts';
 import { IconButton } from '../../ui/IconButton.tsx';
 import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
 import styles from './NodeCardHeader.module.css';
 import { NodeKindIcon } from './NodeKindIcon.tsx';
+import { isRunnableNodeKind } from './nodeKinds.ts';
 import { nodeStatusLabel } from './statusLabels.ts';
 
 interface NodeCosts {
@@ -20,7 +22,8 @@ interface NodeCardHeaderProps extends NodeCosts {
 }
 
 export function NodeCardHeader({ node, onRename, ...costs }: NodeCardHeaderProps) {
-  const { kind, title, status, stale } = node;
+  const { kind, title, stale } = node;
+  const status = findShownStatus(node);
   const [isRenaming, setIsRenaming] = useState(false);
   const cost = describeCost(kind === 'promptExtract', costs);
   const rename = (text: string): void => {
@@ -52,7 +55,7 @@ export function NodeCardHeader({ node, onRename, ...costs }: NodeCardHeaderProps
         )}
         <p className={styles.status} data-status={status}>
           {nodeStatusLabel(status)}
-          {stale && ' · 待更新'}
+          {stale && isRunnableNodeKind(kind) && ' · 待更新'}
         </p>
       </div>
       {cost && (
@@ -62,6 +65,12 @@ export function NodeCardHeader({ node, onRename, ...costs }: NodeCardHeaderProps
       )}
     </header>
   );
+}
+
+/** What only holds pictures is never run: it is done as soon as it has some. */
+function findShownStatus({ kind, status, queueImagePaths, resultPath }: DisplayedCanvasNode): WorkflowNodeStatus {
+  const holdsPictures = Boolean(queueImagePaths?.length || resultPath);
+  return status === 'idle' && holdsPictures && !isRunnableNodeKind(kind) ? 'done' : status;
 }
 
 interface TitleInputProps {
