@@ -1,4 +1,4 @@
-import { rm } from 'node:fs/promises';
+import { readdir, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import type {
   CanvasBinaryExportRequest,
@@ -11,6 +11,7 @@ import type {
 } from '../../shared/records/canvas.ts';
 import type { ImageMimeType } from '../../shared/records/images.ts';
 import { mapWithLimit, requireAll } from '../../shared/mapWithLimit.ts';
+import { isInsideFolder } from '../utils/isInsideFolder.ts';
 import { type Clock, systemClock } from '../utils/systemClock.ts';
 import { writeFileAtomically } from '../utils/writeFileAtomically.ts';
 import { archiveWorkflowResults, type WorkflowArchiveRequest } from './canvasAssets/archiveWorkflowResults.ts';
@@ -126,10 +127,19 @@ export class CanvasAssetService {
     thumbnailPath?: string,
     referencedPaths: readonly string[] = [],
   ): Promise<void> {
-    await rm(join(this.#inputFolder, toPathSegment(projectId)), { recursive: true, force: true });
+    await this.#deleteQueueImages(projectId, referencedPaths);
     await this.cleanupProjectAssets(projectId, referencedPaths, true);
     if (thumbnailPath && dirname(resolve(thumbnailPath)) === resolve(this.#thumbnailFolder)) {
       await rm(thumbnailPath, { force: true });
+    }
+  }
+
+  async #deleteQueueImages(projectId: string, referencedPaths: readonly string[]): Promise<void> {
+    const folder = join(this.#inputFolder, toPathSegment(projectId));
+    const kept = referencedPaths.filter((path) => isInsideFolder(folder, path)).map((path) => basename(path));
+    if (kept.length === 0) return rm(folder, { recursive: true, force: true });
+    for (const name of await readdir(folder).catch(() => [])) {
+      if (!kept.includes(name)) await rm(join(folder, name), { recursive: true, force: true });
     }
   }
 

@@ -47,6 +47,15 @@ export function createCanvasAssetPaths(store: LibraryStore) {
     return new Set(found.map(({ id }) => id));
   }
 
+  /** What was made from a canvas's picture can be made again after the canvas has gone. */
+  const listJobSources = (userId: string, text: string): string[] =>
+    store
+      .rows('SELECT DISTINCT source_image_path FROM product_jobs WHERE user_id = ? AND instr(source_image_path, ?)', [
+        userId,
+        text,
+      ])
+      .map((row) => String(row.source_image_path));
+
   return {
     /** With the name of a folder, at least all files in it: a large library takes seconds to read. */
     listUserCanvasAssetPaths(userId: string, folderName?: string): string[] {
@@ -56,6 +65,7 @@ export function createCanvasAssetPaths(store: LibraryStore) {
         if (naming && !naming.has(id)) continue;
         for (const record of listRecords(userId, id)) collectPathFields(record, paths);
       }
+      if (folderName !== undefined) for (const path of listJobSources(userId, folderName)) paths.add(path);
       return [...paths];
     },
   };

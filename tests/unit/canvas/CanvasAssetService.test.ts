@@ -126,6 +126,18 @@ describe('pictures of a retouch project', () => {
   });
 });
 
+test('the pictures of a queue go with their canvas, except for those that works can be made from again', async () => {
+  const stage = async (name: string): Promise<string> => {
+    await writeFile(join(folder, name), name);
+    return (await service.stageQueueImage('one', join(folder, name))).sourcePath;
+  };
+  const [named, forgotten] = [await stage('a.png'), await stage('b.png')];
+  await service.deleteProjectAssets('one', undefined, [named]);
+  expect([named, forgotten].map((path) => existsSync(path))).toEqual([true, false]);
+  await service.deleteProjectAssets('one');
+  expect(existsSync(named)).toBe(false);
+});
+
 describe('exports', () => {
   const psd = (version: number): Buffer => Buffer.concat([Buffer.from([0x38, 0x42, 0x50, 0x53, 0, version])], 26);
 

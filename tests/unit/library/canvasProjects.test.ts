@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { CanvasProjectSaveRequest } from '../../../shared/records/canvas.ts';
 import { createNode, createQueueItem, createRun, createStep, createWorkflow } from './canvasRecords.ts';
-import { openMemoryLibrary } from './testLibrary.ts';
+import { createImageJob, openMemoryLibrary } from './testLibrary.ts';
 
 test.each<[given: Partial<CanvasProjectSaveRequest>, stored: object]>([
   [
@@ -142,4 +142,6 @@ test('every file that a canvas, its runs or the gallery name is protected', asyn
   // What only a run's step says counts, too.
   expect(database.listUserCanvasAssetPaths('ann', 'repaired')).toContain('/canvas/repaired.png');
   expect(database.listUserCanvasAssetPaths('ann', 'elsewhere')).toEqual(['/works/pinned.png']);
+  await database.upsertJob(createImageJob('made', { sourceImagePath: '/elsewhere/cup.png' }));
+  expect(database.listUserCanvasAssetPaths('ann', 'elsewhere')).toContain('/elsewhere/cup.png');
 });
