@@ -16,12 +16,15 @@ export function fileNameFromPath(path: string | undefined, fallback: string): st
 
 export const stripExtension = (fileName: string): string => fileName.replace(/\.[^.]*$/, '');
 
+/** A digest, as queued pictures are called, or an id, as files from other computers are. */
+const nameless = /^(?:[\da-f]{64}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})$/;
+
 /** The name that the user gave a picture, without what the import and other steps added to it. */
 export function exportOriginalName(sourcePath: string | undefined, imagePath?: string): string {
   const name = fileNameFromPath(sourcePath || imagePath, '图片')
     .replace(/\.[a-z0-9]{1,10}$/i, '')
     .replace(/-prepared$/i, '');
-  return withoutImportTime(name) || '图片';
+  return (!nameless.test(name) && withoutImportTime(name)) || '图片';
 }
 
 export function toExportImageEntry(

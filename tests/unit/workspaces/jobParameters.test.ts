@@ -62,4 +62,5 @@ test('an export is named after the picture that the user gave', () => {
   expect(exportOriginalName('D:\\exports\\2025-01-02T03-04-05-678Z-杯子-prepared.png')).toBe('杯子');
   expect(exportOriginalName(undefined, '/works/v1.2 杯子.webp')).toBe('v1.2 杯子');
   expect(exportOriginalName('/works/-prepared.png')).toBe('图片');
+  expect(exportOriginalName('/cloud-cache/ann/143d33ac-921a-4d0f-91ca-7a76e30d51a0.png')).toBe('图片');
 });
