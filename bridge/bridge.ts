@@ -1,5 +1,6 @@
 import { createPageMessaging } from '../platform/page/createPageMessaging.ts';
 import { createLensmoraApi } from './createLensmoraApi.ts';
+import { rememberHistory } from './rememberHistory.ts';
 
-const lensmoraApi = createLensmoraApi(createPageMessaging());
+const lensmoraApi = createLensmoraApi(rememberHistory(createPageMessaging()));
 Object.defineProperty(globalThis, 'lensmora', { value: lensmoraApi, enumerable: true });

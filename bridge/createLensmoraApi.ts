@@ -1,5 +1,6 @@
 import { ipcChannels } from '../shared/ipcChannels.ts';
 import type { IpcAnswer, IpcArguments, IpcEventChannel, IpcEvents, IpcRequestChannel } from '../shared/ipcContract.ts';
+import type { GenerationJob } from '../shared/records/generation.ts';
 import type { PromptDelivery } from '../shared/records/prompt.ts';
 import { toUserFacingErrorMessage } from '../shared/toUserFacingErrorMessage.ts';
 
@@ -38,7 +39,6 @@ const questionChannels = {
   selectImage: ipcChannels.imageSelect,
   selectImages: ipcChannels.imageSelectMany,
   listAiRatioAdaptationTasks: ipcChannels.imageListAiRatioAdaptationTasks,
-  listHistory: ipcChannels.historyList,
   listTrashedHistory: ipcChannels.historyListTrash,
   listGalleryItems: ipcChannels.galleryList,
   selectExportFolder: ipcChannels.exportSelectDir,
@@ -174,6 +174,7 @@ export interface LensmoraApi extends Requests, Subscriptions {
   /** Answers only after the main process knows that the paid prompt has arrived. */
   generatePrompt: Delivered<'prompt:generate'>;
   generatePromptBatch: Delivered<'prompt:generate-batch'>;
+  listHistory: () => Promise<GenerationJob[]>;
   getUsageAnalytics: (days?: number) => Promise<IpcAnswer<'billing:get-usage-analytics'>>;
   platform: string;
   /** The place on disk of a dropped or chosen file; "" when it has none. */
@@ -196,6 +197,7 @@ export function createLensmoraApi(messaging: PageMessaging): LensmoraApi {
   const members: Record<string, AnyFunction> = {
     generatePrompt: deliver(ipcChannels.promptGenerate),
     generatePromptBatch: deliver(ipcChannels.promptGenerateBatch),
+    listHistory: () => messaging.invoke(ipcChannels.historyList),
     getUsageAnalytics: (days = 30) => messaging.invoke(ipcChannels.billingGetUsageAnalytics, days),
     getFilePath: (file: File) => messaging.getPathForFile(file),
     toFileUrl: (filePath: string) => `vantelo-media://file/${encodeURIComponent(filePath)}`,

@@ -46,6 +46,7 @@ import type {
 import type {
   GenerationJob,
   GenerationProgress,
+  HistoryPart,
   HistoryResultRequest,
   JobResultDeletion,
   PermanentResultDeletion,
@@ -205,7 +206,8 @@ export interface IpcRequests {
   'video:cancel': (jobId: string) => GenerationJob | null;
   'video:cancel-request': (idempotencyKey: string) => GenerationJob | null;
 
-  'history:list': () => GenerationJob[];
+  /** The whole history without a part. A job that has gone since its key was given is null. */
+  'history:list': (part?: HistoryPart) => GenerationJob[] | string[] | (GenerationJob | null)[];
   'history:list-trash': () => TrashedGenerationJob[];
   'history:trash': (jobId: string) => void;
   'history:restore': (jobId: string) => void;

@@ -15,10 +15,15 @@ export function createHistoryHandlers({
   recycleBin,
   cloudWork,
 }: HistoryDependencies): IpcHandlers<'history'> {
+  const listKeys = (userId: string): string[] =>
+    database.listJobIds(userId).map((id) => `${id} ${database.recordChanges.numberOf('history_job', id)}`);
+
   return {
-    'history:list': async ({ userId }) => {
+    'history:list': async ({ userId }, part) => {
+      if (Array.isArray(part))
+        return part.map((key) => database.getJobForUser(key.slice(0, key.lastIndexOf(' ')), userId));
       await database.claimUnownedJobs(userId);
-      const jobs = database.listJobs(userId);
+      const jobs = part === 'keys' ? listKeys(userId) : database.listJobs(userId);
       cloudWork.resumePendingCloudJobs(userId);
       return jobs;
     },

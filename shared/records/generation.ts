@@ -132,6 +132,12 @@ export interface VideoGenerationJob extends GenerationJobBase {
 /** One generation with everything that it made; stored whole. */
 export type GenerationJob = ImageGenerationJob | VideoGenerationJob;
 
+/**
+ * A long history travels in parts: first the key of every job, then the jobs behind those keys that are new. A key holds
+ * only as long as its job stays as it is.
+ */
+export type HistoryPart = 'keys' | string[];
+
 export type TrashedGenerationJob = GenerationJob & {
   /** The job as a whole is in the bin, not only some of its results. */
   wholeJobTrashed: boolean;

@@ -4,6 +4,9 @@ import { addTrashMark, deleteJob, findJob, readJob, removeTrashMark, updateJob }
 import type { LibraryStore } from './LibraryStore.ts';
 import { upsertRow } from './rowWrites.ts';
 
+const liveJobs = `FROM product_jobs
+  WHERE user_id = ? AND id NOT IN (SELECT job_id FROM product_job_trash) ORDER BY created_at DESC`;
+
 /** The generation history: every job with its results, and the recycle bin for whole jobs. */
 export function createJobRecords(store: LibraryStore) {
   const listJobsByAge = (userId: string, condition = '', ...values: string[]): GenerationJob[] =>
@@ -52,15 +55,11 @@ export function createJobRecords(store: LibraryStore) {
 
     /** Newest first, without the recycle bin. */
     listJobs(userId: string, limit?: number): GenerationJob[] {
-      return store
-        .rows(
-          `SELECT payload_json FROM product_jobs
-           WHERE user_id = ? AND id NOT IN (SELECT job_id FROM product_job_trash)
-           ORDER BY created_at DESC LIMIT ?`,
-          [userId, toCount(limit) ?? -1],
-        )
-        .map(readJob);
+      return store.rows(`SELECT payload_json ${liveJobs} LIMIT ?`, [userId, toCount(limit) ?? -1]).map(readJob);
     },
+
+    /** The ids of `listJobs`, without reading the jobs. */
+    listJobIds: (userId: string): string[] => store.rows(`SELECT id ${liveJobs}`, [userId]).map(({ id }) => String(id)),
 
     /** Jobs in the bin and jobs with results in it, newest deletion first. */
     listTrashedJobs(userId: string, limit?: number): TrashedGenerationJob[] {

@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import { createLensmoraApi } from '../../../bridge/createLensmoraApi.ts';
+import { rememberHistory } from '../../../bridge/rememberHistory.ts';
+import { createHistoryHandlers } from '../../../main/handlers/historyHandlers.ts';
+import { createImageJob, createImageResults, openMemoryLibrary } from '../library/testLibrary.ts';
+
+test('the page gets its whole history each time, while only what has changed travels', async () => {
+  const database = await openMemoryLibrary();
+  const cloudWork = { queueCloudLibrarySync: () => {}, resumePendingCloudJobs: () => {} };
+  const handlers = createHistoryHandlers({ database, recycleBin: {} as never, cloudWork });
+  let userId = 'ann';
+  let sentJobs = 0;
+  const api = createLensmoraApi(
+    rememberHistory({
+      platform: 'linux',
+      async invoke(_channel, part) {
+        const answer = await handlers['history:list']({ userId } as never, part as never);
+        if (Array.isArray(part)) sentJobs += answer.length;
+        return structuredClone(answer);
+      },
+      on: () => () => {},
+      getPathForFile: () => '',
+    }),
+  );
+  const expectHistory = async (sent: number) => {
+    sentJobs = 0;
+    const [history] = await Promise.all([api.listHistory(), api.listHistory()]);
+    expect(history).toEqual(database.listJobs(userId));
+    expect(sentJobs).toBe(sent);
+  };
+
+  const results = createImageResults('r1', 'r2');
+  for (let day = 100; day < 350; day += 1) {
+    await database.upsertJob(createImageJob(`job-${day}`, { createdAt: `${day}`, results }));
+  }
+  await expectHistory(250);
+  await expectHistory(0);
+
+  await database.upsertJob(createImageJob('job-120', { status: 'failed' }));
+  await database.upsertJob(createImageJob('new', { createdAt: '200.5' }));
+  await database.trashJob('job-130', 'ann');
+  await expectHistory(2);
+  await database.restoreJob('job-130', 'ann');
+  await expectHistory(1);
+
+  userId = 'bob';
+  await expectHistory(0);
+});
