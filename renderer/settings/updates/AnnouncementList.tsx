@@ -31,7 +31,7 @@ export function AnnouncementList({ announcements, expandedId, idPrefix, onToggle
               className={styles.head}
               onClick={() => onToggle(id)}
             >
-              <Tag tone={isExpanded ? 'accent' : 'neutral'}>v{version}</Tag>
+              <Tag tone={isExpanded ? 'accent' : 'neutral'}>{/^\d/.test(version) ? `v${version}` : version}</Tag>
               <strong>{title}</strong>
               <time dateTime={publishedAt}>{date}</time>
               <ChevronDown size={14} aria-hidden />
@@ -65,7 +65,7 @@ function AnnouncementText({ id, announcement }: { id: string; announcement: Upda
 const releaseDay = new Intl.DateTimeFormat('zh-CN', { year: 'numeric', month: '2-digit', day: '2-digit' });
 
 /** Release times are written without a time zone and mean the reader's own. What can't be read is shown as it is. */
-export function formatReleaseDate(publishedAt: string): string {
+function formatReleaseDate(publishedAt: string): string {
   const time = new Date(publishedAt.replace(' ', 'T'));
   return Number.isNaN(time.getTime()) ? publishedAt : releaseDay.format(time);
 }
