@@ -109,10 +109,9 @@ export class CandidateUploads {
   /** The ids of the candidate's files in the cloud, where most of them are already. */
   async #uploadFiles({ files }: PreparedCandidate, known: CloudAssetRef[], itemId: string | null): Promise<string[]> {
     const ids: string[] = [];
-    for (const { role, sha256, filePath, mimeType } of files) {
-      const asset =
-        known.find((candidate) => candidate.role === role && candidate.sha256 === sha256) ??
-        (await this.#library.cloud.uploadCloudLibraryAsset(filePath, { itemId, role, mimeType }));
+    for (const file of files) {
+      const isSame = ({ role, sha256 }: CloudAssetRef): boolean => role === file.role && sha256 === file.sha256;
+      const asset = known.find(isSame) ?? (await this.#library.upload(file, itemId));
       ids.push(asset.id);
     }
     return ids;

@@ -123,6 +123,10 @@ export class CloudSyncCandidates {
     return prepared;
   }
 
+  forgetFile(filePath: string): void {
+    this.#files.forget(filePath);
+  }
+
   hasChangedSince({ kind, localId, change }: Pick<PreparedCandidate, 'kind' | 'localId' | 'change'>): boolean {
     return this.#database.recordChanges.numberOf(kind, localId) !== change;
   }

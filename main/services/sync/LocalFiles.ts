@@ -10,6 +10,8 @@ export interface CloudSyncFile {
   filePath: string;
   sha256: string;
   mimeType: string;
+  /** It has been here, and may still be in the cloud. */
+  isLost?: true;
 }
 
 /** What a file's content was when it had this size and time. */
@@ -32,7 +34,10 @@ export class LocalFiles {
     this.#journalPath = journalPath;
   }
 
-  /** Undefined for what cannot travel: a missing, empty or too large file, or none at all. */
+  /**
+   * Undefined for what cannot travel: a missing, empty or too large file, or none at all. A file that has been here counts
+   * as if it still were: what one computer loses must not be lost in the cloud and on the others.
+   */
   async prepareLocalFile(filePath: string): Promise<CloudSyncFile | undefined> {
     await (this.#loading ??= this.#load());
     const file = await stat(filePath).catch((error: unknown) => {
@@ -41,6 +46,8 @@ export class LocalFiles {
     });
     const mimeType = mimeTypeForPath(filePath);
     const limit = mimeType.startsWith('video/') ? maximumVideoBytes : maximumFileBytes;
+    const former = file ? undefined : this.#digests.get(filePath);
+    if (former) return { role: `content-${former[2]}`, filePath, sha256: former[2], mimeType, isLost: true };
     if (!file?.isFile() || file.size === 0 || file.size > limit) return undefined;
     const stamp = `${file.size} ${file.mtimeMs}`;
     let digest = this.#digests.get(filePath);
@@ -51,6 +58,11 @@ export class LocalFiles {
     }
     const [, , sha256] = digest;
     return { role: `content-${sha256}`, filePath, sha256, mimeType };
+  }
+
+  /** For a file that is neither here nor in the cloud. */
+  forget(filePath: string): void {
+    this.#digests.delete(filePath);
   }
 
   /** A file with this content, as long as it is still here. */

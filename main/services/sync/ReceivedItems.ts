@@ -194,6 +194,7 @@ function listOwnPaths({ payload, files }: PreparedCandidate, isForCopy: boolean)
   // Of two files with one name, neither is meant for sure.
   for (const placeholder of ambiguous) paths.delete(placeholder);
   // A copy gets files of its own wherever it can: deleting one of the two must not harm the other.
-  if (!isForCopy) for (const { role, filePath } of files) paths.set(CLOUD_ASSET_PREFIX + role, filePath);
+  const kept = isForCopy ? [] : files.filter(({ isLost }) => !isLost);
+  for (const { role, filePath } of kept) paths.set(CLOUD_ASSET_PREFIX + role, filePath);
   return paths;
 }

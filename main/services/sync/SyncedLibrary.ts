@@ -1,7 +1,10 @@
 import type { CloudSyncEntity, CloudSyncKind } from '../../../shared/records/library.ts';
+import { hasErrorCode } from '../../utils/hasErrorCode.ts';
 import type { AppDatabase } from '../AppDatabase.ts';
+import type { CloudLibraryAsset } from '../backend/cloudLibraryRecords.ts';
 import type { BackendClient } from '../BackendClient.ts';
 import { entityKey } from './cloudPayloads.ts';
+import type { CloudSyncFile } from './LocalFiles.ts';
 import type { CloudSyncCandidates, PreparedCandidate } from './CloudSyncCandidates.ts';
 import type { SharedFiles } from './SharedFiles.ts';
 
@@ -42,6 +45,17 @@ export class SyncedLibrary {
 
   get sharedFiles(): SharedFiles {
     return this.#dependencies.candidates.sharedFiles;
+  }
+
+  async upload(file: CloudSyncFile, itemId: string | null): Promise<CloudLibraryAsset> {
+    const { filePath, role, mimeType } = file;
+    try {
+      return await this.cloud.uploadCloudLibraryAsset(filePath, { itemId, role, mimeType });
+    } catch (error) {
+      // The next run sends the record without it.
+      if (hasErrorCode(error, 'ENOENT')) this.#dependencies.candidates.forgetFile(filePath);
+      throw error;
+    }
   }
 
   /** The record as it is now. */

@@ -431,3 +431,25 @@ test('the copy that a conflict left stays when the first canvas is deleted', asy
     expect(database.listCanvasProjects(userId).map(({ title }) => title)).toEqual(['雪']);
   }
 });
+
+test('a file that one computer loses stays on the others', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const picture = await studio.addFile('cup.png');
+  await studio.addJob('job', picture);
+  await settle(studio, laptop);
+  await rm(picture);
+  await studio.database.upsertJob({ ...studio.database.getJobForUser('job', studio.userId)!, updatedAt: '2030' });
+  await settle(studio, laptop);
+  expect(laptop.database.getJobForUser('job', laptop.userId)?.updatedAt).toBe('2030');
+  expect(await laptop.readPicture('job')).toBe('cup.png');
+  await laptop.database.upsertJob({ ...laptop.database.getJobForUser('job', laptop.userId)!, updatedAt: '2031' });
+  await settle(laptop, studio);
+  expect(await studio.readPicture('job'), 'it comes back with the next change').toBe('cup.png');
+
+  await studio.addJob('unsent', picture);
+  await studio.service.syncNow().catch(() => undefined);
+  await settle(studio, laptop);
+  expect(laptop.database.getJobForUser('unsent', laptop.userId)?.results).toMatchObject([
+    { imagePath: 'local-only://cup.png' },
+  ]);
+});
