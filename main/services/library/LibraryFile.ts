@@ -3,15 +3,17 @@ import { join } from 'node:path';
 import { createSerialQueue } from '../../utils/createSerialQueue.ts';
 import { hasErrorCode } from '../../utils/hasErrorCode.ts';
 import { writeFileAtomically } from '../../utils/writeFileAtomically.ts';
+import { ChangeLog } from './ChangeLog.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { changeTriggers, RecordChanges } from './RecordChanges.ts';
 import { creationScript, laterColumns, ownerIndex } from './schema.ts';
 import { loadSqlite, type MemoryDatabase, type Row, type SqlParameters } from './sqliteEngine.ts';
 
-/** The library's database: held in memory, and written back whole after every change. */
+/** The library's database: held in memory, and written back after every change; a large one only now and then whole. */
 export class LibraryFile implements LibraryStore {
   readonly dbPath: string;
   readonly recordChanges = new RecordChanges();
+  readonly #changeLog: ChangeLog;
   #database: MemoryDatabase | undefined;
   readonly #queueWrite = createSerialQueue();
   /** The newest write that was asked for; it may have settled long ago. */
@@ -22,6 +24,7 @@ export class LibraryFile implements LibraryStore {
 
   constructor(userDataPath: string) {
     this.dbPath = join(userDataPath, 'lensmora.sqlite');
+    this.#changeLog = new ChangeLog(`${this.dbPath}-changes`);
   }
 
   /** Must complete before anything else is used. A file that it cannot take over stays as it is. */
@@ -48,6 +51,8 @@ export class LibraryFile implements LibraryStore {
       });
       const database = openDatabase(image);
       assertUsable(database);
+      const changes = image ? await this.#changeLog.read(image) : [];
+      database.transaction(() => changes.forEach((change) => database.run(...change)));
       return database;
     } catch (cause) {
       throw new Error(
@@ -100,9 +105,11 @@ export class LibraryFile implements LibraryStore {
 
   async #save(): Promise<void> {
     this.#isWriteWaiting = false;
-    this.#savedChangeCount = this.requireDb().changeCount;
+    const database = this.requireDb();
+    this.#savedChangeCount = database.changeCount;
     try {
-      await this.persistSnapshot();
+      const isLogged = await this.#changeLog.append(database.takeChanges()).catch(() => false);
+      if (!isLogged) await this.persistSnapshot();
     } catch (error) {
       this.#savedChangeCount = -1;
       throw error;
@@ -111,16 +118,24 @@ export class LibraryFile implements LibraryStore {
 
   /** One write of everything as it is now. */
   async persistSnapshot(): Promise<void> {
-    await writeFileAtomically(this.dbPath, this.requireDb().export(), { mode: 0o600, durable: true });
+    const image = this.requireDb().export();
+    await writeFileAtomically(this.dbPath, image, { mode: 0o600, durable: true });
+    await this.#changeLog.restart(image);
   }
 
-  /** Completes when no write is queued or under way. Changes whose write failed get one more try. */
+  /**
+   * Completes when no write is queued or under way, and the file stands alone. Changes whose write failed get one more
+   * try.
+   */
   async whenIdle(): Promise<void> {
     let write: Promise<void>;
     do {
       write = this.persist();
       await write.catch(() => undefined);
     } while (write !== this.#lastWrite);
+    if (!this.#changeLog.end()) return;
+    this.#savedChangeCount = -1;
+    await this.persist().catch(() => undefined);
   }
 }
 

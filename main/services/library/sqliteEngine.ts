@@ -9,10 +9,18 @@ export type SqlParameters = (SqlValue | undefined)[];
 /** The values of a row under their column names. */
 export type Row = Record<string, SqlValue>;
 
+/** A statement that has changed rows, with its parameters. */
+export type Change = [sql: string, parameters: SqlValue[]];
+
+/** More changes than this are too many to be listed. */
+const listedChanges = 1000;
+
 /** All that the library needs of SQLite. Another engine can be put under it without touching its callers. */
 export class MemoryDatabase {
   /** Grows with every change of a row and every script. */
   changeCount = 0;
+  /** What the last image lacks, but for the changes that were taken since. */
+  #changes: Change[] = [];
   readonly #changesByTable = new Map<string, number>();
   readonly #database: Database;
   #installWatch = (): void => undefined;
@@ -37,11 +45,20 @@ export class MemoryDatabase {
 
   /** Runs one statement that changes rows and answers how many it changed. */
   run(sql: string, parameters: SqlParameters = []): number {
-    const changed = this.#database.run(sql, parameters.map(toBindable)).getRowsModified();
+    const values = parameters.map(toBindable);
+    const changed = this.#database.run(sql, values).getRowsModified();
+    if (changed && this.#changes.length <= listedChanges) this.#changes.push([sql, values]);
     this.changeCount += changed;
     const table = /(?:INTO|UPDATE|FROM) (\w+)/.exec(sql)?.[1];
     if (table && changed) this.#changesByTable.set(table, (this.#changesByTable.get(table) ?? 0) + changed);
     return changed;
+  }
+
+  /** The changes since the last time or the last image; undefined when they are too many. */
+  takeChanges(): Change[] | undefined {
+    const changes = this.#changes;
+    this.#changes = [];
+    return changes.length > listedChanges ? undefined : changes;
   }
 
   /** How many rows of these tables have been changed since the start. */
@@ -51,12 +68,14 @@ export class MemoryDatabase {
 
   /** All changes or, when one fails, none. Nothing in between may wait. */
   transaction<T>(change: () => T): T {
+    const earlierChanges = this.#changes.length;
     this.#database.run('BEGIN IMMEDIATE');
     try {
       const result = change();
       this.#database.run('COMMIT');
       return result;
     } catch (error) {
+      this.#changes.length = earlierChanges;
       try {
         this.#database.run('ROLLBACK');
       } catch {
@@ -78,6 +97,7 @@ export class MemoryDatabase {
   /** The whole database as an ordinary SQLite file. Never inside a transaction: the engine would undo it. */
   export(): Uint8Array {
     const image = this.#database.export();
+    this.#changes = [];
     this.#installWatch(); // The engine has opened the database anew, without anything temporary.
     return image;
   }

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { expect, test } from 'vitest';
@@ -113,4 +113,37 @@ test('a failed write leaves no trace, and a later one stores its change', async 
   await database.whenIdle();
   const reopened = await openLibrary(folder);
   expect(reopened.listJobs('ann')).toHaveLength(1);
+});
+
+test('a large library is written whole only now and then, and loses nothing', async () => {
+  const folder = await createTestFolder();
+  const database = await openLibrary(folder);
+  const logPath = `${database.dbPath}-changes`;
+  database.run("INSERT INTO generation_workspaces VALUES ('bob', ?, '')", ['x'.repeat(40_000_000)]);
+  await database.persist();
+  const { ino } = await stat(database.dbPath);
+
+  for (const id of ['a', 'b', 'c']) await database.upsertJob(createImageJob(id));
+  const fail = () => {
+    database.run("DELETE FROM product_jobs WHERE id = 'a'");
+    throw new Error('no');
+  };
+  expect(() => database.transaction(fail)).toThrow('no');
+  await Promise.all([database.trashJob('b', 'ann'), database.deleteJobForever('c', 'ann')]);
+  expect((await stat(database.dbPath)).ino).toBe(ino);
+  expect((await stat(logPath)).size).toBeLessThan(10_000);
+
+  const log = await readFile(logPath);
+  await appendFile(logPath, '[["DELETE FROM product_jobs WHERE id'); // as a power cut leaves it
+  const reopened = await openLibrary(folder);
+  const ids = () => reopened.listAllStoredJobs('ann').map(({ id }) => id);
+  expect(ids().toSorted()).toEqual(['a', 'b']);
+  expect(reopened.listJobs('ann')).toHaveLength(1);
+
+  await reopened.deleteJobForever('a', 'ann');
+  await reopened.whenIdle();
+  expect(await readdir(folder)).toEqual(['lensmora.sqlite']);
+  await writeFile(logPath, log); // as if the program had died before it could remove the log
+  const last = await openLibrary(folder);
+  expect(last.listAllStoredJobs('ann')).toMatchObject([{ id: 'b' }]);
 });

@@ -7,8 +7,13 @@ import { AppDatabase } from '../../../main/services/AppDatabase.ts';
 import { createTestFolder } from './testLibrary.ts';
 
 /** Kills the program right after it has reported the given number, then looks at what the next start finds. */
-async function killAfter(reports: number, program: string, folder: string): Promise<[reported: number, found: number]> {
-  const child = spawn(process.execPath, [program, folder], { stdio: ['ignore', 'pipe', 'inherit'] });
+async function killAfter(
+  reports: number,
+  program: string,
+  folder: string,
+  size: number,
+): Promise<[reported: number, found: number]> {
+  const child = spawn(process.execPath, [program, folder, String(size)], { stdio: ['ignore', 'pipe', 'inherit'] });
   let output = '';
   child.stdout.on('data', (data: Buffer) => {
     output += data.toString();
@@ -30,7 +35,7 @@ test('a process that is killed at any moment leaves a whole file with all that w
     output: { file: program, format: 'esm' },
   });
   const kills = Array.from({ length: 8 }, (_, index) =>
-    killAfter((index % 4) + 1, program, join(folder, String(index))),
+    killAfter((index % 4) + 1, program, join(folder, String(index)), index < 4 ? 0 : 40_000_000),
   );
   for (const [reported, found] of await Promise.all(kills)) {
     expect(found).toBeGreaterThanOrEqual(reported);
