@@ -211,6 +211,16 @@ describe('a result', () => {
     expect(store.get().savedRevision).toBe(store.get().document.revision);
   });
 
+  test('leaves the texts over its picture readable', async () => {
+    const { editor, store } = await open();
+    const original = store.get().document.layers[0]!;
+    editor.textLayers.addTextLayer();
+    const made = attach(original.id);
+    const fromPicture = { ...made, attachment: { ...made.attachment!, inputScope: 'selected-image' } };
+    await editor.aiTaskActions.placeAiResultOnCanvas(fromPicture, true);
+    expect(store.get().document.layers.slice(-2)).toMatchObject([{ name: 'AI · 一键精修' }, { kind: 'text' }]);
+  });
+
   test('stays on the picture and in the list when it can not be stored', async () => {
     const { editor, store, readToast } = await open({ onSave: () => Promise.reject(new Error('disk full')) });
     store.set({ aiTasks: [attach('')] });

@@ -7,6 +7,7 @@ import type { PersonalCanvasExportRequest } from '../editorProps.ts';
 import { loadOverlayImage } from '../loadOverlayImage.ts';
 import { getAiEditOperation } from './aiEditOperations.ts';
 import type { createAiTaskList } from './createAiTaskList.ts';
+import { findPlaceBelowTexts } from './findPlaceBelowTexts.ts';
 import { findReplaceableTarget } from './findReplaceableTarget.ts';
 import { fitRectToAspect } from './fitRectToAspect.ts';
 
@@ -56,7 +57,7 @@ export function createAiTaskActions(
         ...fitRectToAspect(attachment.crop, width, height),
       });
       rasterEngine.setImageSource(layer.id, picture);
-      dispatch({ type: 'layer/add', layer });
+      dispatch({ type: 'layer/add', layer, index: findPlaceBelowTexts(store.get().document, attachment) });
       if (replace && target) {
         dispatch({ type: target.kind === 'image' ? 'layer/delete' : 'layer/toggle', layerId: target.id });
       }
