@@ -145,8 +145,8 @@ export class ProductShotService {
 
   /** The job that this order has already made: by its key, else an unfinished one of the same content. */
   #findKnownJob(request: ProductShotRequest, userId: string): ImageGenerationJob | undefined {
-    const jobs = this.#database.listImageJobsForDedup(userId);
     const key = request.idempotencyKey?.trim();
+    const jobs = key ? this.#database.listImageJobsForDedup(userId, key) : this.#database.listPendingImageJobs(userId);
     const withKey = key ? jobs.filter((job) => (job.request.idempotencyKey?.trim() || job.id) === key) : [];
     if (withKey.length > 1) {
       throw new Error('本地存在多个相同图片任务编号；为避免重复扣费，已停止本次操作。请保留数据目录并检查任务记录。');

@@ -94,8 +94,16 @@ export function createJobRecords(store: LibraryStore) {
     listPendingImageJobs: (userId: string) => listPendingJobs(userId).filter((job) => job.mediaType === 'image'),
     listPendingVideoJobs: (userId: string) => listPendingJobs(userId).filter((job) => job.mediaType === 'video'),
 
-    /** Oldest first, finished and trashed ones too: a key once used never starts a second paid job. */
-    listImageJobsForDedup: (userId: string) => listJobsByAge(userId).filter((job) => job.mediaType === 'image'),
+    /**
+     * Oldest first, finished and trashed ones too: a key once used never starts a second paid job. With a key, only the
+     * unfinished ones and those that hold it anywhere, which is much faster.
+     */
+    listImageJobsForDedup: (userId: string, key = '') =>
+      listJobsByAge(
+        userId,
+        "AND (status IN ('queued', 'running') OR instr(payload_json, ?))",
+        JSON.stringify(key).slice(1, -1),
+      ).filter((job) => job.mediaType === 'image'),
 
     hasUnsettledJobForIdempotencyKeys(userId: string, keys: ReadonlySet<string>): boolean {
       if (keys.size === 0) return false;
