@@ -9,15 +9,16 @@ export function followReceivedProjects(canvas: FollowedCanvas): () => void {
 
   async function takeOver(ids: readonly string[]): Promise<void> {
     await saving.refreshProjectList();
-    const { id, title, draft } = store.get().project;
+    const { project, projects: stored, dirty } = store.get();
+    const { id, title, draft } = project;
     if (draft || !ids.includes(id)) return;
-    if (await bridge.getCanvasProject(id)) {
+    if (stored.some((summary) => summary.id === id)) {
       await saving.changeStoredProject(async () => {
-        const stored = await bridge.getCanvasProject(id);
-        return stored ?? Promise.reject(new Error('The project was deleted.'));
+        const received = await bridge.getCanvasProject(id);
+        return received ?? Promise.reject(new Error('The project was deleted.'));
       });
       await runner.reloadCanvasQueue(id);
-    } else if (!store.get().dirty) {
+    } else if (!dirty) {
       // With edits it stays: their next save makes a project of its own.
       projects.newInfiniteCanvasProject();
       showCanvasMessage(`“${title}”已在另一台电脑上删除。`);

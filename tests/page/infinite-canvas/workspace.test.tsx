@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { userEvent } from 'vitest/browser';
+import { announceReceivedWorks } from '../../../renderer/app-shell/receivedWorks.ts';
 import type { InfiniteCanvasWorkspaceProps } from '../../../renderer/infinite-canvas/canvasProps.ts';
 import { InfiniteCanvasWorkspace } from '../../../renderer/infinite-canvas/InfiniteCanvasWorkspace.tsx';
 import { createDefaultSettingsPreferences } from '../../../renderer/settings/settingsPreferencesStore.ts';
@@ -111,4 +112,18 @@ test('the remembered project is shown as it was left', async () => {
   const stage = card.element().closest('[class*=stage]')!.getBoundingClientRect();
   const { x, y } = card.element().getBoundingClientRect();
   expect([x - stage.x, y - stage.y]).toEqual([100, 200]);
+});
+
+test('the open project follows what another computer saves, and its deletion', async () => {
+  const screen = await renderCanvas();
+  await screen.getByRole('button', { name: /快速上架/ }).click();
+  await screen.getByRole('button', { name: '保存更改' }).click();
+  await expect.element(screen.getByRole('button', { name: '保存项目' })).toBeVisible();
+  const [project] = [...library.projects.values()];
+  library.projects.set(project!.id, { ...project!, graphRevision: 2, workflowEdges: [] });
+  announceReceivedWorks([project!.id]);
+  await expect.element(screen.getByText('7 节点 / 0 连线')).toBeVisible();
+  library.projects.clear();
+  announceReceivedWorks([project!.id]);
+  await expect.element(screen.getByRole('status')).toHaveTextContent('“未命名无限画布”已在另一台电脑上删除。');
 });
