@@ -17,6 +17,7 @@ import { mapWithLimit } from '../../shared/mapWithLimit.ts';
 import type { AppDatabase } from './AppDatabase.ts';
 import type { CanvasAssetService } from './CanvasAssetService.ts';
 import { describeFailure } from './workflow/describeFailure.ts';
+import { isQueuedPicture } from './workflow/isQueuedPicture.ts';
 import { isSameWorkflow } from './workflow/isSameWorkflow.ts';
 import { ItemExecution } from './workflow/ItemExecution.ts';
 import { type RemoteCancellation, RemoteGenerations } from './workflow/RemoteGenerations.ts';
@@ -72,7 +73,10 @@ export class CanvasWorkflowRunner {
     this.#stops = new RunnerStops(this.#records);
     this.#remoteGenerations = new RemoteGenerations(dependencies);
     this.#watchFolders = new WatchFolders({
-      onFilesFound: ({ userId, projectId }, paths) => this.enqueueFiles(userId, projectId, paths, 'watch-folder'),
+      onFilesFound: async ({ userId, projectId }, paths, isFirstLook) => {
+        const news = isFirstLook ? await this.#listUnqueued(userId, projectId, paths) : paths;
+        return this.enqueueFiles(userId, projectId, news, 'watch-folder');
+      },
       onFailure: ({ userId, projectId }, reason) => this.#setBlocked(userId, projectId, reason),
     });
   }
@@ -129,6 +133,18 @@ export class CanvasWorkflowRunner {
     this.#records.emitState(userId, projectId, { source, ...discovered });
     this.#startLoop(userId, projectId);
     return this.#database.listCanvasQueue(userId, projectId);
+  }
+
+  /** A watched folder may hold thousands of pictures, which are not all read again at every start. */
+  async #listUnqueued(userId: string, projectId: string, paths: string[]): Promise<string[]> {
+    const queue = this.#database.listCanvasQueue(userId, projectId);
+    const items = new Map(queue.map((item) => [item.originalPath, item]));
+    const unqueued: string[] = [];
+    for (const path of paths) {
+      const item = items.get(path);
+      if (!item || !(await isQueuedPicture(path, item))) unqueued.push(path);
+    }
+    return unqueued;
   }
 
   async reorderQueue(userId: string, projectId: string, itemIds: string[]): Promise<CanvasQueueItem[]> {

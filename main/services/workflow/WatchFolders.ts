@@ -11,8 +11,8 @@ export interface WatchedFolder {
 }
 
 export interface WatchFolderListeners {
-  /** New and changed pictures of a folder. */
-  onFilesFound: (folder: WatchedFolder, paths: string[]) => Promise<unknown>;
+  /** New and changed pictures of a folder; at the first look all that are there. */
+  onFilesFound: (folder: WatchedFolder, paths: string[], isFirstLook: boolean) => Promise<unknown>;
   onFailure: (folder: WatchedFolder, reason: string) => void;
 }
 
@@ -55,7 +55,7 @@ export class WatchFolders {
     periodicTimer.unref();
     const handle: CanvasWatchHandle = { ...folder, watcher, periodicTimer, observed: new Map() };
     this.#handles.set(folder.projectId, handle);
-    await this.#scan(handle);
+    await this.#scan(handle, true);
   }
 
   close(projectId: string): void {
@@ -77,7 +77,7 @@ export class WatchFolders {
     return this.#handles.get(projectId)?.directory === directory;
   }
 
-  async #scan(handle: CanvasWatchHandle): Promise<void> {
+  async #scan(handle: CanvasWatchHandle, isFirstLook = false): Promise<void> {
     const isClosed = (): boolean => this.#handles.get(handle.projectId) !== handle;
     try {
       const changed: string[] = [];
@@ -93,7 +93,7 @@ export class WatchFolders {
         if (handle.observed.get(path) !== signature) changed.push(path);
         handle.observed.set(path, signature);
       }
-      if (changed.length > 0 && !isClosed()) await this.#listeners.onFilesFound(handle, changed);
+      if (changed.length > 0 && !isClosed()) await this.#listeners.onFilesFound(handle, changed, isFirstLook);
     } catch (error) {
       if (!isClosed()) this.#listeners.onFailure(handle, `监听文件夹不可用：${describeFailure(error)}`);
     }

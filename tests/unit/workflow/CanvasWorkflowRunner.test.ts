@@ -232,6 +232,11 @@ test('pictures that are saved into a watched folder join the queue, each once', 
 
   await expect(runner.setWatchDirectory(userId, projectId, photos[0]!, true)).rejects.toThrow('监听路径不是文件夹。');
   runner.suspendUser(userId);
+  await addPhoto('gold', folder);
+  await studio.database.updateCanvasWorkflowSettings(userId, projectId, { watchDirectory: folder, watchEnabled: true });
+  await runner.resumeForUser(userId);
+  expect(read().items).toHaveLength(3);
+  runner.suspendUser(userId);
   await rm(folder, { recursive: true });
 });
 
