@@ -15,6 +15,7 @@ import type {
 } from '../../shared/records/workflow.ts';
 import { mapWithLimit } from '../../shared/mapWithLimit.ts';
 import type { AppDatabase } from './AppDatabase.ts';
+import type { StagedQueueImage } from './canvasAssets/stageQueueImage.ts';
 import type { CanvasAssetService } from './CanvasAssetService.ts';
 import { describeFailure } from './workflow/describeFailure.ts';
 import { isQueuedPicture } from './workflow/isQueuedPicture.ts';
@@ -74,8 +75,11 @@ export class CanvasWorkflowRunner {
     this.#remoteGenerations = new RemoteGenerations(dependencies);
     this.#watchFolders = new WatchFolders({
       onFilesFound: async ({ userId, projectId }, paths, isFirstLook) => {
-        const news = isFirstLook ? await this.#listUnqueued(userId, projectId, paths) : paths;
-        return this.enqueueFiles(userId, projectId, news, 'watch-folder');
+        if (!isFirstLook) return this.enqueueFiles(userId, projectId, paths, 'watch-folder');
+        // What the user has taken out of the queue after its works were made is not made, and paid, at every start.
+        const isNew = ({ sourcePath }: StagedQueueImage): boolean => !this.#database.hasJobFrom(userId, sourcePath);
+        const unqueued = await this.#listUnqueued(userId, projectId, paths);
+        return this.#enqueue(userId, projectId, unqueued, 'watch-folder', isNew);
       },
       onFailure: ({ userId, projectId }, reason) => this.#setBlocked(userId, projectId, reason),
     });
@@ -92,11 +96,21 @@ export class CanvasWorkflowRunner {
     return this.#database.listCanvasQueue(userId, projectId);
   }
 
-  async enqueueFiles(
+  enqueueFiles(
     userId: string,
     projectId: string,
     filePaths: string[],
     source: 'manual' | 'watch-folder' = 'manual',
+  ): Promise<CanvasQueueItem[]> {
+    return this.#enqueue(userId, projectId, filePaths, source, () => true);
+  }
+
+  async #enqueue(
+    userId: string,
+    projectId: string,
+    filePaths: string[],
+    source: 'manual' | 'watch-folder',
+    isWanted: (image: StagedQueueImage) => boolean,
   ): Promise<CanvasQueueItem[]> {
     this.#records.requireProject(userId, projectId);
     const paths = [...new Set(filePaths.map((path) => resolve(path)))];
@@ -108,7 +122,7 @@ export class CanvasWorkflowRunner {
     if (paths.length > 0 && staged.length === 0) throw new Error('所选图片均无效或已损坏，未加入队列。');
 
     const additions: Promise<unknown>[] = [];
-    for (const { sourcePath, originalPath, displayName, contentHash } of staged) {
+    for (const { sourcePath, originalPath, displayName, contentHash } of staged.filter(isWanted)) {
       if (this.#database.findCanvasQueueItemByHash(userId, projectId, contentHash)) continue;
       const createdAt = nowIso();
       // The library's file is written once for all of them.

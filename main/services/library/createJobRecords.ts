@@ -47,6 +47,13 @@ export function createJobRecords(store: LibraryStore) {
     jobBelongsToUser: (jobId: string, userId: string): boolean =>
       store.rows('SELECT id FROM product_jobs WHERE id = ? AND user_id = ?', [jobId, userId]).length > 0,
 
+    /** Whether anything was made of the picture. */
+    hasJobFrom: (userId: string, sourceImagePath: string): boolean =>
+      store.rows('SELECT id FROM product_jobs WHERE user_id = ? AND source_image_path = ? LIMIT 1', [
+        userId,
+        sourceImagePath,
+      ]).length > 0,
+
     /** Jobs from before there were accounts go to the first user who looks at the history. */
     async claimUnownedJobs(userId: string): Promise<void> {
       store.run("UPDATE product_jobs SET user_id = ? WHERE user_id IS NULL OR user_id = ''", [userId]);

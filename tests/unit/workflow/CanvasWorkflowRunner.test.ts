@@ -240,6 +240,23 @@ test('pictures that are saved into a watched folder join the queue, each once', 
   await rm(folder, { recursive: true });
 });
 
+test('a picture whose works were made does not come back from the watched folder at the next start', async () => {
+  const { runner, userId, projectId, read, waitFor } = await openWorkflow();
+  const folder = join(studio.folder, 'inbox');
+  await mkdir(folder);
+  await addPhoto('teal', folder);
+  await runner.setWatchDirectory(userId, projectId, folder, true);
+  await runner.start(userId, projectId);
+  await waitFor(areAll('completed'));
+  await vi.waitUntil(() => !runner.hasActiveWork());
+  await runner.removeQueueItem(userId, projectId, read().queue[0]!.id);
+  runner.suspendUser(userId);
+  await runner.resumeForUser(userId);
+  expect(read().items).toEqual([]);
+  runner.suspendUser(userId);
+  await rm(folder, { recursive: true });
+});
+
 test('a workflow without a picture to make does not start', async () => {
   const { runner, userId } = await openWorkflow();
   const { id } = await studio.database.saveCanvasProject(userId, createWorkflow([createNode('a', { kind: 'note' })]));
