@@ -245,6 +245,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       canvasAssetCleanup: new CanvasAssetCleanup({ database, canvasAssetService, canvasAiEditService }),
       canvasWorkflowRunner,
       cloudWork,
+      runningExports,
     }),
     ...createExportHandlers({
       exportService: new ExportService(chooseExportFolder),

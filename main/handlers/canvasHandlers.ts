@@ -3,6 +3,7 @@ import type { CanvasProjectSummary } from '../../shared/records/canvas.ts';
 import type { WorkflowSettings } from '../../shared/records/workflow.ts';
 import type { CanvasAssetCleanup } from '../CanvasAssetCleanup.ts';
 import type { CloudWork } from '../CloudWork.ts';
+import type { RunningExports } from '../RunningExports.ts';
 import type { AppDatabase } from '../services/AppDatabase.ts';
 import type { CanvasAiEditService } from '../services/CanvasAiEditService.ts';
 import type { CanvasAssetService } from '../services/CanvasAssetService.ts';
@@ -18,6 +19,7 @@ export interface CanvasDependencies {
   canvasAssetCleanup: CanvasAssetCleanup;
   canvasWorkflowRunner: Pick<CanvasWorkflowRunner, 'prepareProjectDeletion'>;
   cloudWork: Pick<CloudWork, 'queueCloudLibrarySync'>;
+  runningExports: RunningExports;
 }
 
 /** The runner's own requests are answered elsewhere. */
@@ -25,7 +27,8 @@ type WorkflowChannel = `canvas:${'queue' | 'run' | 'watch'}${string}`;
 
 /** Projects of both canvases with their versions, files, retouched results and paid edits. */
 export function createCanvasHandlers(dependencies: CanvasDependencies): Omit<IpcHandlers<'canvas'>, WorkflowChannel> {
-  const { database, canvasAssetService, canvasAiEditService, canvasAssetCleanup, cloudWork } = dependencies;
+  const { database, canvasAssetService, canvasAiEditService, canvasAssetCleanup, cloudWork, runningExports } =
+    dependencies;
 
   const findProject = (userId: string, projectId: string): CanvasProjectSummary | undefined =>
     database.listCanvasProjects(userId).find(({ id }) => id === projectId);
@@ -129,10 +132,11 @@ export function createCanvasHandlers(dependencies: CanvasDependencies): Omit<Ipc
     'canvas:select-run-step-output': ({ userId }, request) => database.selectCanvasRunStepOutput(userId, request),
     'canvas:dismiss-run-step-output': ({ userId }, request) => database.dismissCanvasRunStepOutput(userId, request),
 
-    'canvas:export-image': (_context, request) => canvasAssetService.exportImage(request),
+    'canvas:export-image': (_context, request) =>
+      runningExports.withTrackedExport(() => canvasAssetService.exportImage(request)),
     'canvas:export-binary': async (context, request) => {
       requireSignedIn(context);
-      return canvasAssetService.exportBinaryImage(request);
+      return runningExports.withTrackedExport(() => canvasAssetService.exportBinaryImage(request));
     },
     'canvas:add-render-to-gallery': async ({ userId }, { title, dataUrl, format }) => {
       const imagePath = await canvasAssetService.saveRenderForGallery(title, dataUrl, format);

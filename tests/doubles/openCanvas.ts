@@ -7,6 +7,7 @@ import { createGenerationHandlers } from '../../main/handlers/generationHandlers
 import type { RequestContext } from '../../main/handlers/IpcHandlers.ts';
 import { createPromptHandlers } from '../../main/handlers/promptHandlers.ts';
 import { PromptRequests } from '../../main/PromptRequests.ts';
+import { RunningExports } from '../../main/RunningExports.ts';
 import type { AccountService } from '../../main/services/AccountService.ts';
 import { CanvasWorkflowRunner } from '../../main/services/CanvasWorkflowRunner.ts';
 import { ImageService } from '../../main/services/ImageService.ts';
@@ -65,6 +66,7 @@ export async function openCanvas(studio: Studio): Promise<OpenCanvas> {
       canvasAssetCleanup: {} as CanvasAssetCleanup,
       canvasWorkflowRunner,
       cloudWork: { queueCloudLibrarySync: () => {} },
+      runningExports: new RunningExports(),
     }),
     'image:import': (_context, path: string) => imageService.importImage(path),
     'image:select-many': () => Promise.all(picked.map((path) => imageService.importImage(path))),

@@ -4,6 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { CanvasAssetCleanup } from '../../../main/CanvasAssetCleanup.ts';
 import { type CanvasDependencies, createCanvasHandlers } from '../../../main/handlers/canvasHandlers.ts';
 import type { RequestContext } from '../../../main/handlers/IpcHandlers.ts';
+import { RunningExports } from '../../../main/RunningExports.ts';
 import { CanvasAssetService } from '../../../main/services/CanvasAssetService.ts';
 import { systemClock } from '../../../main/utils/systemClock.ts';
 import type { CanvasProject, CanvasProjectSaveRequest, ManagedCanvasAsset } from '../../../shared/records/canvas.ts';
@@ -27,12 +28,14 @@ async function openCanvases() {
   const edited: string[] = [];
   const canvasAiEditService = { listProtectedAssetPaths: async () => edited };
   const syncs = vi.fn<() => void>();
+  const runningExports = new RunningExports();
   const handlers = createCanvasHandlers({
     database,
     canvasAssetService,
     canvasAssetCleanup: new CanvasAssetCleanup({ database, canvasAssetService, canvasAiEditService }),
     canvasWorkflowRunner: { prepareProjectDeletion: () => {} },
     cloudWork: { queueCloudLibrarySync: syncs },
+    runningExports,
   } as unknown as CanvasDependencies);
   const save = async (request: Partial<CanvasProjectSaveRequest> = {}, context = ann): Promise<CanvasProject> =>
     handlers['canvas:save-project'](context, { title: '杯子', nodes: [], thumbnailDataUrl, ...request });
@@ -45,7 +48,7 @@ async function openCanvases() {
     return asset;
   };
   const pass = (milliseconds: number): void => void (passed += milliseconds);
-  return { database, handlers, edited, syncs, save, addPicture, pass };
+  return { database, folder, handlers, edited, syncs, runningExports, save, addPicture, pass };
 }
 
 let canvases: Awaited<ReturnType<typeof openCanvases>>;
@@ -135,4 +138,19 @@ test('a render without a title is added to the gallery under a name of its own',
   expect(item).toMatchObject({ title: '自由画布作品', mediaType: 'image' });
   expect(existsSync(item.imagePath)).toBe(true);
   expect(database.listGalleryItems('ann')).toHaveLength(1);
+});
+
+test('no update may cut off the export of a canvas', async () => {
+  const { folder: targetDir, handlers, runningExports } = canvases;
+  const binary = { targetDir, mimeType: 'image/png', format: 'png', bytes: pngHead } as const;
+  const exports = [
+    () => handlers['canvas:export-image']({} as RequestContext, { targetDir, dataUrl: thumbnailDataUrl }),
+    () => handlers['canvas:export-binary'](ann, binary),
+  ];
+  for (const run of exports) {
+    const exported = run();
+    expect(runningExports.isActive).toBe(true);
+    await exported;
+    expect(runningExports.isActive).toBe(false);
+  }
 });
