@@ -42,9 +42,9 @@ export class CanvasAiEditRun {
 
   async run(): Promise<CanvasAiEditResult> {
     const task = this.#task;
-    const { assertProjectOwned, save } = this.#dependencies;
+    const { save } = this.#dependencies;
     try {
-      await assertProjectOwned(task.userId, task.projectId);
+      await this.#assertProjectOwned();
       await save(task);
       task.result = await this.#importResult(await this.#generate());
       task.status = 'completed';
@@ -54,6 +54,17 @@ export class CanvasAiEditRun {
       return structuredClone(task.result);
     } catch (error) {
       if (task.status !== 'completed') await this.#settleFailure(error);
+      throw error;
+    }
+  }
+
+  /** A deleted project doesn't come back. */
+  async #assertProjectOwned(): Promise<void> {
+    const { userId, projectId } = this.#task;
+    try {
+      await this.#dependencies.assertProjectOwned(userId, projectId);
+    } catch (error) {
+      this.#task.recoverable = false;
       throw error;
     }
   }

@@ -3,6 +3,7 @@ import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { CanvasAiEditService } from '../../../main/services/CanvasAiEditService.ts';
 import type {
   CanvasAiEditConfirmRequest,
   CanvasAiEditQuote,
@@ -241,6 +242,21 @@ test('an edit that was removed before it could be ordered is not made', async ()
   await studio.canvasEdits.acknowledgeTask(studio.userId, (await readTask()).requestId);
   await vi.waitUntil(() => studio.database.listPendingImageJobs(studio.userId).length === 0);
   expect(await studio.readCharge()).toBe(0);
+});
+
+test('an edit whose project was deleted is given up for good', async () => {
+  vi.spyOn(studio.client, 'createManagedImageJob').mockRejectedValueOnce(new Error('fetch failed'));
+  await order().catch(ignore);
+  const canvasEdits = new CanvasAiEditService({
+    userDataPath: studio.folder,
+    backend: studio.client,
+    productShotService: studio.images,
+    canvasAssetService: studio.canvasAssets,
+    assertProjectOwned: () => Promise.reject(new Error('个人画布项目不存在或不属于当前账号。')),
+  });
+  await canvasEdits.resumeForUser(studio.userId);
+  await vi.waitUntil(() => !canvasEdits.hasActiveWork());
+  expect(await canvasEdits.listTasks(studio.userId)).toMatchObject([{ status: 'failed', recoverable: false }]);
 });
 
 test('an edit whose task cannot be stored is never ordered', async () => {
