@@ -87,9 +87,9 @@ export function createRepairActions({ store: { get, set }, handleDirtyChange }: 
       },
     );
     const cropRect = document.cropRect ? { ...document.cropRect } : undefined;
-    // The picture that the retouch began with stays below it, whatever the infinite canvas shows by now.
-    const { imagePath } = source;
-    const repairSource = { ...currentSource, imagePath, cropRect, documentRevision: document.revision };
+    // The project stays that of the picture it began with, whatever the infinite canvas has generated since.
+    const { imagePath, originalPath } = source;
+    const repairSource = { ...currentSource, imagePath, originalPath, cropRect, documentRevision: document.revision };
     const saved = await window.lensmora.saveCanvasProject({
       id: projectId,
       canvasKind: 'personal',
@@ -157,10 +157,12 @@ export function createRepairActions({ store: { get, set }, handleDirtyChange }: 
       mode: 'replace',
       source: currentSource,
     });
+    // From now on, the canvas shows this retouch over what it had generated last.
+    const shownSource = { ...source, originalPath: currentSource.originalPath, graphRevision };
     // What a further replacement has to match.
-    set({ currentSource: { ...currentSource, imagePath: resultPath, graphRevision } });
+    set({ source: shownSource, currentSource: { ...currentSource, imagePath: resultPath, graphRevision } });
     // The replacement stands, whatever becomes of this; the next save stores the revision as well.
-    await resaveRepairSource(project.id, { ...source, graphRevision }).catch(() => undefined);
+    await resaveRepairSource(project.id, shownSource).catch(() => undefined);
     if (galleryItem) get().props.onGalleryItemAdded(galleryItem);
   }
 

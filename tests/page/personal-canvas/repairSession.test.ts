@@ -151,6 +151,24 @@ test('a retouched result takes the place of the former one, and the project keep
   });
 });
 
+test('a picture that an infinite canvas generates anew has a project of its own', async () => {
+  const library = openRepairLibrary();
+  const place = { kind: 'infiniteCanvas', projectId: 'w', nodeId: 'n', graphRevision: 4 };
+  const view = await openPicture(library, '/cup-f.png', place);
+  const projectId = view.read().project!.id;
+  view.backToRepairHub();
+  const workflow = { id: 'w', canvasKind: 'infinite', graphRevision: 5, updatedAt: '' };
+  library.projects.set('w', { ...workflow, workflowNodes: [{ id: 'n', resultPath: '/cup-g.png' }] } as never);
+  view.store.set(({ props }) => ({ props: { ...props, activeProjectId: projectId } }));
+  await view.settle();
+  expect(view.read().currentSource).toMatchObject({ imagePath: '/cup-g.png' });
+  await addText(view);
+
+  const next = await openPicture(library, '/cup-g.png', place);
+  expect(next.read()).toMatchObject({ status: 'ready', source: { imagePath: '/cup-g.png' } });
+  expect(next.read().project!.id).not.toBe(projectId);
+});
+
 test.each([
   ['修图项目不存在或已被删除。', { activeProjectId: 'gone' }],
   [
