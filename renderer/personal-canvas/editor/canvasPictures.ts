@@ -37,10 +37,20 @@ export function putRaster(context: CanvasRenderingContext2D, raster: RasterImage
 }
 
 export async function encodeCanvas(canvas: HTMLCanvasElement, format: PictureFormat, quality = 0.94): Promise<Blob> {
+  if (format === 'jpg') layOnWhite(canvas);
   const type = format === 'jpg' ? 'image/jpeg' : `image/${format}`;
   const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, type, quality));
   if (!blob) throw new Error('图片编码失败，请重试。');
   return blob;
+}
+
+/** JPEG knows no transparency, and would show black there. */
+function layOnWhite(canvas: HTMLCanvasElement): void {
+  const context = canvas.getContext('2d');
+  if (!context) return;
+  context.globalCompositeOperation = 'destination-over';
+  context.fillStyle = 'white';
+  context.fillRect(0, 0, canvas.width, canvas.height);
 }
 
 export function encodeRasterAs(raster: RasterImage, format: PictureFormat): Promise<Blob> {

@@ -66,6 +66,18 @@ test('one picture is exported alone, as large as it lies there', async () => {
   expect(read().editorToast?.text).toBe('要单独导出的图片元素已经不存在。');
 });
 
+test('what is transparent becomes white in a JPEG', async () => {
+  const { dispatch, store, exporting, exported, read } = await open({}, { width: 400, height: 300 });
+  const layer = createImageLayer('/data/logo.png', 40, 30, { width: 40, height: 30 });
+  read().rasterEngine!.setImageSource(layer.id, new OffscreenCanvas(40, 30));
+  dispatch({ type: 'layer/add', layer });
+  exporting.openExportPopover({ kind: 'image', layerId: layer.id });
+  store.set(({ exportPopover }) => ({ exportPopover: { ...exportPopover, format: 'jpg' } }));
+  await exporting.runExportAction('export');
+  const { data } = await readPixels(exported[0]!.blob);
+  expect(data.every((value) => value === 255)).toBe(true);
+});
+
 test('nothing is exported that could not be saved first', async () => {
   const onSave = () => Promise.reject(new Error('磁盘已满'));
   const { exporting, exported, read } = await open({ onSave });
