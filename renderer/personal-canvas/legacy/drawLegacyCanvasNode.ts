@@ -65,7 +65,7 @@ function drawShape(context: CanvasRenderingContext2D, node: LegacyPersonalCanvas
     context.fillText(text, align === 'center' ? width / 2 : align === 'right' ? width : 0, fontSize, width);
     return;
   }
-  if (!('stroke' in node)) return;
+  if (!isStroked(node)) return;
   context.strokeStyle = node.stroke;
   context.lineWidth = node.strokeWidth;
   context.beginPath();
@@ -98,6 +98,9 @@ function drawShape(context: CanvasRenderingContext2D, node: LegacyPersonalCanvas
     context.fillText(node.text, noteMargin, node.fontSize + noteMargin, width - 2 * noteMargin);
   }
 }
+
+const isStroked = (node: LegacyPersonalCanvasNode): node is Extract<LegacyPersonalCanvasNode, StrokeFields> =>
+  ['shape', 'draw', 'freehand', 'note', 'connector'].includes(node.type);
 
 function traceShape(context: CanvasRenderingContext2D, shape: string, width: number, height: number): void {
   if (shape === 'circle') {
