@@ -20,7 +20,7 @@ test('a project of the older canvas is drawn node by node; what is hidden or unk
   ];
   const project = { width: 100, height: 20, background: '', nodes } as unknown as CanvasProject;
   const context = (await renderLegacyProject(project)).getContext('2d')!;
-  const readColour = (x: number, y = 10): string => [...context.getImageData(x, y, 1, 1).data.slice(0, 3)].join();
+  const readColour = (x: number, y = 10): string => context.getImageData(x, y, 1, 1).data.slice(0, 3).join();
   const [blue, filled, white] = ['0,0,255', '255,0,0', '255,255,255'];
   expect([10, 30, 50, 70, 90].map((x) => readColour(x))).toEqual([blue, filled, filled, white, white]);
   expect([readColour(22, 5), readColour(30, 1)]).toEqual([white, filled]); // The second node stands upright.
