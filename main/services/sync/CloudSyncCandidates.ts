@@ -43,6 +43,8 @@ export interface PreparedCandidate extends CloudSyncCandidate {
 
 /** What is kept of a candidate: thousands of whole ones would fill the memory. */
 export interface KnownCandidate extends Pick<PreparedCandidate, 'kind' | 'localId' | 'deleted' | 'isBusy' | 'change'> {
+  /** Works of it have vanished here, which the cloud may still have. */
+  hasLostWorks: boolean;
   /** Absent when the record could not be prepared. */
   contentHash?: string;
   failure?: unknown;
@@ -95,15 +97,19 @@ export class CloudSyncCandidates {
   /** A record that cannot be read stays known, so that nobody takes it for a deleted one. */
   async #know(userId: string, kind: CloudSyncKind, localId: string): Promise<KnownCandidate | undefined> {
     const change = this.#database.recordChanges.numberOf(kind, localId);
-    const known = { kind, localId, deleted: false, isBusy: false, change };
+    const known = { kind, localId, deleted: false, isBusy: false, hasLostWorks: false, change };
     try {
       // A workflow changes all the time while it is at work, and takes long to read.
       const queue = kind === 'canvas_project' ? this.#database.listCanvasQueue(userId, localId) : [];
       if (hasRunningItem(queue)) return { ...known, isBusy: true };
       const candidate = await this.readCandidate(userId, kind, localId);
       if (!candidate) return undefined;
-      const { deleted, isBusy, contentHash } = candidate;
-      return { ...known, deleted, isBusy, contentHash };
+      const { deleted, isBusy, contentHash, files } = candidate;
+      const lost = files.filter(({ isLost }) => isLost && !deleted);
+      // What works were made from may have been cleaned up to save space.
+      const uses = lost.length > 0 ? listFileUses(kind, candidate.payload) : undefined;
+      const hasLostWorks = lost.some(({ filePath }) => uses?.get(filePath) === 'work');
+      return { ...known, deleted, isBusy, hasLostWorks, contentHash };
     } catch (failure) {
       return { ...known, failure };
     }

@@ -71,9 +71,10 @@ export class CloudSyncRun {
     this.#local = await candidates.prepareCandidates(userId, state.startedAt);
     const isSettled = (): boolean => memory.settledState === this.#describeState();
     if (!isSettled()) this.#incomplete = this.#listIncompleteCanvases();
+    const isWholeWanted = this.#incomplete.size > 0 || [...this.#local.values()].some((known) => known.hasLostWorks);
 
     if (!memory.feed?.isFor(userId)) memory.feed = new FeedPosition(userId);
-    const from = memory.feed.choose(state.cursor, this.#incomplete.size > 0);
+    const from = memory.feed.choose(state.cursor, isWholeWanted);
     const cursor = await this.#pull(from).finally(() => this.#announce());
     const isAllReceived = memory.feed.advance(cursor, this.#failures.length > 0);
     await database.persist();
@@ -160,8 +161,9 @@ export class CloudSyncRun {
     const key = entityKey(item.kind, localId);
     const entity = this.#library.findEntity(item.kind, localId);
     const isNews = !entity || item.revision > entity.revision;
+    const isFetchedAgain = !item.deletedAt && this.#local.get(key)?.hasLostWorks;
     // What this computer has sent comes back with the changes.
-    if (!isNews && !this.#incomplete.has(key)) return;
+    if (!isNews && !this.#incomplete.has(key) && !isFetchedAgain) return;
     this.#delivered.add(key);
     if (!item.deletedAt && (await this.#receivedItems.trashTombstonedCanvasItem(item))) return;
 

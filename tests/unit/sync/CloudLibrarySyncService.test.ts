@@ -200,6 +200,17 @@ test('the copy that a conflict leaves is a canvas like any other', async () => {
   }
 });
 
+test('a picture that vanished from the cache is fetched again', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  await studio.addJob('job', await studio.addFile('cup.png'));
+  await settle(studio, laptop);
+  const job = laptop.database.getJobForUser('job', laptop.userId)!;
+  await rm(job.mediaType === 'image' ? job.results[0]!.imagePath : '');
+  await laptop.database.upsertJob(job);
+  await settle(laptop, studio);
+  expect(await laptop.readPicture('job')).toBe('cup.png');
+});
+
 test('when both computers saved versions of a canvas, it still settles', async () => {
   const [studio, laptop] = [await openComputer(), await openComputer()];
   const save = async ({ database, userId }: Computer, title: string, id?: string) => {
