@@ -25,4 +25,6 @@ export interface EditorElements {
   brushCursor: HTMLElement | null;
   /** Where the note of a new region is written. */
   annotationText: HTMLTextAreaElement | null;
+  /** Where the words of a text layer are written. */
+  layerText: HTMLTextAreaElement | null;
 }

@@ -87,6 +87,7 @@ function createEditorCore(props: PersonalCanvasEditorProps) {
       interaction: null,
       brushCursor: null,
       annotationText: null,
+      layerText: null,
     },
     showEditorToast: createEditorToast(store),
   };
@@ -94,7 +95,7 @@ function createEditorCore(props: PersonalCanvasEditorProps) {
   const view = createView(context);
   const panels = createPanelLayout(context);
   const tools = createToolSwitch(context, artboard, view);
-  const history = createHistoryCommands(context);
+  const history = createHistoryCommands(context, view);
   const layers = createLayerCommands(context, artboard);
   const saving = createSaving(context);
   const exporting = createExporting(context, saving);

@@ -1,9 +1,10 @@
 import { resetCropAspect } from '../engine/cropRatios.ts';
 import { peekRedo, peekUndo } from '../engine/PersonalCanvasEditorState.ts';
 import { sameRect } from '../engine/rects.ts';
+import type { createView } from './createView.ts';
 import type { EditorContext } from './EditorContext.ts';
 
-export function createHistoryCommands({ store, dispatch }: EditorContext) {
+export function createHistoryCommands({ store, dispatch }: EditorContext, view: ReturnType<typeof createView>) {
   function step(direction: 'undo' | 'redo'): void {
     const state = store.get();
     const command = direction === 'undo' ? peekUndo(state) : peekRedo(state);
@@ -12,6 +13,7 @@ export function createHistoryCommands({ store, dispatch }: EditorContext) {
     state.rasterEngine.applyHistoryCommand(command, direction);
     if (command.kind === 'document' && !sameRect(command.before.cropRect, command.after.cropRect)) {
       store.set({ cropAspect: resetCropAspect() });
+      view.fitSoon(); // another part of the picture is shown
     }
     dispatch({ type: `history/${direction}` });
   }

@@ -64,6 +64,17 @@ test('tools are taken up and put down, by button and by key', async () => {
   await expect.element(eraser).toHaveAttribute('aria-pressed', 'true');
 });
 
+test('what is typed after adding a text is the text, and chooses no tools', async () => {
+  const { button } = await open();
+  await expect.element(button('保存')).toBeEnabled();
+  await userEvent.keyboard('t');
+  await button('添加到画布中央').click();
+  const words = page.getByRole('textbox', { name: '文字内容' });
+  await expect.element(words).toHaveFocus();
+  await userEvent.keyboard('jcs');
+  await expect.element(words).toHaveValue('jcs');
+});
+
 test('a slider that was just dragged leaves the keys to the editor', async () => {
   const { button } = await open();
   await button('图片调整').click();

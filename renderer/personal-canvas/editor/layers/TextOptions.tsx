@@ -7,7 +7,7 @@ import { textFontOptions } from '../../engine/textStyles.ts';
 import { isEditorIdle } from '../isEditorIdle.ts';
 import optionStyles from '../screen/options.module.css';
 import { SliderField } from '../screen/SliderField.tsx';
-import { useEditor, useEditorState } from '../useEditor.ts';
+import { useEditor, useEditorState, useElementRef } from '../useEditor.ts';
 import { NumberField } from './NumberField.tsx';
 import styles from './TextOptions.module.css';
 
@@ -40,11 +40,15 @@ export function TextOptions() {
   return (
     <div className={optionStyles.options}>
       <TextArea
+        ref={useElementRef('layerText')}
         aria-label="文字内容"
         rows={3}
         disabled={!isIdle}
         value={style.text}
         onChange={({ currentTarget }) => updateTextLayer({ text: currentTarget.value }, 'content')}
+        onKeyDown={({ key, currentTarget }) => {
+          if (key === 'Escape') currentTarget.blur();
+        }}
       />
       <div className={optionStyles.field}>
         <span>字体</span>

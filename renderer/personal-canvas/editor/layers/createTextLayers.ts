@@ -30,7 +30,7 @@ const keysThatChangeHeight: (keyof TextLayer)[] = [
   'shadowBlur',
 ];
 
-export function createTextLayers({ store, dispatch, layers }: EditorCore) {
+export function createTextLayers({ store, dispatch, elements, layers }: EditorCore) {
   const findActiveTextLayer = (): TextLayer | null => {
     const layer = layers.findActiveLayer();
     return layer?.kind === 'text' ? layer : null;
@@ -54,7 +54,14 @@ export function createTextLayers({ store, dispatch, layers }: EditorCore) {
     layer.y = clamp(Math.round(y), 0, Math.max(0, document.height - layer.height));
     dispatch({ type: 'layer/add', layer });
     store.set({ activeTool: 'text' });
+    setTimeout(selectLayerText); // the field is drawn first
     return layer;
+  }
+
+  /** What is typed next is the new text; without the focus its letters would choose tools. */
+  function selectLayerText(): void {
+    elements.layerText?.focus();
+    elements.layerText?.select();
   }
 
   /** Changes the active text, or the look of the next one, and keeps the whole text inside the document. */
