@@ -1,4 +1,4 @@
-import { Aperture, ScanSearch } from 'lucide-react';
+import { Aperture, Scan } from 'lucide-react';
 import { Button } from '../../../ui/Button.tsx';
 import { Segments } from '../../../ui/Segments.tsx';
 import { TextArea } from '../../../ui/TextArea.tsx';
@@ -81,7 +81,7 @@ function AnnotationMode() {
       className={styles.mode}
       onClick={annotations.toggleAnnotationMode}
     >
-      <ScanSearch size={20} aria-hidden />
+      <Scan size={20} aria-hidden />
       <strong>{isActive ? '正在框选，点击退出' : '框选注释'}</strong>
       <small>在图片上框选需要单独修改的区域</small>
     </button>

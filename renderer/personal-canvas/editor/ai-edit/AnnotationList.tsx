@@ -1,4 +1,4 @@
-import { ScanSearch, X } from 'lucide-react';
+import { Scan, X } from 'lucide-react';
 import { IconButton } from '../../../ui/IconButton.tsx';
 import { isEditorIdle } from '../isEditorIdle.ts';
 import optionStyles from '../screen/options.module.css';
@@ -19,7 +19,7 @@ export function AnnotationList() {
       </h3>
       {list.length === 0 && (
         <div className={styles.empty}>
-          <ScanSearch size={20} aria-hidden />
+          <Scan size={20} aria-hidden />
           <strong>还没有区域注释</strong>
           <p>点击上方“框选注释”，然后在图片上添加区域</p>
         </div>

@@ -1,4 +1,4 @@
-import { FlipHorizontal2, ImagePlus, RotateCw, Scan, Square } from 'lucide-react';
+import { FlipHorizontal2, ImagePlus, RotateCw, Square, VectorSquare } from 'lucide-react';
 import { Button } from '../../../ui/Button.tsx';
 import { isEditorIdle } from '../isEditorIdle.ts';
 import optionStyles from '../screen/options.module.css';
@@ -55,7 +55,7 @@ function ActiveImageOptions() {
         >
           旋转 90°
         </Button>
-        <Button icon={Scan} disabled={!isIdle || locked} onClick={imageLayers.startPerspective}>
+        <Button icon={VectorSquare} disabled={!isIdle || locked} onClick={imageLayers.startPerspective}>
           四角透视
         </Button>
         <Button icon={Square} disabled={!isIdle || locked || !perspective} onClick={imageLayers.resetPerspective}>
