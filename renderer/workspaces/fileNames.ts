@@ -18,6 +18,7 @@ export const stripExtension = (fileName: string): string => fileName.replace(/\.
 
 /** A digest, as queued pictures are called, or an id, as files from other computers are. */
 const nameless = /^(?:[\da-f]{64}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})$/;
+export const saysNothing = (fileName: string): boolean => nameless.test(stripExtension(fileName));
 
 /** The name that the user gave a picture, without what the import and other steps added to it. */
 export function exportOriginalName(sourcePath: string | undefined, imagePath?: string): string {

@@ -6,7 +6,7 @@ import { Button } from '../../../ui/Button.tsx';
 import { IconButton } from '../../../ui/IconButton.tsx';
 import { PrivateImage } from '../../../ui/PrivateImage.tsx';
 import { qualityLabel } from '../../../workspaces/displayNames.ts';
-import { fileNameFromPath } from '../../../workspaces/fileNames.ts';
+import { fileNameFromPath, saysNothing } from '../../../workspaces/fileNames.ts';
 import { formatPreviewTime } from '../../../workspaces/preview/PreviewFacts.tsx';
 import { PreviewFrame } from '../../../workspaces/preview/PreviewFrame.tsx';
 import factStyles from '../../../workspaces/preview/PreviewFacts.module.css';
@@ -103,7 +103,8 @@ function ResultFacts({ task }: { task: FinishedTask }) {
     清晰度: qualityLabel(quality ?? 'high'),
     输入范围: inputScope === 'canvas' ? '整个画布' : '选中图片',
   };
-  const fileName = fileNameFromPath(result.imagePath, 'AI 修图结果.png');
+  const storedName = fileNameFromPath(result.imagePath, '');
+  const fileName = !storedName || saysNothing(storedName) ? 'AI 修图结果.png' : storedName;
   return (
     <aside aria-label="图片生成信息" className={factStyles.facts}>
       <h3 title={fileName} className={factStyles.name}>
