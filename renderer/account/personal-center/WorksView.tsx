@@ -1,5 +1,6 @@
 import { CheckSquare, Download, RefreshCw, Search, Trash2, X } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import type { GenerationJob } from '../../../shared/records/generation.ts';
 import type { DeleteResultChoice } from '../../app-shell/dialogRequests.ts';
 import { DeleteResultDialog } from '../../app-shell/DeleteResultDialog.tsx';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
@@ -29,10 +30,21 @@ const pageSize = 10;
 const toJobImage = ({ mediaType, job, result }: PersonalWork): JobImage[] =>
   mediaType === 'image' && result ? [{ job, result }] : [];
 
+// There can be fifty thousand works: a hook's answer is kept until what it is made from changes.
+function useWorks(jobs: readonly GenerationJob[]): PersonalWork[] {
+  'use memo';
+  return buildPersonalWorks(jobs);
+}
+function useFilteredWorks(works: readonly PersonalWork[], filter: WorksFilter): PersonalWork[] {
+  'use memo';
+  return filterPersonalWorks(works, filter);
+}
+
 /** Every work of the history as a table, with one in detail beside it. `tabs` stand at the left of its tools. */
 export function WorksView(props: PersonalCenterPageProps & { tabs: ReactNode }) {
-  const works = buildPersonalWorks(props.jobs);
+  const works = useWorks(props.jobs);
   const [filter, setFilter] = useState(everyWork);
+  const filtered = useFilteredWorks(works, filter);
   const [wantedPage, setWantedPage] = useState(1);
   const [detailId, setDetailId] = useState<string | null>(null);
   const [isSelecting, setSelecting] = useState(false);
@@ -40,7 +52,6 @@ export function WorksView(props: PersonalCenterPageProps & { tabs: ReactNode }) 
   const [isBusy, setBusy] = useState(false);
   const [isDeleting, setDeleting] = useState(false);
 
-  const filtered = filterPersonalWorks(works, filter);
   const pageCount = Math.max(1, Math.ceil(filtered.length / pageSize));
   const page = Math.min(wantedPage, pageCount);
   const shown = filtered.slice((page - 1) * pageSize, page * pageSize);
