@@ -7,6 +7,9 @@ export type StageFrame = ReturnType<typeof createStageFrame>;
 
 /** Knows the stage's size, and shows each project first as it was left, or whole. */
 export function createStageFrame({ store, elements }: CanvasContext) {
+  /** A view of nothing is not worth going back to. */
+  let emptyProjectId: string | undefined;
+
   /** The `ref` of the stage's element. */
   function attachStage(stage: HTMLElement): () => void {
     const measure = (): void => {
@@ -30,8 +33,12 @@ export function createStageFrame({ store, elements }: CanvasContext) {
     const { viewInitialized, stageSize, project, props } = state;
     if (viewInitialized || stageSize.width <= 0 || stageSize.height <= 0) return;
     const nodes = deriveDisplayedNodes(state);
-    if (nodes.length === 0) return;
-    const isRemembered = props.canvasPreferences.rememberView && Boolean(project.viewport) && !project.draft;
+    if (nodes.length === 0) {
+      emptyProjectId = project.id;
+      return;
+    }
+    const hasView = Boolean(project.viewport) && !project.draft && project.id !== emptyProjectId;
+    const isRemembered = props.canvasPreferences.rememberView && hasView;
     store.set({
       viewport: isRemembered
         ? normalizeCanvasViewport(project.viewport, nodes, stageSize)
@@ -42,7 +49,7 @@ export function createStageFrame({ store, elements }: CanvasContext) {
 
   const start = (): (() => void) =>
     store.watch(
-      ({ viewInitialized, stageSize, project }) => [viewInitialized, stageSize, project.workflowNodes],
+      ({ viewInitialized, stageSize, project }) => [viewInitialized, stageSize, project.id, project.workflowNodes],
       showProject,
       true,
     );

@@ -73,6 +73,16 @@ test('a project is made from a template, saved, renamed and undone from its menu
   await expect.element(screen.getByText('选择一套电商图工作流')).toBeVisible();
 });
 
+test('a template is shown whole, also in a project that was saved while it was empty', async () => {
+  const screen = await renderCanvas();
+  await screen.getByRole('button', { name: '保存项目' }).click();
+  await vi.waitUntil(() => library.projects.size === 1);
+  await screen.getByRole('button', { name: /快速上架/ }).click();
+  for (const title of ['图片队列', '结果汇总']) {
+    await expect.element(screen.getByRole('heading', { name: title })).toBeInViewport({ ratio: 1 });
+  }
+});
+
 test('the board takes the stage’s place, also the next time, and gives it back as it was', async () => {
   const screen = await renderCanvas();
   await screen.getByRole('button', { name: /快速上架/ }).click();
