@@ -19,7 +19,7 @@ import type { StagedQueueImage } from './canvasAssets/stageQueueImage.ts';
 import type { CanvasAssetService } from './CanvasAssetService.ts';
 import { describeFailure } from './workflow/describeFailure.ts';
 import { isQueuedPicture } from './workflow/isQueuedPicture.ts';
-import { isSameWorkflow } from './workflow/isSameWorkflow.ts';
+import { isSameWorkflow } from './workflow/workflowIdentity.ts';
 import { ItemExecution } from './workflow/ItemExecution.ts';
 import { type RemoteCancellation, RemoteGenerations } from './workflow/RemoteGenerations.ts';
 import { nowIso, RunnerRecords } from './workflow/RunnerRecords.ts';

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import type { CanvasQueueItem, CanvasWorkflowRun } from '../../../shared/records/workflow.ts';
 import type { CanvasRunnerDependencies } from '../CanvasWorkflowRunner.ts';
 import { describeFailure } from './describeFailure.ts';
@@ -6,6 +5,7 @@ import { GraphExecution, type GraphOutcome } from './GraphExecution.ts';
 import type { ActiveRemoteGeneration, RemoteGenerations } from './RemoteGenerations.ts';
 import { nowIso, type ReportDetails, type RunnerRecords } from './RunnerRecords.ts';
 import type { RunnerStops } from './RunnerStops.ts';
+import { createRunId } from './workflowIdentity.ts';
 import { CancelRequested, isBlockingError, PauseRequested } from './workflowStops.ts';
 
 export interface ItemExecutionDependencies {
@@ -114,15 +114,19 @@ export class ItemExecution {
     const open = activeRunId ? runner.database.getCanvasWorkflowRun(userId, activeRunId) : null;
     if (open?.status === 'running' || open?.status === 'partial') return open;
     const { graphRevision, workflowNodes, workflowEdges, workflowSettings } = records.requireProject(userId, projectId);
+    const workflowSnapshot = { nodes: workflowNodes, edges: workflowEdges, settings: workflowSettings };
+    const runId = createRunId(this.#queued, workflowSnapshot);
+    const arrived = runner.database.getCanvasWorkflowRun(userId, runId);
+    if (arrived) return arrived;
     const createdAt = nowIso();
     return runner.database.upsertCanvasWorkflowRun({
-      id: randomUUID(),
+      id: runId,
       projectId,
       queueItemId: id,
       userId,
       graphRevision,
       status: 'running',
-      workflowSnapshot: { nodes: workflowNodes, edges: workflowEdges, settings: workflowSettings },
+      workflowSnapshot,
       createdAt,
       startedAt: createdAt,
       updatedAt: createdAt,

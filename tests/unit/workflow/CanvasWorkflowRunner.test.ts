@@ -3,6 +3,7 @@ import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { AppDatabase } from '../../../main/services/AppDatabase.ts';
 import { CanvasWorkflowRunner } from '../../../main/services/CanvasWorkflowRunner.ts';
 import type {
   CanvasRunnerProgress,
@@ -10,6 +11,7 @@ import type {
   WorkflowNode,
   WorkflowSettings,
 } from '../../../shared/records/workflow.ts';
+import { ProductShotService } from '../../../main/services/ProductShotService.ts';
 import { openStudio, type Studio } from '../../doubles/openStudio.ts';
 import { type StandIn, startStandIn } from '../../doubles/startStandIn.ts';
 import { createNode, createWorkflow } from '../library/canvasRecords.ts';
@@ -139,6 +141,22 @@ test('a sign-out while the cloud works, and a new start of the app, cost nothing
   await next.images.resumePendingJobs(userId, ignore);
   await restarted.resumeForUser(userId);
   await waitFor(areAll('completed'), next);
+  expect(await studio.readCharge()).toBe(2 * price);
+});
+
+test('two computers that take up the same picture pay for it once', async () => {
+  const { runner, userId, projectId, waitFor } = await openWorkflow();
+  await runner.enqueueFiles(userId, projectId, [photos[0]!]);
+  const folder = join(studio.folder, 'laptop');
+  const database = new AppDatabase(folder);
+  await database.init();
+  await database.upsertCloudCanvasSnapshot(studio.database.getCloudSyncCanvasSnapshot(userId, projectId)!);
+  const laptop: Studio = { ...studio, database, images: new ProductShotService(folder, database, studio.client) };
+
+  await Promise.all([runner.start(userId, projectId), openRunner(laptop).runner.start(userId, projectId)]);
+  await waitFor(areAll('completed'));
+  await waitFor(areAll('completed'), laptop);
+  await database.whenIdle();
   expect(await studio.readCharge()).toBe(2 * price);
 });
 

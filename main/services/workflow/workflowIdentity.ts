@@ -1,4 +1,10 @@
-import type { WorkflowEdge, WorkflowNode, WorkflowSnapshot } from '../../../shared/records/workflow.ts';
+import { createHash } from 'node:crypto';
+import type {
+  CanvasQueueItem,
+  WorkflowEdge,
+  WorkflowNode,
+  WorkflowSnapshot,
+} from '../../../shared/records/workflow.ts';
 
 /** What decides about the pictures that a node makes; where it lies and what it has made don't. */
 const nodeFields: (keyof WorkflowNode)[] = [
@@ -32,9 +38,22 @@ export function isSameWorkflow(a: Graph, b: Graph): boolean {
   return describe(a) === describe(b);
 }
 
-function describe({ nodes, edges }: Graph): string {
+/**
+ * The run of a queued picture through a graph. Two computers that take up the same picture at the same time run it under
+ * the same id, so that each step is ordered and paid once.
+ */
+export function createRunId({ id, attempt }: CanvasQueueItem, graph: Graph): string {
+  // Files have other paths on every computer.
+  const fields = nodeFields.filter((field) => !/Paths?$/.test(field));
+  const digest = createHash('sha256')
+    .update([id, attempt, describe(graph, fields)].join(' '))
+    .digest('hex');
+  return digest.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*$/, '$1-$2-$3-$4-$5');
+}
+
+function describe({ nodes, edges }: Graph, fields = nodeFields): string {
   return JSON.stringify([
-    nodes.map((node) => nodeFields.map((field) => node[field])),
+    nodes.map((node) => fields.map((field) => node[field])),
     edges.map((edge) => edgeFields.map((field) => edge[field])),
   ]);
 }
