@@ -11,7 +11,7 @@ const precision = 4096;
  * Where the picture ends the selection keeps its strength.
  */
 export function featherMask(mask: CoverageMask, width: number, height: number, feather: number): CoverageMask {
-  if (!mask.some(Boolean)) return mask;
+  if (mask.every((coverage) => coverage === mask[0])) return mask; // no edge
   const boxes = chooseBoxes(feather);
   const weightsAcross = sumBoxes(new Float64Array(width).fill(1), boxes);
   const weightsDown = sumBoxes(new Float64Array(height).fill(1), boxes);

@@ -9,7 +9,8 @@ import type { PersonalCanvasExportFormat } from '../editorProps.ts';
 import { assertPsdLimits } from './assertPsdLimits.ts';
 import { type PsdLayer, writePersonalCanvasPsd } from './writePersonalCanvasPsd.ts';
 
-const tilesBetweenPauses = 4;
+/** A tile with wide soft edges takes as long as dozens of plain ones. */
+const longestWork = 30;
 
 /** The cropped picture at full size, drawn tile by tile so that the page stays responsive. */
 export async function renderTiledExport(
@@ -28,6 +29,7 @@ export async function renderTiledExport(
   const context = openPixelContext(width, height);
   if (!context) throw new Error('当前环境无法导出图片。');
   const places = listGridTiles({ x: 0, y: 0, width, height }, defaultTileSize, width, height);
+  let workStart = performance.now();
   for (const [index, place] of places.entries()) {
     const tile = { ...place, x: region.x + place.x, y: region.y + place.y };
     putRaster(context, engine.renderFullResolutionRegion(document, tile), place.x, place.y);
@@ -37,7 +39,10 @@ export async function renderTiledExport(
       if (pixels) copyIntoPsdLayer(raster, pixels, place.x, place.y);
     }
     onProgress((index + 1) / places.length);
-    if ((index + 1) % tilesBetweenPauses === 0) await pause();
+    if (performance.now() - workStart > longestWork) {
+      await pause();
+      workStart = performance.now();
+    }
   }
   if (format !== 'psd') return encodeCanvas(context.canvas, format);
   const composite = createRaster(width, height, context.getImageData(0, 0, width, height).data);
