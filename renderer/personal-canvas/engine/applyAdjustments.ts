@@ -51,21 +51,25 @@ export function applyAdjustments(
   return maskedSharpen(result, everywhere, 1.5, normal.sharpness / 100);
 }
 
+/** Whether a colour's new red depends on its green and blue; otherwise each channel is a mere table. */
+export const mixesChannels = ({ shadows, highlights, saturation, vibrance }: ImageAdjustments): boolean =>
+  shadows !== 0 || highlights !== 0 || saturation !== 0 || vibrance !== 0;
+
 function adjustColours(data: Uint8ClampedArray, adjustments: ImageAdjustments, mask?: CoverageMask | null): void {
   const shadows = adjustments.shadows / 100;
   const highlights = adjustments.highlights / 100;
   const saturation = 1 + adjustments.saturation / 100;
   const vibrance = adjustments.vibrance / 100;
-  const mixesChannels = shadows !== 0 || highlights !== 0 || saturation !== 1 || vibrance !== 0;
+  const isMixed = mixesChannels(adjustments);
   const applyLevels = createLevels(adjustments);
-  const [reds, greens, blues] = tabulateChannels(adjustments, mixesChannels ? undefined : applyLevels);
+  const [reds, greens, blues] = tabulateChannels(adjustments, isMixed ? undefined : applyLevels);
   for (let offset = 0; offset < data.length; offset += 4) {
     const covered = mask ? mask[offset / 4]! / 255 : 1;
     if (covered === 0) continue;
     let red = reds[data[offset]!]!;
     let green = greens[data[offset + 1]!]!;
     let blue = blues[data[offset + 2]!]!;
-    if (mixesChannels) {
+    if (isMixed) {
       const light = clamp(measureLuma(red, green, blue) / 255, 0, 1);
       const lift = shadows * 96 * (1 - light) * (1 - light) + highlights * 96 * light * light;
       red += lift;

@@ -1,16 +1,18 @@
-import { applyAdjustments } from './applyAdjustments.ts';
+import { applyAdjustments, mixesChannels } from './applyAdjustments.ts';
 import type { CoverageMask } from './CoverageMask.ts';
 import type { ImageAdjustments } from './PersonalCanvasDocument.ts';
 import type { RasterImage } from './RasterImage.ts';
 import { runWebglAdjustments } from './runWebglAdjustments.ts';
 
-/** Adjusts on the graphics card where the page has one, otherwise on the processor. */
+/**
+ * Adjusts on the graphics card where the page has one and there is much to compute. A table for each channel takes the
+ * processor less time than the way to the card and back.
+ */
 export function renderAdjustments(
   raster: RasterImage,
   adjustments: ImageAdjustments,
   { mask }: { mask?: CoverageMask | null } = {},
 ): { image: RasterImage } {
-  return {
-    image: runWebglAdjustments(raster, adjustments, mask) ?? applyAdjustments(raster, adjustments, mask),
-  };
+  const drawn = mixesChannels(adjustments) ? runWebglAdjustments(raster, adjustments, mask) : null;
+  return { image: drawn ?? applyAdjustments(raster, adjustments, mask) };
 }
