@@ -34,7 +34,10 @@ export async function openCanvas(studio: Studio): Promise<OpenCanvas> {
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
   const emit = (channel: string, payload: unknown): void =>
     listeners.get(channel)?.forEach((listener) => listener(structuredClone(payload)));
-  const accountService = { getSession: () => ({ userId }), requireSession: () => ({ userId }) } as AccountService;
+  const accountService = {
+    getSession: () => ({ userId }),
+    requireSession: () => ({ userId }),
+  } as unknown as AccountService;
   const services = { accountService, productShotService: images, videoGenerationService: videos };
   const gates = new GenerationGates(services);
   const canvasWorkflowRunner = new CanvasWorkflowRunner({
@@ -63,7 +66,7 @@ export async function openCanvas(studio: Studio): Promise<OpenCanvas> {
       database,
       canvasAssetService: canvasAssets,
       canvasAiEditService: studio.canvasEdits,
-      canvasAssetCleanup: {} as CanvasAssetCleanup,
+      canvasAssetCleanup: {} as unknown as CanvasAssetCleanup,
       canvasWorkflowRunner,
       cloudWork: { queueCloudLibrarySync: () => {} },
       runningExports: new RunningExports(),
