@@ -99,6 +99,8 @@ interface WorkState {
   pixelWorker: Worker | null;
   /** Long work on the picture, with its progress from 0 to 100. */
   processingState: { label: string; progress: number } | null;
+  /** A stroke that is still being computed: nobody leaves before it is saved. */
+  pendingStroke: Promise<void> | null;
   saveInProgress: boolean;
   /** The revision of the document that is known to be stored. */
   savedRevision: number;
@@ -169,6 +171,7 @@ export function createInitialEditorState(props: PersonalCanvasEditorProps): Edit
     busyAiTaskId: null,
     pixelWorker: null,
     processingState: null,
+    pendingStroke: null,
     saveInProgress: false,
     savedRevision: canvas.document.revision,
     currentProjectId: props.projectId,

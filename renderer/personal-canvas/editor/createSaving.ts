@@ -8,6 +8,7 @@ import { encodeRasterAs } from './canvasPictures.ts';
 import { collectRepairTiles } from './collectRepairTiles.ts';
 import type { EditorContext } from './EditorContext.ts';
 import type { PersonalCanvasEditorSaveRequest } from './editorProps.ts';
+import type { EditorState } from './EditorState.ts';
 
 type SaveReason = PersonalCanvasEditorSaveRequest['reason'];
 
@@ -22,10 +23,11 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
   let autoSaveTimer: ReturnType<typeof setTimeout> | undefined;
   let unsavedSince: number | null = null;
 
-  const isSaved = (): boolean => {
-    const { savedRevision, document } = store.get();
-    return savedRevision === document.revision && !inFlightSave;
+  const hasUnsavedEdits = (): boolean => {
+    const { savedRevision, document, pendingStroke } = store.get();
+    return savedRevision !== document.revision || pendingStroke !== null;
   };
+  const isSaved = (): boolean => !hasUnsavedEdits() && !inFlightSave;
 
   /** Joins a save that is under way. */
   function savePersonalCanvas(reason: SaveReason): Promise<boolean> {
@@ -63,9 +65,8 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
         latest.props.onProjectIdChange(stored.projectId);
       }
       store.set({ savedRevision: document.revision });
-      const hasMoved = latest.document.revision !== document.revision;
-      latest.props.onDirtyChange(hasMoved);
-      if (!hasMoved) {
+      latest.props.onDirtyChange(hasUnsavedEdits());
+      if (latest.document.revision === document.revision) {
         dispatch(
           stored.document
             ? { type: 'document/sync-saved', document: stored.document }
@@ -96,6 +97,7 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
   async function flushPendingSaves(): Promise<boolean> {
     if (!store.get().rasterEngine) return true;
     for (let pass = 0; pass < flushPasses && !isSaved(); pass += 1) {
+      await store.get().pendingStroke;
       if (!(await savePersonalCanvas('auto'))) return false;
     }
     return isSaved();
@@ -131,8 +133,7 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
   }
 
   function holdUnload(event: BeforeUnloadEvent): void {
-    const { savedRevision, document } = store.get();
-    if (savedRevision === document.revision) return;
+    if (!hasUnsavedEdits()) return;
     event.preventDefault();
     void saveAndClose();
   }
@@ -150,8 +151,8 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
         armAutoSave,
       ),
       store.watch(
-        ({ dirty }) => [dirty],
-        () => store.get().props.onDirtyChange(store.get().dirty),
+        (state) => [isDirty(state)],
+        () => store.get().props.onDirtyChange(isDirty(store.get())),
       ),
     ];
     window.addEventListener(personalCanvasSaveBeforeNavigationEvent, answerSaveRequest);
@@ -166,6 +167,8 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
 
   return { savePersonalCanvas, flushPendingSaves, exitEditor, start };
 }
+
+const isDirty = ({ dirty, pendingStroke }: EditorState): boolean => dirty || pendingStroke !== null;
 
 /** What the project's card shows: the cropped picture at proxy size. */
 const renderPreviewPng = (engine: PersonalCanvasRasterEngine, document: PersonalCanvasDocument): Promise<Blob> =>

@@ -86,6 +86,19 @@ test('an edit after an undo is saved before the editor is left', async () => {
   expect(listSavedTexts()).toEqual([['甲'], ['乙']]);
 });
 
+test('a stroke that is still being filled is saved before the editor is left', async () => {
+  const { editor, drag, saves, reports } = await open();
+  editor.tools.selectEditorTool('smart-eraser');
+  drag([
+    [190, 150],
+    [210, 150],
+  ]);
+  expect(reports).toEqual([true]);
+  await editor.saving.exitEditor();
+  expect(saves.at(-1)!.history.undoStack).toMatchObject([{ kind: 'raster-patch' }]);
+  expect(reports.at(-1)).toBe('exit');
+});
+
 test('nobody leaves while saving fails', async () => {
   const onSave = () => Promise.reject(new Error('磁盘已满'));
   const { addText, saving, read, reports } = await open({ onSave });

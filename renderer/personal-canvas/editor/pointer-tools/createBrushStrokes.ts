@@ -67,8 +67,14 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
     artboard.clearStrokePreview();
   }
 
+  function finishBrushStroke(tool: BrushTool): Promise<void> {
+    const pendingStroke = computeStroke(tool).finally(() => store.set({ pendingStroke: null }));
+    store.set({ pendingStroke });
+    return pendingStroke;
+  }
+
   /** Puts the stroke into its layer. The smart eraser's fill takes a while, and can be cancelled. */
-  async function finishBrushStroke(tool: BrushTool): Promise<void> {
+  async function computeStroke(tool: BrushTool): Promise<void> {
     const { rasterEngine: engine, document } = store.get();
     if (!engine) return;
     try {
