@@ -32,11 +32,11 @@ export function createSourceLoading({ store, dispatch }: EditorContext, view: Re
       await waitForStoredDocument();
       signal.throwIfAborted();
       const { props } = store.get();
-      const { initialHistory: history } = props;
+      const { initialHistory: history, projectId: currentProjectId } = props;
       const document = chooseDocument(props, raster.width, raster.height);
       const engine = await fillEngine(new PersonalCanvasRasterEngine(raster), document, props, signal);
       dispatch({ type: 'document/replace', document, history, markDirty: false });
-      store.set({ rasterEngine: engine, savedRevision: document.revision, loadState: 'ready' });
+      store.set({ rasterEngine: engine, currentProjectId, savedRevision: document.revision, loadState: 'ready' });
       view.fitSoon();
     } catch (error) {
       if (!signal.aborted) store.set({ loadState: 'error', loadError: errorMessage(error, '图片加载失败。') });

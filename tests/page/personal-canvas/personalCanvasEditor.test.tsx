@@ -36,13 +36,16 @@ async function open(change: Partial<PersonalCanvasEditorProps> = {}) {
 }
 
 test('a picture whose project is still being found takes no edits, and then shows what is stored', async () => {
-  const { screen, props, saves, button, listLayers } = await open({ isProvisional: true });
+  const onListAiEditTasks = vi.fn<PersonalCanvasEditorProps['onListAiEditTasks']>(async () => []);
+  const change = { isProvisional: true, projectId: null, onListAiEditTasks };
+  const { screen, props, saves, button, listLayers } = await open(change);
   await userEvent.keyboard('{Control>}s{/Control}{Control>}j{/Control}');
   const initialDocument = createPersonalCanvasDocument('project-1', 400, 300);
   initialDocument.layers.push(createTextLayer({ name: '已存标题' }));
-  await screen.rerender(draw({ ...props, isProvisional: false, initialDocument }));
+  await screen.rerender(draw({ ...props, isProvisional: false, projectId: 'project-1', initialDocument }));
   await expect.element(button('保存')).toBeEnabled();
   expect(saves).toEqual([]);
+  expect(onListAiEditTasks).toHaveBeenCalledWith('project-1'); // Results of earlier orders may wait there.
   await button('保存').click();
   await vi.waitUntil(() => saves.length === 1);
   expect(listLayers()).toEqual(['原始图片', '修复图层', '全局调整', '已存标题']);
