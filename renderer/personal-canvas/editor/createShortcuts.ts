@@ -15,7 +15,7 @@ const inputsWithoutText = ['range', 'radio', 'checkbox', 'color', 'button'];
 
 type ShortcutTargets = Pick<
   Editor,
-  'store' | 'dispatch' | 'elements' | 'tools' | 'history' | 'layers' | 'saving' | 'annotations'
+  'store' | 'dispatch' | 'elements' | 'tools' | 'history' | 'layers' | 'saving' | 'exporting' | 'annotations'
 >;
 
 export function createShortcuts({
@@ -26,6 +26,7 @@ export function createShortcuts({
   history,
   layers,
   saving,
+  exporting,
   annotations,
 }: ShortcutTargets) {
   const withActiveLayer =
@@ -64,12 +65,13 @@ export function createShortcuts({
   }
 
   function pressPlainKey(event: KeyboardEvent, key: string): void {
-    const { activeTool, layerContextMenu, annotationDraft } = store.get();
+    const { activeTool, layerContextMenu, exportPopover, annotationDraft } = store.get();
     if (key === ' ') {
       event.preventDefault(); // it would press the tool button that was clicked last
       store.set({ spacePanHeld: true });
     } else if (key === 'escape') {
       if (layerContextMenu) store.set({ layerContextMenu: null });
+      else if (exportPopover.open) exporting.closeExportPopover();
       else if (annotationDraft) annotations.cancelAnnotationDraft();
       else tools.selectEditorTool('move', false);
     } else if (key === 'alt') {

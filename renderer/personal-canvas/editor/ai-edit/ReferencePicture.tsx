@@ -2,6 +2,7 @@ import { ImagePlus, X } from 'lucide-react';
 import { Button } from '../../../ui/Button.tsx';
 import { IconButton } from '../../../ui/IconButton.tsx';
 import { Picture } from '../../../ui/Picture.tsx';
+import { createPictureDropTarget } from '../createPictureDropTarget.ts';
 import type { PersonalCanvasOverlayImage } from '../editorProps.ts';
 import { isEditorIdle } from '../isEditorIdle.ts';
 import { useEditor, useEditorState } from '../useEditor.ts';
@@ -24,16 +25,7 @@ export function ReferencePicture({ annotationId, number, image, addLabel, remove
   return (
     <div
       className={styles.reference}
-      onDragOver={(event) => {
-        event.preventDefault();
-        event.stopPropagation();
-      }}
-      onDrop={(event) => {
-        event.preventDefault();
-        event.stopPropagation();
-        const [file] = event.dataTransfer.files;
-        if (file) void annotations.importAnnotationReference(annotationId, file);
-      }}
+      {...createPictureDropTarget((file) => void annotations.importAnnotationReference(annotationId, file))}
     >
       {image ? (
         <>

@@ -5,14 +5,14 @@ import { PrivateImage } from '../../../ui/PrivateImage.tsx';
 import { Progress } from '../../../ui/Progress.tsx';
 import { Spinner } from '../../../ui/Spinner.tsx';
 import { useWheel } from '../../../workspaces/preview/useWheel.ts';
-import { isImageFile } from '../isImageFile.ts';
+import { createPictureDropTarget } from '../createPictureDropTarget.ts';
 import { useEditor, useEditorState, useElementRef } from '../useEditor.ts';
 import { Artboard } from './Artboard.tsx';
 import styles from './CanvasArea.module.css';
 
 /** The stage with the picture on it. */
 export function CanvasArea() {
-  const { view, imageLayers } = useEditor();
+  const { view, imageLayers, exporting } = useEditor();
   const loadState = useEditorState((state) => state.loadState);
   const areaRef = useRef<HTMLDivElement>(null);
   const attachArea = useElementRef('canvasArea');
@@ -31,18 +31,9 @@ export function CanvasArea() {
       onMouseDown={(event) => {
         event.preventDefault();
         if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+        exporting.closeExportPopover(); // came from the menu of a layer, so the pointer never left it
       }}
-      onDragOver={(event) => {
-        if (!event.dataTransfer.types.includes('Files')) return;
-        event.preventDefault();
-        event.dataTransfer.dropEffect = 'copy';
-      }}
-      onDrop={(event) => {
-        const picture = [...event.dataTransfer.files].find(isImageFile);
-        if (!picture) return;
-        event.preventDefault();
-        void imageLayers.importDroppedOverlayImage(picture);
-      }}
+      {...createPictureDropTarget((picture) => void imageLayers.importDroppedOverlayImage(picture))}
     >
       {loadState === 'loading' && <LoadingPicture />}
       {loadState === 'error' && <LoadError />}
