@@ -24,12 +24,13 @@ export class ChangeLog {
     this.#path = path;
   }
 
-  /** The changes that the file with this content lacks. */
+  /** The changes that the file with this content lacks. Without a log one can begin. */
   async read(image: Uint8Array): Promise<Change[]> {
     const text = await readFile(this.#path, 'utf8').catch((error: unknown) => {
       if (hasErrorCode(error, 'ENOENT')) return '';
       throw error;
     });
+    if (!text) this.#base = readState(image);
     const [base, ...lines] = text.split('\n').slice(0, -1); // nobody has awaited a last line that is cut off
     return base === readState(image) ? lines.flatMap((line) => JSON.parse(line) as Change[]) : [];
   }
@@ -52,7 +53,7 @@ export class ChangeLog {
   async restart(image: Uint8Array): Promise<void> {
     await rm(this.#path, { force: true });
     this.#size = 0;
-    this.#base = image.length < smallestImage ? undefined : readState(image);
+    this.#base = readState(image);
   }
 
   /** Lets the next write be a whole one. Answers whether the file lacks anything. */
@@ -62,7 +63,8 @@ export class ChangeLog {
   }
 }
 
-/** SQLite counts every change in the head of its file. */
-function readState(image: Uint8Array): string {
+/** Nothing for a small file. SQLite counts every change in the head of its files. */
+function readState(image: Uint8Array): string | undefined {
+  if (image.length < smallestImage) return undefined;
   return `${image.length} ${Buffer.from(image.buffer, image.byteOffset).readUInt32BE(24)}`;
 }

@@ -51,8 +51,7 @@ export class LibraryFile implements LibraryStore {
       });
       const database = openDatabase(image);
       assertUsable(database);
-      const changes = image ? await this.#changeLog.read(image) : [];
-      database.transaction(() => changes.forEach((change) => database.run(...change)));
+      if (image) database.repeat(await this.#changeLog.read(image));
       return database;
     } catch (cause) {
       throw new Error(

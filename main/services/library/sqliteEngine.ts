@@ -9,8 +9,8 @@ export type SqlParameters = (SqlValue | undefined)[];
 /** The values of a row under their column names. */
 export type Row = Record<string, SqlValue>;
 
-/** A statement that has changed rows, with its parameters. */
-export type Change = [sql: string, parameters: SqlValue[]];
+/** A statement that has changed rows, with its parameters; or a script, which has none. */
+export type Change = [sql: string, parameters?: SqlValue[]];
 
 /** More changes than this are too many to be listed. */
 const listedChanges = 1000;
@@ -32,6 +32,7 @@ export class MemoryDatabase {
   /** Runs a script of one or more statements without parameters. */
   exec(sql: string): void {
     this.#database.exec(sql);
+    this.#changes.push([sql]);
     this.changeCount += 1;
   }
 
@@ -52,6 +53,11 @@ export class MemoryDatabase {
     const table = /(?:INTO|UPDATE|FROM) (\w+)/.exec(sql)?.[1];
     if (table && changed) this.#changesByTable.set(table, (this.#changesByTable.get(table) ?? 0) + changed);
     return changed;
+  }
+
+  /** Makes the changes of another run again: all or none. */
+  repeat(changes: Change[]): void {
+    this.transaction(() => changes.forEach(([sql, values]) => (values ? this.run(sql, values) : this.exec(sql))));
   }
 
   /** The changes since the last time or the last image; undefined when they are too many. */

@@ -117,12 +117,14 @@ test('a failed write leaves no trace, and a later one stores its change', async 
 
 test('a large library is written whole only now and then, and loses nothing', async () => {
   const folder = await createTestFolder();
-  const database = await openLibrary(folder);
+  let database = await openLibrary(folder);
   const logPath = `${database.dbPath}-changes`;
   database.run("INSERT INTO generation_workspaces VALUES ('bob', ?, '')", ['x'.repeat(40_000_000)]);
-  await database.persist();
+  database.exec('DROP INDEX idx_product_jobs_created_at');
+  await database.whenIdle();
   const { ino } = await stat(database.dbPath);
 
+  database = await openLibrary(folder); // which creates the index again
   for (const id of ['a', 'b', 'c']) await database.upsertJob(createImageJob(id));
   const fail = () => {
     database.run("DELETE FROM product_jobs WHERE id = 'a'");
@@ -131,7 +133,7 @@ test('a large library is written whole only now and then, and loses nothing', as
   expect(() => database.transaction(fail)).toThrow('no');
   await Promise.all([database.trashJob('b', 'ann'), database.deleteJobForever('c', 'ann')]);
   expect((await stat(database.dbPath)).ino).toBe(ino);
-  expect((await stat(logPath)).size).toBeLessThan(10_000);
+  expect((await stat(logPath)).size).toBeLessThan(20_000);
 
   const log = await readFile(logPath);
   await appendFile(logPath, '[["DELETE FROM product_jobs WHERE id'); // as a power cut leaves it
@@ -139,6 +141,7 @@ test('a large library is written whole only now and then, and loses nothing', as
   const ids = () => reopened.listAllStoredJobs('ann').map(({ id }) => id);
   expect(ids().toSorted()).toEqual(['a', 'b']);
   expect(reopened.listJobs('ann')).toHaveLength(1);
+  expect(reopened.rows("SELECT name FROM sqlite_schema WHERE name = 'idx_product_jobs_created_at'")).toHaveLength(1);
 
   await reopened.deleteJobForever('a', 'ann');
   await reopened.whenIdle();
