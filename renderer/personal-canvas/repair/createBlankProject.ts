@@ -14,15 +14,7 @@ export async function createBlankProject(options: NewProjectOptions): Promise<st
   const canvas = { canvasKind: 'personal', width: side, height: side, background: 'transparent', ...options } as const;
   const { id, title } = await saveCanvasProject({ ...canvas, title: '空白 AI修图项目', nodes: [] });
   try {
-    const { imagePath } = await savePng(id, 'merged', await drawNothing());
-    const source: CanvasRepairSource = {
-      kind: 'standalone',
-      imagePath,
-      originalPath: imagePath,
-      naturalWidth: side,
-      naturalHeight: side,
-      title: '空白项目',
-    };
+    const source = await createBlankSource(id, side, side, '空白项目');
     const nodes = documentToProjectNodes(createSourceDocument(id, source, side, side), source);
     const personalCanvasHistory = emptyHistory;
     await saveCanvasProject({ ...canvas, id, title, nodes, repairSource: source, personalCanvasHistory });
@@ -33,8 +25,19 @@ export async function createBlankProject(options: NewProjectOptions): Promise<st
   }
 }
 
-async function drawNothing(): Promise<Blob> {
-  const canvas = new OffscreenCanvas(side, side);
+/** Stores a transparent picture in the project, for it to be built on. */
+export async function createBlankSource(
+  projectId: string,
+  naturalWidth: number,
+  naturalHeight: number,
+  title: string,
+): Promise<CanvasRepairSource> {
+  const { imagePath } = await savePng(projectId, 'merged', await drawNothing(naturalWidth, naturalHeight));
+  return { kind: 'standalone', imagePath, originalPath: imagePath, naturalWidth, naturalHeight, title };
+}
+
+async function drawNothing(width: number, height: number): Promise<Blob> {
+  const canvas = new OffscreenCanvas(width, height);
   canvas.getContext('2d');
   return canvas.convertToBlob({ type: 'image/png' }).catch(() => {
     throw new Error('无法创建空白画布。');

@@ -4,7 +4,7 @@ import { errorMessage } from '../../app-shell/errorMessage.ts';
 import { onReceivedWorks } from '../../app-shell/receivedWorks.ts';
 import type { HistoryStacks } from '../engine/HistoryCommand.ts';
 import { isOriginalLayer } from '../engine/layerEdits.ts';
-import type { PersonalCanvasDocument } from '../engine/PersonalCanvasDocument.ts';
+import type { PersonalCanvasDocument, PersonalCanvasLayer } from '../engine/PersonalCanvasDocument.ts';
 import { emptyPersonalCanvasHistory, loadSavedHistory } from '../project/loadPersistedHistory.ts';
 import {
   ensureSourceNaturalSize,
@@ -16,6 +16,7 @@ import { projectToDocument } from '../project/projectToDocument.ts';
 import { refreshInfiniteCanvasSource } from '../project/refreshInfiniteCanvasSource.ts';
 import { isRepairProject, repairSourceKey, repairSourceOfProject, withPictureSize } from '../project/repairSources.ts';
 import { createEditableImageDocumentForSource, ensureEditableSourceImageLayer } from '../project/sourceDocument.ts';
+import { createBlankSource } from './createBlankProject.ts';
 import { newProjectOptions, type RepairViewProps, resolvePersonalCanvasEntryMode } from './RepairViewProps.ts';
 
 const loadingLimit = 60_000;
@@ -141,8 +142,8 @@ export function createRepairSession(initialProps: RepairViewProps) {
       if (!stored) throw new Error('修图项目不存在或已被删除。');
       if (!isRepairProject(stored)) return store.set({ legacyProject: stored, status: 'ready', message: '' });
       const project = withPictureSize(stored);
-      const source = repairSourceOfProject(project);
-      if (!source) throw new Error('修图项目缺少原始图片来源。');
+      const source = repairSourceOfProject(project) ?? (await replaceLostPicture(project));
+      if (!isWanted()) return;
       const refresh = withPersonalCanvasTimeout(
         refreshInfiniteCanvasSource(source),
         refreshLimit,
@@ -201,6 +202,14 @@ export function createRepairSession(initialProps: RepairViewProps) {
   }
 
   return { store, handleDirtyChange, backToRepairHub, start };
+}
+
+/** Whoever deletes the picture for good keeps the texts, strokes and paid edits that were laid over it. */
+async function replaceLostPicture(project: CanvasProject): Promise<CanvasRepairSource> {
+  const isWork = (layer: PersonalCanvasLayer): boolean =>
+    layer.kind === 'raster' ? Boolean(layer.tiles?.length) : layer.kind !== 'adjustment';
+  if (!projectToDocument(project).layers.some(isWork)) throw new Error('修图项目缺少原始图片来源。');
+  return createBlankSource(project.id, project.width, project.height, project.title);
 }
 
 /** Brings documents of older projects up to date, which show their picture in a fixed layer. */

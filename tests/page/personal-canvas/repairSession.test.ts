@@ -113,6 +113,30 @@ test('a picture that the user has deleted from its project stays deleted', async
   expect(view.read().document!.layers.map(({ kind }) => kind)).not.toContain('image');
 });
 
+test('what was laid over a picture outlives the picture, if the user deletes that for good', async () => {
+  const library = openRepairLibrary();
+  const view = await openPicture(library, '/cup-h.png');
+  const { id } = view.read().project!;
+  const reopenWithoutPicture = async (): Promise<void> => {
+    view.backToRepairHub();
+    const stored = library.projects.get(id)!;
+    const nodes = (stored.nodes as { sourcePath?: string }[]).filter(({ sourcePath }) => !sourcePath);
+    library.projects.set(id, { ...stored, nodes, repairSource: undefined });
+    view.store.set(({ props }) => ({ props: { ...props, activeProjectId: id } }));
+    await view.settle();
+  };
+  await addText(view);
+  await reopenWithoutPicture();
+  const { status, document, source } = view.read();
+  expect([status, document!.width, document!.height]).toEqual(['ready', 200, 100]);
+  expect(document!.layers.at(-1)).toMatchObject({ text: '新品' });
+  expect(library.files.has(source!.imagePath)).toBe(true);
+
+  library.projects.get(id)!.nodes = [{ type: 'rasterLayer', role: 'repair' }];
+  await reopenWithoutPicture();
+  expect(view.read().message).toBe('修图项目缺少原始图片来源。');
+});
+
 test('a retouched result takes the place of the former one, and the project keeps its first picture', async () => {
   const node = { id: 'n', resultPath: '/cup-c.png' } as WorkflowNode;
   const commits: CanvasRepairSource[] = [];
