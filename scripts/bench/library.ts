@@ -2,9 +2,13 @@
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { rememberHistory } from '../../bridge/rememberHistory.ts';
+import { createHistoryHandlers } from '../../main/handlers/historyHandlers.ts';
+import type { RequestContext } from '../../main/handlers/IpcHandlers.ts';
 import { AppDatabase } from '../../main/services/AppDatabase.ts';
 import { writeFileAtomically } from '../../main/utils/writeFileAtomically.ts';
-import type { ImageGenerationJob } from '../../shared/records/generation.ts';
+import { ipcChannels } from '../../shared/ipcChannels.ts';
+import type { HistoryPart, ImageGenerationJob } from '../../shared/records/generation.ts';
 import { compareTimes, measureTime, type Measurement } from './compareTimes.ts';
 
 const jobCount = 5000;
@@ -22,6 +26,8 @@ export async function measure(): Promise<Measurement[]> {
     const compare = async (name: string, task: () => unknown, base: number, baseName: string) =>
       compareTimes(name, await measureTime(task), base, baseName);
     const parseAll = await measureTime(() => database.listAllStoredJobs('user'));
+    const listHistory = openHistory(database);
+    await listHistory();
     return [
       await compare('One change in the library', () => change(0), plainWrite, 'a plain write of the file'),
       await compare(
@@ -37,11 +43,36 @@ export async function measure(): Promise<Measurement[]> {
         'a plain write of the file',
       ),
       await compare('Listing 50 of 5,000 jobs', () => database.listJobs('user', 50), parseAll, 'reading them all'),
+      await compare(
+        'The history on the page after a change',
+        async () => {
+          void change(0);
+          await listHistory();
+        },
+        parseAll,
+        'reading all jobs',
+      ),
       await compare('Listing an empty bin', () => database.listTrashedJobs('user'), parseAll, 'reading all jobs'),
     ];
   } finally {
     await rm(folder, { recursive: true });
   }
+}
+
+/** As the page asks for it every few seconds while a job is under way. */
+function openHistory(database: AppDatabase): () => Promise<unknown> {
+  const cloudWork = { queueCloudLibrarySync: () => {}, resumePendingCloudJobs: () => {} };
+  const handlers = createHistoryHandlers({ database, recycleBin: {} as never, cloudWork });
+  const messaging = rememberHistory({
+    platform: '',
+    invoke: async (_channel, part) => {
+      const answer = await handlers['history:list']({ userId: 'user' } as RequestContext, part as HistoryPart);
+      return JSON.parse(JSON.stringify(answer)) as unknown;
+    },
+    on: () => () => {},
+    getPathForFile: () => '',
+  });
+  return () => messaging.invoke(ipcChannels.historyList);
 }
 
 async function createGrownLibrary(folder: string): Promise<AppDatabase> {
