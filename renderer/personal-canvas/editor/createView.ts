@@ -28,6 +28,8 @@ export function findViewport({ activeTool, document }: EditorState): CanvasRect 
 
 /** How the picture lies on the screen. */
 export function createView({ store, dispatch, elements }: EditorContext) {
+  let fittedZoom: number | null = null;
+
   /** Shows a size of proxy pixels whole and in the middle. */
   function fitEditorView(size: { width: number; height: number } = findViewport(store.get())): void {
     const area = elements.canvasArea;
@@ -37,6 +39,13 @@ export function createView({ store, dispatch, elements }: EditorContext) {
     const zoom = clampZoom(Math.min(width / size.width, height / size.height, largestFit));
     store.set({ viewPan: { x: 0, y: 0 } });
     dispatch({ type: 'view/set-zoom', zoom });
+    fittedZoom = store.get().zoom;
+  }
+
+  /** A picture that is shown whole stays so when the window or a panel changes its size. */
+  function keepFitted(): void {
+    const { zoom, viewPan } = store.get();
+    if (zoom === fittedZoom && viewPan.x === 0 && viewPan.y === 0) fitEditorView();
   }
 
   /** Fits the view as soon as the page has taken on its new layout. */
@@ -74,5 +83,5 @@ export function createView({ store, dispatch, elements }: EditorContext) {
   const start = (): (() => void) =>
     store.watch(({ zoom, viewPan, currentProjectId }) => [zoom, viewPan, currentProjectId], rememberView);
 
-  return { fitEditorView, fitSoon, zoomBy, handleWheelZoom, setSplitPosition, start };
+  return { fitEditorView, keepFitted, fitSoon, zoomBy, handleWheelZoom, setSplitPosition, start };
 }

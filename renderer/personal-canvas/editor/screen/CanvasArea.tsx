@@ -1,5 +1,5 @@
 import { ImageOff } from 'lucide-react';
-import { useLayoutEffect, useRef } from 'react';
+import { useEffect, useLayoutEffect, useRef } from 'react';
 import { Button } from '../../../ui/Button.tsx';
 import { PrivateImage } from '../../../ui/PrivateImage.tsx';
 import { Progress } from '../../../ui/Progress.tsx';
@@ -18,6 +18,11 @@ export function CanvasArea() {
   const attachArea = useElementRef('canvasArea');
   useLayoutEffect(() => attachArea(areaRef.current), [attachArea]);
   useWheel(areaRef, view.handleWheelZoom);
+  useEffect(() => {
+    const observer = new ResizeObserver(view.keepFitted);
+    observer.observe(areaRef.current!);
+    return () => observer.disconnect();
+  }, [view]);
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- pictures are dropped here
     <div
