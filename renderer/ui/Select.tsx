@@ -1,4 +1,4 @@
-import type { ComponentProps } from 'react';
+import type { ComponentProps, CSSProperties } from 'react';
 import { classNames } from './classNames.ts';
 import fieldStyles from './Field.module.css';
 import styles from './Select.module.css';
@@ -7,7 +7,7 @@ interface SelectProps<Value extends string | number> extends Omit<ComponentProps
   /** Accessible name. */
   label: string;
   value: Value;
-  options: readonly { value: Value; label: string; disabled?: boolean }[];
+  options: readonly { value: Value; label: string; disabled?: boolean; style?: CSSProperties }[];
   onChange: (value: Value) => void;
 }
 
@@ -31,7 +31,7 @@ export function Select<Value extends string | number>({
       }}
     >
       {options.map((option) => (
-        <option key={option.value} value={option.value} disabled={option.disabled}>
+        <option key={option.value} value={option.value} disabled={option.disabled} style={option.style}>
           {option.label}
         </option>
       ))}

@@ -11,6 +11,7 @@ import { useEditor, useEditorState, useElementRef } from '../useEditor.ts';
 import { NumberField } from './NumberField.tsx';
 import styles from './TextOptions.module.css';
 
+const fonts = textFontOptions.map((font) => ({ ...font, style: { fontFamily: font.value } }));
 const weights = [
   { value: 'normal', label: '常规' },
   { value: 'bold', label: '粗体' },
@@ -56,7 +57,7 @@ export function TextOptions() {
           label="字体"
           disabled={!isIdle}
           value={style.fontFamily}
-          options={textFontOptions}
+          options={fonts}
           style={{ fontFamily: style.fontFamily }}
           onChange={(fontFamily) => updateTextLayer({ fontFamily }, 'font')}
         />
