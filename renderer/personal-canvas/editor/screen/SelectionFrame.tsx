@@ -9,7 +9,7 @@ import { scaleToProxy } from './scaleToProxy.ts';
 export function SelectionFrame() {
   const selection = useEditorState((state) => state.selectionDraft ?? state.document.selection);
   if (!selection) return null;
-  if (selection.type === 'pixels') return <PixelSelection selection={selection} />;
+  if (selection.type === 'pixels' || selection.inverted) return <PixelSelection selection={selection} />;
   if (selection.type === 'lasso') return <LassoSelection selection={selection} />;
   return <ShapeSelection selection={selection} />;
 }
@@ -51,7 +51,8 @@ function LassoSelection({ selection: { points } }: SelectionProps<'lasso'>) {
   );
 }
 
-function PixelSelection({ selection }: SelectionProps<'pixels'>) {
+/** Tints what is selected: a frame can't say that it is the outside. */
+function PixelSelection({ selection }: { selection: PersonalCanvasSelection }) {
   const canvasRef = useRef<HTMLCanvasElement>(null);
   const size = useEditorState(({ document: { width, height, proxyWidth, proxyHeight } }) => ({
     width,
