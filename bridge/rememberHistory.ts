@@ -1,5 +1,6 @@
 import { ipcChannels } from '../shared/ipcChannels.ts';
 import type { GenerationJob, HistoryPart } from '../shared/records/generation.ts';
+import { restoreRepeatedPrompts } from '../shared/repeatedPrompts.ts';
 import type { PageMessaging } from './createLensmoraApi.ts';
 
 /** Keeps the main process from being busy for long at once. */
@@ -20,7 +21,7 @@ export function rememberHistory(messaging: PageMessaging): PageMessaging {
     for (let start = 0; start < missing.length; start += jobsAtOnce) {
       const part = missing.slice(start, start + jobsAtOnce);
       for (const [index, job] of (await read<(GenerationJob | null)[]>(part)).entries()) {
-        if (job) found.set(part[index]!, shareTexts(job));
+        if (job) found.set(part[index]!, restoreRepeatedPrompts(job));
       }
     }
     known = new Map(keys.flatMap((key) => (found.has(key) ? [[key, found.get(key)!]] : [])));
@@ -36,15 +37,4 @@ export function rememberHistory(messaging: PageMessaging): PageMessaging {
       return reading;
     },
   };
-}
-
-/** Every result repeats the prompt of its job, the longest text there is; one copy fills less memory. */
-function shareTexts(job: GenerationJob): GenerationJob {
-  if (job.mediaType === 'video') return job;
-  const prompts = job.promptSnapshots ?? {};
-  const results = job.results.map((result) => {
-    const prompt = prompts[result.presetId];
-    return prompt === result.promptUsed ? { ...result, promptUsed: prompt } : result;
-  });
-  return { ...job, results };
 }

@@ -1,3 +1,5 @@
+import type { GenerationJob } from '../../shared/records/generation.ts';
+import { omitRepeatedPrompts } from '../../shared/repeatedPrompts.ts';
 import type { CloudWork } from '../CloudWork.ts';
 import type { AppDatabase } from '../services/AppDatabase.ts';
 import type { RecycleBin } from '../services/RecycleBin.ts';
@@ -18,10 +20,14 @@ export function createHistoryHandlers({
   const listKeys = (userId: string): string[] =>
     database.listJobIds(userId).map((id) => `${id} ${database.recordChanges.numberOf('history_job', id)}`);
 
+  const readJob = (userId: string, key: string): GenerationJob | null => {
+    const job = database.getJobForUser(key.slice(0, key.lastIndexOf(' ')), userId);
+    return job && omitRepeatedPrompts(job);
+  };
+
   return {
     'history:list': async ({ userId }, part) => {
-      if (Array.isArray(part))
-        return part.map((key) => database.getJobForUser(key.slice(0, key.lastIndexOf(' ')), userId));
+      if (Array.isArray(part)) return part.map((key) => readJob(userId, key));
       await database.claimUnownedJobs(userId);
       const jobs = part === 'keys' ? listKeys(userId) : database.listJobs(userId);
       cloudWork.resumePendingCloudJobs(userId);

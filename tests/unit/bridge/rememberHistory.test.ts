@@ -16,7 +16,7 @@ test('the page gets its whole history each time, while only what has changed tra
       async invoke(_channel, part) {
         const answer = await handlers['history:list']({ userId } as never, part as never);
         if (Array.isArray(part)) sentJobs += answer.length;
-        return structuredClone(answer);
+        return JSON.parse(JSON.stringify(answer)) as unknown;
       },
       on: () => () => {},
       getPathForFile: () => '',
@@ -29,9 +29,16 @@ test('the page gets its whole history each time, while only what has changed tra
     expect(sentJobs).toBe(sent);
   };
 
-  const results = createImageResults('r1', 'r2');
+  const prompts = ['木桌上', '阳光', ''];
+  const results = createImageResults('r1', 'r2', 'r3').map((result, index) => ({
+    ...result,
+    presetId: 'scene',
+    promptUsed: prompts[index]!,
+  }));
   for (let day = 100; day < 350; day += 1) {
-    await database.upsertJob(createImageJob(`job-${day}`, { createdAt: `${day}`, results }));
+    await database.upsertJob(
+      createImageJob(`job-${day}`, { createdAt: `${day}`, results, promptSnapshots: { scene: '木桌上' } }),
+    );
   }
   await expectHistory(250);
   await expectHistory(0);
