@@ -78,6 +78,20 @@ test('what is typed after adding a text is the text, and chooses no tools', asyn
   await expect.element(words).toHaveValue('jcs');
 });
 
+test('a picture that is shown whole stays so in a smaller window', async () => {
+  const { screen, button } = await open();
+  await expect.element(button('保存')).toBeEnabled();
+  const stage = page.getByRole('application', { name: '图片修复画布' }).element();
+  const isWhole = (): boolean => {
+    const { top, bottom } = stage.getBoundingClientRect();
+    const picture = stage.querySelector('canvas')!.getBoundingClientRect();
+    return picture.height > 0 && picture.top > top && picture.bottom < bottom;
+  };
+  await vi.waitUntil(isWhole);
+  Object.assign((screen.container.firstElementChild as HTMLElement).style, { bottom: 'auto', height: '300px' });
+  await vi.waitUntil(() => stage.clientHeight < 300 && isWhole());
+});
+
 test('a slider that was just dragged leaves the keys to the editor', async () => {
   const { button } = await open();
   await button('图片调整').click();
