@@ -47,7 +47,7 @@ const LibraryWithRecords = LibraryFile as new (
 
 /**
  * The works library: everything that the users of this computer made. Reads answer at once; what a write has
- * completed is in the file. A record of another user counts as missing.
+ * completed is on the disk. A record of another user counts as missing.
  */
 export class AppDatabase extends LibraryWithRecords {
   /** The same operations for long series of changes. Their caller writes the file with `persist` itself. */
