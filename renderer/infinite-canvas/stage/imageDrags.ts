@@ -1,5 +1,6 @@
 import type { DragEvent } from 'react';
 import { toFileUrl } from '../../app-shell/toFileUrl.ts';
+import { leaveDropTarget, markDropTarget } from '../../ui/markDropTarget.ts';
 import { extractDroppedImagePaths } from './droppedImagePaths.ts';
 import styles from './imageDrags.module.css';
 
@@ -39,24 +40,17 @@ export function collectDroppedImagePaths({ dataTransfer }: DragEvent): string[] 
   });
 }
 
-/** Marks the innermost target under the pointer; its look stands beside this file. */
-const markTarget = ({ currentTarget }: DragEvent, isOver: boolean): void =>
-  void currentTarget.toggleAttribute('data-drop-target', isOver);
-
 /** For whatever takes pictures: a drop that brings none goes on to what lies behind. */
 export const createImageDropTarget = (onDrop: (paths: string[], event: DragEvent) => void) => ({
   onDragOver(event: DragEvent): void {
     if (!acceptedTypes.some((type) => event.dataTransfer.types.includes(type))) return;
     event.preventDefault();
     event.dataTransfer.dropEffect = 'copy';
-    markTarget(event, true);
+    markDropTarget(event, true);
   },
-  onDragLeave(event: DragEvent): void {
-    const { currentTarget, relatedTarget } = event;
-    if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) markTarget(event, false);
-  },
+  onDragLeave: leaveDropTarget,
   onDrop(event: DragEvent): void {
-    markTarget(event, false);
+    markDropTarget(event, false);
     if (event.defaultPrevented) return; // a target within this one has taken it
     const path = readCanvasImageDrag(event);
     const paths = path ? [path] : collectDroppedImagePaths(event);

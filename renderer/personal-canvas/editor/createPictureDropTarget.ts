@@ -1,8 +1,6 @@
 import type { DragEvent } from 'react';
+import { leaveDropTarget, markDropTarget } from '../../ui/markDropTarget.ts';
 import { isImageFile } from './isImageFile.ts';
-
-const markTarget = ({ currentTarget }: DragEvent, isOver: boolean): void =>
-  void currentTarget.toggleAttribute('data-drop-target', isOver);
 
 /** For whatever takes a picture file: gets the first one of a drop, and shows meanwhile that it would. */
 export const createPictureDropTarget = (onPicture: (file: File) => void) => ({
@@ -11,14 +9,11 @@ export const createPictureDropTarget = (onPicture: (file: File) => void) => ({
     event.preventDefault();
     event.stopPropagation();
     event.dataTransfer.dropEffect = 'copy';
-    markTarget(event, true);
+    markDropTarget(event, true);
   },
-  onDragLeave(event: DragEvent): void {
-    const { currentTarget, relatedTarget } = event;
-    if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) markTarget(event, false);
-  },
+  onDragLeave: leaveDropTarget,
   onDrop(event: DragEvent): void {
-    markTarget(event, false);
+    markDropTarget(event, false);
     const files = [...event.dataTransfer.files];
     if (files.length === 0) return;
     event.preventDefault();
