@@ -1,3 +1,4 @@
+import { sameAssetPath } from '../../../shared/assetPathIdentity.ts';
 import type {
   CanvasAiEditResult,
   CanvasAiPicture,
@@ -27,7 +28,8 @@ import { forgetOpenedProjects } from '../project/openRepairProject.ts';
 import { toPersistedSelection } from '../project/persistedSelection.ts';
 import type { RepairTile } from '../project/PersonalCanvasNode.ts';
 import { persistHistory } from '../project/persistHistory.ts';
-import { withPictureSize } from '../project/repairSources.ts';
+import { refreshInfiniteCanvasSource } from '../project/refreshInfiniteCanvasSource.ts';
+import { hasSameOriginal, withPictureSize } from '../project/repairSources.ts';
 import type { RepairSession } from './createRepairSession.ts';
 
 const readBytes = async (blob: Blob): Promise<Uint8Array> => new Uint8Array(await blob.arrayBuffer());
@@ -146,10 +148,11 @@ export function createRepairActions({ store: { get, set }, handleDirtyChange }: 
   /** Shows the result in the infinite canvas, in place of the picture that it was made from. */
   async function replaceSourceNode({ blob }: PersonalCanvasExportRequest): Promise<void> {
     const failure = '当前图片不是无限画布结果，不能替换来源节点。';
-    const { project, source, currentSource } = requireOpen(failure);
-    if (currentSource.kind !== 'infiniteCanvas') throw new Error(failure);
+    const { project, source, currentSource: knownSource } = requireOpen(failure);
+    if (knownSource.kind !== 'infiniteCanvas') throw new Error(failure);
     await createVersion(project, 'replace');
     const { imagePath: resultPath } = await savePng(project.id, 'render', blob);
+    const currentSource = await findCurrentRevision(knownSource);
     const { graphRevision, galleryItem } = await window.lensmora.commitCanvasRepairResult({
       repairProjectId: project.id,
       resultPath,
@@ -203,6 +206,12 @@ export function createRepairActions({ store: { get, set }, handleDirtyChange }: 
     replaceSourceNode,
     confirmAiEditThroughBridge,
   };
+}
+
+/** The infinite canvas may have been saved since. Only another picture in this place keeps a result from it. */
+async function findCurrentRevision(source: CanvasRepairSource): Promise<CanvasRepairSource> {
+  const shown = await refreshInfiniteCanvasSource(source).catch(() => source);
+  return sameAssetPath(shown.imagePath, source.imagePath) && hasSameOriginal(shown, source) ? shown : source;
 }
 
 const resultTitle = ({ title }: CanvasRepairSource): string => `${title || '图片'} · 修复结果`;

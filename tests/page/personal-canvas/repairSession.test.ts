@@ -157,12 +157,14 @@ test('a retouched result takes the place of the former one, and the project keep
   });
   const place = { kind: 'infiniteCanvas', projectId: 'w', nodeId: 'n', graphRevision: 4 };
   const view = await openPicture(library, '/cup-c.png', place);
+  // Meanwhile the canvas is saved.
+  library.projects.set('w', { id: 'w', canvasKind: 'infinite', graphRevision: 6, workflowNodes: [node] } as never);
   const picture = { blob: new Blob([await drawPng(9, 9)]) } as never;
   await view.actions.replaceSourceNode(picture);
   await view.actions.replaceSourceNode(picture);
   expect(commits).toMatchObject([
-    { imagePath: '/cup-c.png', graphRevision: 4 },
-    { imagePath: expect.stringMatching('render'), graphRevision: 5 },
+    { imagePath: '/cup-c.png', graphRevision: 6 },
+    { imagePath: expect.stringMatching('render'), graphRevision: 7 },
   ]);
   await addText(view);
   const projectId = view.read().project!.id;
@@ -171,7 +173,7 @@ test('a retouched result takes the place of the former one, and the project keep
   await view.settle();
   expect(view.read()).toMatchObject({
     source: { imagePath: '/cup-c.png' },
-    currentSource: { imagePath: expect.stringMatching('render'), graphRevision: 6 },
+    currentSource: { imagePath: expect.stringMatching('render'), graphRevision: 8 },
   });
 });
 
