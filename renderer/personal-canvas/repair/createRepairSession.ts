@@ -14,7 +14,13 @@ import {
 import { withPersonalCanvasRead, withPersonalCanvasTimeout } from '../project/personalCanvasTimeouts.ts';
 import { projectToDocument } from '../project/projectToDocument.ts';
 import { refreshInfiniteCanvasSource } from '../project/refreshInfiniteCanvasSource.ts';
-import { isRepairProject, repairSourceKey, repairSourceOfProject, withPictureSize } from '../project/repairSources.ts';
+import {
+  hasSameOriginal,
+  isRepairProject,
+  repairSourceKey,
+  repairSourceOfProject,
+  withPictureSize,
+} from '../project/repairSources.ts';
 import { createEditableImageDocumentForSource, ensureEditableSourceImageLayer } from '../project/sourceDocument.ts';
 import { createBlankSource } from './createBlankProject.ts';
 import { newProjectOptions, type RepairViewProps, resolvePersonalCanvasEntryMode } from './RepairViewProps.ts';
@@ -93,11 +99,11 @@ export function createRepairSession(initialProps: RepairViewProps) {
   async function show(
     project: CanvasProject,
     source: CanvasRepairSource,
-    readCurrentSource: Promise<CanvasRepairSource>,
+    refresh: Promise<CanvasRepairSource>,
     isWanted: () => boolean,
   ): Promise<void> {
     const [currentSource, history, [shown, document]] = await Promise.all([
-      readCurrentSource,
+      refresh,
       withPersonalCanvasTimeout(loadSavedHistory(project), historyLimit, '读取修图历史超时。').catch(
         () => emptyPersonalCanvasHistory,
       ),
@@ -125,7 +131,10 @@ export function createRepairSession(initialProps: RepairViewProps) {
       if (!isWanted()) return;
       // An infinite canvas may show a former result of this very project; the project goes on from its own picture.
       const { imagePath } = repairSourceOfProject(opened.project) ?? source;
-      await show(opened.project, { ...opened.source, imagePath }, Promise.resolve(opened.source), isWanted);
+      const refresh = readCurrentSource(opened.source).then((shown) =>
+        hasSameOriginal(shown, opened.source) ? shown : opened.source,
+      );
+      await show(opened.project, { ...opened.source, imagePath }, refresh, isWanted);
       if (isWanted()) store.get().props.onActiveProjectIdChange(opened.project.id);
     } catch (error) {
       if (isWanted()) store.set({ status: 'error', message: errorMessage(error, '创建修图项目失败。') });
@@ -144,12 +153,7 @@ export function createRepairSession(initialProps: RepairViewProps) {
       const project = withPictureSize(stored);
       const source = repairSourceOfProject(project) ?? (await replaceLostPicture(project));
       if (!isWanted()) return;
-      const refresh = withPersonalCanvasTimeout(
-        refreshInfiniteCanvasSource(source),
-        refreshLimit,
-        '同步修图来源超时。',
-      ).catch(() => source);
-      await show(project, source, refresh, isWanted);
+      await show(project, source, readCurrentSource(source), isWanted);
     } catch (error) {
       if (isWanted()) store.set({ status: 'error', message: errorMessage(error, '打开修图项目失败。') });
     }
@@ -203,6 +207,11 @@ export function createRepairSession(initialProps: RepairViewProps) {
 
   return { store, handleDirtyChange, backToRepairHub, start };
 }
+
+const readCurrentSource = (source: CanvasRepairSource): Promise<CanvasRepairSource> =>
+  withPersonalCanvasTimeout(refreshInfiniteCanvasSource(source), refreshLimit, '同步修图来源超时。').catch(
+    () => source,
+  );
 
 /** Whoever deletes the picture for good keeps the texts, strokes and paid edits that were laid over it. */
 async function replaceLostPicture(project: CanvasProject): Promise<CanvasRepairSource> {

@@ -171,10 +171,14 @@ test('a retouched result takes the place of the former one, and the project keep
   view.backToRepairHub();
   view.store.set(({ props }) => ({ props: { ...props, activeProjectId: projectId } }));
   await view.settle();
-  expect(view.read()).toMatchObject({
+  const followed = {
+    project: { id: projectId },
     source: { imagePath: '/cup-c.png' },
     currentSource: { imagePath: expect.stringMatching('render'), graphRevision: 8 },
-  });
+  };
+  expect(view.read()).toMatchObject(followed);
+  const again = await openPicture(library, '/cup-c.png', place);
+  expect(again.read()).toMatchObject(followed);
 });
 
 test('a picture that an infinite canvas generates anew has a project of its own', async () => {
