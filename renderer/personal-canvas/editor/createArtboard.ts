@@ -1,7 +1,7 @@
 import { computeHistogram } from '../engine/computeHistogram.ts';
 import { clientToRasterPoint } from '../engine/editorView.ts';
 import type { CanvasPoint } from '../engine/PersonalCanvasDocument.ts';
-import { drawRasterToCanvas } from './canvasPictures.ts';
+import { drawForScreen, findReduction } from './drawForScreen.ts';
 import type { EditorContext } from './EditorContext.ts';
 
 const histogramDelay = 90;
@@ -15,11 +15,11 @@ export function createArtboard({ store, elements }: EditorContext) {
   function redrawArtboard(): void {
     cancelAnimationFrame(redrawFrame);
     redrawFrame = requestAnimationFrame(() => {
-      const { rasterEngine, compareOriginal, document } = store.get();
+      const { rasterEngine, compareOriginal, document, zoom } = store.get();
       const { artboard, splitCompare } = elements;
       if (!rasterEngine || !artboard) return;
-      drawRasterToCanvas(artboard, compareOriginal ? rasterEngine.proxy : rasterEngine.renderComposite(document));
-      if (splitCompare) drawRasterToCanvas(splitCompare, rasterEngine.proxy);
+      drawForScreen(artboard, compareOriginal ? rasterEngine.proxy : rasterEngine.renderComposite(document), zoom);
+      if (splitCompare) drawForScreen(splitCompare, rasterEngine.proxy, zoom);
     });
   }
 
@@ -52,7 +52,13 @@ export function createArtboard({ store, elements }: EditorContext) {
   function start(): () => void {
     const stops = [
       store.watch(
-        (state) => [state.rasterEngine, state.document, state.compareOriginal, state.splitCompareOn],
+        ({ rasterEngine, document, compareOriginal, splitCompareOn, zoom }) => [
+          rasterEngine,
+          document,
+          compareOriginal,
+          splitCompareOn,
+          findReduction(zoom),
+        ],
         redrawArtboard,
       ),
       store.watch((state) => [state.rasterEngine, state.document], renewHistogram),
