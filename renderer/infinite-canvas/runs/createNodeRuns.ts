@@ -106,7 +106,8 @@ export function createNodeRuns(core: CanvasCore) {
     const node = findNode(nodeId)!;
     const { title } = node;
     editing.pushUndoSnapshot();
-    writeNode(nodeId, { status: 'running', error: undefined });
+    // Whatever marks it from here on came too late for this run.
+    writeNode(nodeId, { status: 'running', error: undefined, stale: false });
     showCanvasMessage(`正在运行：${title}`);
 
     let written = findNode(nodeId)!;
@@ -136,7 +137,7 @@ export function createNodeRuns(core: CanvasCore) {
       if (isCurrent(generation)) failNode(generation, node, errorMessage(error, '节点运行失败。'));
       return;
     }
-    writeNode(nodeId, { stale: isEdited, status: 'done', error: undefined });
+    writeNode(nodeId, { stale: isEdited || findNode(nodeId)?.stale, status: 'done', error: undefined });
     const { resultPath } = findNode(nodeId) ?? {};
     await saving.saveInfiniteCanvas({ message: `${title} 已运行完成。`, refreshStatus: true });
     notify(generation, node, 'completed', resultPath);
@@ -144,7 +145,11 @@ export function createNodeRuns(core: CanvasCore) {
 
   function failNode(generation: LocalNodeGeneration, node: WorkflowNode, reason: string): void {
     const { cancelRequested } = generation;
-    writeNode(node.id, cancelRequested ? { status: 'ready', error: undefined } : { status: 'failed', error: reason });
+    const stale = node.stale || findNode(node.id)?.stale;
+    const outcome: Partial<WorkflowNode> = cancelRequested
+      ? { status: 'ready', error: undefined }
+      : { status: 'failed', error: reason };
+    writeNode(node.id, { ...outcome, stale });
     void saving.saveInfiniteCanvas({ silent: true, refreshStatus: true });
     showCanvasMessage(cancelRequested ? '已取消当前节点。' : reason);
     if (!cancelRequested) notify(generation, node, 'failed');

@@ -75,6 +75,7 @@ export function createRunnerQueue({ store, bridge, runner, saving, editing, show
   async function retryRunnerQueueItem({ projectId, id }: CanvasQueueItem): Promise<void> {
     await bridge.retryCanvasQueueItem(projectId, id);
     await reload();
+    if (!isRunnerSwitchedOn(store.get())) showCanvasMessage('已重新排队；选择“全部运行”后开始处理。');
   }
 
   /** Also takes the image out of the nodes that list it. */

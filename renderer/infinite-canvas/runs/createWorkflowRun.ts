@@ -65,10 +65,13 @@ export function createWorkflowRun(core: CanvasCore, { showQueue, withdrawItem }:
 
   /** Leaves in the queue what the queue nodes have ticked, and answers that. */
   async function prepareQueue({ id: projectId, workflowNodes }: CanvasProject): Promise<CanvasQueueItem[]> {
-    const ticked = workflowNodes.filter(({ kind }) => kind === 'imageQueue').flatMap(listTickedImages);
+    const queueNodes = workflowNodes.filter(({ kind }) => kind === 'imageQueue');
+    const ticked = queueNodes.flatMap(listTickedImages);
     const tickedFiles = new Set(ticked.map(assetPathIdentity));
+    // Without images in any node the whole queue runs; with all of them unticked, nothing does.
+    const hasNoImages = queueNodes.every(({ queueImagePaths = [] }) => queueImagePaths.length === 0);
     const isTicked = ({ sourcePath, originalPath }: CanvasQueueItem): boolean =>
-      tickedFiles.size === 0 || [sourcePath, originalPath].some((path) => tickedFiles.has(assetPathIdentity(path)));
+      hasNoImages || [sourcePath, originalPath].some((path) => tickedFiles.has(assetPathIdentity(path)));
 
     let queue = await bridge.listCanvasQueue(projectId);
     // An undone removal brings an image back into its node, but not into the queue.

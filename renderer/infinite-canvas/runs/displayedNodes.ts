@@ -74,7 +74,7 @@ export const deriveDisplayedNodes = createDerivation(
       if (runningNodeIds.includes(node.id)) return { ...node, status: 'running' };
       // Stored while it ran; the app was closed before the end.
       const isStranded = node.status === 'running' && !steps.has(node.id);
-      return isStranded ? { ...node, status: node.resultPath ? 'done' : 'ready' } : node;
+      return isStranded ? { ...node, status: node.resultPath ? 'done' : 'ready', stale: true } : node;
     };
     return gatherCollectionImages(displayed.map(showActivity), edges);
   },

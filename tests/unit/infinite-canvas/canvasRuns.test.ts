@@ -66,6 +66,21 @@ test('a node orders each product by itself, and keeps what was paid when a later
   expect(stored?.workflowNodes.find(({ id }) => id === 'scene')?.resultPaths).toHaveLength(4);
 });
 
+test('what is edited before a node while it runs leaves it to be run again', async () => {
+  const nodes = [makeNode('first', 'textToImage', shot), makeNode('second', 'imageToImage', shot)];
+  draw(nodes, [makeEdge('first.image > second.sourceImage')]);
+  await canvas.runs.runChangedNodes();
+  expect(findNode('second').stale).toBe(false);
+
+  standIn.control.job({ next: { hold: true } });
+  const run = canvas.runs.runCanvasNode('second');
+  await vi.waitUntil(() => canvas.localGenerations.get('second')?.jobId);
+  canvas.editing.patchCanvasNode('first', { prompt: '阳光' });
+  standIn.control.release();
+  await run;
+  expect(findNode('second')).toMatchObject({ status: 'done', stale: true });
+});
+
 test('a second press cancels the node instead of ordering it again', async () => {
   draw([makeNode('scene', 'textToImage', shot)], []);
   standIn.control.job({ next: { hold: true } });
@@ -178,4 +193,9 @@ test('an image that is unticked sits out, and one that has been run keeps its re
   await canvas.runs.confirmWorkflowRun();
   await vi.waitUntil(() => listStatuses().join() === 'completed,completed');
   expect(await studio.readCharge()).toBe(2 * price);
+
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.toggleQueueNodeImage('queue', red!);
+  await canvas.runs.runOrStopWorkflow();
+  expect(readMessage()).toBe('请先在图片队列节点中勾选至少一张图片。');
 });
