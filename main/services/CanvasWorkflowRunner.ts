@@ -196,7 +196,7 @@ export class CanvasWorkflowRunner {
     if (this.#database.hasUnsettledJobForIdempotencyKeys(userId, keys)) {
       throw new Error('远端任务仍在运行或取消确认中；为避免重复生成，请等待任务进入终态后再重试。');
     }
-    const resumable = run && this.#isResumable(run, steps) ? run : null;
+    const resumable = run && this.#isResumable(run, steps, item) ? run : null;
     if (resumable) {
       const ended = steps.filter(({ status }) => ['failed', 'blocked', 'canceled'].includes(status));
       await Promise.all(ended.map((step) => this.#database.upsertCanvasRunStep(retryStep(step))));
@@ -215,11 +215,11 @@ export class CanvasWorkflowRunner {
   }
 
   /** A run that has ended goes on only if it holds paid work and the workflow is still the same. */
-  #isResumable(run: CanvasWorkflowRun, steps: CanvasRunStep[]): boolean {
+  #isResumable(run: CanvasWorkflowRun, steps: CanvasRunStep[], item: CanvasQueueItem): boolean {
     if (run.status === 'running' || run.status === 'partial') return true;
     const isCutShort = run.status !== 'completed' && steps.some(({ status }) => status === 'completed');
     const { workflowNodes: nodes, workflowEdges: edges } = this.#records.requireProject(run.userId, run.projectId);
-    return isCutShort && isSameWorkflow(run.workflowSnapshot, { nodes, edges });
+    return isCutShort && isSameWorkflow(run.workflowSnapshot, { nodes, edges }, item);
   }
 
   // Runs

@@ -57,7 +57,7 @@ function listSourcePaths(
 }
 
 /** A queue node can be restricted to some of its pictures. */
-function isTicked(
+export function isTicked(
   { selectedQueueImagePaths, queueImagePaths }: WorkflowNode,
   { sourcePath, originalPath }: CanvasQueueItem,
 ): boolean {

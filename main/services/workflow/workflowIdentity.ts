@@ -5,6 +5,7 @@ import type {
   WorkflowNode,
   WorkflowSnapshot,
 } from '../../../shared/records/workflow.ts';
+import { isTicked } from './nodeInputs.ts';
 
 /** What decides about the pictures that a node makes; where it lies and what it has made don't. */
 const nodeFields: (keyof WorkflowNode)[] = [
@@ -27,15 +28,16 @@ const nodeFields: (keyof WorkflowNode)[] = [
   'resolution',
   'enableAudio',
   'sourcePath',
-  'selectedQueueImagePaths',
 ];
 const edgeFields: (keyof WorkflowEdge)[] = ['fromNodeId', 'fromPort', 'toNodeId', 'toPort', 'dataType'];
 
 type Graph = Pick<WorkflowSnapshot, 'nodes' | 'edges'>;
 
-/** Whether two graphs make the same of a picture. */
-export function isSameWorkflow(a: Graph, b: Graph): boolean {
-  return describe(a) === describe(b);
+/** Whether two graphs make the same of a queued picture, whichever others are ticked beside it. */
+export function isSameWorkflow(a: Graph, b: Graph, item: CanvasQueueItem): boolean {
+  const describeQueues = ({ nodes }: Graph): string =>
+    nodes.map((node) => node.kind === 'imageQueue' && isTicked(node, item)).join(' ');
+  return describe(a) === describe(b) && describeQueues(a) === describeQueues(b);
 }
 
 /**

@@ -174,8 +174,14 @@ test('after a pause, a retry orders only what is missing', async () => {
   const charge = await studio.readCharge();
 
   const project = database.getCanvasProject(userId, projectId)!;
-  const moved = project.workflowNodes.map((node) => ({ ...node, x: node.x + 10 }));
-  await database.saveCanvasProject(userId, { ...project, workflowNodes: moved });
+  // Neither where the nodes lie nor which other pictures are ticked changes what is made of this one.
+  const ticks = { queueImagePaths: photos, selectedQueueImagePaths: [photos[0]!] };
+  const workflowNodes = project.workflowNodes.map((node) => ({
+    ...node,
+    x: node.x + 10,
+    ...(node.kind === 'imageQueue' && ticks),
+  }));
+  await database.saveCanvasProject(userId, { ...project, workflowNodes });
   await runner.start(userId, projectId);
   await runner.retryQueueItem(userId, projectId, read().queue[0]!.id);
   await waitFor(areAll('completed'));
