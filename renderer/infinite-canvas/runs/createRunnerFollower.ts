@@ -7,7 +7,7 @@ import { findActiveRunId, findSelectedRunId } from './runSelection.ts';
 export type RunnerFollower = ReturnType<typeof createRunnerFollower>;
 
 /** Keeps queue, runner state and steps of the open project as the main process has them. */
-export function createRunnerFollower({ store, bridge }: CanvasContext) {
+export function createRunnerFollower({ store, bridge, showCanvasMessage }: CanvasContext) {
   let queueReloads = 0;
   let stepLoads = 0;
 
@@ -81,10 +81,18 @@ export function createRunnerFollower({ store, bridge }: CanvasContext) {
     store.set(({ liveSteps }) => ({ liveSteps: mergeRunSteps(ofRun(liveSteps, runId), steps) }));
   }
 
+  /** Nothing goes on until the user does something about it. */
+  function tellWhyBlocked(): void {
+    const { runnerState } = store.get();
+    if (runnerState?.status === 'blocked')
+      showCanvasMessage(`工作流已停下：${runnerState.blockedReason ?? '请查看生产看板。'}`);
+  }
+
   function start(): () => void {
     const stops = [
       bridge.onCanvasRunnerProgress(follow),
       store.watch(({ project: { id, draft } }) => [id, draft], followProject, true),
+      store.watch(({ runnerState }) => [runnerState?.status, runnerState?.blockedReason], tellWhyBlocked),
       store.watch(
         (state) => [findSelectedRunId(state), state.runnerState?.updatedAt],
         () => void loadPersistedSteps(),

@@ -199,3 +199,13 @@ test('an image that is unticked sits out, and one that has been run keeps its re
   await canvas.runs.runOrStopWorkflow();
   expect(readMessage()).toBe('请先在图片队列节点中勾选至少一张图片。');
 });
+
+test('a workflow that has run out of credits says so', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  standIn.control.credits({ user: studio.userId, permanent: 0 });
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => canvas.store.get().runnerState?.status === 'blocked');
+  expect(readMessage()).toMatch(/^工作流已停下：.*余额不足/);
+});
