@@ -126,6 +126,8 @@ export function createNodeRuns(core: CanvasCore) {
       const { workflowNodes, workflowEdges } = store.get().project;
       editing.changeProject({ workflowNodes: markStaleNodes(workflowNodes, workflowEdges, nodeId, 'downstream') });
       store.set({ isRunPinned: false });
+      // The next product may take minutes.
+      void saving.saveInfiniteCanvas({ silent: true });
     };
 
     try {
