@@ -47,7 +47,9 @@ test('a listener can keep the window; a reload asks nobody', async () => {
   };
   window.on('close', keep);
   page.on('dialog', () => {}); // or the test library answers in the shell's place
+  const loaded = once(window, 'finished-load'); // a page that nobody has touched until then closes unasked
   await page.reload();
+  await loaded;
   expect(asked).toBe(0);
   await page.close({ runBeforeUnload: true }); // what the window's own button does
   await vi.waitUntil(() => asked === 1);
