@@ -42,6 +42,7 @@ async function serve(): Promise<void> {
     },
   });
   writeLog(`Listening on ${server.url}`);
+  process.send?.(server.url, () => process.disconnect()); // whoever started it as a child waits for this
   for (const signal of ['SIGTERM', 'SIGINT'] as const) {
     process.once(signal, () => void server.close().then(() => process.exit()));
   }
