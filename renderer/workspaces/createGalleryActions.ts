@@ -23,6 +23,16 @@ const additionsAtOnce = 4;
 
 const bySortOrder = (a: GalleryItem, b: GalleryItem): number => a.sortOrder - b.sortOrder;
 
+function toImageItem(result: ImageGenerationResult, jobId?: string): GalleryItemRequest {
+  const { imagePath, providerId, modelId, presetId } = result;
+  return { imagePath, mediaType: 'image', title: presetName(presetId), providerId, modelId, jobId, presetId };
+}
+
+function toVideoItem({ videoPath, providerId, modelId }: VideoGenerationResult, jobId?: string): GalleryItemRequest {
+  const title = videoModelDisplayName(providerId, modelId);
+  return { imagePath: videoPath, mediaType: 'video', title, providerId, modelId, jobId };
+}
+
 export type GalleryActions = ReturnType<typeof createGalleryActions>;
 
 /** Puts works into the user's gallery and takes them out. */
@@ -54,35 +64,20 @@ export function createGalleryActions(
   }
 
   function addImageResultToGallery(result: ImageGenerationResult, jobId?: string): Promise<void> {
-    const { imagePath, providerId, modelId, presetId } = result;
-    const title = presetName(presetId);
-    return addItem(
-      { imagePath, mediaType: 'image', title, providerId, modelId, jobId, presetId },
-      { known: '这张图片已经在个人图库中。', added: '已加入个人图库。' },
-    );
+    const texts = { known: '这张图片已经在个人图库中。', added: '已加入个人图库。' };
+    return addItem(toImageItem(result, jobId), texts);
   }
 
   function addVideoResultToGallery(video: VideoGenerationResult, jobId?: string): Promise<void> {
-    const { videoPath: imagePath, providerId, modelId } = video;
-    const title = videoModelDisplayName(providerId, modelId);
-    return addItem(
-      { imagePath, mediaType: 'video', title, providerId, modelId, jobId },
-      { known: '这个视频已经在个人图库中。', added: '视频已加入个人图库。' },
-    );
+    const texts = { known: '这个视频已经在个人图库中。', added: '视频已加入个人图库。' };
+    return addItem(toVideoItem(video, jobId), texts);
   }
 
   /** Everything that a job has made. What is there already stays as it is. */
   async function addJobResultsToGallery(job: GenerationJob): Promise<void> {
-    const { id: jobId } = job;
-    const requests: GalleryItemRequest[] = isVideoJob(job)
-      ? job.results.map(({ videoPath: imagePath, providerId, modelId }) => {
-          const title = videoModelDisplayName(providerId, modelId);
-          return { imagePath, mediaType: 'video', title, providerId, modelId, jobId };
-        })
-      : job.results.map(({ imagePath, providerId, modelId, presetId }) => {
-          const title = presetName(presetId);
-          return { imagePath, mediaType: 'image', title, providerId, modelId, jobId, presetId };
-        });
+    const requests = isVideoJob(job)
+      ? job.results.map((result) => toVideoItem(result, job.id))
+      : job.results.map((result) => toImageItem(result, job.id));
     if (requests.length === 0) return showToast('该历史任务没有可加入图库的作品。', 'warn');
     try {
       const additions = await mapWithLimit(requests, additionsAtOnce, bridge.addGalleryItem);
