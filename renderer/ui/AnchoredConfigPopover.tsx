@@ -17,6 +17,7 @@ import {
   type Rectangle,
 } from './computeAnchoredPopoverPlacement.ts';
 import { useEscape } from './useEscape.ts';
+import { focusableSelector } from './useModal.ts';
 import { useOutsidePointer } from './useOutsidePointer.ts';
 
 export const configPopoverSizes = {
@@ -41,8 +42,6 @@ interface AnchoredConfigPopoverProps {
 }
 
 const margin = 12;
-const focusable =
-  'button:enabled, a[href], input:enabled, select:enabled, textarea:enabled, [tabindex]:not([tabindex="-1"])';
 
 function measureBoundary(): Rectangle {
   const { offsetTop = 0, offsetLeft = 0, width = innerWidth, height = innerHeight } = window.visualViewport ?? {};
@@ -146,7 +145,7 @@ function Popover({
       const chosen = popover?.querySelector<HTMLElement>(
         ':is([aria-selected="true"], [aria-checked="true"], [aria-pressed="true"]):enabled',
       );
-      (chosen ?? popover?.querySelector<HTMLElement>(focusable) ?? popover)?.focus();
+      (chosen ?? popover?.querySelector<HTMLElement>(focusableSelector) ?? popover)?.focus();
     });
     return () => {
       cancelAnimationFrame(frame);
