@@ -114,11 +114,7 @@ export function createSessionActions(
 
   function selectPromptModel(selection: PromptModelSelection): void {
     store.set({ promptModel: { providerId: selection.providerId, modelId: selection.modelId } });
-    try {
-      storePromptModelSelection(selection);
-    } catch {
-      // A full storage loses the choice at the next start, no more.
-    }
+    storePromptModelSelection(selection);
   }
 
   async function manualRefresh(): Promise<void> {

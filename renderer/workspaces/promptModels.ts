@@ -1,4 +1,5 @@
 import type { PromptServiceConfig, PromptServiceModel } from '../../shared/records/prompt.ts';
+import { keep } from '../app-shell/pageStorage.ts';
 
 export type PromptProvider = 'aliyun' | 'volcano';
 
@@ -82,5 +83,5 @@ export function readPromptModelSelection(): PromptModelSelection | null {
 
 export function storePromptModelSelection(model: PromptModelSelection): void {
   if (typeof window === 'undefined') return;
-  localStorage.setItem(storageKey, JSON.stringify(model));
+  keep(storageKey, JSON.stringify(model));
 }
