@@ -1,3 +1,4 @@
+import { isPlainObject } from '../../../shared/isPlainObject.ts';
 import type {
   PaymentCheckoutAction,
   PaymentOrder,
@@ -6,13 +7,13 @@ import type {
 
 /** What a new or an open order answers; refused when the user could not pay by it. */
 export function parsePaymentOrderCheckoutResult(answer: unknown): PaymentOrderCheckoutResult {
-  if (!isRecord(answer) || !isRecord(answer.order)) throw new Error('支付服务返回了无效的订单结构。');
+  if (!isPlainObject(answer) || !isPlainObject(answer.order)) throw new Error('支付服务返回了无效的订单结构。');
   return { order: answer.order as unknown as PaymentOrder, checkout: parsePaymentCheckoutAction(answer.checkout) };
 }
 
 function parsePaymentCheckoutAction(value: unknown): PaymentCheckoutAction {
   if (value === undefined || value === null) return null;
-  if (!isRecord(value) || typeof value.kind !== 'string' || typeof value.expiresAt !== 'string') {
+  if (!isPlainObject(value) || typeof value.kind !== 'string' || typeof value.expiresAt !== 'string') {
     throw new Error('支付服务返回了无效的付款信息。');
   }
   const { kind, expiresAt, codeUrl, displayMode, url } = value;
@@ -21,8 +22,4 @@ function parsePaymentCheckoutAction(value: unknown): PaymentCheckoutAction {
   const isKnownMode = displayMode === 'alipay_window' || displayMode === 'iframe_qr';
   if (kind === 'alipay_page' && isKnownMode && typeof url === 'string') return { kind, displayMode, url, expiresAt };
   throw new Error('支付服务返回了不受支持的付款信息。');
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
