@@ -1,6 +1,6 @@
-import { resolve } from 'node:path';
 import type { CanvasManualOverride, CanvasProject, CanvasRepairSource } from '../../../shared/records/canvas.ts';
 import type { CanvasRunStep, WorkflowNode } from '../../../shared/records/workflow.ts';
+import { resolveComparablePath } from '../../utils/resolveComparablePath.ts';
 import { createCanvasProjects } from './createCanvasProjects.ts';
 import { createCanvasWorkflowRecords } from './createCanvasWorkflowRecords.ts';
 import type { LibraryStore } from './LibraryStore.ts';
@@ -75,7 +75,5 @@ function listNodeOutputs({ resultPaths, resultPath, sourcePath }: WorkflowNode):
 
 /** Whether two paths name the same file; letter case counts everywhere but on Windows. */
 export function pathsEqual(a: string, b: string): boolean {
-  const normalize = (path: string): string =>
-    process.platform === 'win32' ? resolve(path).toLowerCase() : resolve(path);
-  return normalize(a) === normalize(b);
+  return resolveComparablePath(a) === resolveComparablePath(b);
 }

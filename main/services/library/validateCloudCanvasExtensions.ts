@@ -1,3 +1,4 @@
+import { isPlainObject } from '../../../shared/isPlainObject.ts';
 import { isCanvasProjectVersionReason } from './createCanvasVersions.ts';
 import type { CloudCanvasSnapshot } from './createCloudCanvasSnapshots.ts';
 import type { LibraryStore } from './LibraryStore.ts';
@@ -16,13 +17,13 @@ export function validateCloudCanvasExtensions(store: LibraryStore, snapshot: Clo
   for (const version of snapshot.versions ?? []) {
     const fields: unknown = version;
     const isValid =
-      isRecord(fields) &&
+      isPlainObject(fields) &&
       isNewText(fields.id, ids) &&
       Number.isSafeInteger(fields.version) &&
       Number(fields.version) >= 1 &&
       !numbers.has(fields.version) &&
       isOwn(fields) &&
-      isRecord(fields.snapshot) &&
+      isPlainObject(fields.snapshot) &&
       fields.snapshot.id === id &&
       fields.snapshot.userId === userId &&
       Array.isArray(fields.snapshot.nodes) &&
@@ -43,16 +44,12 @@ export function validateCloudCanvasExtensions(store: LibraryStore, snapshot: Clo
   const requestIds = new Set<unknown>();
   for (const task of snapshot.aiTasks ?? []) {
     const isValid =
-      isRecord(task) &&
+      isPlainObject(task) &&
       isNewText(task.requestId, requestIds) &&
       isOwn(task) &&
-      (task.result === undefined || (isRecord(task.result) && task.result.projectId === id));
+      (task.result === undefined || (isPlainObject(task.result) && task.result.projectId === id));
     if (!isValid) throw new Error('Cloud canvas task metadata is invalid.');
   }
-}
-
-function isRecord(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 /** Each id stands once; a repeated one would overwrite the first. */
