@@ -45,11 +45,13 @@ export async function startBackend(dataFolder) {
     console.error(`The stand-in backend did not start.\n${complaints}`);
     process.exit(1);
   }
-  process.on('exit', () => child.kill());
+  const kill = () => child.kill();
+  process.on('exit', kill);
   const stop = async () => {
+    process.off('exit', kill);
     if (child.exitCode !== null) return;
     const ended = once(child, 'exit');
-    child.kill('SIGTERM');
+    kill();
     await ended;
   };
   return { url, stop };
