@@ -1,5 +1,6 @@
 import { readFile, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { isPlainObject } from '../../../shared/isPlainObject.ts';
 import { isValidPromptIdempotencyKey } from '../../../shared/promptIdempotencyKey.ts';
 import type { PromptBatchGenerationResult, PromptGenerationResult } from '../../../shared/records/prompt.ts';
 import { createSerialQueue } from '../../utils/createSerialQueue.ts';
@@ -96,7 +97,7 @@ function check(isValid: boolean): asserts isValid {
 }
 
 function parseEntries(value: unknown): PromptIdempotencyRegistry {
-  check(typeof value === 'object' && value !== null && !Array.isArray(value));
+  check(isPlainObject(value));
   const members = Object.entries(value);
   check(members.length <= maximumPromptEntries);
   const entries = new Map(
