@@ -90,7 +90,9 @@ export class JobRunner {
     this.#scripts = [];
   }
 
+  /** Also what is scripted to be held: its order may still be on its way. */
   release(): void {
+    this.#scripts = this.#scripts.map((script) => ({ ...script, hold: false }));
     for (const work of this.#underWay.values()) work.isHeld = false;
     this.#events.emit('release');
   }
