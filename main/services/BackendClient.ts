@@ -31,7 +31,7 @@ import type {
   ManagedVideoArtifact,
   ManagedVideoJobInput,
 } from './backend/managedJobRecords.ts';
-import { type BufferedAnswer, managedResponseError, ManagedTransport } from './backend/ManagedTransport.ts';
+import { managedResponseError, ManagedTransport } from './backend/ManagedTransport.ts';
 import { MemoryBackendSessionStore } from './backend/MemoryBackendSessionStore.ts';
 import { ModelEndpoints } from './backend/ModelEndpoints.ts';
 import { PaymentEndpoints } from './backend/PaymentEndpoints.ts';
@@ -54,9 +54,11 @@ import {
 import { WalletEndpoints } from './backend/WalletEndpoints.ts';
 import { resolveBackendUrl, withoutTrailingSlashes } from './backendUrl.ts';
 
-/** The main process's only road to the vendor's backend: a list of its calls, each at work in a module of `backend/`. */
-export class BackendClient {
-  readonly #session: BackendSession;
+/**
+ * The main process's only road to the vendor's backend: the signed-in session, and a list of the calls made under it,
+ * each at work in a module of `backend/`.
+ */
+export class BackendClient extends BackendSession {
   readonly #accounts: AccountEndpoints;
   readonly #nameChange: AccountNameChange;
   readonly #avatar: AccountAvatarClient;
@@ -77,47 +79,33 @@ export class BackendClient {
     imageRetryOptions: ImageRetryOptions = {},
     sessionStore: BackendSessionStore = new MemoryBackendSessionStore(),
   ) {
-    const session = new BackendSession({
-      baseUrl: withoutTrailingSlashes(baseUrl),
-      fetch: fetchImpl,
-      store: sessionStore,
-    });
+    super({ baseUrl: withoutTrailingSlashes(baseUrl), fetchImpl, sessionStore });
     const imageTiming = resolveImageRetryOptions(imageRetryOptions);
     const accounts = new RememberedAccountsFile(join(userDataPath, 'backend-accounts.json'));
-    const avatar = createBackendAvatarClient(session, imageTiming.requestTimeoutMs);
-    this.#session = session;
-    this.#accounts = new AccountEndpoints({ session, accounts, forgetAvatar: () => avatar.clear() });
-    this.#nameChange = new AccountNameChange({ session, accounts, timeoutMs: imageTiming.requestTimeoutMs });
+    const avatar = createBackendAvatarClient(this, imageTiming.requestTimeoutMs);
+    this.#accounts = new AccountEndpoints({ session: this, accounts, forgetAvatar: () => avatar.clear() });
+    this.#nameChange = new AccountNameChange({ session: this, accounts, timeoutMs: imageTiming.requestTimeoutMs });
     this.#avatar = avatar;
-    this.#wallet = new WalletEndpoints(session);
-    this.#payments = new PaymentEndpoints(session);
-    this.#usage = new UsageEndpoints(session);
-    this.#models = new ModelEndpoints(session);
-    this.#managed = new ManagedTransport(session, imageTiming);
-    this.#jobs = new GenerationJobEndpoints(session, this.#managed);
+    this.#wallet = new WalletEndpoints(this);
+    this.#payments = new PaymentEndpoints(this);
+    this.#usage = new UsageEndpoints(this);
+    this.#models = new ModelEndpoints(this);
+    this.#managed = new ManagedTransport(this, imageTiming);
+    this.#jobs = new GenerationJobEndpoints(this, this.#managed);
     this.#prompts = new PromptEndpoints(
-      session,
+      this,
       new PromptRegistry(join(userDataPath, 'prompt-idempotency.json')),
       resolvePromptRetryOptions(promptRetryOptions),
     );
-    this.#library = new LibraryEndpoints(session);
+    this.#library = new LibraryEndpoints(this);
   }
 
   getBackendUrl() {
-    return this.#session.baseUrl;
+    return this.baseUrl;
   }
 
-  // The session
+  // Signing in and out
 
-  getSession() {
-    return this.#session.getSession();
-  }
-  requireSession() {
-    return this.#session.requireSession();
-  }
-  getRememberedSession() {
-    return this.#accounts.getRememberedSession();
-  }
   resumeRememberedSession() {
     return this.#accounts.resumeRememberedSession();
   }
@@ -291,7 +279,7 @@ export class BackendClient {
   ) {
     return this.#managed.managedFetchBufferedWithSession(captured, endpoint, init, context, maximumBytes);
   }
-  managedResponseError(answer: BufferedAnswer) {
+  managedResponseError(answer: Response) {
     return managedResponseError(answer);
   }
   managedArtifactRequest(endpoint: string, context: ManagedArtifactContext) {

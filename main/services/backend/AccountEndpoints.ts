@@ -58,13 +58,8 @@ export class AccountEndpoints {
     return profile;
   }
 
-  /** The stored profile when nobody is signed in; without a network call. */
-  async getRememberedSession(): Promise<SessionSummary | null> {
-    return (await this.#session.readStoredSession())?.session ?? null;
-  }
-
   async listAccounts(): Promise<RememberedAccount[]> {
-    const [entries, remembered] = await Promise.all([this.#accounts.read(), this.getRememberedSession()]);
+    const [entries, remembered] = await Promise.all([this.#accounts.read(), this.#session.getRememberedSession()]);
     return entries.map(({ userId, accountId, username, createdAt }) => ({
       userId,
       accountId: accountId || username,
@@ -82,12 +77,13 @@ export class AccountEndpoints {
   }
 
   async logout(): Promise<void> {
-    const { epoch, current } = this.#session;
+    const { sessionEpoch, currentSession } = this.#session;
     await this.markOffline().catch(() => undefined);
-    const hasNewSession = this.#session.epoch !== epoch && this.#session.current?.token !== current?.token;
+    const hasNewToken = this.#session.currentSession?.token !== currentSession?.token;
+    const hasNewSession = this.#session.sessionEpoch !== sessionEpoch && hasNewToken;
     if (hasNewSession) return;
     this.#forgetAvatar();
-    await this.#session.signOut();
+    await this.#session.endSession();
   }
 
   async heartbeat(): Promise<void> {
@@ -96,7 +92,7 @@ export class AccountEndpoints {
 
   /** Leaves the session as it is. */
   async markOffline(): Promise<void> {
-    if (this.#session.current) await this.#reportPresence('/api/auth/logout', offlineMarkTimeout);
+    if (this.#session.currentSession) await this.#reportPresence('/api/auth/logout', offlineMarkTimeout);
   }
 
   async submitFeedback(
@@ -123,7 +119,7 @@ export class AccountEndpoints {
     });
     const session = normalizeAuthResponse(answer);
     this.#forgetAvatar();
-    await this.#session.signIn(session);
+    await this.#session.beginSession(session);
     await this.#welcome(session.session);
     return session.session;
   }

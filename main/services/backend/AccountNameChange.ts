@@ -1,7 +1,7 @@
 import type { SessionSummary } from '../../../shared/records/account.ts';
 import { normalizeAccountName } from '../../../shared/normalizeAccountName.ts';
 import { withTimeLimit } from '../../../shared/withTimeLimit.ts';
-import { parseJsonAnswer, responseError } from './backendAnswers.ts';
+import { parseJsonAnswer } from './backendAnswers.ts';
 import { BackendNetworkError } from './backendErrors.ts';
 import type { BackendSession } from './BackendSession.ts';
 import type { RememberedAccountsFile } from './RememberedAccountsFile.ts';
@@ -51,7 +51,7 @@ export class AccountNameChange {
       signal.throwIfAborted();
       return requireSameAccount();
     };
-    const fresh = await session.ensureFreshSession(session.current);
+    const fresh = await session.ensureFreshSession(session.currentSession);
     const response = await session.sendWithRenewal(fresh, check, async (token) => {
       check();
       const request = {
@@ -60,13 +60,13 @@ export class AccountNameChange {
         body: JSON.stringify({ username }),
         signal,
       };
-      return session.fetch(`${session.baseUrl}/api/me`, request).catch((cause: unknown) => {
+      return session.fetchImpl(`${session.baseUrl}/api/me`, request).catch((cause: unknown) => {
         signal.throwIfAborted();
         throw new BackendNetworkError('无法保存账户名称，请检查网络连接后重试。', { cause });
       });
     });
     check();
-    if (!response.ok) throw await responseError(response);
+    if (!response.ok) throw await session.responseError(response);
     const { session: saved } = parseJsonAnswer<{ session?: SessionSummary }>(await response.text());
     const { userId, accountId } = check();
     const isUsable =

@@ -2,9 +2,9 @@ import type { SessionSummary } from '../../../shared/records/account.ts';
 import { createSerialQueue } from '../../utils/createSerialQueue.ts';
 import type { HttpFetch } from '../../utils/fetchPatiently.ts';
 import {
+  describeErrorAnswer,
   parseJsonAnswer,
   readServerMessage,
-  responseError,
   safeParseJson,
   translateBackendError,
 } from './backendAnswers.ts';
@@ -32,8 +32,8 @@ export interface BackendRequestOptions {
 export interface BackendSessionOptions {
   /** Without a trailing slash. */
   baseUrl: string;
-  fetch: HttpFetch;
-  store: BackendSessionStore;
+  fetchImpl: HttpFetch;
+  sessionStore: BackendSessionStore;
 }
 
 interface SessionRefreshFlight {
@@ -52,31 +52,24 @@ const signInFirst = '请先登录账号。';
 /** The one signed-in session and the requests that go out under it. Every endpoint module works through it. */
 export class BackendSession {
   readonly baseUrl: string;
-  readonly fetch: HttpFetch;
+  readonly fetchImpl: HttpFetch;
+  /** Changes of the store, one after another. */
+  readonly mutateSessionStore = createSerialQueue();
+  currentSession: StoredBackendSession | null = null;
+  /** Counts the sign-ins, logouts and refused refreshes: the changes that void work under way. */
+  sessionEpoch = 0;
   readonly #store: BackendSessionStore;
-  readonly #mutateStore = createSerialQueue();
-  #current: StoredBackendSession | null = null;
-  #epoch = 0;
   #profileVersion = 0;
   #refreshFlight: SessionRefreshFlight | null = null;
 
-  constructor({ baseUrl, fetch, store }: BackendSessionOptions) {
+  constructor({ baseUrl, fetchImpl, sessionStore }: BackendSessionOptions) {
     this.baseUrl = baseUrl;
-    this.fetch = fetch;
-    this.#store = store;
-  }
-
-  get current(): StoredBackendSession | null {
-    return this.#current;
-  }
-
-  /** Counts the sign-ins, logouts and refused refreshes: the changes that void work under way. */
-  get epoch(): number {
-    return this.#epoch;
+    this.fetchImpl = fetchImpl;
+    this.#store = sessionStore;
   }
 
   getSession(): SessionSummary | null {
-    return this.#current?.session ?? null;
+    return this.currentSession?.session ?? null;
   }
 
   requireSession(): SessionSummary {
@@ -85,18 +78,23 @@ export class BackendSession {
     return session;
   }
 
+  /** The stored profile when nobody is signed in; without a network call. */
+  async getRememberedSession(): Promise<SessionSummary | null> {
+    return (await this.readStoredSession())?.session ?? null;
+  }
+
   /** False once the user has changed, and after a mere refresh of the token too. */
   isCurrent({ token, userId }: CapturedSession): boolean {
-    return this.#current?.token === token && this.#current.session.userId === userId;
+    return this.currentSession?.token === token && this.currentSession.session.userId === userId;
   }
 
   /** Notes who is signed in. The check that it gives throws `message` once that has changed, else tells the profile. */
   watchAccount(message: string): () => SessionSummary {
-    const epoch = this.#epoch;
+    const epoch = this.sessionEpoch;
     const { userId, accountId } = this.requireSession();
     return () => {
       const session = this.getSession();
-      const isSame = epoch === this.#epoch && session?.userId === userId && session.accountId === accountId;
+      const isSame = epoch === this.sessionEpoch && session?.userId === userId && session.accountId === accountId;
       if (!isSame) throw new Error(message);
       return session;
     };
@@ -104,7 +102,7 @@ export class BackendSession {
 
   /** The plain call: JSON there and back, no time limit; a 401 renews the token and sends once more. */
   async request<Reply>(endpoint: string, options: BackendRequestOptions = {}): Promise<Reply> {
-    const { method, body, headers, skipAuth } = options;
+    const { method = 'GET', body, headers, skipAuth } = options;
     const init =
       body === undefined
         ? { method, headers }
@@ -136,6 +134,11 @@ export class BackendSession {
     );
   }
 
+  /** The failure that an answer outside 2xx stands for. */
+  async responseError(response: Response): Promise<Error> {
+    return new Error(await describeErrorAnswer(response));
+  }
+
   /**
    * Sends with the session's token and, after a 401, once more with a renewed one. `assertCurrent` throws when that
    * would go out under another account than the first time.
@@ -149,7 +152,7 @@ export class BackendSession {
     if (response.status !== 401) return response;
     await response.body?.cancel().catch(() => undefined);
     assertCurrent();
-    const isRenewed = this.#current?.token !== session.token;
+    const isRenewed = this.currentSession?.token !== session.token;
     const renewed = isRenewed ? await this.takeFreshSession() : await this.refreshSession();
     assertCurrent();
     return send(renewed.token);
@@ -157,20 +160,20 @@ export class BackendSession {
 
   /** The signed-in or else the remembered session, good for another minute at least. It is current from then on. */
   async takeFreshSession(): Promise<StoredBackendSession> {
-    return this.ensureFreshSession(this.#current ?? (await this.readStoredSession()));
+    return this.ensureFreshSession(this.currentSession ?? (await this.readStoredSession()));
   }
 
   async ensureFreshSession(stored: StoredBackendSession | null): Promise<StoredBackendSession> {
     if (!stored) throw new Error(signInFirst);
-    const active = (this.#current ??= stored);
+    const active = (this.currentSession ??= stored);
     const timeLeft = Date.parse(active.accessTokenExpiresAt) - Date.now();
     return timeLeft > renewalMargin ? active : this.refreshSession(active);
   }
 
   /** Any number of callers share one refresh. */
-  async refreshSession(stored = this.#current): Promise<StoredBackendSession> {
+  async refreshSession(stored = this.currentSession): Promise<StoredBackendSession> {
     if (!stored?.refreshToken) throw new Error('登录已过期，请重新登录。');
-    const epoch = this.#epoch;
+    const epoch = this.sessionEpoch;
     const { refreshToken } = stored;
     if (this.#refreshFlight?.epoch === epoch && this.#refreshFlight.refreshToken === refreshToken) {
       return this.#refreshFlight.result;
@@ -189,41 +192,41 @@ export class BackendSession {
    * that a session just logged out of is never taken up again.
    */
   async readStoredSession(): Promise<StoredBackendSession | null> {
-    if (this.#current) return this.#current;
-    const epoch = this.#epoch;
-    await this.#mutateStore(() => undefined);
+    if (this.currentSession) return this.currentSession;
+    const epoch = this.sessionEpoch;
+    await this.mutateSessionStore(() => undefined);
     const stored = await this.#readStore();
-    return epoch === this.#epoch ? stored : null;
+    return epoch === this.sessionEpoch ? stored : null;
   }
 
   /** Stores the current session, unless it is no longer the one that the caller means. */
-  async writeStoredSession(session: StoredBackendSession, epoch = this.#epoch): Promise<void> {
-    await this.#mutateStore(async () => {
+  async writeStoredSession(session: StoredBackendSession, epoch = this.sessionEpoch): Promise<void> {
+    await this.mutateSessionStore(async () => {
       const current = this.#findUnchanged(session, epoch);
       if (current) await this.#store.save(current);
     });
   }
 
-  async signIn(session: StoredBackendSession): Promise<void> {
-    this.#epoch += 1;
-    this.#current = session;
+  async beginSession(session: StoredBackendSession): Promise<void> {
+    this.sessionEpoch += 1;
+    this.currentSession = session;
     await this.writeStoredSession(session);
   }
 
-  async signOut(): Promise<void> {
-    this.#epoch += 1;
-    this.#current = null;
-    const epoch = this.#epoch;
-    await this.#mutateStore(async () => {
-      if (epoch === this.#epoch && !this.#current) await this.#store.clear();
+  async endSession(): Promise<void> {
+    this.sessionEpoch += 1;
+    this.currentSession = null;
+    const epoch = this.sessionEpoch;
+    await this.mutateSessionStore(async () => {
+      if (epoch === this.sessionEpoch && !this.currentSession) await this.#store.clear();
     });
   }
 
   /** Drops the user's session, here and in the store; nothing happens to another user's. */
   async forgetUser(userId: string): Promise<void> {
-    if (this.#current?.session.userId === userId) this.#current = null;
-    if (this.#current) return;
-    await this.#mutateStore(async () => {
+    if (this.currentSession?.session.userId === userId) this.currentSession = null;
+    if (this.currentSession) return;
+    await this.mutateSessionStore(async () => {
       const stored = await this.#readStore();
       if (stored?.session.userId === userId) await this.#store.clear();
     });
@@ -231,15 +234,15 @@ export class BackendSession {
 
   /** Takes over the user's profile as the server has just told it; a refresh under way keeps the new name. */
   async adoptProfile(profile: SessionSummary): Promise<void> {
-    if (!this.#current) return;
+    if (!this.currentSession) return;
     this.#profileVersion += 1;
-    this.#current = { ...this.#current, session: profile };
-    await this.writeStoredSession(this.#current);
+    this.currentSession = { ...this.currentSession, session: profile };
+    await this.writeStoredSession(this.currentSession);
   }
 
   async #refresh(stored: StoredBackendSession, epoch: number): Promise<StoredBackendSession> {
     const profileVersion = this.#profileVersion;
-    const response = await this.fetch(`${this.baseUrl}/api/auth/refresh`, {
+    const response = await this.fetchImpl(`${this.baseUrl}/api/auth/refresh`, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify({ refreshToken: stored.refreshToken }),
@@ -247,29 +250,29 @@ export class BackendSession {
     }).catch(failRefresh);
     if (!response.ok) {
       await this.#endRefusedSession(stored, epoch);
-      throw await responseError(response);
+      throw await this.responseError(response);
     }
     const renewed = normalizeAuthResponse(parseJsonAnswer(await response.text().catch(failRefresh)), true);
     const { username } = this.#requireUnchanged(stored, epoch).session;
     if (profileVersion !== this.#profileVersion) renewed.session = { ...renewed.session, username };
-    this.#current = renewed;
+    this.currentSession = renewed;
     await this.writeStoredSession(renewed, epoch);
     return this.#requireUnchanged(renewed, epoch);
   }
 
   /** The server no longer knows the session; a newer one is left alone. */
   async #endRefusedSession(refused: StoredBackendSession, epoch: number): Promise<void> {
-    await this.#mutateStore(async () => {
+    await this.mutateSessionStore(async () => {
       if (!this.#findUnchanged(refused, epoch)) return;
-      this.#epoch += 1;
-      this.#current = null;
+      this.sessionEpoch += 1;
+      this.currentSession = null;
       await this.#store.clear();
     });
   }
 
   /** The current session if it is still the given one; its profile may have changed. */
   #findUnchanged({ token }: StoredBackendSession, epoch: number): StoredBackendSession | null {
-    return epoch === this.#epoch && this.#current?.token === token ? this.#current : null;
+    return epoch === this.sessionEpoch && this.currentSession?.token === token ? this.currentSession : null;
   }
 
   #requireUnchanged(session: StoredBackendSession, epoch: number): StoredBackendSession {
@@ -306,7 +309,7 @@ export class BackendSession {
     describeFailure = (cause: unknown): Error => new Error(unreachableMessage, { cause }),
   ): Promise<Response> {
     try {
-      return await this.fetch(this.baseUrl + endpoint, init);
+      return await this.fetchImpl(this.baseUrl + endpoint, init);
     } catch (cause) {
       throw describeFailure(cause);
     }

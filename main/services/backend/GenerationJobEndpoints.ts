@@ -53,7 +53,7 @@ export class GenerationJobEndpoints {
       signal,
       contentType,
     );
-    return parseManagedJsonResponse(answer) as ManagedImageJob;
+    return (await parseManagedJsonResponse(answer)) as ManagedImageJob;
   }
 
   async createManagedVideoJob(input: ManagedVideoJobInput): Promise<ManagedVideoJob> {
@@ -148,7 +148,7 @@ export class GenerationJobEndpoints {
       sizeBytes: bytes.length,
       sha256: createHash('sha256').update(bytes).digest('hex'),
     });
-    if (!(await putPresigned(this.#session.fetch, receipt, createBlob(bytes, mimeType), signal))) {
+    if (!(await putPresigned(this.#session.fetchImpl, receipt, createBlob(bytes, mimeType), signal))) {
       throw new Error('生成输入上传到 COS 失败，请检查网络后重试。');
     }
     this.#transport.assertManagedSessionUnchanged(captured);

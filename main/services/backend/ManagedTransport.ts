@@ -1,8 +1,9 @@
 import { withTimeLimit } from '../../../shared/withTimeLimit.ts';
 import { delay } from '../../utils/delay.ts';
-import { readServerMessage, safeParseJson, translateBackendError } from './backendAnswers.ts';
+import { describeErrorAnswer } from './backendAnswers.ts';
 import { BackendNetworkError, unreachableMessage } from './backendErrors.ts';
 import type { BackendRequestInit, BackendSession, CapturedSession } from './BackendSession.ts';
+import { bufferResponse } from './bufferResponse.ts';
 import type { ManagedArtifactContext, ManagedRequestContext } from './managedJobRecords.ts';
 import {
   isManagedSessionPausedError,
@@ -11,17 +12,7 @@ import {
   ManagedNetworkError,
   ManagedSessionPausedError,
 } from './managedRequestErrors.ts';
-import { readBodyWithLimit } from './readBodyWithLimit.ts';
 import type { ImageRetryOptions } from './retryOptions.ts';
-
-/** An answer whose body has arrived whole. */
-export interface BufferedAnswer {
-  status: number;
-  statusText: string;
-  isOk: boolean;
-  headers: Headers;
-  bytes: Uint8Array;
-}
 
 export const MAX_MANAGED_JSON_RESPONSE_BYTES = 2 * 1024 * 1024;
 const maximumErrorBytes = 64 * 1024;
@@ -78,9 +69,8 @@ export class ManagedTransport {
     context: ManagedRequestContext = {},
   ): Promise<Answer> {
     const limit = MAX_MANAGED_JSON_RESPONSE_BYTES;
-    return parseManagedJsonResponse(
-      await this.managedFetchBufferedWithSession(captured, endpoint, init, context, limit),
-    ) as Answer;
+    const answer = await this.managedFetchBufferedWithSession(captured, endpoint, init, context, limit);
+    return (await parseManagedJsonResponse(answer)) as Answer;
   }
 
   /** What a job has made. Its bytes are as many and of the type as the job's record says. */
@@ -97,10 +87,11 @@ export class ManagedTransport {
     ).catch((error: unknown) => {
       throw error instanceof ManagedNetworkError && error.cause instanceof OversizedBodyError ? error.cause : error;
     });
-    if (!answer.isOk) throw managedResponseError(answer);
+    if (!answer.ok) throw await managedResponseError(answer);
     assertArtifactType(answer, context);
-    assertArtifactSize(answer.bytes.length, size);
-    return answer.bytes;
+    const bytes = new Uint8Array(await answer.arrayBuffer());
+    assertArtifactSize(bytes.length, size);
+    return bytes;
   }
 
   /**
@@ -116,7 +107,7 @@ export class ManagedTransport {
     const response = await wait((signal) =>
       this.#session.authenticatedFetchWithSession(captured, endpoint, { signal }),
     );
-    if (!response.ok) throw managedResponseError(await wait((signal) => readAnswer(response, limit, signal)));
+    if (!response.ok) throw await managedResponseError(await wait((signal) => readAnswer(response, limit, signal)));
     const reader = response.body?.getReader();
     let total = 0;
     try {
@@ -142,7 +133,7 @@ export class ManagedTransport {
     captured: CapturedSession,
     signal?: AbortSignal,
     contentType?: string,
-  ): Promise<BufferedAnswer> {
+  ): Promise<Response> {
     const headers = { 'Idempotency-Key': idempotencyKey, ...(contentType && { 'Content-Type': contentType }) };
     const init = { method: 'POST', headers, body };
     const { retryWindowMs, networkRetryDelayMs, maxRetryDelayMs } = this.#timing;
@@ -179,7 +170,7 @@ export class ManagedTransport {
     init: BackendRequestInit,
     { expectedUserId, signal: callerSignal, timeoutMs = this.#timing.requestTimeoutMs }: ManagedRequestContext,
     maximumBytes: number,
-  ): Promise<BufferedAnswer> {
+  ): Promise<Response> {
     this.assertManagedSessionUnchanged(captured);
     if (expectedUserId && expectedUserId !== captured.userId) throw new ManagedSessionPausedError();
     return takeStep(callerSignal, timeoutMs, async (signal) => {
@@ -211,13 +202,12 @@ async function takeStep<Answer>(
   }
 }
 
-async function readAnswer(response: Response, maximumBytes: number, signal: AbortSignal): Promise<BufferedAnswer> {
-  const { ok, status, statusText, headers } = response;
+function readAnswer(response: Response, maximumBytes: number, signal: AbortSignal): Promise<Response> {
+  const { ok } = response;
   const limit = ok ? maximumBytes : Math.min(maximumBytes, maximumErrorBytes);
   // A long error page says nothing about the file behind it.
   const createOverflowError = (): Error => (ok ? new OversizedBodyError() : new Error('Too long an error.'));
-  const bytes = await readBodyWithLimit(response, limit, signal, createOverflowError);
-  return { status, statusText, isOk: ok, headers, bytes };
+  return bufferResponse(response, limit, signal, createOverflowError);
 }
 
 function readArtifactLimits(context: ManagedArtifactContext): { limit: number; size: number } {
@@ -239,21 +229,16 @@ function assertArtifactSize(size: number, expectedSize: number): void {
   if (expectedSize > 0 && size !== expectedSize) throw new Error('云端产物响应大小与任务声明不一致，已停止保存。');
 }
 
-const decode = (bytes: Uint8Array): string => new TextDecoder().decode(bytes);
-
 /** The content of a success; anything else is thrown. */
-export function parseManagedJsonResponse(answer: BufferedAnswer): unknown {
-  if (!answer.isOk) throw managedResponseError(answer);
-  try {
-    return JSON.parse(decode(answer.bytes));
-  } catch (cause) {
+export async function parseManagedJsonResponse(answer: Response): Promise<unknown> {
+  if (!answer.ok) throw await managedResponseError(answer);
+  return answer.json().catch((cause: unknown) => {
     throw new Error('云端任务响应格式异常，已停止处理。', { cause });
-  }
+  });
 }
 
-export function managedResponseError({ status, bytes }: BufferedAnswer): ManagedHttpError {
-  const message = readServerMessage(safeParseJson(decode(bytes)));
-  return new ManagedHttpError(status, translateBackendError(`HTTP ${status}: ${message}`));
+export async function managedResponseError(answer: Response): Promise<ManagedHttpError> {
+  return new ManagedHttpError(answer.status, await describeErrorAnswer(answer));
 }
 
 function normalizeResponseMimeType(value: string | null | undefined): string {

@@ -9,13 +9,11 @@ import type {
   PromptGenerationResult,
   PromptServiceConfig,
 } from '../../../shared/records/prompt.ts';
-import { readServerMessage, safeParseJson, translateBackendError } from './backendAnswers.ts';
 import { PromptResponseIntegrityError } from './backendErrors.ts';
 import type { BackendSession, CapturedSession } from './BackendSession.ts';
 import { claimPromptIdempotencyKey } from './claimPromptIdempotencyKey.ts';
 import {
   fetchPromptWithRetry,
-  type PromptAnswer,
   readPromptIdempotencyStatus,
   shouldReleasePromptIdempotencyKey,
 } from './fetchPromptWithRetry.ts';
@@ -156,7 +154,7 @@ export class PromptEndpoints {
     key: string,
     captured: CapturedSession,
     signal?: AbortSignal,
-  ): Promise<PromptAnswer> {
+  ): Promise<Response> {
     return fetchPromptWithRetry(this.#session, { endpoint, body, key, captured, signal }, this.#timing);
   }
 
@@ -229,17 +227,20 @@ export class PromptEndpoints {
       if (entry.kind !== kind) throw promptRegistryIntegrityError();
       return this.#createPromptDelivery(order, entry.deliveryId, validate(entry.response));
     }
-    const answer = await this.fetchPromptWithRetry(endpoint, body, entry.key, captured, signal);
-    if (!answer.isOk) {
-      if (mayRelease(answer, answer.isOutcomeOpen || !isNew))
-        await this.#releasePromptIdempotencyKey(registryId, entry.key);
+    let isOutcomeOpen = !isNew;
+    const onOutcomeOpen = (): void => {
+      isOutcomeOpen = true;
+    };
+    const attempt = { endpoint, body, key: entry.key, captured, signal, onOutcomeOpen };
+    const answer = await fetchPromptWithRetry(this.#session, attempt, this.#timing);
+    if (!answer.ok) {
+      if (await mayRelease(answer, isOutcomeOpen)) await this.#releasePromptIdempotencyKey(registryId, entry.key);
       if (kind === 'batch' && answer.status === 404) {
         throw new Error('云端尚未部署整套提示词能力，请更新服务端后重试。此次操作未扣除积分。');
       }
-      const message = readServerMessage(safeParseJson(answer.text));
-      throw new Error(translateBackendError(`HTTP ${answer.status}: ${message}`));
+      throw await this.#session.responseError(answer);
     }
-    const result = validate(readBufferedJsonResponse(answer));
+    const result = validate(await readBufferedJsonResponse(answer));
     const deliveryId = randomUUID();
     const completed = { ...entry, state: 'completed', kind, deliveryId, response: result } as CompletedPrompt;
     await this.#registry.change((entries) => {
@@ -268,9 +269,9 @@ export class PromptEndpoints {
 }
 
 /** Without a clear word of the backend, a refusal now says nothing about an attempt that it may have taken on before. */
-function mayRelease(answer: PromptAnswer, isOutcomeOpen: boolean): boolean {
-  const isUnclear = (answer.status === 401 || answer.status === 429) && !readPromptIdempotencyStatus(answer);
-  return shouldReleasePromptIdempotencyKey(answer) && !(isOutcomeOpen && isUnclear);
+async function mayRelease(answer: Response, isOutcomeOpen: boolean): Promise<boolean> {
+  const isUnclear = (answer.status === 401 || answer.status === 429) && !(await readPromptIdempotencyStatus(answer));
+  return !(isOutcomeOpen && isUnclear) && shouldReleasePromptIdempotencyKey(answer);
 }
 
 export function requirePromptIdempotencyKey(value: unknown): string {
@@ -278,12 +279,10 @@ export function requirePromptIdempotencyKey(value: unknown): string {
   return String(value).trim();
 }
 
-export function readBufferedJsonResponse({ text }: PromptAnswer): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
+export async function readBufferedJsonResponse(answer: Response): Promise<unknown> {
+  return answer.json().catch(() => {
     throw new PromptResponseIntegrityError();
-  }
+  });
 }
 
 export function isPromptDeliveryReceipt(value: unknown): value is PromptDeliveryReceipt {

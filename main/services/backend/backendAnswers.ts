@@ -29,8 +29,8 @@ export function readServerMessage(payload: unknown): string {
   return hasMessage ? String(payload.message) : '后端请求失败。';
 }
 
-/** The error for an answer outside 2xx; the status takes part in choosing the sentence. */
-export async function responseError(response: Response): Promise<Error> {
+/** What an answer outside 2xx tells the user; its status takes part in choosing the sentence. */
+export async function describeErrorAnswer(response: Response): Promise<string> {
   const text = await response.text().catch(() => '');
-  return new Error(translateBackendError(`HTTP ${response.status}: ${readServerMessage(safeParseJson(text))}`));
+  return translateBackendError(`HTTP ${response.status}: ${readServerMessage(safeParseJson(text))}`);
 }

@@ -20,7 +20,7 @@ function captureAvatarSession(session: BackendSession, userId: string): AvatarSe
   const accountSwitched = '账号已切换，请重新操作。';
   const assertCurrent = session.watchAccount(accountSwitched);
   if (session.requireSession().userId !== userId) throw new Error(accountSwitched);
-  return { userId, cacheKey: `${session.epoch}:${userId}`, assertCurrent };
+  return { userId, cacheKey: `${session.sessionEpoch}:${userId}`, assertCurrent };
 }
 
 async function fetchAccountAvatar(
@@ -34,12 +34,12 @@ async function fetchAccountAvatar(
     capture.assertCurrent();
   };
   check();
-  const fresh = await session.ensureFreshSession(session.current);
+  const fresh = await session.ensureFreshSession(session.currentSession);
   return session.sendWithRenewal(fresh, check, async (token) => {
     check();
     const headers = { ...init.headers, Authorization: `Bearer ${token}`, 'X-Tovira-UserId': capture.userId };
     try {
-      return await session.fetch(session.baseUrl + path, { ...init, headers });
+      return await session.fetchImpl(session.baseUrl + path, { ...init, headers });
     } catch (cause) {
       check();
       throw new BackendNetworkError('头像服务暂时无法连接，请稍后刷新确认。', { cause });

@@ -1,0 +1,13 @@
+import { readBodyWithLimit } from './readBodyWithLimit.ts';
+
+/** The same answer with its whole body in memory, so that nothing can break off any more. */
+export async function bufferResponse(
+  response: Response,
+  ...limits: [maximumBytes: number, signal: AbortSignal, createOverflowError: () => Error]
+): Promise<Response> {
+  const { status, statusText, headers } = response;
+  const bytes = await readBodyWithLimit(response, ...limits);
+  // oxlint-disable-next-line typescript/no-unnecessary-type-assertion -- the compiler refuses memory that may be shared
+  const body = bytes.length > 0 ? (bytes as Uint8Array<ArrayBuffer>) : null;
+  return new Response(body, { status, statusText, headers });
+}
