@@ -42,11 +42,11 @@ export function createInfiniteCanvasDraft(
     workflowSchemaVersion,
     graphRevision: 0,
     workflowSettings: {
+      ...canvasRunDefaults(preferences),
       templateId,
       templateLayoutVersion: infiniteCanvasTemplateLayoutVersion,
       runnerIntent: 'paused',
       watchEnabled: false,
-      ...canvasRunDefaults(preferences),
     },
     legacyWorkflowActivity: [],
     viewport: originalViewport,
@@ -74,9 +74,18 @@ export const createPreferredDraft = ({
     domesticImageModels,
   );
 
+/** How a new project runs unless the user says otherwise. */
 export function canvasRunDefaults({
-  defaultMaxParallelNodes,
-  continueOnError,
-}: SettingsPreferences['canvas']): Pick<WorkflowSettings, 'maxParallelNodes' | 'continueOnError'> {
-  return { maxParallelNodes: Math.min(5, Math.max(1, Math.round(defaultMaxParallelNodes))), continueOnError };
+  defaultTemplateId = 'blank',
+  defaultMaxParallelNodes = 5,
+  continueOnError = false,
+}: Partial<SettingsPreferences['canvas']> = {}): Pick<
+  WorkflowSettings,
+  'templateId' | 'maxParallelNodes' | 'continueOnError'
+> {
+  return {
+    templateId: defaultTemplateId,
+    maxParallelNodes: Math.min(5, Math.max(1, Math.round(defaultMaxParallelNodes))),
+    continueOnError,
+  };
 }

@@ -123,8 +123,14 @@ export function createNodeRuns(core: CanvasCore) {
       }
       writeNode(nodeId, patch);
       written = findNode(nodeId)!;
-      const { workflowNodes, workflowEdges } = store.get().project;
-      editing.changeProject({ workflowNodes: markStaleNodes(workflowNodes, workflowEdges, nodeId, 'downstream') });
+      const { project } = store.get();
+      const workflowNodes = markStaleNodes({
+        nodes: project.workflowNodes,
+        edges: project.workflowEdges,
+        changedNodeId: nodeId,
+        scope: 'downstream',
+      });
+      editing.changeProject({ workflowNodes });
       store.set({ isRunPinned: false });
       // The next product may take minutes.
       void saving.saveInfiniteCanvas({ silent: true });

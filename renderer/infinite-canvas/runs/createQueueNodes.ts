@@ -24,8 +24,13 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
 
   function changeQueueNode(nodeId: string, change: (node: WorkflowNode) => WorkflowNode): void {
     const { workflowNodes, workflowEdges } = store.get().project;
-    const nodes = workflowNodes.map((node) => (node.id === nodeId ? change(node) : node));
-    editing.changeProject({ workflowNodes: markStaleNodes(nodes, workflowEdges, nodeId, 'self-and-downstream') });
+    const nodes = markStaleNodes({
+      nodes: workflowNodes.map((node) => (node.id === nodeId ? change(node) : node)),
+      edges: workflowEdges,
+      changedNodeId: nodeId,
+      scope: 'self-and-downstream',
+    });
+    editing.changeProject({ workflowNodes: nodes });
   }
 
   /** Lists images in a node that the queue is about to take in; `deliver` puts the queue's copies in their place. */

@@ -50,8 +50,7 @@ export function createConnections(
       return showCanvasMessage('这条连线会形成循环，已阻止连接。');
     }
     const edges = insertEdges(workflowEdges, [{ edge, input: port }]);
-    const nodes = markStaleNodes(workflowNodes, edges, nodeId, 'self-and-downstream');
-    editing.commitGraphChange(nodes, edges);
+    commitEdges(edges, nodeId);
   }
 
   /** Connects each selected node with a port of a node outside the selection. */
@@ -121,15 +120,23 @@ export function createConnections(
     });
   }
 
+  /** What flows into a node has changed with its edges. */
+  function commitEdges(edges: WorkflowEdge[], changedNodeId: string): void {
+    const nodes = store.get().project.workflowNodes;
+    editing.commitGraphChange(markStaleNodes({ nodes, edges, changedNodeId, scope: 'self-and-downstream' }), edges);
+  }
+
   function deleteCanvasEdge(edgeId: string): void {
     if (guards.refuseDuringRunTransition('删除连线')) return;
-    const { workflowNodes, workflowEdges } = store.get().project;
+    const { workflowEdges } = store.get().project;
     const edge = workflowEdges.find(({ id }) => id === edgeId);
     closeMenus();
     store.set({ selectedEdgeId: null });
     if (!edge) return;
-    const edges = workflowEdges.filter((candidate) => candidate !== edge);
-    editing.commitGraphChange(markStaleNodes(workflowNodes, edges, edge.toNodeId, 'self-and-downstream'), edges);
+    commitEdges(
+      workflowEdges.filter((candidate) => candidate !== edge),
+      edge.toNodeId,
+    );
     showCanvasMessage('连线已删除。');
   }
 
