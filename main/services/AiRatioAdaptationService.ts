@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type {
   AiRatioAdaptationModelOption,
@@ -11,6 +10,7 @@ import { getErrorMessage } from '../utils/getErrorMessage.ts';
 import { readValidatedImageFile } from '../utils/readValidatedImageFile.ts';
 import { type Clock, systemClock } from '../utils/systemClock.ts';
 import type { BackendClient } from './BackendClient.ts';
+import { ManagedHttpError } from './backend/managedRequestErrors.ts';
 import { type ImageCodec, nativeImageCodec } from './derivedImages/inspectImage.ts';
 import { resolveManagedSourcePath, sourceFolders } from './derivedImages/resolveManagedSourcePath.ts';
 import { DiskFailures } from './generation/DiskFailures.ts';
@@ -21,13 +21,13 @@ import { TaskFile } from './generation/TaskFile.ts';
 import { removeManagedResultFile } from './library/removeManagedResultFile.ts';
 import { OutpaintOffers } from './outpaint/OutpaintOffers.ts';
 import { OutpaintRun, OversizedResultError } from './outpaint/OutpaintRun.ts';
-import { isPersistedTask, type OutpaintTask } from './outpaint/OutpaintTask.ts';
+import { createOutpaintTask, isPersistedTask, type OutpaintTask } from './outpaint/OutpaintTask.ts';
 
 export interface AiRatioAdaptationOptions {
   userDataPath: string;
   backend: BackendClient;
   imageCodec?: ImageCodec;
-  now?: Clock['now'];
+  now?: () => number | Date;
   delay?: Clock['delay'];
   onTaskUpdated?: (task: AiRatioAdaptationTask) => void;
 }
@@ -66,13 +66,13 @@ export class AiRatioAdaptationService {
     this.#userDataPath = userDataPath;
     this.#backend = backend;
     this.#imageCodec = imageCodec;
-    this.#now = now;
+    this.#now = () => Number(now());
     this.#delay = delay;
     this.#emit = quietly(onTaskUpdated);
     this.#offers = new OutpaintOffers(backend);
-    this.#quotes = new PriceQuotes(now, quoteSentences);
+    this.#quotes = new PriceQuotes(this.#now, quoteSentences);
     this.#file = new TaskFile(join(userDataPath, 'ai-ratio-adaptation', 'tasks.json'), isPersistedTask);
-    this.#diskFailures = new DiskFailures(now);
+    this.#diskFailures = new DiskFailures(this.#now);
   }
 
   hasActiveWork(): boolean {
@@ -106,24 +106,18 @@ export class AiRatioAdaptationService {
     if (estimatedPoints !== quote.estimatedPoints || pricingVersion !== quote.pricingVersion) {
       throw new Error('AI 扩图价格已更新，请重新获取报价后确认。');
     }
-    const id = randomUUID();
-    const createdAt = this.#timestamp();
-    const task: OutpaintTask = {
-      id,
-      userId: owner,
-      status: 'creating',
-      sourceImagePath,
-      targetAspectRatio: quote.targetAspectRatio,
-      model,
-      estimatedPoints,
-      chargedPoints: 0,
-      pricingVersion,
-      idempotencyKey: `ratio-outpaint:${id}`,
-      recoverable: true,
-      createdAt,
-      updatedAt: createdAt,
-    };
-    tasks.set(id, task);
+    // One that the disk refused to store has been agreed to already, and is still going to be ordered.
+    const waiting = [...tasks.values()].find(
+      (task) =>
+        task.userId === owner &&
+        task.status === 'creating' &&
+        !this.#runs.has(task.id) &&
+        task.sourceImagePath === sourceImagePath &&
+        isSameModelOption(task.model, model),
+    );
+    const terms = { sourceImagePath, model, estimatedPoints, pricingVersion };
+    const task = waiting ?? createOutpaintTask(owner, terms, this.#timestamp());
+    tasks.set(task.id, task);
     await this.#save(task);
     this.#startRun(task);
     return structuredClone(task);
@@ -132,7 +126,7 @@ export class AiRatioAdaptationService {
   async listTasks(userId: string): Promise<AiRatioAdaptationTask[]> {
     const owner = requireUser(userId);
     const tasks = await this.#load();
-    await this.#file.whenWritten(); // What the page reads would survive a crash.
+    await this.#file.whenWritten(tasks.values()); // What the page reads would survive a crash.
     const own = [...tasks.values()].filter((task) => task.userId === owner);
     return structuredClone(own.toSorted((a, b) => b.createdAt.localeCompare(a.createdAt)));
   }
@@ -140,7 +134,7 @@ export class AiRatioAdaptationService {
   async getTask(userId: string, taskId: string): Promise<AiRatioAdaptationTask | null> {
     const owner = requireUser(userId);
     const tasks = await this.#load();
-    await this.#file.whenWritten();
+    await this.#file.whenWritten(tasks.values());
     const task = tasks.get(taskId);
     return task?.userId === owner ? structuredClone(task) : null;
   }
@@ -171,7 +165,7 @@ export class AiRatioAdaptationService {
     const task = await this.#requireTask(userId, taskId);
     if (task.status === 'completed' || task.status === 'canceled') return structuredClone(task);
     // The cloud may be at work on an open order already: a run waits for the answer and stops the job then.
-    if (!task.isOrderOpen) this.#runs.get(taskId)?.controller.abort(abortError());
+    if (!task.isOrderOpen) this.#dropRun(taskId);
     if (task.remoteJobId) await this.#cancelRemoteJob(task, task.remoteJobId);
     else markCanceled(task);
     await this.#save(task);
@@ -235,15 +229,24 @@ export class AiRatioAdaptationService {
     if (this.#runs.has(task.id)) return;
     const run = this.#createRun(task);
     this.#runs.set(task.id, run);
+    const isCurrent = (): boolean => this.#runs.get(task.id) === run;
     run
       .run()
-      .catch((error: unknown) => this.#settleFailure(task, error))
+      .catch((error: unknown) => (isCurrent() ? this.#settleFailure(task, error) : undefined))
       .catch(ignore)
-      .finally(() => this.#runs.delete(task.id));
+      .finally(() => isCurrent() && this.#runs.delete(task.id));
+  }
+
+  /** Whoever ends a run this way says himself how its task ends. */
+  #dropRun(taskId: string): void {
+    this.#runs.get(taskId)?.controller.abort(abortError());
+    this.#runs.delete(taskId);
   }
 
   async #settleFailure(task: OutpaintTask, error: unknown): Promise<void> {
-    const isCutOff = isRecoverableManagedFailure(error, task.remoteJobId !== undefined);
+    // An order that nobody has refused may come out differently next time; its key keeps it from being paid twice.
+    const isRefused = task.remoteJobId !== undefined || error instanceof ManagedHttpError;
+    const isCutOff = !isRefused || isRecoverableManagedFailure(error, task.remoteJobId !== undefined);
     this.#diskFailures.note(task.id, error);
     if (!isCutOff) delete task.isOrderOpen;
     // A stop has already said how the task ends.

@@ -38,7 +38,7 @@ export interface CanvasAiEditOptions extends Pick<CanvasAiEditRunDependencies, '
   productShotService: Pick<ProductShotService, 'generate' | 'cancel'>;
   /** Fails when the user may not edit the project. */
   assertProjectOwned?: CanvasAiEditRunDependencies['assertProjectOwned'];
-  now?: () => number;
+  now?: () => number | Date;
   onTaskUpdated?: (task: CanvasAiEditTask) => void;
 }
 
@@ -68,9 +68,9 @@ export class CanvasAiEditService {
     const { userDataPath, assertProjectOwned = ignore, now = systemClock.now, onTaskUpdated = ignore } = options;
     this.#options = options;
     this.#assertProjectOwned = assertProjectOwned;
-    this.#now = now;
+    this.#now = () => Number(now());
     this.#emit = quietly(onTaskUpdated);
-    this.#quotes = new PriceQuotes(now, quoteSentences);
+    this.#quotes = new PriceQuotes(this.#now, quoteSentences);
     this.#file = userDataPath
       ? new TaskFile(join(userDataPath, 'canvas-ai-edit', 'tasks.json'), isStoredTask)
       : undefined;
@@ -119,7 +119,7 @@ export class CanvasAiEditService {
   async listTasks(userId: string, projectId?: string): Promise<CanvasAiEditTask[]> {
     const owner = requireUser(userId, '请先登录后再读取画布 AI 任务。');
     const own = await this.#listOwn(owner, projectId === undefined ? undefined : requireProjectId(projectId));
-    await this.#file?.whenWritten(); // What the page reads would survive a crash.
+    await this.#file?.whenWritten((await this.#load()).values()); // What the page reads would survive a crash.
     return own.toSorted((a, b) => b.createdAt.localeCompare(a.createdAt)).map((task) => toPageTask(task));
   }
 

@@ -13,6 +13,8 @@ export class TaskFile<Task extends { createdAt: string }> {
   readonly #writeInTurn = createSerialQueue();
   /** The file holds something that this version cannot read: keys of paid work, perhaps. */
   #isForeign = false;
+  /** The disk has refused the newest tasks. */
+  #isBehind = false;
 
   constructor(path: string, isTask: (entry: unknown) => entry is Task) {
     this.#path = path;
@@ -29,9 +31,10 @@ export class TaskFile<Task extends { createdAt: string }> {
     return (entries ?? []).slice(-MAX_STORED_TASKS).filter((entry) => this.#isTask(entry));
   }
 
-  /** Ends with the writes under way, however they turn out. */
-  async whenWritten(): Promise<void> {
+  /** Ends once the tasks are on the disk; fails as long as it refuses them. */
+  async whenWritten(tasks: Iterable<Task>): Promise<void> {
     await this.#writeInTurn(() => undefined);
+    if (this.#isBehind) await this.write(tasks);
   }
 
   /** Writes the tasks as they are at the moment of the call. */
@@ -39,10 +42,18 @@ export class TaskFile<Task extends { createdAt: string }> {
     const newest = [...tasks].toSorted((a, b) => a.createdAt.localeCompare(b.createdAt)).slice(-MAX_STORED_TASKS);
     const text = JSON.stringify({ version, tasks: newest });
     await this.#writeInTurn(async () => {
-      if (this.#isForeign) await rename(this.#path, `${this.#path}.${Date.now()}.unread`);
-      this.#isForeign = false;
+      this.#isBehind = true;
+      if (this.#isForeign) await this.#putAside();
       await writeFileAtomically(this.#path, text);
+      this.#isBehind = false;
     });
+  }
+
+  async #putAside(): Promise<void> {
+    await rename(this.#path, `${this.#path}.${Date.now()}.unread`).catch((error: unknown) => {
+      if (!hasErrorCode(error, 'ENOENT')) throw error;
+    });
+    this.#isForeign = false;
   }
 }
 

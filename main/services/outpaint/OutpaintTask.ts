@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { AiRatioAdaptationTask } from '../../../shared/records/images.ts';
 
 export interface OutpaintTask extends AiRatioAdaptationTask {
@@ -6,6 +7,26 @@ export interface OutpaintTask extends AiRatioAdaptationTask {
    * has to find the cloud's job and stop it.
    */
   isOrderOpen?: boolean;
+}
+
+export function createOutpaintTask(
+  userId: string,
+  terms: Pick<OutpaintTask, 'sourceImagePath' | 'model' | 'estimatedPoints' | 'pricingVersion'>,
+  createdAt: string,
+): OutpaintTask {
+  const id = randomUUID();
+  return {
+    ...terms,
+    id,
+    userId,
+    status: 'creating',
+    targetAspectRatio: terms.model.targetAspectRatio,
+    chargedPoints: 0,
+    idempotencyKey: `ratio-outpaint:${id}`,
+    recoverable: true,
+    createdAt,
+    updatedAt: createdAt,
+  };
 }
 
 const statuses = new Set(['creating', 'queued', 'running', 'completed', 'failed', 'canceled']);

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { readdir, readFile, stat, writeFile } from 'node:fs/promises';
+import { readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -139,6 +139,18 @@ test('a stop after an order whose answer was lost reaches the cloud', async () =
   const remote = await vi.waitUntil(async () => (await readTask()).remoteJobId);
   await vi.waitUntil(async () => (await studio.client.getManagedImageJob(remote)).status === 'canceled');
   expect(await studio.readCharge()).toBe(0);
+});
+
+test('an extension that the disk refused to store is made once, however often it is confirmed', async () => {
+  const folder = join(studio.folder, 'ai-ratio-adaptation');
+  await writeFile(folder, 'in the way');
+  await expect(order()).rejects.toThrow();
+  await expect(readTask()).rejects.toThrow();
+  await rm(folder);
+  await order();
+  await waitFor('completed');
+  await studio.outpaints.resumeForUser(studio.userId);
+  expect([countOrders(), await studio.readCharge()]).toEqual([1, price]);
 });
 
 test('a task file of a later version is kept aside', async () => {
