@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 
-const { compare } = new Intl.Collator();
+/** One order for every computer, whatever its language: another one would send all records again. */
+const { compare } = new Intl.Collator('en');
 
 /** The same text for the same content, in whatever order its members came. */
 export function stableStringify(value: unknown): string {
