@@ -11,12 +11,12 @@ export function buildArchiveName(
 ): string {
   const source = parse(imagePath);
   const stem = [originalName, templateName].filter(Boolean).join('_') || source.name || `图片-${position}`;
-  return `${sanitizeArchiveFileName(stem)}.${normalizeImageExtension(source.ext)}`;
+  return `${sanitizeArchiveFileName(stem)}.${normalizeImageExtension(imagePath)}`;
 }
 
-export function normalizeImageExtension(extension: string): string {
-  const name = extension.replace('.', '').toLowerCase();
-  return imageExtensions.includes(name) ? name : 'png';
+export function normalizeImageExtension(fileName: string): string {
+  const extension = fileName.replace(/^.*\./s, '').toLowerCase();
+  return imageExtensions.includes(extension) ? extension : 'png';
 }
 
 /** Unlike the names of exported files, these keep their blanks. */

@@ -164,7 +164,8 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
       const { versionIds: own = [] } = extensions.getCloudCanvasExtensions(userId, id);
       writeCloudCanvasExtensions(snapshot);
       if (own.length > 0 && snapshot.versions) {
-        const versionIds = [...new Set([...own, ...snapshot.versions.map((version) => version.id)])];
+        const received = snapshot.versions.map((version) => version.id);
+        const versionIds = [...own.filter((ownId) => !received.includes(ownId)), ...received];
         const held = extensions.getCloudCanvasExtensions(userId, id);
         extensions.saveCloudCanvasExtensions(userId, id, { ...held, versionIds });
       }

@@ -17,8 +17,11 @@ export function createRunStepChoices(store: LibraryStore) {
   function markCanvasRunStepDescendantsStale(userId: string, runId: string, nodeId: string, time: string): void {
     const run = workflows.getCanvasWorkflowRun(userId, runId);
     if (!run) return;
+    const { nodes, edges } = run.workflowSnapshot;
     const listNext = (id: string): string[] =>
-      run.workflowSnapshot.edges.filter(({ fromNodeId }) => fromNodeId === id).map(({ toNodeId }) => toNodeId);
+      nodes.some((node) => node.id === id)
+        ? edges.filter(({ fromNodeId }) => fromNodeId === id).map(({ toNodeId }) => toNodeId)
+        : [];
     const reached = new Set(listNext(nodeId));
     for (const id of reached) for (const next of listNext(id)) reached.add(next); // A set grows while it is read.
     reached.delete(nodeId);
