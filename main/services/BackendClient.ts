@@ -17,7 +17,7 @@ import { AccountEndpoints } from './backend/AccountEndpoints.ts';
 import { AccountNameChange } from './backend/AccountNameChange.ts';
 import { type BackendRequestInit, BackendSession, type CapturedSession } from './backend/BackendSession.ts';
 import type {
-  CloudAssetUpload,
+  CloudLibraryUploadInput,
   CloudLibraryItemInput,
   CloudResultAssetReference,
 } from './backend/cloudLibraryRecords.ts';
@@ -342,7 +342,7 @@ export class BackendClient extends BackendSession {
   purgeCloudLibraryResultAsset(itemId: string, resultId: string, reference: CloudResultAssetReference) {
     return this.#library.purgeCloudLibraryResultAsset(itemId, resultId, reference);
   }
-  uploadCloudLibraryAsset(filePath: string, upload: CloudAssetUpload) {
+  uploadCloudLibraryAsset(filePath: string, upload: CloudLibraryUploadInput) {
     return this.#library.uploadCloudLibraryAsset(filePath, upload);
   }
   downloadCloudLibraryAsset(assetId: string) {

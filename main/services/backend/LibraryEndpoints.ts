@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto';
 import { openAsBlob } from 'node:fs';
 import { basename } from 'node:path';
-import { hashFile } from '../../utils/hashFileIfPresent.ts';
+import { sha256File } from '../../utils/hashFileIfPresent.ts';
 import type { BackendRequestOptions, BackendSession } from './BackendSession.ts';
 import type {
   CloudAssetDownloadReceipt,
-  CloudAssetUpload,
+  CloudLibraryUploadInput,
   CloudLibraryAsset,
   CloudLibraryChangePage,
   CloudLibraryItem,
@@ -82,10 +82,10 @@ export class LibraryEndpoints {
   }
 
   /** All three steps are one user's: a file never lands in the library of whoever has signed in meanwhile. */
-  async uploadCloudLibraryAsset(filePath: string, upload: CloudAssetUpload): Promise<CloudLibraryAsset> {
+  async uploadCloudLibraryAsset(filePath: string, upload: CloudLibraryUploadInput): Promise<CloudLibraryAsset> {
     await this.#session.takeFreshSession();
     const assertSameUser = this.#session.watchAccount('账号已切换，请重新操作。');
-    const sha256 = await hashFile(filePath);
+    const sha256 = await sha256File(filePath);
     // Read while it is sent: a video may be larger than what the app should hold.
     const content = await openAsBlob(filePath, { type: upload.mimeType });
     assertSameUser();

@@ -65,7 +65,7 @@ export interface CloudResultAssetReceipt {
   status: string;
 }
 
-export interface CloudAssetUpload {
+export interface CloudLibraryUploadInput {
   /** null for an item that does not exist yet. */
   itemId: string | null;
   role: string;

@@ -24,7 +24,7 @@ export interface CloudSyncStateChanges {
   cacheLimitBytes?: number;
 }
 
-const defaultCacheLimitBytes = 10 * 1024 ** 3;
+const DEFAULT_CACHE_BYTES = 10 * 1024 ** 3;
 
 /** What ties local records to their items in the cloud library. */
 export function createCloudSyncRecords(store: LibraryStore) {
@@ -35,7 +35,7 @@ export function createCloudSyncRecords(store: LibraryStore) {
 
   async function ensureCloudSyncState(
     userId: string,
-    { startedAt, cacheLimitBytes = defaultCacheLimitBytes }: Partial<CloudSyncState> = {},
+    { startedAt, cacheLimitBytes = DEFAULT_CACHE_BYTES }: Partial<CloudSyncState> = {},
   ): Promise<CloudSyncState> {
     const existing = getCloudSyncState(userId);
     if (existing) return existing;

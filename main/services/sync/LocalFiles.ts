@@ -2,7 +2,7 @@ import { appendFile, readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { fileExists } from '../../utils/fileExists.ts';
 import { hasErrorCode } from '../../utils/hasErrorCode.ts';
-import { hashFile } from '../../utils/hashFileIfPresent.ts';
+import { sha256File } from '../../utils/hashFileIfPresent.ts';
 
 /** A file that travels with a record. */
 export interface CloudSyncFile {
@@ -52,7 +52,7 @@ export class LocalFiles {
     const stamp = `${file.size} ${file.mtimeMs}`;
     let digest = this.#digests.get(filePath);
     if (digest?.[1] !== stamp) {
-      digest = [filePath, stamp, await hashFile(filePath)];
+      digest = [filePath, stamp, await sha256File(filePath)];
       this.#digests.set(filePath, digest);
       this.#newDigests.push(digest);
     }
