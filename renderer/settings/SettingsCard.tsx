@@ -1,5 +1,5 @@
 import type { LucideIcon } from 'lucide-react';
-import { type ReactNode, useId } from 'react';
+import type { ReactNode } from 'react';
 import { Button } from '../ui/Button.tsx';
 import { Switch } from '../ui/Switch.tsx';
 import styles from './SettingsCard.module.css';
@@ -28,17 +28,14 @@ export function SettingsCard({ id, icon: Icon, title, description, action, child
   );
 }
 
-/** A control with its name above it. */
-export function SettingsField({ label, help, children }: { label: string; help?: string; children: ReactNode }) {
-  const id = useId();
-  return (
-    <div role="group" aria-labelledby={id} className={styles.field}>
-      <span id={id}>{label}</span>
-      {children}
-      {help && <small>{help}</small>}
-    </div>
-  );
-}
+/** Shows the name of a control above it; the control carries it as well, for those who can't see that. */
+export const SettingsField = ({ label, help, children }: { label: string; help?: string; children: ReactNode }) => (
+  <div className={styles.field}>
+    <span>{label}</span>
+    {children}
+    {help && <small>{help}</small>}
+  </div>
+);
 
 interface SettingsRowProps {
   label: string;

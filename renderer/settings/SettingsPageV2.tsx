@@ -68,7 +68,7 @@ export function SettingsPageV2(props: SettingsPageProps) {
         <h1>{uiTexts.settingsPage}</h1>
         <p>让生成、画布与文件管理更贴合你的工作方式。</p>
       </header>
-      <Tabs label="设置分类" value={tab} tabs={tabs} onChange={setTab} />
+      <Tabs isNavigation label="设置分类" value={tab} tabs={tabs} onChange={setTab} />
       <div key={tab} ref={contentRef} className={styles.content}>
         <h2 className="visually-hidden">{tabs.find(({ id }) => id === tab)?.label}</h2>
         <div ref={rise} className={styles.main}>

@@ -1,4 +1,3 @@
-import { useId } from 'react';
 import { classNames } from './classNames.ts';
 import styles from './Segments.module.css';
 
@@ -8,7 +7,6 @@ interface SegmentsProps<Value extends string> {
   value: Value;
   options: readonly { value: Value; label: string; disabled?: boolean }[];
   onChange: (value: Value) => void;
-  size?: 'normal' | 'large';
   disabled?: boolean;
   className?: string;
 }
@@ -19,25 +17,22 @@ export function Segments<Value extends string>({
   value,
   options,
   onChange,
-  size = 'normal',
   disabled,
   className,
 }: SegmentsProps<Value>) {
-  const name = useId();
   return (
-    <div role="radiogroup" aria-label={label} className={classNames(styles.track, styles[size], className)}>
+    <div role="group" aria-label={label} className={classNames(styles.track, className)}>
       {options.map((option) => (
-        <label key={option.value} className={styles.segment}>
-          <input
-            type="radio"
-            className="visually-hidden"
-            name={name}
-            checked={option.value === value}
-            disabled={disabled || option.disabled}
-            onChange={() => onChange(option.value)}
-          />
+        <button
+          key={option.value}
+          type="button"
+          aria-pressed={option.value === value}
+          disabled={disabled || option.disabled}
+          className={styles.segment}
+          onClick={() => onChange(option.value)}
+        >
           {option.label}
-        </label>
+        </button>
       ))}
     </div>
   );

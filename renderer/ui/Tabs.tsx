@@ -11,30 +11,41 @@ interface TabsProps<Id extends string> {
   value: Id;
   onChange: (id: Id) => void;
   look?: 'line' | 'segments';
+  /** They lead to the parts of a page, rather than to views of one thing. */
+  isNavigation?: boolean;
   className?: string;
 }
 
-export function Tabs<Id extends string>({ label, tabs, value, onChange, look = 'line', className }: TabsProps<Id>) {
+export function Tabs<Id extends string>({
+  label,
+  tabs,
+  value,
+  onChange,
+  look = 'line',
+  isNavigation = false,
+  className,
+}: TabsProps<Id>) {
   const [rowStyle, tabStyle] =
-    look === 'line'
-      ? [styles.tabs, styles.tab]
-      : [classNames(segmentStyles.track, segmentStyles.normal), segmentStyles.segment];
+    look === 'line' ? [styles.tabs, styles.tab] : [segmentStyles.track, segmentStyles.segment];
+  const markCurrent = (isCurrent: boolean) =>
+    isNavigation
+      ? { 'aria-current': isCurrent ? ('page' as const) : undefined }
+      : { role: 'tab', 'aria-selected': isCurrent, tabIndex: isCurrent ? 0 : -1 };
+  const Row = isNavigation ? 'nav' : 'div';
   return (
-    <div
-      role="tablist"
+    <Row
+      role={isNavigation ? undefined : 'tablist'}
       aria-label={label}
       tabIndex={-1}
       className={classNames(rowStyle, className)}
-      onKeyDown={(event) => moveFocus(event, '[role=tab]', 'horizontal')}
+      onKeyDown={(event) => moveFocus(event, 'button', 'horizontal')}
     >
       {tabs.map(({ id, label: name, icon: Icon }) => (
         <button
           key={id}
           type="button"
-          role="tab"
           title={Icon && name}
-          aria-selected={id === value}
-          tabIndex={id === value ? 0 : -1}
+          {...markCurrent(id === value)}
           className={tabStyle}
           onClick={() => onChange(id)}
         >
@@ -42,6 +53,6 @@ export function Tabs<Id extends string>({ label, tabs, value, onChange, look = '
           {name}
         </button>
       ))}
-    </div>
+    </Row>
   );
 }

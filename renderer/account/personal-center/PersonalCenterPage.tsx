@@ -18,18 +18,18 @@ export function PersonalCenterPage(props: PersonalCenterPageProps) {
   const { activeTab, trashedJobs, onTabChange } = props;
   return (
     <div className={styles.page}>
-      <nav aria-label={uiTexts.personalCenter}>
-        <Tabs
-          label={uiTexts.personalCenter}
-          value={activeTab}
-          tabs={[
-            { id: 'overview', label: uiTexts.accountOverview },
-            { id: 'recharge', label: uiTexts.billingPage },
-            { id: 'trash', label: `${uiTexts.recycleBin} ${countTrashedWorks(trashedJobs)}` },
-          ]}
-          onChange={onTabChange}
-        />
-      </nav>
+      <Tabs
+        isNavigation
+        label={uiTexts.personalCenter}
+        className={styles.tabs}
+        value={activeTab}
+        tabs={[
+          { id: 'overview', label: uiTexts.accountOverview },
+          { id: 'recharge', label: uiTexts.billingPage },
+          { id: 'trash', label: `${uiTexts.recycleBin} ${countTrashedWorks(trashedJobs)}` },
+        ]}
+        onChange={onTabChange}
+      />
       {/* Filters and selection stay while another tab is looked at. */}
       <Activity mode={activeTab === 'overview' ? 'visible' : 'hidden'}>
         <div ref={fadeIn} className={styles.panel}>

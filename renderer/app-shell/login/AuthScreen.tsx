@@ -7,7 +7,7 @@ import { Button } from '../../ui/Button.tsx';
 import { CheckBox } from '../../ui/CheckBox.tsx';
 import { Field } from '../../ui/Field.tsx';
 import { IconButton } from '../../ui/IconButton.tsx';
-import { Segments } from '../../ui/Segments.tsx';
+import { Tabs } from '../../ui/Tabs.tsx';
 import { errorMessage } from '../errorMessage.ts';
 import { uiTexts } from '../uiTexts.ts';
 import styles from './AuthScreen.module.css';
@@ -153,14 +153,15 @@ export function AuthScreen({ onAuthenticate, onAuthenticated, bridge = window.le
           </div>
         </header>
 
-        <Segments
+        <Tabs
+          look="segments"
           label={uiTexts.accountLogin}
-          size="large"
+          className={styles.modes}
           value={mode}
           onChange={setMode}
-          options={[
-            { value: 'login', label: uiTexts.login },
-            { value: 'signup', label: uiTexts.signUp },
+          tabs={[
+            { id: 'login', label: uiTexts.login },
+            { id: 'signup', label: uiTexts.signUp },
           ]}
         />
         <Field

@@ -59,7 +59,7 @@ function TestPage(props: Partial<SettingsPageProps>) {
 
 test('a reminder threshold can be typed, though its first digits are below the lowest', async () => {
   const screen = await render(<TestPage />);
-  await screen.getByRole('tab', { name: '生成与导出' }).click();
+  await screen.getByRole('button', { name: '生成与导出' }).click();
   const threshold = screen.getByLabelText('提醒阈值');
   await threshold.fill('');
   await expect.element(threshold).toHaveValue(100);
@@ -73,7 +73,7 @@ test('a reminder threshold can be typed, though its first digits are below the l
 test('a reset that fails says so and can be tried again', async () => {
   const outcomes = [() => Promise.reject(new Error('disk')), () => Promise.resolve()];
   const screen = await render(<TestPage onResetTab={() => outcomes.shift()!()} />);
-  await screen.getByRole('tab', { name: '通知' }).click();
+  await screen.getByRole('button', { name: '通知' }).click();
   await screen.getByRole('button', { name: '恢复本页默认值' }).click();
   const question = screen.getByRole('alertdialog', { name: '恢复“通知”默认值？' });
   await question.getByRole('button', { name: '恢复默认值' }).click();
