@@ -22,7 +22,7 @@ const grace = 5 * 60 * 1000;
 export class ProjectAssets {
   readonly #root: string;
   readonly #now: Clock['now'];
-  /** When each file was last asked for: one that was there already keeps its old date. */
+  /** When files that were there already were last asked for: they keep their old date. */
   readonly #uses = new Map<string, number>();
 
   constructor(root: string, now: Clock['now']) {
@@ -38,6 +38,7 @@ export class ProjectAssets {
     const imagePath = join(this.#folderOf(projectId), 'assets', name);
     this.#uses.set(resolveComparablePath(imagePath), this.#now());
     if (!(await fileExists(imagePath))) {
+      this.#uses.delete(resolveComparablePath(imagePath));
       await writeFileAtomically(imagePath, bytes, { mode: 0o600, durable: true }).catch(async (error: unknown) => {
         if (!(await fileExists(imagePath))) throw error; // Somebody else has stored the same picture.
       });
