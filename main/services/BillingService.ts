@@ -84,7 +84,8 @@ export class BillingService {
     await this.assertEnoughCredits(estimateVideoRequestCostCents(request));
   }
   async assertEnoughCredits(required: number) {
-    const { availableCents: available } = await this.getWalletSummary();
+    const { availableCents, balanceCents, reservedCents } = await this.getWalletSummary();
+    const available = availableCents ?? Math.max(0, balanceCents - (reservedCents ?? 0));
     if (available >= required) return;
     const [needed, left] = [formatCredits(required), formatCredits(available)];
     throw new Error(`积分余额不足：需要 ${needed}，当前可用余额 ${left}。请先充值或降低生成数量/质量。`);

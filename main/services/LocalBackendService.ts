@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
+import { delay } from '../utils/delay.ts';
 import { writeFileAtomically } from '../utils/writeFileAtomically.ts';
 import { DEFAULT_BACKEND_URL, getExplicitBackendUrl } from './backendUrl.ts';
 
@@ -55,8 +55,8 @@ export class LocalBackendService {
 
   /** Returns when the backend answers, and also when it has not done so in time. */
   async start(): Promise<void> {
-    if (!this.#managesBackend || (await this.#isHealthy())) return;
-    const entry = this.#entryCandidates.find((candidate) => existsSync(candidate));
+    if (!this.#managesBackend || (await this.isHealthy())) return;
+    const entry = this.findBackendEntry();
     if (!entry) return;
     const databaseUrl = this.#env.LENSMORA_LOCAL_DATABASE_URL?.trim() ?? '';
     if (!/^mysql:\/\//i.test(databaseUrl)) {
@@ -64,7 +64,7 @@ export class LocalBackendService {
     }
     const adminPassword = this.#env.LENSMORA_ADMIN_PASSWORD;
     if (!adminPassword) throw new Error('本地后端需要设置 LENSMORA_ADMIN_PASSWORD。');
-    const { tokenSecret } = await this.#readOrCreateSecret();
+    const { tokenSecret } = await this.readOrCreateSecret();
 
     const child = spawn(process.execPath, [entry], {
       cwd: dirname(dirname(entry)),
@@ -84,7 +84,7 @@ export class LocalBackendService {
     };
     child.once('exit', forget).once('error', forget);
     this.#child = child;
-    await this.#waitUntilHealthy();
+    await this.waitUntilHealthy(startTimeout);
   }
 
   /** Ends the backend that `start` began; one that was there before stays. */
@@ -93,12 +93,16 @@ export class LocalBackendService {
     this.#child = null;
   }
 
-  async #waitUntilHealthy(): Promise<void> {
-    const deadline = Date.now() + startTimeout;
-    while (Date.now() < deadline && !(await this.#isHealthy())) await pause(300);
+  findBackendEntry(): string | null {
+    return this.#entryCandidates.find((candidate) => existsSync(candidate)) ?? null;
   }
 
-  async #isHealthy(): Promise<boolean> {
+  async waitUntilHealthy(timeoutMs: number): Promise<void> {
+    const deadline = Date.now() + timeoutMs;
+    while (Date.now() < deadline && !(await this.isHealthy())) await delay(300);
+  }
+
+  async isHealthy(): Promise<boolean> {
     try {
       const response = await fetch(`${this.#baseUrl}/health`, { signal: AbortSignal.timeout(1000) });
       const answer = (await response.json()) as { ok?: unknown };
@@ -108,7 +112,7 @@ export class LocalBackendService {
     }
   }
 
-  async #readOrCreateSecret(): Promise<LocalBackendSecret> {
+  async readOrCreateSecret(): Promise<LocalBackendSecret> {
     try {
       const stored = JSON.parse(await readFile(this.#secretPath, 'utf8')) as LocalBackendSecret;
       if (stored.tokenSecret) return stored;
@@ -128,6 +132,6 @@ function listBackendEntries(env: NodeJS.ProcessEnv): string[] {
   return [resolve('server', script), resolve(import.meta.dirname, '../../server', script)];
 }
 
-function isLoopbackUrl(url: string): boolean {
+export function isLoopbackUrl(url: string): boolean {
   return URL.canParse(url) && ['127.0.0.1', 'localhost', '[::1]'].includes(new URL(url).hostname);
 }
