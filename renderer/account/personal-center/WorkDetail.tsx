@@ -1,18 +1,16 @@
 import { Check, Copy, Download, RefreshCw, Trash2, X } from 'lucide-react';
-import { useState } from 'react';
 import type { ImageGenerationJob, ImageGenerationResult } from '../../../shared/records/generation.ts';
 import { toFileUrl } from '../../app-shell/toFileUrl.ts';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
 import { Button } from '../../ui/Button.tsx';
 import { IconButton } from '../../ui/IconButton.tsx';
 import { Picture } from '../../ui/Picture.tsx';
+import { useCopy } from '../../ui/useCopy.ts';
 import { describeImageJobParameters, resolveJobPromptInfo } from '../../workspaces/jobParameters.ts';
 import { visiblePromptText } from '../../workspaces/jobRecords.ts';
 import type { WorkActions } from './createWorkActions.ts';
 import { isFilm, type PersonalWork } from './personalWorks.ts';
 import styles from './WorkDetail.module.css';
-
-const copiedTime = 1600;
 
 interface WorkDetailProps {
   work: PersonalWork;
@@ -70,18 +68,10 @@ export function WorkMedia({ work }: { work: PersonalWork }) {
 }
 
 function PromptSection({ job, image }: { job: ImageGenerationJob; image: ImageGenerationResult | undefined }) {
-  const [isCopied, setCopied] = useState(false);
+  const { outcome: copyOutcome, copy } = useCopy();
   const presetId = image?.presetId ?? job.request.presetIds[0];
   const { originalPrompt, actualPrompt, reconstructed } = resolveJobPromptInfo(job, presetId, image);
   const visiblePrompt = visiblePromptText(actualPrompt);
-  const copy = async (): Promise<void> => {
-    const isDone = await navigator.clipboard.writeText(actualPrompt).then(
-      () => true,
-      () => false,
-    );
-    setCopied(isDone);
-    if (isDone) setTimeout(() => setCopied(false), copiedTime);
-  };
   return (
     <section className={styles.prompt}>
       <header>
@@ -89,11 +79,11 @@ function PromptSection({ job, image }: { job: ImageGenerationJob; image: ImageGe
         <Button
           size="small"
           variant="plain"
-          icon={isCopied ? Check : Copy}
+          icon={copyOutcome === '已复制' ? Check : Copy}
           disabled={!visiblePrompt}
-          onClick={() => void copy()}
+          onClick={() => copy(actualPrompt)}
         >
-          {isCopied ? '已复制' : '复制'}
+          {copyOutcome || '复制'}
         </Button>
       </header>
       <h4>原始提示词</h4>

@@ -1,8 +1,9 @@
-import { Check, Copy } from 'lucide-react';
-import { type PointerEvent, useEffect, useState } from 'react';
+import { Check, Copy, TriangleAlert } from 'lucide-react';
+import type { PointerEvent } from 'react';
 import { modelKey } from '../../../shared/imageModelChoices.ts';
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
 import { IconButton } from '../../ui/IconButton.tsx';
+import { useCopy } from '../../ui/useCopy.ts';
 import type { PromptModel } from '../../workspaces/promptModels.ts';
 import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
 import { isTextNodeModel } from '../runs/textNodeModels.ts';
@@ -20,7 +21,7 @@ interface InfiniteTextNodeControlsProps {
   onChange: (patch: Partial<WorkflowNode>) => void;
 }
 
-const copiedTime = 1600;
+const copyIcons = { '': Copy, 已复制: Check, 复制失败: TriangleAlert };
 
 /** A question for a text model, and its answer. */
 export function InfiniteTextNodeControls({
@@ -70,27 +71,17 @@ export function InfiniteTextNodeControls({
 }
 
 function GeneratedText({ text, width }: { text: string; width: number }) {
-  const [isCopied, setIsCopied] = useState(false);
-  useEffect(() => {
-    if (!isCopied) return;
-    const timer = setTimeout(() => setIsCopied(false), copiedTime);
-    return () => clearTimeout(timer);
-  }, [isCopied]);
+  const { outcome, copy } = useCopy();
   const isScrolling = estimateCardTextLines(text, width) > maxCardTextLines;
   return (
     <div className={styles.generated} style={{ height: generatedTextHeight(text, width) }}>
       <header>
         生成文本
         <IconButton
-          icon={isCopied ? Check : Copy}
+          icon={copyIcons[outcome]}
           iconSize={12}
-          label={isCopied ? '已复制' : '复制'}
-          onClick={() => {
-            navigator.clipboard.writeText(text.trim()).then(
-              () => setIsCopied(true),
-              () => setIsCopied(false),
-            );
-          }}
+          label={outcome || '复制'}
+          onClick={() => copy(text.trim())}
         />
       </header>
       <p data-keeps-wheel={isScrolling || undefined}>{text}</p>

@@ -281,7 +281,7 @@ export function ImagePreviewDialog({
           copyTitle="复制本张生成提示词"
           promptUsed={active.promptUsed}
           warnings={active.warnings}
-          onCopyFailed={() => setMessage('复制失败，请手动选择提示词。')}
+          onCopyFailed={setMessage}
         />
       }
       footer={message || uiTexts.previewInteractionHint}

@@ -13,7 +13,7 @@ interface PreviewFactsProps {
   copyTitle: string;
   promptUsed: string | undefined;
   warnings?: readonly string[] | undefined;
-  onCopyFailed?: () => void;
+  onCopyFailed: (message: string) => void;
 }
 
 const noPrompt = '历史版本未记录提示词';
@@ -42,7 +42,7 @@ export function PreviewFacts({
       setIsCopied(true);
     } catch {
       setIsCopied(false);
-      onCopyFailed?.();
+      onCopyFailed('复制失败，请手动选择提示词。');
     }
   };
   return (

@@ -95,6 +95,7 @@ export function VideoPreviewDialog({
           promptTitle="本段视频生成提示词"
           copyTitle="复制视频生成提示词"
           promptUsed={video.promptUsed}
+          onCopyFailed={(message) => change({ message })}
         />
       }
       footer={state.message || video.warnings?.join('；') || '视频效果以最终生成文件为准'}

@@ -25,6 +25,14 @@ test.for<[string, () => Promise<boolean>, string]>([
   await expect.element(screen.getByRole('status')).toHaveTextContent(message);
 });
 
+test('a clipboard that refuses the prompt is told', async () => {
+  vi.spyOn(navigator.clipboard, 'writeText').mockRejectedValueOnce(new Error('refused'));
+  const record = { ...createRecord('a'), promptUsed: '镜头缓慢推近' };
+  const screen = await render(<VideoPreviewDialog video={record} onClose={() => {}} />);
+  await screen.getByRole('button', { name: '复制' }).click();
+  await expect.element(screen.getByRole('status')).toHaveTextContent('复制失败，请手动选择提示词。');
+});
+
 test('the arrows browse whatever has the focus', async () => {
   const records = ['a', 'b'].map(createRecord);
   const onNavigate = vi.fn<(record: VideoPreviewRecord) => void>();
