@@ -2,7 +2,7 @@ import { appAvatarImageUrl } from '../assets/pictures.ts';
 import { Tag } from '../ui/Tag.tsx';
 import styles from './ResultEmptyState.module.css';
 
-const features = ['高清画质', '真实自然', '商用无忧'];
+export const imageFeatures = ['高清画质', '真实自然', '商用无忧'];
 
 export function ResultEmptyState({ mediaType }: { mediaType: 'image' | 'video' }) {
   return (
@@ -16,7 +16,7 @@ export function ResultEmptyState({ mediaType }: { mediaType: 'image' | 'video' }
             : '点击右上角生成按钮，AI 将为您创作专业商拍图'}
         </p>
         <div className={styles.features}>
-          {features.map((feature) => (
+          {imageFeatures.map((feature) => (
             <Tag key={feature}>{feature}</Tag>
           ))}
         </div>

@@ -42,7 +42,7 @@ interface SourcePaneProps {
 
 /** The pictures that a generation begins with. Files can be dropped anywhere on it. */
 export function SourcePane(props: SourcePaneProps) {
-  const { images, isDropTarget, onDropTargetChange, onDrop } = props;
+  const { activeImage, isDropTarget, onDropTargetChange, onDrop } = props;
   const accept = (event: DragEvent): void => {
     event.preventDefault();
     if (!isDropTarget) onDropTargetChange(true);
@@ -62,7 +62,7 @@ export function SourcePane(props: SourcePaneProps) {
         onDrop(event);
       }}
     >
-      {images.length > 0 ? <ChosenImages {...props} /> : <EmptySource {...props} />}
+      {activeImage ? <ChosenImages {...props} activeImage={activeImage} /> : <EmptySource {...props} />}
     </div>
   );
 }
@@ -82,8 +82,12 @@ function EmptySource({ texts, onChoose }: SourcePaneProps) {
   );
 }
 
-function ChosenImages(props: SourcePaneProps) {
-  const { images, activeImage, texts, onChoose, onClear } = props;
+interface ChosenImagesProps extends SourcePaneProps {
+  activeImage: ImportedImage;
+}
+
+function ChosenImages(props: ChosenImagesProps) {
+  const { images, texts, onChoose, onClear } = props;
   return (
     <>
       <header className={styles.head}>
@@ -96,7 +100,7 @@ function ChosenImages(props: SourcePaneProps) {
         </Button>
       </header>
       <div className={styles.images}>
-        {activeImage && <ActiveImage {...props} image={activeImage} />}
+        <ActiveImage {...props} />
         <div className={styles.addCard}>
           <ImageUp size={20} aria-hidden />
           <strong>{texts.addTitle}</strong>
@@ -109,7 +113,7 @@ function ChosenImages(props: SourcePaneProps) {
   );
 }
 
-function ActiveImage({ image, texts, onPreview, onRemove }: SourcePaneProps & { image: ImportedImage }) {
+function ActiveImage({ activeImage: image, texts, onPreview, onRemove }: ChosenImagesProps) {
   const { width, height } = image.dimensions;
   return (
     <div className={styles.active}>
@@ -142,7 +146,7 @@ function ActiveImage({ image, texts, onPreview, onRemove }: SourcePaneProps & { 
   );
 }
 
-function ImageStrip({ images, activeImage, texts, onSelect, onRemove }: SourcePaneProps) {
+function ImageStrip({ images, activeImage, texts, onSelect, onRemove }: ChosenImagesProps) {
   const stripRef = useRef<HTMLUListElement>(null);
   useSidewaysWheel(stripRef);
   return (
@@ -152,12 +156,12 @@ function ImageStrip({ images, activeImage, texts, onSelect, onRemove }: SourcePa
           <button
             type="button"
             aria-label={`选择${texts.picture} ${index + 1}`}
-            aria-pressed={sourceImagePath === activeImage?.sourceImagePath}
+            aria-pressed={sourceImagePath === activeImage.sourceImagePath}
             className={classNames(
               corners.around,
               corners.thumbnail,
               corners.opens,
-              sourceImagePath === activeImage?.sourceImagePath && corners.chosen,
+              sourceImagePath === activeImage.sourceImagePath && corners.chosen,
             )}
             onClick={() => onSelect(sourceImagePath)}
           >
