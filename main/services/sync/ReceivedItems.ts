@@ -113,13 +113,12 @@ export class ReceivedItems {
     const paths = own ? listOwnPaths(own, own.localId !== localIdForCloudItem(item)) : new Map<string, string>();
     const uses = item.conflictOfId ? undefined : listFileUses(item.kind, item.payload);
     for (const asset of item.assets) {
-      const placeholder = CLOUD_ASSET_PREFIX + asset.role;
-      if (asset.status !== 'ready' || paths.has(placeholder)) continue;
-      const use = uses?.get(placeholder);
+      if (asset.status !== 'ready' || paths.has(asset.role)) continue;
+      const use = uses?.get(CLOUD_ASSET_PREFIX + asset.role);
       const known = use && (await sharedFiles.find(userId, use, asset.sha256));
       const path = known ?? (await this.#cache.ensureCachedAsset(userId, item.id, asset));
       if (use) sharedFiles.add(userId, use, asset.sha256, path);
-      paths.set(placeholder, path);
+      paths.set(asset.role, path);
     }
     return replaceCloudPlaceholders(item.payload, paths);
   }
@@ -154,7 +153,7 @@ export class ReceivedItems {
   #toOwnCanvas(item: CloudLibraryItem, snapshot: CloudCanvasSnapshot, id: string): CloudCanvasSnapshot {
     const { userId } = this.#library;
     // Only a new copy still has the id of the other canvas. Later it is a canvas like any other, with work of its own.
-    const isNewCopy = item.conflictOfId !== undefined && snapshot.project.id !== id;
+    const isNewCopy = item.conflictOfId && snapshot.project.id !== id;
     if (isNewCopy) return makeCanvasConflictCopy(snapshot, id, userId, item.title);
     const { project, queue, runs, ...lists } = snapshot;
     const place = { projectId: id, userId };
@@ -181,7 +180,7 @@ export class ReceivedItems {
   }
 }
 
-/** Where the record's files lie here, by their placeholders. */
+/** Where the record's files lie here, as `replaceCloudPlaceholders` takes them. */
 function listOwnPaths({ payload, files }: PreparedCandidate, isForCopy: boolean): Map<string, string> {
   const paths = new Map<string, string>();
   const ambiguous = new Set<string>();
@@ -195,6 +194,6 @@ function listOwnPaths({ payload, files }: PreparedCandidate, isForCopy: boolean)
   for (const placeholder of ambiguous) paths.delete(placeholder);
   // A copy gets files of its own wherever it can: deleting one of the two must not harm the other.
   const kept = isForCopy ? [] : files.filter(({ isLost }) => !isLost);
-  for (const { role, filePath } of kept) paths.set(CLOUD_ASSET_PREFIX + role, filePath);
+  for (const { role, filePath } of kept) paths.set(role, filePath);
   return paths;
 }

@@ -47,15 +47,17 @@ export function maskTrashedResultPaths(payload: object): void {
   }
 }
 
-/** A copy in which files have their paths on this computer again. Those that stayed elsewhere keep their placeholders. */
+/**
+ * A copy in which files have their paths on this computer again: `paths` has them by the roles of cloud assets, and by
+ * the placeholders of files that stayed where they were made. Those unknown here keep their placeholders.
+ */
 export function replaceCloudPlaceholders(value: unknown, paths: ReadonlyMap<string, string>): unknown {
   if (typeof value === 'string') {
-    const path = isPlaceholder(value) ? paths.get(value) : value;
-    if (path === undefined && value.startsWith(CLOUD_ASSET_PREFIX)) {
-      const role = value.slice(CLOUD_ASSET_PREFIX.length);
-      throw new Error(`Cloud asset is not available in the local cache: ${role}`);
-    }
-    return path ?? value;
+    if (!value.startsWith(CLOUD_ASSET_PREFIX)) return isLocalOnlyPath(value) ? (paths.get(value) ?? value) : value;
+    const role = value.slice(CLOUD_ASSET_PREFIX.length);
+    const path = paths.get(role);
+    if (path === undefined) throw new Error(`Cloud asset is not available in the local cache: ${role}`);
+    return path;
   }
   if (Array.isArray(value)) return value.map((element) => replaceCloudPlaceholders(element, paths));
   if (typeof value !== 'object' || value === null) return value;
