@@ -102,7 +102,7 @@ export class BackendSession {
 
   /** The plain call: JSON there and back, no time limit; a 401 renews the token and sends once more. */
   async request<Reply>(endpoint: string, options: BackendRequestOptions = {}): Promise<Reply> {
-    const { method = 'GET', body, headers, skipAuth } = options;
+    const { method, body, headers, skipAuth } = options;
     const init =
       body === undefined
         ? { method, headers }
@@ -309,7 +309,7 @@ export class BackendSession {
     describeFailure = (cause: unknown): Error => new Error(unreachableMessage, { cause }),
   ): Promise<Response> {
     try {
-      return await this.fetchImpl(this.baseUrl + endpoint, init);
+      return await this.fetchImpl(this.baseUrl + endpoint, { ...init, method: init.method ?? 'GET' });
     } catch (cause) {
       throw describeFailure(cause);
     }

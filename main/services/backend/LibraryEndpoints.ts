@@ -110,7 +110,7 @@ export class LibraryEndpoints {
       await this.#session.request<CloudAssetDownloadReceipt>(endpoint);
     const size = Number(sizeBytes);
     if (!Number.isInteger(size) || size < 1 || size > maximumAssetBytes) throw new Error('云端文件大小无效。');
-    const response = await this.#session.fetchImpl(url);
+    const response = await this.#session.fetchImpl(url, { method: 'GET' });
     if (!response.ok) throw new Error('云端文件下载失败，请稍后重试。');
     const createDamageError = (): Error => new Error('云端文件完整性校验失败。');
     const bytes = await readBodyWithLimit(response, size, undefined, createDamageError);
