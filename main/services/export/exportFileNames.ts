@@ -43,11 +43,7 @@ export function buildUniqueExportName(target: ExportTarget, mark: string): strin
 
 /** Time and random part of a name. */
 export function createExportMark({ now = new Date(), randomPart = '' }: ExportIdentity = {}): string {
-  const fixedPart = randomPart
-    .toUpperCase()
-    .replace(/[^A-Z\d]/g, '')
-    .slice(0, 8);
-  return `${formatExportTimestamp(now)}_${fixedPart || createRandomPart(6)}`;
+  return `${formatExportTimestamp(now)}_${sanitizeRandomPart(randomPart) || createRandomPart(6)}`;
 }
 
 function buildName(target: ExportTarget, arrange: (source: string, template: string) => string[]): string {
@@ -74,6 +70,13 @@ export function sanitizeExportNamePart(text: string | undefined, fallback: strin
 
 export function sanitizeExtension(extension: string): string {
   return extension.toLowerCase().replace(/[^a-z\d]/g, '') || 'png';
+}
+
+function sanitizeRandomPart(text: string): string {
+  return text
+    .toUpperCase()
+    .replace(/[^A-Z\d]/g, '')
+    .slice(0, 8);
 }
 
 function createRandomPart(length: number): string {
