@@ -268,7 +268,7 @@ export class AiRatioAdaptationService {
     try {
       const answer = await this.#backend.cancelManagedImageJob(remoteJobId, { expectedUserId: task.userId });
       task.chargedPoints = answer.chargedPoints ?? 0;
-      if (answer.artifacts.length > 0) return await this.#createRun(task).finishFromRemote(answer);
+      if (answer.artifacts?.length) return await this.#createRun(task).finishFromRemote(answer);
       if (answer.status === 'canceled') return markCanceled(task);
       task.errorMessage = '云端取消状态暂未确认，可稍后重试。';
     } catch (error) {

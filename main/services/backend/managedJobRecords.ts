@@ -17,7 +17,8 @@ export interface ManagedImageArtifact {
 export interface ManagedImageJob {
   id: string;
   status: ManagedJobStatus;
-  artifacts: ManagedImageArtifact[];
+  /** What it has made so far. */
+  artifacts?: ManagedImageArtifact[];
   errorMessage?: string;
   chargedPoints?: number;
 }
@@ -32,7 +33,7 @@ export interface ManagedVideoArtifact {
 export interface ManagedVideoJob {
   id: string;
   status: ManagedJobStatus;
-  artifacts: ManagedVideoArtifact[];
+  artifacts?: ManagedVideoArtifact[];
   errorMessage?: string;
   actualDurationSeconds?: number;
   durationSeconds?: number;

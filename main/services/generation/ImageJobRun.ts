@@ -164,7 +164,7 @@ export class ImageJobRun {
     const errorMessage = this.#isDomestic
       ? '云端图片生成超过总时限，任务已取消；已成功结果按实际数量结算。'
       : '云端生成超过总时限，任务已取消；已成功的结果按张结算，其余预留积分将释放。';
-    if (remote.artifacts.length === 0) throw new Error(errorMessage);
+    if (!remote.artifacts?.length) throw new Error(errorMessage);
     const isCutOff = isPending(remote) || remote.status === 'canceled';
     return isCutOff && !this.#isStopRequested ? { ...remote, status: 'partial', errorMessage } : remote;
   }

@@ -114,7 +114,7 @@ export class VideoJobRun {
   /** Fetches what is not there yet; each file is listed once. */
   async #downloadResults(remote: ManagedVideoJob): Promise<void> {
     const { request, results } = this.#job;
-    for (const artifact of remote.artifacts) {
+    for (const artifact of remote.artifacts ?? []) {
       const videoPath = await this.#store(artifact);
       if (results.some((result) => normalize(result.videoPath) === normalize(videoPath))) continue;
       results.push({
@@ -147,7 +147,7 @@ export class VideoJobRun {
       });
       await writeArtifactAtomically(path, content);
     });
-    if (sizeBytes > 0 && !(await isCompleteFile(path, sizeBytes))) {
+    if (!(await isCompleteFile(path, sizeBytes))) {
       await rm(path, { force: true });
       throw new Error('下载的视频文件大小与云端产物不一致，请稍后重试。');
     }

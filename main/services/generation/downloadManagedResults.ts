@@ -35,13 +35,12 @@ export async function downloadManagedResults(
 ): Promise<void> {
   const { fallbackPresetId, fallbackPrompt = '提示词由Tovira云端安全处理。', promptsByPreset = {}, now } = download;
   const { providerId, modelId, presetIds, aspectRatio } = job.request;
-  for (const artifact of remote.artifacts) {
-    const presetId = artifact.presetId ?? fallbackPresetId;
+  for (const artifact of remote.artifacts ?? []) {
+    const presetId = artifact.presetId || fallbackPresetId;
     if (presetId === undefined || !presetIds.includes(presetId)) continue;
     const imagePath = await storeArtifact(remote.id, artifact, presetId, download);
     if (listMadeResults(job).some((result) => normalize(result.imagePath) === normalize(imagePath))) continue;
-    const result: ImageGenerationResult = {
-      resultId: randomUUID(),
+    const result = {
       presetId,
       providerId,
       modelId,
@@ -78,15 +77,17 @@ async function storeArtifact(
   return path;
 }
 
-/** Adds the upright size of the stored picture, and a warning when it does not have the ordered ratio. */
+/** Adds what is still missing: an id, the picture's upright size, and a warning when that is not the ordered ratio. */
 export async function withDimensions(
-  result: ImageGenerationResult,
+  recorded: Omit<ImageGenerationResult, 'resultId'> & { resultId?: string },
   aspectRatio: string,
 ): Promise<ImageGenerationResult> {
-  const { imagePath } = result;
+  const { imagePath, warnings } = recorded;
+  const result = { ...recorded, resultId: recorded.resultId || randomUUID() };
   const dimensions = await readImageSize(imagePath)
     .catch(async () => parseImageDimensions(await readFile(imagePath)))
     .catch(() => null);
-  if (!dimensions) return result;
-  return { ...result, dimensions, warnings: appendAspectRatioWarning(result.warnings, dimensions, aspectRatio) };
+  return dimensions
+    ? { ...result, dimensions, warnings: appendAspectRatioWarning(warnings, dimensions, aspectRatio) }
+    : result;
 }

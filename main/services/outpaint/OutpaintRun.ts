@@ -94,7 +94,7 @@ export class OutpaintRun {
   async #stop({ id }: ManagedImageJob): Promise<void> {
     const { backend, save } = this.#dependencies;
     const remote = await this.#requests.send((context) => backend.cancelManagedImageJob(id, context));
-    if (remote.artifacts.length > 0) return this.finishFromRemote(remote);
+    if (remote.artifacts?.length) return this.finishFromRemote(remote);
     if (isPending(remote)) return; // Not confirmed: the next resumption asks again.
     delete this.#task.isOrderOpen;
     await save(this.#task);
@@ -104,7 +104,7 @@ export class OutpaintRun {
   async finishFromRemote(remote: ManagedImageJob): Promise<void> {
     const task = this.#task;
     task.chargedPoints = remote.chargedPoints ?? 0;
-    const [artifact] = remote.artifacts;
+    const artifact = remote.artifacts?.[0];
     if (!artifact) {
       task.status = remote.status === 'canceled' ? 'canceled' : 'failed';
       task.recoverable = false;

@@ -114,7 +114,7 @@ test.each<[fault: string, action: FaultAction, context: Partial<ManagedArtifactC
   ['may be as large as anything', {}, { maximumBytes: 2 ** 30 }, { message: '云端产物下载大小上限无效，已停止下载。' }],
 ])('a finished picture that %s is not taken', async (_fault, action, change, failure) => {
   const { id, artifacts } = await finish((await client.createManagedImageJob(order())).id);
-  const { id: artifactId, sizeBytes, mimeType } = artifacts[0]!;
+  const { id: artifactId, sizeBytes, mimeType } = artifacts![0]!;
   const context = { expectedMimeType: mimeType, expectedSize: sizeBytes, maximumBytes: 10_000 };
   standIn.control.rule({ match: artifact, action });
   await expect(client.downloadManagedArtifact(id, artifactId, { ...context, ...change })).rejects.toMatchObject(
