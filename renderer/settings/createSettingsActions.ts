@@ -1,7 +1,6 @@
 import type { ImageModelOption } from '../../shared/buildImageModelOptions.ts';
 import type { ImageExportFormat } from '../../shared/records/generation.ts';
 import type { StorageStatus } from '../../shared/records/library.ts';
-import type { ImageQuality } from '../../shared/records/models.ts';
 import type { Notices } from '../app-shell/createNotices.ts';
 import type { PageContext } from '../app-shell/PageContext.ts';
 import {
@@ -15,6 +14,7 @@ import {
 } from '../app-shell/pageStorage.ts';
 import { canvasLayoutResetEvent } from '../personal-canvas/editor/createPanelLayout.ts';
 import { isCommerceRatio } from '../workspaces/commerceAspectRatios.ts';
+import { isImageQuality } from '../workspaces/displayNames.ts';
 import { clampOutputCount } from '../workspaces/workspaceValues.ts';
 import type { SettingsPreferences } from './SettingsPreferences.ts';
 import { gigabyte } from './formatBytes.ts';
@@ -79,9 +79,7 @@ export function createSettingsActions({ store, bridge }: PageContext, { showToas
   /** A quality for the vendor's cloud models, a size for all others. */
   function setDefaultQuality(value: string): void {
     if (findStartupModel(store.get()).domesticModel) updateGenerationDefaults({ defaultSizePresetId: value });
-    else if (['standard', 'high', 'ultra'].includes(value)) {
-      updateGenerationDefaults({ defaultQuality: value as ImageQuality });
-    }
+    else if (isImageQuality(value)) updateGenerationDefaults({ defaultQuality: value });
   }
 
   function chooseStartupModel({ providerId, modelId }: Pick<ImageModelOption, 'providerId' | 'modelId'>): void {

@@ -1,5 +1,6 @@
 import { isPlainObject } from '../../shared/isPlainObject.ts';
 import { getPageStorage } from '../app-shell/getPageStorage.ts';
+import { imageQualityIds } from '../workspaces/displayNames.ts';
 import type { SettingsPreferences } from './SettingsPreferences.ts';
 
 export const settingsPreferencesKey = 'lensmora.settingsPreferences';
@@ -72,7 +73,7 @@ const ratio: FieldRule = (value, fallback) => {
 /** Every field that is no switch. */
 const fieldRules: Record<string, FieldRule> = {
   defaultAspectRatio: ratio,
-  defaultQuality: oneOf('standard', 'high', 'ultra'),
+  defaultQuality: oneOf(...imageQualityIds),
   defaultSizePresetId: (value, fallback) => (typeof value === 'string' && value.length <= 64 ? value : fallback),
   defaultOutputCount: integer(1, 10),
   lowBalanceThresholdPoints: integer(100, 1_000_000),

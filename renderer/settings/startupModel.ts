@@ -1,7 +1,7 @@
 import { buildImageModelOptions, type ImageModelOption } from '../../shared/buildImageModelOptions.ts';
 import type { AppState } from '../app-shell/AppState.ts';
 import { findImageModelFacts, type ImageModelFacts } from '../workspaces/deriveImageWorkspace.ts';
-import { qualityOption } from '../workspaces/displayNames.ts';
+import { imageQualityIds, qualityOption } from '../workspaces/displayNames.ts';
 
 // What the settings offer for the next start of the app.
 
@@ -26,9 +26,7 @@ export function listStartupQualities(state: AppState): StartupQualities {
   const { defaultQuality, defaultSizePresetId } = preferences.generation;
   const options = domesticModel
     ? domesticModel.sizePresets.map(({ id, label }) => ({ value: id, label }))
-    : (cloudModel?.qualities ?? (['standard', 'high', 'ultra'] as const)).map((quality) =>
-        qualityOption(startupModel.modelId, quality),
-      );
+    : (cloudModel?.qualities ?? imageQualityIds).map((quality) => qualityOption(startupModel.modelId, quality));
   const wanted = domesticModel ? defaultSizePresetId : defaultQuality;
   const chosen = options.find(({ value }) => value === wanted) ?? options[0];
   return { options, value: chosen?.value ?? wanted, label: chosen?.label ?? wanted };

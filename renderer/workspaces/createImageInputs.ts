@@ -6,7 +6,6 @@ import { mapWithLimit, requireAll } from '../../shared/mapWithLimit.ts';
 import { productShotPresets } from '../../shared/productShotPresets.ts';
 import type { ImageGenerationJob, ImageGenerationResult } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
-import type { ImageQuality } from '../../shared/records/models.ts';
 import type { ConfigPanel } from '../app-shell/AppState.ts';
 import type { Notices } from '../app-shell/createNotices.ts';
 import { errorMessage } from '../app-shell/errorMessage.ts';
@@ -15,7 +14,7 @@ import { isKnownProvider, storeExportFormat } from '../app-shell/pageStorage.ts'
 import { uiTexts } from '../app-shell/uiTexts.ts';
 import { isCommerceRatio } from './commerceAspectRatios.ts';
 import { deriveImageWorkspace, findActiveImage, findImageModelFacts } from './deriveImageWorkspace.ts';
-import { isKnownPreset } from './displayNames.ts';
+import { isImageQuality, isKnownPreset } from './displayNames.ts';
 import { cloneImportedImage } from './generationQueue.ts';
 import {
   capabilityAfterProductImageAdded,
@@ -226,8 +225,8 @@ export function createImageInputs({ store, bridge, epochs }: PageContext, { show
     const { isServerManaged, qualityOptions } = deriveImageWorkspace(store.get());
     if (isServerManaged && qualityOptions.some((option) => option.value === value)) {
       store.set({ imageSizePresetId: value });
-    } else if (!isServerManaged && ['standard', 'high', 'ultra'].includes(value)) {
-      store.set({ imageQuality: value as ImageQuality });
+    } else if (!isServerManaged && isImageQuality(value)) {
+      store.set({ imageQuality: value });
     }
     closePanel();
   }

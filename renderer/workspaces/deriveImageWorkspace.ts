@@ -7,7 +7,7 @@ import type { ManagedImageModel } from '../../shared/records/models.ts';
 import { getAvailablePoints } from '../account/walletPoints.ts';
 import type { AppState, FailureEntry } from '../app-shell/AppState.ts';
 import { imageAspectRatioOptions } from './commerceAspectRatios.ts';
-import { imageModelDisplayName, qualityLabel, qualityOption } from './displayNames.ts';
+import { imageModelDisplayName, imageQualityIds, qualityLabel, qualityOption } from './displayNames.ts';
 import {
   capabilityInputKind,
   type CapabilityInputValidation,
@@ -180,9 +180,7 @@ export function deriveImageWorkspace(state: AppState): ImageWorkspaceFacts {
 
   const qualityOptions: QualityOption[] = isServerManaged
     ? domesticModel!.sizePresets.map(({ id, label }) => ({ value: id, label }))
-    : (cloudModel?.qualities ?? (['standard', 'high', 'ultra'] as const)).map((quality) =>
-        qualityOption(state.imageModelId, quality),
-      );
+    : (cloudModel?.qualities ?? imageQualityIds).map((quality) => qualityOption(state.imageModelId, quality));
   const qualityValue = sizePresetId ?? state.imageQuality;
 
   const availablePoints = getAvailablePoints(state.wallet);

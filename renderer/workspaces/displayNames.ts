@@ -1,5 +1,6 @@
 import { providerConfigs } from '../../shared/imageModelChoices.ts';
 import { productShotPresets } from '../../shared/productShotPresets.ts';
+import type { ImageQuality } from '../../shared/records/models.ts';
 import { getVideoModelMeta } from '../../shared/videoModelCatalogue.ts';
 import { uiTexts } from '../app-shell/uiTexts.ts';
 
@@ -31,6 +32,9 @@ export function providerDisplayName(providerId: string): string {
 
 export const videoModelDisplayName = (providerId: string, modelId: string): string =>
   getVideoModelMeta(providerId, modelId)?.displayName ?? modelId;
+
+export const imageQualityIds: readonly ImageQuality[] = ['standard', 'high', 'ultra'];
+export const isImageQuality = (value: string): value is ImageQuality => imageQualityIds.some((id) => id === value);
 
 const qualityLabels: Record<string, string> = { ultra: '超清', high: '高清' };
 export const qualityLabel = (quality: string): string => qualityLabels[quality] ?? '标准';

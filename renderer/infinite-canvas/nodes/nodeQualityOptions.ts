@@ -1,6 +1,6 @@
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
 import type { ImageQuality } from '../../../shared/records/models.ts';
-import { qualityLabel } from '../../workspaces/displayNames.ts';
+import { imageQualityIds, qualityLabel } from '../../workspaces/displayNames.ts';
 import type { NodeModelOption } from './nodeModelOptions.ts';
 
 /** A quality of a cloud model, or a picture size of a server-managed one. */
@@ -13,9 +13,11 @@ export interface NodeQualityOption {
 
 export const sizeOptionValue = (sizePresetId: string): string => `size:${sizePresetId}`;
 
-export const defaultQualityOptions: readonly NodeQualityOption[] = (['standard', 'high', 'ultra'] as const).map(
-  (quality) => ({ value: quality, label: qualityLabel(quality), quality }),
-);
+export const defaultQualityOptions: readonly NodeQualityOption[] = imageQualityIds.map((quality) => ({
+  value: quality,
+  label: qualityLabel(quality),
+  quality,
+}));
 
 export const listQualityOptions = ({ qualityOptions }: NodeModelOption): readonly NodeQualityOption[] =>
   qualityOptions?.length ? qualityOptions : defaultQualityOptions;
