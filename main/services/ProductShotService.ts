@@ -12,7 +12,7 @@ import { listMadeResults } from './generation/downloadManagedResults.ts';
 import { addImageJobError, ImageJobRun } from './generation/ImageJobRun.ts';
 import { isRecoverableManagedFailure } from './generation/isRecoverableManagedFailure.ts';
 import type { JobRunDependencies } from './generation/JobRunDependencies.ts';
-import { persistExistingJob } from './generation/persistExistingJob.ts';
+import { jobStillExists, persistExistingJob } from './generation/persistExistingJob.ts';
 import { buildProductShotPromptSnapshots, resolveSeriesGenerationStrategy } from './generation/productShotPrompts.ts';
 import {
   createProductShotRequestSignature,
@@ -73,7 +73,7 @@ export class ProductShotService {
     }
     const callbacks = { onProgress: quietly(onProgress), onManagedJobCreated };
     const { finished } = await this.#withClaimLock(userId, async () => {
-      const known = this.#findKnownJob(request, userId);
+      const known = userId ? this.#findKnownJob(request, userId) : undefined;
       if (known && !isUnfinished(known)) return { finished: Promise.resolve(known) };
       const job = known ?? (await this.#createJob(request, userId));
       return { finished: this.#startRun(job, callbacks, { isRethrowing: true }) };
@@ -215,7 +215,7 @@ export class ProductShotService {
       backendClient: this.#backendClient,
       generatedFolder: this.#generatedFolder,
       persist: () => this.#persist(job),
-      exists: () => this.#database.getJobForUser(job.id, job.userId) !== null,
+      exists: () => jobStillExists(this.#database, job),
       signal,
       clock: this.#clock,
     });

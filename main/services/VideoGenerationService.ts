@@ -9,7 +9,7 @@ import { ManagedSessionPausedError } from './backend/managedRequestErrors.ts';
 import { DiskFailures } from './generation/DiskFailures.ts';
 import { isRecoverableManagedRequest } from './generation/isRecoverableManagedFailure.ts';
 import type { JobRunDependencies } from './generation/JobRunDependencies.ts';
-import { persistExistingJob } from './generation/persistExistingJob.ts';
+import { jobStillExists, persistExistingJob } from './generation/persistExistingJob.ts';
 import { quietly } from './generation/quietly.ts';
 import { Recoveries } from './generation/Recoveries.ts';
 import { RememberedStops } from './generation/RememberedStops.ts';
@@ -248,7 +248,7 @@ export class VideoGenerationService {
         backendClient: this.#backendClient,
         generatedFolder: this.#generatedFolder,
         persist: () => this.#persist(job),
-        exists: () => this.#readJob(job.id, job.userId) !== undefined,
+        exists: () => jobStillExists(this.#database, job),
         signal: controller.signal,
         clock: this.#clock,
       });

@@ -14,16 +14,15 @@ export class JobRequests {
   }
 
   /**
-   * Makes one request. A renewed access token looks like a change of account to a request under way; as long as the
-   * same user is signed in and nobody has stopped the run, it is simply made again.
+   * Makes one request. A renewed access token looks like a change of account to a request under way; unless somebody
+   * has stopped the run, it is simply made again. For an owner who has really left, that sends nothing.
    */
   async send<Answer>(request: (context: JobRequests['context']) => Promise<Answer>): Promise<Answer> {
     for (let attempt = 1; ; attempt += 1) {
       try {
         return await request(this.context);
       } catch (error) {
-        const isRepeatable =
-          isManagedSessionPausedError(error) && !this.context.signal.aborted && this.isOwnerSignedIn();
+        const isRepeatable = isManagedSessionPausedError(error) && !this.context.signal.aborted;
         if (attempt > patience || !isRepeatable) throw error;
       }
     }
