@@ -137,13 +137,14 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
     const window = this.#findWindow();
     if (!window || window.loading) return false;
     const request = createCloseConfirmationRequest(randomUUID(), activeWork, this.#closeState);
+    this.#pendingRequest = { id: request.requestId, sentAt: now };
     try {
       window.send(ipcChannels.appCloseRequested, request);
+      return true;
     } catch {
+      this.#pendingRequest = null;
       return false;
     }
-    this.#pendingRequest = { id: request.requestId, sentAt: now };
-    return true;
   }
 
   #findWindow(): Window | null {

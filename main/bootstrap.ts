@@ -1,4 +1,4 @@
-import { type DesktopShell, openWithSystem, type ShellWindow } from '../platform/index.ts';
+import { type DesktopShell, openWithSystem, type ShellWindow, SystemNotification } from '../platform/index.ts';
 import { ipcChannels } from '../shared/ipcChannels.ts';
 import { AccountTransitions } from './AccountTransitions.ts';
 import { installAppMenu } from './applicationMenu.ts';
@@ -7,6 +7,7 @@ import { CloseProtocol } from './CloseProtocol.ts';
 import { CloudWork, type SendEvent } from './CloudWork.ts';
 import { collectUpdateInstallBlockers } from './collectUpdateInstallBlockers.ts';
 import { createWindow } from './createWindow.ts';
+import { explainMissingUpdates } from './explainMissingUpdates.ts';
 import { GenerationGates } from './GenerationGates.ts';
 import { createAccountHandlers } from './handlers/accountHandlers.ts';
 import { createAppHandlers } from './handlers/appHandlers.ts';
@@ -82,12 +83,12 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
   const showFolderDialog = (window: ShellWindow | null, title: string): Promise<string> =>
     shell.showFolderDialog(window, title);
 
-  const edition = process.env['PORTABLE_EXECUTABLE_FILE'] ? '便携版' : '当前安装版';
+  const unsupportedMessage = await explainMissingUpdates(isPackaged);
   const appUpdateService = new AppUpdateService({
     isPackaged,
     manualMode: process.platform === 'darwin',
     currentVersion: appVersion,
-    ...(isPackaged && { unsupportedMessage: `${edition}不支持应用内更新，请从Tovira官网下载新版本。` }),
+    ...(unsupportedMessage && { unsupportedMessage }),
     onStatusChange: (status) => sendEvent(ipcChannels.appUpdateStatusChanged, status),
   });
   const database = new AppDatabase(userDataPath);
@@ -262,7 +263,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
     });
     systemNotificationService = new SystemNotificationService({
       getWindow: getMainWindow,
-      showNotification: (target, title, body, onClick) => shell.showNotification(target, title, body, onClick),
+      createNotification: (texts) => new SystemNotification(window, texts),
       isSupported: () => true,
     });
   }

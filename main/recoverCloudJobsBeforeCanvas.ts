@@ -11,9 +11,16 @@ export interface CloudJobRecovery {
  * so the session is looked at only afterwards: no workflow wakes up for somebody who has left.
  */
 export async function recoverCloudJobsBeforeCanvas(recovery: CloudJobRecovery): Promise<'resumed' | 'session-changed'> {
+  const attempt = async (kind: 'image' | 'video', recover: () => Promise<void>): Promise<void> => {
+    try {
+      await recover();
+    } catch (error) {
+      recovery.onRecoveryError(kind, error);
+    }
+  };
   await Promise.all([
-    recovery.recoverImages().catch((error: unknown) => recovery.onRecoveryError('image', error)),
-    recovery.recoverVideos().catch((error: unknown) => recovery.onRecoveryError('video', error)),
+    attempt('image', () => recovery.recoverImages()),
+    attempt('video', () => recovery.recoverVideos()),
   ]);
   if (!recovery.isSessionCurrent()) return 'session-changed';
   await recovery.resumeCanvas();

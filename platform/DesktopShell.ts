@@ -16,7 +16,6 @@ import { RequestInterceptor, type ViewPolicy } from './RequestInterceptor.ts';
 import type { ShellContext } from './ShellContext.ts';
 import { type Preventable, ShellWindow, type WindowOptions } from './ShellWindow.ts';
 import { showFolderDialog } from './showFolderDialog.ts';
-import { showNotification } from './showNotification.ts';
 import { type OpenDialogOptions, showOpenDialog } from './showOpenDialog.ts';
 import { withTimeLimit } from './withTimeLimit.ts';
 
@@ -142,10 +141,6 @@ export class DesktopShell extends EventEmitter<DesktopShellEvents> {
     const dialog = this.#createDialog(window);
     const answer = await dialog.ask({ messageBox: options }).finally(() => dialog.close());
     return typeof answer === 'number' ? answer : (options.cancelId ?? 0);
-  }
-
-  showNotification(window: ShellWindow, title: string, body: string, onClick: () => void): Promise<void> {
-    return showNotification(window, title, body, onClick);
   }
 
   /** Emits "before-quit" and, unless a listener prevents it, closes everything and emits "quit". */

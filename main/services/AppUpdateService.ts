@@ -1,4 +1,5 @@
 import type { AppUpdateStatus } from '../../shared/records/app.ts';
+import { systemClock } from '../utils/systemClock.ts';
 
 export interface UpdateInfo {
   version: string;
@@ -45,7 +46,7 @@ export interface AppUpdateServiceOptions {
   currentVersion: string;
   unsupportedMessage?: string;
   onStatusChange?: (status: AppUpdateStatus) => void;
-  now?: () => Date;
+  now?: () => number | Date;
 }
 
 const checkFailure = '检查更新失败，请确认网络连接后重试。';
@@ -61,7 +62,7 @@ const downloadNames = {
 export class AppUpdateService {
   readonly #updater: UpdateClient | undefined;
   readonly #onStatusChange: (status: AppUpdateStatus) => void;
-  readonly #now: () => Date;
+  readonly #now: () => number | Date;
   #status: AppUpdateStatus;
   #checkInFlight: Promise<AppUpdateStatus> | null = null;
   #downloadInFlight: Promise<AppUpdateStatus> | null = null;
@@ -70,7 +71,7 @@ export class AppUpdateService {
     const { updater, isPackaged, manualMode, currentVersion, onStatusChange, now } = options;
     this.#updater = isPackaged && !manualMode ? updater : undefined;
     this.#onStatusChange = onStatusChange ?? (() => undefined);
-    this.#now = now ?? (() => new Date());
+    this.#now = now ?? systemClock.now;
     const unsupportedMessage =
       options.unsupportedMessage ??
       (manualMode
@@ -87,10 +88,12 @@ export class AppUpdateService {
   }
 
   checkForUpdates(): Promise<AppUpdateStatus> {
+    if (this.#checkInFlight) return this.#checkInFlight;
     if (!this.#updater || ['downloading', 'downloaded'].includes(this.#status.phase)) {
       return Promise.resolve(this.getStatus());
     }
-    return (this.#checkInFlight ??= this.#check(this.#updater).finally(() => (this.#checkInFlight = null)));
+    this.#checkInFlight = this.#check(this.#updater).finally(() => (this.#checkInFlight = null));
+    return this.#checkInFlight;
   }
 
   downloadUpdate(): Promise<AppUpdateStatus> {
@@ -107,8 +110,16 @@ export class AppUpdateService {
   }
 
   async #check(updater: UpdateClient): Promise<AppUpdateStatus> {
-    this.updateStatus({ phase: 'checking', lastCheckedAt: this.#now().toISOString(), message: '正在检查更新…' });
-    await updater.checkForUpdates().catch(() => this.setUpdateError(checkFailure));
+    this.updateStatus({
+      phase: 'checking',
+      lastCheckedAt: new Date(this.#now()).toISOString(),
+      message: '正在检查更新…',
+    });
+    try {
+      await updater.checkForUpdates();
+    } catch {
+      this.setUpdateError(checkFailure);
+    }
     return this.getStatus();
   }
 
@@ -121,7 +132,11 @@ export class AppUpdateService {
       transferred: 0,
       message: '正在下载更新…',
     });
-    await updater.downloadUpdate().catch(() => this.setUpdateError(downloadFailure));
+    try {
+      await updater.downloadUpdate();
+    } catch {
+      this.setUpdateError(downloadFailure);
+    }
     return this.getStatus();
   }
 

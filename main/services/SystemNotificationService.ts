@@ -8,10 +8,15 @@ interface NotifiableWindow {
   focus(): void | Promise<void>;
 }
 
+interface Notification {
+  on(event: 'click', listener: () => void): unknown;
+  show(): void | Promise<void>;
+}
+
 export interface SystemNotificationDependencies<Window extends NotifiableWindow> {
   /** The main window at the time of the call. */
   getWindow(): Window | null;
-  showNotification(window: Window, title: string, body: string, onClick: () => void): void | Promise<void>;
+  createNotification(texts: { title: string; body: string }): Notification;
   isSupported(): boolean;
 }
 
@@ -34,12 +39,9 @@ export class SystemNotificationService<Window extends NotifiableWindow = Notifia
     try {
       const isWatched = !(await window.isMinimized()) && (await window.isFocused());
       if (isWatched) return false;
-      await this.#dependencies.showNotification(
-        window,
-        request.title,
-        request.body,
-        () => void this.#restoreMainWindow(),
-      );
+      const notification = this.#dependencies.createNotification({ title: request.title, body: request.body });
+      notification.on('click', () => void this.#restoreMainWindow());
+      await notification.show();
       return true;
     } catch {
       this.#shownRequestIds.delete(id);

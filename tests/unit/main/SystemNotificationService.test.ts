@@ -18,10 +18,12 @@ function createDesktop() {
   const service = new SystemNotificationService({
     getWindow: () => desktop.window,
     isSupported: () => true,
-    showNotification: (_window, title, _body, click) => {
-      if (desktop.isBroken) throw new Error('The system refuses.');
-      desktop.shown.push({ title, click });
-    },
+    createNotification: ({ title }) => ({
+      on: (_event, click) => desktop.shown.push({ title, click }),
+      show: () => {
+        if (desktop.isBroken) throw new Error('The system refuses.');
+      },
+    }),
   });
   const show = (id: string) => service.show({ id, title: `标题 ${id}`, body: '' });
   return { window, desktop, show };
