@@ -85,6 +85,8 @@ function Workbench() {
   const exportPhase = usePageState((state) => state.exportPhase);
   const look = usePersonalizationPreferences(session.accountId);
   const avatarSync = useAccountAvatarSync(session, look);
+  const isSettings = activePage === 'settings';
+  const Page = isSettings ? 'div' : 'main'; // the settings name themselves by what they show
   return (
     <>
       <AppBackdrop />
@@ -102,18 +104,14 @@ function Workbench() {
           onRecharge={navigation.openRechargePage}
           onLogout={sessionActions.logoutWithGuards}
         />
-        <main
+        <Page
           key={`${activePage}-${session.userId}`}
           ref={activePage === 'gallery' ? galleryFadeIn : fadeIn}
-          aria-label={pageTitle(activePage, galleryViewMode)}
+          aria-label={isSettings ? undefined : pageTitle(activePage, galleryViewMode)}
           className={styles.page}
         >
-          {activePage === 'settings' ? (
-            <LazySettingsPage look={look} avatarSync={avatarSync} />
-          ) : (
-            <ActivePage page={activePage} />
-          )}
-        </main>
+          {isSettings ? <LazySettingsPage look={look} avatarSync={avatarSync} /> : <ActivePage page={activePage} />}
+        </Page>
         <AppNotices />
       </div>
       <AppDialogs />

@@ -63,7 +63,7 @@ export function SettingsPageV2(props: SettingsPageProps) {
     return <AnnouncementHistoryView expandedId={expandedNoteId} onToggle={toggleNote} onClose={closeHistory} />;
   }
   return (
-    <div className={styles.page}>
+    <main aria-label={uiTexts.settingsPage} className={styles.page}>
       <header className={styles.title}>
         <h1>{uiTexts.settingsPage}</h1>
         <p>让生成、画布与文件管理更贴合你的工作方式。</p>
@@ -101,7 +101,7 @@ export function SettingsPageV2(props: SettingsPageProps) {
           {tab !== 'personalization' && <SettingsReset tab={tab} onReset={reset} />}
         </aside>
       </div>
-    </div>
+    </main>
   );
 }
 

@@ -2,7 +2,7 @@ import type { ComponentProps } from 'react';
 import { classNames } from './classNames.ts';
 import styles from './Switch.module.css';
 
-interface SwitchProps extends Omit<ComponentProps<'input'>, 'type' | 'role' | 'onChange'> {
+interface SwitchProps extends Omit<ComponentProps<'input'>, 'type' | 'onChange'> {
   /** Accessible name. */
   label: string;
   checked: boolean;
@@ -13,9 +13,7 @@ export function Switch({ label, onChange, className, ...props }: SwitchProps) {
   return (
     <input
       type="checkbox"
-      role="switch"
       aria-label={label}
-      aria-checked={props.checked}
       {...props}
       className={classNames(styles.switch, className)}
       onChange={(event) => onChange(event.currentTarget.checked)}

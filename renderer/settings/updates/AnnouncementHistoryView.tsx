@@ -18,7 +18,7 @@ export function AnnouncementHistoryView({ expandedId, onToggle, onClose }: Annou
   useEscape(onClose);
   const count = updateAnnouncements.length;
   return (
-    <section aria-labelledby="announcement-history-title" className={styles.view}>
+    <main aria-labelledby="announcement-history-title" className={styles.view}>
       <header className={styles.bar}>
         <Button ref={focusAtOnce} icon={ArrowLeft} onClick={onClose}>
           返回设置
@@ -44,6 +44,6 @@ export function AnnouncementHistoryView({ expandedId, onToggle, onClose }: Annou
           />
         </div>
       </div>
-    </section>
+    </main>
   );
 }
