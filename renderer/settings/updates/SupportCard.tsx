@@ -14,16 +14,20 @@ interface SupportCardProps {
 
 export function SupportCard({ onOpenTutorial, onOpenFeedback }: SupportCardProps) {
   const [copiedAddress, setCopiedAddress] = useState('');
+  const [refusedAddress, setRefusedAddress] = useState('');
   useEffect(() => {
     if (!copiedAddress) return;
     const timer = setTimeout(() => setCopiedAddress(''), copiedMarkTime);
     return () => clearTimeout(timer);
   }, [copiedAddress]);
-  const copy = (address: string): Promise<void> =>
-    navigator.clipboard.writeText(address).then(
-      () => setCopiedAddress(address),
-      () => setCopiedAddress(''),
+  const copy = async (address: string): Promise<void> => {
+    const isCopied = await navigator.clipboard.writeText(address).then(
+      () => true,
+      () => false,
     );
+    setCopiedAddress(isCopied ? address : '');
+    setRefusedAddress(isCopied ? '' : address);
+  };
   return (
     <SettingsCard
       id="support-contact"
@@ -56,6 +60,11 @@ export function SupportCard({ onOpenTutorial, onOpenFeedback }: SupportCardProps
           </li>
         ))}
       </ul>
+      {refusedAddress && (
+        <p role="status" className={styles.refusal}>
+          复制失败，请手动选择：<code>{refusedAddress}</code>
+        </p>
+      )}
     </SettingsCard>
   );
 }

@@ -116,6 +116,15 @@ test('an update is downloaded and installed only step by step, and waits for run
   expect(bridge.calls.map(([name]) => name)).not.toContain('installAppUpdate');
 });
 
+test('an address that the clipboard refuses can be taken by hand', async () => {
+  const writeText = vi.spyOn(navigator.clipboard, 'writeText').mockRejectedValue(new Error('denied'));
+  const screen = await render(<TestPage />);
+  const address = screen.getByRole('list', { name: '联系邮箱' }).getByRole('button').first();
+  await address.click();
+  await expect.element(screen.getByText(/^复制失败/)).toHaveTextContent(address.element().textContent);
+  writeText.mockRestore();
+});
+
 test('the settings are as they were after a look at all release notes', async () => {
   const screen = await render(<TestPage />);
   await screen.getByRole('button', { name: /条更新公告/ }).click();
