@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { imageLayerBounds } from '../../../renderer/personal-canvas/editor/imageLayerBounds.ts';
 import {
   artboardTransform,
   clientToRasterPoint,
@@ -12,6 +13,7 @@ import {
   resizeRotatedLayerFromCorner,
   setLayerRotation,
 } from '../../../renderer/personal-canvas/engine/layerGeometry.ts';
+import { createImageLayer } from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
 
 const box = { x: 100, y: 100, width: 200, height: 100, rotation: 0 };
 
@@ -19,6 +21,19 @@ test('a layer turns about its centre', () => {
   const turned = setLayerRotation({ x: 0, y: 0, width: 100, height: 50, rotation: 0 }, 90);
   expect(turned.x).toBeCloseTo(75);
   expect(turned.y).toBeCloseTo(-25);
+});
+
+test('a picture that stands upright again takes no pixel more than before', () => {
+  const layer = createImageLayer('cup.png', 400, 300, { width: 400, height: 300 });
+  const sizes = [90, 180, -90].map((degrees) => {
+    const { width, height } = imageLayerBounds(setLayerRotation(layer, degrees));
+    return [width, height];
+  });
+  expect(sizes).toEqual([
+    [300, 400],
+    [400, 300],
+    [300, 400],
+  ]);
 });
 
 test.each([

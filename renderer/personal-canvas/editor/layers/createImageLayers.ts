@@ -73,18 +73,23 @@ export function createImageLayers({ store, dispatch, layers, tools, showEditorTo
 
   /** Edits of the same field, one after another, are one undo step. */
   function updateActiveImageLayer(updates: Partial<ImageLayer>, field: string): void {
-    const layer = findActiveImageLayer();
+    const layer = findEditableImageLayer();
     if (!layer) return;
     const { id: layerId } = layer;
     dispatch({ type: 'layer/update-image', layerId, updates, mergeKey: `image-${layerId}-${field}` });
   }
 
-  function startPerspective(): void {
+  /** Says so when there is none. */
+  function findEditableImageLayer(): ImageLayer | null {
     const layer = findActiveImageLayer();
-    if (!layer || layer.locked) {
-      showEditorToast('请先选择一个可编辑的图片图层。', 'warning');
-      return;
-    }
+    if (layer && !layer.locked) return layer;
+    showEditorToast('请先选择一个可编辑的图片图层。', 'warning');
+    return null;
+  }
+
+  function startPerspective(): void {
+    const layer = findEditableImageLayer();
+    if (!layer) return;
     if (!layer.perspective) updateActiveImageLayer({ perspective: layerCorners(layer) }, 'perspective-start');
     tools.selectEditorTool('perspective', false);
     showEditorToast('拖动四个圆点贴合目标平面；拖动框内可整体移动。');
