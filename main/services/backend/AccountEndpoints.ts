@@ -7,7 +7,7 @@ import type {
 import { withTimeLimit } from '../../../shared/withTimeLimit.ts';
 import type { BackendSession } from './BackendSession.ts';
 import type { RememberedAccountsFile } from './RememberedAccountsFile.ts';
-import { type AuthResponse, normalizeAuthResponse } from './StoredBackendSession.ts';
+import { type AuthResponse, normalizeAuthResponse, type StoredBackendSession } from './StoredBackendSession.ts';
 
 export interface FeedbackReceipt {
   id: string;
@@ -59,7 +59,10 @@ export class AccountEndpoints {
   }
 
   async listAccounts(): Promise<RememberedAccount[]> {
-    const [entries, remembered] = await Promise.all([this.#accounts.read(), this.#session.getRememberedSession()]);
+    const [entries, remembered] = await Promise.all([
+      this.#accounts.readCachedAccounts(),
+      this.#session.getRememberedSession(),
+    ]);
     return entries.map(({ userId, accountId, username, createdAt }) => ({
       userId,
       accountId: accountId || username,
@@ -71,7 +74,7 @@ export class AccountEndpoints {
 
   /** Forgets the account on this computer; the server keeps it. */
   async deleteAccount(userId: string): Promise<void> {
-    await this.#accounts.forget(userId);
+    await this.#accounts.forgetAccount(userId);
     if (this.#session.getSession()?.userId === userId) this.#forgetAvatar();
     await this.#session.forgetUser(userId);
   }
@@ -117,7 +120,10 @@ export class AccountEndpoints {
       body: credentials,
       skipAuth: true,
     });
-    const session = normalizeAuthResponse(answer);
+    return this.#setAuthenticatedSession(normalizeAuthResponse(answer));
+  }
+
+  async #setAuthenticatedSession(session: StoredBackendSession): Promise<SessionSummary> {
     this.#forgetAvatar();
     await this.#session.beginSession(session);
     await this.#welcome(session.session);
@@ -125,7 +131,7 @@ export class AccountEndpoints {
   }
 
   async #welcome(profile: SessionSummary): Promise<void> {
-    await this.#accounts.remember(() => {
+    await this.#accounts.rememberAccount(() => {
       const current = this.#session.getSession();
       return current?.userId === profile.userId ? current : profile;
     });

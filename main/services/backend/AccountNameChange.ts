@@ -15,7 +15,7 @@ export interface AccountNameChangeDependencies {
 /** Gives the signed-in account another name; one change at a time. */
 export class AccountNameChange {
   readonly #dependencies: AccountNameChangeDependencies;
-  #isPending = false;
+  #accountNameUpdatePending = false;
 
   constructor(dependencies: AccountNameChangeDependencies) {
     this.#dependencies = dependencies;
@@ -23,13 +23,13 @@ export class AccountNameChange {
 
   async updateAccountName(value: string): Promise<SessionSummary> {
     const username = normalizeAccountName(value);
-    if (this.#isPending) throw new Error('账户名称正在保存，请稍候。');
+    if (this.#accountNameUpdatePending) throw new Error('账户名称正在保存，请稍候。');
     const { session, accounts, timeoutMs } = this.#dependencies;
     const requireSameAccount = session.watchAccount('账号已切换，请在当前账号中重新修改名称。');
     const overdue = new BackendNetworkError(
       '保存账户名称请求超时，结果暂未确认；请刷新账号信息后检查名称，再决定是否重试。',
     );
-    this.#isPending = true;
+    this.#accountNameUpdatePending = true;
     try {
       const savedName = await withTimeLimit(timeoutMs, overdue, (signal) =>
         this.#send(username, signal, requireSameAccount),
@@ -37,10 +37,10 @@ export class AccountNameChange {
       // The server has the name now. A failure to note it here is mended by the next sign-in.
       await session.adoptProfile({ ...requireSameAccount(), username: savedName }).catch(() => undefined);
       requireSameAccount();
-      await accounts.remember(requireSameAccount).catch(() => undefined);
+      await accounts.rememberAccount(requireSameAccount).catch(() => undefined);
       return requireSameAccount();
     } finally {
-      this.#isPending = false;
+      this.#accountNameUpdatePending = false;
     }
   }
 

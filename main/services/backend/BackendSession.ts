@@ -59,8 +59,8 @@ export class BackendSession {
   /** Counts the sign-ins, logouts and refused refreshes: the changes that void work under way. */
   sessionEpoch = 0;
   readonly #store: BackendSessionStore;
-  #profileVersion = 0;
-  #refreshFlight: SessionRefreshFlight | null = null;
+  #sessionProfileVersion = 0;
+  #refreshSessionFlight: SessionRefreshFlight | null = null;
 
   constructor({ baseUrl, fetchImpl, sessionStore }: BackendSessionOptions) {
     this.baseUrl = baseUrl;
@@ -175,15 +175,15 @@ export class BackendSession {
     if (!stored?.refreshToken) throw new Error('登录已过期，请重新登录。');
     const epoch = this.sessionEpoch;
     const { refreshToken } = stored;
-    if (this.#refreshFlight?.epoch === epoch && this.#refreshFlight.refreshToken === refreshToken) {
-      return this.#refreshFlight.result;
+    if (this.#refreshSessionFlight?.epoch === epoch && this.#refreshSessionFlight.refreshToken === refreshToken) {
+      return this.#refreshSessionFlight.result;
     }
     const flight = { epoch, refreshToken, result: this.#refresh(stored, epoch) };
-    this.#refreshFlight = flight;
+    this.#refreshSessionFlight = flight;
     try {
       return await flight.result;
     } finally {
-      if (this.#refreshFlight === flight) this.#refreshFlight = null;
+      if (this.#refreshSessionFlight === flight) this.#refreshSessionFlight = null;
     }
   }
 
@@ -235,13 +235,13 @@ export class BackendSession {
   /** Takes over the user's profile as the server has just told it; a refresh under way keeps the new name. */
   async adoptProfile(profile: SessionSummary): Promise<void> {
     if (!this.currentSession) return;
-    this.#profileVersion += 1;
+    this.#sessionProfileVersion += 1;
     this.currentSession = { ...this.currentSession, session: profile };
     await this.writeStoredSession(this.currentSession);
   }
 
   async #refresh(stored: StoredBackendSession, epoch: number): Promise<StoredBackendSession> {
-    const profileVersion = this.#profileVersion;
+    const profileVersion = this.#sessionProfileVersion;
     const response = await this.fetchImpl(`${this.baseUrl}/api/auth/refresh`, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
@@ -254,7 +254,7 @@ export class BackendSession {
     }
     const renewed = normalizeAuthResponse(parseJsonAnswer(await response.text().catch(failRefresh)), true);
     const { username } = this.#requireUnchanged(stored, epoch).session;
-    if (profileVersion !== this.#profileVersion) renewed.session = { ...renewed.session, username };
+    if (profileVersion !== this.#sessionProfileVersion) renewed.session = { ...renewed.session, username };
     this.currentSession = renewed;
     await this.writeStoredSession(renewed, epoch);
     return this.#requireUnchanged(renewed, epoch);

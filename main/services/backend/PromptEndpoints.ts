@@ -243,12 +243,16 @@ export class PromptEndpoints {
     const result = validate(await readBufferedJsonResponse(answer));
     const deliveryId = randomUUID();
     const completed = { ...entry, state: 'completed', kind, deliveryId, response: result } as CompletedPrompt;
-    await this.#registry.change((entries) => {
-      if (entries.get(registryId)?.key !== entry.key) throw promptRegistryIntegrityError();
+    await this.#persistCompletedPromptDelivery(registryId, completed);
+    return this.#createPromptDelivery(order, deliveryId, result);
+  }
+
+  #persistCompletedPromptDelivery(registryId: string, completed: CompletedPrompt): Promise<void> {
+    return this.#registry.change((entries) => {
+      if (entries.get(registryId)?.key !== completed.key) throw promptRegistryIntegrityError();
       entries.set(registryId, completed);
       return { result: undefined, hasChanged: true };
     });
-    return this.#createPromptDelivery(order, deliveryId, result);
   }
 
   #createPromptDelivery(

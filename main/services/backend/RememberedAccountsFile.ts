@@ -11,14 +11,14 @@ interface RememberedAccountEntry extends SessionSummary {
 /** The accounts that have signed in on this computer, the last used first. No secrets. */
 export class RememberedAccountsFile {
   readonly #path: string;
-  readonly #mutate = createSerialQueue();
+  readonly #mutateCachedAccounts = createSerialQueue();
 
   constructor(path: string) {
     this.#path = path;
   }
 
   /** A file that is missing or damaged reads as an empty list. */
-  async read(): Promise<RememberedAccountEntry[]> {
+  async readCachedAccounts(): Promise<RememberedAccountEntry[]> {
     try {
       const entries: unknown = JSON.parse(await readFile(this.#path, 'utf8'));
       return Array.isArray(entries) ? (entries as RememberedAccountEntry[]) : [];
@@ -28,23 +28,23 @@ export class RememberedAccountsFile {
   }
 
   /** Puts the account first. `getProfile` is asked when its turn comes; when it throws, nothing is written. */
-  async remember(getProfile: () => SessionSummary): Promise<void> {
-    await this.#mutate(async () => {
-      const entries = await this.read();
+  async rememberAccount(getProfile: () => SessionSummary): Promise<void> {
+    await this.#mutateCachedAccounts(async () => {
+      const entries = await this.readCachedAccounts();
       const { userId, accountId, username, createdAt } = getProfile();
       const entry = { userId, accountId, username, createdAt, remembered: true, lastUsedAt: new Date().toISOString() };
-      await this.#write([entry, ...entries.filter((other) => other.userId !== userId)]);
+      await this.#writeCachedAccounts([entry, ...entries.filter((other) => other.userId !== userId)]);
     });
   }
 
-  async forget(userId: string): Promise<void> {
-    await this.#mutate(async () => {
-      const entries = await this.read();
-      await this.#write(entries.filter((entry) => entry.userId !== userId));
+  async forgetAccount(userId: string): Promise<void> {
+    await this.#mutateCachedAccounts(async () => {
+      const entries = await this.readCachedAccounts();
+      await this.#writeCachedAccounts(entries.filter((entry) => entry.userId !== userId));
     });
   }
 
-  async #write(entries: RememberedAccountEntry[]): Promise<void> {
+  async #writeCachedAccounts(entries: RememberedAccountEntry[]): Promise<void> {
     await writeFileAtomically(this.#path, JSON.stringify(entries, null, 2));
   }
 }

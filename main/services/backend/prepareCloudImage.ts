@@ -8,7 +8,7 @@ import type { ValidatedImageFile } from '../../utils/readValidatedImageFile.ts';
 export const MAX_DASHSCOPE_BASE64_SOURCE_BYTES = 7 * 1024 * 1024;
 export const MAX_QWEN_INPUT_DIMENSION = 3072;
 export const MAX_CLOUD_IMAGE_DECODE_PIXELS = 32_000_000;
-const maximumSide = 16_384;
+const MAX_CLOUD_IMAGE_HEADER_DIMENSION = 16_384;
 const shrinkFactor = 0.82;
 const smallestLongEdge = 384;
 
@@ -77,7 +77,7 @@ function assertSafeImageDimensions({ width, height }: ImageDimensions): void {
   if (!(Number.isInteger(width) && Number.isInteger(height) && width > 0 && height > 0)) {
     throw new Error('图片尺寸无效，请重新导出图片后重试。');
   }
-  if (Math.max(width, height) > maximumSide || width * height > MAX_CLOUD_IMAGE_DECODE_PIXELS) {
+  if (Math.max(width, height) > MAX_CLOUD_IMAGE_HEADER_DIMENSION || width * height > MAX_CLOUD_IMAGE_DECODE_PIXELS) {
     throw new Error('图片像素尺寸过大，为保护设备内存，请先将图片缩小到单边 16384 像素、总量 3200 万像素以内后重试。');
   }
 }

@@ -22,7 +22,7 @@ export function createClientPromptRequestSignature(
   type: 'single' | 'batch',
   request: Omit<PromptGenerationRequest, 'idempotencyKey'>,
   targets: readonly PromptBatchTarget[],
-  images: PromptImages,
+  images: PromptImages = { product: null, reference: null },
 ): string {
   const { mediaType, providerId, modelId, productName, scene, style, extraRequirements } = request;
   const content = {

@@ -113,17 +113,21 @@ export class ImageJobRun {
 
   /** Always under the job's one key, so that it is made and paid once. */
   async #submit(submission: ImageSubmission<ManagedImageJobRequest>): Promise<ManagedImageJob> {
-    const job = this.#job;
-    const { backendClient, clock, persist, onManagedJobCreated } = this.#dependencies;
-    const idempotencyKey = job.request.idempotencyKey ?? job.id;
+    const { backendClient, clock } = this.#dependencies;
+    const idempotencyKey = this.#job.request.idempotencyKey ?? this.#job.id;
     this.#startedAt = clock.now();
     const remote = await this.#requests.send((context) =>
       backendClient.createManagedImageJob({ ...submission, ...context, idempotencyKey }),
     );
-    job.remoteJobId = remote.id;
-    if (!(await persist())) throw new Error(deletedJob);
-    await tellRemoteJobId(onManagedJobCreated, remote.id);
+    await this.#rememberRemoteJob(remote.id);
     return remote;
+  }
+
+  async #rememberRemoteJob(remoteJobId: string): Promise<void> {
+    const { persist, onManagedJobCreated } = this.#dependencies;
+    this.#job.remoteJobId = remoteJobId;
+    if (!(await persist())) throw new Error(deletedJob);
+    await tellRemoteJobId(onManagedJobCreated, remoteJobId);
   }
 
   /** Follows the remote job to its end, or ends it when it has been stopped or its time is over. */

@@ -26,14 +26,14 @@ test('the last used account is first and once, whatever the file held before', a
   const accounts = new RememberedAccountsFile(path);
   for (const damaged of ['', '{"userId": "a"}', '[{']) {
     await writeFile(path, damaged);
-    expect(await accounts.read()).toEqual([]);
+    expect(await accounts.readCachedAccounts()).toEqual([]);
   }
   const written = [createAccount('a'), createAccount('b'), createAccount('a', '新名')];
-  await Promise.all(written.map((account) => accounts.remember(() => account)));
-  expect(await accounts.read()).toMatchObject([{ userId: 'a', username: '新名' }, { userId: 'b' }]);
+  await Promise.all(written.map((account) => accounts.rememberAccount(() => account)));
+  expect(await accounts.readCachedAccounts()).toMatchObject([{ userId: 'a', username: '新名' }, { userId: 'b' }]);
 
-  await expect(accounts.remember(failAfterSwitch)).rejects.toThrow('账号已切换');
-  await accounts.forget('a');
+  await expect(accounts.rememberAccount(failAfterSwitch)).rejects.toThrow('账号已切换');
+  await accounts.forgetAccount('a');
   const text = await readFile(path, 'utf8');
   expect(JSON.parse(text)).toMatchObject([{ ...createAccount('b'), remembered: true }]);
 });
