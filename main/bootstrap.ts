@@ -164,6 +164,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       await backendClient.cancelManagedVideoJob(remoteJobId, { expectedUserId });
     },
     generatePrompt: (request) => backendClient.generatePrompt(request),
+    hasJobFrom: (userId, sourceImagePath) => database.hasJobFrom(userId, sourceImagePath),
     onProgress: (progress) => sendEvent(ipcChannels.canvasRunnerProgress, progress),
   });
   const engines = {

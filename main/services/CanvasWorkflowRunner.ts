@@ -45,6 +45,8 @@ export interface CanvasRunnerDependencies extends RemoteCancellation {
     onRemoteJobId: RemoteJobListener,
   ): Promise<GenerationJob>;
   generatePrompt(request: PromptGenerationRequest): Promise<PromptGenerationResult>;
+  /** Whether works have been made from a picture. */
+  hasJobFrom?(userId: string, sourceImagePath: string): boolean;
   onProgress(progress: CanvasRunnerProgress): void;
 }
 
@@ -65,7 +67,6 @@ export class CanvasWorkflowRunner {
   readonly #watchFolders: WatchFolders;
   readonly #activeProjects = new Set<string>();
   readonly #recoveries = new Map<string, Promise<void>>();
-  readonly #recoveredStates = new Map<string, number>();
 
   constructor(dependencies: CanvasRunnerDependencies) {
     this.#dependencies = dependencies;
@@ -77,7 +78,7 @@ export class CanvasWorkflowRunner {
       onFilesFound: async ({ userId, projectId }, paths, isFirstLook) => {
         if (!isFirstLook) return this.enqueueFiles(userId, projectId, paths, 'watch-folder');
         // What the user has taken out of the queue after its works were made is not made, and paid, at every start.
-        const isNew = ({ sourcePath }: StagedQueueImage): boolean => !this.#database.hasJobFrom(userId, sourcePath);
+        const isNew = ({ sourcePath }: StagedQueueImage): boolean => !dependencies.hasJobFrom?.(userId, sourcePath);
         const unqueued = await this.#listUnqueued(userId, projectId, paths);
         return this.#enqueue(userId, projectId, unqueued, 'watch-folder', isNew);
       },
@@ -272,7 +273,7 @@ export class CanvasWorkflowRunner {
 
   async #resumeForUser(userId: string): Promise<void> {
     this.#stops.suspendedUsers.delete(userId);
-    await this.#recoverInterruptedWork(userId);
+    await this.#database.recoverInterruptedCanvasWork(userId, this.#stops.executingItems);
     for (const { id: projectId, canvasKind } of this.#database.listCanvasProjects(userId)) {
       if (this.#stops.suspendedUsers.has(userId)) return;
       if (canvasKind !== 'infinite') continue;
@@ -288,14 +289,6 @@ export class CanvasWorkflowRunner {
       this.#records.emitState(userId, projectId);
       this.#startLoop(userId, projectId);
     }
-  }
-
-  /** Looks through the whole history, so it runs only when something has changed since. */
-  async #recoverInterruptedWork(userId: string): Promise<void> {
-    const { recordChanges } = this.#database;
-    if (this.#recoveredStates.get(userId) === recordChanges.count) return;
-    await this.#database.recoverInterruptedCanvasWork(userId, this.#stops.executingItems);
-    this.#recoveredStates.set(userId, recordChanges.count);
   }
 
   /** The jobs in the cloud go on; their results are taken at the next resumption. */

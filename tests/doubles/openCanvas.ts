@@ -54,6 +54,7 @@ export async function openCanvas(studio: Studio): Promise<OpenCanvas> {
       await client.cancelManagedVideoJob(id, { expectedUserId });
     },
     generatePrompt: (request) => client.generatePrompt(request),
+    hasJobFrom: (user, sourceImagePath) => database.hasJobFrom(user, sourceImagePath),
     onProgress: (progress) => emit(ipcChannels.canvasRunnerProgress, progress),
   });
   const imageService = new ImageService(folder);

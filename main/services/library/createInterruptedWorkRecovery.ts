@@ -74,26 +74,36 @@ export function createInterruptedWorkRecovery(store: LibraryStore) {
       .rows("SELECT idempotency_key FROM canvas_run_steps WHERE run_id = ? AND status <> 'completed'", [activeRunId])
       .map((row) => String(row.idempotency_key));
 
+  function recoverOpenWork(userId: string, activeItems: ReadonlySet<string>): void {
+    const now = new Date().toISOString();
+    const infinite = projects.listCanvasProjects(userId).filter(({ canvasKind }) => canvasKind === 'infinite');
+    const projectIds = new Set(infinite.map(({ id }) => id));
+    const items = listOpenItems(userId).filter(
+      ({ id, projectId }) => projectIds.has(projectId) && !activeItems.has(id),
+    );
+    if (items.length === 0) return;
+    const keys = items.flatMap(listOpenKeys);
+    // Of several jobs under one key the oldest counts: it was the one that was paid.
+    const jobsByKey = new Map(
+      (keys.length > 0 ? jobs.listJobsByIdempotencyKeys(userId, keys) : []).map((job) => [
+        job.request.idempotencyKey?.trim() ?? '',
+        job,
+      ]),
+    );
+    const findJob = (key: string): GenerationJob | undefined => (key ? jobsByKey.get(key) : undefined);
+    store.transaction(() => items.forEach((item) => recoverItem(item, findJob, now)));
+  }
+
+  const recoveredStates = new Map<string, string>();
+  const describeState = (activeItems: ReadonlySet<string>): string =>
+    [store.rows('SELECT total_changes() AS count')[0]?.count, ...activeItems].join(' ');
+
   return {
-    /** Leaves the items alone that are being worked on. */
+    /** Leaves the items alone that are being worked on. Often asked for: it looks only when something has changed. */
     async recoverInterruptedCanvasWork(userId: string, activeItems: ReadonlySet<string> = new Set()): Promise<void> {
-      const now = new Date().toISOString();
-      const infinite = projects.listCanvasProjects(userId).filter(({ canvasKind }) => canvasKind === 'infinite');
-      const projectIds = new Set(infinite.map(({ id }) => id));
-      const items = listOpenItems(userId).filter(
-        ({ id, projectId }) => projectIds.has(projectId) && !activeItems.has(id),
-      );
-      if (items.length === 0) return;
-      const keys = items.flatMap(listOpenKeys);
-      // Of several jobs under one key the oldest counts: it was the one that was paid.
-      const jobsByKey = new Map(
-        (keys.length > 0 ? jobs.listJobsByIdempotencyKeys(userId, keys) : []).map((job) => [
-          job.request.idempotencyKey?.trim() ?? '',
-          job,
-        ]),
-      );
-      const findJob = (key: string): GenerationJob | undefined => (key ? jobsByKey.get(key) : undefined);
-      store.transaction(() => items.forEach((item) => recoverItem(item, findJob, now)));
+      if (recoveredStates.get(userId) === describeState(activeItems)) return;
+      recoverOpenWork(userId, activeItems);
+      recoveredStates.set(userId, describeState(activeItems));
       await store.persist();
     },
   };

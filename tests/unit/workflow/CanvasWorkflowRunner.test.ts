@@ -66,6 +66,7 @@ function openRunner(at: Studio) {
       await client.cancelManagedVideoJob(id, { expectedUserId });
     },
     generatePrompt: (request) => client.generatePrompt(request),
+    hasJobFrom: (userId, sourceImagePath) => database.hasJobFrom(userId, sourceImagePath),
     onProgress: (report) => void progress.push(report),
   });
   return { runner, progress };
