@@ -24,8 +24,7 @@ export function VideoResultPane(props: VideoGenerationPageProps) {
       />
       <ResultGrid signature={results.map(({ videoPath }) => videoPath).join('|')}>
         {failedJob && <FailurePanel job={failedJob} />}
-        {isEmpty && !failedJob && <ResultEmptyState mediaType="video" />}
-        {!isEmpty && <VideoResultSummary count={results.length} />}
+        {isEmpty ? <ResultEmptyState mediaType="video" /> : <VideoResultSummary count={results.length} />}
         {results.map((result) => (
           <VideoResultCard
             key={result.videoPath}
