@@ -5,6 +5,7 @@ import type { Notices } from '../app-shell/createNotices.ts';
 import { errorMessage } from '../app-shell/errorMessage.ts';
 import type { PageContext } from '../app-shell/PageContext.ts';
 import type { ImageInputs } from './createImageInputs.ts';
+import { createQueueEditing } from './createQueueEditing.ts';
 import type { RatioAdaptation } from './createRatioAdaptation.ts';
 import {
   buildImageGenerationRequest,
@@ -18,45 +19,47 @@ import {
   generationCapabilityOrder,
   resolveCapabilityForOutputCount,
 } from './generationModes.ts';
-import {
-  findRetryProblem,
-  hasActiveItems,
-  isReplaceable,
-  removeItem,
-  restoreItemStatus,
-  returnItemToDraft,
-  uneditableNotice,
-} from './generationQueue.ts';
 import { ensureNotBlocked, type ImageGenerationBlockReason } from './imageGenerationBlockReason.ts';
-import {
-  appendImageQueueItems,
-  clearFinishedImageQueueItems,
-  createImageQueueItem,
-  promoteReadyImageDrafts,
-  replaceImageQueueItemSnapshot,
-  retryImageQueueItem,
-  updateImageQueueItemPrompt,
-  validateImageQueueItem,
-} from './imageQueue.ts';
-import type { GenerationQueueStatus, ImageQueueItem, ImageQueueSnapshot } from './queueRecords.ts';
+import { imageQueueOperations } from './imageQueue.ts';
+import type { ImageQueueSnapshot } from './queueRecords.ts';
 
 export const imagePromptFieldId = 'image-prompt';
 
+const texts = {
+  drafted: '当前配置已暂存；可以继续准备下一项，最后再统一开始。',
+  queued: '当前配置已加入队列，会在前面的任务完成后自动生成。',
+  starting: '当前配置已加入队列，正在开始生成。',
+  saved: '队列项目的独立参数已保存。',
+  requeued: '队列项目的独立参数已更新，并已恢复排队。',
+  editingLeft: '已退出队列参数编辑；原队列快照保持不变。',
+  retried: '该项目已重新加入队列。',
+  noDrafts: '没有可以开始的队列草稿。',
+  incomplete: '请先完善草稿：',
+  started: (count: number, left: number): string =>
+    left > 0 ? `已开始 ${count} 项；另有 ${left} 个草稿等待补全。` : `已开始 ${count} 个待生成项目。`,
+};
+
 /** Turns what is set up on the image page into queue entries, and changes those until they run. */
 export function createImageQueueActions(
-  { store, bridge }: PageContext,
-  { showToast }: Notices,
+  context: PageContext,
+  notices: Notices,
   { loadImageQueueSnapshot }: ImageInputs,
   { needsAiOutpaintConfirmation, requestAiOutpaintQuote }: RatioAdaptation,
   /** Whether the runner still waits for an answer about this entry, whatever its status. */
   isHeld: (id: string) => boolean,
 ) {
-  /** What the edited entry was before its editing began. */
-  let statusBeforeEdit: GenerationQueueStatus = 'draft';
-
-  /** May start the next entry at once, which says so: what else is to be said comes before. */
-  const changeQueue = (change: (queue: ImageQueueItem[]) => ImageQueueItem[]): void =>
-    store.set(({ imageQueue }) => ({ imageQueue: change(imageQueue) }));
+  const { store, bridge } = context;
+  const { showToast } = notices;
+  const editing = createQueueEditing(
+    context,
+    notices,
+    {
+      read: ({ imageQueue, editedImageItemId }) => ({ items: imageQueue, editedId: editedImageItemId }),
+      write: ({ items, editedId }) => ({ imageQueue: items, editedImageItemId: editedId }),
+    },
+    imageQueueOperations,
+    texts,
+  );
 
   function showBlockedReason({ code, message }: ImageGenerationBlockReason): void {
     showToast(message, 'warn');
@@ -87,34 +90,15 @@ export function createImageQueueActions(
 
   /** Adds what is set up as a new entry, or saves it into the entry being edited. Answers whether that was possible. */
   function enqueueImageConfiguration(status: 'draft' | 'queued', openDialog = status === 'draft'): boolean {
-    const { editedImageItemId, imageQueue } = store.get();
-    const isRequeued = editedImageItemId !== null && statusBeforeEdit === 'queued';
     const image = findActiveImage(store.get());
-    if (status === 'queued' || isRequeued) {
+    if (status === 'queued' || editing.isRequeuedWhenSaved()) {
       if (!ensureNotBlocked(deriveImageWorkspace(store.get()).blockReason, showBlockedReason)) return false;
       if (needsAiOutpaintConfirmation(image)) {
         void requestAiOutpaintQuote(image);
         return false;
       }
     }
-    const snapshot = buildImageQueueSnapshot(image);
-    if (editedImageItemId) {
-      store.set({ editedImageItemId: null });
-      if (!isReplaceable(imageQueue, editedImageItemId)) {
-        showToast(uneditableNotice, 'warn');
-        return false;
-      }
-      const newStatus = isRequeued ? 'queued' : status;
-      if (newStatus === 'queued') showToast('队列项目的独立参数已更新，并已恢复排队。', 'success');
-      else showToast('队列项目的独立参数已保存。', 'success');
-      changeQueue((queue) => replaceImageQueueItemSnapshot(queue, editedImageItemId, snapshot, newStatus));
-    } else {
-      const isBusy = store.get().isGeneratingImages || hasActiveItems(imageQueue);
-      if (status === 'draft') showToast('当前配置已暂存；可以继续准备下一项，最后再统一开始。', 'success');
-      else if (isBusy) showToast('当前配置已加入队列，会在前面的任务完成后自动生成。', 'success');
-      else showToast('当前配置已加入队列，正在开始生成。', 'success');
-      changeQueue((queue) => appendImageQueueItems(queue, [createImageQueueItem(snapshot, { status })]));
-    }
+    if (!editing.enqueue(buildImageQueueSnapshot(image), status, store.get().isGeneratingImages)) return false;
     if (openDialog) store.set({ isImageQueueOpen: true });
     return true;
   }
@@ -132,18 +116,10 @@ export function createImageQueueActions(
         return;
       }
     }
-    addDrafts(state.importedImages.map((image) => buildImageQueueSnapshot(image)));
+    editing.addItems(state.importedImages.map((image) => buildImageQueueSnapshot(image)));
     store.set({ isImageQueueOpen: true });
     showToast(`已准备 ${state.importedImages.length} 个独立项目；可以逐项编辑提示词和参数，再统一开始。`, 'success');
   }
-
-  const addDrafts = (snapshots: ImageQueueSnapshot[]): void =>
-    changeQueue((queue) =>
-      appendImageQueueItems(
-        queue,
-        snapshots.map((snapshot) => createImageQueueItem(snapshot)),
-      ),
-    );
 
   /** Asks first when the user's settings want it. */
   function requestConfirmed(mode: GenerationConfirmMode, run: () => void): void {
@@ -180,7 +156,7 @@ export function createImageQueueActions(
         capabilityAfterProductImageAdded(imageCapability, imageOutputCount, generationCapabilityOrder) ??
         imageCapability;
       const isOutpaintMode = ratioAdaptationMode === 'ai-outpaint';
-      addDrafts(
+      editing.addItems(
         images.map((image) => {
           const snapshot = buildImageQueueSnapshot(image, capability);
           return isOutpaintMode ? { ...snapshot, ratioAdaptationMode: 'none' as const } : snapshot;
@@ -205,7 +181,7 @@ export function createImageQueueActions(
     if (!capability) return showToast('当前模型不支持文生图，请先在主界面切换模型。', 'warn');
     const snapshot = buildImageQueueSnapshot(undefined, capability);
     const { referenceImagePaths: _none, ...request } = snapshot.request;
-    addDrafts([
+    editing.addItems([
       {
         ...snapshot,
         sourceImage: null,
@@ -218,67 +194,13 @@ export function createImageQueueActions(
     showToast('已新建文生图草稿；请直接在本项填写提示词。', 'success');
   }
 
-  /** The entry being edited waits: it would run with what it was before. */
-  function startImageDrafts(): void {
-    const { imageQueue, editedImageItemId } = store.get();
-    const drafts = imageQueue.filter(({ id, status }) => status === 'draft' && id !== editedImageItemId);
-    const problems = drafts.flatMap((item) => validateImageQueueItem(item) ?? []);
-    const started = drafts.length - problems.length;
-    if (started === 0) {
-      return showToast(problems[0] ? `请先完善草稿：${problems[0]}` : '没有可以开始的队列草稿。', 'warn');
-    }
-    const left = problems.length;
-    showToast(
-      left > 0 ? `已开始 ${started} 项；另有 ${left} 个草稿等待补全。` : `已开始 ${started} 个待生成项目。`,
-      'success',
-    );
-    changeQueue((queue) => {
-      const promoted = promoteReadyImageDrafts(queue);
-      return promoted.map((item, index) => (item.id === editedImageItemId ? queue[index]! : item));
-    });
-  }
-
-  /** Gives the entry being edited its former status back. */
-  function leaveEditedItem(): void {
-    const { editedImageItemId } = store.get();
-    if (!editedImageItemId) return;
-    store.set({ editedImageItemId: null });
-    changeQueue((queue) => restoreItemStatus(queue, editedImageItemId, statusBeforeEdit));
-  }
-
   function editImageQueueItem(id: string): void {
-    const item = store.get().imageQueue.find((candidate) => candidate.id === id);
-    if (!item || item.status === 'running' || isHeld(id)) return;
-    if (id !== store.get().editedImageItemId) {
-      leaveEditedItem();
-      statusBeforeEdit = item.status;
-    }
-    changeQueue((queue) => returnItemToDraft(queue, id));
+    const item = isHeld(id) ? undefined : editing.beginEdit(id);
+    if (!item) return;
     loadImageQueueSnapshot(item.snapshot);
-    store.set({ editedImageItemId: id, isImageQueueOpen: false });
+    store.set({ isImageQueueOpen: false });
     showToast('已把该队列项的全部参数载入编辑区；修改后请保存队列项。', 'success');
   }
-
-  function cancelImageQueueEdit(): void {
-    if (store.get().editedImageItemId) showToast('已退出队列参数编辑；原队列快照保持不变。');
-    leaveEditedItem();
-  }
-
-  function removeImageQueueItem(id: string): void {
-    changeQueue((queue) => removeItem(queue, id));
-    if (store.get().editedImageItemId === id) store.set({ editedImageItemId: null });
-  }
-
-  function retryQueueItem(id: string): void {
-    const problem = findRetryProblem(store.get().imageQueue, id, store.get().historyJobs);
-    if (problem) return showToast(problem, 'warn');
-    showToast('该项目已重新加入队列。', 'success');
-    changeQueue((queue) => retryImageQueueItem(queue, id));
-  }
-
-  const changeQueueItemPrompt = (id: string, prompt: string): void =>
-    changeQueue((queue) => updateImageQueueItemPrompt(queue, id, prompt));
-  const clearFinishedItems = (): void => changeQueue(clearFinishedImageQueueItems);
 
   return {
     showBlockedReason,
@@ -289,12 +211,12 @@ export function createImageQueueActions(
     enqueueImageConfiguration,
     addImageQueueDrafts,
     addTextToImageDraft,
-    startImageDrafts,
+    startImageDrafts: editing.startDrafts,
     editImageQueueItem,
-    cancelImageQueueEdit,
-    removeImageQueueItem,
-    retryQueueItem,
-    changeQueueItemPrompt,
-    clearFinishedItems,
+    cancelImageQueueEdit: editing.cancelEdit,
+    removeImageQueueItem: editing.removeQueueItem,
+    retryQueueItem: editing.retryQueueItem,
+    changeQueueItemPrompt: editing.changeQueueItemPrompt,
+    clearFinishedItems: editing.clearFinishedItems,
   };
 }

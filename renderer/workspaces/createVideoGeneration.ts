@@ -1,6 +1,5 @@
 import { getVideoPromptPreset } from '../../shared/videoPromptPresets.ts';
 import type { VideoGenerationJob, VideoProgress } from '../../shared/records/generation.ts';
-import type { ImportedImage } from '../../shared/records/images.ts';
 import type { ManagedVideoModel, VideoResolution } from '../../shared/records/models.ts';
 import type { Notices } from '../app-shell/createNotices.ts';
 import type { StatusRefresh } from '../app-shell/createStatusRefresh.ts';
@@ -10,233 +9,38 @@ import { rememberUser } from '../app-shell/rememberUser.ts';
 import type { WorkspaceKeeper } from '../app-shell/createWorkspaceKeeper.ts';
 import { uiTexts } from '../app-shell/uiTexts.ts';
 import type { ResultExports } from './createResultExports.ts';
+import { createVideoQueueActions } from './createVideoQueueActions.ts';
+import { deriveVideoWorkspace, findVideoModel } from './deriveVideoWorkspace.ts';
+import { readJobOutcome } from './generationQueue.ts';
+import type { VideoQueueItem } from './queueRecords.ts';
 import {
-  buildVideoGenerationRequest,
-  deriveVideoWorkspace,
-  findActiveFrame,
-  findVideoModel,
-  videoBlockReason,
-} from './deriveVideoWorkspace.ts';
-import {
-  cloneImportedImage,
-  findRetryProblem,
-  hasActiveItems,
-  isReplaceable,
-  readJobOutcome,
-  removeItem,
-  restoreItemStatus,
-  returnItemToDraft,
-  uneditableNotice,
-} from './generationQueue.ts';
-import type { GenerationQueueStatus, VideoQueueItem, VideoQueueSnapshot } from './queueRecords.ts';
-import {
-  appendVideoQueueItems,
   attachVideoQueueJobId,
-  clearFinishedVideoQueueItems,
-  createVideoQueueItem,
   findNextQueuedVideoItem,
   finishVideoQueueItem,
-  promoteReadyVideoDrafts,
-  replaceVideoQueueItemSnapshot,
-  retryVideoQueueItem,
   startVideoQueueItem,
-  updateVideoQueueItemPrompt,
   validateVideoQueueItem,
 } from './videoQueue.ts';
 import { watchQuote } from './watchQuote.ts';
 import { createVideoRequestId, snapVideoDuration } from './workspaceValues.ts';
 
-export const videoPromptFieldId = 'video-generation-prompt';
-
 export type VideoGeneration = ReturnType<typeof createVideoGeneration>;
 
-/** Turns the video workspace into queue entries and runs them one by one, beside the queue of the pictures. */
+/** Runs the entries of the video queue one by one, beside the queue of the pictures. */
 export function createVideoGeneration(
-  { store, bridge }: PageContext,
-  { showToast, showTaskNotification, tickContinuousGenerationReminder, notifyVideoJobOutcome }: Notices,
+  context: PageContext,
+  notices: Notices,
   { refreshStatus, refreshInBackground }: StatusRefresh,
   { autoExportVideoJob }: ResultExports,
   { saveNow }: WorkspaceKeeper,
 ) {
+  const { store, bridge } = context;
+  const { showToast, showTaskNotification, tickContinuousGenerationReminder, notifyVideoJobOutcome } = notices;
   /** Taken before the first wait of a run, so that no second one can start. */
   let isRunning = false;
-  let statusBeforeEdit: GenerationQueueStatus = 'draft';
 
   /** May start the next entry at once, which says so: what else is to be said comes before. */
   const changeQueue = (change: (queue: VideoQueueItem[]) => VideoQueueItem[]): void =>
     store.set(({ videoQueue }) => ({ videoQueue: change(videoQueue) }));
-
-  function showVideoBlockReason(reason: string): void {
-    showToast(reason, 'warn');
-    if (reason.includes('提示词')) requestAnimationFrame(() => document.getElementById(videoPromptFieldId)?.focus());
-  }
-
-  /** Answers whether nothing is in the way; else the reason is shown. */
-  function isUnblocked(frame?: ImportedImage, count?: number): boolean {
-    const reason = videoBlockReason(store.get(), frame, count);
-    if (reason) showVideoBlockReason(reason);
-    return !reason;
-  }
-
-  function buildVideoQueueSnapshot(
-    frame: ImportedImage | undefined = findActiveFrame(store.get()),
-  ): VideoQueueSnapshot {
-    const state = store.get();
-    const { modelName, cost, settlementMode } = deriveVideoWorkspace(state);
-    return {
-      sourceImage: frame ?? null,
-      request: buildVideoGenerationRequest(state, frame),
-      presetId: state.videoPresetId,
-      modelDisplayName: modelName,
-      estimatedCostPoints: cost,
-      settlementMode,
-    };
-  }
-
-  /** Adds what is set up as a new entry, or saves it into the entry being edited. Answers whether that was possible. */
-  function enqueueVideoConfiguration(status: 'draft' | 'queued', openDialog = status === 'draft'): boolean {
-    const { editedVideoItemId, isGeneratingVideo, videoQueue } = store.get();
-    if (status === 'queued' && !isUnblocked()) return false;
-    const snapshot = buildVideoQueueSnapshot();
-    if (editedVideoItemId) {
-      store.set({ editedVideoItemId: null });
-      if (!isReplaceable(videoQueue, editedVideoItemId)) {
-        showToast(uneditableNotice, 'warn');
-        return false;
-      }
-      const newStatus = statusBeforeEdit === 'queued' ? 'queued' : status;
-      showToast(newStatus === 'queued' ? '视频队列参数已更新并恢复排队。' : '视频队列参数已保存。', 'success');
-      changeQueue((queue) => replaceVideoQueueItemSnapshot(queue, editedVideoItemId, snapshot, newStatus));
-    } else {
-      const isBusy = isGeneratingVideo || hasActiveItems(videoQueue);
-      if (status === 'draft') showToast('当前视频配置已保存为队列草稿。', 'success');
-      else showToast(isBusy ? '当前视频配置已加入队列。' : '当前视频配置已加入队列，正在开始生成。', 'success');
-      changeQueue((queue) => appendVideoQueueItems(queue, [createVideoQueueItem(snapshot, { status })]));
-    }
-    if (openDialog) store.set({ isVideoQueueOpen: true });
-    return true;
-  }
-
-  const addDrafts = (frames: readonly ImportedImage[]): void =>
-    changeQueue((queue) =>
-      appendVideoQueueItems(
-        queue,
-        frames.map((frame) => createVideoQueueItem(buildVideoQueueSnapshot(frame))),
-      ),
-    );
-
-  function prepareVideoBatch(): void {
-    const { firstFrames } = store.get();
-    if (firstFrames.length === 0) return showVideoBlockReason('请先添加至少一张视频首帧。');
-    addDrafts(firstFrames);
-    store.set({ isVideoQueueOpen: true });
-    showToast(`已准备 ${firstFrames.length} 个视频草稿，可逐项调整后统一开始。`, 'success');
-  }
-
-  function requestVideoGeneration(): void {
-    if (!isUnblocked()) return;
-    if (store.get().preferences.generation.confirmBeforeGeneration) store.set({ videoConfirmMode: 'single' });
-    else enqueueVideoConfiguration('queued');
-  }
-
-  function requestVideoBatch(): void {
-    const { firstFrames, preferences } = store.get();
-    if (!isUnblocked(firstFrames[0], firstFrames.length)) return;
-    if (preferences.generation.confirmBeforeGeneration) store.set({ videoConfirmMode: 'batch' });
-    else prepareVideoBatch();
-  }
-
-  function confirmVideoGeneration(): void {
-    const { videoConfirmMode } = store.get();
-    store.set({ videoConfirmMode: null });
-    if (videoConfirmMode === 'single') enqueueVideoConfiguration('queued');
-    if (videoConfirmMode === 'batch') prepareVideoBatch();
-  }
-
-  async function addVideoQueueDrafts(): Promise<void> {
-    try {
-      const frames = await bridge.selectImages();
-      if (frames.length === 0) return;
-      addDrafts(frames);
-      showToast(`已添加 ${frames.length} 个视频队列草稿。`, 'success');
-    } catch (error) {
-      showToast(errorMessage(error, '添加视频首帧任务失败。'), 'warn');
-    }
-  }
-
-  /** The entry being edited waits: it would run with what it was before. */
-  function startVideoDrafts(): void {
-    const { videoQueue, editedVideoItemId } = store.get();
-    const drafts = videoQueue.filter(({ id, status }) => status === 'draft' && id !== editedVideoItemId);
-    const problems = drafts.flatMap((item) => validateVideoQueueItem(item) ?? []);
-    const started = drafts.length - problems.length;
-    if (started === 0) {
-      return showToast(problems[0] ? `请先完善视频草稿：${problems[0]}` : '没有可以开始的视频草稿。', 'warn');
-    }
-    showToast(`已开始 ${started} 个视频队列项目。`, 'success');
-    changeQueue((queue) => {
-      const promoted = promoteReadyVideoDrafts(queue);
-      return promoted.map((item, index) => (item.id === editedVideoItemId ? queue[index]! : item));
-    });
-  }
-
-  function editVideoQueueItem(id: string): void {
-    const item = store.get().videoQueue.find((candidate) => candidate.id === id);
-    if (!item || item.status === 'running') return;
-    if (id !== store.get().editedVideoItemId) {
-      leaveEditedItem();
-      statusBeforeEdit = item.status;
-    }
-    const { request, sourceImage, presetId } = item.snapshot;
-    changeQueue((queue) => returnItemToDraft(queue, id));
-    store.set(({ firstFrames }) => {
-      const isKnown = firstFrames.some(({ sourceImagePath }) => sourceImagePath === sourceImage?.sourceImagePath);
-      return {
-        editedVideoItemId: id,
-        isVideoQueueOpen: false,
-        videoProviderId: request.providerId,
-        videoModelId: request.modelId,
-        videoPrompt: request.prompt,
-        videoPresetId: presetId,
-        videoAspectRatio: request.aspectRatio,
-        videoDurationSeconds: request.durationSeconds,
-        videoResolution: request.resolution,
-        videoAudio: request.enableAudio ?? false,
-        firstFrames: sourceImage && !isKnown ? [...firstFrames, cloneImportedImage(sourceImage)] : firstFrames,
-        activeFirstFramePath: sourceImage?.sourceImagePath ?? null,
-      };
-    });
-    showToast('已将视频队列项目载入工作台；修改后请保存。', 'success');
-  }
-
-  /** An entry whose editing ends without saving is what it was before. */
-  function leaveEditedItem(): boolean {
-    const { editedVideoItemId } = store.get();
-    if (!editedVideoItemId) return false;
-    changeQueue((queue) => restoreItemStatus(queue, editedVideoItemId, statusBeforeEdit));
-    store.set({ editedVideoItemId: null });
-    return true;
-  }
-
-  function cancelVideoQueueEdit(): void {
-    if (leaveEditedItem()) showToast('已退出视频队列参数编辑。');
-  }
-
-  function removeVideoQueueItem(id: string): void {
-    changeQueue((queue) => removeItem(queue, id));
-    if (store.get().editedVideoItemId === id) store.set({ editedVideoItemId: null });
-  }
-
-  function retryQueueItem(id: string): void {
-    const problem = findRetryProblem(store.get().videoQueue, id, store.get().historyJobs);
-    if (problem) return showToast(problem, 'warn');
-    showToast('该视频项目已重新加入队列。', 'success');
-    changeQueue((queue) => retryVideoQueueItem(queue, id));
-  }
-
-  const changeQueueItemPrompt = (id: string, prompt: string): void =>
-    changeQueue((queue) => updateVideoQueueItemPrompt(queue, id, prompt));
-  const clearFinishedItems = (): void => changeQueue(clearFinishedVideoQueueItems);
 
   function addSessionVideoResults(results: VideoGenerationJob['results']): void {
     const paths = new Set(results.map(({ videoPath }) => videoPath));
@@ -372,20 +176,7 @@ export function createVideoGeneration(
   }
 
   return {
-    showVideoBlockReason,
-    requestVideoGeneration,
-    requestVideoBatch,
-    confirmVideoGeneration,
-    cancelVideoConfirm: () => store.set({ videoConfirmMode: null }),
-    enqueueVideoConfiguration,
-    addVideoQueueDrafts,
-    startVideoDrafts,
-    editVideoQueueItem,
-    cancelVideoQueueEdit,
-    removeVideoQueueItem,
-    retryQueueItem,
-    changeQueueItemPrompt,
-    clearFinishedItems,
+    ...createVideoQueueActions(context, notices),
     cancelVideoGeneration,
     attachProgress,
     selectVideoTemplate,

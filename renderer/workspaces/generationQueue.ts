@@ -49,6 +49,23 @@ export function createItem<Snapshot>(
   return { id, createdAt: now, updatedAt: now, status, snapshot };
 }
 
+/** What each queue does with its own kind of entry. */
+export interface QueueOperations<Item extends AnyItem> {
+  createItem: (snapshot: Item['snapshot'], options: NewItemOptions) => Item;
+  appendItems: (items: readonly Item[], added: readonly Item[]) => Item[];
+  /** The first thing that an entry lacks, or null. */
+  validateItem: (item: Item) => string | null;
+  promoteReadyDrafts: (items: readonly Item[]) => Item[];
+  replaceItemSnapshot: (
+    items: readonly Item[],
+    id: string,
+    snapshot: Item['snapshot'],
+    status: GenerationQueueStatus,
+  ) => Item[];
+  retryItem: (items: readonly Item[], id: string) => Item[];
+  updateItemPrompt: (items: readonly Item[], id: string, prompt: string) => Item[];
+}
+
 export interface ItemOutcome {
   status: GenerationQueueStatus;
   jobId?: string;

@@ -16,6 +16,7 @@ import {
   type NewItemOptions,
   promoteReadyDrafts,
   queueImageName,
+  type QueueOperations,
   queueStatusLabel,
   removeItem,
   restoreItemStatus,
@@ -141,6 +142,16 @@ export function replaceImageQueueItemSnapshot(
 export function retryImageQueueItem(items: readonly ImageQueueItem[], id: string, now = timestamp()): ImageQueueItem[] {
   return changeItem(items, id, now, hasStatus('failed', 'canceled'), { ...clearedOutcome, status: 'queued' });
 }
+
+export const imageQueueOperations: QueueOperations<ImageQueueItem> = {
+  createItem: createImageQueueItem,
+  appendItems: appendImageQueueItems,
+  validateItem: validateImageQueueItem,
+  promoteReadyDrafts: promoteReadyImageDrafts,
+  replaceItemSnapshot: replaceImageQueueItemSnapshot,
+  retryItem: retryImageQueueItem,
+  updateItemPrompt: updateImageQueueItemPrompt,
+};
 
 export function imageQueueItemName({ snapshot }: ImageQueueItem): string {
   return snapshot.sourceImage ? queueImageName(snapshot.sourceImage, '商品图') : '文生图任务';

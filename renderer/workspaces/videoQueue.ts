@@ -16,6 +16,7 @@ import {
   type NewItemOptions,
   promoteReadyDrafts,
   queueImageName,
+  type QueueOperations,
   queueStatusLabel,
   removeItem,
   restoreItemStatus,
@@ -130,6 +131,16 @@ export function retryVideoQueueItem(items: readonly VideoQueueItem[], id: string
   const change = { ...clearedOutcome, status: 'queued', requestId: undefined } as const;
   return changeItem(items, id, now, hasStatus('failed', 'canceled'), change);
 }
+
+export const videoQueueOperations: QueueOperations<VideoQueueItem> = {
+  createItem: createVideoQueueItem,
+  appendItems: appendVideoQueueItems,
+  validateItem: validateVideoQueueItem,
+  promoteReadyDrafts: promoteReadyVideoDrafts,
+  replaceItemSnapshot: replaceVideoQueueItemSnapshot,
+  retryItem: retryVideoQueueItem,
+  updateItemPrompt: updateVideoQueueItemPrompt,
+};
 
 export function videoQueueItemName({ snapshot }: VideoQueueItem): string {
   return snapshot.sourceImage ? queueImageName(snapshot.sourceImage, '视频首帧') : '缺少视频首帧';

@@ -2,7 +2,7 @@ import { uiTexts } from '../../app-shell/uiTexts.ts';
 import { CheckBox } from '../../ui/CheckBox.tsx';
 import { TextArea } from '../../ui/TextArea.tsx';
 import styles from '../ConfigPane.module.css';
-import { videoPromptFieldId } from '../createVideoGeneration.ts';
+import { videoPromptFieldId } from '../createVideoQueueActions.ts';
 import { PromptFieldHeading } from '../PromptFieldHeading.tsx';
 import { QueueEditBanner } from '../QueueEditBanner.tsx';
 import type { VideoGenerationPageProps } from './VideoGenerationPageProps.ts';
