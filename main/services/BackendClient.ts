@@ -1,5 +1,9 @@
 import { join } from 'node:path';
-import type { AccountAvatarClient } from '../../shared/createAccountAvatarClient.ts';
+import type {
+  AccountAvatarClient,
+  AvatarRequestInit,
+  AvatarSessionCapture,
+} from '../../shared/createAccountAvatarClient.ts';
 import type { AccountAvatarUpdate, AuthCredentials, FeedbackSubmission } from '../../shared/records/account.ts';
 import type {
   DomesticImageQuoteRequest,
@@ -21,7 +25,7 @@ import type {
   CloudLibraryItemInput,
   CloudResultAssetReference,
 } from './backend/cloudLibraryRecords.ts';
-import { createBackendAvatarClient } from './backend/createBackendAvatarClient.ts';
+import { createBackendAvatarClient, fetchAccountAvatar } from './backend/createBackendAvatarClient.ts';
 import { GenerationJobEndpoints, type GenerationInputUpload } from './backend/GenerationJobEndpoints.ts';
 import { LibraryEndpoints } from './backend/LibraryEndpoints.ts';
 import type {
@@ -141,6 +145,9 @@ export class BackendClient extends BackendSession {
   }
   updateAccountAvatar(update: AccountAvatarUpdate) {
     return this.#avatar.updateAccountAvatar(update);
+  }
+  fetchAccountAvatar(path: string, init: AvatarRequestInit, capture: AvatarSessionCapture) {
+    return fetchAccountAvatar(this, path, init, capture);
   }
   submitFeedback(feedback: FeedbackSubmission & { appVersion: string; userAgent: string }) {
     return this.#accounts.submitFeedback(feedback);

@@ -23,7 +23,8 @@ function captureAvatarSession(session: BackendSession, userId: string): AvatarSe
   return { userId, cacheKey: `${session.sessionEpoch}:${userId}`, assertCurrent };
 }
 
-async function fetchAccountAvatar(
+/** Sends under the session that the call began with, and once more after a renewal of its token. */
+export async function fetchAccountAvatar(
   session: BackendSession,
   path: string,
   init: AvatarRequestInit,
