@@ -37,6 +37,10 @@ export function findVideoModel(state: AppState): ManagedVideoModel | undefined {
   return chosen ?? serverManagedVideoModels(managedVideoModels)[0];
 }
 
+/** The ratio to ask a model for: some only follow the picture that the video begins with. */
+export const fitVideoRatio = (model: ManagedVideoModel | undefined, ratio: string): string =>
+  model?.aspectRatioMode === 'source' ? firstFrameRatio : resolveVideoAspectRatio(model, ratio);
+
 /** Everything that the video page shows or tests of what is set up on it. */
 export function deriveVideoWorkspace(state: AppState): VideoWorkspaceFacts {
   const model = findVideoModel(state);
@@ -57,14 +61,13 @@ export function deriveVideoWorkspace(state: AppState): VideoWorkspaceFacts {
     quote !== null &&
     !isLoading &&
     availablePoints >= cost;
-  const followsFrame = model?.aspectRatioMode === 'source';
   return {
     modelOptions: serverManagedVideoModels(state.managedVideoModels),
     model,
     modelName: model?.displayName ?? videoModelDisplayName(state.videoProviderId, state.videoModelId),
     activeFrame,
-    aspectRatioOptions: followsFrame ? [firstFrameRatio] : (model?.aspectRatios ?? []),
-    aspectRatio: followsFrame ? firstFrameRatio : resolveVideoAspectRatio(model, state.videoAspectRatio),
+    aspectRatioOptions: model?.aspectRatioMode === 'source' ? [firstFrameRatio] : (model?.aspectRatios ?? []),
+    aspectRatio: fitVideoRatio(model, state.videoAspectRatio),
     durationSeconds: snapVideoDuration(model, state.videoDurationSeconds),
     cost,
     settlementMode: quote?.settlementMode ?? model?.settlementMode ?? 'duration_seconds',

@@ -1,13 +1,14 @@
 import type { AppState } from '../app-shell/AppState.ts';
 import { isCommerceRatio } from './commerceAspectRatios.ts';
 import { findImageModelFacts } from './deriveImageWorkspace.ts';
+import { fitVideoRatio } from './deriveVideoWorkspace.ts';
 import { qualityLabel } from './displayNames.ts';
 import {
   adaptCapabilityToModel,
   generationCapabilityOrder,
   resolveCapabilityForOutputCount,
 } from './generationModes.ts';
-import { resolveVideoAspectRatio, serverManagedVideoModels, snapVideoDuration } from './workspaceValues.ts';
+import { serverManagedVideoModels, snapVideoDuration } from './workspaceValues.ts';
 
 export interface WorkspaceFit {
   /** What has to change, so that the chosen models can do what is set up. */
@@ -76,7 +77,7 @@ function fitVideoSettings(state: AppState): Partial<AppState> {
   return {
     videoProviderId: model.providerId,
     videoModelId: model.modelId,
-    videoAspectRatio: resolveVideoAspectRatio(model, state.videoAspectRatio),
+    videoAspectRatio: fitVideoRatio(model, state.videoAspectRatio),
     videoDurationSeconds: snapVideoDuration(model, state.videoDurationSeconds),
     videoResolution: offersResolution ? state.videoResolution : (model.resolutions[0] ?? '720p'),
     videoAudio: model.audioMode === 'selectable' ? state.videoAudio : model.audioMode === 'model_native',
