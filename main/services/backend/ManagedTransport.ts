@@ -25,6 +25,12 @@ class OversizedBodyError extends Error {
   }
 }
 
+class OverdueError extends ManagedNetworkError {
+  constructor() {
+    super('云端请求超时，请稍后重试。');
+  }
+}
+
 /**
  * The road of everything that belongs to a paid job. A request is bound to the session that it began with, has a time
  * limit, and fails in a way that tells whether the job goes on.
@@ -154,7 +160,9 @@ export class ManagedTransport {
       ).catch((error: unknown) => {
         if (isManagedSessionPausedError(error)) throw error;
         if (signal?.aborted && signal.reason instanceof Error) throw signal.reason;
-        if (signal?.aborted || isOver()) throw new BackendNetworkError(unreachableMessage, { cause: error });
+        // An attempt may take all the time that is left, and its timer may be a little ahead of the clock.
+        const isLast = signal?.aborted || isOver() || error instanceof OverdueError;
+        if (isLast) throw new BackendNetworkError(unreachableMessage, { cause: error });
         return undefined;
       });
       if (answer && (!isOpenOutcomeStatus(answer.status) || isOver())) return answer;
@@ -188,7 +196,7 @@ async function takeStep<Answer>(
   timeoutMs: number,
   step: (signal: AbortSignal) => Promise<Answer>,
 ): Promise<Answer> {
-  const overdue = new ManagedNetworkError('云端请求超时，请稍后重试。');
+  const overdue = new OverdueError();
   try {
     callerSignal?.throwIfAborted();
     return await withTimeLimit(Math.max(1, Math.floor(timeoutMs)), overdue, (limitSignal) =>
