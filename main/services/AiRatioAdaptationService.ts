@@ -231,7 +231,7 @@ export class AiRatioAdaptationService {
     this.#runs.set(task.id, run);
     const isCurrent = (): boolean => this.#runs.get(task.id) === run;
     run
-      .run()
+      .runTask()
       .catch((error: unknown) => (isCurrent() ? this.#settleFailure(task, error) : undefined))
       .catch(ignore)
       .finally(() => isCurrent() && this.#runs.delete(task.id));

@@ -112,7 +112,7 @@ export class CanvasAiEditService {
       tasks.delete(requestId); // The user reads that it failed: it must not be ordered later.
       throw error;
     });
-    return this.#startRun(task);
+    return this.#startTaskRun(task);
   }
 
   /** The user's edits that are under way, or whose end the page has not taken note of; the newest first. */
@@ -136,7 +136,7 @@ export class CanvasAiEditService {
       const { requestId } = task;
       if (task.userId !== owner || !isUnfinished(task)) continue;
       if (this.#runs.has(requestId) || this.#isResting(requestId)) continue;
-      this.#startRun(task).catch((error: unknown) => {
+      this.#startTaskRun(task).catch((error: unknown) => {
         if (!isManagedSessionPausedError(error)) this.#failedResumptions.set(requestId, this.#now());
       });
     }
@@ -193,7 +193,7 @@ export class CanvasAiEditService {
   }
 
   /** At most one run for a task. */
-  #startRun(task: CanvasAiEditTaskRecord): Promise<CanvasAiEditResult> {
+  #startTaskRun(task: CanvasAiEditTaskRecord): Promise<CanvasAiEditResult> {
     const { requestId } = task;
     const active = this.#runs.get(requestId);
     if (active) return active;
@@ -209,7 +209,7 @@ export class CanvasAiEditService {
       cancelJob: (changed) => this.#cancelJob(changed),
       save: (changed) => this.#save(changed),
     });
-    const finished = run.run().finally(() => this.#runs.delete(requestId));
+    const finished = run.runTask().finally(() => this.#runs.delete(requestId));
     this.#runs.set(requestId, finished);
     return finished;
   }

@@ -66,7 +66,7 @@ export class CanvasWorkflowRunner {
   readonly #remoteGenerations: RemoteGenerations;
   readonly #watchFolders: WatchFolders;
   readonly #activeProjects = new Set<string>();
-  readonly #recoveries = new Map<string, Promise<void>>();
+  readonly #userRecoveries = new Map<string, Promise<void>>();
 
   constructor(dependencies: CanvasRunnerDependencies) {
     this.#dependencies = dependencies;
@@ -266,8 +266,9 @@ export class CanvasWorkflowRunner {
   /** Takes up the user's workflows. Often called: it leaves alone what is at work. */
   resumeForUser(userId: string): Promise<void> {
     const recovery =
-      this.#recoveries.get(userId) ?? this.#resumeForUser(userId).finally(() => this.#recoveries.delete(userId));
-    this.#recoveries.set(userId, recovery);
+      this.#userRecoveries.get(userId) ??
+      this.#resumeForUser(userId).finally(() => this.#userRecoveries.delete(userId));
+    this.#userRecoveries.set(userId, recovery);
     return recovery;
   }
 
@@ -305,12 +306,12 @@ export class CanvasWorkflowRunner {
   prepareProjectDeletion(userId: string, projectId: string): void {
     if (!this.#database.getCanvasProject(userId, projectId)) return;
     this.#stops.removedProjects.add(projectId);
-    this.#watchFolders.close(projectId);
+    this.#watchFolders.closeWatcher(projectId);
   }
 
   async setWatchDirectory(userId: string, projectId: string, directory: string, enabled: boolean): Promise<void> {
     this.#records.requireProject(userId, projectId);
-    this.#watchFolders.close(projectId);
+    this.#watchFolders.closeWatcher(projectId);
     if (!enabled || !directory) {
       const settings = { watchDirectory: directory, watchEnabled: false };
       await this.#database.updateCanvasWorkflowSettings(userId, projectId, settings);

@@ -40,17 +40,17 @@ const isUnfinished = ({ status }: ImageGenerationJob): boolean => status === 'qu
 export class ProductShotService {
   readonly #database: AppDatabase;
   readonly #backendClient: BackendClient;
-  readonly #generatedFolder: string;
+  readonly #generatedDir: string;
   readonly #clock: Clock;
-  readonly #runs = new Map<string, ActiveRun>();
-  readonly #recoveries = new Recoveries();
+  readonly #activeRuns = new Map<string, ActiveRun>();
+  readonly #recoveryByUser = new Recoveries();
   /** One user's orders are matched with what is stored one after another. */
-  readonly #claims = new Map<string, SerialQueue>();
+  readonly #claimLocks = new Map<string, SerialQueue>();
   readonly #cancelOperations = new Set<string>();
   readonly #diskFailures: DiskFailures;
 
   constructor(userDataPath: string, database: AppDatabase, backendClient: BackendClient, clock = systemClock) {
-    this.#generatedFolder = join(userDataPath, 'generated-images');
+    this.#generatedDir = join(userDataPath, 'generated-images');
     this.#database = database;
     this.#backendClient = backendClient;
     this.#clock = clock;
@@ -58,7 +58,7 @@ export class ProductShotService {
   }
 
   hasActiveWork(): boolean {
-    return this.#runs.size > 0 || this.#cancelOperations.size > 0;
+    return this.#activeRuns.size > 0 || this.#cancelOperations.size > 0;
   }
 
   async generate(
@@ -84,7 +84,7 @@ export class ProductShotService {
   /** Stores the wish first, so that it survives whatever happens next. */
   async cancel(jobId: string, userId: string): Promise<void> {
     await this.#withClaimLock(userId, ignore); // an order being placed has no run yet that could be told
-    const run = this.#runs.get(jobId);
+    const run = this.#activeRuns.get(jobId);
     const stored = this.#database.getJobForUser(jobId, userId);
     const job = run?.job ?? (stored?.mediaType === 'image' ? stored : undefined);
     if (!job || job.userId !== userId || !isUnfinished(job)) return;
@@ -102,7 +102,7 @@ export class ProductShotService {
         }
       }
       // Without a run somebody has to see the cloud's answer through.
-      if (isUnfinished(job) && !this.#runs.has(jobId)) this.resumePendingJobs(userId, ignore).catch(ignore);
+      if (isUnfinished(job) && !this.#activeRuns.has(jobId)) this.resumePendingJobs(userId, ignore).catch(ignore);
     } finally {
       this.#cancelOperations.delete(jobId);
     }
@@ -111,21 +111,21 @@ export class ProductShotService {
   /** Ends the user's work on this computer. The cloud's jobs go on. */
   suspendUser(userId: string): void {
     const reason = new ManagedSessionPausedError();
-    this.#recoveries.stop(userId, reason);
-    for (const { job, controller } of this.#runs.values()) {
+    this.#recoveryByUser.stop(userId, reason);
+    for (const { job, controller } of this.#activeRuns.values()) {
       if (job.userId === userId) controller.abort(reason);
     }
   }
 
   /** Brings every unfinished job of the user to its end, one after another. */
   resumePendingJobs(userId: string, onProgress: ProgressListener): Promise<void> {
-    return this.#recoveries.run(userId, (signal) => this.#resumePendingJobsSerial(userId, onProgress, signal));
+    return this.#recoveryByUser.run(userId, (signal) => this.#resumePendingJobsSerial(userId, onProgress, signal));
   }
 
   async #resumePendingJobsSerial(userId: string, onProgress: ProgressListener, signal: AbortSignal): Promise<void> {
     for (const { id } of this.#database.listPendingImageJobs(userId)) {
       if (signal.aborted) return;
-      await this.#runs.get(id)?.finished.catch(ignore);
+      await this.#activeRuns.get(id)?.finished.catch(ignore);
       if (this.#diskFailures.isResting(id)) continue;
       const started = await this.#withClaimLock(userId, () => {
         const job = this.#database.getJobForUser(id, userId);
@@ -138,8 +138,8 @@ export class ProductShotService {
   }
 
   #withClaimLock<Result>(userId: string, operation: () => Promise<Result> | Result): Promise<Result> {
-    const lock = this.#claims.get(userId) ?? createSerialQueue();
-    this.#claims.set(userId, lock);
+    const lock = this.#claimLocks.get(userId) ?? createSerialQueue();
+    this.#claimLocks.set(userId, lock);
     return lock(operation);
   }
 
@@ -194,13 +194,13 @@ export class ProductShotService {
     callbacks: ImageJobCallbacks,
     { isRethrowing }: { isRethrowing: boolean },
   ): Promise<ImageGenerationJob> {
-    const active = this.#runs.get(job.id);
+    const active = this.#activeRuns.get(job.id);
     if (active) return active.finished;
     const controller = new AbortController();
     const finished = this.#run(job, callbacks, controller.signal, isRethrowing).finally(() =>
-      this.#runs.delete(job.id),
+      this.#activeRuns.delete(job.id),
     );
-    this.#runs.set(job.id, { job, controller, finished });
+    this.#activeRuns.set(job.id, { job, controller, finished });
     return finished;
   }
 
@@ -213,7 +213,7 @@ export class ProductShotService {
     const run = new ImageJobRun(job, {
       ...callbacks,
       backendClient: this.#backendClient,
-      generatedFolder: this.#generatedFolder,
+      generatedDir: this.#generatedDir,
       persist: () => this.#persist(job),
       exists: () => jobStillExists(this.#database, job),
       signal,

@@ -47,21 +47,21 @@ const isUnfinished = ({ status }: VideoGenerationJob): boolean => status === 'qu
 export class VideoGenerationService {
   readonly #database: AppDatabase;
   readonly #backendClient: BackendClient;
-  readonly #generatedFolder: string;
+  readonly #generatedDir: string;
   readonly #clock: Clock;
   readonly #activeJobs = new Map<string, { job: VideoGenerationJob; controller: AbortController }>();
   readonly #idempotentRuns = new Map<string, { signature: string; run: Promise<VideoGenerationJob> }>();
-  readonly #recoveries = new Recoveries();
+  readonly #recoveryByUser = new Recoveries();
   readonly #cancelOperations = new Set<string>();
-  readonly #rememberedStops: RememberedStops;
+  readonly #cancelIntents: RememberedStops;
   readonly #diskFailures: DiskFailures;
 
   constructor(userDataPath: string, database: AppDatabase, backendClient: BackendClient, clock = systemClock) {
-    this.#generatedFolder = join(userDataPath, 'generated-videos');
+    this.#generatedDir = join(userDataPath, 'generated-videos');
     this.#database = database;
     this.#backendClient = backendClient;
     this.#clock = clock;
-    this.#rememberedStops = new RememberedStops(clock.now);
+    this.#cancelIntents = new RememberedStops(clock.now);
     this.#diskFailures = new DiskFailures(clock.now);
   }
 
@@ -93,7 +93,7 @@ export class VideoGenerationService {
     }
     const run = this.#generateIdempotentJob(jobId, order, userId, callbacks).finally(() => {
       if (this.#idempotentRuns.get(runKey)?.run === run) this.#idempotentRuns.delete(runKey);
-      this.#rememberedStops.delete(runKey);
+      this.#cancelIntents.delete(runKey);
     });
     this.#idempotentRuns.set(runKey, { signature, run });
     return run;
@@ -128,14 +128,14 @@ export class VideoGenerationService {
   /** Also stops an order whose job does not exist yet. */
   async cancelByIdempotencyKey(idempotencyKey: string, userId: string): Promise<VideoGenerationJob | null> {
     const key = normalizeVideoIdempotencyKey(idempotencyKey);
-    this.#rememberedStops.add(getVideoRunKey(userId, key));
+    this.#cancelIntents.add(getVideoRunKey(userId, key));
     return this.cancel(createStableVideoJobId(userId, key), userId);
   }
 
   /** Ends the user's work on this computer. The cloud's jobs go on. */
   suspendUser(userId: string): void {
     const reason = new ManagedSessionPausedError();
-    this.#recoveries.stop(userId, reason);
+    this.#recoveryByUser.stop(userId, reason);
     for (const { job, controller } of this.#activeJobs.values()) {
       if (job.userId === userId) controller.abort(reason);
     }
@@ -144,7 +144,7 @@ export class VideoGenerationService {
   /** Brings every unfinished job of the user to its end, one after another. */
   resumePendingJobs(userId: string, onProgress: (progress: VideoProgress) => void): Promise<void> {
     const callbacks = { onProgress: quietly(onProgress), onManagedJobCreated: ignore };
-    return this.#recoveries.run(userId, (signal) => this.#resumePendingJobsSerial(userId, callbacks, signal));
+    return this.#recoveryByUser.run(userId, (signal) => this.#resumePendingJobsSerial(userId, callbacks, signal));
   }
 
   async #resumePendingJobsSerial(userId: string, callbacks: VideoJobCallbacks, signal: AbortSignal): Promise<void> {
@@ -208,7 +208,7 @@ export class VideoGenerationService {
   ): Promise<VideoGenerationJob> {
     const createdAt = this.#timestamp();
     const key = request.idempotencyKey;
-    const isStopped = key !== undefined && this.#rememberedStops.has(getVideoRunKey(userId, key));
+    const isStopped = key !== undefined && this.#cancelIntents.has(getVideoRunKey(userId, key));
     const job: VideoGenerationJob = {
       id,
       userId,
@@ -246,7 +246,7 @@ export class VideoGenerationService {
       const run = new VideoJobRun(job, {
         ...callbacks,
         backendClient: this.#backendClient,
-        generatedFolder: this.#generatedFolder,
+        generatedDir: this.#generatedDir,
         persist: () => this.#persist(job),
         exists: () => jobStillExists(this.#database, job),
         signal: controller.signal,

@@ -40,7 +40,7 @@ export class CanvasAiEditRun {
     this.#dependencies = dependencies;
   }
 
-  async run(): Promise<CanvasAiEditResult> {
+  async runTask(): Promise<CanvasAiEditResult> {
     const task = this.#task;
     const { save } = this.#dependencies;
     try {

@@ -47,7 +47,7 @@ export class ImageJobRun {
   }
 
   async run(): Promise<void> {
-    const folder = resolveContainedJobDirectory(this.#dependencies.generatedFolder, this.#job.id);
+    const folder = resolveContainedJobDirectory(this.#dependencies.generatedDir, this.#job.id);
     const ended = await this.#poll(await this.#open());
     this.hasEnded = true;
     if (!this.#dependencies.exists()) throw new Error(deletedJob);
@@ -55,7 +55,7 @@ export class ImageJobRun {
     this.#reportOutcome(ended);
   }
 
-  get #isStopRequested(): boolean {
+  get #isCancellationRequested(): boolean {
     return this.#job.status === 'canceled' || this.#job.cancelRequestedAt !== undefined;
   }
 
@@ -137,7 +137,7 @@ export class ImageJobRun {
     let isCancelSent = false;
     const cancel = async (): Promise<ManagedImageJob | undefined> => {
       const answer = await backendClient
-        .cancelManagedImageJob(remote.id, this.#requests.context)
+        .cancelManagedImageJob(remote.id, this.#requests.requestContext)
         .catch(() => undefined);
       signal.throwIfAborted();
       return answer;
@@ -146,7 +146,7 @@ export class ImageJobRun {
       this.#requests.send((context) => backendClient.getManagedImageJob(remote.id, context));
 
     while (isPending(current)) {
-      const isStopping = this.#isStopRequested;
+      const isStopping = this.#isCancellationRequested;
       if (isStopping && (this.#isDomestic || !isCancelSent)) {
         const answer = await cancel();
         isCancelSent = answer !== undefined;
@@ -170,7 +170,7 @@ export class ImageJobRun {
       : '云端生成超过总时限，任务已取消；已成功的结果按张结算，其余预留积分将释放。';
     if (!remote.artifacts?.length) throw new Error(errorMessage);
     const isCutOff = isPending(remote) || remote.status === 'canceled';
-    return isCutOff && !this.#isStopRequested ? { ...remote, status: 'partial', errorMessage } : remote;
+    return isCutOff && !this.#isCancellationRequested ? { ...remote, status: 'partial', errorMessage } : remote;
   }
 
   async #download(remote: ManagedImageJob, folder: string): Promise<void> {

@@ -5,7 +5,7 @@ import type { BackendClient } from '../BackendClient.ts';
 export interface JobRunDependencies<Progress> {
   backendClient: BackendClient;
   /** Each job has a folder of its own in it. */
-  generatedFolder: string;
+  generatedDir: string;
   /** Stores the job; false when its record is gone. */
   persist: () => Promise<boolean>;
   /** False when the user has deleted the job. */

@@ -49,10 +49,10 @@ export class VideoJobRun {
     await this.#downloadResults(ended);
     const [status, message] = this.#finishJob(ended);
     await this.#persist();
-    this.#report(status, message);
+    this.#emitProgress(status, message);
   }
 
-  #report(status: VideoProgress['status'], message: string): void {
+  #emitProgress(status: VideoProgress['status'], message: string): void {
     this.#dependencies.onProgress({ jobId: this.#job.id, status, message });
   }
 
@@ -96,7 +96,7 @@ export class VideoJobRun {
     while (isPending()) {
       if (this.#job.cancelRequestedAt && !isCancelAnswered) {
         const answer = await backendClient
-          .cancelManagedVideoJob(remote.id, this.#requests.context)
+          .cancelManagedVideoJob(remote.id, this.#requests.requestContext)
           .catch(() => undefined);
         signal.throwIfAborted();
         isCancelAnswered = answer !== undefined;
@@ -104,7 +104,10 @@ export class VideoJobRun {
         if (!isPending()) break;
       }
       const isDeferred = /任务编号已保留|继续恢复/.test(current.errorMessage ?? '');
-      this.#report('running', isDeferred ? deferredMessage : pendingMessages[current.status as 'queued' | 'running']);
+      this.#emitProgress(
+        'running',
+        isDeferred ? deferredMessage : pendingMessages[current.status as 'queued' | 'running'],
+      );
       await clock.delay(isDeferred ? deferredPollPeriod : pollPeriod, signal);
       current = await this.#requests.send((context) => backendClient.getManagedVideoJob(remote.id, context));
     }
@@ -132,10 +135,10 @@ export class VideoJobRun {
   }
 
   async #store(artifact: ManagedVideoArtifact): Promise<string> {
-    const { backendClient, generatedFolder } = this.#dependencies;
+    const { backendClient, generatedDir } = this.#dependencies;
     const { id, mimeType, sizeBytes } = artifact;
     const token = createHash('sha256').update(id).digest('hex').slice(0, 16);
-    const folder = resolveContainedFile(generatedFolder, this.#job.id);
+    const folder = resolveContainedFile(generatedDir, this.#job.id);
     const path = join(folder, `video-${token}.${extensionForMime(mimeType)}`);
     if (await isCompleteFile(path, sizeBytes)) return path;
     const limits = { expectedMimeType: mimeType, expectedSize: sizeBytes, maximumBytes: MAX_VIDEO_ARTIFACT_BYTES };

@@ -28,9 +28,9 @@ export function resolveContainedFile(folder: string, name: string): string {
   return path;
 }
 
-export function resolveContainedJobDirectory(generatedFolder: string, jobId: string): string {
+export function resolveContainedJobDirectory(generatedDir: string, jobId: string): string {
   if (!/^[a-z0-9][a-z0-9._-]{0,127}$/i.test(jobId)) throw new Error('本地图片任务编号格式异常，已停止写入产物。');
-  return resolveContainedFile(generatedFolder, jobId);
+  return resolveContainedFile(generatedDir, jobId);
 }
 
 export function assertArtifactSize(size: number): void {

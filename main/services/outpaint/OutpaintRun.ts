@@ -47,7 +47,7 @@ export class OutpaintRun {
     return this.#task.userId;
   }
 
-  async run(): Promise<void> {
+  async runTask(): Promise<void> {
     const task = this.#task;
     const { backend, resolveSource, announce, delay } = this.#dependencies;
     task.sourceImagePath = await resolveSource(task.sourceImagePath);

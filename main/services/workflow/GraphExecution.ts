@@ -57,7 +57,9 @@ export class GraphExecution {
       const batch = ready.slice(0, toParallelNodes(settings.maxParallelNodes));
       const outcomes = await Promise.allSettled(
         batch.map((node) =>
-          listSources(node).some(isFailed) ? this.#fail(node, `${node.title} 的上游节点失败。`) : this.#execute(node),
+          listSources(node).some(isFailed)
+            ? this.#saveFailedStep(node, `${node.title} 的上游节点失败。`)
+            : this.#execute(node),
         ),
       );
       const stopped = outcomes.find((outcome) => outcome.status === 'rejected');
@@ -80,11 +82,11 @@ export class GraphExecution {
       const keys = new Set([execution.step.idempotencyKey]);
       if (dependencies.database.hasUnsettledJobForIdempotencyKeys(userId, keys)) throw new PauseRequested();
       if (isBlockingError(error)) throw error;
-      await this.#fail(node, `${node.title}：${describeFailure(error)}`);
+      await this.#saveFailedStep(node, `${node.title}：${describeFailure(error)}`);
     }
   }
 
-  async #fail(node: WorkflowNode, error: string): Promise<void> {
+  async #saveFailedStep(node: WorkflowNode, error: string): Promise<void> {
     const { run, steps, dependencies } = this.#context;
     const stored = dependencies.database.listCanvasRunSteps(run.id).findLast(({ nodeId }) => nodeId === node.id);
     const now = new Date().toISOString();

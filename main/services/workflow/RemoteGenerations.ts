@@ -15,23 +15,23 @@ export interface RemoteCancellation {
 /** The jobs in the cloud that workflows wait for, so that a stop reaches them. */
 export class RemoteGenerations {
   readonly #cancellation: RemoteCancellation;
-  readonly #active = new Map<string, ActiveRemoteGeneration>();
+  readonly #activeRemoteGenerations = new Map<string, ActiveRemoteGeneration>();
 
   constructor(cancellation: RemoteCancellation) {
     this.#cancellation = cancellation;
   }
 
   set(key: string, generation: ActiveRemoteGeneration): void {
-    this.#active.set(key, generation);
+    this.#activeRemoteGenerations.set(key, generation);
   }
 
   delete(key: string): void {
-    this.#active.delete(key);
+    this.#activeRemoteGenerations.delete(key);
   }
 
   /** Those of one item, or of the whole project. */
   async cancelActiveRemoteGenerations(userId: string, projectId: string, itemId?: string): Promise<void> {
-    const generations = [...this.#active.values()].filter(
+    const generations = [...this.#activeRemoteGenerations.values()].filter(
       (generation) =>
         generation.userId === userId &&
         generation.projectId === projectId &&

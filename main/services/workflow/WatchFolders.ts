@@ -31,7 +31,7 @@ const pictureExtensions = ['.png', '.jpg', '.jpeg', '.webp'];
 /** The folders whose new pictures go into the queues of workflows, one for each project. */
 export class WatchFolders {
   readonly #listeners: WatchFolderListeners;
-  readonly #handles = new Map<string, CanvasWatchHandle>();
+  readonly #watchers = new Map<string, CanvasWatchHandle>();
 
   constructor(listeners: WatchFolderListeners) {
     this.#listeners = listeners;
@@ -39,46 +39,46 @@ export class WatchFolders {
 
   /** Completes after a first look, which finds every picture that is there. */
   async armWatcher(folder: WatchedFolder): Promise<void> {
-    this.close(folder.projectId);
+    this.closeWatcher(folder.projectId);
     const watcher = watch(folder.directory, { recursive: true }, () => {
       clearTimeout(handle.debounceTimer);
       handle.debounceTimer = setTimeout(() => {
         handle.debounceTimer = undefined;
-        void this.#scan(handle);
+        void this.#scanWatchDirectory(handle);
       }, debouncePeriod);
     });
     watcher.on('error', (error) => this.#listeners.onFailure(folder, describeFailure(error)));
     const periodicTimer = setInterval(() => {
       // While files still arrive, half of one could be taken for the whole.
-      if (!handle.debounceTimer) void this.#scan(handle);
+      if (!handle.debounceTimer) void this.#scanWatchDirectory(handle);
     }, rescanPeriod);
     periodicTimer.unref();
     const handle: CanvasWatchHandle = { ...folder, watcher, periodicTimer, observed: new Map() };
-    this.#handles.set(folder.projectId, handle);
-    await this.#scan(handle, true);
+    this.#watchers.set(folder.projectId, handle);
+    await this.#scanWatchDirectory(handle, true);
   }
 
-  close(projectId: string): void {
-    const handle = this.#handles.get(projectId);
+  closeWatcher(projectId: string): void {
+    const handle = this.#watchers.get(projectId);
     if (!handle) return;
-    this.#handles.delete(projectId);
+    this.#watchers.delete(projectId);
     handle.watcher.close();
     clearInterval(handle.periodicTimer);
     clearTimeout(handle.debounceTimer);
   }
 
   closeAll(userId?: string): void {
-    for (const [projectId, handle] of this.#handles) {
-      if (userId === undefined || handle.userId === userId) this.close(projectId);
+    for (const [projectId, handle] of this.#watchers) {
+      if (userId === undefined || handle.userId === userId) this.closeWatcher(projectId);
     }
   }
 
   isWatching({ projectId, directory }: WatchedFolder): boolean {
-    return this.#handles.get(projectId)?.directory === directory;
+    return this.#watchers.get(projectId)?.directory === directory;
   }
 
-  async #scan(handle: CanvasWatchHandle, isFirstLook = false): Promise<void> {
-    const isClosed = (): boolean => this.#handles.get(handle.projectId) !== handle;
+  async #scanWatchDirectory(handle: CanvasWatchHandle, isFirstLook = false): Promise<void> {
+    const isClosed = (): boolean => this.#watchers.get(handle.projectId) !== handle;
     try {
       const changed: string[] = [];
       for (const path of await listImageFiles(handle.directory)) {
