@@ -51,7 +51,6 @@ import { VideoGenerationService } from './services/VideoGenerationService.ts';
 export interface BootstrapOptions {
   shell: DesktopShell;
   userDataPath: string;
-  documentsPath: string;
   appVersion: string;
   /** An installed app, not one that runs from its sources. */
   isPackaged: boolean;
@@ -72,7 +71,7 @@ export interface Application {
 
 /** Creates every service once, lets them answer the page, and opens the window. */
 export async function bootstrap(options: BootstrapOptions): Promise<Application> {
-  const { shell, userDataPath, documentsPath, appVersion, isPackaged, preload } = options;
+  const { shell, userDataPath, appVersion, isPackaged, preload } = options;
   let mainWindow: ShellWindow | null = null;
   let systemNotificationService: SystemNotificationService<ShellWindow> | null = null;
   const getMainWindow = (): ShellWindow | null => mainWindow;
@@ -192,7 +191,6 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
   registerIpc(shell, accountService, {
     ...createAppHandlers({
       userDataPath,
-      documentsPath,
       localBackendService,
       closeProtocol,
       getSystemNotificationService: () => systemNotificationService,
@@ -205,7 +203,6 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       approveQuit: () => closeProtocol.approve(),
     }),
     ...createStorageHandlers({
-      documentsPath,
       settingsStorageService: new SettingsStorageService({ userDataPath, cloudLibrarySyncService }),
       openWithSystem,
     }),

@@ -1,5 +1,4 @@
 import { readFileSync } from 'node:fs';
-import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import packageFile from '../package.json' with { type: 'json' };
@@ -66,10 +65,9 @@ if (!(await shell.requestSingleInstanceLock())) process.exit(); // the running i
 
 try {
   const preload = readFileSync(join(import.meta.dirname, 'bridge.js'), 'utf8');
-  const documentsPath = join(homedir(), 'Documents');
   const start = async () => {
     const { version: appVersion } = packageFile;
-    application = await bootstrap({ shell, userDataPath, documentsPath, appVersion, isPackaged, preload });
+    application = await bootstrap({ shell, userDataPath, appVersion, isPackaged, preload });
   };
   await Promise.all([shell.whenReady(), start()]); // the browser starts while the library loads
   // From now on there is work to lose: a failure that nobody listened for must not end the app.

@@ -8,7 +8,6 @@ import type { IpcHandlers } from './IpcHandlers.ts';
 
 export interface AppDependencies {
   userDataPath: string;
-  documentsPath: string;
   localBackendService: Pick<LocalBackendService, 'getBaseUrl' | 'getAdminUrl'>;
   closeProtocol: CloseProtocol<ShellWindow>;
   /** Each main window has its own. */
@@ -16,12 +15,12 @@ export interface AppDependencies {
 }
 
 export function createAppHandlers(dependencies: AppDependencies): IpcHandlers<'app'> {
-  const { userDataPath, documentsPath, localBackendService, closeProtocol } = dependencies;
+  const { userDataPath, localBackendService, closeProtocol } = dependencies;
   return {
     'app:get-paths': () => ({
       userDataPath,
       outputsPath: join(userDataPath, 'generated-images'),
-      defaultExportPath: resolveSettingsExportPath('', documentsPath),
+      defaultExportPath: resolveSettingsExportPath(''),
       backendUrl: localBackendService.getBaseUrl(),
       adminUrl: localBackendService.getAdminUrl(),
     }),

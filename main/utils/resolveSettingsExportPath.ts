@@ -1,7 +1,8 @@
+import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 
 /** The folder that the user's settings name for exports, or the default one in the documents folder. */
-export function resolveSettingsExportPath(value: unknown, documentsPath: string): string {
+export function resolveSettingsExportPath(value: unknown): string {
   const path = typeof value === 'string' ? value.trim() : '';
-  return path ? resolve(path) : join(documentsPath, 'Tovira导出');
+  return path ? resolve(path) : join(homedir(), 'Documents', 'Tovira导出');
 }
