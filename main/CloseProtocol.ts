@@ -36,9 +36,9 @@ const answerPatience = 3000;
 /** Decides whether the window may close and the app may end; asks the user first, in the page or, failing that, natively. */
 export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
   readonly #dependencies: CloseProtocolDependencies<Window>;
-  #closeState: Required<AppCloseState> = normalizeCloseState(undefined);
+  #appCloseState: Required<AppCloseState> = normalizeCloseState(undefined);
   #isApproved = false;
-  #isConfirming = false;
+  #closeConfirmationInProgress = false;
   #pendingRequest: { id: string; sentAt: number } | null = null;
 
   constructor(dependencies: CloseProtocolDependencies<Window>) {
@@ -50,19 +50,19 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
   }
 
   /** From now on every close and quit passes without a question. */
-  approve(): void {
+  allowAppShutdown(): void {
     this.#isApproved = true;
   }
 
   /** A new window starts without the old one's unsaved work and questions; an approval stays. */
   reset(): void {
-    this.#closeState = normalizeCloseState(undefined);
-    this.#isConfirming = false;
+    this.#appCloseState = normalizeCloseState(undefined);
+    this.#closeConfirmationInProgress = false;
     this.#pendingRequest = null;
   }
 
   setCloseState(state: AppCloseState): void {
-    this.#closeState = normalizeCloseState(state);
+    this.#appCloseState = normalizeCloseState(state);
   }
 
   /** The gate of the main window. */
@@ -81,7 +81,7 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
   handleBeforeQuit(event: Preventable): boolean {
     const isAnonymous = !this.#dependencies.isSignedIn();
     const isIdle =
-      !this.#closeState.hasUnsavedContent && this.#dependencies.collectUpdateInstallBlockers().length === 0;
+      !this.#appCloseState.hasUnsavedContent && this.#dependencies.collectUpdateInstallBlockers().length === 0;
     if (isAnonymous && isIdle) this.#isApproved = true;
     if (this.#isApproved) return true;
     event.preventDefault();
@@ -93,7 +93,7 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
   handlePageLost(): void {
     if (!this.#pendingRequest) return;
     this.#pendingRequest = null;
-    this.#isConfirming = false;
+    this.#closeConfirmationInProgress = false;
     this.#askInBackground(true);
   }
 
@@ -105,7 +105,7 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
     try {
       if (response.confirmed) await this.#shutDown();
     } finally {
-      this.#isConfirming = false;
+      this.#closeConfirmationInProgress = false;
     }
   }
 
@@ -114,21 +114,21 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
     const now = this.#dependencies.now?.() ?? Date.now();
     if (this.#pendingRequest && (!this.#findWindow() || now - this.#pendingRequest.sentAt >= answerPatience)) {
       this.#pendingRequest = null;
-      this.#isConfirming = false;
+      this.#closeConfirmationInProgress = false;
       forceNative = true;
     }
-    if (this.#isConfirming) return;
-    this.#isConfirming = true;
+    if (this.#closeConfirmationInProgress) return;
+    this.#closeConfirmationInProgress = true;
 
     const activeWork = this.#dependencies.collectUpdateInstallBlockers();
     if (!forceNative && this.#askPage(activeWork, now)) return;
     try {
-      const options = createCloseConfirmationOptions(activeWork, this.#closeState);
+      const options = createCloseConfirmationOptions(activeWork, this.#appCloseState);
       const answer = await this.#dependencies.showMessageBox(this.#findWindow(), options);
       if (answer === 1) await this.#shutDown();
       else this.#stay();
     } finally {
-      this.#isConfirming = false;
+      this.#closeConfirmationInProgress = false;
     }
   }
 
@@ -136,7 +136,7 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
   #askPage(activeWork: string[], now: number): boolean {
     const window = this.#findWindow();
     if (!window || window.loading) return false;
-    const request = createCloseConfirmationRequest(randomUUID(), activeWork, this.#closeState);
+    const request = createCloseConfirmationRequest(randomUUID(), activeWork, this.#appCloseState);
     this.#pendingRequest = { id: request.requestId, sentAt: now };
     try {
       window.send(ipcChannels.appCloseRequested, request);

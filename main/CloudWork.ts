@@ -33,7 +33,7 @@ const lastSyncLimit = 2000;
 /** The signed-in user's work in the cloud: it goes on after a sign-in and rests when the account changes. */
 export class CloudWork {
   readonly #dependencies: CloudWorkDependencies;
-  #heartbeatTimer: NodeJS.Timeout | undefined;
+  #presenceHeartbeatTimer: NodeJS.Timeout | undefined;
   #shutdownPreparation: Promise<void> | undefined;
 
   constructor(dependencies: CloudWorkDependencies) {
@@ -52,12 +52,12 @@ export class CloudWork {
     this.stopPresenceHeartbeat();
     const beat = (): void => void this.#dependencies.backendClient.heartbeat().catch(() => undefined);
     beat();
-    this.#heartbeatTimer = setInterval(beat, heartbeatPeriod);
+    this.#presenceHeartbeatTimer = setInterval(beat, heartbeatPeriod);
   }
 
   stopPresenceHeartbeat(): void {
-    clearInterval(this.#heartbeatTimer);
-    this.#heartbeatTimer = undefined;
+    clearInterval(this.#presenceHeartbeatTimer);
+    this.#presenceHeartbeatTimer = undefined;
   }
 
   /** Leaves the work in a state from which the next start goes on. After this no recovery wakes it up. */

@@ -200,7 +200,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       collectUpdateInstallBlockers: listRunningWork,
       getMainWindow,
       showMessageBox: (window, question) => shell.showMessageBox(window, question),
-      approveQuit: () => closeProtocol.approve(),
+      allowAppShutdown: () => closeProtocol.allowAppShutdown(),
     }),
     ...createStorageHandlers({
       settingsStorageService: new SettingsStorageService({ userDataPath, cloudLibrarySyncService }),

@@ -6,8 +6,8 @@ export async function explainMissingUpdates(isPackaged: boolean): Promise<string
   if (process.platform === 'darwin') return 'Mac 测试版请从Tovira官网下载新版后手动安装。';
   if (!isPackaged) return undefined;
   const marker = join(import.meta.dirname, '../resources/tovira-portable.marker');
-  const isPortable = Boolean(process.env['PORTABLE_EXECUTABLE_FILE']) || (await fileExists(marker));
-  return isPortable
+  const isPortableBuild = Boolean(process.env['PORTABLE_EXECUTABLE_FILE']) || (await fileExists(marker));
+  return isPortableBuild
     ? '便携版不支持应用内更新，请从Tovira官网下载新版本。'
     : '当前安装版不支持应用内更新，请从Tovira官网下载新版本。';
 }

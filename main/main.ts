@@ -56,7 +56,7 @@ shell.on('quit', () => {
 });
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   process.once(signal, () => {
-    application?.closeProtocol.approve();
+    application?.closeProtocol.allowAppShutdown();
     void shell.quit();
   });
 }

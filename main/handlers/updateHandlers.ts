@@ -8,11 +8,12 @@ export interface UpdateDependencies {
   getMainWindow: () => ShellWindow | null;
   showMessageBox: (window: ShellWindow | null, question: MessageBoxOptions) => Promise<number>;
   /** Lets the app end without its question. */
-  approveQuit: () => void;
+  allowAppShutdown: () => void;
 }
 
 export function createUpdateHandlers(dependencies: UpdateDependencies): IpcHandlers<'app-update'> {
-  const { appUpdateService, collectUpdateInstallBlockers, getMainWindow, showMessageBox, approveQuit } = dependencies;
+  const { appUpdateService, collectUpdateInstallBlockers, getMainWindow, showMessageBox, allowAppShutdown } =
+    dependencies;
 
   async function showUpdateInstallBlockedDialog(runningWork: string[]): Promise<void> {
     await showMessageBox(getMainWindow(), {
@@ -50,7 +51,7 @@ export function createUpdateHandlers(dependencies: UpdateDependencies): IpcHandl
         cancelId: 1,
       });
       if (answer !== 0 || (await isBlocked())) return appUpdateService.getStatus();
-      approveQuit();
+      allowAppShutdown();
       return appUpdateService.installUpdate();
     },
   };
