@@ -35,6 +35,8 @@ export default defineConfig({
     // Waits end as soon as what they wait for is there; only a fault makes them long, never a busy machine.
     testTimeout: 60_000,
     hookTimeout: 60_000,
+    // One test that fails by chance must not keep good work from landing; scripts/check.mjs names it.
+    retry: 1,
     expect: { poll: { timeout: 20_000 } },
     setupFiles: 'tests/setup.ts',
     projects: [

@@ -6,7 +6,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startApp, type RunningApp } from '../doubles/startApp.ts';
 import { startStandIn } from '../doubles/startStandIn.ts';
-import { signUp } from '../doubles/studioSteps.ts';
+import { confirmQuit, signUp } from '../doubles/studioSteps.ts';
 
 /** Takes connections and never answers. */
 const silentBackend = createServer(() => {});
@@ -63,7 +63,7 @@ test('a page that draws nothing any more is asked once, then the shell asks', as
       devTools.send('Page.close').catch(() => undefined);
       await delay(100);
     }
-    await quit.click();
+    await confirmQuit(page);
     expect(await app.ended).toBe(0);
   } finally {
     await backend.stop();

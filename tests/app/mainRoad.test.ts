@@ -5,7 +5,7 @@ import type { Page } from 'playwright';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startApp, type RunningApp } from '../doubles/startApp.ts';
-import { importPhoto, signIn, signUp } from '../doubles/studioSteps.ts';
+import { confirmQuit, importPhoto, signIn, signUp } from '../doubles/studioSteps.ts';
 
 let folder: string;
 let app: RunningApp;
@@ -24,7 +24,7 @@ const results = (page: Page) => page.getByRole('article');
 
 async function quit({ page, ended }: RunningApp): Promise<void> {
   void page.close({ runBeforeUnload: true }).catch(() => undefined); // what the window's own button does
-  await button(page, '退出软件').click();
+  await confirmQuit(page);
   expect(await ended).toBe(0);
 }
 

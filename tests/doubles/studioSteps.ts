@@ -32,3 +32,11 @@ export async function importPhoto(page: Page): Promise<void> {
 export async function readWallet({ send }: StandInUser): Promise<{ reservedPoints: number; totalUsedPoints: number }> {
   return (await send('GET', '/api/wallet')).body.wallet;
 }
+
+/** Says yes to leaving the app. Its window may be gone before the click has been reported. */
+export async function confirmQuit(page: Page): Promise<void> {
+  await page
+    .getByRole('button', { name: '退出软件' })
+    .click()
+    .catch(() => undefined);
+}

@@ -3,6 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { confirmQuit } from '../../doubles/studioSteps.ts';
 import { openTestShell, type TestShell } from './openTestShell.ts';
 
 const question = {
@@ -78,7 +79,7 @@ test('asks in a window of its own when the page has crashed or there is none', a
   for (const parent of [app.window, null]) {
     const opened = new Promise<Page>((resolve) => context?.once('page', resolve));
     const answer = app.shell.showMessageBox(parent, options);
-    await (await opened).getByRole('button', { name: '退出软件' }).click();
+    await confirmQuit(await opened);
     expect(await answer).toBe(1);
   }
   await app.window.destroy();
