@@ -1,8 +1,9 @@
-import { useEffect, useState } from 'react';
+import { use, useEffect, useState } from 'react';
 import { formatCredits } from '../../../shared/creditPricing.ts';
 import type { DomesticImageModelDefinition } from '../../../shared/domesticImageModels.ts';
 import type { ManagedImageModel, ManagedVideoModel, VideoResolution } from '../../../shared/records/models.ts';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
+import { PageReference } from '../../app-shell/usePage.ts';
 import { Tabs } from '../../ui/Tabs.tsx';
 import { Tag } from '../../ui/Tag.tsx';
 import { providerDisplayName, qualityLabel } from '../../workspaces/displayNames.ts';
@@ -15,29 +16,23 @@ interface PriceRow {
   prices: string[];
 }
 
-/** What every model costs, whether it is open to this account or not. */
+/** What every model costs, whether it is open to this account or not. What can't be read again stays as it was known. */
 export function ModelPriceTable() {
+  const page = use(PageReference);
   const [media, setMedia] = useState<'image' | 'video'>('image');
-  const [rows, setRows] = useState<Record<'image' | 'video', PriceRow[]>>({ image: [], video: [] });
+  const [cloudModels, setCloudModels] = useState(() => page?.store.get().managedImageModels ?? []);
+  const [domesticModels, setDomesticModels] = useState(() => page?.store.get().domesticImageModels ?? []);
+  const [videoModels, setVideoModels] = useState(() => page?.store.get().managedVideoModels ?? []);
   useEffect(() => {
-    let isShown = true;
     const bridge = window.lensmora;
-    const none = (): [] => [];
-    const load = async (): Promise<void> => {
-      const [images, domestic, videos] = await Promise.all([
-        bridge.listManagedImageModels().catch(none),
-        bridge.listDomesticImageModels().catch(none),
-        bridge.listManagedVideoModels().catch(none),
-      ]);
-      if (!isShown) return;
-      const priced = domestic.map(priceDomesticImages).filter(({ prices }) => prices.length > 0);
-      setRows({ image: [...images.map(priceCloudImages), ...priced], video: videos.map(priceVideos) });
-    };
-    void load();
-    return () => {
-      isShown = false;
-    };
+    const keepKnown = (): void => undefined;
+    bridge.listManagedImageModels().then(setCloudModels, keepKnown);
+    bridge.listDomesticImageModels().then(setDomesticModels, keepKnown);
+    bridge.listManagedVideoModels().then(setVideoModels, keepKnown);
   }, []);
+  const pricedModels = domesticModels.map(priceDomesticImages).filter(({ prices }) => prices.length > 0);
+  const rows =
+    media === 'image' ? [...cloudModels.map(priceCloudImages), ...pricedModels] : videoModels.map(priceVideos);
   return (
     <section className={styles.table}>
       <header>
@@ -54,7 +49,7 @@ export function ModelPriceTable() {
         />
       </header>
       <ul aria-label={media === 'image' ? '图片模型' : '视频模型'}>
-        {rows[media].map(({ id, name, provider, prices }) => (
+        {rows.map(({ id, name, provider, prices }) => (
           <li key={id}>
             <strong>{name}</strong>
             <span>{provider}</span>

@@ -1,0 +1,29 @@
+import { expect, test, vi } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { ModelPriceTable } from '../../../renderer/account/recharge/ModelPriceTable.tsx';
+import { PageReference } from '../../../renderer/app-shell/usePage.ts';
+import { openTestPage } from '../../doubles/openTestPage.ts';
+
+test('prices that the page knows stay when they can’t be read again', async () => {
+  const { page, close } = openTestPage();
+  await vi.waitUntil(() => page.store.get().managedImageModels.length > 0);
+  const isRead = vi.fn<() => void>();
+  const fail = (): Promise<never> => {
+    isRead();
+    return Promise.reject(new Error('无法连接服务器'));
+  };
+  vi.stubGlobal('lensmora', {
+    listManagedImageModels: fail,
+    listDomesticImageModels: fail,
+    listManagedVideoModels: fail,
+  });
+  const screen = await render(
+    <PageReference value={page}>
+      <ModelPriceTable />
+    </PageReference>,
+  );
+  await vi.waitUntil(() => isRead.mock.calls.length === 3);
+  await expect.element(screen.getByText('标准 8积分 / 张')).toBeVisible();
+  close();
+  vi.unstubAllGlobals();
+});
