@@ -81,7 +81,7 @@ function Overview(props: PersonalCenterPageProps) {
       <AccountFigures {...props} onShowToday={(date) => openLedger({ date, type: 'usage' })} />
       <section className={styles.card}>
         <Activity mode={view === 'works' ? 'visible' : 'hidden'}>
-          <WorksView {...props} tabs={tabs} />
+          <WorksView {...props} tabs={view === 'works' && tabs} />
         </Activity>
         {view === 'transactions' && <PointsLedger {...props} tabs={tabs} view={ledger} onViewChange={setLedger} />}
       </section>

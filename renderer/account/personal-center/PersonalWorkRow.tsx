@@ -38,7 +38,8 @@ export function PersonalWorkRow(props: PersonalWorkRowProps) {
     if (canBeChosen) onToggle();
   };
   const choose = isSelecting ? toggle : onShow;
-  const ids = `任务: ${job.id}${result && 'resultId' in result ? ` · 图片: ${result.resultId}` : ''}`;
+  const resultId = result && 'resultId' in result && result.resultId;
+  const ids = `任务: ${job.id}${resultId ? ` · 图片: ${resultId}` : ''}`;
   return (
     <tr
       tabIndex={0}
