@@ -2,6 +2,7 @@ import type { PointerEvent } from 'react';
 import type { CanvasPoint } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import type { CanvasUndoSnapshot } from '../CanvasState.ts';
+import { capturePointer } from './capturePointer.ts';
 
 interface NodeDragState {
   pointerId: number;
@@ -32,11 +33,7 @@ export function createNodeDrag({ store, editing, guards, showCanvasMessage }: Ca
     const { project, selectedNodeIds } = store.get();
     const isControl = target instanceof Element && target.closest('[data-card-action], input, textarea, select');
     if (button !== 0 || isControl || !project.workflowNodes.some(({ id }) => id === nodeId)) return;
-    try {
-      currentTarget.setPointerCapture(pointerId);
-    } catch (error) {
-      console.warn('[InfiniteCanvas] The card could not capture the pointer.', error);
-    }
+    capturePointer(currentTarget, pointerId);
     const movingIds = selectedNodeIds.includes(nodeId) ? selectedNodeIds : [nodeId];
     drag = {
       pointerId,

@@ -3,6 +3,7 @@ import type { CanvasPoint } from '../../../shared/infiniteCanvas/infiniteCanvasL
 import { uniqueValues } from '../../../shared/uniqueValues.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { snapToDevicePixel } from './canvasViewport.ts';
+import { capturePointer } from './capturePointer.ts';
 import type { CanvasSelection } from './createCanvasSelection.ts';
 import type { CanvasView } from './createCanvasView.ts';
 import { rectFromPoints, rectsIntersect } from './rectangles.ts';
@@ -39,7 +40,7 @@ export function createStageGestures(
     event.preventDefault();
     // Nothing keeps the focus, or the keys would still go to the field that was left.
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-    elements.stage?.setPointerCapture(pointerId);
+    capturePointer(elements.stage, pointerId);
     if (button === 0 && (event.ctrlKey || event.metaKey)) {
       marquee = { pointerId, ...toStagePoint(event) };
       store.set({ marqueeRect: rectFromPoints(marquee, marquee) });
