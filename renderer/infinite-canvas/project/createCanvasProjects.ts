@@ -53,6 +53,9 @@ export function createCanvasProjects(
 
   const showFreshDraft = (): void => showProject(createPreferredDraft(store.get().props));
 
+  /** What was done stands, also when the list can't be read again. */
+  const listAnew = (): Promise<void> => refreshProjectList().catch(() => undefined);
+
   /** One operation at a time; its failure is told. */
   async function whileBusy(operation: () => Promise<void>, failure: string): Promise<void> {
     store.set({ busy: true });
@@ -155,7 +158,7 @@ export function createCanvasProjects(
       const isOpen = projectId === store.get().project.id;
       const stored = await (isOpen ? renameOpenProject(title) : renameStoredProject(projectId, title));
       if (!stored) return;
-      await refreshProjectList();
+      await listAnew();
       store.set({ renamingProjectId: null, titleDraft: '' });
       showCanvasMessage(`项目已重命名为“${stored.title}”。`);
     }, '重命名项目失败。');
@@ -192,7 +195,7 @@ export function createCanvasProjects(
       const copy = await bridge.duplicateCanvasProject(projectId);
       await saveQueue.enqueue(copy.id, async () => copy);
       showProject({ ...copy, draft: false });
-      await refreshProjectList();
+      await listAnew();
       showCanvasMessage('已复制无限画布项目。');
     }, '复制无限画布项目失败。');
   }
@@ -234,7 +237,7 @@ export function createCanvasProjects(
         message = '项目已删除；部分受控本地缓存将在后续维护时重试清理。';
       }
       if (store.get().project.id === projectId) showFreshDraft();
-      await refreshProjectList();
+      await listAnew();
       showCanvasMessage(message);
     }, '删除无限画布项目失败。');
   }

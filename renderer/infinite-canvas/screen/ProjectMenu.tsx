@@ -56,7 +56,7 @@ export function ProjectMenu() {
 function ProjectRow({ project }: { project: CanvasProjectSummary }) {
   const { store, projects } = useCanvas();
   const { id, title, updatedAt } = project;
-  const isOpen = useCanvasState((state) => state.project.id === id);
+  const { isOpen, busy } = useCanvasState((state) => ({ isOpen: state.project.id === id, busy: state.busy }));
   return (
     <div className={classNames(styles.row, isOpen && styles.open)}>
       <button
@@ -64,6 +64,7 @@ function ProjectRow({ project }: { project: CanvasProjectSummary }) {
         aria-current={isOpen || undefined}
         data-closes-menu
         className={styles.name}
+        disabled={busy}
         onClick={() => void projects.openInfiniteCanvasProject(id)}
       >
         <strong title={title}>{title}</strong>
@@ -81,6 +82,7 @@ function ProjectRow({ project }: { project: CanvasProjectSummary }) {
           icon={Copy}
           label="复制项目"
           size="small"
+          disabled={busy}
           onClick={() => void projects.duplicateInfiniteCanvasProject(id)}
         />
         <IconButton
@@ -88,6 +90,7 @@ function ProjectRow({ project }: { project: CanvasProjectSummary }) {
           label="删除项目"
           size="small"
           isDanger
+          disabled={busy}
           onClick={() => projects.confirmDeleteInfiniteCanvasProject(id)}
         />
       </div>
