@@ -9,10 +9,11 @@ export type RunRange = 'from' | 'to' | 'changed';
 
 export function listRangeNodeIds(state: CanvasState, range: RunRange): string[] {
   const nodes = deriveDisplayedNodes(state);
-  const { project, selectedNodeId } = state;
-  if (range === 'changed') return runnableNodeIds(nodes, project.workflowEdges, isModelNodeKind);
-  if (!selectedNodeId) return [];
-  return listReachableCanvasNodes(nodes, project.workflowEdges, selectedNodeId, range, isModelNodeKind);
+  const { project, selectedNodeId: startNodeId } = state;
+  const edges = project.workflowEdges;
+  if (range === 'changed') return runnableNodeIds(nodes, edges, isModelNodeKind);
+  if (!startNodeId) return [];
+  return listReachableCanvasNodes({ nodes, edges, startNodeId, scope: range, executable: isModelNodeKind });
 }
 
 /** What a range is expected to cost now; null where some price is not known. */
