@@ -10,7 +10,7 @@ const emptyHistory: PersistedPersonalCanvasHistory = { schemaVersion: 1, undoSta
 
 /** Stores a project over an empty, transparent picture and answers its id. A failure leaves none behind. */
 export async function createBlankProject(options: NewProjectOptions): Promise<string> {
-  const { saveCanvasProject, deleteCanvasProject } = window.lensmora;
+  const { saveCanvasProject, createCanvasProjectVersion, deleteCanvasProject } = window.lensmora;
   const canvas = { canvasKind: 'personal', width: side, height: side, background: 'transparent', ...options } as const;
   const { id, title } = await saveCanvasProject({ ...canvas, title: '空白 AI修图项目', nodes: [] });
   try {
@@ -18,6 +18,7 @@ export async function createBlankProject(options: NewProjectOptions): Promise<st
     const nodes = documentToProjectNodes(createSourceDocument(id, source, side, side), source);
     const personalCanvasHistory = emptyHistory;
     await saveCanvasProject({ ...canvas, id, title, nodes, repairSource: source, personalCanvasHistory });
+    await createCanvasProjectVersion({ projectId: id, reason: 'initial' }); // unless the first save has made it
     return id;
   } catch (error) {
     await deleteCanvasProject(id).catch(() => undefined);

@@ -32,7 +32,9 @@ export function createNewRepairs({ get }: RepairStore) {
 
   async function createAndOpenBlankProject(): Promise<void> {
     const projectId = await createBlankProject(newProjectOptions(get().props));
-    get().props.onActiveProjectIdChange(projectId);
+    const { props } = get();
+    props.onSourceChange(null);
+    props.onActiveProjectIdChange(projectId);
   }
 
   async function openAiOutpaintResult({ imagePath, dimensions: made }: CanvasAiEditResult): Promise<void> {
