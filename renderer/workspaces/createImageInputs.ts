@@ -38,7 +38,7 @@ export type ImageInputs = ReturnType<typeof createImageInputs>;
 
 /** What the user puts into the image page and chooses there. */
 export function createImageInputs({ store, bridge, epochs }: PageContext, { showToast }: Notices) {
-  const closePanel = (): void => store.set({ configPanel: null });
+  const closeConfigPanel = (): void => store.set({ configPanel: null });
 
   /** Answers whether a text mode gave way to the mode that uses the pictures. */
   function addImportedImages(images: ImportedImage[], mediaType: WorkspaceMedia = 'image'): boolean {
@@ -228,7 +228,7 @@ export function createImageInputs({ store, bridge, epochs }: PageContext, { show
     } else if (!isServerManaged && isImageQuality(value)) {
       store.set({ imageQuality: value });
     }
-    closePanel();
+    closeConfigPanel();
   }
 
   function selectOutputCount(count: number): void {
@@ -355,7 +355,7 @@ export function createImageInputs({ store, bridge, epochs }: PageContext, { show
     selectImageModel,
     selectGenerationMode,
     toggleConfigPanel,
-    closePanel,
+    closeConfigPanel,
     selectAspectRatio,
     selectQualityOption,
     selectOutputCount,

@@ -49,9 +49,9 @@ export function ImageModeButton() {
           anchorRef={anchorRef}
           ariaLabel="生成模式与参考图设置"
           size="wide"
-          onClose={imageInputs.closePanel}
+          onClose={imageInputs.closeConfigPanel}
         >
-          <ConfigPopoverHeading title="生成模式" onCollapse={imageInputs.closePanel} />
+          <ConfigPopoverHeading title="生成模式" onCollapse={imageInputs.closeConfigPanel} />
           <div className={styles.body}>
             <GenerationModeSelector
               capabilities={generationCapabilityOrder}

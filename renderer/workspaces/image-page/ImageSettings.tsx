@@ -39,7 +39,7 @@ export function ImageSettings() {
       {...facts}
       modelOptions={modelOptions}
       onTogglePanel={imageInputs.toggleConfigPanel}
-      onClosePanel={imageInputs.closePanel}
+      onClosePanel={imageInputs.closeConfigPanel}
       onModelSelect={imageInputs.selectImageModel}
       onAspectRatioSelect={imageInputs.selectAspectRatio}
       onQualitySelect={imageInputs.selectQualityOption}
