@@ -9,7 +9,7 @@ import { Segments } from '../../ui/Segments.tsx';
 import styles from './UsageAnalyticsPanel.module.css';
 import { UsageCompositionDonut } from './UsageCompositionDonut.tsx';
 import { UsageDailyTable } from './UsageDailyTable.tsx';
-import { formatCount, usageMetricOptions } from './usageMetrics.ts';
+import { findUsageMetric, formatCount, type UsageMetricId, usageMetricOptions } from './usageMetrics.ts';
 import { UsageModelRanking } from './UsageModelRanking.tsx';
 import { UsageSummaryCards } from './UsageSummaryCards.tsx';
 import { UsageTrendChart } from './UsageTrendChart.tsx';
@@ -71,22 +71,22 @@ function Analysis({
   onSelectDate,
   resolveModelLabel,
 }: UsageAnalyticsPanelProps & { analytics: UsageAnalytics }) {
-  const [metricId, setMetricId] = useState('points');
-  const metric = usageMetricOptions.find(({ id }) => id === metricId) ?? usageMetricOptions[0]!;
+  const [metric, setMetric] = useState<UsageMetricId>('points');
+  const { label, read } = findUsageMetric(metric);
   const { days, range } = analytics;
-  const peak = Math.max(0, ...days.map(metric.read));
+  const peak = Math.max(0, ...days.map(read));
   return (
     <>
       <UsageSummaryCards analytics={analytics} />
       <Segments
         label="趋势统计指标"
-        value={metric.id}
-        options={usageMetricOptions.map(({ id, label }) => ({ value: id, label }))}
+        value={metric}
+        options={usageMetricOptions.map((option) => ({ value: option.id, label: option.label }))}
         className={styles.metrics}
-        onChange={setMetricId}
+        onChange={setMetric}
       />
       <Part
-        title={`${metric.label}趋势`}
+        title={`${label}趋势`}
         note={
           <>
             {range.startDate} 至 {range.endDate} <strong>{formatCount(peak)} 单日峰值</strong>

@@ -1,19 +1,20 @@
 import type { UsageAnalytics } from '../../../shared/records/wallet.ts';
-import { formatCount, type UsageMetric } from './usageMetrics.ts';
+import { findUsageMetric, formatCount, type UsageMetricId } from './usageMetrics.ts';
 import styles from './UsageModelRanking.module.css';
 
 const shownCount = 8;
 
 interface UsageModelRankingProps {
   items: UsageAnalytics['modelBreakdown'];
-  metric: UsageMetric;
+  metric: UsageMetricId;
   resolveModelLabel: (providerId: string | null | undefined, modelId: string | null | undefined) => string;
 }
 
 export function UsageModelRanking({ items, metric, resolveModelLabel }: UsageModelRankingProps) {
-  const shown = items.toSorted((a, b) => metric.read(b) - metric.read(a)).slice(0, shownCount);
-  if (shown.every((item) => metric.read(item) === 0)) return <p className={styles.empty}>当前指标暂无模型数据</p>;
-  const largest = Math.max(1, ...shown.map(metric.read));
+  const { shortLabel, read } = findUsageMetric(metric);
+  const shown = items.toSorted((a, b) => read(b) - read(a)).slice(0, shownCount);
+  if (shown.every((item) => read(item) === 0)) return <p className={styles.empty}>当前指标暂无模型数据</p>;
+  const largest = Math.max(1, ...shown.map(read));
   return (
     <ol className={styles.ranking}>
       {shown.map((item, index) => {
@@ -25,9 +26,9 @@ export function UsageModelRanking({ items, metric, resolveModelLabel }: UsageMod
               {label}
             </span>
             <strong>
-              {formatCount(metric.read(item))} {metric.shortLabel}
+              {formatCount(read(item))} {shortLabel}
             </strong>
-            <span className={styles.bar} style={{ width: `${(metric.read(item) / largest) * 100}%` }} />
+            <span className={styles.bar} style={{ width: `${(read(item) / largest) * 100}%` }} />
           </li>
         );
       })}

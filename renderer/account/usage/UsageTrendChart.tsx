@@ -1,6 +1,6 @@
 import type { UsageAnalytics } from '../../../shared/records/wallet.ts';
 import { activateOnEnterOrSpace } from './activateOnEnterOrSpace.ts';
-import { formatCount, type UsageMetric } from './usageMetrics.ts';
+import { findUsageMetric, formatCount, type UsageMetricId } from './usageMetrics.ts';
 import styles from './UsageTrendChart.module.css';
 
 const plot = { left: 46, top: 20, width: 856, height: 175 };
@@ -12,14 +12,15 @@ const labelCount = 6;
 interface UsageTrendChartProps {
   days: UsageAnalytics['days'];
   selectedDate: string;
-  metric: UsageMetric;
+  metric: UsageMetricId;
   onSelectDate: (date: string) => void;
 }
 
 export function UsageTrendChart({ days, selectedDate, metric, onSelectDate }: UsageTrendChartProps) {
-  const max = Math.max(1, ...days.map(metric.read));
+  const { label, shortLabel, read } = findUsageMetric(metric);
+  const max = Math.max(1, ...days.map(read));
   const points = days.map((day, index) => {
-    const value = metric.read(day);
+    const value = read(day);
     const x = days.length > 1 ? plot.left + (index * plot.width) / (days.length - 1) : plot.left + plot.width / 2;
     return { date: day.date, value, x, y: bottom - (value / max) * plot.height };
   });
@@ -27,7 +28,7 @@ export function UsageTrendChart({ days, selectedDate, metric, onSelectDate }: Us
   const labelStep = Math.max(1, Math.ceil(days.length / labelCount));
   const hitWidth = Math.max(8, plot.width / Math.max(1, days.length));
   return (
-    <svg viewBox="0 0 920 230" role="group" aria-label={`${metric.label}每日趋势图`} className={styles.chart}>
+    <svg viewBox="0 0 920 230" role="group" aria-label={`${label}每日趋势图`} className={styles.chart}>
       {gridSteps.map((step) => {
         const y = plot.top + step * plot.height;
         return (
@@ -52,12 +53,12 @@ export function UsageTrendChart({ days, selectedDate, metric, onSelectDate }: Us
             key={date}
             role="button"
             tabIndex={0}
-            aria-label={`${date}，${metric.label} ${value} ${metric.shortLabel}`}
+            aria-label={`${date}，${label} ${value} ${shortLabel}`}
             className={styles.day}
             onClick={() => onSelectDate(date)}
             onKeyDown={(event) => activateOnEnterOrSpace(event, () => onSelectDate(date))}
           >
-            <title>{`${date}：${formatCount(value)} ${metric.shortLabel}`}</title>
+            <title>{`${date}：${formatCount(value)} ${shortLabel}`}</title>
             {isSelected && <line x1={x} x2={x} y1={plot.top} y2={bottom} className={styles.mark} />}
             <rect x={x - hitWidth / 2} y={plot.top} width={hitWidth} height={plot.height} fill="transparent" />
             <circle cx={x} cy={y} r={isSelected ? 5 : days.length > 30 ? 2 : 3.5} />
