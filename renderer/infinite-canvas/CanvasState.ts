@@ -2,7 +2,6 @@ import type { CanvasPoint, CanvasRect, CanvasSize } from '../../shared/infiniteC
 import type { CanvasProject, CanvasProjectSummary } from '../../shared/records/canvas.ts';
 import type {
   CanvasQueueItem,
-  CanvasQueueStatus,
   CanvasRunnerState,
   CanvasRunStep,
   CanvasWorkflowRun,
@@ -113,7 +112,8 @@ export interface RunState {
 export interface WorkflowRunConfirmation {
   projectId: string;
   projectTitle: string;
-  images: { queueItemId: string; path: string; name: string; status: CanvasQueueStatus }[];
+  /** The state of each in words. */
+  images: { queueItemId: string; path: string; name: string; status: string }[];
   /** Without an estimate where no price is known. */
   nodes: { id: string; title: string; parameters: string[]; prompt?: string; estimatedPoints?: number }[];
   estimatedPointsPerImage: number;

@@ -3,7 +3,6 @@ import { Button } from '../../ui/Button.tsx';
 import { Dialog } from '../../ui/Dialog.tsx';
 import { Picture } from '../../ui/Picture.tsx';
 import type { WorkflowRunConfirmation } from '../CanvasState.ts';
-import { runStepStatusLabel } from '../nodes/statusLabels.ts';
 import styles from './InfiniteRunConfirmDialog.module.css';
 
 interface InfiniteRunConfirmDialogProps {
@@ -56,7 +55,7 @@ export function InfiniteRunConfirmDialog({ state, confirming, onCancel, onConfir
             <li key={queueItemId}>
               <Picture src={toFileUrl(path)} alt={name} fit="cover" loading="lazy" />
               <span title={name}>{name}</span>
-              <small>{runStepStatusLabel(status)}</small>
+              <small>{status}</small>
             </li>
           ))}
         </ul>

@@ -7,6 +7,7 @@ import type { WorkflowRunConfirmation } from '../CanvasState.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { describeInfiniteNode } from '../nodes/describeInfiniteNode.ts';
 import { isRunnableNodeKind } from '../nodes/nodeKinds.ts';
+import { runStepStatusLabel } from '../nodes/statusLabels.ts';
 import type { RunnerQueue } from './createRunnerQueue.ts';
 import { deriveNodeCosts } from './nodeCosts.ts';
 import { listTickedImages } from './nodeInputs.ts';
@@ -110,7 +111,7 @@ export function createWorkflowRun(core: CanvasCore, { showQueue, withdrawItem }:
         queueItemId: id,
         path: sourcePath,
         name: displayName,
-        status,
+        status: runStepStatusLabel(status),
       })),
       nodes,
       estimatedPointsPerImage,
