@@ -1,3 +1,4 @@
 export function getErrorMessage(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
+  if (error instanceof Error) return error.message;
+  return [error].join('') || '未知错误'; // A missing value joins as the empty text.
 }
