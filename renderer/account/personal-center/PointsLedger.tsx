@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef } from 'react';
 import { Button } from '../../ui/Button.tsx';
-import { Field } from '../../ui/Field.tsx';
+import { DateField } from '../../ui/DateField.tsx';
 import { PartError } from '../../ui/PartError.tsx';
 import { PartLoading } from '../../ui/PartLoading.tsx';
 import { Segments } from '../../ui/Segments.tsx';
@@ -54,12 +54,11 @@ export function PointsLedger(props: PointsLedgerProps) {
           <h2>查看全部流水</h2>
           <p>北京时间 · 支持按日期查看全部、充值积分或消耗积分，每页固定显示 20 条</p>
           <div className={styles.filters}>
-            <Field
-              type="date"
+            <DateField
               aria-label="流水日期"
               value={view.date}
               disabled={isLoading}
-              onChange={(event) => query({ date: event.currentTarget.value })}
+              onChange={(date) => query({ date })}
             />
             <Button aria-pressed={!view.date} disabled={isLoading || !view.date} onClick={() => query({ date: '' })}>
               全部日期

@@ -6,6 +6,7 @@ import { DeleteResultDialog } from '../../app-shell/DeleteResultDialog.tsx';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
 import { Button } from '../../ui/Button.tsx';
 import { CheckBox } from '../../ui/CheckBox.tsx';
+import { DateField } from '../../ui/DateField.tsx';
 import { Field } from '../../ui/Field.tsx';
 import { Select } from '../../ui/Select.tsx';
 import type { JobImage } from '../../workspaces/createHistoryActions.ts';
@@ -172,12 +173,7 @@ export function WorksView(props: PersonalCenterPageProps & { tabs: ReactNode }) 
           value={filter.search}
           onChange={(event) => changeFilter({ search: event.currentTarget.value })}
         />
-        <Field
-          type="date"
-          aria-label="创建日期"
-          value={filter.date}
-          onChange={(event) => changeFilter({ date: event.currentTarget.value })}
-        />
+        <DateField aria-label="创建日期" value={filter.date} onChange={(date) => changeFilter({ date })} />
         <Button icon={RefreshCw} title={uiTexts.refresh} onClick={props.onRefresh}>
           {uiTexts.refresh}
         </Button>
