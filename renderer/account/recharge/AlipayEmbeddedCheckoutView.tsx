@@ -92,6 +92,9 @@ function followPlace(place: Element, orderId: string, setFailed: (hasFailed: boo
   };
   const sizes = new ResizeObserver(schedule);
   sizes.observe(place);
+  // The dialog stays in the middle of the window: as it grows, the place moves.
+  const dialog = place.closest('[role=dialog]');
+  if (dialog) sizes.observe(dialog);
   window.addEventListener('resize', schedule);
   window.addEventListener('scroll', schedule, true);
   schedule();
