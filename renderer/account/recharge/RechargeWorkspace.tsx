@@ -56,6 +56,12 @@ export function RechargeWorkspace({ wallet, onRecharged }: RechargeWorkspaceProp
   const loadAtOpening = useEffectEvent(loadPaymentConfig);
   useEffect(() => loadAtOpening(), []);
 
+  const openOrdersDialog = (): void => {
+    setDialog('orders');
+    loadPaymentOrders();
+  };
+  const openMonthlyCardDialog = (): void => setDialog('monthlyCard');
+
   const methods = config.value?.items ?? [];
   const isOpen = filterRealPaymentMethods(methods).some(({ enabled }) => enabled);
   const buy = (plan: PaymentPlan): void => checkout.selectPlan(plan, methods);
@@ -70,18 +76,12 @@ export function RechargeWorkspace({ wallet, onRecharged }: RechargeWorkspaceProp
       <section aria-label="积分余额与月卡概览" className={styles.summary}>
         <WalletBalance wallet={wallet} />
         <div className={styles.links}>
-          <button
-            type="button"
-            onClick={() => {
-              setDialog('orders');
-              loadPaymentOrders();
-            }}
-          >
+          <button type="button" onClick={openOrdersDialog}>
             <ReceiptText size={20} aria-hidden />
             <strong>查看充值记录</strong>
             <span>查询订单状态与到账明细</span>
           </button>
-          <button type="button" onClick={() => setDialog('monthlyCard')}>
+          <button type="button" onClick={openMonthlyCardDialog}>
             <CalendarClock size={20} aria-hidden />
             <strong>查看月卡状态</strong>
             <span>余额、有效期与续购规则</span>

@@ -60,10 +60,10 @@ const withReason = (text: string, error: unknown, otherwise = '。'): string => 
 export function createCheckout(bridge: Bridge) {
   const closed = { ...emptyCheckoutState, plan: null, channel: null, isBusy: false, message: '' };
   const store = createStore<CheckoutView>({ ...closed, now: Date.now() });
-  let epoch = 0;
+  let checkoutEpoch = 0;
   let orderKey: OrderIdempotencyRecord | null = null;
-  const restoredIds = new Set<string>();
-  const settledIds = new Set<string>();
+  const autoRestoredOrderIds = new Set<string>();
+  const paidHandledOrderIds = new Set<string>();
   /** Earlier orders for the same plan: their codes may still be on a phone. */
   const rivalIds = new Set<string>();
   /** Absent while nobody shows the checkout. */
@@ -74,14 +74,14 @@ export function createCheckout(bridge: Bridge) {
   const tell = (message: string): void => store.set({ message });
   /** Tells whether what was begun now still matters when it ends. */
   const takeTurn = (orderId?: string): (() => boolean) => {
-    const turn = epoch;
-    return () => isCheckoutAttemptCurrent(turn, epoch, orderId, store.get().order?.id);
+    const turn = checkoutEpoch;
+    return () => isCheckoutAttemptCurrent(turn, checkoutEpoch, orderId, store.get().order?.id);
   };
 
   function reset(change: Partial<CheckoutView>): void {
-    epoch += 1;
+    checkoutEpoch += 1;
     orderKey = null;
-    restoredIds.clear();
+    autoRestoredOrderIds.clear();
     rivalIds.clear();
     store.set({ ...closed, ...change });
   }
@@ -115,7 +115,7 @@ export function createCheckout(bridge: Bridge) {
     const unheard = open.find(({ id }) => !rivalIds.has(id));
     for (const { id } of open) rivalIds.add(id);
     return (
-      recent.find(({ id, status }) => status === 'paid' && !settledIds.has(id)) ??
+      recent.find(({ id, status }) => status === 'paid' && !paidHandledOrderIds.has(id)) ??
       open.find((order) => order.channel === channel) ??
       unheard
     );
@@ -169,15 +169,15 @@ export function createCheckout(bridge: Bridge) {
 
   /** Once for each order, unless the user asks again because the wallet could not be read. */
   async function handlePaidOrder(order: PaymentOrder, { force = false } = {}): Promise<void> {
-    if (order.status !== 'paid' || (settledIds.has(order.id) && !force)) return;
+    if (order.status !== 'paid' || (paidHandledOrderIds.has(order.id) && !force)) return;
     const isCurrent = takeTurn(order.id);
-    settledIds.add(order.id);
+    paidHandledOrderIds.add(order.id);
     try {
       const wallet = await bridge.getWallet();
       onPaid?.(wallet);
       if (isCurrent()) closeCheckout();
     } catch (error) {
-      settledIds.delete(order.id);
+      paidHandledOrderIds.delete(order.id);
       if (isCurrent()) tell(withReason('支付已成功，但刷新积分失败', error, '。请重试。'));
     }
   }
@@ -211,7 +211,7 @@ export function createCheckout(bridge: Bridge) {
     const { order } = store.get();
     if (order?.channel !== 'wechat' || !isOpenPaymentStatus(order.status)) return;
     if (secondsUntil(order.expiresAt, Date.now()) <= 0) return;
-    restoredIds.add(order.id);
+    autoRestoredOrderIds.add(order.id);
     await runBusy(async (isCurrent) => {
       const result = await bridge.getPaymentCheckout(order.id);
       if (!isCurrent() || !isStillOpen(order.id)) return;
@@ -277,13 +277,13 @@ export function createCheckout(bridge: Bridge) {
       ({ order, checkout, isBusy }) => [order, checkout, isBusy],
       () => {
         const { order, checkout, isBusy } = store.get();
-        if (!isBusy && shouldRestoreWechatCheckout(order, checkout, restoredIds, Date.now())) {
+        if (!isBusy && shouldRestoreWechatCheckout(order, checkout, autoRestoredOrderIds, Date.now())) {
           void restoreWechatCheckout();
         }
       },
     );
     return () => {
-      epoch += 1;
+      checkoutEpoch += 1;
       onPaid = undefined;
       stopPolling();
       stopWatchingOrder();

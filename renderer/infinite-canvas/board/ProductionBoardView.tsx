@@ -16,14 +16,16 @@ export function ProductionBoardView() {
     selectedRunIdByQueueItemId: state.selectedRunIdByQueueItemId,
     selectedQueueItemId: findSelectedQueueItem(state)?.id,
   }));
-  const costs = useCanvasState(deriveNodeCosts);
+  const costEstimates = useCanvasState(deriveNodeCosts);
   /** A refused retry says why: a product must not be ordered twice, for instance. */
   const tellFailure = (action: Promise<void>): void =>
     void action.catch((error: unknown) => showCanvasMessage(errorMessage(error, '操作未完成，请重试。')));
   return (
     <InfiniteProductionBoard
       {...facts}
-      estimatedPointsByNodeId={Object.fromEntries([...costs].map(([id, { estimatedPoints }]) => [id, estimatedPoints]))}
+      estimatedPointsByNodeId={Object.fromEntries(
+        [...costEstimates].map(([id, { estimatedPoints }]) => [id, estimatedPoints]),
+      )}
       onOpenCell={runs.board.openCell}
       onSelectQueueItem={runs.board.selectQueueItem}
       onSelectRun={runs.board.selectRun}
