@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { GalleryScreen } from '../account/gallery/GalleryScreen.tsx';
 import { PersonalCenterScreen } from '../account/personal-center/PersonalCenterScreen.tsx';
 import { appAvatarImageUrl } from '../assets/pictures.ts';
@@ -43,14 +43,21 @@ export function AppRoot() {
 
 function Frame() {
   const isSignedIn = usePageState((state) => state.session !== null);
-  const [failures, setFailures] = useState(0);
   return (
     <div className={styles.frame}>
-      <LazyScreenErrorBoundary key={failures} label="工作台" onRetry={() => setFailures(failures + 1)}>
-        {isSignedIn ? <Workbench /> : <SignIn />}
-      </LazyScreenErrorBoundary>
+      <Recoverable label="工作台">{isSignedIn ? <Workbench /> : <SignIn />}</Recoverable>
       <OpenConfirmation />
     </div>
+  );
+}
+
+/** What can't be drawn says so in its place, and is drawn anew at a press. */
+function Recoverable({ label, children }: { label: string; children: ReactNode }) {
+  const [failures, setFailures] = useState(0);
+  return (
+    <LazyScreenErrorBoundary key={failures} label={label} onRetry={() => setFailures(failures + 1)}>
+      {children}
+    </LazyScreenErrorBoundary>
   );
 }
 
@@ -110,7 +117,13 @@ function Workbench() {
           aria-label={isSettings ? undefined : pageTitle(activePage, galleryViewMode)}
           className={styles.page}
         >
-          {isSettings ? <LazySettingsPage look={look} avatarSync={avatarSync} /> : <ActivePage page={activePage} />}
+          {isSettings ? (
+            <LazySettingsPage look={look} avatarSync={avatarSync} />
+          ) : (
+            <Recoverable label={pageTitle(activePage, galleryViewMode)}>
+              <ActivePage page={activePage} />
+            </Recoverable>
+          )}
         </Page>
         <AppNotices />
       </div>

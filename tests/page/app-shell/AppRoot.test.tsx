@@ -1,0 +1,27 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { AppRoot } from '../../../renderer/app-shell/AppRoot.tsx';
+import { createScriptedBridge } from '../../doubles/createScriptedBridge.ts';
+import { anna } from '../../doubles/openTestPage.ts';
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+test('from a page that can’t be drawn, the sidebar leads on', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  const { api } = createScriptedBridge({
+    getSession: async () => anna,
+    getPaymentConfig: () => {
+      throw new Error('坏了');
+    },
+  });
+  vi.stubGlobal('lensmora', api);
+  const screen = await render(<AppRoot />);
+  await screen.getByRole('button', { name: '充值', exact: true }).click();
+  await expect.element(screen.getByText('暂时无法打开个人中心，请重试。')).toBeVisible();
+  await screen.getByRole('button', { name: '图片生成', exact: true }).click();
+  await expect.element(screen.getByRole('heading', { name: '一键商拍套装' })).toBeVisible();
+});
