@@ -1,3 +1,4 @@
+import { clamp } from './clamp.ts';
 import { getModelPrice, getVideoModelPrice } from './modelPrices.ts';
 import type { ProductShotRequest, VideoGenerationRequest } from './records/generation.ts';
 import type { ImageQuality, ManagedImageModel } from './records/models.ts';
@@ -69,8 +70,4 @@ function toWholeCredits(value: number | undefined): number {
 /** Amounts and counts come from saved state and from the backend, where they may be missing or text. */
 function readNumber(value: unknown, fallback: number): number {
   return Number(value) || fallback;
-}
-
-function clamp(value: number, minimum: number, maximum: number): number {
-  return Math.min(maximum, Math.max(minimum, value));
 }

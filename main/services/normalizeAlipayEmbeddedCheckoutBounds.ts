@@ -1,3 +1,4 @@
+import { clamp } from '../../shared/clamp.ts';
 import type { EmbeddedCheckoutBounds } from '../../shared/records/wallet.ts';
 
 export const MIN_EMBEDDED_CHECKOUT_SIZE = 160;
@@ -21,8 +22,4 @@ export function normalizeAlipayEmbeddedCheckoutBounds(
 function fitInside(start: number, size: number, available: number): [start: number, size: number] {
   const fitted = clamp(Math.round(size), MIN_EMBEDDED_CHECKOUT_SIZE, Math.min(MAX_EMBEDDED_CHECKOUT_SIZE, available));
   return [clamp(Math.round(start), 0, available - fitted), fitted];
-}
-
-function clamp(value: number, minimum: number, maximum: number): number {
-  return Math.min(maximum, Math.max(minimum, value));
 }

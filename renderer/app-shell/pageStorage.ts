@@ -1,3 +1,4 @@
+import { clamp } from '../../shared/clamp.ts';
 import { type ProviderId, providerConfigs } from '../../shared/imageModelChoices.ts';
 import type { ImageExportFormat } from '../../shared/records/generation.ts';
 import { exportFormats } from '../workspaces/exportFormats.ts';
@@ -50,23 +51,22 @@ export const defaultCanvasAutoSave: CanvasAutoSaveSettings = { enabled: true, de
 export const defaultInfinitePanelWidths: InfinitePanelWidths = { left: 230, right: 280 };
 
 const numberOr = (value: unknown, fallback: number): number => Number(value) || fallback;
-const bounded = (value: number, min: number, max: number): number => Math.min(max, Math.max(min, value));
 
 export function clampPageLayout(layout: WorkspaceLayout): WorkspaceLayout {
   return {
-    splitPercent: bounded(numberOr(layout.splitPercent, 50), 30, 68),
-    resultHeight: bounded(Math.round(numberOr(layout.resultHeight, 220)), 150, 420),
+    splitPercent: clamp(numberOr(layout.splitPercent, 50), 30, 68),
+    resultHeight: clamp(Math.round(numberOr(layout.resultHeight, 220)), 150, 420),
   };
 }
 
 export function clampAutoSaveDelay(milliseconds: number): number {
-  return bounded(Math.round(numberOr(milliseconds, defaultCanvasAutoSave.delayMs)), 5000, 300_000);
+  return clamp(Math.round(numberOr(milliseconds, defaultCanvasAutoSave.delayMs)), 5000, 300_000);
 }
 
 export function clampInfinitePanelWidths(widths: InfinitePanelWidths): InfinitePanelWidths {
   return {
-    left: bounded(Math.round(numberOr(widths.left, defaultInfinitePanelWidths.left)), 180, 420),
-    right: bounded(Math.round(numberOr(widths.right, defaultInfinitePanelWidths.right)), 220, 420),
+    left: clamp(Math.round(numberOr(widths.left, defaultInfinitePanelWidths.left)), 180, 420),
+    right: clamp(Math.round(numberOr(widths.right, defaultInfinitePanelWidths.right)), 220, 420),
   };
 }
 

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { Field } from '../ui/Field.tsx';
-import { clamp } from '../workspaces/workspaceValues.ts';
+import { clamp } from '../../shared/clamp.ts';
 import styles from './OutputCountControl.module.css';
 
 const counts = Array.from({ length: 10 }, (_, index) => index + 1);

@@ -1,3 +1,4 @@
+import { clamp } from '../../shared/clamp.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
 import type { ManagedVideoModel } from '../../shared/records/models.ts';
 import { firstFrameRatio } from '../../shared/videoModelCatalogue.ts';
@@ -6,8 +7,6 @@ import { maxGenerationOutputCount } from './generationModes.ts';
 import type { RatioAdaptationMode } from './queueRecords.ts';
 
 // Fits single values of the workspaces into what is possible.
-
-export const clamp = (value: number, min: number, max: number): number => Math.min(max, Math.max(min, value));
 
 export function clampOutputCount(value: unknown): number {
   return clamp(Math.floor(Number(value)) || 1, 1, maxGenerationOutputCount);

@@ -1,3 +1,4 @@
+import { clamp } from '../../../shared/clamp.ts';
 import type { ManagedVideoModel, VideoResolution, VideoSettlementMode } from '../../../shared/records/models.ts';
 
 const providers = ['aliyun', 'volcano', 'tencent', 'tovira-cloud'] as const;
@@ -91,7 +92,6 @@ const isResolution = (value: unknown): value is VideoResolution => findKnown(res
 const readList = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const readText = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';
-const clamp = (value: number, min: number, max: number): number => Math.max(min, Math.min(max, value));
 
 function findKnown<Value>(known: readonly Value[], value: unknown): Value | undefined {
   return known.find((candidate) => candidate === value);

@@ -1,6 +1,6 @@
 import { Blend, type LucideIcon, SlidersHorizontal, WandSparkles } from 'lucide-react';
 import type { PointerEvent } from 'react';
-import { clamp } from '../../workspaces/workspaceValues.ts';
+import { clamp } from '../../../shared/clamp.ts';
 import styles from './StudioShowcase.module.css';
 
 const features: { icon: LucideIcon; title: string; text: string }[] = [

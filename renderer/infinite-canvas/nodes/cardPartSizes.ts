@@ -1,6 +1,6 @@
 import type { CanvasSize } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
-import { clamp } from '../../workspaces/workspaceValues.ts';
+import { clamp } from '../../../shared/clamp.ts';
 import { cardTextLineHeight, estimateCardTextLines, maxCardTextLines } from './cardTextEstimates.ts';
 
 /** The picture of an upload node, in its own ratio as far as the card allows. */

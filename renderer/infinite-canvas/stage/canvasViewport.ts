@@ -1,3 +1,4 @@
+import { clamp } from '../../../shared/clamp.ts';
 import {
   type CanvasRect,
   type CanvasSize,
@@ -14,8 +15,6 @@ import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
 export const canvasWorldSize: CanvasSize = { width: 9000, height: 6000 };
 
 const largestFitZoom = 1.15;
-
-const clamp = (value: number, low: number, high: number): number => Math.min(high, Math.max(low, value));
 
 export const clampZoom = (zoom: number): number => clamp(zoom, infiniteCanvasMinimumZoom, infiniteCanvasMaximumZoom);
 

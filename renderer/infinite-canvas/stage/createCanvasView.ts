@@ -1,6 +1,6 @@
 import type { CanvasPoint } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
-import { clamp } from '../../workspaces/workspaceValues.ts';
+import { clamp } from '../../../shared/clamp.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { deriveDisplayedNodes } from '../runs/displayedNodes.ts';
 import { canvasWorldSize, clampZoom, fitInfiniteCanvasView, snapToDevicePixel } from './canvasViewport.ts';

@@ -1,4 +1,4 @@
-import { clamp } from '../engine/clamp.ts';
+import { clamp } from '../../../shared/clamp.ts';
 import { createPersonalCanvasId } from '../engine/createPersonalCanvasId.ts';
 import { isOriginalLayer } from '../engine/layerEdits.ts';
 import { pointInLayer } from '../engine/layerGeometry.ts';

@@ -1,5 +1,5 @@
 import { canvasViewKeyPrefix, keep } from '../../app-shell/pageStorage.ts';
-import { clamp } from '../engine/clamp.ts';
+import { clamp } from '../../../shared/clamp.ts';
 import { effectiveCropRect } from '../engine/cropGeometry.ts';
 import { clampZoom, zoomAroundPoint } from '../engine/editorView.ts';
 import type { CanvasRect, PersonalCanvasDocument } from '../engine/PersonalCanvasDocument.ts';

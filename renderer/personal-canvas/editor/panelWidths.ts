@@ -1,5 +1,5 @@
 import { keep, panelWidthStorageKeys, readRecord } from '../../app-shell/pageStorage.ts';
-import { clamp } from '../engine/clamp.ts';
+import { clamp } from '../../../shared/clamp.ts';
 
 /** Of the two panels beside the picture, in pixels of the screen. */
 export interface PersonalPanelWidths {

@@ -1,4 +1,4 @@
-import { clamp } from './clamp.ts';
+import { clamp } from '../../../shared/clamp.ts';
 import { assertMask, type CoverageMask } from './CoverageMask.ts';
 import { roundHalfUp } from './roundHalfUp.ts';
 

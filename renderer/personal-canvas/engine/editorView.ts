@@ -1,4 +1,4 @@
-import { clamp } from './clamp.ts';
+import { clamp } from '../../../shared/clamp.ts';
 import type { CanvasPoint } from './PersonalCanvasDocument.ts';
 
 export const minBrushSize = 4;

@@ -1,4 +1,4 @@
-import { clamp } from './clamp.ts';
+import { clamp } from '../../../shared/clamp.ts';
 import { setLayerRotation } from './layerGeometry.ts';
 import type { ImageLayer, PersonalCanvasDocument, PersonalCanvasLayer, TextLayer } from './PersonalCanvasDocument.ts';
 

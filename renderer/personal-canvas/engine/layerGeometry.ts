@@ -1,4 +1,4 @@
-import { clamp } from './clamp.ts';
+import { clamp } from '../../../shared/clamp.ts';
 import type { CanvasPoint, LayerBox } from './PersonalCanvasDocument.ts';
 
 export type LayerCorner = 'nw' | 'ne' | 'sw' | 'se';

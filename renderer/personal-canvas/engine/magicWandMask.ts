@@ -1,4 +1,4 @@
-import { clamp } from './clamp.ts';
+import { clamp } from '../../../shared/clamp.ts';
 import type { CoverageMask } from './CoverageMask.ts';
 import type { CanvasPoint } from './PersonalCanvasDocument.ts';
 import { assertRaster, type RasterImage } from './RasterImage.ts';

@@ -1,4 +1,4 @@
-import { clamp } from './clamp.ts';
+import { clamp } from '../../../shared/clamp.ts';
 import { isWholeImageCrop } from './cropGeometry.ts';
 import { clampZoom } from './editorView.ts';
 import {

@@ -1,4 +1,4 @@
-import { clamp } from './clamp.ts';
+import { clamp } from '../../../shared/clamp.ts';
 import { invertMask, type CoverageMask } from './CoverageMask.ts';
 import { featherMask } from './featherMask.ts';
 import type { CanvasPoint } from './PersonalCanvasDocument.ts';

@@ -1,4 +1,4 @@
-import { clamp } from './clamp.ts';
+import { clamp } from '../../../shared/clamp.ts';
 import type { CanvasRect } from './PersonalCanvasDocument.ts';
 
 /** The rect in whole pixels inside the image, at least `minimum` a side where the image is that large. */

@@ -1,5 +1,5 @@
 import { blurMask } from './blurMask.ts';
-import { clamp } from './clamp.ts';
+import { clamp } from '../../../shared/clamp.ts';
 import { assertMask, type CoverageMask } from './CoverageMask.ts';
 import { PersonalCanvasOperationCancelledError, type PixelOperationHooks } from './PixelOperationHooks.ts';
 import { assertRaster, type RasterImage } from './RasterImage.ts';

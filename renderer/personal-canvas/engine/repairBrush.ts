@@ -1,4 +1,4 @@
-import { clamp } from './clamp.ts';
+import { clamp } from '../../../shared/clamp.ts';
 import { maskBoundingBox, type CoverageMask } from './CoverageMask.ts';
 import { averageColorAt, maskOuterRing } from './maskSurroundings.ts';
 import type { CanvasPoint, CanvasRect } from './PersonalCanvasDocument.ts';

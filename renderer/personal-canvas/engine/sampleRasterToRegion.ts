@@ -1,4 +1,4 @@
-import { clamp } from './clamp.ts';
+import { clamp } from '../../../shared/clamp.ts';
 import type { CanvasRect } from './PersonalCanvasDocument.ts';
 import { createRaster, type RasterImage } from './RasterImage.ts';
 import { roundHalfUp } from './roundHalfUp.ts';

@@ -1,4 +1,4 @@
-import { clamp } from './clamp.ts';
+import { clamp } from '../../../shared/clamp.ts';
 import { assertMask, type CoverageMask } from './CoverageMask.ts';
 import type { CanvasPoint, CanvasRect } from './PersonalCanvasDocument.ts';
 import { unionRects } from './rects.ts';

@@ -1,4 +1,4 @@
-import { clamp } from './clamp.ts';
+import { clamp } from '../../../shared/clamp.ts';
 import type { CoverageMask } from './CoverageMask.ts';
 import type { PixelOperationHooks } from './PixelOperationHooks.ts';
 import { cloneRaster, type RasterImage } from './RasterImage.ts';

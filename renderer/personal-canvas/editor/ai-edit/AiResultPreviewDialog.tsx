@@ -11,7 +11,7 @@ import { formatPreviewTime } from '../../../workspaces/preview/PreviewFacts.tsx'
 import { PreviewFrame } from '../../../workspaces/preview/PreviewFrame.tsx';
 import factStyles from '../../../workspaces/preview/PreviewFacts.module.css';
 import { useWheel } from '../../../workspaces/preview/useWheel.ts';
-import { clamp } from '../../engine/clamp.ts';
+import { clamp } from '../../../../shared/clamp.ts';
 import type { AiEditAttachment } from '../editorProps.ts';
 import { useEditor, useEditorState } from '../useEditor.ts';
 import styles from './AiResultPreviewDialog.module.css';

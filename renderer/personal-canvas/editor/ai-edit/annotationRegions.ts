@@ -1,4 +1,4 @@
-import { clamp } from '../../engine/clamp.ts';
+import { clamp } from '../../../../shared/clamp.ts';
 import { maskToPixelSelection } from '../../engine/maskToPixelSelection.ts';
 import type { CanvasRect, PersonalCanvasDocument } from '../../engine/PersonalCanvasDocument.ts';
 import { transformSelection, type PersonalCanvasSelection } from '../../engine/PersonalCanvasSelection.ts';

@@ -1,5 +1,5 @@
 import type { Layer } from 'ag-psd';
-import { clamp } from '../../engine/clamp.ts';
+import { clamp } from '../../../../shared/clamp.ts';
 import type { PersonalCanvasBlendMode } from '../../engine/PersonalCanvasDocument.ts';
 import { assertPsdLayerSize, psdBlendModeName } from '../../engine/psdLayers.ts';
 import type { RasterImage } from '../../engine/RasterImage.ts';

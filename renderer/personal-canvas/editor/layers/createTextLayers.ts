@@ -1,4 +1,4 @@
-import { clamp } from '../../engine/clamp.ts';
+import { clamp } from '../../../../shared/clamp.ts';
 import type { CanvasPoint, TextLayer, TextLayerStyle } from '../../engine/PersonalCanvasDocument.ts';
 import { createTextLayer } from '../../engine/personalCanvasLayers.ts';
 import { defaultTextStyle } from '../../engine/textStyles.ts';

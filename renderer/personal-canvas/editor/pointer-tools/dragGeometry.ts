@@ -1,4 +1,4 @@
-import { clamp } from '../../engine/clamp.ts';
+import { clamp } from '../../../../shared/clamp.ts';
 import { createCropFromDrag, moveCropRect, resizeCropRect } from '../../engine/cropGeometry.ts';
 import { resizeRotatedLayerFromCorner } from '../../engine/layerGeometry.ts';
 import type { PersonalCanvasAction } from '../../engine/PersonalCanvasAction.ts';

@@ -2,7 +2,7 @@ import { RotateCcw } from 'lucide-react';
 import { useState } from 'react';
 import { classNames } from '../../../ui/classNames.ts';
 import { Slider } from '../../../ui/Slider.tsx';
-import { clamp } from '../../engine/clamp.ts';
+import { clamp } from '../../../../shared/clamp.ts';
 import styles from './SliderField.module.css';
 
 interface SliderFieldProps {
