@@ -10,7 +10,7 @@ import type {
 import { buildFallbackUsageAnalytics } from '../account/buildFallbackUsageAnalytics.ts';
 import { pageTransactionsLocally } from '../account/pageTransactionsLocally.ts';
 import { withTodayUsage } from '../account/withTodayUsage.ts';
-import { isActiveJob } from '../workspaces/jobRecords.ts';
+import { hasActiveJob } from '../workspaces/jobRecords.ts';
 import type { Notices } from './createNotices.ts';
 import { errorMessage } from './errorMessage.ts';
 import type { PageContext } from './PageContext.ts';
@@ -204,11 +204,11 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
       isPolling = false;
     };
     const stopWatchingJobs = store.watch(
-      ({ session, historyJobs }) => [session?.userId, historyJobs.some(isActiveJob)],
+      ({ session, historyJobs }) => [session?.userId, hasActiveJob(historyJobs)],
       () => {
         clearInterval(pollTimer);
         const { session, historyJobs } = store.get();
-        if (session && historyJobs.some(isActiveJob)) pollTimer = setInterval(() => void poll(), historyPollPeriod);
+        if (session && hasActiveJob(historyJobs)) pollTimer = setInterval(() => void poll(), historyPollPeriod);
       },
       true,
     );

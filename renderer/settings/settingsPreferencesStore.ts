@@ -1,3 +1,4 @@
+import { clamp } from '../../shared/clamp.ts';
 import { isPlainObject } from '../../shared/isPlainObject.ts';
 import { getPageStorage } from '../app-shell/getPageStorage.ts';
 import { imageQualityIds } from '../workspaces/displayNames.ts';
@@ -60,7 +61,7 @@ const oneOf =
 const integer =
   (min: number, max: number): FieldRule =>
   (value, fallback) =>
-    typeof value === 'number' && Number.isFinite(value) ? Math.min(max, Math.max(min, Math.round(value))) : fallback;
+    typeof value === 'number' && Number.isFinite(value) ? clamp(Math.round(value), min, max) : fallback;
 const fixed: FieldRule = (_value, fallback) => fallback;
 const boolean: FieldRule = (value, fallback) => (typeof value === 'boolean' ? value : fallback);
 

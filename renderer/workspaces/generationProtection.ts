@@ -1,3 +1,4 @@
+import { clamp } from '../../shared/clamp.ts';
 import { isPlainObject } from '../../shared/isPlainObject.ts';
 import { getPageStorage } from '../app-shell/getPageStorage.ts';
 
@@ -34,11 +35,9 @@ export const defaultProtectionState = (): GenerationProtectionState => ({
 });
 
 const isFiniteNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
-const clampRounded = (value: number, min: number, max: number): number =>
-  Math.min(max, Math.max(min, Math.round(value)));
 
 export const clampReminderThreshold = (points: number): number =>
-  clampRounded(isFiniteNumber(points) ? points : defaultThreshold, 100, 1_000_000);
+  clamp(Math.round(isFiniteNumber(points) ? points : defaultThreshold), 100, 1_000_000);
 
 export function normalizeGenerationProtectionState(value: unknown): GenerationProtectionState {
   if (!isPlainObject(value) || ('version' in value && value['version'] !== 1)) return defaultProtectionState();
@@ -54,7 +53,7 @@ export function normalizeGenerationProtectionState(value: unknown): GenerationPr
     },
     continuousGeneration: {
       submissionCount: isFiniteNumber(submissionCount)
-        ? clampRounded(submissionCount, 0, continuousGenerationReminderCount - 1)
+        ? clamp(Math.round(submissionCount), 0, continuousGenerationReminderCount - 1)
         : 0,
       lastSubmittedAt: isFiniteNumber(lastSubmittedAt) && lastSubmittedAt >= 0 ? Math.round(lastSubmittedAt) : null,
     },

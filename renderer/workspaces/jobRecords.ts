@@ -13,6 +13,7 @@ export const isVideoJob = (job: GenerationJob): job is VideoGenerationJob => job
 export const isImageJob = (job: GenerationJob): job is ImageGenerationJob => !isVideoJob(job);
 export const galleryItemMediaType = (item: GalleryItem): 'image' | 'video' => item.mediaType ?? 'image';
 export const isActiveJob = (job: GenerationJob): boolean => job.status === 'queued' || job.status === 'running';
+export const hasActiveJob = (jobs: readonly GenerationJob[]): boolean => jobs.some(isActiveJob);
 export const isStoppingJob = (job: GenerationJob): boolean => isActiveJob(job) && Boolean(job.cancelRequestedAt);
 
 export const imageGalleryItems = (items: readonly GalleryItem[]): GalleryItem[] =>

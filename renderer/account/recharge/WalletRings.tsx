@@ -1,9 +1,10 @@
+import { clamp } from '../../../shared/clamp.ts';
 import { formatCredits } from '../../../shared/creditPricing.ts';
 import styles from './WalletRings.module.css';
 
 /** None without a total to measure by. */
 export function progressFraction(value: number, total: number | null | undefined): number | null {
-  return total && total > 0 ? Math.min(1, Math.max(0, value / total)) : null;
+  return total && total > 0 ? clamp(value / total, 0, 1) : null;
 }
 
 interface WalletRingsProps {

@@ -1,3 +1,4 @@
+import { clamp } from '../../../shared/clamp.ts';
 import eyes from '../../assets/login-mascot-eyes.json';
 import { prefersReducedMotion } from '../../ui/prefersReducedMotion.ts';
 import {
@@ -50,7 +51,7 @@ export class MascotAnimator {
     const distance = Math.hypot(x, y);
     const scale = distance > 4 ? 4 / distance : 1;
     this.#pointer = { x: x * scale, y: y * scale };
-    this.#proximity = Math.min(1, Math.max(0, 1 - distance / 3.4));
+    this.#proximity = clamp(1 - distance / 3.4, 0, 1);
     this.stir();
     this.#wake();
   }
@@ -83,7 +84,7 @@ export class MascotAnimator {
 
   #tick(time: number): void {
     this.#frame = 0;
-    const elapsed = Math.min(longestStep, Math.max(0, time - (this.#lastTime ?? time)));
+    const elapsed = clamp(time - (this.#lastTime ?? time), 0, longestStep);
     const isFirst = this.#lastTime === null;
     this.#lastTime = time;
     const isMoving = this.#pointer && !prefersReducedMotion() ? this.#turn(this.#pointer, elapsed) : this.#face();

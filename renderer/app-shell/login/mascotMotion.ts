@@ -1,3 +1,5 @@
+import { clamp } from '../../../shared/clamp.ts';
+
 // How the robot's head turns: by pure steps over the frames of its sprite sheet. Frames 0 to 74 form a ring on which
 // the head looks around; from the front it gets there only over "up".
 
@@ -148,7 +150,7 @@ export function spriteFramesAt(position: number, isTopBridgeAllowed: boolean) {
   const normalizedPosition = wrap(position);
   const usesTopBridge = isTopBridgeAllowed && positionFromUp(position) <= 84;
   if (usesTopBridge) {
-    const fraction = Math.min(1, Math.max(0, (positionFromUp(position) - 74) / 10));
+    const fraction = clamp((positionFromUp(position) - 74) / 10, 0, 1);
     return { ...pickFrames(topBridge, fraction), normalizedPosition, usesTopBridge };
   }
   if (normalizedPosition >= 56 && normalizedPosition <= 68) {

@@ -1,3 +1,5 @@
+import { clamp } from '../../../shared/clamp.ts';
+
 // Cards are laid out before they are drawn, so the room for their texts is estimated from the characters.
 
 /** The most lines of a text that a card makes room for; more scroll. */
@@ -27,7 +29,7 @@ export const estimateTextNodeLines = (text: string, width: number): number =>
 
 /** Height of the prompt box of a generation node. */
 export const estimateTextBlockHeight = (text: string, width: number): number =>
-  Math.min(326, Math.max(68, estimateTextNodeLines(text, width) * cardTextLineHeight + 26));
+  clamp(estimateTextNodeLines(text, width) * cardTextLineHeight + 26, 68, 326);
 
 /** Lines of the texts of a text node. */
 export const estimateCardTextLines = (text: string, width: number): number =>
@@ -43,11 +45,11 @@ export function estimateSummaryListHeight(lines: readonly string[], width: numbe
 function countLines(text: string, weights: CharacterWeights, capacity: number): number {
   return text
     .split(/\r?\n/)
-    .map((line) => Math.max(1, Math.ceil(weigh(line.trim() || ' ', weights) / capacity)))
+    .map((line) => Math.max(1, Math.ceil(weightedTextWidth(line.trim() || ' ', weights) / capacity)))
     .reduce((sum, lines) => sum + lines, 0);
 }
 
-function weigh(line: string, { space, wide, other }: CharacterWeights): number {
+function weightedTextWidth(line: string, { space, wide, other }: CharacterWeights): number {
   let weight = 0;
   for (const character of line) {
     if (character.trim() === '') weight += space;

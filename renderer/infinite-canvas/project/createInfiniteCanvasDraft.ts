@@ -1,3 +1,4 @@
+import { clamp } from '../../../shared/clamp.ts';
 import type { DomesticImageModelDefinition } from '../../../shared/domesticImageModels.ts';
 import { createInfiniteCanvasTemplate } from '../../../shared/infiniteCanvas/createInfiniteCanvasTemplate.ts';
 import { infiniteCanvasTemplateLayoutVersion } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
@@ -85,7 +86,7 @@ export function canvasRunDefaults({
 > {
   return {
     templateId: defaultTemplateId,
-    maxParallelNodes: Math.min(5, Math.max(1, Math.round(defaultMaxParallelNodes))),
+    maxParallelNodes: clamp(Math.round(defaultMaxParallelNodes), 1, 5),
     continueOnError,
   };
 }
