@@ -1,6 +1,6 @@
 import type { GenerationJob } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
-import { isActiveJob, isVideoJob } from './jobRecords.ts';
+import { isActiveJob, isVideoJob, jobStatusLabels } from './jobRecords.ts';
 import type { GenerationQueueStatus, ImageQueueItem, VideoQueueItem } from './queueRecords.ts';
 
 // What both queues do alike. Lists and entries are never changed in place: every operation answers a new list, and an
@@ -10,17 +10,8 @@ type AnyItem = ImageQueueItem | VideoQueueItem;
 
 export type QueueStatusCounts = Record<GenerationQueueStatus | 'total', number>;
 
-export const generationQueueStatusLabels: Record<GenerationQueueStatus, string> = {
-  draft: '待准备',
-  queued: '排队中',
-  running: '生成中',
-  completed: '已完成',
-  partial: '部分完成',
-  failed: '失败',
-  canceled: '已取消',
-};
-
-export const queueStatusLabel = (status: GenerationQueueStatus): string => generationQueueStatusLabels[status];
+export const queueStatusLabel = (status: GenerationQueueStatus): string =>
+  status === 'draft' ? '待准备' : jobStatusLabels[status];
 
 const terminalStatuses: readonly GenerationQueueStatus[] = ['completed', 'partial', 'failed', 'canceled'];
 export const isTerminalStatus = (status: GenerationQueueStatus): boolean => terminalStatuses.includes(status);

@@ -1,5 +1,6 @@
 import type {
   GenerationJob,
+  GenerationJobStatus,
   ImageGenerationJob,
   ImageGenerationResult,
   VideoGenerationJob,
@@ -8,6 +9,15 @@ import type {
 import type { GalleryItem } from '../../shared/records/library.ts';
 
 // Small questions about jobs and works that many screens ask. Jobs of older versions carry no media type.
+
+export const jobStatusLabels: Record<GenerationJobStatus, string> = {
+  queued: '排队中',
+  running: '生成中',
+  completed: '已完成',
+  partial: '部分完成',
+  failed: '失败',
+  canceled: '已取消',
+};
 
 export const isVideoJob = (job: GenerationJob): job is VideoGenerationJob => job.mediaType === 'video';
 export const isImageJob = (job: GenerationJob): job is ImageGenerationJob => !isVideoJob(job);

@@ -17,9 +17,8 @@ import {
   providerDisplayName,
   videoModelDisplayName,
 } from '../../workspaces/displayNames.ts';
-import { isImageJob, isVideoJob, visiblePromptText } from '../../workspaces/jobRecords.ts';
+import { isImageJob, isVideoJob, jobStatusLabels, visiblePromptText } from '../../workspaces/jobRecords.ts';
 import type { PersonalCenterPageProps } from './PersonalCenterPageProps.ts';
-import { jobStatusLabels } from './personalWorks.ts';
 import styles from './RecycleBinList.module.css';
 
 const trashedResultsOf = (job: GenerationJob): TrashedJobResult[] => (isImageJob(job) && job.trashedResults) || [];

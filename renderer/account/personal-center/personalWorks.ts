@@ -1,6 +1,5 @@
 import type {
   GenerationJob,
-  GenerationJobStatus,
   ImageGenerationJob,
   ImageGenerationResult,
   VideoGenerationJob,
@@ -8,8 +7,7 @@ import type {
 } from '../../../shared/records/generation.ts';
 import { imageModelDisplayName, presetName, videoModelDisplayName } from '../../workspaces/displayNames.ts';
 import { fileNameFromPath, stripExtension } from '../../workspaces/fileNames.ts';
-import { generationQueueStatusLabels } from '../../workspaces/generationQueue.ts';
-import { isStoppingJob, isVideoJob } from '../../workspaces/jobRecords.ts';
+import { isStoppingJob, isVideoJob, jobStatusLabels } from '../../workspaces/jobRecords.ts';
 import { formatBeijingDate } from '../beijingDays.ts';
 
 type WorkSource =
@@ -115,6 +113,5 @@ export function listWorkModels(works: readonly PersonalWork[]): { value: string;
   return [...names].map(([value, label]) => ({ value, label }));
 }
 
-export const jobStatusLabels: Record<GenerationJobStatus, string> = generationQueueStatusLabels;
 export const workStatusLabel = ({ job }: PersonalWork): string =>
   isStoppingJob(job) ? '正在停止' : jobStatusLabels[job.status];
