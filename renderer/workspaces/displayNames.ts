@@ -1,3 +1,4 @@
+import { getOwnValue } from '../../shared/getOwnValue.ts';
 import { providerConfigs } from '../../shared/imageModelChoices.ts';
 import { productShotPresets } from '../../shared/productShotPresets.ts';
 import type { ImageQuality } from '../../shared/records/models.ts';
@@ -8,7 +9,7 @@ export { imageModelDisplayName } from '../../shared/imageModelChoices.ts';
 
 // How the page names models, templates and qualities, also those that exist no longer.
 
-export const presetNamesById = new Map(
+export const presetNamesById: Readonly<Record<string, { name: string; description: string }>> = Object.fromEntries(
   productShotPresets.map(({ id, name, description }) => [id, { name, description }]),
 );
 
@@ -19,16 +20,13 @@ export const orderedImagePresets = [
 ];
 
 export const isKnownPreset = (value: unknown): value is string =>
-  typeof value === 'string' && presetNamesById.has(value as never);
+  typeof value === 'string' && Object.hasOwn(presetNamesById, value);
 
 export const presetName = (presetId: string): string =>
-  presetNamesById.get(presetId as never)?.name ?? uiTexts.unknownPreset;
+  getOwnValue(presetNamesById, presetId)?.name ?? uiTexts.unknownPreset;
 
-export function providerDisplayName(providerId: string): string {
-  return Object.hasOwn(providerConfigs, providerId)
-    ? providerConfigs[providerId as keyof typeof providerConfigs].displayName
-    : uiTexts.unknownProvider;
-}
+export const providerDisplayName = (providerId: string): string =>
+  getOwnValue(providerConfigs, providerId)?.displayName ?? uiTexts.unknownProvider;
 
 export const videoModelDisplayName = (providerId: string, modelId: string): string =>
   getVideoModelMeta(providerId, modelId)?.displayName ?? modelId;
