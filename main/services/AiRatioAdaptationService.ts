@@ -165,6 +165,7 @@ export class AiRatioAdaptationService {
     const task = await this.#requireTask(userId, taskId);
     if (task.status === 'completed' || task.status === 'canceled') return structuredClone(task);
     // The cloud may be at work on an open order already: a run waits for the answer and stops the job then.
+    if (this.#runs.get(taskId)?.hasOrdered === false) delete task.isOrderOpen;
     if (!task.isOrderOpen) this.#dropRun(taskId);
     if (task.remoteJobId) await this.#cancelRemoteJob(task, task.remoteJobId);
     else markCanceled(task);
@@ -182,9 +183,8 @@ export class AiRatioAdaptationService {
         throw new Error('只能清理Tovira创建的 AI 扩图派生文件。');
       }
     }
-    const tasks = await this.#load();
-    tasks.delete(taskId);
-    await this.#file.write(tasks.values());
+    (await this.#load()).delete(taskId);
+    await this.#store();
     return true;
   }
 
@@ -219,6 +219,7 @@ export class AiRatioAdaptationService {
       now: this.#now,
       delay: this.#delay,
       resolveSource: (path) => this.#resolveSource(path),
+      store: () => this.#store(),
       save: (changed) => this.#save(changed),
       announce: (changed) => this.#announce(changed),
     });
@@ -283,11 +284,14 @@ export class AiRatioAdaptationService {
     this.#emit(structuredClone(task));
   }
 
+  async #store(): Promise<void> {
+    await this.#file.write((await this.#load()).values());
+  }
+
   async #save(task: OutpaintTask): Promise<void> {
-    const tasks = await this.#load();
-    if (!tasks.has(task.id)) return; // The user has discarded it.
+    if (!(await this.#load()).has(task.id)) return; // The user has discarded it.
     task.updatedAt = this.#timestamp();
-    await this.#file.write(tasks.values());
+    await this.#store();
     this.#emit(structuredClone(task));
   }
 

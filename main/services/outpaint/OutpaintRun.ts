@@ -22,6 +22,8 @@ export interface OutpaintRunDependencies {
   now: Clock['now'];
   delay: Clock['delay'];
   resolveSource: (path: string) => Promise<string>;
+  /** Stores the tasks as they are. */
+  store: () => Promise<void>;
   /** Renews the task's time, stores it and tells the page. */
   save: (task: OutpaintTask) => Promise<void>;
   /** Renews the task's time and tells the page. */
@@ -33,11 +35,14 @@ const pollPeriod = 1000;
 /** One attempt to bring a task to its end. */
 export class OutpaintRun {
   readonly controller = new AbortController();
+  /** Its order has gone out, now or in an earlier run. */
+  hasOrdered: boolean;
   readonly #task: OutpaintTask;
   readonly #dependencies: OutpaintRunDependencies;
   readonly #requests: JobRequests;
 
   constructor(task: OutpaintTask, dependencies: OutpaintRunDependencies) {
+    this.hasOrdered = task.isOrderOpen === true;
     this.#task = task;
     this.#dependencies = dependencies;
     this.#requests = new JobRequests(dependencies.backend, task.userId, this.controller.signal);
@@ -71,7 +76,12 @@ export class OutpaintRun {
   async #order(): Promise<ManagedImageJob> {
     const task = this.#task;
     this.controller.signal.throwIfAborted();
-    task.isOrderOpen = true;
+    if (!this.hasOrdered) {
+      task.isOrderOpen = true;
+      await this.#dependencies.store(); // Also a stop after a crash must find the order.
+      this.controller.signal.throwIfAborted();
+      this.hasOrdered = true;
+    }
     const remote = await this.#requests.send((context) =>
       this.#dependencies.backend.createManagedImageJob({
         ...context,

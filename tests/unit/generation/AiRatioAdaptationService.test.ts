@@ -141,6 +141,17 @@ test('a stop after an order whose answer was lost reaches the cloud', async () =
   expect(await studio.readCharge()).toBe(0);
 });
 
+test('a stop after a death in the middle of the order reaches the cloud', async () => {
+  standIn.control.job({ next: { hold: true } });
+  const death = dieAt(studio.client, 'createManagedImageJob', { isDone: true });
+  const { id } = await order();
+  await death;
+  const next = await studio.restart();
+  expect(await next.outpaints.cancel(next.userId, id)).toMatchObject({ status: 'canceled' });
+  const remote = await vi.waitUntil(async () => (await readTask(next)).remoteJobId);
+  await vi.waitUntil(async () => (await next.client.getManagedImageJob(remote)).status === 'canceled');
+});
+
 test('an extension that the disk refused to store is made once, however often it is confirmed', async () => {
   const folder = join(studio.folder, 'ai-ratio-adaptation');
   await writeFile(folder, 'in the way');
