@@ -33,7 +33,8 @@ export class CandidateUploads {
       // It may also have been changed there before it was deleted.
       const isNewer = link.contentHash === contentHash && hashJson(restored.payload) !== contentHash;
       if (isWhole && isNewer) return this.#receivedItems.applyRemoteItem(restored, candidate);
-      link = entityFromItem(library.userId, localId, restored, isWhole ? contentHash : '');
+      // What has changed in the recycle bin here is still to be sent.
+      link = entityFromItem(library.userId, localId, restored, isWhole ? undefined : '');
       await library.storeEntity(link);
     }
     if (link?.contentHash === contentHash) {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { CanvasProject } from '../../../shared/records/canvas.ts';
+import type { CanvasProject, CanvasProjectTombstone } from '../../../shared/records/canvas.ts';
 import type { CloudSyncKind } from '../../../shared/records/library.ts';
 import type { CloudLibraryItem } from '../backend/cloudLibraryRecords.ts';
 import type { CanvasTakeover, CloudCanvasSnapshot } from '../library/createCloudCanvasSnapshots.ts';
@@ -64,20 +64,29 @@ export class ReceivedItems {
   /**
    * A canvas that was deleted here never comes back: its item goes into the cloud's recycle bin. So does a copy that a
    * conflict has split from it before the cloud knew. Any other copy is a canvas of its own, which outlives the first.
+   * What was done after the deletion, on a computer that did not know of it, is kept.
    */
   async trashTombstonedCanvasItem(item: CloudLibraryItem): Promise<boolean> {
     if (item.kind !== 'canvas_project' || item.deletedAt) return false;
     const { userId, records, cloud } = this.#library;
     const localId = localIdForCloudItem(item);
+    const { project } = item.payload as { project?: Partial<CanvasProject> };
+    const findDeletion = (id = '') => records.getCanvasProjectTombstone(userId, id);
+    const isNewerThan = (deletion: CanvasProjectTombstone): boolean => (project?.updatedAt ?? '') > deletion.deletedAt;
+    const isDeletedOnlyHere = (id: string | undefined): boolean => {
+      const deletion = findDeletion(id);
+      if (!deletion || isNewerThan(deletion)) return false;
+      return this.#library.findEntity('canvas_project', deletion.projectId)?.status !== 'deleted';
+    };
     const [, splitFrom] = /^(.+?):conflict:/s.exec(item.sourceEntityId) ?? [];
-    const isDeletedOnlyHere = (id: string | undefined): boolean =>
-      id !== undefined &&
-      records.isCanvasProjectTombstoned(userId, id) &&
-      this.#library.findEntity('canvas_project', id)?.status !== 'deleted';
     const isOrphanedCopy = (): boolean =>
       records.getCanvasProject(userId, localId) === null &&
       [item.conflictOfId, item.sourceEntityId, splitFrom].some(isDeletedOnlyHere);
-    if (!records.isCanvasProjectTombstoned(userId, localId) && !isOrphanedCopy()) return false;
+    const ownDeletion = findDeletion(localId);
+    if (!ownDeletion && !isOrphanedCopy()) return false;
+    if (ownDeletion && isNewerThan(ownDeletion)) {
+      await this.#addAsNewCanvas(readCanvasSnapshot(await this.resolveCloudPaths(item)));
+    }
     const trashed = await cloud.trashCloudLibraryItem(item.id);
     await this.#library.storeEntity({ ...entityFromItem(userId, localId, trashed), status: 'deleted' });
     return true;
@@ -98,8 +107,12 @@ export class ReceivedItems {
   /** A canvas that was changed here while it was deleted elsewhere. Its id is dead, so the work goes on under another. */
   async keepAsNewCanvas(localId: string): Promise<void> {
     const { userId, records } = this.#library;
-    const snapshot = records.getCloudSyncCanvasSnapshot(userId, localId);
+    await this.#addAsNewCanvas(records.getCloudSyncCanvasSnapshot(userId, localId));
+  }
+
+  async #addAsNewCanvas(snapshot: CloudCanvasSnapshot | null | undefined): Promise<void> {
     if (!snapshot) return;
+    const { userId, records } = this.#library;
     const title = `${snapshot.project.title}（冲突副本）`;
     const { project, ...lists } = makeCanvasConflictCopy(snapshot, randomUUID(), userId, title);
     // Created now, it takes part in the sync by itself.

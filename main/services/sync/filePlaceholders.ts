@@ -53,6 +53,7 @@ export function maskTrashedResultPaths(payload: object): void {
  */
 export function replaceCloudPlaceholders(value: unknown, paths: ReadonlyMap<string, string>): unknown {
   if (typeof value === 'string') {
+    if (value === LOCAL_ONLY_PREFIX) return ''; // There was no file, as for works made from a text.
     if (!value.startsWith(CLOUD_ASSET_PREFIX)) return isLocalOnlyPath(value) ? (paths.get(value) ?? value) : value;
     const role = value.slice(CLOUD_ASSET_PREFIX.length);
     const path = paths.get(role);

@@ -231,19 +231,40 @@ test('when both computers saved versions of a canvas, it still settles', async (
   }
 });
 
-test('a canvas that was changed on one computer while it was deleted on the other goes on as a new one', async () => {
+test.each(['deletion', 'change'])(
+  'a canvas that was changed on one computer after it was deleted on the other goes on as a new one: %s first',
+  async (first) => {
+    const [studio, laptop] = [await openComputer(), await openComputer()];
+    const { id } = await studio.database.saveCanvasProject(studio.userId, createWorkflow([]));
+    await settle(studio, laptop);
+    await studio.database.deleteCanvasProject(studio.userId, id);
+    const { deletedAt } = studio.database.getCanvasProjectTombstone(studio.userId, id)!;
+    await vi.waitUntil(() => new Date().toISOString() > deletedAt, { interval: 1 });
+    await laptop.database.saveCanvasProject(laptop.userId, { ...createWorkflow([createNode('work')]), id });
+    await (first === 'deletion' ? studio : laptop).service.syncNow();
+    await settle(studio, laptop);
+    for (const { database, userId } of [studio, laptop]) {
+      const [kept, ...others] = database.listCanvasProjects(userId);
+      expect(others).toEqual([]);
+      expect(kept?.id).not.toBe(id);
+      expect(database.getCanvasProject(userId, kept!.id)?.workflowNodes).toHaveLength(1);
+    }
+  },
+);
+
+test('a work that changes between two runs while it leaves the recycle bin arrives as it is', async () => {
   const [studio, laptop] = [await openComputer(), await openComputer()];
-  const { id } = await studio.database.saveCanvasProject(studio.userId, createWorkflow([]));
+  await studio.addJob('job', await studio.addFile('cup.png'));
   await settle(studio, laptop);
-  await laptop.database.saveCanvasProject(laptop.userId, { ...createWorkflow([createNode('work')]), id });
-  await studio.database.deleteCanvasProject(studio.userId, id);
+  await studio.database.trashJob('job', studio.userId);
   await settle(studio, laptop);
-  for (const { database, userId } of [studio, laptop]) {
-    const [kept, ...others] = database.listCanvasProjects(userId);
-    expect(others).toEqual([]);
-    expect(kept?.id).not.toBe(id);
-    expect(database.getCanvasProject(userId, kept!.id)?.workflowNodes).toHaveLength(1);
-  }
+  const job = studio.database.getJobForUser('job', studio.userId)!;
+  await studio.database.updateJobForUser({ ...job, status: 'partial', sourceImagePath: '' }, studio.userId);
+  await studio.database.restoreJob('job', studio.userId);
+  await settle(studio, laptop);
+  const arrived = laptop.database.listJobs(laptop.userId);
+  expect(arrived).toMatchObject([{ status: 'partial', sourceImagePath: '' }]);
+  expect(await laptop.readPicture('job')).toBe('cup.png');
 });
 
 test('a gallery that was sorted on both computers holds each picture once', async () => {
