@@ -58,8 +58,8 @@ export function buildAspectRatioMismatchWarning(
   return `${ASPECT_RATIO_MISMATCH_WARNING_PREFIX}：目标 ${target}，实际 ${width}×${height}；已保留供应商原图，未裁剪或拉伸。`;
 }
 
-export function isAspectRatioMismatchWarning(warning: string): boolean {
-  return warning.trimStart().startsWith(ASPECT_RATIO_MISMATCH_WARNING_PREFIX);
+export function isAspectRatioMismatchWarning(warning: string | null | undefined): boolean {
+  return (warning ?? '').trimStart().startsWith(ASPECT_RATIO_MISMATCH_WARNING_PREFIX);
 }
 
 /** The list with the warning that these dimensions earn, if any, in place of earlier ones of its kind. */

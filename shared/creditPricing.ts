@@ -35,7 +35,7 @@ export function estimateRequestCostCents(
   managedModels: readonly ManagedImageModel[] = [],
 ): number {
   const outputCount = clamp(Math.floor(readNumber(request.outputCount, 1)), 1, 10);
-  return getUnitPriceCents(request, managedModels) * request.presetIds.length * outputCount;
+  return getUnitPriceCents(request, managedModels) * (request.presetIds?.length ?? 0) * outputCount;
 }
 
 /** Credits for one second of video. */

@@ -133,15 +133,15 @@ export function migrateLegacyToviraCloudModelId(modelId: string): string {
   return getOwnValue(LEGACY_CLOUD_IMAGE_MODEL_ID_MIGRATIONS, modelId) ?? modelId;
 }
 
-export function getToviraCloudImageModelDisplayName(modelId: string): string | undefined {
-  return getOwnValue(toviraCloudImageModelDisplayNames, migrateLegacyToviraCloudModelId(modelId));
+export function getToviraCloudImageModelDisplayName(modelId: string): string | null {
+  return getOwnValue(toviraCloudImageModelDisplayNames, migrateLegacyToviraCloudModelId(modelId)) ?? null;
 }
 
 /** Names any image model, also one that is no longer offered. */
 export function imageModelDisplayName(providerId: string, modelId: string): string {
   return (
     getManagedDomesticImageModel(providerId, modelId)?.name ??
-    (providerId === 'tovira-cloud' ? getToviraCloudImageModelDisplayName(modelId) : undefined) ??
+    (providerId === 'tovira-cloud' ? getToviraCloudImageModelDisplayName(modelId) : null) ??
     modelPrices.find((price) => price.providerId === providerId && price.modelId === modelId)?.displayName ??
     modelId
   );

@@ -58,8 +58,8 @@ export function resolveInfiniteVideoExecutionSettings(
   return model && { model, ...createInfiniteVideoModelPatch(model, node) };
 }
 
-function fitAspectRatio({ aspectRatios, aspectRatioMode }: ManagedVideoModel, current = ''): string {
-  const ratio = current.replace(/\s+/g, '');
+function fitAspectRatio({ aspectRatios, aspectRatioMode }: ManagedVideoModel, current?: string): string {
+  const ratio = (current ?? '').replace(/\s+/g, '');
   return aspectRatioMode !== 'source' && aspectRatios.includes(ratio) ? ratio : (aspectRatios[0] ?? firstFrameRatio);
 }
 
