@@ -48,12 +48,12 @@ export function cropRasterToDocumentRect(
   documentHeight: number,
 ): RasterImage {
   const rect = effectiveCropRect(crop, documentWidth, documentHeight);
-  const scaleX = raster.width / documentWidth;
-  const scaleY = raster.height / documentHeight;
-  const x = Math.round(rect.x * scaleX);
-  const y = Math.round(rect.y * scaleY);
-  const width = Math.max(1, Math.round((rect.x + rect.width) * scaleX) - x);
-  const height = Math.max(1, Math.round((rect.y + rect.height) * scaleY) - y);
+  const toColumn = (position: number): number => Math.round((position * raster.width) / documentWidth);
+  const toRow = (position: number): number => Math.round((position * raster.height) / documentHeight);
+  const x = toColumn(rect.x);
+  const y = toRow(rect.y);
+  const width = Math.max(1, toColumn(rect.x + rect.width) - x);
+  const height = Math.max(1, toRow(rect.y + rect.height) - y);
   return cropRasterRect(raster, { x, y, width, height });
 }
 
