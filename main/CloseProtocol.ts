@@ -123,12 +123,21 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
     const activeWork = this.#dependencies.collectUpdateInstallBlockers();
     if (!forceNative && this.#askPage(activeWork, now)) return;
     try {
-      const options = createCloseConfirmationOptions(activeWork, this.#appCloseState);
-      const answer = await this.#dependencies.showMessageBox(this.#findWindow(), options);
-      if (answer === 1) await this.#shutDown();
+      if (await this.#askNatively(activeWork)) await this.#shutDown();
       else this.#stay();
     } finally {
       this.#closeConfirmationInProgress = false;
+    }
+  }
+
+  /** Answers whether the app shall end. It also does when its desktop has gone and nobody can be asked any more. */
+  async #askNatively(activeWork: string[]): Promise<boolean> {
+    const options = createCloseConfirmationOptions(activeWork, this.#appCloseState);
+    try {
+      return (await this.#dependencies.showMessageBox(this.#findWindow(), options)) === 1;
+    } catch (error) {
+      if (this.#findWindow()) throw error;
+      return true;
     }
   }
 

@@ -54,12 +54,12 @@ shell.on('quit', () => {
   const saved = application?.whenSaved() ?? Promise.resolve();
   void Promise.race([saved, delay(savePatience)]).finally(() => process.exit());
 });
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-  process.once(signal, () => {
-    application?.closeProtocol.allowAppShutdown();
-    void shell.quit();
-  });
-}
+const end = (): void => {
+  application?.closeProtocol.allowAppShutdown();
+  void shell.quit();
+};
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, end);
+process.once('disconnect', end); // `npm start` was killed and takes the backend along
 
 if (!(await shell.requestSingleInstanceLock())) process.exit(); // the running instance shows itself
 

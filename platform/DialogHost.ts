@@ -43,8 +43,9 @@ export class DialogHost {
     }
     this.#parent = null;
     this.#ownWindow ??= await this.#openOwnWindow();
+    const { page } = await this.#ownWindow.opened; // fails where no window can open any more
     try {
-      return await this.#askIn((await this.#ownWindow.opened).page, content);
+      return await this.#askIn(page, content);
     } catch (error) {
       if (this.#ownWindow.destroyed) return null;
       throw error;

@@ -25,7 +25,7 @@ const dataFolder = resolve(env['TOVIRA_DATA'] ?? '.data');
 const configured = env['LENSMORA_BACKEND_URL']?.trim() || env['VANTELO_BACKEND_URL']?.trim();
 const backend = configured ? null : await startBackend(resolve(dataFolder, 'backend'));
 const app = spawn(process.execPath, ['--enable-source-maps', 'dist/main/main.js'], {
-  stdio: 'inherit',
+  stdio: ['inherit', 'inherit', 'inherit', 'ipc'], // tells the app when this process is killed
   env: {
     ...env,
     LENSMORA_DEV_USER_DATA: env['LENSMORA_DEV_USER_DATA'] ?? resolve(dataFolder, 'app'),

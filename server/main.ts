@@ -42,10 +42,10 @@ async function serve(): Promise<void> {
     },
   });
   writeLog(`Listening on ${server.url}`);
-  process.send?.(server.url, () => process.disconnect()); // whoever started it as a child waits for this
-  for (const signal of ['SIGTERM', 'SIGINT'] as const) {
-    process.once(signal, () => void server.close().then(() => process.exit()));
-  }
+  const end = (): void => void server.close().then(() => process.exit());
+  for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, end);
+  process.once('disconnect', end); // a parent that was killed can't end its children
+  process.send?.(server.url); // whoever started it as a child waits for this
 }
 
 /** The log of the run before stays beside the new one. */

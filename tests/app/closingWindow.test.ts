@@ -21,7 +21,7 @@ beforeEach(async () => {
 afterEach(async () => {
   app?.process.kill('SIGTERM');
   await app?.ended;
-  await rm(folder, { recursive: true, force: true });
+  await rm(folder, { recursive: true, force: true, maxRetries: 20 }); // a killed app's browser may still write
 });
 
 /** Each brings the page into trouble and presses the window's own close button. */
@@ -47,6 +47,20 @@ test.for(Object.entries(closings))('the window closes while %s', async ([, close
   app = await startApp({ folder, backendUrl: `http://127.0.0.1:${port}` });
   close(app).catch(() => undefined); // the app may be gone before its browser answers
   expect(await app.ended).toBe(0);
+});
+
+test('nothing goes on when the process that started app and backend is killed', async () => {
+  app = await startApp({ folder });
+  const { backendUrl } = await app.page.evaluate(() => window.lensmora.getPaths());
+  const closed = app.page.waitForEvent('close');
+  await app.kill();
+  await closed;
+  const isAnswering = () =>
+    fetch(backendUrl).then(
+      () => true,
+      () => false,
+    );
+  await expect.poll(isAnswering).toBe(false);
 });
 
 test('a page that draws nothing any more is asked once, then the shell asks', async () => {

@@ -17,7 +17,7 @@ function createApp({ platform = 'win32', isSignedIn = true, work = [] as string[
   const app = {
     window: window as typeof window | null,
     now: 0,
-    answer: 0,
+    answer: 0 as number | Error,
     boxes: [] as MessageBoxOptions[],
     log: [] as string[],
   };
@@ -28,6 +28,7 @@ function createApp({ platform = 'win32', isSignedIn = true, work = [] as string[
     collectUpdateInstallBlockers: () => work,
     showMessageBox: async (_window, options) => {
       app.boxes.push(options);
+      if (app.answer instanceof Error) throw app.answer;
       return app.answer;
     },
     prepareForShutdown: async () => void app.log.push('prepare'),
@@ -102,6 +103,14 @@ test('a window that went with its question comes back when the user stays', asyn
   window.destroyed = true;
   expect(isKept('handleBeforeQuit')).toBe(true);
   await vi.waitFor(() => expect(app.log).toEqual(['open']));
+});
+
+test('the app ends when no window is left and none can open to ask', async () => {
+  const { app, window, isKept } = createApp();
+  window.destroyed = true;
+  app.answer = new Error('no display');
+  expect(isKept('handleBeforeQuit')).toBe(true);
+  await vi.waitFor(() => expect(app.log).toEqual(['prepare', 'quit']));
 });
 
 test('without a session nothing is asked unless work is running', async () => {
