@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { EventEmitter, once } from 'node:events';
+import { EventEmitter, once, setMaxListeners } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { FileStore } from '../storage/FileStore.ts';
 import type { Job, Jobs, JobStatus } from './Jobs.ts';
@@ -51,6 +51,7 @@ export class JobRunner {
   constructor(options: JobRunnerOptions) {
     this.#options = options;
     const { signal } = this.#stop;
+    setMaxListeners(0, signal); // every job listens
     this.#stopped = new Promise((_resolve, reject) => {
       signal.addEventListener('abort', () => reject(signal.reason as Error), { once: true });
     });
