@@ -234,6 +234,8 @@ export interface DeviceChoices {
 export interface AppState
   extends ImageWorkspace, VideoWorkspace, AccountData, Catalogues, Activity, Overlays, DeviceChoices {
   session: SessionSummary | null;
+  /** The backend has ended the session: nothing can be made or saved until the user signs in again. */
+  isSessionOver: boolean;
   page: AppPage;
   personalCenterTab: PersonalCenterTab;
   canvasDirty: { personal: boolean; infinite: boolean };
@@ -249,6 +251,7 @@ const notLoaded = <Value>(value: Value): Loadable<Value> => ({ value, isLoading:
 export function createUserState() {
   return {
     session: null,
+    isSessionOver: false,
     wallet: null,
     transactions: [],
     transactionPage: notLoaded(null),

@@ -6,7 +6,7 @@ import {
   storePromptModelSelection,
 } from '../workspaces/promptModels.ts';
 import { createUserState, type PromptGeneratorRequest } from './AppState.ts';
-import type { CloseProtocol } from './createCloseProtocol.ts';
+import { type CloseProtocol, listDirtyCanvasLabels } from './createCloseProtocol.ts';
 import { isCanvasNodeRunning } from './createNavigation.ts';
 import type { Notices } from './createNotices.ts';
 import type { StatusRefresh } from './createStatusRefresh.ts';
@@ -27,7 +27,7 @@ export function createSessionActions(
   { showToast }: Notices,
   { refreshStatus }: StatusRefresh,
   workspaceKeeper: WorkspaceKeeper,
-  { guardPersonalCanvasLeave }: CloseProtocol,
+  { guardPersonalCanvasLeave, requestAppConfirmation }: CloseProtocol,
 ) {
   /** A page that is loaded anew goes on with the user whom the main process knows. */
   async function loadSession(): Promise<void> {
@@ -62,14 +62,32 @@ export function createSessionActions(
 
   async function logoutSession(): Promise<void> {
     await saveOpenScreens();
+    await leaveSession();
+  }
+
+  async function leaveSession(): Promise<void> {
     epochs.session += 1;
     await workspaceKeeper.saveNow(); // afterwards the main process takes nothing more for this user
     await bridge.logout();
     resetUserState();
   }
 
+  /** Without a session no screen can save; the workspace is kept beside the library until the next sign-in. */
+  function askToSignInAgain(): void {
+    const unsaved = listDirtyCanvasLabels(store.get()).join('、');
+    requestAppConfirmation({
+      title: '登录已过期',
+      message: '请重新登录后继续。图片和视频工作区会原样保留。',
+      detailLines: unsaved ? [`${unsaved}有未保存的更改，重新登录会丢弃这些更改。`] : [],
+      cancelLabel: '稍后',
+      confirmLabel: '重新登录',
+      onConfirm: leaveSession,
+    });
+  }
+
   function logoutWithGuards(): void {
-    const { imageQueue, videoQueue } = store.get();
+    const { imageQueue, videoQueue, isSessionOver } = store.get();
+    if (isSessionOver) return askToSignInAgain();
     if (isCanvasNodeRunning(store.get())) {
       return showToast('单节点生成仍在处理中；请等待完成或先取消，再退出登录。', 'warn');
     }
@@ -136,6 +154,12 @@ export function createSessionActions(
         if (notice) showToast(notice, 'warn');
       },
     );
+    const stopWatchingEnd = store.watch(
+      ({ isSessionOver }) => [isSessionOver],
+      () => {
+        if (store.get().isSessionOver) askToSignInAgain();
+      },
+    );
     const stopWatchingModels = store.watch(
       ({ promptConfig, promptModel }) => [promptConfig, promptModel],
       () => {
@@ -147,6 +171,7 @@ export function createSessionActions(
     );
     return () => {
       stopWatchingSession();
+      stopWatchingEnd();
       stopWatchingModels();
     };
   }

@@ -119,9 +119,12 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
       },
       {
         isCurrent,
-        onRejected: (name) => {
+        onRejected: async (name) => {
           console.warn(`[status-refresh] 数据刷新失败：${name}`);
-          showToast(`暂未刷新${sourceLabels[name]}，其他可用内容会继续更新。`, 'warn');
+          const known = await bridge.getSession().catch(() => undefined);
+          if (!isCurrent()) return;
+          if (known === null && store.get().session) store.set({ isSessionOver: true });
+          else showToast(`暂未刷新${sourceLabels[name]}，其他可用内容会继续更新。`, 'warn');
         },
         onSettled: (name) => {
           if (name === 'managedImageModels' || name === 'domesticImageModels') settledCatalogues.add(name);

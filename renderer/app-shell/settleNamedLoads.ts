@@ -2,7 +2,7 @@ export type LoadOutcome = 'fulfilled' | 'rejected' | 'stale';
 
 export interface NamedLoadOptions<Name extends string> {
   isCurrent(): boolean;
-  onRejected(name: Name, error: unknown): void;
+  onRejected(name: Name, error: unknown): Promise<void> | void;
   onSettled(name: Name, outcome: 'fulfilled' | 'rejected'): void;
 }
 
@@ -23,7 +23,7 @@ export async function settleNamedLoads<Values extends Record<string, unknown>>(
       return 'fulfilled';
     } catch (error) {
       if (!options.isCurrent()) return 'stale';
-      options.onRejected(name, error);
+      await options.onRejected(name, error);
       options.onSettled(name, 'rejected');
       return 'rejected';
     }

@@ -1,0 +1,39 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { anna, createImage, openTestPage } from '../../doubles/openTestPage.ts';
+
+let close = (): void => {};
+afterEach(() => close());
+
+test('a session that the backend has ended leads to the sign-in, with the work kept', async () => {
+  const main = { session: anna as typeof anna | null };
+  const refuse = (): void => {
+    if (!main.session) throw new Error('请先登录账号。');
+  };
+  const { page, close: stop } = openTestPage({
+    getSession: async () => main.session,
+    getWallet: async () => {
+      refuse();
+      return {} as never;
+    },
+    saveGenerationWorkspaceSnapshot: async () => refuse(),
+    getGenerationWorkspaceSnapshot: async () => null,
+  });
+  close = stop;
+  const { store, session, status, imageGeneration } = page;
+  await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
+  store.set({ imagePrompt: '窗边的杯子', importedImages: [createImage()] });
+  imageGeneration.enqueueImageConfiguration('draft');
+
+  main.session = null;
+  await status.refreshStatus();
+  expect(store.get().toast.text).not.toContain('暂未刷新');
+  store.set({ confirmation: null });
+  session.logoutWithGuards(); // drafts don't lock the user in
+  await store.get().confirmation?.onConfirm();
+  expect(store.get()).toMatchObject({ session: null, imagePrompt: '' });
+
+  main.session = anna;
+  await session.adoptSession(anna);
+  await vi.waitUntil(() => store.get().imagePrompt === '窗边的杯子');
+  expect(store.get().imageQueue).toHaveLength(1);
+});
