@@ -1,6 +1,6 @@
 import type { CloudAssetRef, CloudSyncEntity } from '../../../shared/records/library.ts';
 import type { CloudLibraryItem, CloudLibraryItemInput } from '../backend/cloudLibraryRecords.ts';
-import { entityFromItem } from './cloudPayloads.ts';
+import { entityFromItem, readHistoryJob } from './cloudPayloads.ts';
 import type { PreparedCandidate } from './CloudSyncCandidates.ts';
 import { hashJson } from './hashJson.ts';
 import type { ReceivedItems } from './ReceivedItems.ts';
@@ -33,8 +33,9 @@ export class CandidateUploads {
       // It may also have been changed there before it was deleted.
       const isNewer = link.contentHash === contentHash && hashJson(restored.payload) !== contentHash;
       if (isWhole && isNewer) return this.#receivedItems.applyRemoteItem(restored, candidate);
-      // What has changed in the recycle bin here is still to be sent.
-      link = entityFromItem(library.userId, localId, restored, isWhole ? undefined : '');
+      // What was done to it in the recycle bin is still to be sent.
+      const isCurrent = candidate.updatedAt <= (readHistoryJob(restored.payload)?.updatedAt ?? candidate.updatedAt);
+      link = entityFromItem(library.userId, localId, restored, isWhole && isCurrent ? contentHash : '');
       await library.storeEntity(link);
     }
     if (link?.contentHash === contentHash) {

@@ -259,7 +259,8 @@ test('a work that changes between two runs while it leaves the recycle bin arriv
   await studio.database.trashJob('job', studio.userId);
   await settle(studio, laptop);
   const job = studio.database.getJobForUser('job', studio.userId)!;
-  await studio.database.updateJobForUser({ ...job, status: 'partial', sourceImagePath: '' }, studio.userId);
+  const updatedAt = new Date(Date.parse(job.updatedAt) + 1).toISOString();
+  await studio.database.updateJobForUser({ ...job, status: 'partial', sourceImagePath: '', updatedAt }, studio.userId);
   await studio.database.restoreJob('job', studio.userId);
   await settle(studio, laptop);
   const arrived = laptop.database.listJobs(laptop.userId);
