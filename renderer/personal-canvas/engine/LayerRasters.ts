@@ -13,7 +13,7 @@ import {
   unionClampedRect,
 } from './rects.ts';
 import { resizeRasterBilinear } from './resizeRasterBilinear.ts';
-import { findSampledRect, samplePartToRegion, sampleRasterToRegion } from './sampleRasterToRegion.ts';
+import { findSampledRect, samplePartToRegion, sampleRasterToRegion, shareByAlpha } from './sampleRasterToRegion.ts';
 
 export interface LayerTile extends CanvasRect {
   image: RasterImage;
@@ -205,7 +205,7 @@ export class LayerRasters {
     if (isEmptyRect(proxyRect)) return null;
     const sampled = findSampledRect(proxyRect, this.fullResolution, raster);
     const pixels = this.getFullResolutionLayerRegion(layerId, sampled);
-    const scaled = samplePartToRegion(pixels, sampled, this.fullResolution, raster, proxyRect);
+    const scaled = samplePartToRegion(pixels, sampled, this.fullResolution, raster, proxyRect, shareByAlpha);
     writeRasterRect(raster, proxyRect, scaled.data);
     this.markProxyDirty(layerId, proxyRect);
     return proxyRect;

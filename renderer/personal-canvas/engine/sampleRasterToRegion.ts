@@ -23,6 +23,19 @@ export const sampleRasterToRegion = (
     region,
   );
 
+/** How much of a mixed colour comes from the second of two pixels with these alphas. */
+type ShareColour = (share: number, firstAlpha: number, secondAlpha: number) => number;
+
+const shareEvenly: ShareColour = (share) => share;
+
+/** An invisible pixel is black; with an even share it would darken the edge of what is painted beside it. */
+export const shareByAlpha: ShareColour = (share, firstAlpha, secondAlpha) => {
+  if (firstAlpha === secondAlpha) return share;
+  const second = secondAlpha * share;
+  const both = firstAlpha * (1 - share) + second;
+  return both > 0 ? second / both : share;
+};
+
 /**
  * The same from a part of the scaled picture, which must hold `findSampledRect` of the region. A pixel depends on its
  * place alone, so regions fit together wherever they are cut.
@@ -33,6 +46,7 @@ export function samplePartToRegion(
   from: Size,
   to: Size,
   region: CanvasRect,
+  shareColour = shareEvenly,
 ): RasterImage {
   const result = createRaster(region.width, region.height);
   const columns = placeSamples(region.x, region.width, from.width, to.width);
@@ -47,17 +61,28 @@ export function samplePartToRegion(
       [lower, rows.second[y]!],
     ] as const) {
       if (line.row === row) continue;
-      stretchLine(part, row - partRect.y, partRect.x, columns, line.values);
+      stretchLine(part, row - partRect.y, partRect.x, columns, line.values, shareColour);
       line.row = row;
     }
-    mixLines(upper.values, lower.values, rows.share[y]!, result.data.subarray(y * region.width * 4));
+    mixLines(upper.values, lower.values, rows.share[y]!, result.data.subarray(y * region.width * 4), shareColour);
   }
   return result;
 }
 
-function mixLines(upper: Float64Array, lower: Float64Array, share: number, output: Uint8ClampedArray): void {
-  for (let index = 0; index < upper.length; index += 1) {
-    output[index] = roundHalfUp(upper[index]! * (1 - share) + lower[index]! * share);
+function mixLines(
+  upper: Float64Array,
+  lower: Float64Array,
+  share: number,
+  output: Uint8ClampedArray,
+  shareColour: ShareColour,
+): void {
+  for (let offset = 0; offset < upper.length; offset += 4) {
+    const alpha = offset + 3;
+    const colourShare = shareColour(share, upper[alpha]!, lower[alpha]!);
+    for (let index = offset; index < alpha; index += 1) {
+      output[index] = roundHalfUp(upper[index]! * (1 - colourShare) + lower[index]! * colourShare);
+    }
+    output[alpha] = roundHalfUp(upper[alpha]! * (1 - share) + lower[alpha]! * share);
   }
 }
 
@@ -67,14 +92,17 @@ function stretchLine(
   left: number,
   columns: SamplePlaces,
   values: Float64Array,
+  shareColour: ShareColour,
 ): void {
   for (let x = 0; x < columns.first.length; x += 1) {
     const first = (row * width + columns.first[x]! - left) * 4;
     const second = (row * width + columns.second[x]! - left) * 4;
     const share = columns.share[x]!;
-    for (let channel = 0; channel < 4; channel += 1) {
-      values[x * 4 + channel] = data[first + channel]! * (1 - share) + data[second + channel]! * share;
+    const colourShare = shareColour(share, data[first + 3]!, data[second + 3]!);
+    for (let channel = 0; channel < 3; channel += 1) {
+      values[x * 4 + channel] = data[first + channel]! * (1 - colourShare) + data[second + channel]! * colourShare;
     }
+    values[x * 4 + 3] = data[first + 3]! * (1 - share) + data[second + 3]! * share;
   }
 }
 

@@ -56,6 +56,17 @@ describe('layer pixels', () => {
     expect(engine.getFullResolutionLayerRegion('repair', { x: 59, y: 59, width: 10, height: 10 })).toEqual(patch);
   });
 
+  test('the proxy shows a hard edge without a dark outline', () => {
+    const { engine } = open(400, 300, 153.6);
+    const rect = { x: 50, y: 50, width: 41, height: 33 };
+    const white = new Uint8ClampedArray(rect.width * rect.height * 4).fill(255);
+    engine.writeFullResolutionLayerRegion('repair', rect, { ...rect, data: white });
+    engine.syncProxyFromFullResolutionRegion('repair', rect);
+    const { data } = engine.getRaster('repair')!;
+    const colours = data.filter((_, index) => index % 4 < 3 && data[index | 3]! > 0);
+    expect([...new Set(colours)]).toEqual([255]);
+  });
+
   test('only tiles with content are saved, cut to the picture', () => {
     const { engine } = open(1000, 700, 500);
     expect(engine.getFullResolutionLayerTiles('repair')).toEqual([]);
