@@ -57,8 +57,8 @@ describe('layer pixels', () => {
   });
 
   test('the proxy shows a hard edge without a dark outline', () => {
-    const { engine } = open(400, 300, 153.6);
-    const rect = { x: 50, y: 50, width: 41, height: 33 };
+    const { engine } = open(400, 300, 200);
+    const rect = { x: 51, y: 51, width: 40, height: 30 }; // ends in the middle of proxy pixels
     const white = new Uint8ClampedArray(rect.width * rect.height * 4).fill(255);
     engine.writeFullResolutionLayerRegion('repair', rect, { ...rect, data: white });
     engine.syncProxyFromFullResolutionRegion('repair', rect);
