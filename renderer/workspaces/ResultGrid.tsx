@@ -12,13 +12,15 @@ interface ResultGridProps {
 
 const arrival = { duration: 340, easing: 'cubic-bezier(0.5, 1, 0.89, 1)', fill: 'backwards' } as const;
 const gap = 35;
+/** Those further down are out of sight, and must not stay invisible until their turn. */
+const arrivingCards = 30;
 
 export function ResultGrid({ signature, className = styles.grid, children }: ResultGridProps) {
   const gridRef = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    const cards = gridRef.current?.querySelectorAll<HTMLElement>('[data-result-enter]') ?? [];
+    const cards = [...(gridRef.current?.querySelectorAll<HTMLElement>('[data-result-enter]') ?? [])];
     const isStill = prefersReducedMotion();
-    const animations = [...cards].map((card, index) =>
+    const animations = cards.slice(0, arrivingCards).map((card, index) =>
       isStill
         ? card.animate([{ opacity: 0 }, {}], 120)
         : card.animate([{ opacity: 0, transform: 'translateY(12px) scale(0.985)' }, {}], {

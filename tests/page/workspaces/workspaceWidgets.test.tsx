@@ -5,6 +5,7 @@ import { render } from 'vitest-browser-react';
 import { FailurePanel } from '../../../renderer/workspaces/FailurePanel.tsx';
 import { GenerateButton } from '../../../renderer/workspaces/GenerateButton.tsx';
 import { GenerationWorkspaceShell } from '../../../renderer/workspaces/GenerationWorkspaceShell.tsx';
+import { ResultGrid } from '../../../renderer/workspaces/ResultGrid.tsx';
 import type { GenerationJob } from '../../../shared/records/generation.ts';
 
 test('a blocked generate button explains itself instead of generating', async () => {
@@ -87,4 +88,12 @@ test('a failure is told with the request that led to it', async () => {
   await expect.element(screen.getByText('细节图 · 比例 4:5')).toBeVisible();
   await expect.element(screen.getByText('本次任务未记录原始提示词').first()).toBeVisible();
   await expect.element(screen.getByText('实际发送提示词（根据旧任务参数还原）').first()).toBeVisible();
+});
+
+test('of many results none stays invisible for long', async () => {
+  const cards = Array.from({ length: 300 }, (_, index) => <div key={index} data-result-enter="" />);
+  await render(<ResultGrid signature="all">{cards}</ResultGrid>);
+  const ends = document.getAnimations().map(({ effect }) => Number(effect?.getComputedTiming().endTime));
+  expect(ends.length).toBeGreaterThan(0);
+  expect(Math.max(...ends)).toBeLessThan(2000);
 });
