@@ -1,9 +1,12 @@
 import { afterEach, expect, test } from 'vitest';
 import type { PersonalCanvasEditorProps } from '../../../renderer/personal-canvas/editor/editorProps.ts';
+import { loadLayerTiles } from '../../../renderer/personal-canvas/editor/loadLayerTiles.ts';
 import { createPersonalCanvasDocument } from '../../../renderer/personal-canvas/engine/createPersonalCanvasDocument.ts';
 import type { RasterLayer } from '../../../renderer/personal-canvas/engine/PersonalCanvasDocument.ts';
+import { createRepairLayer } from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
+import { PersonalCanvasRasterEngine } from '../../../renderer/personal-canvas/engine/PersonalCanvasRasterEngine.ts';
 import { createRaster } from '../../../renderer/personal-canvas/engine/RasterImage.ts';
-import { openTestEditor } from '../../doubles/openTestEditor.ts';
+import { openTestEditor, servePictures } from '../../doubles/openTestEditor.ts';
 
 const closes: (() => void)[] = [];
 afterEach(() => {
@@ -70,4 +73,15 @@ test('a copied layer that was deleted comes back with the pixels that were store
   const after = await open({ initialDocument, initialHistory: { undoStack, redoStack }, onLoadLayerRaster });
   after.history.undoEditor();
   expect(after.readPixel(5, 5)).toBe(255);
+});
+
+test('a stored tile shows nothing beyond its edge', async () => {
+  closes.push(await servePictures());
+  const engine = new PersonalCanvasRasterEngine(createRaster(1200, 60), 500);
+  const tile = { x: 0, y: 0, width: 512, height: 60, imagePath: '/data/tile.png', contentHash: '' };
+  const layer = { ...createRepairLayer(), tiles: [tile] };
+  const painted = engine.createEmptyRaster(layer.id);
+  painted.data.fill(255, 0, 214 * 4); // the last of these pixels lies on both sides of the edge
+  await loadLayerTiles(engine, layer);
+  expect(engine.getFullResolutionLayerTiles(layer.id).map(({ x }) => x)).toEqual([0]);
 });
