@@ -57,6 +57,7 @@ export class AppDatabase extends LibraryWithRecords {
     super(userDataPath);
     Object.assign(this, createRecords(this));
     this.unsaved = createRecords({
+      recordChanges: this.recordChanges,
       rows: (sql, parameters) => this.rows(sql, parameters),
       run: (sql, parameters) => this.run(sql, parameters),
       transaction: (change) => this.transaction(change),

@@ -1,7 +1,9 @@
+import type { RecordChanges } from './RecordChanges.ts';
 import type { Row, SqlParameters } from './sqliteEngine.ts';
 
 /** What the modules of the library are built on. */
 export interface LibraryStore {
+  readonly recordChanges: RecordChanges;
   /** Answers at once, changes that are not in the file yet included. */
   rows(sql: string, parameters?: SqlParameters): Row[];
   /** Runs one statement and answers how many rows it changed. */

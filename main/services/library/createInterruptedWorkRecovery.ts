@@ -96,7 +96,7 @@ export function createInterruptedWorkRecovery(store: LibraryStore) {
 
   const recoveredStates = new Map<string, string>();
   const describeState = (activeItems: ReadonlySet<string>): string =>
-    [store.rows('SELECT total_changes() AS count')[0]?.count, ...activeItems].join(' ');
+    [store.recordChanges.count, ...activeItems].join(' ');
 
   return {
     /** Leaves the items alone that are being worked on. Often asked for: it looks only when something has changed. */

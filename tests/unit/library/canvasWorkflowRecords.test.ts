@@ -148,3 +148,16 @@ test.each<[interrupted: Interruption, recovered: { item: string; run?: string; s
   expect(read()).toEqual({ run: undefined, step: undefined, ...recovered });
   expect(database.writeCount).toBe(writeCount);
 });
+
+test('a work that is finished after a look at its workflow is found at the next look', async () => {
+  const { database, projectId } = await openWorkflow();
+  await database.upsertCanvasQueueItem(createQueueItem(projectId, 'cup', { status: 'canceled', activeRunId: 'run' }));
+  await database.upsertCanvasWorkflowRun(createRun(projectId, 'run', { status: 'canceled' }));
+  await database.upsertCanvasRunStep(createStep('run', 'a', { status: 'canceled' }));
+  const job = createImageJob('job', { request: { idempotencyKey: 'run:a:0' } as never });
+  await database.upsertJob({ ...job, status: 'running' });
+  for (let look = 0; look < 2; look += 1) await database.recoverInterruptedCanvasWork('ann');
+  await database.upsertJob({ ...job, status: 'completed', results: createImageResults('1') });
+  await database.recoverInterruptedCanvasWork('ann');
+  expect(database.listCanvasRunSteps('run')).toMatchObject([{ status: 'completed', outputPaths: ['/works/1.png'] }]);
+});
