@@ -154,7 +154,8 @@ test('a work that is finished after a look at its workflow is found at the next 
   await database.upsertCanvasQueueItem(createQueueItem(projectId, 'cup', { status: 'canceled', activeRunId: 'run' }));
   await database.upsertCanvasWorkflowRun(createRun(projectId, 'run', { status: 'canceled' }));
   await database.upsertCanvasRunStep(createStep('run', 'a', { status: 'canceled' }));
-  const job = createImageJob('job', { request: { idempotencyKey: 'run:a:0' } as never });
+  const request = { providerId: 'cloud', idempotencyKey: 'run:a:0' } as never;
+  const job = createImageJob('job', { request });
   await database.upsertJob({ ...job, status: 'running' });
   for (let look = 0; look < 2; look += 1) await database.recoverInterruptedCanvasWork('ann');
   await database.upsertJob({ ...job, status: 'completed', results: createImageResults('1') });
