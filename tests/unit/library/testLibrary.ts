@@ -11,6 +11,7 @@ class MemoryLibrary extends AppDatabase {
 
   override persistSnapshot(): Promise<void> {
     this.writeCount += 1;
+    this.requireDb().export(); // This opens the database anew.
     return Promise.resolve();
   }
 }
