@@ -39,6 +39,13 @@ export function createCanvasWorkspace(bridge: LensmoraApi, props: InfiniteCanvas
 
   /** Brings the canvas to life, until the returned function is called. */
   function start(): () => void {
+    const { listCanvasProjects, saveCanvasProject }: Partial<LensmoraApi> = bridge;
+    if (!listCanvasProjects || !saveCanvasProject) {
+      // The page is newer than the program behind it. Nothing that needs it can be pressed.
+      core.store.set({ busy: true });
+      core.showCanvasMessage('无限画布接口还未加载。请重新构建主进程并重启软件。');
+      return () => undefined;
+    }
     const follows = [keepCanvasViewMode(core), followReceivedProjects(core)];
     const stops = [core.runner, core.frame, stage, runs, core.projects, core.saving].map((part) => part.start());
     return () => {
