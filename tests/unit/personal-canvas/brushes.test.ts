@@ -121,6 +121,18 @@ describe('the repair brush', () => {
     expect(repaired.data.every((value, index) => mask[index >> 2] || value === picture.data[index])).toBe(true);
   });
 
+  test('carries on an edge that runs through the flaw', () => {
+    const isBelow = (pixel: number) => Math.floor(pixel / width) > 27 + 0.3 * (pixel % width);
+    const picture = Uint8ClampedArray.from({ length: width * height * 4 }, (_, index) =>
+      index % 4 === 3 ? 255 : isBelow(index >> 2) ? 200 : 60,
+    );
+    const dab = createStrokeMask(width, height, [{ x: 60, y: 45 }], { ...hard, size: 16, opacity: 100 }).mask;
+    const flawed = { width, height, data: picture.map((value, index) => (dab[index >> 2] ? 255 : value)) };
+    const repaired = repairBrush(flawed, dab, { sampleRadius: 12 });
+    const wrong = [...dab.keys()].filter((pixel) => Math.abs(repaired.data[pixel * 4]! - picture[pixel * 4]!) > 30);
+    expect(wrong.length).toBeLessThan(10);
+  });
+
   test('keeps one colour exactly, also where nothing else is near', () => {
     const plain = { width, height, data: new Uint8ClampedArray(width * height * 4).fill(77) };
     const flawed = { ...plain, data: plain.data.map((value, index) => (mask[index >> 2] ? 200 : value)) };
