@@ -7,6 +7,7 @@ import type {
   CanvasWorkflowRun,
   WorkflowEdge,
   WorkflowNode,
+  WorkflowPortId,
   WorkflowPortType,
   WorkflowSettings,
   WorkflowSnapshot,
@@ -71,7 +72,7 @@ export interface StageState {
   selectedNodeIds: string[];
   selectedEdgeId: string | null;
   /** The output that the next click on an input connects. */
-  connectingPort: { nodeId: string; port: string; dataType: WorkflowPortType } | null;
+  connectingPort: { nodeId: string; port: WorkflowPortId; dataType: WorkflowPortType } | null;
   /** On the stage, not in the world. */
   marqueeRect: CanvasRect | null;
   /** Menus stand at the pointer's place in the window. */

@@ -1,5 +1,5 @@
 import { getPreset, type ProductShotPresetId } from '../productShotPresets.ts';
-import type { WorkflowEdge, WorkflowNode, WorkflowNodeKind } from '../records/workflow.ts';
+import type { WorkflowEdge, WorkflowNode, WorkflowNodeKind, WorkflowPortId } from '../records/workflow.ts';
 import { type CanvasSize, layoutInfiniteCanvasTemplateNodes } from './infiniteCanvasLayout.ts';
 
 /** A graph that a workflow project can start from. */
@@ -90,7 +90,7 @@ function createWorkflowNode(id: string, kind: WorkflowNodeKind, title: string, s
   return { id, kind, title, x: 0, y: 0, ...size, status: 'idle' };
 }
 
-function createImageEdge(id: string, from: WorkflowNode, to: WorkflowNode, toPort: string): WorkflowEdge {
+function createImageEdge(id: string, from: WorkflowNode, to: WorkflowNode, toPort: WorkflowPortId): WorkflowEdge {
   return { id, fromNodeId: from.id, fromPort: 'image', toNodeId: to.id, toPort, dataType: 'image' };
 }
 

@@ -1,8 +1,8 @@
 import { getOwnValue } from '../getOwnValue.ts';
-import type { WorkflowNodeKind, WorkflowPortType } from '../records/workflow.ts';
+import type { WorkflowNodeKind, WorkflowPortId, WorkflowPortType } from '../records/workflow.ts';
 
 export interface WorkflowPort {
-  id: string;
+  id: WorkflowPortId;
   label: string;
   type: WorkflowPortType;
   direction: 'in' | 'out';
@@ -74,7 +74,7 @@ function readPorts(kind: string): readonly WorkflowPort[] {
 }
 
 function input(
-  id: string,
+  id: WorkflowPortId,
   label: string,
   type: WorkflowPortType,
   flags: Pick<WorkflowPort, 'required' | 'multiple'> = {},
@@ -82,6 +82,6 @@ function input(
   return { id, label, type, direction: 'in', ...flags };
 }
 
-function output(id: string, label: string, type: WorkflowPortType): WorkflowPort {
+function output(id: WorkflowPortId, label: string, type: WorkflowPortType): WorkflowPort {
   return { id, label, type, direction: 'out' };
 }

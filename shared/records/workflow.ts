@@ -21,6 +21,7 @@ export type WorkflowNodeKind =
 
 export type WorkflowNodeStatus = 'idle' | 'ready' | 'running' | 'done' | 'failed';
 export type WorkflowPortType = 'image' | 'prompt' | 'bundle' | 'video';
+export type WorkflowPortId = WorkflowPortType | 'sourceImage' | 'items';
 
 /** One node of a workflow. Which of the optional fields it carries depends on its kind. */
 export interface WorkflowNode {
@@ -77,9 +78,9 @@ export interface WorkflowNode {
 export interface WorkflowEdge {
   id: string;
   fromNodeId: string;
-  fromPort: string;
+  fromPort: WorkflowPortId;
   toNodeId: string;
-  toPort: string;
+  toPort: WorkflowPortId;
   dataType: WorkflowPortType;
 }
 

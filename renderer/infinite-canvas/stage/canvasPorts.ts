@@ -6,13 +6,14 @@ import type {
   WorkflowEdge,
   WorkflowNode,
   WorkflowNodeKind,
+  WorkflowPortId,
   WorkflowPortType,
 } from '../../../shared/records/workflow.ts';
 import { createId } from '../createId.ts';
 
 /** One port of a node kind. An input that is not `multiple` takes one edge. */
 export interface CanvasPort {
-  id: string;
+  id: WorkflowPortId;
   label: string;
   direction: 'in' | 'out';
   dataType: WorkflowPortType;
@@ -85,5 +86,5 @@ export const createEdge = (
   fromNodeId: string,
   { id: fromPort, dataType }: Pick<CanvasPort, 'id' | 'dataType'>,
   toNodeId: string,
-  toPort: string,
+  toPort: WorkflowPortId,
 ): WorkflowEdge => ({ id: createId(), fromNodeId, fromPort, toNodeId, toPort, dataType });

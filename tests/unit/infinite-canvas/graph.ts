@@ -1,4 +1,4 @@
-import type { WorkflowEdge, WorkflowNode, WorkflowNodeKind } from '../../../shared/records/workflow.ts';
+import type { WorkflowEdge, WorkflowNode, WorkflowNodeKind, WorkflowPortId } from '../../../shared/records/workflow.ts';
 
 /** A node titled like its id. */
 export function makeNode(id: string, kind: WorkflowNodeKind, patch: Partial<WorkflowNode> = {}): WorkflowNode {
@@ -7,6 +7,11 @@ export function makeNode(id: string, kind: WorkflowNodeKind, patch: Partial<Work
 
 /** Reads "A.image > B.sourceImage". */
 export function makeEdge(ends: string, dataType: WorkflowEdge['dataType'] = 'image'): WorkflowEdge {
-  const [fromNodeId, fromPort, toNodeId, toPort] = ends.split(/\.| > /) as [string, string, string, string];
+  const [fromNodeId, fromPort, toNodeId, toPort] = ends.split(/\.| > /) as [
+    string,
+    WorkflowPortId,
+    string,
+    WorkflowPortId,
+  ];
   return { id: ends, fromNodeId, fromPort, toNodeId, toPort, dataType };
 }

@@ -80,7 +80,7 @@ async function openWorkflow(settings: Partial<WorkflowSettings> = {}, change: Pa
     createNode('first', shot),
     createNode('second', { ...shot, kind: 'imageToImage', prompt: '阳光', ...change }),
   ];
-  const edge = { fromPort: 'image', toPort: 'sourceImage', dataType: 'image' as const };
+  const edge = { fromPort: 'image', toPort: 'sourceImage', dataType: 'image' } as const;
   const workflowEdges = [
     { id: '1', fromNodeId: 'queue', toNodeId: 'first', ...edge },
     { id: '2', fromNodeId: 'first', toNodeId: 'second', ...edge },
@@ -184,7 +184,10 @@ test('after a pause, a retry orders only what is missing', async () => {
   }));
   await database.saveCanvasProject(userId, { ...project, workflowNodes });
   await runner.start(userId, projectId);
-  await runner.retryQueueItem(userId, projectId, read().queue[0]!.id);
+  let isRetried = false;
+  const retry = runner.retryQueueItem(userId, projectId, read().queue[0]!.id).finally(() => (isRetried = true));
+  while (!isRetried) await runner.resumeForUser(userId); // Every look at the history resumes.
+  await retry;
   await waitFor(areAll('completed'));
   expect(read().steps.map(({ nodeId, attempt }) => [nodeId, attempt])).toEqual([
     ['first', 0],
