@@ -186,11 +186,11 @@ export class CanvasWorkflowRunner {
 
   /** Goes on where the item stopped: what has been made and paid is not ordered again. */
   async retryQueueItem(userId: string, projectId: string, itemId: string): Promise<void> {
-    if (!this.#records.findItem(userId, projectId, itemId)) throw new Error('找不到队列图片。');
+    await this.#database.recoverInterruptedCanvasWork(userId, this.#stops.executingItems);
+    const item = this.#records.findItem(userId, projectId, itemId);
+    if (!item) throw new Error('找不到队列图片。');
     if (this.#stops.canceledItems.has(itemId)) throw new Error('任务正在取消收尾，请等待云端确认后再重试。');
     if (this.#stops.executingItems.has(itemId)) return; // It is at work already.
-    await this.#database.recoverInterruptedCanvasWork(userId, this.#stops.executingItems);
-    const item = this.#records.findItem(userId, projectId, itemId)!;
     const run = item.activeRunId ? this.#database.getCanvasWorkflowRun(userId, item.activeRunId) : null;
     const steps = run ? this.#database.listCanvasRunSteps(run.id) : [];
     const keys = new Set(steps.map(({ idempotencyKey }) => idempotencyKey));
@@ -198,19 +198,17 @@ export class CanvasWorkflowRunner {
       throw new Error('远端任务仍在运行或取消确认中；为避免重复生成，请等待任务进入终态后再重试。');
     }
     const resumable = run && this.#isResumable(run, steps, item) ? run : null;
+    const activeRunId = resumable?.id;
+    const attempt = item.attempt + 1;
+    // All at once: whoever looks in between would take the run for ended, and it would be paid anew.
+    const writes: Promise<unknown>[] = [];
     if (resumable) {
       const ended = steps.filter(({ status }) => ['failed', 'blocked', 'canceled'].includes(status));
-      await Promise.all(ended.map((step) => this.#database.upsertCanvasRunStep(retryStep(step))));
-      await this.#records.storeRun({ ...resumable, status: 'running', error: undefined, finishedAt: undefined });
+      writes.push(...ended.map((step) => this.#database.upsertCanvasRunStep(retryStep(step))));
+      writes.push(this.#records.storeRun({ ...resumable, status: 'running', error: undefined, finishedAt: undefined }));
     }
-    const attempt = item.attempt + 1;
-    const queueItem = await this.#records.storeItem({
-      ...item,
-      status: 'pending',
-      attempt,
-      error: undefined,
-      activeRunId: resumable?.id,
-    });
+    const storing = this.#records.storeItem({ ...item, status: 'pending', attempt, error: undefined, activeRunId });
+    const [queueItem] = await Promise.all([storing, ...writes]);
     this.#records.emitState(userId, projectId, { queueItem });
     this.#startLoop(userId, projectId);
   }
@@ -355,8 +353,10 @@ export class CanvasWorkflowRunner {
 
   async #cancelItem(item: CanvasQueueItem): Promise<CanvasQueueItem> {
     if (this.#stops.executingItems.has(item.id)) this.#stops.canceledItems.add(item.id);
-    const canceled = await this.#records.storeItem({ ...item, status: 'canceled', error: undefined });
-    if (item.activeRunId) await this.#database.transitionCanvasRunSteps(item.activeRunId, 'canceled');
+    const [canceled] = await Promise.all([
+      this.#records.storeItem({ ...item, status: 'canceled', error: undefined }),
+      item.activeRunId && this.#database.transitionCanvasRunSteps(item.activeRunId, 'canceled'),
+    ]);
     return canceled;
   }
 
