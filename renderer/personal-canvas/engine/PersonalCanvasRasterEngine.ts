@@ -13,7 +13,7 @@ import { readRasterRect, writeRasterRect } from './rasterRegions.ts';
 import { clampRect, unionRects } from './rects.ts';
 import { rasterizeSelectionRegion } from './selectionRegions.ts';
 import type { FillLimits } from './SmartFillState.ts';
-import { paintStrokeEffect, strokeLabels, type StrokeEffect } from './strokeEffects.ts';
+import { keepOutline, paintStrokeEffect, strokeLabels, type StrokeEffect } from './strokeEffects.ts';
 import { createStrokeMask, paintStrokeSegment } from './strokeMask.ts';
 
 /** A smart fill that is under way. */
@@ -154,16 +154,17 @@ export class PersonalCanvasRasterEngine extends DocumentRenderer {
     return { ...stroke, options: { ...stroke.options, source } };
   }
 
-  #fill(
+  async #fill(
     prepared: ActiveStroke | FullResolutionStroke,
     operation: PendingFill,
     options: StrokeEndOptions,
   ): Promise<RasterImage> {
     const { smartFillMode: mode = 'auto' } = ('contextRect' in prepared ? prepared.stroke : prepared).options;
     const { source, patchRadius } = 'contextRect' in prepared ? prepared : prepared.options;
-    return operation.worker
+    const fill = await (operation.worker
       ? this.runSmartFillWorkerRaster(source, prepared.mask, mode, patchRadius, operation, options)
-      : contentAwareFill(source, prepared.mask, mode, { ...this.#fillLimits, ...options, patchRadius });
+      : contentAwareFill(source, prepared.mask, mode, { ...this.#fillLimits, ...options, patchRadius }));
+    return keepOutline(fill, source);
   }
 
   /** A fill may cover a quarter of the picture, however small the region is that it is computed from. */

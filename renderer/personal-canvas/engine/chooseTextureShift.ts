@@ -16,7 +16,7 @@ export interface Wound {
   open: CoverageMask;
 }
 
-/** A part of the wound that is healed at once, with the healthy pixels that touch it and their mean colour. */
+/** A part of the wound that is healed at once, with the healthy pixels that touch it, their mean colour and highest alpha. */
 export interface WoundSection {
   area: CanvasRect;
   pixels: CanvasPoint[];
@@ -124,5 +124,6 @@ export function findTexture({ source, mask }: Wound, point: CanvasPoint, shift: 
   return mask[pixel] || !source.data[pixel * 4 + 3] ? -1 : pixel;
 }
 
+/** Only colours have a texture; soft edges nearby must not make the wound transparent. */
 export const readTexture = ({ source }: Wound, { colour }: WoundSection, pixel: number, channel: number): number =>
-  pixel < 0 ? colour[channel]! : source.data[pixel * 4 + channel]!;
+  pixel < 0 || channel === 3 ? colour[channel]! : source.data[pixel * 4 + channel]!;

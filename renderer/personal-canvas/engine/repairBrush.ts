@@ -55,7 +55,7 @@ function healArea(wound: Wound, area: CanvasRect, sampleRadius: number): boolean
   const differences = section.ring.map((point) => {
     const pixel = point.y * result.width + point.x;
     const texture = findTexture(wound, point, shift);
-    return [0, 1, 2, 3].map(
+    return [0, 1, 2].map(
       (channel) => result.data[pixel * 4 + channel]! - readTexture(wound, section, texture, channel),
     );
   });
@@ -83,7 +83,7 @@ function healArea(wound: Wound, area: CanvasRect, sampleRadius: number): boolean
  * and would run into the wound as a stain.
  */
 function listUsual(colours: readonly number[][]): number[] {
-  const means = [0, 1, 2, 3].map((channel) => mean(colours.map((colour) => colour[channel]!)));
+  const means = [0, 1, 2].map((channel) => mean(colours.map((colour) => colour[channel]!)));
   const distances = colours.map((colour) =>
     colour.reduce((sum, value, channel) => sum + (value - means[channel]!) ** 2, 0),
   );
@@ -107,5 +107,6 @@ function examineArea({ result, open }: Wound, core: CanvasRect): WoundSection {
   const ring = maskOuterRing(hole, area.width, area.height)
     .map(({ x, y }) => ({ x: x + area.x, y: y + area.y }))
     .filter(({ x, y }) => !open[y * result.width + x] && result.data[(y * result.width + x) * 4 + 3]);
-  return { area, pixels, ring, colour: [...averageColorAt(result, ring), 255] };
+  const alpha = Math.max(...ring.map(({ x, y }) => result.data[(y * result.width + x) * 4 + 3]!));
+  return { area, pixels, ring, colour: [...averageColorAt(result, ring), alpha] };
 }

@@ -54,8 +54,16 @@ export function paintStrokeEffect(target: RasterImage, stroke: StrokeEffect, rec
 function computeEffect({ tool, source, mask, size, radius, strength, fill, fillLimits }: StrokeEffect): RasterImage {
   if (tool === 'blur') return maskedBlur(source, mask, radius ?? 8, strength ?? 0.5);
   if (tool === 'sharpen') return maskedSharpen(source, mask, radius ?? 1.5, strength ?? 0.75);
-  if (tool === 'smart-eraser') return fill ?? smoothFillSync(source, mask, fillLimits);
-  return repairBrush(source, mask, { sampleRadius: Math.max(2, size * 0.75) });
+  if (tool === 'smart-eraser') return fill ?? keepOutline(smoothFillSync(source, mask, fillLimits), source);
+  return keepOutline(repairBrush(source, mask, { sampleRadius: Math.max(2, size * 0.75) }), source);
+}
+
+/** Takes back, in place, what an effect has added beside a cut-out product. */
+export function keepOutline(effect: RasterImage, source: RasterImage): RasterImage {
+  for (let offset = 3; offset < effect.data.length; offset += 4) {
+    effect.data[offset] = Math.min(effect.data[offset]!, source.data[offset]!);
+  }
+  return effect;
 }
 
 /** Lays the effect over the target inside the rect, as strongly as the mask covers each pixel. */
