@@ -52,7 +52,7 @@ export function paintStrokeEffect(target: RasterImage, stroke: StrokeEffect, rec
 }
 
 function computeEffect({ tool, source, mask, size, radius, strength, fill, fillLimits }: StrokeEffect): RasterImage {
-  if (tool === 'blur') return maskedBlur(source, mask, radius ?? 8, strength ?? 0.5);
+  if (tool === 'blur') return keepOutline(maskedBlur(source, mask, radius ?? 8, strength ?? 0.5), source);
   if (tool === 'sharpen') return maskedSharpen(source, mask, radius ?? 1.5, strength ?? 0.75);
   if (tool === 'smart-eraser') return fill ?? keepOutline(smoothFillSync(source, mask, fillLimits), source);
   return keepOutline(repairBrush(source, mask, { sampleRadius: Math.max(2, size * 0.75) }), source);

@@ -139,18 +139,21 @@ describe('strokes', () => {
     );
   });
 
-  test.each(['repair', 'smart-eraser'] as const)('with the tool "%s" add nothing beside a cut-out', async (tool) => {
-    const { engine, document, begin } = open(100, 80);
-    const { data } = engine.fullResolution;
-    for (let pixel = 0; pixel < 8000; pixel += 1) if (pixel % 100 >= 20) data.fill(0, pixel * 4, pixel * 4 + 4);
-    begin({ tool });
-    await engine.endStrokeAsync(document);
-    const painted = engine.getRaster('repair')!.data;
-    const columns = [...new Uint8Array(8000).keys()]
-      .filter((pixel) => painted[pixel * 4 + 3])
-      .map((pixel) => pixel % 100);
-    expect(Math.max(...columns)).toBe(19);
-  });
+  test.each(['repair', 'smart-eraser', 'blur'] as const)(
+    'with the tool "%s" add nothing beside a cut-out',
+    async (tool) => {
+      const { engine, document, begin } = open(100, 80);
+      const { data } = engine.fullResolution;
+      for (let pixel = 0; pixel < 8000; pixel += 1) if (pixel % 100 >= 20) data.fill(0, pixel * 4, pixel * 4 + 4);
+      begin({ tool });
+      await engine.endStrokeAsync(document);
+      const painted = engine.getRaster('repair')!.data;
+      const columns = [...new Uint8Array(8000).keys()]
+        .filter((pixel) => painted[pixel * 4 + 3])
+        .map((pixel) => pixel % 100);
+      expect(Math.max(...columns)).toBe(19);
+    },
+  );
 
   test('the clone stamp looks only at its two places', () => {
     const { engine, document, picture, begin } = open(600, 400, 300);
