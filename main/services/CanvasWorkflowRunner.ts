@@ -186,11 +186,13 @@ export class CanvasWorkflowRunner {
 
   /** Goes on where the item stopped: what has been made and paid is not ordered again. */
   async retryQueueItem(userId: string, projectId: string, itemId: string): Promise<void> {
-    await this.#database.recoverInterruptedCanvasWork(userId, this.#stops.executingItems);
+    const { canceledItems, executingItems } = this.#stops;
+    if (!this.#records.findItem(userId, projectId, itemId)) throw new Error('找不到队列图片。');
+    if (canceledItems.has(itemId)) throw new Error('任务正在取消收尾，请等待云端确认后再重试。');
+    if (executingItems.has(itemId)) return; // It is at work already.
+    await this.#database.recoverInterruptedCanvasWork(userId, executingItems);
     const item = this.#records.findItem(userId, projectId, itemId);
-    if (!item) throw new Error('找不到队列图片。');
-    if (this.#stops.canceledItems.has(itemId)) throw new Error('任务正在取消收尾，请等待云端确认后再重试。');
-    if (this.#stops.executingItems.has(itemId)) return; // It is at work already.
+    if (!item || executingItems.has(itemId)) return; // Removed or taken up meanwhile.
     const run = item.activeRunId ? this.#database.getCanvasWorkflowRun(userId, item.activeRunId) : null;
     const steps = run ? this.#database.listCanvasRunSteps(run.id) : [];
     const keys = new Set(steps.map(({ idempotencyKey }) => idempotencyKey));

@@ -66,15 +66,15 @@ export class ItemExecution {
       await this.#settle(item, { ...run, status: failed > 0 ? statusOfFailures : 'completed' }, error);
     } catch (error) {
       if (stops.removedProjects.has(projectId) || !records.hasProject(userId, projectId)) throw error;
+      if (error instanceof CancelRequested || stops.canceledItems.has(item.id)) {
+        await records.storeRun({ ...run, status: 'canceled', finishedAt: nowIso() });
+        await records.storeItem({ ...item, status: 'canceled' });
+        return runner.database.transitionCanvasRunSteps(run.id, 'canceled');
+      }
       if (error instanceof PauseRequested) {
         await records.storeItem({ ...item, status: 'pending' });
         await runner.database.transitionCanvasRunSteps(run.id, 'pending');
         throw error;
-      }
-      if (error instanceof CancelRequested) {
-        await records.storeRun({ ...run, status: 'canceled', finishedAt: nowIso() });
-        await records.storeItem({ ...item, status: 'canceled' });
-        return runner.database.transitionCanvasRunSteps(run.id, 'canceled');
       }
       if (isBlockingError(error)) throw error;
       const message = describeFailure(error);

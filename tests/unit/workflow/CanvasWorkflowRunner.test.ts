@@ -169,6 +169,7 @@ test('after a pause, a retry orders only what is missing', async () => {
   await runner.start(userId, projectId);
   await waitFor((steps) => steps.some(({ nodeId, remoteJobId }) => nodeId === 'second' && remoteJobId));
   expect(await runner.pause(userId, projectId)).toMatchObject({ status: 'paused', intent: 'paused' });
+  runner.suspendUser(userId); // A sign-out changes nothing about what the user has stopped.
   standIn.control.release();
   await vi.waitUntil(() => !runner.hasActiveWork());
   expect(read().items).toEqual(['canceled']);
@@ -184,10 +185,9 @@ test('after a pause, a retry orders only what is missing', async () => {
   }));
   await database.saveCanvasProject(userId, { ...project, workflowNodes });
   await runner.start(userId, projectId);
-  let isRetried = false;
-  const retry = runner.retryQueueItem(userId, projectId, read().queue[0]!.id).finally(() => (isRetried = true));
-  while (!isRetried) await runner.resumeForUser(userId); // Every look at the history resumes.
-  await retry;
+  const retry = runner.retryQueueItem(userId, projectId, read().queue[0]!.id).then(() => true);
+  let isRetried: boolean | void = false;
+  while (!isRetried) isRetried = await Promise.race([retry, runner.resumeForUser(userId)]); // as looks at the history do
   await waitFor(areAll('completed'));
   expect(read().steps.map(({ nodeId, attempt }) => [nodeId, attempt])).toEqual([
     ['first', 0],
