@@ -25,19 +25,8 @@ export class CandidateUploads {
       if (entity && entity.status !== 'deleted') await library.trash(entity, deletedAt);
       return;
     }
-    let link = entity;
-    if (link?.status === 'deleted' && !deleted) {
-      const restored = await library.cloud.restoreCloudLibraryItem(link.cloudItemId);
-      // Of an item that was deleted for good elsewhere, the files are gone and have to be sent again.
-      const isWhole = restored.assets.length >= candidate.files.length;
-      // It may also have been changed there before it was deleted.
-      const isNewer = link.contentHash === contentHash && hashJson(restored.payload) !== contentHash;
-      if (isWhole && isNewer) return this.#receivedItems.applyRemoteItem(restored, candidate);
-      // What was done to it in the recycle bin is still to be sent.
-      const isCurrent = candidate.updatedAt <= (readHistoryJob(restored.payload)?.updatedAt ?? candidate.updatedAt);
-      link = entityFromItem(library.userId, localId, restored, isWhole && isCurrent ? contentHash : '');
-      await library.storeEntity(link);
-    }
+    const isBack = entity?.status === 'deleted' && !deleted;
+    const link = isBack ? await this.#restoreItem(candidate, entity) : entity;
     if (link?.contentHash === contentHash) {
       if (deleted && link.status !== 'deleted') await library.trash(link, candidate.updatedAt);
       return;
@@ -60,6 +49,27 @@ export class CandidateUploads {
       const hasVersions = 'versions' in candidate.canonicalPayload;
       await library.records.markCloudCanvasExtensionsHydrated(library.userId, localId, hasVersions);
     }
+  }
+
+  /** Takes the item out of the cloud's recycle bin. Answers the record's link, which tells whether it is to be sent. */
+  async #restoreItem(candidate: PreparedCandidate, link: CloudSyncEntity): Promise<CloudSyncEntity> {
+    const { userId, cloud } = this.#library;
+    const { localId, contentHash, files, updatedAt } = candidate;
+    const restored = await cloud.restoreCloudLibraryItem(link.cloudItemId);
+    // Of an item that was deleted for good elsewhere, the files are gone and have to be sent again.
+    const isWhole = restored.assets.length >= files.length;
+    const isChangedThere = isWhole && ![link.contentHash, contentHash].includes(hashJson(restored.payload));
+    if (isChangedThere && link.contentHash === contentHash) {
+      await this.#receivedItems.applyRemoteItem(restored, candidate);
+      return link;
+    }
+    const isChangedHere = updatedAt > (readHistoryJob(restored.payload)?.updatedAt ?? updatedAt);
+    const isSent = isWhole && !isChangedThere && !isChangedHere;
+    // The old revision makes two records of what was changed on both sides.
+    const { revision } = isChangedThere ? link : restored;
+    const newLink = { ...entityFromItem(userId, localId, restored, isSent ? contentHash : ''), revision };
+    await this.#library.storeEntity(newLink);
+    return newLink;
   }
 
   /** The record here takes the cloud's version; what was here comes back as a record of its own. */

@@ -148,10 +148,10 @@ export class ReceivedItems {
       const received = readGalleryItem(payload);
       if (!received) return false;
       const { title } = item.conflictOfId ? item : received;
-      // When the picture was pinned on two computers, both keep the older pin.
+      // When the picture was pinned on two computers, both keep the newer pin: it may have replaced the older one.
       const twin = records.getGalleryItemByPath(userId, received.imagePath);
       if (twin && twin.id !== id) {
-        if (twin.createdAt <= received.createdAt) return false;
+        if (twin.createdAt >= received.createdAt) return false;
         await records.removeGalleryItem(userId, twin.id);
       }
       await records.upsertCloudGalleryItem({ ...received, id, userId, title });

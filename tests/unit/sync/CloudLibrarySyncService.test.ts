@@ -268,6 +268,18 @@ test('a work that changes between two runs while it leaves the recycle bin arriv
   expect(await laptop.readPicture('job')).toBe('cup.png');
 });
 
+test('a picture that was taken out of the gallery and pinned again stays in it everywhere', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const request = { imagePath: await studio.addFile('cup.png'), title: '杯子' };
+  const { id, createdAt } = await studio.database.addGalleryItem(studio.userId, request);
+  await settle(studio, laptop);
+  await studio.database.removeGalleryItem(studio.userId, id);
+  await vi.waitUntil(() => new Date().toISOString() > createdAt, { interval: 1 });
+  await studio.database.addGalleryItem(studio.userId, request);
+  await settle(studio, laptop);
+  expect(laptop.database.listGalleryItems(laptop.userId)).toHaveLength(1);
+});
+
 test('a gallery that was sorted on both computers holds each picture once', async () => {
   const [studio, laptop] = [await openComputer(), await openComputer()];
   const pin = async (name: string) =>
@@ -423,10 +435,11 @@ test('a work keeps one path in all records that show it, also where it arrives',
     laptop.userId,
     createWorkflow([createNode('a', { sourcePath: first.imagePath })]),
   );
-  await pin(studio);
+  await vi.waitUntil(() => new Date().toISOString() > first.createdAt, { interval: 1 });
+  const second = await pin(studio);
   await settle(laptop, studio);
-  expect(studio.database.listGalleryItems(studio.userId)).toMatchObject([{ id: first.id, imagePath: picture }]);
-  expect(laptop.database.listGalleryItems(laptop.userId)).toEqual([first]);
+  expect(studio.database.listGalleryItems(studio.userId)).toEqual([second]);
+  expect(laptop.database.listGalleryItems(laptop.userId)).toEqual([{ ...second, imagePath: first.imagePath }]);
   expect(studio.database.getCanvasProject(studio.userId, id)?.workflowNodes[0]?.sourcePath).toBe(picture);
 });
 
