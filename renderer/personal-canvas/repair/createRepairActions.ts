@@ -55,7 +55,10 @@ export function createRepairActions({ store: { get, set }, handleDirtyChange }: 
     return { project, source, currentSource };
   }
 
-  const createVersion = async ({ id: projectId }: CanvasProject, reason: CanvasVersionReason): Promise<void> => {
+  const createRepairActionVersion = async (
+    { id: projectId }: CanvasProject,
+    reason: CanvasVersionReason,
+  ): Promise<void> => {
     await window.lensmora.createCanvasProjectVersion({ projectId, reason });
   };
 
@@ -126,7 +129,7 @@ export function createRepairActions({ store: { get, set }, handleDirtyChange }: 
   }
 
   async function exportThroughBridge({ blob, format, fileName }: PersonalCanvasExportRequest): Promise<void> {
-    await createVersion(requireOpen().project, 'export');
+    await createRepairActionVersion(requireOpen().project, 'export');
     await window.lensmora.exportCanvasBinary({
       bytes: await readBytes(blob),
       title: stripExtension(fileName),
@@ -138,7 +141,7 @@ export function createRepairActions({ store: { get, set }, handleDirtyChange }: 
   async function saveAsNewGalleryImage({ blob }: PersonalCanvasExportRequest): Promise<void> {
     const { project, currentSource } = requireOpen('修图来源尚未准备完成。');
     const { providerId, modelId, jobId, presetId } = currentSource;
-    await createVersion(project, 'newResult');
+    await createRepairActionVersion(project, 'newResult');
     const { imagePath } = await savePng(project.id, 'render', blob);
     const title = resultTitle(currentSource);
     const item = { imagePath, mediaType: 'image', title, providerId, modelId, jobId, presetId } as const;
@@ -150,7 +153,7 @@ export function createRepairActions({ store: { get, set }, handleDirtyChange }: 
     const failure = '当前图片不是无限画布结果，不能替换来源节点。';
     const { project, source, currentSource: knownSource } = requireOpen(failure);
     if (knownSource.kind !== 'infiniteCanvas') throw new Error(failure);
-    await createVersion(project, 'replace');
+    await createRepairActionVersion(project, 'replace');
     const { imagePath: resultPath } = await savePng(project.id, 'render', blob);
     const currentSource = await findCurrentRevision(knownSource);
     const { graphRevision, galleryItem } = await window.lensmora.commitCanvasRepairResult({
