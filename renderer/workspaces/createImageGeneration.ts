@@ -16,15 +16,16 @@ import type { ImageInputs } from './createImageInputs.ts';
 import { createImageQueueActions } from './createImageQueueActions.ts';
 import type { RatioAdaptation } from './createRatioAdaptation.ts';
 import type { ResultExports } from './createResultExports.ts';
-import { type ItemOutcome, readJobOutcome } from './generationQueue.ts';
+import { findLateJob, type ItemOutcome, readJobOutcome } from './generationQueue.ts';
 import {
   attachImageQueueJobId,
   findNextQueuedImageItem,
   finishImageQueueItem,
+  retryImageQueueItem,
   startImageQueueItem,
   validateImageQueueItem,
 } from './imageQueue.ts';
-import { failedPresetIds, jobErrorKey } from './jobRecords.ts';
+import { failedPresetIds, isImageJob, jobErrorKey } from './jobRecords.ts';
 import type { ImageQueueItem } from './queueRecords.ts';
 import { watchDomesticQuote } from './watchDomesticQuote.ts';
 
@@ -68,16 +69,31 @@ export function createImageGeneration(
   const changeQueue = (change: (queue: ImageQueueItem[]) => ImageQueueItem[]): void =>
     store.set(({ imageQueue }) => ({ imageQueue: change(imageQueue) }));
 
-  /** Shows a finished job on the page: its pictures in front, its failures as cards. */
-  function mergeJob(job: ImageGenerationJob): void {
+  /** Shows what a job has brought: its pictures in front, its failures as cards. */
+  function showWorks(job: ImageGenerationJob): void {
     const failures: FailureEntry[] = job.errors.map((error, index) => ({ key: jobErrorKey(job, index), job, error }));
     const keys = new Set(failures.map(({ key }) => key));
+    const paths = new Set(job.results.map(({ imagePath }) => imagePath));
     store.set(({ imageResults, imageFailures }) => ({
-      activeImageJob: job,
-      currentImageJobId: null, // nothing is left to cancel
-      imageResults: [...job.results, ...imageResults],
+      imageResults: [...job.results, ...imageResults.filter(({ imagePath }) => !paths.has(imagePath))],
       imageFailures: [...failures, ...imageFailures.filter(({ key }) => !keys.has(key))],
     }));
+  }
+
+  function mergeJob(job: ImageGenerationJob): void {
+    store.set({ activeImageJob: job, currentImageJobId: null }); // nothing is left to cancel
+    showWorks(job);
+  }
+
+  /** Pictures that come after their entry was given up are shown like all others. Each change asks for the next. */
+  function takeLateJob(): void {
+    const { imageQueue, historyJobs } = store.get();
+    const late = findLateJob(imageQueue, historyJobs.filter(isImageJob));
+    if (!late) return;
+    const { itemId, job } = late;
+    showWorks(job);
+    const outcome = readJobOutcome(job, uiTexts.generationFailed);
+    changeQueue((queue) => finishImageQueueItem(retryImageQueueItem(queue, itemId), itemId, outcome));
   }
 
   /** An entry that was cancelled and ordered again meanwhile runs once more, unless its pictures came after all. */
@@ -244,9 +260,11 @@ export function createImageGeneration(
       ({ session, isGeneratingImages, imageQueue }) => [session?.userId, isGeneratingImages, imageQueue],
       runQueue,
     );
+    const stopTaking = store.watch(({ imageQueue, historyJobs }) => [imageQueue, historyJobs], takeLateJob);
     const stopQuoting = watchDomesticQuote(context);
     return () => {
       stopRunning();
+      stopTaking();
       stopQuoting();
     };
   }

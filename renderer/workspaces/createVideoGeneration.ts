@@ -11,7 +11,8 @@ import { uiTexts } from '../app-shell/uiTexts.ts';
 import type { ResultExports } from './createResultExports.ts';
 import { createVideoQueueActions } from './createVideoQueueActions.ts';
 import { deriveVideoWorkspace, findVideoModel } from './deriveVideoWorkspace.ts';
-import { readJobOutcome } from './generationQueue.ts';
+import { findLateJob, readJobOutcome } from './generationQueue.ts';
+import { isVideoJob } from './jobRecords.ts';
 import type { VideoQueueItem } from './queueRecords.ts';
 import {
   attachVideoQueueJobId,
@@ -47,6 +48,16 @@ export function createVideoGeneration(
     store.set(({ videoResults }) => ({
       videoResults: [...results, ...videoResults.filter(({ videoPath }) => !paths.has(videoPath))],
     }));
+  }
+
+  /** Videos that come after their entry was given up are shown like all others. Each change asks for the next. */
+  function takeLateJob(): void {
+    const { videoQueue, historyJobs } = store.get();
+    const late = findLateJob(videoQueue, historyJobs.filter(isVideoJob));
+    if (!late) return;
+    addSessionVideoResults(late.job.results);
+    const outcome = readJobOutcome(late.job, uiTexts.videoFailed);
+    changeQueue((queue) => finishVideoQueueItem(queue, late.itemId, outcome));
   }
 
   async function runVideoQueueItem({ id, snapshot }: VideoQueueItem, requestId: string): Promise<void> {
@@ -149,6 +160,7 @@ export function createVideoGeneration(
       ({ session, isGeneratingVideo, videoQueue }) => [session?.userId, isGeneratingVideo, videoQueue],
       () => void runQueue(),
     );
+    const stopTaking = store.watch(({ videoQueue, historyJobs }) => [videoQueue, historyJobs], takeLateJob);
     const stopQuoting = watchQuote(store, {
       listInputs: (state) => {
         const { aspectRatio, durationSeconds } = deriveVideoWorkspace(state);
@@ -171,6 +183,7 @@ export function createVideoGeneration(
     });
     return () => {
       stopRunning();
+      stopTaking();
       stopQuoting();
     };
   }

@@ -78,14 +78,27 @@ export function readJobOutcome(job: GenerationJob, failure: string): ItemOutcome
   };
 }
 
-/** Why a failed entry must not be ordered again: its first order has gone on without the page. */
+/** The job of an entry whose run was cut off, by a lost line or the end of the app. It goes on without the page. */
+const findLostJob = <Job extends GenerationJob>({ status, jobId }: AnyItem, jobs: readonly Job[]): Job | undefined =>
+  status === 'failed' ? jobs.find(({ id }) => id === jobId) : undefined;
+
+/** One of them that has made something after all, with its entry. */
+export function findLateJob<Job extends GenerationJob>(
+  items: readonly AnyItem[],
+  jobs: readonly Job[],
+): { itemId: string; job: Job } | undefined {
+  for (const item of items) {
+    const job = findLostJob(item, jobs);
+    if (job && !isActiveJob(job) && job.status !== 'failed' && job.results.length > 0) return { itemId: item.id, job };
+  }
+  return undefined;
+}
+
+/** Pictures that are ordered again join the job under way; a video would be made and paid twice. */
 export function findRetryProblem(items: readonly AnyItem[], id: string, jobs: readonly GenerationJob[]): string | null {
   const item = items.find((candidate) => candidate.id === id);
-  const job = item?.status === 'failed' ? jobs.find((candidate) => candidate.id === item.jobId) : undefined;
-  if (!job) return null;
-  // Pictures that are ordered again join the job under way; a video would be made and paid twice.
-  if (isActiveJob(job)) return isVideoJob(job) ? '云端仍在处理这个视频，完成后会出现在历史作品中。' : null;
-  return job.results.length > 0 ? '这一项已经生成，结果在历史作品中。' : null;
+  const job = item && findLostJob(item, jobs);
+  return job && isVideoJob(job) && isActiveJob(job) ? '云端仍在处理这个视频，完成后会出现在历史作品中。' : null;
 }
 
 /** What the end of a run changes in its entry. */

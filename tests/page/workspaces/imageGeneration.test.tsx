@@ -115,15 +115,24 @@ test('an entry is not made again when its pictures came after all', async () => 
   generations[0]!.finish({ id: 'a' });
   await vi.waitUntil(() => !store.get().isGeneratingImages);
   expect(statuses(page)).toEqual(['completed']);
+});
 
-  // As after a start of the app whose last run was cut off, and went on in the background.
-  store.set(({ imageQueue, activeImageJob }) => ({
-    imageQueue: imageQueue.map((item) => ({ ...item, status: 'failed' })),
-    historyJobs: [activeImageJob!],
+test('pictures of runs that were cut off come to the page when their jobs have ended', async () => {
+  const { page, generations } = await openWorkspace();
+  const { imageGeneration, store } = page;
+  imageGeneration.requestImageGeneration();
+  imageGeneration.requestImageGeneration();
+  await vi.waitUntil(() => generations.length === 1);
+  const jobs = ['a', 'b'].map((id) => createJob(buildImageGenerationRequest(store.get()), { id }));
+  // As after a start of the app.
+  store.set(({ imageQueue }) => ({
+    imageQueue: imageQueue.map((item, index) => ({ ...item, status: 'failed', jobId: jobs[index]!.id })),
+    historyJobs: jobs.map((job) => ({ ...job, status: 'running', results: [] })),
   }));
-  imageGeneration.retryQueueItem(id);
-  expect(statuses(page)).toEqual(['failed']);
-  expect(generations).toHaveLength(1);
+  expect(statuses(page)).toEqual(['failed', 'failed']);
+  store.set({ historyJobs: jobs });
+  expect(statuses(page)).toEqual(['completed', 'completed']);
+  expect(store.get().imageResults).toHaveLength(2);
 });
 
 test('a cancelled retry keeps the queue waiting until it has really ended', async () => {
