@@ -5,6 +5,7 @@ import { isOriginalLayer } from '../engine/layerEdits.ts';
 import type { PersonalCanvasDocument, PersonalCanvasLayer } from '../engine/PersonalCanvasDocument.ts';
 import { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
 import { decodeImageToRaster } from './canvasPictures.ts';
+import { clearUnstoredPlaces } from './clearUnstoredPlaces.ts';
 import { createDraftProjectId } from './createDraftProjectId.ts';
 import type { createView } from './createView.ts';
 import type { EditorContext } from './EditorContext.ts';
@@ -107,6 +108,7 @@ async function fillEngine(
       signal.throwIfAborted();
       if (raster) engine.setRaster(layer.id, raster, true);
       await loadLayerTiles(engine, layer);
+      clearUnstoredPlaces(engine, layer);
     } else if (layer.kind === 'image') {
       engine.setImageSource(layer.id, await loadOverlayImage(layer.sourcePath));
     }

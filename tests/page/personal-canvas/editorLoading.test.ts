@@ -1,4 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
+import { clearUnstoredPlaces } from '../../../renderer/personal-canvas/editor/clearUnstoredPlaces.ts';
 import type { PersonalCanvasEditorProps } from '../../../renderer/personal-canvas/editor/editorProps.ts';
 import { loadLayerTiles } from '../../../renderer/personal-canvas/editor/loadLayerTiles.ts';
 import { createPersonalCanvasDocument } from '../../../renderer/personal-canvas/engine/createPersonalCanvasDocument.ts';
@@ -83,5 +84,6 @@ test('a stored tile shows nothing beyond its edge', async () => {
   const painted = engine.createEmptyRaster(layer.id);
   painted.data.fill(255, 0, 214 * 4); // the last of these pixels lies on both sides of the edge
   await loadLayerTiles(engine, layer);
+  clearUnstoredPlaces(engine, layer);
   expect(engine.getFullResolutionLayerTiles(layer.id).map(({ x }) => x)).toEqual([0]);
 });
