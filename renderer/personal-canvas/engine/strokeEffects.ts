@@ -3,7 +3,7 @@ import type { CoverageMask } from './CoverageMask.ts';
 import { maskedBlur, maskedSharpen } from './maskedFilters.ts';
 import type { CanvasPoint, CanvasRect } from './PersonalCanvasDocument.ts';
 import type { RasterImage } from './RasterImage.ts';
-import { readRasterRect, writeRasterRect } from './rasterRegions.ts';
+import { rasterHasContent, readRasterRect, writeRasterRect } from './rasterRegions.ts';
 import { repairBrush } from './repairBrush.ts';
 import { roundHalfUp } from './roundHalfUp.ts';
 import type { FillLimits } from './SmartFillState.ts';
@@ -60,6 +60,7 @@ function computeEffect({ tool, source, mask, size, radius, strength, fill, fillL
 
 /** Takes back, in place, what an effect has added beside a cut-out product. */
 export function keepOutline(effect: RasterImage, source: RasterImage): RasterImage {
+  if (!rasterHasContent(source)) return effect;
   for (let offset = 3; offset < effect.data.length; offset += 4) {
     effect.data[offset] = Math.min(effect.data[offset]!, source.data[offset]!);
   }
