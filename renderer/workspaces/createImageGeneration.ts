@@ -136,7 +136,7 @@ export function createImageGeneration(
       if (!isSameUser()) return;
       const message = errorMessage(error, uiTexts.generationFailed);
       finishRun(id, { status: 'failed', errorMessage: message });
-      showToast(`队列项目失败：${message}；下一项会继续执行。`, 'warn');
+      showToast(`队列项目失败：${message.replace(/。$/, '')}；下一项会继续执行。`, 'warn');
       const noticeId = `image:queue:${id}:failed:${Date.now()}`;
       showTaskNotification('failureOrPartial', noticeId, '排队图片生成失败', message);
       refreshInBackground();
