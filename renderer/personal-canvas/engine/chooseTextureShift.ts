@@ -37,9 +37,7 @@ export function chooseTextureShift(wound: Wound, section: WoundSection, sampleRa
   const plainCost = 4 * measureFit(wound, section, ring, [], null) + 16;
   const measure = (x: number, y: number): Candidate => {
     const shift = { x: roundHalfUp(x), y: roundHalfUp(y) };
-    const isMissing = (point: CanvasPoint): boolean => findTexture(wound, point, shift) < 0;
-    const misses = ring.filter(isMissing).length / ring.length + pixels.filter(isMissing).length / pixels.length;
-    return { shift, cost: measureFit(wound, section, ring, pixels, shift) + (misses / 2) * plainCost };
+    return { shift, cost: measureFit(wound, section, ring, pixels, shift, plainCost / 2) };
   };
   const starts = [1.5 * sampleRadius, 2 * sampleRadius].flatMap((distance) =>
     Array.from({ length: directionCount }, (_, direction) => {
@@ -75,7 +73,7 @@ function pickSamples(points: readonly CanvasPoint[], count: number): CanvasPoint
 
 /**
  * How unevenly the texture differs from the ring, since an even difference can be tinted away, and how far it is from
- * every colour around, which keeps other flaws and objects out.
+ * every colour around, which keeps other flaws and objects out. Places without a texture cost extra.
  */
 function measureFit(
   wound: Wound,
@@ -83,25 +81,27 @@ function measureFit(
   ring: readonly CanvasPoint[],
   pixels: readonly CanvasPoint[],
   shift: CanvasPoint | null,
+  missingCost = 0,
 ): number {
   const { data, width } = wound.result;
   const findOffset = ({ x, y }: CanvasPoint): number => (y * width + x) * 4;
+  let cost = 0;
   const sums = [0, 0, 0];
-  let squares = 0;
   for (const point of ring) {
     const texture = findTexture(wound, point, shift);
+    if (texture < 0) cost += missingCost / ring.length;
     for (let channel = 0; channel < 3; channel += 1) {
       const difference = data[findOffset(point) + channel]! - readTexture(wound, section, texture, channel);
       sums[channel]! += difference;
-      squares += difference * difference;
+      cost += (difference * difference) / ring.length;
     }
   }
-  const unevenness = squares / ring.length - sums.reduce((total, sum) => total + (sum / ring.length) ** 2, 0);
+  for (const sum of sums) cost -= (sum / ring.length) ** 2;
 
   const palette = pickSamples(ring, 16).map(findOffset);
-  let strangeness = 0;
   for (const point of pixels) {
     const texture = findTexture(wound, point, shift);
+    if (texture < 0) cost += missingCost / pixels.length;
     let nearest = Infinity;
     for (const offset of palette) {
       const red = readTexture(wound, section, texture, 0) - data[offset]!;
@@ -109,9 +109,9 @@ function measureFit(
       const blue = readTexture(wound, section, texture, 2) - data[offset + 2]!;
       nearest = Math.min(nearest, red * red + green * green + blue * blue);
     }
-    strangeness += nearest / pixels.length;
+    cost += nearest / pixels.length;
   }
-  return unevenness + strangeness;
+  return cost;
 }
 
 /** The pixel at a distance from the point, or -1 where nothing healthy lies. */
