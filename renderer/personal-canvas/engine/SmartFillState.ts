@@ -49,7 +49,11 @@ export const neighbourOffsets = [
   [1, 1],
 ] as const;
 
-export const countPainted = (mask: CoverageMask): number => mask.reduce((count, value) => count + (value ? 1 : 0), 0);
+export function countPainted(mask: CoverageMask): number {
+  let count = 0;
+  for (let pixel = 0; pixel < mask.length; pixel += 1) if (mask[pixel]) count += 1;
+  return count;
+}
 
 export function prepareFillState(
   image: RasterImage,
@@ -71,7 +75,7 @@ export function prepareFillState(
     image,
     mask,
     result: cloneRaster(image),
-    remaining: mask.map((value) => (value ? 1 : 0)),
+    remaining: new Uint8Array(mask.length),
     queue: new Int32Array(selectedPixels),
     queued: new Uint8Array(mask.length),
     queueHead: 0,
@@ -80,18 +84,22 @@ export function prepareFillState(
     filledPixels: 0,
   };
   for (let pixel = 0; pixel < mask.length; pixel += 1) {
-    if (mask[pixel] && touchesKnownPixel(state, pixel)) enqueue(state, pixel);
+    if (!mask[pixel]) continue;
+    state.remaining[pixel] = 1;
+    if (touchesKnownPixel(state, pixel)) enqueue(state, pixel);
   }
   return state;
 }
 
 function touchesKnownPixel({ image: { width, height }, mask }: SmartFillState, pixel: number): boolean {
   const x = pixel % width;
-  const y = Math.floor(pixel / width);
-  return neighbourOffsets.some(([dx, dy]) => {
-    const isInside = x + dx >= 0 && x + dx < width && y + dy >= 0 && y + dy < height;
-    return isInside && !mask[pixel + dy * width + dx];
-  });
+  const y = (pixel - x) / width;
+  for (let row = Math.max(0, y - 1); row <= Math.min(height - 1, y + 1); row += 1) {
+    for (let column = Math.max(0, x - 1); column <= Math.min(width - 1, x + 1); column += 1) {
+      if (!mask[row * width + column]) return true;
+    }
+  }
+  return false;
 }
 
 function enqueue(state: SmartFillState, pixel: number): void {

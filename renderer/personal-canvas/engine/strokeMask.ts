@@ -66,11 +66,12 @@ export function stampBrushDab(
   for (let y = top; y <= bottom; y += 1) {
     const dy = y + 0.5 - centre.y;
     for (let x = left; x <= right; x += 1) {
+      const index = y * width + x;
+      if (hasPainted && mask[index] === 255) continue; // full already, as most of a stroke is
       const dx = x + 0.5 - centre.x;
       const distance = Math.sqrt(dx * dx + dy * dy) / radius;
       if (distance > 1) continue;
       const nearness = distance <= hardness ? 1 : clamp(1 - (distance - hardness) / softness, 0, 1);
-      const index = y * width + x;
       const selected = selectionMask ? selectionMask[index]! / 255 : 1;
       const strength = nearness * nearness * (3 - 2 * nearness) * opacity * selected;
       if (strength <= 0) continue;
