@@ -90,8 +90,13 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     report,
   });
 
-  // A reused connection that closes at the wrong moment would cost a video order its only attempt.
-  const server = createServer({ keepAliveTimeout: 120_000 }, (request, response) => void listener(request, response));
+  const patience = {
+    // A reused connection that closes at the wrong moment would cost a video order its only attempt.
+    keepAliveTimeout: 120_000,
+    // A large video takes longer than the usual five minutes on a slow line.
+    requestTimeout: 0,
+  };
+  const server = createServer(patience, (request, response) => void listener(request, response));
   server.listen(port, '127.0.0.1');
   await once(server, 'listening');
   url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
