@@ -187,32 +187,43 @@ export class CanvasWorkflowRunner {
   /** Goes on where the item stopped: what has been made and paid is not ordered again. */
   async retryQueueItem(userId: string, projectId: string, itemId: string): Promise<void> {
     const { canceledItems, executingItems } = this.#stops;
-    if (!this.#records.findItem(userId, projectId, itemId)) throw new Error('找不到队列图片。');
+    const findItem = (): CanvasQueueItem | null => this.#records.findItem(userId, projectId, itemId);
+    if (!findItem()) throw new Error('找不到队列图片。');
     if (canceledItems.has(itemId)) throw new Error('任务正在取消收尾，请等待云端确认后再重试。');
     if (executingItems.has(itemId)) return; // It is at work already.
-    await this.#database.recoverInterruptedCanvasWork(userId, executingItems);
-    const item = this.#records.findItem(userId, projectId, itemId);
-    if (!item || executingItems.has(itemId)) return; // Removed or taken up meanwhile.
+    // Nothing may wait until all is decided and changed: a job that ended in between would be paid again.
+    const recovery = this.#database.recoverInterruptedCanvasWork(userId, executingItems);
+    const item = findItem()!;
     const run = item.activeRunId ? this.#database.getCanvasWorkflowRun(userId, item.activeRunId) : null;
     const steps = run ? this.#database.listCanvasRunSteps(run.id) : [];
     const keys = new Set(steps.map(({ idempotencyKey }) => idempotencyKey));
     if (this.#database.hasUnsettledJobForIdempotencyKeys(userId, keys)) {
+      await recovery;
       throw new Error('远端任务仍在运行或取消确认中；为避免重复生成，请等待任务进入终态后再重试。');
     }
     const resumable = run && this.#isResumable(run, steps, item) ? run : null;
-    const activeRunId = resumable?.id;
-    const attempt = item.attempt + 1;
-    // All at once: whoever looks in between would take the run for ended, and it would be paid anew.
-    const writes: Promise<unknown>[] = [];
-    if (resumable) {
-      const ended = steps.filter(({ status }) => ['failed', 'blocked', 'canceled'].includes(status));
-      writes.push(...ended.map((step) => this.#database.upsertCanvasRunStep(retryStep(step))));
-      writes.push(this.#records.storeRun({ ...resumable, status: 'running', error: undefined, finishedAt: undefined }));
-    }
-    const storing = this.#records.storeItem({ ...item, status: 'pending', attempt, error: undefined, activeRunId });
-    const [queueItem] = await Promise.all([storing, ...writes]);
+    const [queueItem] = await Promise.all([
+      this.#records.storeItem({
+        ...item,
+        status: 'pending',
+        attempt: item.attempt + 1,
+        error: undefined,
+        activeRunId: resumable?.id,
+      }),
+      resumable && this.#reopenRun(resumable, steps),
+      recovery,
+    ]);
     this.#records.emitState(userId, projectId, { queueItem });
     this.#startLoop(userId, projectId);
+  }
+
+  /** Orders those of its steps anew that have ended without a result. */
+  async #reopenRun(run: CanvasWorkflowRun, steps: CanvasRunStep[]): Promise<void> {
+    const ended = steps.filter(({ status }) => ['failed', 'blocked', 'canceled'].includes(status));
+    await Promise.all([
+      ...ended.map((step) => this.#database.upsertCanvasRunStep(retryStep(step))),
+      this.#records.storeRun({ ...run, status: 'running', error: undefined, finishedAt: undefined }),
+    ]);
   }
 
   /** A run that has ended goes on only if it holds paid work and the workflow is still the same. */
