@@ -229,7 +229,8 @@ export class CanvasWorkflowRunner {
   /** A run that has ended goes on only if it holds paid work and the workflow is still the same. */
   #isResumable(run: CanvasWorkflowRun, steps: CanvasRunStep[], item: CanvasQueueItem): boolean {
     if (run.status === 'running' || run.status === 'partial') return true;
-    const isCutShort = run.status !== 'completed' && steps.some(({ status }) => status === 'completed');
+    // A stop may have come when all was made already.
+    const isCutShort = item.status !== 'completed' && steps.some(({ status }) => status === 'completed');
     const { workflowNodes: nodes, workflowEdges: edges } = this.#records.requireProject(run.userId, run.projectId);
     return isCutShort && isSameWorkflow(run.workflowSnapshot, { nodes, edges }, item);
   }
