@@ -62,7 +62,9 @@ function adjustColours(data: Uint8ClampedArray, adjustments: ImageAdjustments, m
   const vibrance = adjustments.vibrance / 100;
   const isMixed = mixesChannels(adjustments);
   const applyLevels = createLevels(adjustments);
-  const [reds, greens, blues] = tabulateChannels(adjustments, isMixed ? undefined : applyLevels);
+  const tables = tabulateChannels(adjustments, isMixed ? undefined : applyLevels);
+  if (!isMixed && !mask) return replaceValues(data, tables);
+  const [reds, greens, blues] = tables;
   for (let offset = 0; offset < data.length; offset += 4) {
     const covered = mask ? mask[offset / 4]! / 255 : 1;
     if (covered === 0) continue;
@@ -88,6 +90,16 @@ function adjustColours(data: Uint8ClampedArray, adjustments: ImageAdjustments, m
     data[offset] = mixIn(data[offset]!, red, covered);
     data[offset + 1] = mixIn(data[offset + 1]!, green, covered);
     data[offset + 2] = mixIn(data[offset + 2]!, blue, covered);
+  }
+}
+
+/** What the loop above comes to where each channel is a mere table and all of it shows. */
+function replaceValues(data: Uint8ClampedArray, tables: readonly Float64Array[]): void {
+  const [reds, greens, blues] = tables.map((table) => Uint8Array.from(table, (value) => mixIn(0, value, 1)));
+  for (let offset = 0; offset < data.length; offset += 4) {
+    data[offset] = reds![data[offset]!]!;
+    data[offset + 1] = greens![data[offset + 1]!]!;
+    data[offset + 2] = blues![data[offset + 2]!]!;
   }
 }
 
