@@ -89,6 +89,12 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
     return false;
   }
 
+  /** While its page hangs, the window can't tell that somebody wants to close it, so they are asked in any case. */
+  handlePageHung(): void {
+    if (this.#pendingRequest) this.handlePageLost();
+    else this.#askInBackground(true);
+  }
+
   /** The page can no longer answer: it crashed, hangs, or was loaded anew. */
   handlePageLost(): void {
     if (!this.#pendingRequest) return;

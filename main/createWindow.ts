@@ -23,7 +23,7 @@ export function createWindow({ shell, preload, closeProtocol, checkout }: Window
     closeProtocol.handlePageLost();
     void window.reload();
   });
-  window.on('page-unresponsive', () => closeProtocol.handlePageLost());
+  window.on('page-unresponsive', () => closeProtocol.handlePageHung());
   // A page that was loaded anew knows nothing of a question that was put to the old one.
   window.on('finished-load', () => closeProtocol.handlePageLost());
   window.on('open-request', openOutside);

@@ -27,7 +27,7 @@ afterEach(async () => {
 /** Each brings the page into trouble and presses the window's own close button. */
 const closings: Record<string, (app: RunningApp) => Promise<void>> = {
   'the backend never answers': ({ page }) => page.close({ runBeforeUnload: true }),
-  'the page hangs': async ({ page }) => {
+  'the page hangs before it is ready': async ({ page }) => {
     page.evaluate('for (;;);').catch(() => undefined);
     await page.close({ runBeforeUnload: true });
   },

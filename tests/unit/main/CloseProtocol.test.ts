@@ -97,6 +97,15 @@ test.each<[string, (setting: ReturnType<typeof createApp>) => void]>([
   expect(app.log).toHaveLength(2);
 });
 
+test('people are asked once whether to leave a page that hangs', async () => {
+  const { app, protocol } = createApp();
+  app.answer = 1;
+  protocol.handlePageHung();
+  protocol.handlePageHung();
+  await vi.waitFor(() => expect(app.log).toEqual(['prepare', 'quit']));
+  expect(app.boxes).toHaveLength(1);
+});
+
 test('a window that went with its question comes back when the user stays', async () => {
   const { app, window, isKept } = createApp();
   isKept('handleWindowClose');
