@@ -1,5 +1,5 @@
 // The app's window is a Chromium-family browser. Where none is installed, the system's package manager is asked for one.
-import { execFileSync } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 
 const installers = [
   { command: 'apt-get', steps: [['update'], ['install', '--yes', '--no-install-recommends', 'chromium']] },
@@ -14,13 +14,9 @@ export async function installBrowser() {
   if (findBrowser()) return;
   const isRoot = process.getuid?.() === 0;
   for (const { command, steps } of isRoot ? installers : []) {
-    try {
-      execFileSync(command, ['--version'], { stdio: 'ignore' });
-    } catch {
-      continue;
-    }
+    if (spawnSync(command, ['--version']).status !== 0) continue;
     console.log(`Installing Chromium with ${command} …`);
-    for (const step of steps) execFileSync(command, step, { stdio: ['ignore', 'ignore', 'inherit'] });
+    for (const step of steps) spawnSync(command, step, { stdio: ['ignore', 'ignore', 'inherit'] });
     if (findBrowser()) return;
   }
   console.error(
