@@ -7,11 +7,13 @@ import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright';
 import sharp from 'sharp';
 import { findBrowser } from '../../platform/findBrowser.ts';
-import { startApp } from '../../tests/doubles/startApp.ts';
+import { type RunningApp, startApp } from '../../tests/doubles/startApp.ts';
 import { startStandIn } from '../../tests/doubles/startStandIn.ts';
+import { seller, signIn } from '../../tests/doubles/studioSteps.ts';
 import { compareTimes, measureTime, type Measurement } from './compareTimes.ts';
 
 const thumbnailCount = 200;
+const resultCount = 300;
 const largeSize = 50 * 1024 * 1024;
 
 /** The running app beside a bare browser and a plain file server on the same machine. */
@@ -42,7 +44,7 @@ export async function measure(): Promise<Measurement[]> {
       await browser.close();
     }, 3);
 
-    let app = await start();
+    const app = await start();
     const plainPage = await openPlainPage(bare, url);
     const results = [
       compareTimes(
@@ -56,10 +58,8 @@ export async function measure(): Promise<Measurement[]> {
     ];
     app.process.kill();
     await app.ended;
-    app = await start(); // without what the measurements have left behind
-    results.push(await compareMemory(app.process, app.page, pictures));
-    app.process.kill();
-    await app.ended;
+    const { id } = await standIn.signUp(seller);
+    results.push(await compareMemory(start, id, pictures));
     return results;
   } finally {
     await bare.close();
@@ -69,13 +69,15 @@ export async function measure(): Promise<Measurement[]> {
   }
 }
 
+const listNames = (count: number): string[] => Array.from({ length: count }, (_, index) => `${index}.jpg`);
+
 async function createPictures(folder: string): Promise<void> {
   await mkdir(folder, { recursive: true });
   const noise = { type: 'gaussian', mean: 128, sigma: 20 } as const;
   const picture = await sharp({ create: { width: 1024, height: 1024, channels: 3, background: '#888', noise } })
     .jpeg()
     .toBuffer();
-  await Promise.all(Array.from({ length: 300 }, (_, index) => writeFile(join(folder, `${index}.jpg`), picture)));
+  await Promise.all(listNames(resultCount).map((name) => writeFile(join(folder, name), picture)));
   await writeFile(join(folder, 'large.jpg'), Buffer.concat([picture, Buffer.alloc(largeSize - picture.length)]));
 }
 
@@ -141,7 +143,7 @@ const showPictures = async (addresses: string[]): Promise<void> => {
 };
 
 async function compareThumbnails(page: Page, plainPage: Page, url: string, folder: string): Promise<Measurement> {
-  const names = Array.from({ length: thumbnailCount }, (_, index) => `${index}.jpg`);
+  const names = listNames(thumbnailCount);
   const addresses = await page.evaluate(
     (paths) => paths.map((path) => window.lensmora.toFileUrl(path)),
     names.map((name) => join(folder, name)),
@@ -170,26 +172,45 @@ async function readMemory(child: ChildProcess): Promise<number> {
   return total;
 }
 
-async function compareMemory(child: ChildProcess, page: Page, folder: string): Promise<Measurement> {
-  const before = await readMemory(child);
-  await page.evaluate(
-    async (paths) => {
-      const list = document.createElement('div');
-      for (const path of paths) {
-        const image = new Image(172, 172);
-        image.loading = 'lazy';
-        image.src = window.lensmora.toFileUrl(path);
-        list.append(image);
-      }
-      document.body.append(list);
-      await new Promise((settled) => setTimeout(settled, 3000));
-    },
-    Array.from({ length: 300 }, (_, index) => join(folder, `${index}.jpg`)),
-  );
-  const after = await readMemory(child);
+/** The image page of a new user, and the same after a start with as many results as it keeps. */
+async function compareMemory(start: () => Promise<RunningApp>, userId: string, folder: string): Promise<Measurement> {
+  const empty = await start();
+  await signIn(empty.page);
+  await empty.page.getByText('等待生成结果').waitFor();
+  const before = await readMemory(empty.process);
+  const paths = listNames(resultCount).map((name) => join(folder, name));
+  await empty.page.evaluate(storeResults, { userId, paths });
+  await empty.kill(); // an orderly end would store the empty page
+
+  const full = await start();
+  await signIn(full.page);
+  await full.page.getByText(`${resultCount} 张商拍图已生成`).waitFor();
+  for (const result of await full.page.getByRole('article').all()) await result.scrollIntoViewIfNeeded();
+  const after = await readMemory(full.process);
+  full.process.kill();
+  await full.ended;
   return {
-    name: 'Memory of the whole app with 300 pictures',
+    name: `Memory of the whole app with ${resultCount} results on the page`,
     ratio: after / before,
     note: `${after.toFixed(0)} MB against ${before.toFixed(0)} MB with none`,
   };
+}
+
+async function storeResults({ userId, paths }: { userId: string; paths: string[] }): Promise<void> {
+  const { lensmora } = window;
+  let stored: string | null = null;
+  while (!stored) stored = await lensmora.getGenerationWorkspaceSnapshot(userId);
+  const snapshot = JSON.parse(stored);
+  snapshot.image.sessionResults = paths.map((imagePath, index) => ({
+    resultId: `result-${index}`,
+    presetId: 'scene',
+    providerId: 'tovira-cloud',
+    modelId: 'gpt-image-2',
+    imagePath,
+    promptUsed: '',
+    dimensions: { width: 1024, height: 1024 },
+    warnings: [],
+    createdAt: new Date().toISOString(),
+  }));
+  await lensmora.saveGenerationWorkspaceSnapshot(userId, JSON.stringify(snapshot));
 }
