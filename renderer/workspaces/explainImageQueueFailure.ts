@@ -10,7 +10,7 @@ const kinds: { pattern: RegExp; title: string; explanation: string; nextStep: st
     // A second order would be paid too, although the first one may still arrive.
     pattern: /仍在运行|安全保留|^无法连接云端/,
     title: '本项结果待确认',
-    explanation: '连接中断时云端可能仍在生成；完成后图片会出现在历史作品中。',
+    explanation: '连接中断时云端可能仍在生成；完成后图片会自动加入结果区和历史作品。',
     nextStep: '请先在历史作品确认最终结果，再决定是否重试。',
   },
   {

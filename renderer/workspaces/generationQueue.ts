@@ -1,6 +1,6 @@
 import type { GenerationJob } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
-import { isActiveJob, isVideoJob, jobStatusLabels } from './jobRecords.ts';
+import { isActiveJob, jobStatusLabels } from './jobRecords.ts';
 import type { GenerationQueueStatus, ImageQueueItem, VideoQueueItem } from './queueRecords.ts';
 
 // What both queues do alike. Lists and entries are never changed in place: every operation answers a new list, and an
@@ -94,11 +94,11 @@ export function findLateJob<Job extends GenerationJob>(
   return undefined;
 }
 
-/** Pictures that are ordered again join the job under way; a video would be made and paid twice. */
+/** Why a failed entry must not be ordered again: it would be made and paid twice. */
 export function findRetryProblem(items: readonly AnyItem[], id: string, jobs: readonly GenerationJob[]): string | null {
   const item = items.find((candidate) => candidate.id === id);
   const job = item && findLostJob(item, jobs);
-  return job && isVideoJob(job) && isActiveJob(job) ? '云端仍在处理这个视频，完成后会出现在历史作品中。' : null;
+  return job && isActiveJob(job) ? '云端仍在处理这一项，完成后会自动加入结果区。' : null;
 }
 
 /** What the end of a run changes in its entry. */

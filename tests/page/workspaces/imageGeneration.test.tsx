@@ -129,6 +129,7 @@ test('pictures of runs that were cut off come to the page when their jobs have e
     imageQueue: imageQueue.map((item, index) => ({ ...item, status: 'failed', jobId: jobs[index]!.id })),
     historyJobs: jobs.map((job) => ({ ...job, status: 'running', results: [] })),
   }));
+  imageGeneration.retryQueueItem(store.get().imageQueue[1]!.id); // would be paid twice
   expect(statuses(page)).toEqual(['failed', 'failed']);
   store.set({ historyJobs: jobs });
   expect(statuses(page)).toEqual(['completed', 'completed']);
