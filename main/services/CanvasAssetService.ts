@@ -25,6 +25,7 @@ import {
 } from './canvasAssets/encodedImages.ts';
 import { MAX_ASSET_BYTES, ProjectAssets } from './canvasAssets/ProjectAssets.ts';
 import { type StagedQueueImage, stageQueueImage } from './canvasAssets/stageQueueImage.ts';
+import { sourceFolders } from './derivedImages/resolveManagedSourcePath.ts';
 import { writeFileToUniqueExportPath } from './export/writeExportFile.ts';
 
 const roles = new Set(['render', 'thumbnail', 'merged', 'history', 'ai-input', 'ai-reference', 'ai-mask', 'ai-result']);
@@ -35,6 +36,7 @@ const tileWritesAtOnce = 8;
 
 /** The files of both canvases: product pictures of workflows, pictures of retouch projects, thumbnails and exports. */
 export class CanvasAssetService {
+  readonly #importFolder: string;
   readonly #inputFolder: string;
   readonly #thumbnailFolder: string;
   readonly #renderFolder: string;
@@ -48,6 +50,7 @@ export class CanvasAssetService {
     showFolderDialog: (title: string) => Promise<string> = () => Promise.resolve(''),
     clock = systemClock,
   ) {
+    this.#importFolder = join(userDataPath, sourceFolders.imports);
     this.#inputFolder = join(userDataPath, queueImageFolder);
     this.#thumbnailFolder = join(userDataPath, 'canvas-thumbnails');
     this.#renderFolder = join(userDataPath, 'canvas-renders');
@@ -59,7 +62,9 @@ export class CanvasAssetService {
   // Workflows
 
   async stageQueueImage(projectId: string, originalPath: string): Promise<StagedQueueImage> {
-    return stageQueueImage(join(this.#inputFolder, toPathSegment(projectId)), originalPath, this.#clock.delay);
+    const isImport = isInsideFolder(this.#importFolder, originalPath);
+    const folder = join(this.#inputFolder, toPathSegment(projectId));
+    return stageQueueImage(folder, originalPath, isImport ? undefined : this.#clock.delay);
   }
 
   archiveWorkflowResults(request: WorkflowArchiveRequest): Promise<string[]> {

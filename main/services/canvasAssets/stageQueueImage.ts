@@ -19,8 +19,12 @@ const extensions = new Set(['.png', '.jpg', '.jpeg', '.webp']);
 const readings = 6;
 const readingPeriod = 350;
 
-/** Copies a product picture into the folder, under the name of its content. */
-export async function stageQueueImage(folder: string, path: string, delay: Clock['delay']): Promise<StagedQueueImage> {
+/** Copies a product picture into the folder, under the name of its content. `delay` is left out for complete files. */
+export async function stageQueueImage(
+  folder: string,
+  path: string,
+  delay: Clock['delay'] | undefined,
+): Promise<StagedQueueImage> {
   const originalPath = resolve(path);
   const extension = extname(originalPath).toLowerCase();
   if (!extensions.has(extension)) throw new Error('队列仅支持 PNG、JPG、JPEG 和 WebP 图片。');
@@ -34,9 +38,10 @@ export async function stageQueueImage(folder: string, path: string, delay: Clock
 }
 
 /** Answers the size of a file that nobody writes any more: cameras and downloads take their time. */
-async function waitForStableFile(path: string, delay: Clock['delay']): Promise<number> {
+async function waitForStableFile(path: string, delay: Clock['delay'] | undefined): Promise<number> {
   let previous = await stat(path);
   if (!previous.isFile()) throw new Error('选择的路径不是图片文件。');
+  if (!delay) return previous.size;
   for (let reading = 0; reading < readings; reading += 1) {
     await delay(readingPeriod);
     const current = await stat(path);
