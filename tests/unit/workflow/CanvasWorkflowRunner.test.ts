@@ -12,6 +12,7 @@ import type {
   WorkflowSettings,
 } from '../../../shared/records/workflow.ts';
 import { ProductShotService } from '../../../main/services/ProductShotService.ts';
+import { delay } from '../../../main/utils/delay.ts';
 import { openStudio, type Studio } from '../../doubles/openStudio.ts';
 import { type StandIn, startStandIn } from '../../doubles/startStandIn.ts';
 import { createNode, createWorkflow } from '../library/canvasRecords.ts';
@@ -187,7 +188,8 @@ test('after a pause, a retry orders only what is missing', async () => {
   await runner.start(userId, projectId);
   const retry = runner.retryQueueItem(userId, projectId, read().queue[0]!.id).then(() => true);
   let isRetried: boolean | void = false;
-  while (!isRetried) isRetried = await Promise.race([retry, runner.resumeForUser(userId)]); // as looks at the history do
+  // Every look at the history resumes.
+  while (!isRetried) isRetried = await Promise.race([retry, runner.resumeForUser(userId).then(() => delay(1))]);
   await waitFor(areAll('completed'));
   expect(read().steps.map(({ nodeId, attempt }) => [nodeId, attempt])).toEqual([
     ['first', 0],
