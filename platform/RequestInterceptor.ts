@@ -57,13 +57,15 @@ export class RequestInterceptor {
     const refuse = (errorReason: string) => browser.send('Fetch.failRequest', { requestId, errorReason });
     const isOwn = url.origin === origin;
     const isPrivateScheme = loopback.schemes.has(url.protocol.slice(0, -1));
-    const shellPage = isOwn ? shellPages.get(url.pathname) : undefined;
-    if (shellPage) {
-      if (resourceType === 'Document') await this.pages.get(frameId)?.ready;
-      return fulfill(browser, requestId, await shellPage());
-    }
     if (!isOwn && !isPrivateScheme) return this.#handleForeignDocument(browser, event);
-    if (!this.pages.has(frameId)) return refuse('AccessDenied');
+    const page = this.pages.get(frameId);
+    if (page && resourceType === 'Document') {
+      if (!page.isAllowed(request.url)) return refuse('Aborted'); // what is shown stays
+      await page.ready;
+    }
+    const shellPage = isOwn ? shellPages.get(url.pathname) : undefined;
+    if (shellPage) return fulfill(browser, requestId, await shellPage());
+    if (!page) return refuse('AccessDenied');
 
     if (isPrivateScheme) {
       // Under an address of the page's own origin videos can seek and pixels can be read.
@@ -73,11 +75,6 @@ export class RequestInterceptor {
     if (url.pathname.startsWith('/.scheme/')) {
       const address = (await loopback.getAddress()) + url.pathname.slice('/.'.length);
       return browser.send('Fetch.continueRequest', { requestId, url: address });
-    }
-    if (resourceType === 'Document') {
-      const page = this.pages.get(frameId);
-      if (!page?.isAllowed(request.url)) return refuse('Aborted');
-      await page.ready;
     }
     const missing = new Response(null, { status: 404 });
     const response = await createPageResponse(url, this.#options.source).catch(() => missing);

@@ -102,6 +102,9 @@ test('opens no second window and leaves for no other page', async () => {
   await app.page.click('#away', { noWaitAfter: true });
 
   expect(await refused).toBe('https://example.com/away');
+  for (const path of ['/.scheme/vantelo-media/file/picture.png', '/.shell/dialog.html']) {
+    await expect(app.page.goto(`https://tovira.localhost${path}`)).rejects.toThrow('ERR_ABORTED');
+  }
   expect(asked).toEqual(['https://example.com/new', 'https://example.com/new', 'https://example.com/script']);
   expect(app.page.url()).toBe('https://tovira.localhost/index.html');
   expect(app.browser.contexts()[0]?.pages()).toHaveLength(1);
