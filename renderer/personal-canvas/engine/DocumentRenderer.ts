@@ -20,7 +20,7 @@ import {
   rasterizeTextRegion,
 } from './rasterizeLayer.ts';
 import { rasterizeSelection } from './rasterizeSelection.ts';
-import { cropRasterToDocumentRect, readRasterRegion } from './rasterRegions.ts';
+import { cropRasterToDocumentRect, readRasterRegion, wholeRect } from './rasterRegions.ts';
 import { clampRect, growRect, scaleRect } from './rects.ts';
 import { rasterizeSelectionRegion, scaleSelection } from './selectionRegions.ts';
 
@@ -43,8 +43,9 @@ export class DocumentRenderer extends LayerRasters {
     const latest = this.#latest;
     if (latest?.changeCount === this.changeCount && isSameContent(latest.content, content)) return latest.picture;
     const picture = composeLayers(layers, this.#viewProxy(document));
-    for (const id of this.#drawnLayers.keys())
+    for (const id of this.#drawnLayers.keys()) {
       if (!layers.some((layer) => layer.id === id)) this.#drawnLayers.delete(id);
+    }
     this.#latest = { picture, content, changeCount: this.changeCount };
     return picture;
   }
@@ -132,7 +133,7 @@ export class DocumentRenderer extends LayerRasters {
   /** The whole document at full size, cut to its crop. */
   renderFullResolution(document: PersonalCanvasDocument): RasterImage {
     const { width, height, cropRect } = document;
-    const picture = this.renderFullResolutionRegion(document, { x: 0, y: 0, width, height });
+    const picture = this.renderFullResolutionRegion(document, wholeRect(document));
     return cropRasterToDocumentRect(picture, cropRect, width, height);
   }
 
@@ -146,14 +147,13 @@ export class DocumentRenderer extends LayerRasters {
     layerId: string,
     tileSize = defaultTileSize,
   ): void {
-    const { width, height } = document;
-    const tiles = listGridTiles({ x: 0, y: 0, width, height }, tileSize, width, height).map((tile) => ({
+    const tiles = listGridTiles(wholeRect(document), tileSize, document.width, document.height).map((tile) => ({
       tile,
       image: this.renderFullResolutionRegion(document, tile),
     }));
     this.clearFullResolutionTiles(layerId);
     for (const { tile, image } of tiles) this.setFullResolutionTile(layerId, tile, image);
-    this.syncProxyFromFullResolutionRegion(layerId, { x: 0, y: 0, width, height });
+    this.syncProxyFromFullResolutionRegion(layerId, wholeRect(document));
   }
 
   /** The full-size tiles of all layers behind what has changed on their proxies since the last call. */

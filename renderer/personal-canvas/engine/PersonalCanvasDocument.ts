@@ -144,7 +144,9 @@ export interface CanvasPoint {
   y: number;
 }
 
-export interface CanvasRect extends CanvasPoint {
+export interface CanvasSize {
   width: number;
   height: number;
 }
+
+export interface CanvasRect extends CanvasPoint, CanvasSize {}

@@ -9,7 +9,7 @@ import type { CanvasPoint, CanvasRect, PersonalCanvasDocument } from './Personal
 import { PersonalCanvasOperationCancelledError } from './PixelOperationHooks.ts';
 import { planFullResolutionStroke } from './planFullResolutionStroke.ts';
 import { createRaster, type RasterImage } from './RasterImage.ts';
-import { readRasterRect, writeRasterRect } from './rasterRegions.ts';
+import { readRasterRect, wholeRect, writeRasterRect } from './rasterRegions.ts';
 import { clampRect, unionRects } from './rects.ts';
 import { rasterizeSelectionRegion } from './selectionRegions.ts';
 import type { FillLimits } from './SmartFillState.ts';
@@ -145,12 +145,11 @@ export class PersonalCanvasRasterEngine extends DocumentRenderer {
 
   #prepare(stroke: ActiveStroke, document?: PersonalCanvasDocument): ActiveStroke | FullResolutionStroke | null {
     if (!document || !stroke.dirtyRect) return stroke;
-    const { width, height } = document;
-    if (width !== this.proxy.width || height !== this.proxy.height) {
+    if (document.width !== this.proxy.width || document.height !== this.proxy.height) {
       return this.prepareFullResolutionStroke(stroke, document);
     }
     // Only what lies below the stroke: what lies above it will be laid over its pixels again.
-    const source = this.renderFullResolutionRegion(document, { x: 0, y: 0, width, height }, stroke.layerId);
+    const source = this.renderFullResolutionRegion(document, wholeRect(document), stroke.layerId);
     return { ...stroke, options: { ...stroke.options, source } };
   }
 

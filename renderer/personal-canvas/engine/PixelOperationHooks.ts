@@ -12,3 +12,7 @@ export class PersonalCanvasOperationCancelledError extends Error {
     super('The personal-canvas operation was cancelled.');
   }
 }
+
+export function stopIfCancelled({ isCancelled }: PixelOperationHooks): void {
+  if (isCancelled?.()) throw new PersonalCanvasOperationCancelledError();
+}

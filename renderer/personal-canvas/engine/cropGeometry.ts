@@ -13,6 +13,10 @@ export function isWholeImageCrop(rect: CanvasRect | null, width: number, height:
   return crop.x === 0 && crop.y === 0 && crop.width === Math.round(width) && crop.height === Math.round(height);
 }
 
+/** The crop as documents keep it: null for one that leaves the whole image. */
+export const toStoredCrop = (rect: CanvasRect | null, width: number, height: number): CanvasRect | null =>
+  rect && !isWholeImageCrop(rect, width, height) ? normalizeRect(rect, width, height) : null;
+
 export function effectiveCropRect(rect: CanvasRect | null, width: number, height: number): CanvasRect {
   return rect
     ? normalizeRect(rect, width, height)

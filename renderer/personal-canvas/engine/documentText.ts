@@ -1,8 +1,7 @@
 import { snapshotDocument } from './cloneDocument.ts';
-import { isWholeImageCrop } from './cropGeometry.ts';
+import { toStoredCrop } from './cropGeometry.ts';
 import type { PersonalCanvasDocument } from './PersonalCanvasDocument.ts';
 import { assertPersonalCanvasSize } from './personalCanvasLimits.ts';
-import { normalizeRect } from './rects.ts';
 
 /**
  * The JSON text of each run and point list. A list can take megabytes and is shared by many snapshots of a document,
@@ -50,11 +49,7 @@ export function parseDocument(text: string): PersonalCanvasDocument {
   if (!isFilledText(document.projectId) || !Array.isArray(document.layers) || !isFilledText(document.activeLayerId)) {
     throw new TypeError('Invalid personal-canvas document payload.');
   }
-  const cropRect = document.cropRect ?? null;
-  return snapshotDocument({
-    ...document,
-    cropRect: cropRect && !isWholeImageCrop(cropRect, width, height) ? normalizeRect(cropRect, width, height) : null,
-  });
+  return snapshotDocument({ ...document, cropRect: toStoredCrop(document.cropRect ?? null, width, height) });
 }
 
 const isFilledText = (value: unknown): boolean => typeof value === 'string' && value !== '';

@@ -1,21 +1,16 @@
 import { clamp } from '../../../shared/clamp.ts';
-import type { CanvasPoint } from './PersonalCanvasDocument.ts';
+import type { CanvasPoint, CanvasSize } from './PersonalCanvasDocument.ts';
 
 export const minBrushSize = 4;
 export const maxBrushSize = 75;
 export const minEditorZoom = 0.05;
 export const maxEditorZoom = 8;
 
-interface Size {
-  width: number;
-  height: number;
-}
-
 /** Where the pointer is in the pixels of a raster that an element on the screen shows. */
 export function clientToRasterPoint(
   pointer: CanvasPoint,
-  elementBox: Size & { left: number; top: number },
-  rasterSize: Size,
+  elementBox: CanvasSize & { left: number; top: number },
+  rasterSize: CanvasSize,
 ): CanvasPoint {
   const map = (distance: number, shown: number, pixels: number): number =>
     clamp((distance / Math.max(Number.EPSILON, shown)) * pixels, 0, Math.max(0, pixels - 1));
@@ -35,7 +30,7 @@ export function zoomAroundPoint(
   oldZoom: number,
   newZoom: number,
   pointer: CanvasPoint,
-  viewportSize: Size,
+  viewportSize: CanvasSize,
 ): CanvasPoint {
   const before = clampZoom(oldZoom);
   const after = clampZoom(newZoom);
@@ -49,7 +44,7 @@ export function zoomAroundPoint(
 export const clampZoom = (zoom: number): number => clamp(zoom, minEditorZoom, maxEditorZoom);
 
 /** For an artboard whose top left corner is laid out at the viewport's centre. */
-export function artboardTransform(artboardSize: Size, zoom: number, pan: CanvasPoint): string {
+export function artboardTransform(artboardSize: CanvasSize, zoom: number, pan: CanvasPoint): string {
   const x = pan.x - (artboardSize.width * zoom) / 2;
   const y = pan.y - (artboardSize.height * zoom) / 2;
   return `translate(${x}px, ${y}px) scale(${zoom})`;

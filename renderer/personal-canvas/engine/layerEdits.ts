@@ -1,10 +1,16 @@
 import { clamp } from '../../../shared/clamp.ts';
 import { setLayerRotation } from './layerGeometry.ts';
-import type { ImageLayer, PersonalCanvasDocument, PersonalCanvasLayer, TextLayer } from './PersonalCanvasDocument.ts';
+import type {
+  ImageLayer,
+  PersonalCanvasDocument,
+  PersonalCanvasLayer,
+  RasterLayer,
+  TextLayer,
+} from './PersonalCanvasDocument.ts';
 
 // Each edit changes the document in place, and leaves it as it is when the layer does not allow the edit.
 
-export const isOriginalLayer = (layer: PersonalCanvasLayer): boolean =>
+export const isOriginalLayer = (layer: PersonalCanvasLayer): layer is RasterLayer & { role: 'original' } =>
   layer.kind === 'raster' && layer.role === 'original';
 
 export function addLayer(document: PersonalCanvasDocument, layer: PersonalCanvasLayer, index = Infinity): void {

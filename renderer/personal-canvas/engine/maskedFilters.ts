@@ -3,7 +3,8 @@ import { clamp } from '../../../shared/clamp.ts';
 import { cropMask, maskBoundingBox, type CoverageMask } from './CoverageMask.ts';
 import { listGridTiles } from './listGridTiles.ts';
 import type { CanvasRect } from './PersonalCanvasDocument.ts';
-import { assertRaster, cloneRaster, createRaster, type RasterImage } from './RasterImage.ts';
+import { assertRaster, cloneRaster, type RasterImage } from './RasterImage.ts';
+import { readRasterRegion } from './rasterRegions.ts';
 import { growRect } from './rects.ts';
 import { roundHalfUp } from './roundHalfUp.ts';
 
@@ -14,12 +15,7 @@ export function cropRaster(raster: RasterImage, rect: CanvasRect): RasterImage {
   const top = clamp(Math.floor(rect.y), 0, raster.height - 1);
   const right = clamp(Math.ceil(rect.x + rect.width), left + 1, raster.width);
   const bottom = clamp(Math.ceil(rect.y + rect.height), top + 1, raster.height);
-  const result = createRaster(right - left, bottom - top);
-  for (let row = 0; row < result.height; row += 1) {
-    const start = ((top + row) * raster.width + left) * 4;
-    result.data.set(raster.data.subarray(start, start + result.width * 4), row * result.width * 4);
-  }
-  return result;
+  return readRasterRegion(raster, { x: left, y: top, width: right - left, height: bottom - top });
 }
 
 /** Blurs all four channels alike; the pixels at the border repeat beyond it. */

@@ -1,5 +1,5 @@
 import { clamp } from '../../../shared/clamp.ts';
-import { isWholeImageCrop } from './cropGeometry.ts';
+import { toStoredCrop } from './cropGeometry.ts';
 import { clampZoom } from './editorView.ts';
 import {
   addLayer,
@@ -22,7 +22,6 @@ import {
   type PersonalCanvasEditorState,
 } from './PersonalCanvasEditorState.ts';
 import { cloneSelection } from './PersonalCanvasSelection.ts';
-import { normalizeRect } from './rects.ts';
 
 /** The only writer of the editor's state. An action that changes nothing gives back the very same state. */
 export function personalCanvasReducer(
@@ -59,40 +58,32 @@ export function personalCanvasReducer(
     case 'document/sync-saved':
       return { ...state, document: adoptStoredReferences(state.document, action.document), dirty: false };
     case 'document/mark-saved':
-      return changeState(state, { dirty: false });
+      return replaceFields(state, { dirty: false });
 
     case 'selection/set':
       return action.selection === selection
         ? state
         : changeDocument(state, { selection: cloneSelection(action.selection) });
-    case 'selection/set-feather': {
-      const feather = clamp(action.feather, 0, 200);
-      return !selection || selection.feather === feather
-        ? state
-        : changeDocument(state, { selection: { ...selection, feather } });
-    }
+    case 'selection/set-feather':
+      return selection
+        ? changeDocument(state, { selection: replaceFields(selection, { feather: clamp(action.feather, 0, 200) }) })
+        : state;
     case 'selection/invert':
       return selection ? changeDocument(state, { selection: { ...selection, inverted: !selection.inverted } }) : state;
 
     case 'crop/set':
       return edit('裁剪画布', (document) => {
-        const { cropRect } = action;
-        const { width, height } = document;
-        document.cropRect =
-          cropRect && !isWholeImageCrop(cropRect, width, height) ? normalizeRect(cropRect, width, height) : null;
+        document.cropRect = toStoredCrop(action.cropRect, document.width, document.height);
       });
     case 'crop/clear':
       return edit('清除裁剪', (document) => {
         document.cropRect = null;
       });
 
-    case 'layer/select': {
-      const { layerId } = action;
-      const isKnown = state.document.layers.some((layer) => layer.id === layerId);
-      return isKnown && layerId !== state.document.activeLayerId
-        ? changeDocument(state, { activeLayerId: layerId })
+    case 'layer/select':
+      return state.document.layers.some((layer) => layer.id === action.layerId)
+        ? changeDocument(state, { activeLayerId: action.layerId })
         : state;
-    }
     case 'layer/add':
       return edit(`新增${action.layer.name}`, (document) => addLayer(document, action.layer, action.index));
     case 'layer/delete':
@@ -155,29 +146,25 @@ export function personalCanvasReducer(
       );
 
     case 'view/set-zoom':
-      return changeState(state, { zoom: clampZoom(action.zoom) });
+      return replaceFields(state, { zoom: clampZoom(action.zoom) });
     case 'view/compare-original':
-      return changeState(state, { compareOriginal: action.active });
+      return replaceFields(state, { compareOriginal: action.active });
     default:
       return state;
   }
 }
 
-function changeState(
-  state: PersonalCanvasEditorState,
-  change: Partial<Pick<PersonalCanvasEditorState, 'dirty' | 'zoom' | 'compareOriginal'>>,
-): PersonalCanvasEditorState {
-  const next = { ...state, ...change };
-  const isSame =
-    next.dirty === state.dirty && next.zoom === state.zoom && next.compareOriginal === state.compareOriginal;
-  return isSame ? state : next;
+/** The value with other fields, or the very same value when they are what it has. */
+function replaceFields<Value extends object>(value: Value, fields: Partial<Value>): Value {
+  const names = Object.keys(fields) as (keyof Value)[];
+  return names.every((name) => fields[name] === value[name]) ? value : { ...value, ...fields };
 }
 
 /** Selecting is neither an undo step nor an unsaved change. */
 const changeDocument = (
   state: PersonalCanvasEditorState,
-  change: Pick<PersonalCanvasDocument, 'selection'> | Pick<PersonalCanvasDocument, 'activeLayerId'>,
-): PersonalCanvasEditorState => ({ ...state, document: { ...state.document, ...change } });
+  fields: Pick<PersonalCanvasDocument, 'selection'> | Pick<PersonalCanvasDocument, 'activeLayerId'>,
+): PersonalCanvasEditorState => replaceFields(state, { document: replaceFields(state.document, fields) });
 
 /** A save may end long after it began: only what it stored is taken over, not the selection or layer of that moment. */
 function adoptStoredReferences(

@@ -1,5 +1,5 @@
 import type { ActiveStroke } from './ActiveStroke.ts';
-import type { CanvasPoint, CanvasRect } from './PersonalCanvasDocument.ts';
+import type { CanvasPoint, CanvasRect, CanvasSize } from './PersonalCanvasDocument.ts';
 import { growRect, isEmptyRect, scaleRect } from './rects.ts';
 
 /** Where a stroke drawn on the proxy lies in the document, and how large its measures are there. */
@@ -17,15 +17,10 @@ export interface FullResolutionStrokePlan {
   sampleAnchor?: CanvasPoint;
 }
 
-interface Size {
-  width: number;
-  height: number;
-}
-
 export function planFullResolutionStroke(
   { dirtyRect, points, options }: ActiveStroke,
-  document: Size,
-  proxy: Size,
+  document: CanvasSize,
+  proxy: CanvasSize,
 ): FullResolutionStrokePlan | null {
   if (!dirtyRect) return null;
   const scaleX = document.width / proxy.width;

@@ -1,6 +1,7 @@
 import { defaultImageAdjustments } from './defaultImageAdjustments.ts';
 import type { ImageAdjustments, PersonalCanvasBlendMode, PersonalCanvasLayer } from './PersonalCanvasDocument.ts';
 import type { RasterImage } from './RasterImage.ts';
+import { pasteRasterRegion, wholeRect } from './rasterRegions.ts';
 
 export const hasCustomAdjustments = (adjustments: ImageAdjustments): boolean =>
   (Object.keys(defaultImageAdjustments) as (keyof ImageAdjustments)[]).some(
@@ -19,11 +20,7 @@ export function copyIntoPsdLayer(layerRaster: RasterImage, tile: RasterImage, x:
   if (!isPlaced || x + tile.width > layerRaster.width || y + tile.height > layerRaster.height) {
     throw new RangeError('PSD 图层分块超出画布范围。');
   }
-  const rowLength = tile.width * 4;
-  for (let row = 0; row < tile.height; row += 1) {
-    const bytes = tile.data.subarray(row * rowLength, (row + 1) * rowLength);
-    layerRaster.data.set(bytes, ((y + row) * layerRaster.width + x) * 4);
-  }
+  pasteRasterRegion(layerRaster, wholeRect(layerRaster), tile, { ...wholeRect(tile), x, y });
 }
 
 export function assertPsdLayerSize(raster: RasterImage, width: number, height: number): void {

@@ -1,5 +1,5 @@
 import { effectiveCropRect } from './cropGeometry.ts';
-import type { CanvasRect } from './PersonalCanvasDocument.ts';
+import type { CanvasRect, CanvasSize } from './PersonalCanvasDocument.ts';
 import type { RasterImage } from './RasterImage.ts';
 import { intersectRects, isEmptyRect, normalizeRect } from './rects.ts';
 
@@ -31,7 +31,7 @@ export function pasteRasterRegion(
   }
 }
 
-export const wholeRect = ({ width, height }: RasterImage): CanvasRect => ({ x: 0, y: 0, width, height });
+export const wholeRect = ({ width, height }: CanvasSize): CanvasRect => ({ x: 0, y: 0, width, height });
 
 export function readRasterRegion(raster: RasterImage, rect: CanvasRect): RasterImage {
   return { width: rect.width, height: rect.height, data: readRasterRect(raster, rect) };

@@ -48,7 +48,8 @@ export const unionClampedRect = (a: CanvasRect, b: CanvasRect, width: number, he
 
 /** The rect around both; one that is missing counts as empty. */
 export function unionRects(a: CanvasRect | null, b: CanvasRect | null): CanvasRect | null {
-  if (!a || !b) return (a ?? b) && { ...(a ?? b)! };
+  if (!a) return b && { ...b };
+  if (!b) return { ...a };
   const x = Math.min(a.x, b.x);
   const y = Math.min(a.y, b.y);
   return {

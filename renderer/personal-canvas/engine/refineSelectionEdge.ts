@@ -1,19 +1,10 @@
 import { blurMask } from './blurMask.ts';
 import { clamp } from '../../../shared/clamp.ts';
 import { assertMask, type CoverageMask } from './CoverageMask.ts';
-import { PersonalCanvasOperationCancelledError, type PixelOperationHooks } from './PixelOperationHooks.ts';
+import { type PixelOperationHooks, stopIfCancelled } from './PixelOperationHooks.ts';
 import { assertRaster, type RasterImage } from './RasterImage.ts';
+import { neighbourOffsets } from './SmartFillState.ts';
 
-const directions = [
-  [-1, 0],
-  [1, 0],
-  [0, -1],
-  [0, 1],
-  [-1, -1],
-  [1, -1],
-  [-1, 1],
-  [1, 1],
-] as const;
 const rowsPerCheck = 32;
 
 export interface RefineOptions extends PixelOperationHooks {
@@ -38,7 +29,7 @@ export function refineSelectionEdge(
   const refined = new Uint8Array(mask);
   for (let y = 0; y < height; y += 1) {
     if (y % rowsPerCheck === 0) {
-      if (options.isCancelled?.()) throw new PersonalCanvasOperationCancelledError();
+      stopIfCancelled(options);
       options.onProgress?.(y / Math.max(1, height));
     }
     for (let x = 0; x < width; x += 1) {
@@ -82,7 +73,7 @@ function compareSides(
 ): number | null {
   const inside = [0, 0, 0, 0];
   const outside = [0, 0, 0, 0];
-  for (const [dx, dy] of directions) {
+  for (const [dx, dy] of neighbourOffsets) {
     for (let distance = 1; distance <= radius; distance += 1) {
       const column = x + dx * distance;
       const row = y + dy * distance;

@@ -1,4 +1,4 @@
-import { PersonalCanvasOperationCancelledError, type PixelOperationHooks } from './PixelOperationHooks.ts';
+import { type PixelOperationHooks, stopIfCancelled } from './PixelOperationHooks.ts';
 import type { RasterImage } from './RasterImage.ts';
 import { finishFill, type SmartFillState } from './SmartFillState.ts';
 
@@ -31,8 +31,4 @@ export async function runFill(
   stopIfCancelled(hooks);
   hooks.onProgress?.(1);
   return finishFill(state);
-}
-
-export function stopIfCancelled({ isCancelled }: PixelOperationHooks): void {
-  if (isCancelled?.()) throw new PersonalCanvasOperationCancelledError();
 }

@@ -1,12 +1,8 @@
 import { clamp } from '../../../shared/clamp.ts';
-import type { CanvasRect } from './PersonalCanvasDocument.ts';
+import type { CanvasRect, CanvasSize } from './PersonalCanvasDocument.ts';
 import { createRaster, type RasterImage } from './RasterImage.ts';
+import { wholeRect } from './rasterRegions.ts';
 import { roundHalfUp } from './roundHalfUp.ts';
-
-interface Size {
-  width: number;
-  height: number;
-}
 
 /** A region of the raster as it looks when scaled to the full size; each pixel is a bilinear mix. */
 export const sampleRasterToRegion = (
@@ -15,13 +11,7 @@ export const sampleRasterToRegion = (
   fullHeight: number,
   region: CanvasRect,
 ): RasterImage =>
-  samplePartToRegion(
-    raster,
-    { x: 0, y: 0, width: raster.width, height: raster.height },
-    raster,
-    { width: fullWidth, height: fullHeight },
-    region,
-  );
+  samplePartToRegion(raster, wholeRect(raster), raster, { width: fullWidth, height: fullHeight }, region);
 
 /** How much of a mixed colour comes from the second of two pixels with these alphas. */
 type ShareColour = (share: number, firstAlpha: number, secondAlpha: number) => number;
@@ -43,8 +33,8 @@ export const shareByAlpha: ShareColour = (share, firstAlpha, secondAlpha) => {
 export function samplePartToRegion(
   part: RasterImage,
   partRect: CanvasRect,
-  from: Size,
-  to: Size,
+  from: CanvasSize,
+  to: CanvasSize,
   region: CanvasRect,
   shareColour = shareEvenly,
 ): RasterImage {
@@ -107,7 +97,7 @@ function stretchLine(
 }
 
 /** The pixels of the scaled picture that a region of the result is mixed from. */
-export function findSampledRect(region: CanvasRect, from: Size, to: Size): CanvasRect {
+export function findSampledRect(region: CanvasRect, from: CanvasSize, to: CanvasSize): CanvasRect {
   const columns = placeSamples(region.x, region.width, from.width, to.width);
   const rows = placeSamples(region.y, region.height, from.height, to.height);
   const x = columns.first[0]!;

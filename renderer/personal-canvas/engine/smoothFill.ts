@@ -1,8 +1,8 @@
 import type { CoverageMask } from './CoverageMask.ts';
-import type { PixelOperationHooks } from './PixelOperationHooks.ts';
+import { type PixelOperationHooks, stopIfCancelled } from './PixelOperationHooks.ts';
 import { cloneRaster, type RasterImage } from './RasterImage.ts';
 import { roundHalfUp } from './roundHalfUp.ts';
-import { runFill, stopIfCancelled } from './runFill.ts';
+import { runFill } from './runFill.ts';
 import {
   finishFill,
   neighbourOffsets,

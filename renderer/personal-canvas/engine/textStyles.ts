@@ -13,6 +13,21 @@ export const textFontOptions: { label: string; value: string }[] = [
   { label: '轻松手写', value: '"Segoe Print", "Comic Sans MS", cursive' },
 ];
 
+export function pickTextStyle({
+  text,
+  fontFamily,
+  fontSize,
+  fontStyle,
+  align,
+  fill,
+  stroke,
+  strokeWidth,
+  shadowColor,
+  shadowBlur,
+}: TextLayerStyle): TextLayerStyle {
+  return { text, fontFamily, fontSize, fontStyle, align, fill, stroke, strokeWidth, shadowColor, shadowBlur };
+}
+
 export const defaultTextStyle: Readonly<TextLayerStyle> = {
   text: '输入文字',
   fontFamily: modernSans,

@@ -1,6 +1,7 @@
 import type { CanvasRepairSource } from '../../../shared/records/canvas.ts';
 import type { PersonalCanvasDocument, PersonalCanvasLayer } from '../engine/PersonalCanvasDocument.ts';
 import { clonePerspective } from '../engine/perspective.ts';
+import { pickTextStyle } from '../engine/textStyles.ts';
 import { toPersistedSelection } from './persistedSelection.ts';
 import type { CommonNodeFields, PersonalCanvasNode, RepairTile } from './PersonalCanvasNode.ts';
 
@@ -27,23 +28,7 @@ export function documentToProjectNodes(
         tiles: tiles.map(copyTile),
       };
     }
-    if (layer.kind === 'text') {
-      const { text, fontFamily, fontSize, fontStyle, align, fill } = layer;
-      const { stroke, strokeWidth, shadowColor, shadowBlur } = layer;
-      const style = {
-        text,
-        fontFamily,
-        fontSize,
-        fontStyle,
-        align,
-        fill,
-        stroke,
-        strokeWidth,
-        shadowColor,
-        shadowBlur,
-      };
-      return { ...common, type: 'text', ...style };
-    }
+    if (layer.kind === 'text') return { ...common, type: 'text', ...pickTextStyle(layer) };
     if (layer.kind === 'image') {
       const { sourcePath, naturalWidth, naturalHeight, flipX, flipY } = layer;
       const perspective = clonePerspective(layer.perspective);

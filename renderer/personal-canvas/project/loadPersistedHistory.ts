@@ -23,7 +23,7 @@ export async function loadPersistedHistory(
   stored: PersistedPersonalCanvasHistory | null | undefined,
   read: HistoryPatchReader,
 ): Promise<HistoryStacks> {
-  if (!stored) return { undoStack: [], redoStack: [] };
+  if (!stored) return emptyPersonalCanvasHistory;
   validatePersistedHistory(stored);
   const load = async (command: PersistedHistoryCommand): Promise<HistoryCommand> => {
     const { id, label, createdAt, mergeKey } = command;
@@ -60,6 +60,6 @@ export async function loadSavedHistory(project: CanvasProject): Promise<HistoryS
     const stored = project.personalCanvasHistory as PersistedPersonalCanvasHistory | undefined;
     return await loadPersistedHistory(stored, decodeHistoryPatchPng);
   } catch {
-    return { undoStack: [], redoStack: [] };
+    return emptyPersonalCanvasHistory;
   }
 }

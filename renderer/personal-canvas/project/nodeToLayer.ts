@@ -7,6 +7,7 @@ import type {
   TextLayer,
 } from '../engine/PersonalCanvasDocument.ts';
 import { clonePerspective } from '../engine/perspective.ts';
+import { pickTextStyle } from '../engine/textStyles.ts';
 import { copyTile } from './documentToProjectNodes.ts';
 import { fromPersistedSelection } from './persistedSelection.ts';
 import type { AdjustmentNode, CommonNodeFields, ImageNode, RasterNode, TextNode } from './PersonalCanvasNode.ts';
@@ -49,9 +50,7 @@ export function rasterNodeToLayer(node: RasterNode): RasterLayer {
 }
 
 export function textNodeToLayer(node: TextNode): TextLayer {
-  const { text, fontFamily, fontSize, fontStyle, align, fill, stroke, strokeWidth, shadowColor, shadowBlur } = node;
-  const style = { text, fontFamily, fontSize, fontStyle, align, fill, stroke, strokeWidth, shadowColor, shadowBlur };
-  return { ...readCommonFields(node), kind: 'text', role: 'text', ...readPlace(node), ...style };
+  return { ...readCommonFields(node), kind: 'text', role: 'text', ...readPlace(node), ...pickTextStyle(node) };
 }
 
 export function imageNodeToLayer(node: ImageNode): ImageLayer {

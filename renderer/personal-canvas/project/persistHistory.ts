@@ -1,6 +1,7 @@
 import { mapWithLimit, requireAll } from '../../../shared/mapWithLimit.ts';
 import { serializeDocument } from '../engine/documentText.ts';
 import type { HistoryCommand, HistoryStacks, RasterPatchCommand } from '../engine/HistoryCommand.ts';
+import { sameRect } from '../engine/rects.ts';
 import { listFilePaths } from './filePathsInJson.ts';
 import type { PersistedHistoryCommand, PersistedPersonalCanvasHistory } from './PersistedPersonalCanvasHistory.ts';
 
@@ -59,7 +60,7 @@ export function canReusePersistedPatch(
   return (
     layerId === patch.layerId &&
     resolution === (patch.resolution ?? 'proxy') &&
-    (['x', 'y', 'width', 'height'] as const).every((side) => rect[side] === patch.rect[side]) &&
+    sameRect(rect, patch.rect) &&
     byteLength === patch.before.byteLength + patch.after.byteLength &&
     Boolean(beforePath && afterPath)
   );

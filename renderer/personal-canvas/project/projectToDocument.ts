@@ -1,5 +1,6 @@
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import { createPersonalCanvasDocument } from '../engine/createPersonalCanvasDocument.ts';
+import { isOriginalLayer } from '../engine/layerEdits.ts';
 import type { PersonalCanvasDocument } from '../engine/PersonalCanvasDocument.ts';
 import { nodeToLayer } from './nodeToLayer.ts';
 import { toDocumentSource } from './repairSources.ts';
@@ -12,8 +13,7 @@ export function projectToDocument(project: CanvasProject): PersonalCanvasDocumen
   const { cropRect, revision } = readSavedState(repairSource, width, height);
   const layers = project.nodes.flatMap((node) => nodeToLayer(node) ?? []);
   if (layers.length === 0) return { ...base, cropRect };
-  const isOriginal = ({ role }: (typeof layers)[number]): boolean => role === 'original';
-  if (!layers.some(isOriginal)) layers.unshift(base.layers.find(isOriginal)!);
+  if (!layers.some(isOriginalLayer)) layers.unshift(base.layers.find(isOriginalLayer)!);
   const unlocked = layers.filter(({ locked }) => !locked);
   const active = unlocked.find(({ kind }) => kind === 'raster') ?? unlocked[0] ?? layers[0]!;
   return { ...base, layers, activeLayerId: active.id, cropRect, revision };

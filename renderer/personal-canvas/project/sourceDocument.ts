@@ -3,10 +3,10 @@ import type { CanvasRepairSource } from '../../../shared/records/canvas.ts';
 import { fileNameFromPath } from '../../workspaces/fileNames.ts';
 import { cloneDocument } from '../engine/cloneDocument.ts';
 import { createPersonalCanvasDocument } from '../engine/createPersonalCanvasDocument.ts';
-import { isWholeImageCrop } from '../engine/cropGeometry.ts';
+import { toStoredCrop } from '../engine/cropGeometry.ts';
+import { isOriginalLayer } from '../engine/layerEdits.ts';
 import type { CanvasRect, PersonalCanvasDocument } from '../engine/PersonalCanvasDocument.ts';
 import { createImageLayer } from '../engine/personalCanvasLayers.ts';
-import { normalizeRect } from '../engine/rects.ts';
 import { toDocumentSource } from './repairSources.ts';
 
 /** The crop and the revision that the last save left with the source. */
@@ -17,7 +17,7 @@ export function readSavedState(
 ): Pick<PersonalCanvasDocument, 'cropRect' | 'revision'> {
   const crop = (source?.cropRect ?? null) as CanvasRect | null;
   return {
-    cropRect: crop && !isWholeImageCrop(crop, width, height) ? normalizeRect(crop, width, height) : null,
+    cropRect: toStoredCrop(crop, width, height),
     revision: Math.max(0, Math.floor(source?.documentRevision ?? 0)),
   };
 }
@@ -31,7 +31,7 @@ export function createSourceDocument(
 ): PersonalCanvasDocument {
   const document = createPersonalCanvasDocument(projectId, width, height, toDocumentSource(source));
   const layers = document.layers.map((layer) =>
-    layer.kind === 'raster' && layer.role === 'original' ? { ...layer, imagePath: source.imagePath } : layer,
+    isOriginalLayer(layer) ? { ...layer, imagePath: source.imagePath } : layer,
   );
   return { ...document, ...readSavedState(source, width, height), layers };
 }
@@ -45,7 +45,7 @@ export function ensureEditableSourceImageLayer(
   source: CanvasRepairSource,
 ): { document: PersonalCanvasDocument; migrated: boolean } {
   const copy = cloneDocument(document);
-  const original = copy.layers.find((layer) => layer.kind === 'raster' && layer.role === 'original');
+  const original = copy.layers.find(isOriginalLayer);
   const wasShown = original?.visible === true;
   if (original) original.visible = false;
   const shown = copy.layers.find(

@@ -2,11 +2,14 @@ import { applyAdjustments } from '../engine/applyAdjustments.ts';
 import { contentAwareFill } from '../engine/contentAwareFill.ts';
 import type { CoverageMask } from '../engine/CoverageMask.ts';
 import { maskedBlur, maskedSharpen } from '../engine/maskedFilters.ts';
-import { PersonalCanvasOperationCancelledError, type PixelOperationHooks } from '../engine/PixelOperationHooks.ts';
+import {
+  PersonalCanvasOperationCancelledError,
+  type PixelOperationHooks,
+  stopIfCancelled,
+} from '../engine/PixelOperationHooks.ts';
 import { createRaster, type RasterImage } from '../engine/RasterImage.ts';
 import { refineSelectionEdge } from '../engine/refineSelectionEdge.ts';
 import { resizeRasterBilinear } from '../engine/resizeRasterBilinear.ts';
-import { stopIfCancelled } from '../engine/runFill.ts';
 import type { PixelWorkerReply, PixelWorkerRequest, TransferredImage } from './PixelWorkerMessage.ts';
 
 type PixelJob = Exclude<PixelWorkerRequest, { type: 'cancel' }>;
