@@ -8,11 +8,14 @@ export function startPixelWorker({ store }: EditorContext): () => void {
       type: 'module',
       name: 'personal-canvas-pixel-worker',
     });
+    // One whose program can't be loaded never answers.
+    pixelWorker.addEventListener('error', () => store.set({ pixelWorker: null }));
   } catch {
     // Stays null.
   }
   store.set({ pixelWorker });
   return () => {
+    store.get().rasterEngine?.cancelPendingStroke(); // It would wait for its answer for ever.
     pixelWorker?.terminate();
     store.set({ pixelWorker: null });
   };

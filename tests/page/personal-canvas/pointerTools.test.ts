@@ -76,6 +76,19 @@ describe('strokes', () => {
     expect(editor.store.get().undoStack.map(({ label }) => label)).toEqual(['删除图层']);
   });
 
+  test('a fill under way does not outlive the editor', async () => {
+    const { editor, drag } = await open();
+    editor.tools.selectEditorTool('smart-eraser');
+    drag([
+      [185, 150],
+      [215, 150],
+    ]);
+    const fill = editor.store.get().rasterEngine!.pendingAsyncOperation!;
+    close();
+    close = () => undefined;
+    expect(fill.cancelled).toBe(true);
+  });
+
   test('an area that is too large is refused in words, and nothing changes', async () => {
     const { editor, drag, readToast } = await open({ width: 120, height: 90 });
     editor.tools.selectEditorTool('smart-eraser');
