@@ -17,6 +17,7 @@ interface LegacyPersonalCanvasViewerProps {
 /** Shows a project of the older, free canvas, which can't be edited any more. */
 export function LegacyPersonalCanvasViewer({ project, onBack, onFlatten, onExport }: LegacyPersonalCanvasViewerProps) {
   const stageRef = useRef<HTMLCanvasElement>(null);
+  const [drawnProject, setDrawnProject] = useState<CanvasProject | null>(null);
   const [error, setError] = useState('');
   const [running, setRunning] = useState<'flatten' | 'export' | null>(null);
 
@@ -30,6 +31,7 @@ export function LegacyPersonalCanvasViewer({ project, onBack, onFlatten, onExpor
         stage.width = picture.width;
         stage.height = picture.height;
         stage.getContext('2d')?.drawImage(picture, 0, 0);
+        setDrawnProject(project);
         setError('');
       } catch (failure) {
         if (isCurrent) setError(errorMessage(failure, '旧项目预览失败。'));
@@ -45,6 +47,8 @@ export function LegacyPersonalCanvasViewer({ project, onBack, onFlatten, onExpor
     setRunning(kind);
     setError('');
     try {
+      // Before that the stage is blank, and would be stored as the project's picture.
+      if (!stageRef.current || drawnProject !== project) throw new Error('旧项目预览尚未完成。');
       await action(await encodeStage(stageRef.current));
     } catch (failure) {
       setError(errorMessage(failure, '操作失败。'));
@@ -87,8 +91,7 @@ export function LegacyPersonalCanvasViewer({ project, onBack, onFlatten, onExpor
   );
 }
 
-async function encodeStage(stage: HTMLCanvasElement | null): Promise<Blob> {
-  if (!stage) throw new Error('旧项目预览尚未完成。');
+async function encodeStage(stage: HTMLCanvasElement): Promise<Blob> {
   const picture = await new Promise<Blob | null>((resolve) => stage.toBlob(resolve, 'image/png'));
   if (!picture) throw new Error('图片编码失败。');
   return picture;

@@ -1,4 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { LegacyPersonalCanvasViewer } from '../../../renderer/personal-canvas/legacy/LegacyPersonalCanvasViewer.tsx';
 import { renderLegacyProject } from '../../../renderer/personal-canvas/legacy/renderLegacyProject.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import { drawPng, openRepairLibrary } from './openRepairLibrary.ts';
@@ -24,4 +26,18 @@ test('a project of the older canvas is drawn node by node; what is hidden or unk
   const [blue, filled, white] = ['0,0,255', '255,0,0', '255,255,255'];
   expect([10, 30, 50, 70, 90].map((x) => readColour(x))).toEqual([blue, filled, filled, white, white]);
   expect([readColour(22, 5), readColour(30, 1)]).toEqual([white, filled]); // The second node stands upright.
+});
+
+test('a project whose picture is gone is not handed on as a blank one', async () => {
+  vi.stubGlobal('lensmora', openRepairLibrary().bridge.api);
+  const nodes = [{ type: 'image', visible: true, sourcePath: '/gone.png' }];
+  const project = { title: '旧海报', width: 100, height: 20, background: '', nodes } as unknown as CanvasProject;
+  const onFlatten = vi.fn<(picture: Blob) => Promise<void>>();
+  const screen = await render(
+    <LegacyPersonalCanvasViewer project={project} onBack={() => {}} onFlatten={onFlatten} onExport={onFlatten} />,
+  );
+  await expect.element(screen.getByRole('alert')).toHaveTextContent('画布图片不存在或不是普通文件。');
+  await screen.getByRole('button', { name: '转成平面图并修复' }).click();
+  await expect.element(screen.getByRole('alert')).toHaveTextContent('旧项目预览尚未完成。');
+  expect(onFlatten).not.toHaveBeenCalled();
 });
