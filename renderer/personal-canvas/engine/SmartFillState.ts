@@ -108,12 +108,11 @@ function enqueue(state: SmartFillState, pixel: number): void {
   state.queueTail += 1;
 }
 
-/** The next pixel to fill: null when none is left, -1 for one that is filled already. */
+/** The next pixel to fill, or null when none is left. */
 export function takeNextPixel(state: SmartFillState): number | null {
   if (state.queueHead >= state.queueTail) return null;
-  const pixel = state.queue[state.queueHead]!;
   state.queueHead += 1;
-  return state.remaining[pixel] ? pixel : -1;
+  return state.queue[state.queueHead - 1]!;
 }
 
 /** Counts the pixel as filled and lines up its neighbours. */

@@ -29,12 +29,7 @@ export function rasterizeSelection(selection: PersonalCanvasSelection, width: nu
 
 /** Where the outline crosses a line, from left to right: the shape lies between each odd one and the next. */
 function findCrossings(selection: Exclude<PersonalCanvasSelection, { type: 'pixels' }>, y: number): number[] {
-  if (selection.type === 'lasso') {
-    return listEdges(selection.points)
-      .filter(([from, to]) => from.y > y !== to.y > y)
-      .map(([from, to]) => findEdgeX(from, to, y))
-      .toSorted((a, b) => a - b);
-  }
+  if (selection.type === 'lasso') return crossPolygon(selection.points, y).toSorted((a, b) => a - b);
   const { x, y: top, width, height } = selection;
   if (y < top || y >= top + height) return [];
   if (selection.type === 'rectangle') return [x, x + width];
@@ -43,15 +38,16 @@ function findCrossings(selection: Exclude<PersonalCanvasSelection, { type: 'pixe
 }
 
 /** By the even-odd rule. */
-export const pointInPolygon = (point: CanvasPoint, points: readonly CanvasPoint[]): boolean =>
-  listEdges(points).filter(
-    ([from, to]) => from.y > point.y !== to.y > point.y && point.x < findEdgeX(from, to, point.y),
-  ).length %
-    2 ===
-  1;
+export const pointInPolygon = ({ x, y }: CanvasPoint, points: readonly CanvasPoint[]): boolean =>
+  crossPolygon(points, y).filter((crossing) => x < crossing).length % 2 === 1;
 
-const listEdges = (points: readonly CanvasPoint[]): [CanvasPoint, CanvasPoint][] =>
-  points.map((point, index) => [points.at(index - 1)!, point]);
-
-const findEdgeX = (from: CanvasPoint, to: CanvasPoint, y: number): number =>
-  from.x + ((to.x - from.x) * (y - from.y)) / (to.y - from.y);
+/** Where the edges of a polygon cross a line, in the order of its points. */
+function crossPolygon(points: readonly CanvasPoint[], y: number): number[] {
+  const crossings: number[] = [];
+  let from = points.at(-1)!;
+  for (const to of points) {
+    if (from.y > y !== to.y > y) crossings.push(from.x + ((to.x - from.x) * (y - from.y)) / (to.y - from.y));
+    from = to;
+  }
+  return crossings;
+}

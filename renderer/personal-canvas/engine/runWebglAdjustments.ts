@@ -5,8 +5,13 @@ import { defaultImageAdjustments } from './defaultImageAdjustments.ts';
 import type { ImageAdjustments } from './PersonalCanvasDocument.ts';
 import { createRaster, type RasterImage } from './RasterImage.ts';
 
-/** Browsers end the oldest of many contexts, so all calls share one. */
-let shared: { context: WebGL2RenderingContext; program: WebGLProgram } | null = null;
+interface Surface {
+  context: WebGL2RenderingContext;
+  program: WebGLProgram;
+}
+
+/** Browsers end the oldest of many contexts, so all calls share one; null where there is none to be had. */
+let shared: Surface | null | undefined;
 
 /** The adjusted picture, or null when the page has no graphics card for it. */
 export function runWebglAdjustments(
@@ -19,7 +24,7 @@ export function runWebglAdjustments(
   if (mask && mask.length !== width * height) {
     throw new RangeError('Adjustment mask dimensions do not match the raster.');
   }
-  shared ??= createSurface();
+  if (shared === undefined) shared = createSurface();
   if (!shared) return null;
   const { context, program } = shared;
   if (Math.max(width, height) > Number(context.getParameter(context.MAX_TEXTURE_SIZE))) return null;
@@ -28,14 +33,14 @@ export function runWebglAdjustments(
   const pixels = drawAdjusted(context, program, raster, normal, mask ?? new Uint8Array(width * height).fill(255));
   // A lost context reads as a transparent picture, without an error.
   if (context.isContextLost()) {
-    shared = null;
+    shared = undefined;
     return null;
   }
   if (!pixels || normal.sharpness <= 0) return pixels;
   return applyAdjustments(pixels, { ...defaultImageAdjustments, sharpness: normal.sharpness }, mask);
 }
 
-function createSurface(): typeof shared {
+function createSurface(): Surface | null {
   const canvas = createCanvas();
   const context = canvas?.getContext('webgl2', {
     alpha: true,

@@ -45,7 +45,6 @@ export function smoothFillSync(
 export function smoothFillStep(state: SmartFillState): boolean {
   const pixel = takeNextPixel(state);
   if (pixel === null) return false;
-  if (pixel < 0) return true;
   const { width, height } = state.image;
   const { data } = state.result;
   const x = pixel % width;

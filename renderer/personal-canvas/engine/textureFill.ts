@@ -64,7 +64,6 @@ export function textureFillStep(
 ): boolean {
   const pixel = takeNextPixel(state);
   if (pixel === null) return false;
-  if (pixel < 0) return true;
   const { width } = state.image;
   const x = pixel % width;
   const y = Math.floor(pixel / width);

@@ -43,11 +43,14 @@ function commonNodeFields(layer: PersonalCanvasLayer, document: PersonalCanvasDo
   const { id, name, opacity, blendMode, locked, visible, maskEnabled } = layer;
   const hasPlace = layer.kind === 'text' || layer.kind === 'image';
   const { x, y, width, height, rotation } = hasPlace ? layer : { ...document, x: 0, y: 0, rotation: 0 };
-  const place = { x, y, width, height, rotation };
   return {
     id,
     name,
-    ...place,
+    x,
+    y,
+    width,
+    height,
+    rotation,
     opacity,
     blendMode,
     locked,

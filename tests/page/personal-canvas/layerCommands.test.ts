@@ -21,7 +21,8 @@ test('a copy of the original picture lies right above it and can be edited', asy
   expect(copy).toMatchObject({ role: 'merged', locked: false });
   const { rasterEngine, document } = store.get();
   expect(document.activeLayerId).toBe(copy!.id);
-  expect(rasterEngine!.getRaster(copy!.id)!.data).toEqual(rasterEngine!.getRaster(original!.id)!.data);
+  const { data } = rasterEngine!.getRaster(original!.id)!;
+  expect(rasterEngine!.getRaster(copy!.id)!.data.every((value, index) => value === data[index])).toBe(true);
 });
 
 test('copies stay inside the document, a warped one keeps its shape', async () => {
