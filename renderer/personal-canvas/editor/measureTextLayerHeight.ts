@@ -1,16 +1,15 @@
-import { textFontString, wrapTextLines } from '../engine/drawTextLayer.ts';
+import { textFontString, textLineHeight, wrapTextLines } from '../engine/drawTextLayer.ts';
 import type { TextLayer } from '../engine/PersonalCanvasDocument.ts';
 
-const lineHeight = 1.28;
 const smallest = 12;
 
 /** The height that the layer's wrapped text takes, its outline and shadow included. */
 export function measureTextLayerHeight(layer: TextLayer): number {
   const { fontSize, strokeWidth, shadowBlur, text, width } = layer;
   const context = globalThis.document?.createElement('canvas').getContext('2d');
-  if (!context) return Math.max(smallest, Math.ceil(fontSize * lineHeight));
+  if (!context) return Math.max(smallest, Math.ceil(fontSize * textLineHeight));
   context.font = textFontString(layer);
   const lines = wrapTextLines(context, text, width).length;
   const margins = Math.max(0, strokeWidth) * 2 + Math.max(0, shadowBlur) * 2;
-  return Math.max(smallest, Math.ceil(lines * fontSize * lineHeight + margins));
+  return Math.max(smallest, Math.ceil(lines * fontSize * textLineHeight + margins));
 }

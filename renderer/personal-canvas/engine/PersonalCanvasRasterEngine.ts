@@ -121,7 +121,8 @@ export class PersonalCanvasRasterEngine extends DocumentRenderer {
     try {
       stopIfCancelled();
       const prepared = this.#prepare(stroke, document);
-      const fill = prepared && (await this.#fill(prepared, operation, { ...options, isCancelled }));
+      const { smartFillMode = 'auto' } = stroke.options;
+      const fill = prepared && (await this.#fill(prepared, smartFillMode, operation, { ...options, isCancelled }));
       stopIfCancelled();
       return this.#finish(prepared, fill ?? undefined);
     } finally {
@@ -155,10 +156,10 @@ export class PersonalCanvasRasterEngine extends DocumentRenderer {
 
   async #fill(
     prepared: ActiveStroke | FullResolutionStroke,
+    mode: SmartFillMode,
     operation: PendingFill,
     options: StrokeEndOptions,
   ): Promise<RasterImage> {
-    const { smartFillMode: mode = 'auto' } = ('contextRect' in prepared ? prepared.stroke : prepared).options;
     const { source, patchRadius } = 'contextRect' in prepared ? prepared : prepared.options;
     const fill = await (operation.worker
       ? this.runSmartFillWorkerRaster(source, prepared.mask, mode, patchRadius, operation, options)

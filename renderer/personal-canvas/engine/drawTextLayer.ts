@@ -1,6 +1,7 @@
 import type { TextLayer, TextLayerStyle } from './PersonalCanvasDocument.ts';
 
-const lineHeight = 1.28;
+/** In sizes of the font. */
+export const textLineHeight = 1.28;
 /** A Latin word or number with the space behind it, or any other single character. */
 const tokenPattern = /[A-Za-z0-9]+(?:['’-][A-Za-z0-9]+)*\s*|./gsu;
 
@@ -44,7 +45,7 @@ export function drawTextLayer(context: CanvasRenderingContext2D, layer: TextLaye
   context.shadowBlur = Math.max(0, layer.shadowBlur) * scale;
   const x = { left: 0, center: layer.width / 2, right: layer.width }[layer.align];
   wrapTextLines(context, layer.text, layer.width).forEach((line, index) => {
-    const y = index * layer.fontSize * lineHeight;
+    const y = index * layer.fontSize * textLineHeight;
     if (layer.strokeWidth > 0 && layer.stroke !== 'transparent') context.strokeText(line, x, y, layer.width);
     context.fillText(line, x, y, layer.width);
   });

@@ -13,21 +13,6 @@ export const textFontOptions: { label: string; value: string }[] = [
   { label: '轻松手写', value: '"Segoe Print", "Comic Sans MS", cursive' },
 ];
 
-export function pickTextStyle({
-  text,
-  fontFamily,
-  fontSize,
-  fontStyle,
-  align,
-  fill,
-  stroke,
-  strokeWidth,
-  shadowColor,
-  shadowBlur,
-}: TextLayerStyle): TextLayerStyle {
-  return { text, fontFamily, fontSize, fontStyle, align, fill, stroke, strokeWidth, shadowColor, shadowBlur };
-}
-
 export const defaultTextStyle: Readonly<TextLayerStyle> = {
   text: '输入文字',
   fontFamily: modernSans,
@@ -40,3 +25,11 @@ export const defaultTextStyle: Readonly<TextLayerStyle> = {
   shadowColor: 'rgba(0, 0, 0, 0.28)',
   shadowBlur: 0,
 };
+
+/** The fields of a text's look, of those that are given. */
+export const pickTextStyle = <Given extends Partial<TextLayerStyle>>(given: Given) =>
+  Object.fromEntries(
+    Object.keys(defaultTextStyle)
+      .filter((name) => name in given)
+      .map((name) => [name, given[name as keyof TextLayerStyle]]),
+  ) as Pick<Given, keyof Given & keyof TextLayerStyle>;

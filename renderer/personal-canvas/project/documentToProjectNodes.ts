@@ -1,11 +1,10 @@
 import type { CanvasRepairSource } from '../../../shared/records/canvas.ts';
+import { defaultTileSize } from '../engine/listGridTiles.ts';
 import type { PersonalCanvasDocument, PersonalCanvasLayer } from '../engine/PersonalCanvasDocument.ts';
 import { clonePerspective } from '../engine/perspective.ts';
 import { pickTextStyle } from '../engine/textStyles.ts';
 import { toPersistedSelection } from './persistedSelection.ts';
 import type { CommonNodeFields, PersonalCanvasNode, RepairTile } from './PersonalCanvasNode.ts';
-
-export const repairTileSize = 512;
 
 /** The document's layers as its project stores them; saved tiles take the place of a layer's own. */
 export function documentToProjectNodes(
@@ -24,7 +23,7 @@ export function documentToProjectNodes(
         sourcePath: layer.role === 'original' ? source.imagePath : layer.imagePath,
         naturalWidth: document.width,
         naturalHeight: document.height,
-        tileSize: repairTileSize,
+        tileSize: defaultTileSize,
         tiles: tiles.map(copyTile),
       };
     }

@@ -1,7 +1,8 @@
 import { clamp } from '../../../../shared/clamp.ts';
-import type { CanvasPoint, TextLayer, TextLayerStyle } from '../../engine/PersonalCanvasDocument.ts';
+import { textLineHeight } from '../../engine/drawTextLayer.ts';
+import type { CanvasPoint, TextLayer } from '../../engine/PersonalCanvasDocument.ts';
 import { createTextLayer } from '../../engine/personalCanvasLayers.ts';
-import { defaultTextStyle } from '../../engine/textStyles.ts';
+import { defaultTextStyle, pickTextStyle } from '../../engine/textStyles.ts';
 import type { EditorCore } from '../createEditor.ts';
 import { measureTextLayerHeight } from '../measureTextLayerHeight.ts';
 
@@ -18,8 +19,6 @@ export type TextLayerField =
   | 'width'
   | 'rotation';
 
-const lineHeight = 1.28;
-const styleKeys = Object.keys(defaultTextStyle) as (keyof TextLayerStyle)[];
 const keysThatChangeHeight: (keyof TextLayer)[] = [
   'text',
   'fontFamily',
@@ -39,11 +38,11 @@ export function createTextLayers({ store, dispatch, elements, layers }: EditorCo
   /** Lays a text on top, at the point or in the middle, in the look of the active text. */
   function addTextLayer(point?: CanvasPoint): TextLayer {
     const { document, nextTextStyle } = store.get();
-    const style = pickStyle(findActiveTextLayer() ?? nextTextStyle);
-    const { fontSize = defaultTextStyle.fontSize } = style;
+    const style = pickTextStyle(findActiveTextLayer() ?? nextTextStyle);
+    const { fontSize } = style;
     const width = Math.max(1, Math.min(document.width, Math.round(clamp(fontSize * 10, 240, 1200))));
     const x = point?.x ?? (document.width - width) / 2;
-    const y = point?.y ?? (document.height - fontSize * lineHeight) / 2;
+    const y = point?.y ?? (document.height - fontSize * textLineHeight) / 2;
     const layer = createTextLayer({
       ...style,
       text: style.text || defaultTextStyle.text,
@@ -68,7 +67,7 @@ export function createTextLayers({ store, dispatch, elements, layers }: EditorCo
   function updateTextLayer(changes: Partial<TextLayer>, field: TextLayerField): void {
     const layer = findActiveTextLayer();
     if (!layer) {
-      store.set(({ nextTextStyle }) => ({ nextTextStyle: { ...nextTextStyle, ...pickStyle(changes) } }));
+      store.set(({ nextTextStyle }) => ({ nextTextStyle: { ...nextTextStyle, ...pickTextStyle(changes) } }));
       return;
     }
     const { document } = store.get();
@@ -92,9 +91,6 @@ export function createTextLayers({ store, dispatch, elements, layers }: EditorCo
 
   return { findActiveTextLayer, addTextLayer, updateTextLayer };
 }
-
-const pickStyle = (values: Partial<TextLayerStyle>): Partial<TextLayerStyle> =>
-  Object.fromEntries(styleKeys.filter((key) => key in values).map((key) => [key, values[key]]));
 
 const pickFinite = (value: number | undefined, otherwise: number): number =>
   Number.isFinite(value) ? value! : otherwise;
