@@ -18,6 +18,7 @@ import { readBackgroundHue, readBrief, readHeadline } from './readBrief.ts';
 import { fromRaster, readRaster, toLayer } from './Raster.ts';
 import { chooseScene } from './scenes.ts';
 import { sheetLayouts } from './sheetLayouts.ts';
+import { trimSurroundings } from './trimSurroundings.ts';
 
 /** One picture as an image model would answer the request. */
 export async function renderImage(request: ImageRequest): Promise<Buffer> {
@@ -35,7 +36,7 @@ async function photograph(request: ImageRequest): Promise<Sharp> {
   const [photo, mood] = source ? [source, ...references] : references;
 
   const detail = Math.max(1400, size.width, size.height);
-  const cutOut = photo ? await cutOutProduct(photo, detail) : await drawProduct(wishes, random);
+  const cutOut = photo ? await cutOutProduct(await trimSurroundings(photo), detail) : await drawProduct(wishes, random);
   if (!cutOut) return cropPhoto(photo!, size);
   if (transparent) return showAlone(cutOut, size);
 
