@@ -46,6 +46,10 @@ function callFirstInstance(address: string): Promise<boolean> {
   });
 }
 
+/** Answers whether an instance runs with this folder and has shown itself. */
+export const showRunningInstance = (userDataFolder: string): Promise<boolean> =>
+  callFirstInstance(getSocketAddress(userDataFolder));
+
 /**
  * True when no other instance runs with this folder; else that one is to show itself. If it says that it can't, since it
  * is about to end, its end is waited for.

@@ -22,13 +22,17 @@ if (!isBuildCurrent()) execFileSync(process.execPath, ['scripts/build.mjs'], { s
 await installBrowser();
 
 const dataFolder = resolve(env['TOVIRA_DATA'] ?? '.data');
+const userDataFolder = env['LENSMORA_DEV_USER_DATA'] ?? resolve(dataFolder, 'app');
+const { showRunningInstance } = await import(new URL('../dist/platform/claimInstance.js', import.meta.url).href);
+if (await showRunningInstance(userDataFolder)) process.exit();
+
 const configured = env['LENSMORA_BACKEND_URL']?.trim() || env['VANTELO_BACKEND_URL']?.trim();
 const backend = configured ? null : await startBackend(resolve(dataFolder, 'backend'));
 const app = spawn(process.execPath, ['--enable-source-maps', 'dist/main/main.js'], {
   stdio: ['inherit', 'inherit', 'inherit', 'ipc'], // tells the app when this process is killed
   env: {
     ...env,
-    LENSMORA_DEV_USER_DATA: env['LENSMORA_DEV_USER_DATA'] ?? resolve(dataFolder, 'app'),
+    LENSMORA_DEV_USER_DATA: userDataFolder,
     ...(backend && { LENSMORA_BACKEND_URL: backend.url }),
   },
 });

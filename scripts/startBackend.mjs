@@ -42,7 +42,7 @@ export async function startBackend(dataFolder) {
   let { child, url, complaints } = await launch(dataFolder, (await isFree(preferredPort)) ? preferredPort : 0);
   if (!url) ({ child, url, complaints } = await launch(dataFolder, 0));
   if (!url) {
-    console.error(`The stand-in backend did not start.\n${complaints}`);
+    console.error(`The stand-in backend did not start. Is another one at work with ${dataFolder}?\n${complaints}`);
     process.exit(1);
   }
   const kill = () => child.kill();

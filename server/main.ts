@@ -1,6 +1,7 @@
 import { appendFileSync, existsSync, mkdirSync, renameSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { claimInstance } from '../platform/claimInstance.ts';
 import { answerDrawingRequests } from './drawing/answerDrawingRequests.ts';
 import { createProcessRenderers } from './drawing/createProcessRenderers.ts';
 import { modelRenderers } from './drawing/modelRenderers.ts';
@@ -24,6 +25,7 @@ async function serve(): Promise<void> {
   // The app's launcher names a database by its address. None is opened, but each address gets data of its own.
   const databaseName = env.DATABASE_URL?.startsWith('mysql://') ? sha256(env.DATABASE_URL).slice(0, 16) : '';
   const dataDir = resolve(env.STANDIN_DATA ?? '.data/backend', databaseName);
+  await claimInstance(dataDir, () => false); // waits for an earlier run to end: two would overwrite each other's data
   const writeLog = openLog(dataDir);
   if (databaseName) writeLog(`Data for the given database address is kept in ${dataDir}`);
 
