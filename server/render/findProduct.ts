@@ -65,10 +65,10 @@ function openHoles(isProduct: Mask, { isBackdrop, contrast }: Likeness, photo: R
       for (const step of [-1, 1, -width, width]) {
         if (shown[at + step]) continue;
         edge++;
-        if (contrast(Math.min(at, at + 4 * step), Math.max(at, at + 4 * step)) > 0.045) sharp++;
+        if (contrast(Math.min(at, at + 4 * step), Math.max(at, at + 4 * step)) > 0.025) sharp++;
       }
     }
-    if (sharp > edge * 0.7) for (const at of region) hole[at] = 1;
+    if (sharp > edge * 0.72) for (const at of region) hole[at] = 1;
   }
   const whole = grow(hole, width, 20, isBackdrop);
   for (let at = 0; at < whole.length; at++) if (whole[at]) isProduct[at] = 0;
