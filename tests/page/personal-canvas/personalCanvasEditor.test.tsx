@@ -115,3 +115,13 @@ test('the export popover comes with the pointer and stays when an export fails',
   await expect.element(page.getByRole('dialog', { name: '导出修复图片' })).toBeVisible();
   expect(onExport).toHaveBeenCalledWith(expect.objectContaining({ format: 'webp', fileName: '杯子-已修复.webp' }));
 });
+
+test('an export can not be cancelled as if it were a fill, though the eraser is chosen', async () => {
+  const { button } = await open({ onExport: () => new Promise(() => undefined) });
+  await expect.element(button('导出')).toBeEnabled();
+  await userEvent.keyboard('j');
+  await button('导出').hover();
+  await button('导出文件').click();
+  await expect.element(page.getByRole('progressbar', { name: '正在按原始尺寸分块合成…' })).toBeVisible();
+  await expect.element(button('取消')).not.toBeInTheDocument();
+});

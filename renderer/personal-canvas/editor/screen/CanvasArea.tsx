@@ -78,7 +78,8 @@ function ProcessingCard() {
   const { pointerTools } = useEditor();
   const { work, canCancel } = useEditorState((state) => ({
     work: state.processingState,
-    canCancel: state.activeTool === 'smart-eraser',
+    // Only a fill can be: an export shows its progress here as well.
+    canCancel: state.activeTool === 'smart-eraser' && state.pendingStroke !== null,
   }));
   if (!work) return null;
   return (
