@@ -3,7 +3,6 @@ import { createPersonalCanvasId } from '../../engine/createPersonalCanvasId.ts';
 import type { CanvasRect } from '../../engine/PersonalCanvasDocument.ts';
 import type { EditorCore } from '../createEditor.ts';
 import type { PersonalCanvasOverlayImage } from '../editorProps.ts';
-import { isImageFile } from '../isImageFile.ts';
 import { maxAnnotationLength, maxRegionAnnotations, type RegionAnnotation } from './RegionAnnotation.ts';
 
 type AnnotationChange = Partial<Pick<RegionAnnotation, 'text' | 'referenceImage'>>;
@@ -92,9 +91,8 @@ export function createRegionAnnotations({ store, dispatch, elements, tools, show
   const pickAnnotationReference = (annotationId: string): Promise<void> =>
     attachReference(annotationId, () => store.get().props.onSelectAiReferenceImage());
 
-  async function importAnnotationReference(annotationId: string, file: File): Promise<void> {
-    if (isImageFile(file)) await attachReference(annotationId, () => store.get().props.onImportOverlayImage(file));
-  }
+  const importAnnotationReference = (annotationId: string, file: File): Promise<void> =>
+    attachReference(annotationId, () => store.get().props.onImportOverlayImage(file));
 
   return {
     toggleAnnotationMode,

@@ -4,7 +4,6 @@ import { createImageLayer } from '../../engine/personalCanvasLayers.ts';
 import { layerCorners } from '../../engine/perspective.ts';
 import type { EditorCore } from '../createEditor.ts';
 import type { PersonalCanvasOverlayImage } from '../editorProps.ts';
-import { isImageFile } from '../isImageFile.ts';
 import { loadOverlayImage } from '../loadOverlayImage.ts';
 
 /** How much of the document's width and height a new picture may take. */
@@ -45,31 +44,28 @@ export function createImageLayers({ store, dispatch, layers, tools, showEditorTo
       dispatch({ type: 'layer/add', layer });
       store.set({ activeTool: 'image' });
       showEditorToast('图片已添加，可在画布中拖动或拖四角缩放。', 'success');
-    } catch (error) {
-      showEditorToast(errorMessage(error, '图片导入失败。'), 'error');
     } finally {
       store.set({ processingState: null });
     }
   }
 
-  async function pickOverlayImage(): Promise<void> {
+  async function importOverlayImage(
+    findImage: () => Promise<PersonalCanvasOverlayImage | null>,
+    failure: string,
+  ): Promise<void> {
     try {
-      const image = await store.get().props.onSelectOverlayImage();
+      const image = await findImage();
       if (image) await addOverlayImage(image);
     } catch (error) {
-      showEditorToast(errorMessage(error, '图片导入失败。'), 'error');
+      showEditorToast(errorMessage(error, failure), 'error');
     }
   }
 
-  async function importDroppedOverlayImage(file: File): Promise<void> {
-    if (!isImageFile(file)) return;
-    try {
-      const image = await store.get().props.onImportOverlayImage(file);
-      if (image) await addOverlayImage(image);
-    } catch (error) {
-      showEditorToast(errorMessage(error, '拖入图片失败。'), 'error');
-    }
-  }
+  const pickOverlayImage = (): Promise<void> =>
+    importOverlayImage(() => store.get().props.onSelectOverlayImage(), '图片导入失败。');
+
+  const importDroppedOverlayImage = (file: File): Promise<void> =>
+    importOverlayImage(() => store.get().props.onImportOverlayImage(file), '拖入图片失败。');
 
   /** Edits of the same field, one after another, are one undo step. */
   function updateActiveImageLayer(updates: Partial<ImageLayer>, field: string): void {
@@ -104,7 +100,6 @@ export function createImageLayers({ store, dispatch, layers, tools, showEditorTo
 
   return {
     findActiveImageLayer,
-    addOverlayImage,
     pickOverlayImage,
     importDroppedOverlayImage,
     updateActiveImageLayer,
