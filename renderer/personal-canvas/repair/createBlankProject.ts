@@ -3,7 +3,7 @@ import { documentToProjectNodes } from '../project/documentToProjectNodes.ts';
 import type { PersistedPersonalCanvasHistory } from '../project/PersistedPersonalCanvasHistory.ts';
 import type { NewProjectOptions } from '../project/openRepairProject.ts';
 import { createSourceDocument } from '../project/sourceDocument.ts';
-import { savePng } from './createRepairActions.ts';
+import { savePng } from './savePng.ts';
 
 const side = 1200;
 const emptyHistory: PersistedPersonalCanvasHistory = { schemaVersion: 1, undoStack: [], redoStack: [] };

@@ -3,9 +3,9 @@ import type { ImageDimensions } from '../../../shared/records/images.ts';
 import { withoutImportTime } from '../../../shared/withoutImportTime.ts';
 import { fileNameFromPath } from '../../workspaces/fileNames.ts';
 import { createBlankProject } from './createBlankProject.ts';
-import { savePng } from './createRepairActions.ts';
 import type { RepairStore } from './createRepairSession.ts';
 import { newProjectOptions } from './RepairViewProps.ts';
+import { savePng } from './savePng.ts';
 
 /** How the editor names a picture without a title of its own. */
 export const editorTitle = (source: CanvasRepairSource | null): string => source?.title || '修复图片';

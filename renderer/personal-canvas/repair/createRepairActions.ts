@@ -1,12 +1,9 @@
 import { sameAssetPath } from '../../../shared/assetPathIdentity.ts';
 import type {
   CanvasAiEditResult,
-  CanvasAiPicture,
   CanvasProject,
   CanvasRepairSource,
   CanvasVersionReason,
-  ManagedCanvasAsset,
-  ManagedCanvasImageRequest,
 } from '../../../shared/records/canvas.ts';
 import type { ImageMimeType } from '../../../shared/records/images.ts';
 import { stripExtension } from '../../workspaces/fileNames.ts';
@@ -31,21 +28,7 @@ import { persistHistory } from '../project/persistHistory.ts';
 import { refreshInfiniteCanvasSource } from '../project/refreshInfiniteCanvasSource.ts';
 import { hasSameOriginal, withPictureSize } from '../project/repairSources.ts';
 import type { RepairSession } from './createRepairSession.ts';
-
-const readBytes = async (blob: Blob): Promise<Uint8Array> => new Uint8Array(await blob.arrayBuffer());
-
-const readPng = async (blob: Blob): Promise<CanvasAiPicture> => ({
-  bytes: await readBytes(blob),
-  mimeType: 'image/png',
-});
-
-/** Stores a PNG among the files of a project. */
-export const savePng = async (
-  projectId: string,
-  role: ManagedCanvasImageRequest['role'],
-  picture: Blob,
-): Promise<ManagedCanvasAsset> =>
-  window.lensmora.saveCanvasManagedImage({ projectId, role, extension: 'png', ...(await readPng(picture)) });
+import { readBytes, readPng, savePng } from './savePng.ts';
 
 /** What the editor does with the open project beyond its own window. */
 export function createRepairActions({ store: { get, set }, handleDirtyChange }: RepairSession) {

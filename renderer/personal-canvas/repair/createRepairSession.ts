@@ -2,6 +2,7 @@ import type { CanvasProject, CanvasRepairSource } from '../../../shared/records/
 import { createStore, type Store } from '../../app-shell/createStore.ts';
 import { errorMessage } from '../../app-shell/errorMessage.ts';
 import { onReceivedWorks } from '../../app-shell/receivedWorks.ts';
+import { createDraftProjectId } from '../editor/createDraftProjectId.ts';
 import type { HistoryStacks } from '../engine/HistoryCommand.ts';
 import { isOriginalLayer } from '../engine/layerEdits.ts';
 import type { PersonalCanvasDocument, PersonalCanvasLayer } from '../engine/PersonalCanvasDocument.ts';
@@ -117,9 +118,11 @@ export function createRepairSession(initialProps: RepairViewProps) {
     const isWanted = startOpening();
     try {
       const { naturalWidth, naturalHeight } = given;
-      const id = `personal-draft-${Date.now().toString(36)}`;
       const sides = [naturalWidth, naturalHeight].map((side) => (side > 0 ? side : unknownSide)) as [number, number];
-      store.set({ source: given, document: createEditableImageDocumentForSource(id, given, ...sides) });
+      store.set({
+        source: given,
+        document: createEditableImageDocumentForSource(createDraftProjectId(), given, ...sides),
+      });
 
       const source = await withPersonalCanvasRead(ensureSourceNaturalSize(given), () => {
         if (isWanted()) store.set({ message: '正在读取原图，耗时较长，请稍候…' });

@@ -1,0 +1,16 @@
+import type { CanvasAiPicture, ManagedCanvasAsset, ManagedCanvasImageRequest } from '../../../shared/records/canvas.ts';
+
+export const readBytes = async (blob: Blob): Promise<Uint8Array> => new Uint8Array(await blob.arrayBuffer());
+
+export const readPng = async (blob: Blob): Promise<CanvasAiPicture> => ({
+  bytes: await readBytes(blob),
+  mimeType: 'image/png',
+});
+
+/** Stores a PNG among the files of a project. */
+export const savePng = async (
+  projectId: string,
+  role: ManagedCanvasImageRequest['role'],
+  picture: Blob,
+): Promise<ManagedCanvasAsset> =>
+  window.lensmora.saveCanvasManagedImage({ projectId, role, extension: 'png', ...(await readPng(picture)) });
