@@ -1,3 +1,5 @@
+import { clamp } from '../../shared/clamp.ts';
+import { isPlainObject } from '../../shared/isPlainObject.ts';
 import type { AccountAvatarPreset } from '../../shared/records/account.ts';
 import { validatePersonalizationImage } from './personalizationImage.ts';
 
@@ -45,18 +47,18 @@ export const defaultPersonalizationPreferences: Readonly<PersonalizationPreferen
 
 /** Takes what is valid of any value and the defaults for the rest. */
 export function normalizePersonalization(value: unknown): PersonalizationPreferences {
-  const record = (typeof value === 'object' && !Array.isArray(value) ? value : null) as Record<string, unknown> | null;
+  const record = isPlainObject(value) ? value : {};
   const choose = <Field extends keyof typeof choices>(field: Field) =>
-    (choices[field] as readonly unknown[]).includes(record?.[field])
-      ? (record?.[field] as Choice<Field>)
+    (choices[field] as readonly unknown[]).includes(record[field])
+      ? (record[field] as Choice<Field>)
       : (defaultPersonalizationPreferences[field] as Choice<Field>);
   const bound = (field: 'backgroundOpacity' | 'backgroundBlur', max: number) => {
-    const number = record?.[field];
+    const number = record[field];
     if (typeof number !== 'number' || !Number.isFinite(number)) return defaultPersonalizationPreferences[field];
-    return Math.min(max, Math.max(0, number));
+    return clamp(number, 0, max);
   };
-  const backgroundImage = validatePersonalizationImage(record?.['backgroundImage'], 'background');
-  const avatarImage = validatePersonalizationImage(record?.['avatarImage'], 'avatar');
+  const backgroundImage = validatePersonalizationImage(record['backgroundImage'], 'background');
+  const avatarImage = validatePersonalizationImage(record['avatarImage'], 'avatar');
   const background = choose('background');
   const avatar = choose('avatar');
   return {
@@ -68,7 +70,7 @@ export function normalizePersonalization(value: unknown): PersonalizationPrefere
     backgroundBlur: bound('backgroundBlur', 20),
     density: choose('density'),
     corners: choose('corners'),
-    reduceMotion: record?.['reduceMotion'] === true,
+    reduceMotion: record['reduceMotion'] === true,
     avatar: avatar === 'custom' && !avatarImage ? 'robot' : avatar,
     avatarImage,
   };

@@ -32,8 +32,6 @@ const resetNotices = {
   updates: '更新偏好已恢复默认值，当前下载与安装状态保持不变。',
 };
 
-export type SettingsActions = ReturnType<typeof createSettingsActions>;
-
 /** Changes the settings; every change is kept at once. */
 export function createSettingsActions({ store, bridge }: PageContext, { showToast }: Notices) {
   const save = (change: Partial<SettingsPreferences>): void =>

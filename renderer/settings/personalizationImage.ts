@@ -1,12 +1,9 @@
+import { detectImageMimeType } from '../../shared/imageFileValidation.ts';
+
 export type PersonalizationImageKind = 'avatar' | 'background';
 
 const maxLengths = { avatar: 200_000, background: 2_000_000 };
-const signatures = {
-  png: (head: string) => head.startsWith('\x89PNG\r\n\x1a\n'),
-  jpeg: (head: string) => head.startsWith('\xff\xd8\xff'),
-  webp: (head: string) => head.startsWith('RIFF') && head.startsWith('WEBP', 8),
-};
-const imageDataUrl = /^data:image\/(png|jpeg|webp);base64,([A-Za-z0-9+/]+={0,2})$/;
+const imageDataUrl = /^data:(image\/(?:png|jpeg|webp));base64,([A-Za-z0-9+/]+={0,2})$/;
 
 /** The last answer of each kind: the same long text is asked about with every drawing of the page. */
 const remembered = { avatar: { value: '', answer: '' }, background: { value: '', answer: '' } };
@@ -19,7 +16,8 @@ export function validatePersonalizationImage(value: unknown, kind: Personalizati
 }
 
 function isImageDataUrl(value: string): boolean {
-  const [, format, payload = ''] = imageDataUrl.exec(value) ?? [];
-  if (!format || payload.length % 4 !== 0) return false;
-  return signatures[format as keyof typeof signatures](atob(payload.slice(0, 32)));
+  const [, type, payload = ''] = imageDataUrl.exec(value) ?? [];
+  if (!type || payload.length % 4 !== 0) return false;
+  const start = Uint8Array.from(atob(payload.slice(0, 32)), (character) => character.charCodeAt(0));
+  return detectImageMimeType(start) === type;
 }

@@ -1,3 +1,4 @@
+import { isPlainObject } from '../../shared/isPlainObject.ts';
 import { getPageStorage } from '../app-shell/getPageStorage.ts';
 import { normalizePersonalization, type PersonalizationPreferences } from './PersonalizationPreferences.ts';
 
@@ -46,7 +47,7 @@ function readObject(storage: TextStorage | null, key: string): Record<string, un
   try {
     const text = storage?.getItem(key) ?? '';
     const value: unknown = text.length > maxStoredLength ? null : JSON.parse(text);
-    return typeof value === 'object' && !Array.isArray(value) ? { ...value } : {};
+    return isPlainObject(value) ? value : {};
   } catch {
     return {};
   }

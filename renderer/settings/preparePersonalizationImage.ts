@@ -1,8 +1,9 @@
+import { MEBIBYTE } from '../../shared/imageFileValidation.ts';
 import { type PersonalizationImageKind, validatePersonalizationImage } from './personalizationImage.ts';
 import { type ImageSize, readImageHeaderSize } from './readImageHeaderSize.ts';
 
 const acceptedTypes = ['image/png', 'image/jpeg', 'image/webp'];
-const maxFileSize = 8 * 1024 * 1024;
+const maxFileSize = 8 * MEBIBYTE;
 const maxSide = 16_384;
 const maxPixels = 32_000_000;
 const avatarEdge = 256;

@@ -4,7 +4,7 @@ import { getPageStorage } from '../app-shell/getPageStorage.ts';
 import { imageQualityIds } from '../workspaces/displayNames.ts';
 import type { SettingsPreferences } from './SettingsPreferences.ts';
 
-export const settingsPreferencesKey = 'lensmora.settingsPreferences';
+const settingsPreferencesKey = 'lensmora.settingsPreferences';
 
 export function createDefaultSettingsPreferences(): SettingsPreferences {
   return {
