@@ -34,7 +34,7 @@ interface PictureState {
   histogram: ImageHistogram | null;
 }
 
-export interface ToolState {
+interface ToolState {
   activeTool: EditorToolId;
   /** What a press of the pointer is doing. Its points and masks grow in place. */
   pointerOperation: CanvasPointerOperation | null;
@@ -107,7 +107,7 @@ interface WorkState {
   /** Where saves and AI edits go; null until the first save of a picture without a project. */
   currentProjectId: string | null;
   exportPopover: ExportPopoverState;
-  editorToast: { id: number; text: string; tone: EditorToastTone } | null;
+  editorToast: { text: string; tone: EditorToastTone } | null;
 }
 
 export type EditorToastTone = 'neutral' | 'success' | 'warning' | 'error';

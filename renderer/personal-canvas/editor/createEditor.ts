@@ -68,7 +68,6 @@ export function createEditor(props: PersonalCanvasEditorProps) {
     imageLayers: createImageLayers(core),
     adjustments: createAdjustments(core),
     annotations,
-    aiTaskList,
     aiTaskActions: createAiTaskActions(core, aiTaskList),
     aiEdits: createAiEdits(core, aiTaskList),
     start,

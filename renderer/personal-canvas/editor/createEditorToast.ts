@@ -8,7 +8,7 @@ export function createEditorToast(store: Store<EditorState>) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   return (text: string, tone: EditorToastTone = 'neutral'): void => {
     clearTimeout(timer);
-    store.set({ editorToast: { id: Date.now(), text, tone } });
+    store.set({ editorToast: { text, tone } });
     timer = setTimeout(() => store.set({ editorToast: null }), shownMilliseconds);
   };
 }

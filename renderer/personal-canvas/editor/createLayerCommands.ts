@@ -11,6 +11,7 @@ import type {
   TextLayer,
 } from '../engine/PersonalCanvasDocument.ts';
 import { createRepairLayer } from '../engine/personalCanvasLayers.ts';
+import { activeLayerOf } from './activeLayerOf.ts';
 import type { createArtboard } from './createArtboard.ts';
 import type { EditorContext } from './EditorContext.ts';
 
@@ -24,7 +25,7 @@ export function createLayerCommands(
   const findLayer = (layerId: string | null): PersonalCanvasLayer | undefined =>
     store.get().document.layers.find(({ id }) => id === layerId);
 
-  const findActiveLayer = (): PersonalCanvasLayer | undefined => findLayer(store.get().document.activeLayerId);
+  const findActiveLayer = (): PersonalCanvasLayer | undefined => activeLayerOf(store.get().document);
 
   function copyLayer({ id, name }: PersonalCanvasLayer): void {
     store.set({ layerClipboard: id });

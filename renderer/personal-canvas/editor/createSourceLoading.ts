@@ -87,7 +87,7 @@ export function createSourceLoading({ store, dispatch }: EditorContext, view: Re
     };
   }
 
-  return { loadEditorSource, start };
+  return { start };
 }
 
 /** Loads the layers one after another, so that a large project doesn't decode dozens of pictures at once. */

@@ -33,7 +33,7 @@ const selectionTools: readonly EditorToolId[] = [
 ];
 const brushTools: readonly EditorToolId[] = ['repair', 'smart-eraser', 'clone', 'blur', 'sharpen'];
 
-export const isSelectionTool = (tool: EditorToolId): boolean => selectionTools.includes(tool);
+const isSelectionTool = (tool: EditorToolId): boolean => selectionTools.includes(tool);
 export const isBrushTool = (tool: EditorToolId): boolean => brushTools.includes(tool);
 
 /** A press on the button of the active tool puts the tool down again. */

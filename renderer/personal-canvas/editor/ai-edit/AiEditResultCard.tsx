@@ -1,5 +1,4 @@
 import { Download, ImagePlus, Images, Replace, Trash2 } from 'lucide-react';
-import type { CanvasAiEditResult, CanvasAiEditTask } from '../../../../shared/records/canvas.ts';
 import { toFileUrl } from '../../../app-shell/toFileUrl.ts';
 import { Button } from '../../../ui/Button.tsx';
 import { IconButton } from '../../../ui/IconButton.tsx';
@@ -7,14 +6,11 @@ import { Picture } from '../../../ui/Picture.tsx';
 import { useEditor, useEditorState } from '../useEditor.ts';
 import { getAiEditOperation } from './aiEditOperations.ts';
 import styles from './AiEditResultCard.module.css';
+import type { FinishedAiEditTask } from './FinishedAiEditTask.ts';
 import { findReplaceableTarget } from './findReplaceableTarget.ts';
 
-interface AiEditResultCardProps {
-  task: CanvasAiEditTask & { result: CanvasAiEditResult };
-}
-
 /** A finished AI edit, and where its picture can go. */
-export function AiEditResultCard({ task }: AiEditResultCardProps) {
+export function AiEditResultCard({ task }: { task: FinishedAiEditTask }) {
   const { aiTaskActions } = useEditor();
   const { dismissAiTask, exportAiResult, openAiResultPreview, placeAiResultOnCanvas } = aiTaskActions;
   const { isBusy, canReplace } = useEditorState(({ busyAiTaskId, document }) => ({

@@ -10,6 +10,7 @@ import { AiEditTaskCard } from './AiEditTaskCard.tsx';
 import styles from './AiPanel.module.css';
 import { AnnotationDraft } from './AnnotationDraft.tsx';
 import { AnnotationList } from './AnnotationList.tsx';
+import { isFinishedAiEdit } from './FinishedAiEditTask.ts';
 import { findSelectedImageInput } from './prepareAiEditInput.ts';
 import { isSubmitKey } from './isSubmitKey.ts';
 import { maxRegionAnnotations } from './RegionAnnotation.ts';
@@ -53,7 +54,7 @@ export function AiPanel() {
 }
 
 function UnfinishedTasks() {
-  const tasks = useEditorState(({ aiTasks }) => aiTasks.filter(({ result }) => !result));
+  const tasks = useEditorState(({ aiTasks }) => aiTasks.filter((task) => !isFinishedAiEdit(task)));
   if (tasks.length === 0) return null;
   return (
     <section aria-label="画布 AI 任务恢复" className={styles.list}>
@@ -175,9 +176,7 @@ function GenerateButton() {
 }
 
 function Results() {
-  const tasks = useEditorState(({ aiTasks }) =>
-    aiTasks.flatMap((task) => (task.result ? [{ ...task, result: task.result }] : [])),
-  );
+  const tasks = useEditorState(({ aiTasks }) => aiTasks.filter(isFinishedAiEdit));
   if (tasks.length === 0) return null;
   return (
     <section aria-label="AI 生成结果" className={styles.list}>

@@ -1,6 +1,5 @@
 import { Copy, Download, ImagePlus, Images, Maximize, Minus, Plus, Trash2 } from 'lucide-react';
 import { useRef } from 'react';
-import type { CanvasAiEditResult, CanvasAiEditTask } from '../../../../shared/records/canvas.ts';
 import { toFileUrl } from '../../../app-shell/toFileUrl.ts';
 import { Button } from '../../../ui/Button.tsx';
 import { IconButton } from '../../../ui/IconButton.tsx';
@@ -16,16 +15,15 @@ import type { AiEditAttachment } from '../editorProps.ts';
 import { useEditor, useEditorState } from '../useEditor.ts';
 import styles from './AiResultPreviewDialog.module.css';
 import { readTaskPrompt } from './createAiTaskActions.ts';
+import { type FinishedAiEditTask, isFinishedAiEdit } from './FinishedAiEditTask.ts';
 import { formatAspectRatio } from './formatAspectRatio.ts';
-
-type FinishedTask = CanvasAiEditTask & { result: CanvasAiEditResult };
 
 export function AiResultPreviewDialog() {
   const task = useEditorState((state) => state.previewedAiTask);
-  return task?.result ? <ResultPreview task={{ ...task, result: task.result }} /> : null;
+  return task && isFinishedAiEdit(task) ? <ResultPreview task={task} /> : null;
 }
 
-function ResultPreview({ task }: { task: FinishedTask }) {
+function ResultPreview({ task }: { task: FinishedAiEditTask }) {
   const { store } = useEditor();
   return (
     <PreviewFrame
@@ -43,7 +41,7 @@ function ResultPreview({ task }: { task: FinishedTask }) {
 
 const setZoom = (zoom: number) => ({ previewZoom: clamp(zoom, 0.5, 4) });
 
-function PreviewTools({ task }: { task: FinishedTask }) {
+function PreviewTools({ task }: { task: FinishedAiEditTask }) {
   const { store, aiTaskActions } = useEditor();
   const { zoom, isBusy } = useEditorState((state) => ({
     zoom: state.previewZoom,
@@ -89,7 +87,7 @@ function ResultStage({ imagePath }: { imagePath: string }) {
   );
 }
 
-function ResultFacts({ task }: { task: FinishedTask }) {
+function ResultFacts({ task }: { task: FinishedAiEditTask }) {
   const { aiTaskActions } = useEditor();
   const { result, updatedAt, createdAt, quality, aspectRatio } = task;
   const { inputScope, annotations = [] } = (task.attachment ?? {}) as Partial<AiEditAttachment>;

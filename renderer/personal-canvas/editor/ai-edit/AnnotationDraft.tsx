@@ -4,7 +4,6 @@ import optionStyles from '../screen/options.module.css';
 import { useEditor, useEditorState, useElementRef } from '../useEditor.ts';
 import styles from './annotations.module.css';
 import { isSubmitKey } from './isSubmitKey.ts';
-import { maxAnnotationLength } from './RegionAnnotation.ts';
 import { ReferencePicture } from './ReferencePicture.tsx';
 
 /** Asks what is to change in a region that was just framed. */
@@ -28,9 +27,7 @@ export function AnnotationDraft() {
         rows={3}
         value={text}
         placeholder="例如：删除这里的杯子，并自然补全桌面"
-        onChange={({ currentTarget }) =>
-          annotations.changeAnnotation(id, { text: currentTarget.value.slice(0, maxAnnotationLength) })
-        }
+        onChange={({ currentTarget }) => annotations.changeAnnotation(id, { text: currentTarget.value })}
         onKeyDown={(event) => {
           if (isSubmitKey(event)) annotations.commitAnnotationDraft();
           if (event.key === 'Escape') annotations.cancelAnnotationDraft();

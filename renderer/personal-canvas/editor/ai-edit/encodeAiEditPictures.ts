@@ -1,3 +1,4 @@
+import { MAX_GENERATION_IMAGE_BYTES } from '../../../../shared/imageFileValidation.ts';
 import { fitProxySize } from '../../engine/personalCanvasLimits.ts';
 import type { RasterImage } from '../../engine/RasterImage.ts';
 import { resizeRasterBilinear } from '../../engine/resizeRasterBilinear.ts';
@@ -6,12 +7,10 @@ import type { AiEditRunRequest } from '../editorProps.ts';
 import { drawReferenceBoard } from './drawReferenceBoard.ts';
 import { type AiEditInput, listReferences } from './prepareAiEditInput.ts';
 
-const largestPicture = 20 * 1024 * 1024;
-
 /** The pictures of an edit as they are sent; the mask has the size of the source. */
 export async function encodeAiEditPictures(
   { raster, mask, annotations }: Pick<AiEditInput, 'raster' | 'mask' | 'annotations'>,
-  maxBytes = largestPicture,
+  maxBytes = MAX_GENERATION_IMAGE_BYTES,
 ): Promise<Pick<AiEditRunRequest, 'sourceBlob' | 'referenceBlob' | 'maskBlob'>> {
   const { width, height, sourceBlob } = await encodeSource(raster, maxBytes);
   if (sourceBlob.size > maxBytes) throw new Error('AI 输入 PNG 超过 20MB，请缩小画布或裁剪后重试。');

@@ -1,5 +1,6 @@
 import { FlipHorizontal2, ImagePlus, RotateCw, Square, VectorSquare } from 'lucide-react';
 import { Button } from '../../../ui/Button.tsx';
+import { activeLayerOf } from '../activeLayerOf.ts';
 import { isEditorIdle } from '../isEditorIdle.ts';
 import optionStyles from '../screen/options.module.css';
 import { SliderField } from '../screen/SliderField.tsx';
@@ -22,7 +23,7 @@ export function ImageOptions() {
 function ActiveImageOptions() {
   const { imageLayers } = useEditor();
   const { layer, isIdle } = useEditorState((state) => {
-    const active = state.document.layers.find(({ id }) => id === state.document.activeLayerId);
+    const active = activeLayerOf(state.document);
     return { layer: active?.kind === 'image' ? active : null, isIdle: isEditorIdle(state) };
   });
   if (!layer) return null;

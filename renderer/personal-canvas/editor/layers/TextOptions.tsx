@@ -4,6 +4,7 @@ import { Segments } from '../../../ui/Segments.tsx';
 import { Select } from '../../../ui/Select.tsx';
 import { TextArea } from '../../../ui/TextArea.tsx';
 import { textFontOptions } from '../../engine/textStyles.ts';
+import { activeLayerOf } from '../activeLayerOf.ts';
 import { isEditorIdle } from '../isEditorIdle.ts';
 import optionStyles from '../screen/options.module.css';
 import { SliderField } from '../screen/SliderField.tsx';
@@ -26,7 +27,7 @@ const alignments = [
 export function TextOptions() {
   const { textLayers } = useEditor();
   const { layer, nextStyle, size, isIdle } = useEditorState((state) => {
-    const active = state.document.layers.find(({ id }) => id === state.document.activeLayerId);
+    const active = activeLayerOf(state.document);
     const { width, height } = state.document;
     return {
       layer: active?.kind === 'text' ? active : null,

@@ -3,6 +3,7 @@ import { isSameContent, writeContent } from '../../engine/documentText.ts';
 import type { AdjustmentLayer, ImageAdjustments, PersonalCanvasDocument } from '../../engine/PersonalCanvasDocument.ts';
 import { createAdjustmentLayer } from '../../engine/personalCanvasLayers.ts';
 import type { PersonalCanvasSelection } from '../../engine/PersonalCanvasSelection.ts';
+import { activeLayerOf } from '../activeLayerOf.ts';
 import type { EditorCore } from '../createEditor.ts';
 
 /** The topmost layer that adjusts exactly this selection, or everything when there is none. */
@@ -20,8 +21,8 @@ export function findAdjustmentLayerFor(
 
 /** The layer that the sliders show and change; null while there is none for the selection. */
 export function findAdjustmentTarget(document: PersonalCanvasDocument): AdjustmentLayer | null {
-  const { layers, activeLayerId, selection } = document;
-  const active = layers.find(({ id }) => id === activeLayerId);
+  const { selection } = document;
+  const active = activeLayerOf(document);
   if (active?.kind === 'adjustment' && (!selection || active.role === 'local')) return active;
   return findAdjustmentLayerFor(document, selection);
 }

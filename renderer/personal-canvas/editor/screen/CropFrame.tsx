@@ -1,7 +1,7 @@
 import { effectiveCropRect } from '../../engine/cropGeometry.ts';
 import { useEditorState } from '../useEditor.ts';
 import styles from './frames.module.css';
-import { scaleToProxy } from './scaleToProxy.ts';
+import { placeOnArtboard } from './placeOnArtboard.ts';
 
 const handles = ['nw', 'n', 'ne', 'e', 'se', 's', 'sw', 'w'];
 
@@ -9,16 +9,16 @@ export function CropFrame() {
   const frame = useEditorState(({ activeTool, cropDraft, document }) => {
     if (activeTool !== 'crop') return null;
     const crop = cropDraft ?? effectiveCropRect(document.cropRect, document.width, document.height);
-    return { crop, shown: scaleToProxy(crop, document) };
+    return { crop, place: placeOnArtboard(crop, document) };
   });
   if (!frame) return null;
-  const { crop, shown } = frame;
+  const { crop, place } = frame;
   return (
     <>
       <div className={styles.shade}>
-        <div style={{ left: shown.x, top: shown.y, width: shown.width, height: shown.height }} />
+        <div style={place} />
       </div>
-      <div className={styles.crop} style={{ left: shown.x, top: shown.y, width: shown.width, height: shown.height }}>
+      <div className={styles.crop} style={place}>
         {handles.map((handle) => (
           <i key={handle} data-handle={handle} className={styles.handle} />
         ))}

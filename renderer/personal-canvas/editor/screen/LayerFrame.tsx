@@ -1,9 +1,10 @@
 import { perspectiveCornerKeys } from '../../engine/perspective.ts';
 import type { ImageLayer, PersonalCanvasDocument, TextLayer } from '../../engine/PersonalCanvasDocument.ts';
+import { activeLayerOf } from '../activeLayerOf.ts';
 import type { EditorState } from '../EditorState.ts';
 import { useEditorState } from '../useEditor.ts';
 import styles from './frames.module.css';
-import { scaleToProxy } from './scaleToProxy.ts';
+import { placeOnArtboard } from './placeOnArtboard.ts';
 
 const handles = ['nw', 'ne', 'sw', 'se'];
 
@@ -12,12 +13,9 @@ export function LayerFrame() {
   const frame = useEditorState(findFrame);
   if (!frame) return null;
   if ('corners' in frame) return <WarpedFrame {...frame} />;
-  const { x, y, width, height, rotation, label } = frame;
+  const { place, rotation, label } = frame;
   return (
-    <div
-      className={styles.layer}
-      style={{ left: x, top: y, width, height, transform: `rotate(${rotation}deg)`, transformOrigin: '0 0' }}
-    >
+    <div className={styles.layer} style={{ ...place, transform: `rotate(${rotation}deg)`, transformOrigin: '0 0' }}>
       <span>{label}</span>
       {handles.map((handle) => (
         <i key={handle} data-handle={handle} className={styles.handle} />
@@ -27,7 +25,7 @@ export function LayerFrame() {
 }
 
 function findFrame({ document, activeTool, zoom }: EditorState) {
-  const layer = document.layers.find(({ id }) => id === document.activeLayerId);
+  const layer = activeLayerOf(document);
   if ((layer?.kind !== 'text' && layer?.kind !== 'image') || !layer.visible) return null;
   if (layer.kind === 'image' && layer.perspective) {
     const isWarpTool = activeTool === 'move' || activeTool === 'image' || activeTool === 'perspective';
@@ -37,7 +35,7 @@ function findFrame({ document, activeTool, zoom }: EditorState) {
 }
 
 const boxFrame = (layer: TextLayer | ImageLayer, document: PersonalCanvasDocument) => ({
-  ...scaleToProxy(layer, document),
+  place: placeOnArtboard(layer, document),
   rotation: layer.rotation,
   label: layer.kind === 'image' ? '图片' : '文字',
 });

@@ -3,7 +3,7 @@ import type { PersonalCanvasSelection } from '../../engine/PersonalCanvasSelecti
 import { useEditorState } from '../useEditor.ts';
 import styles from './frames.module.css';
 import { paintSelection } from './paintSelection.ts';
-import { scaleToProxy } from './scaleToProxy.ts';
+import { placeOnArtboard } from './placeOnArtboard.ts';
 
 /** The selection, or the shape that is being dragged. */
 export function SelectionFrame() {
@@ -20,7 +20,7 @@ interface SelectionProps<Type extends PersonalCanvasSelection['type']> {
 
 function ShapeSelection({ selection }: SelectionProps<'rectangle' | 'ellipse'>) {
   const { place, softness } = useEditorState(({ document }) => ({
-    place: scaleToProxy(selection, document),
+    place: placeOnArtboard(selection, document),
     softness:
       selection.feather * Math.max(document.proxyWidth / document.width, document.proxyHeight / document.height),
   }));
@@ -28,10 +28,7 @@ function ShapeSelection({ selection }: SelectionProps<'rectangle' | 'ellipse'>) 
     <div
       className={styles.selection}
       style={{
-        left: place.x,
-        top: place.y,
-        width: place.width,
-        height: place.height,
+        ...place,
         borderRadius: selection.type === 'ellipse' ? '50%' : 0,
         filter: softness > 0 ? `drop-shadow(0 0 ${softness}px var(--personalization-accent))` : undefined,
       }}

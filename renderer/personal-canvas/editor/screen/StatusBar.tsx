@@ -1,10 +1,11 @@
+import { activeLayerOf } from '../activeLayerOf.ts';
 import { findPictureName } from '../findPictureName.ts';
 import { useEditorState } from '../useEditor.ts';
 import styles from './StatusBar.module.css';
 
 export function StatusBar() {
   const { name, width, height } = useEditorState(({ document, props }) => {
-    const layer = document.layers.find(({ id }) => id === document.activeLayerId);
+    const layer = activeLayerOf(document);
     const measured = layer?.kind === 'text' || layer?.kind === 'image' ? layer : document;
     return {
       name: layer?.name ?? findPictureName(props.source),

@@ -1,6 +1,5 @@
 import { ArrowLeft, Eye, Maximize, Minus, Plus, Redo2, Save, SquareSplitHorizontal, Undo2 } from 'lucide-react';
 import { Button } from '../../../ui/Button.tsx';
-import { classNames } from '../../../ui/classNames.ts';
 import { IconButton } from '../../../ui/IconButton.tsx';
 import { isEditorIdle } from '../isEditorIdle.ts';
 import { useEditor, useEditorState } from '../useEditor.ts';
@@ -29,7 +28,7 @@ export function TopBar() {
           onClick={history.redoEditor}
         />
       </div>
-      <div className={classNames(styles.group, styles.middle)}>
+      <div className={styles.group}>
         <div role="group" aria-label="画布缩放" className={styles.zoom}>
           <IconButton icon={Minus} label="缩小" size="small" onClick={() => view.zoomBy(1 / 1.15)} />
           <output>{Math.round(zoom * 100)}%</output>
