@@ -1,8 +1,8 @@
 import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import type { CanvasRepairSource } from '../../shared/records/canvas.ts';
 import { toFileUrl } from '../app-shell/toFileUrl.ts';
-import { PersonalCanvasEditor } from './editor/PersonalCanvasEditor.tsx';
 import type { PersonalCanvasEditorSource } from './editor/editorProps.ts';
+import { PersonalCanvasEditor } from './editor/PersonalCanvasEditor.tsx';
 import { exportLegacyProject } from './legacy/exportLegacyProject.ts';
 import { LegacyPersonalCanvasViewer } from './legacy/LegacyPersonalCanvasViewer.tsx';
 import { loadLayerRasterAtProxy } from './project/loadLayerRasterAtProxy.ts';

@@ -1,6 +1,6 @@
 import type { PersonalCanvasDocument, PersonalCanvasLayer } from './PersonalCanvasDocument.ts';
-import { clonePerspective } from './perspective.ts';
 import { cloneSelection, type PersonalCanvasSelection } from './PersonalCanvasSelection.ts';
+import { clonePerspective } from './perspective.ts';
 
 /** A deep copy; fields that older records lack gain their defaults. */
 export const cloneDocument = (document: PersonalCanvasDocument): PersonalCanvasDocument =>

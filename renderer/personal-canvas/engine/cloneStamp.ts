@@ -1,5 +1,5 @@
-import { blendPixelOver } from './blendPixelOver.ts';
 import { clamp } from '../../../shared/clamp.ts';
+import { blendPixelOver } from './blendPixelOver.ts';
 import { assertMask, type CoverageMask } from './CoverageMask.ts';
 import type { CanvasPoint } from './PersonalCanvasDocument.ts';
 import { assertRaster, cloneRaster, type RasterImage } from './RasterImage.ts';

@@ -1,5 +1,5 @@
-import type { CanvasRect } from './PersonalCanvasDocument.ts';
 import { effectiveCropRect } from './cropGeometry.ts';
+import type { CanvasRect } from './PersonalCanvasDocument.ts';
 import { normalizeRect } from './rects.ts';
 
 export const cropRatioValues = {

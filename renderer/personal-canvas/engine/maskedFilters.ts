@@ -1,5 +1,5 @@
-import { gaussianKernel } from './blurMask.ts';
 import { clamp } from '../../../shared/clamp.ts';
+import { gaussianKernel } from './blurMask.ts';
 import { cropMask, maskBoundingBox, type CoverageMask } from './CoverageMask.ts';
 import { listGridTiles } from './listGridTiles.ts';
 import type { CanvasRect } from './PersonalCanvasDocument.ts';

@@ -1,5 +1,5 @@
-import { blurMask } from './blurMask.ts';
 import { clamp } from '../../../shared/clamp.ts';
+import { blurMask } from './blurMask.ts';
 import { assertMask, type CoverageMask } from './CoverageMask.ts';
 import { type PixelOperationHooks, stopIfCancelled } from './PixelOperationHooks.ts';
 import { assertRaster, type RasterImage } from './RasterImage.ts';

@@ -1,5 +1,5 @@
-import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import { mapWithLimit, requireAll } from '../../../shared/mapWithLimit.ts';
+import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import { parseDocument } from '../engine/documentText.ts';
 import type { HistoryCommand, HistoryStacks } from '../engine/HistoryCommand.ts';
 import { listFilePaths, replaceFilePaths } from './filePathsInJson.ts';

@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
-import type { PersonalCanvasEditorProps } from '../../../renderer/personal-canvas/editor/editorProps.ts';
 import { encodeAiEditPictures } from '../../../renderer/personal-canvas/editor/ai-edit/encodeAiEditPictures.ts';
+import type { PersonalCanvasEditorProps } from '../../../renderer/personal-canvas/editor/editorProps.ts';
 import { createImageLayer } from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
 import { createRaster } from '../../../renderer/personal-canvas/engine/RasterImage.ts';
 import type { CanvasAiEditQuoteRequest, CanvasAiEditResult, CanvasAiEditTask } from '../../../shared/records/canvas.ts';

@@ -1,17 +1,17 @@
 import { describe, expect, test } from 'vitest';
 import { applyAdjustments } from '../../../renderer/personal-canvas/engine/applyAdjustments.ts';
+import { defaultImageAdjustments } from '../../../renderer/personal-canvas/engine/defaultImageAdjustments.ts';
 import { wrapTextLines } from '../../../renderer/personal-canvas/engine/drawTextLayer.ts';
 import { fillInWorker } from '../../../renderer/personal-canvas/engine/fillInWorker.ts';
+import { cropRaster } from '../../../renderer/personal-canvas/engine/maskedFilters.ts';
 import type { ImageAdjustments } from '../../../renderer/personal-canvas/engine/PersonalCanvasDocument.ts';
 import { createImageLayer, createTextLayer } from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
-import { defaultImageAdjustments } from '../../../renderer/personal-canvas/engine/defaultImageAdjustments.ts';
 import {
   rasterizeImageLayer,
   rasterizeImageRegion,
   rasterizeTextLayer,
   rasterizeTextRegion,
 } from '../../../renderer/personal-canvas/engine/rasterizeLayer.ts';
-import { cropRaster } from '../../../renderer/personal-canvas/engine/maskedFilters.ts';
 import { runWebglAdjustments } from '../../../renderer/personal-canvas/engine/runWebglAdjustments.ts';
 import { createPicture, createRandom } from '../../unit/personal-canvas/createPicture.ts';
 

@@ -210,15 +210,15 @@ describe('a smart fill', () => {
     });
     begin({ tool: 'smart-eraser', smartFillMode: 'texture' });
     const fill = engine.endStrokeAsync(document, { worker: worker as unknown as Worker });
+    engine.cancelPendingStroke();
+    vi.advanceTimersByTime(100);
+    vi.useRealTimers();
     const [request] = worker.postMessage.mock.calls[0]!;
     expect(request).toMatchObject({
       type: 'smart-fill',
       mode: 'texture',
       options: { maxPixels: 4875, maxImageFraction: 1 },
     });
-    engine.cancelPendingStroke();
-    vi.advanceTimersByTime(100);
-    vi.useRealTimers();
     expect(worker.postMessage.mock.calls.slice(1)).toEqual([
       [expect.objectContaining({ type: 'cancel', targetId: request['id'] })],
     ]);
