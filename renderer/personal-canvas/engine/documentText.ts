@@ -15,10 +15,12 @@ export interface ContentText {
   lists: string[];
 }
 
+const isListKey = (key: string): boolean => key === 'runs' || key === 'points';
+
 export function writeContent(content: object): ContentText {
   const lists: string[] = [];
   const outline = JSON.stringify(content, (key, value: unknown) => {
-    if ((key !== 'runs' && key !== 'points') || !Array.isArray(value)) return value;
+    if (!isListKey(key) || !Array.isArray(value)) return value;
     const text = listTexts.get(value) ?? JSON.stringify(value);
     listTexts.set(value, text);
     lists.push(text);
@@ -41,8 +43,18 @@ export function measureDocumentText(document: PersonalCanvasDocument): number {
   return lists.reduce((length, list) => length + list.length - 1, outline.length);
 }
 
-export function parseDocument(text: string): PersonalCanvasDocument {
-  const document = JSON.parse(text) as PersonalCanvasDocument | null;
+/** Documents that are read with the same `knownLists` share their run and point lists, as they did when written. */
+export function parseDocument(text: string, knownLists = new Map<string, object>()): PersonalCanvasDocument {
+  const lists: object[] = [];
+  const outline = text.replace(/("(?:runs|points)":)(\[[^\]]*\])/g, (_, key: string, listText: string) => {
+    const list = knownLists.get(listText) ?? (JSON.parse(listText) as object);
+    knownLists.set(listText, list);
+    listTexts.set(list, listText);
+    return key + (lists.push(list) - 1);
+  });
+  const document = JSON.parse(outline, (key, value: unknown) =>
+    isListKey(key) && typeof value === 'number' ? lists[value] : value,
+  ) as PersonalCanvasDocument | null;
   if (!document) throw new TypeError('Invalid personal-canvas document payload.');
   const { width, height } = document;
   assertPersonalCanvasSize(width, height);

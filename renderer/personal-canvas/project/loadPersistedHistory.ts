@@ -25,10 +25,11 @@ export async function loadPersistedHistory(
 ): Promise<HistoryStacks> {
   if (!stored) return emptyPersonalCanvasHistory;
   validatePersistedHistory(stored);
+  const knownLists = new Map<string, object>();
   const load = async (command: PersistedHistoryCommand): Promise<HistoryCommand> => {
     const { id, label, createdAt, mergeKey } = command;
     const common = { id, label, createdAt, ...(mergeKey && { mergeKey }) };
-    if (command.kind === 'document') return { ...common, kind: 'document', ...readDocuments(command) };
+    if (command.kind === 'document') return { ...common, kind: 'document', ...readDocuments(command, knownLists) };
     const { layerId, resolution, rect, beforePath, afterPath } = command.patch;
     const halves = await Promise.all([beforePath, afterPath].map((path) => read(path, rect.width, rect.height)));
     const [before, after] = halves as [Uint8ClampedArray, Uint8ClampedArray];
@@ -45,12 +46,15 @@ export async function loadPersistedHistory(
 }
 
 /** Both documents of a step, with their files where this computer keeps them. */
-function readDocuments({ beforeJson, afterJson, assetPaths }: PersistedDocumentCommand) {
+function readDocuments(
+  { beforeJson, afterJson, assetPaths }: PersistedDocumentCommand,
+  knownLists: Map<string, object>,
+) {
   const named = listFilePaths(beforeJson, afterJson);
   // The library takes a file off the list when it is deleted for good.
   if (assetPaths && assetPaths.length !== named.length) throw new Error('A file of the undo history is gone.');
   const places = new Map(assetPaths?.map((path, index) => [named[index]!, path]));
-  const read = (text: string) => parseDocument(replaceFilePaths(text, places));
+  const read = (text: string) => parseDocument(replaceFilePaths(text, places), knownLists);
   return { before: read(beforeJson), after: read(afterJson) };
 }
 

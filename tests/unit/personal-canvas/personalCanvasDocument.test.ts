@@ -61,12 +61,17 @@ test('a document survives its JSON text, selections included', () => {
   document.selection = { type: 'pixels', runs, feather: 2 };
   document.layers.push(
     createAdjustmentLayer('局部调整', { type: 'lasso', points: [{ x: 0, y: 0 }], feather: 0 }),
-    createTextLayer({ text: '"runs":0, "points":0', mask: document.selection }),
+    createTextLayer({ text: '"runs":0, "points":[1]', mask: document.selection }),
   );
   document.cropRect = { x: 10, y: 10, width: 100, height: 100 };
   const text = serializeDocument(document);
   expect(text).toBe(JSON.stringify(cloneDocument(document)));
   expect(parseDocument(text)).toEqual(cloneDocument(document));
+  const knownLists = new Map<string, object>();
+  const [before, after] = [text, text].map((stored) => parseDocument(stored, knownLists).selection as { runs: object });
+  expect(before!.runs).toBe(after!.runs);
+});
+  expect(after?.type === 'pixels' && after.runs).toBe(before?.type === 'pixels' && before.runs); // memory
 });
 
 test('a stored document is checked, and gains what older ones lack', () => {
