@@ -71,8 +71,6 @@ test('a document survives its JSON text, selections included', () => {
   const [before, after] = [text, text].map((stored) => parseDocument(stored, knownLists).selection as { runs: object });
   expect(before!.runs).toBe(after!.runs);
 });
-  expect(after?.type === 'pixels' && after.runs).toBe(before?.type === 'pixels' && before.runs); // memory
-});
 
 test('a stored document is checked, and gains what older ones lack', () => {
   const { layers, ...rest } = createPersonalCanvasDocument('project', 400, 300);
