@@ -3,11 +3,11 @@ import { getAvailablePoints } from '../account/walletPoints.ts';
 import type { AppState } from '../app-shell/AppState.ts';
 import { updateInstallBlockedReason } from '../app-shell/createCloseProtocol.ts';
 import { usePage, usePageState } from '../app-shell/usePage.ts';
-import { PersonalizationPanel } from './PersonalizationPanel.tsx';
+import { PersonalizationPanel } from './personalization/PersonalizationPanel.tsx';
 import { SettingsPageV2 } from './SettingsPageV2.tsx';
 import { findStartupModel, listStartupModels, listStartupQualities } from './startupModel.ts';
-import type { useAccountAvatarSync } from './useAccountAvatarSync.ts';
-import type { PersonalizationBinding } from './usePersonalizationPreferences.ts';
+import type { useAccountAvatarSync } from './personalization/useAccountAvatarSync.ts';
+import type { PersonalizationBinding } from './personalization/usePersonalizationPreferences.ts';
 
 interface SettingsScreenProps {
   look: PersonalizationBinding;

@@ -1,14 +1,14 @@
 import { afterEach, expect, test } from 'vitest';
 import { renderHook } from 'vitest-browser-react';
-import { defaultPersonalizationPreferences } from '../../../renderer/settings/PersonalizationPreferences.ts';
+import { defaultPersonalizationPreferences } from '../../../renderer/settings/personalization/PersonalizationPreferences.ts';
 import {
   avatarStorageKey,
   loadPersonalizationPreferences,
   savePersonalizationPreferences,
-} from '../../../renderer/settings/personalizationStore.ts';
-import { preparePersonalizationImage } from '../../../renderer/settings/preparePersonalizationImage.ts';
-import { useAccountAvatarSync } from '../../../renderer/settings/useAccountAvatarSync.ts';
-import { usePersonalizationPreferences } from '../../../renderer/settings/usePersonalizationPreferences.ts';
+} from '../../../renderer/settings/personalization/personalizationStore.ts';
+import { preparePersonalizationImage } from '../../../renderer/settings/personalization/preparePersonalizationImage.ts';
+import { useAccountAvatarSync } from '../../../renderer/settings/personalization/useAccountAvatarSync.ts';
+import { usePersonalizationPreferences } from '../../../renderer/settings/personalization/usePersonalizationPreferences.ts';
 import type { AccountAvatarProfile, AccountAvatarUpdate } from '../../../shared/records/account.ts';
 import { createScriptedBridge } from '../../doubles/createScriptedBridge.ts';
 

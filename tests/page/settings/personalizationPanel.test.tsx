@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
-import { defaultPersonalizationPreferences } from '../../../renderer/settings/PersonalizationPreferences.ts';
+import { defaultPersonalizationPreferences } from '../../../renderer/settings/personalization/PersonalizationPreferences.ts';
 import {
   PersonalizationPanel,
   type PersonalizationPanelProps,
-} from '../../../renderer/settings/PersonalizationPanel.tsx';
+} from '../../../renderer/settings/personalization/PersonalizationPanel.tsx';
 
 async function createPicture(): Promise<File> {
   const canvas = new OffscreenCanvas(300, 200);

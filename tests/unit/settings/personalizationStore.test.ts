@@ -2,13 +2,13 @@ import { expect, test } from 'vitest';
 import {
   defaultPersonalizationPreferences,
   normalizePersonalization,
-} from '../../../renderer/settings/PersonalizationPreferences.ts';
+} from '../../../renderer/settings/personalization/PersonalizationPreferences.ts';
 import {
   avatarStorageKey,
   deviceStorageKey,
   loadPersonalizationPreferences,
   savePersonalizationPreferences,
-} from '../../../renderer/settings/personalizationStore.ts';
+} from '../../../renderer/settings/personalization/personalizationStore.ts';
 
 const jpeg = `data:image/jpeg;base64,${Buffer.from([0xff, 0xd8, 0xff, 0xe0, 0, 0]).toString('base64')}`;
 

@@ -1,6 +1,6 @@
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
-import { readImageHeaderSize } from '../../../renderer/settings/readImageHeaderSize.ts';
+import { readImageHeaderSize } from '../../../renderer/settings/personalization/readImageHeaderSize.ts';
 
 const picture = sharp({ create: { width: 300, height: 200, channels: 4, background: '#0008' } });
 

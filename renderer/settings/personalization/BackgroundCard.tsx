@@ -1,13 +1,13 @@
 import { Image as ImageIcon, ImagePlus } from 'lucide-react';
 import { useRef } from 'react';
-import { Button } from '../ui/Button.tsx';
+import { Button } from '../../ui/Button.tsx';
 import styles from './BackgroundCard.module.css';
 import { LookOptions } from './LookOptions.tsx';
 import type { PersonalizationPreferences } from './PersonalizationPreferences.ts';
 import { backgroundOptions } from './personalizationOptions.ts';
 import { PersonalizationRangeField } from './PersonalizationRangeField.tsx';
 import { PictureFileInput } from './PictureFileInput.tsx';
-import { SettingsCard } from './SettingsCard.tsx';
+import { SettingsCard } from '../SettingsCard.tsx';
 import type { PictureImport } from './usePictureImport.ts';
 
 interface BackgroundCardProps {

@@ -1,7 +1,7 @@
 import { CircleUserRound } from 'lucide-react';
 import { useRef } from 'react';
-import { appAvatarImageUrl } from '../assets/pictures.ts';
-import { Button } from '../ui/Button.tsx';
+import { appAvatarImageUrl } from '../../assets/pictures.ts';
+import { Button } from '../../ui/Button.tsx';
 import styles from './AccountIdentityCard.module.css';
 import { AccountNameEditor } from './AccountNameEditor.tsx';
 import { LookOptions } from './LookOptions.tsx';
@@ -9,7 +9,7 @@ import { avatarPresetOptions } from './personalizationOptions.ts';
 import type { PersonalizationPanelProps } from './PersonalizationPanel.tsx';
 import { PictureFileInput } from './PictureFileInput.tsx';
 import { resolveAvatarImageSrc } from './resolveAvatarImageSrc.ts';
-import { SettingsCard } from './SettingsCard.tsx';
+import { SettingsCard } from '../SettingsCard.tsx';
 import type { PictureImport } from './usePictureImport.ts';
 
 type AccountIdentityCardProps = PersonalizationPanelProps & { pictureImport: PictureImport };

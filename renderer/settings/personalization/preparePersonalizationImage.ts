@@ -1,4 +1,4 @@
-import { MEBIBYTE } from '../../shared/imageFileValidation.ts';
+import { MEBIBYTE } from '../../../shared/imageFileValidation.ts';
 import { type PersonalizationImageKind, validatePersonalizationImage } from './personalizationImage.ts';
 import { type ImageSize, readImageHeaderSize } from './readImageHeaderSize.ts';
 

@@ -1,7 +1,7 @@
 import { useState } from 'react';
-import { errorMessage } from '../app-shell/errorMessage.ts';
-import { Button } from '../ui/Button.tsx';
-import { Field } from '../ui/Field.tsx';
+import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { Button } from '../../ui/Button.tsx';
+import { Field } from '../../ui/Field.tsx';
 import styles from './AccountNameEditor.module.css';
 
 const longestName = 48;

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import type { SessionSummary } from '../../shared/records/account.ts';
+import type { SessionSummary } from '../../../shared/records/account.ts';
 import {
   AccountAvatarSync,
   type AvatarChoice,

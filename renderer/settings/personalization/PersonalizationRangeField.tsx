@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import { Slider } from '../ui/Slider.tsx';
+import { Slider } from '../../ui/Slider.tsx';
 import styles from './PersonalizationRangeField.module.css';
 
 const kinds = {

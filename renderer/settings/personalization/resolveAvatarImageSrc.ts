@@ -1,6 +1,6 @@
-import leaf from '../assets/avatar-leaf.svg?raw';
-import orbit from '../assets/avatar-orbit.svg?raw';
-import sun from '../assets/avatar-sun.svg?raw';
+import leaf from '../../assets/avatar-leaf.svg?raw';
+import orbit from '../../assets/avatar-orbit.svg?raw';
+import sun from '../../assets/avatar-sun.svg?raw';
 import { validatePersonalizationImage } from './personalizationImage.ts';
 import type { PersonalizationPreferences } from './PersonalizationPreferences.ts';
 

@@ -1,4 +1,4 @@
-import { detectImageMimeType } from '../../shared/imageFileValidation.ts';
+import { detectImageMimeType } from '../../../shared/imageFileValidation.ts';
 
 export type PersonalizationImageKind = 'avatar' | 'background';
 

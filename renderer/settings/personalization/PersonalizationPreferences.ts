@@ -1,6 +1,6 @@
-import { clamp } from '../../shared/clamp.ts';
-import { isPlainObject } from '../../shared/isPlainObject.ts';
-import type { AccountAvatarPreset } from '../../shared/records/account.ts';
+import { clamp } from '../../../shared/clamp.ts';
+import { isPlainObject } from '../../../shared/isPlainObject.ts';
+import type { AccountAvatarPreset } from '../../../shared/records/account.ts';
 import { validatePersonalizationImage } from './personalizationImage.ts';
 
 const choices = {

@@ -1,17 +1,17 @@
 import { Check, SlidersHorizontal, SunMoon } from 'lucide-react';
 import { useState } from 'react';
-import { errorMessage } from '../app-shell/errorMessage.ts';
-import { Button } from '../ui/Button.tsx';
-import { Segments } from '../ui/Segments.tsx';
-import { Tag } from '../ui/Tag.tsx';
+import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { Button } from '../../ui/Button.tsx';
+import { Segments } from '../../ui/Segments.tsx';
+import { Tag } from '../../ui/Tag.tsx';
 import { AccountIdentityCard } from './AccountIdentityCard.tsx';
 import { BackgroundCard } from './BackgroundCard.tsx';
 import { LookOptions } from './LookOptions.tsx';
 import { skinOptions, themeOptions } from './personalizationOptions.ts';
 import type { PersonalizationPreferences } from './PersonalizationPreferences.ts';
 import styles from './PersonalizationPanel.module.css';
-import { SettingsCard, SettingsToggle } from './SettingsCard.tsx';
-import cardStyles from './SettingsCards.module.css';
+import { SettingsCard, SettingsToggle } from '../SettingsCard.tsx';
+import cardStyles from '../SettingsCards.module.css';
 import { usePictureImport } from './usePictureImport.ts';
 
 type Change = (patch: Partial<PersonalizationPreferences>) => void;
