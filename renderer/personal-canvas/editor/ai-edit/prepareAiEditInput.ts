@@ -15,7 +15,7 @@ import { rasterizeImageRegion } from '../../engine/rasterizeLayer.ts';
 import { cropRasterToDocumentRect, wholeRect } from '../../engine/rasterRegions.ts';
 import type { AiEditState } from '../EditorState.ts';
 import { imageLayerBounds } from '../imageLayerBounds.ts';
-import { opaqueBounds } from '../opaqueBounds.ts';
+import { opaqueBounds } from './opaqueBounds.ts';
 import { annotationsToSelection, clipAnnotationsToRect, selectionToAiMask } from './annotationRegions.ts';
 import { buildAiEditPrompt, describeReferenceBoard } from './buildAiEditPrompt.ts';
 import type { RegionAnnotation } from './RegionAnnotation.ts';

@@ -4,7 +4,7 @@ import type { CanvasPoint, TextLayer } from '../../engine/PersonalCanvasDocument
 import { createTextLayer } from '../../engine/personalCanvasLayers.ts';
 import { defaultTextStyle, pickTextStyle } from '../../engine/textStyles.ts';
 import type { EditorCore } from '../createEditor.ts';
-import { measureTextLayerHeight } from '../measureTextLayerHeight.ts';
+import { measureTextLayerHeight } from './measureTextLayerHeight.ts';
 
 /** What was changed; edits of the same field, one after another, are one undo step. */
 export type TextLayerField =

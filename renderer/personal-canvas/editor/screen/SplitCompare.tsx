@@ -1,7 +1,7 @@
 import { MoveHorizontal } from 'lucide-react';
 import { type PointerEvent, useEffect } from 'react';
 import { useEditor, useEditorState, useElementRef } from '../useEditor.ts';
-import { splitPositionFromPointer } from '../splitPositionFromPointer.ts';
+import { splitPositionFromPointer } from './splitPositionFromPointer.ts';
 import styles from './SplitCompare.module.css';
 
 const keyStep = 0.02;

@@ -1,5 +1,5 @@
+import { fileNameFromPath } from '../../../workspaces/fileNames.ts';
 import { activeLayerOf } from '../activeLayerOf.ts';
-import { findPictureName } from '../findPictureName.ts';
 import { useEditorState } from '../useEditor.ts';
 import styles from './StatusBar.module.css';
 
@@ -8,7 +8,7 @@ export function StatusBar() {
     const layer = activeLayerOf(document);
     const measured = layer?.kind === 'text' || layer?.kind === 'image' ? layer : document;
     return {
-      name: layer?.name ?? findPictureName(props.source),
+      name: layer?.name ?? fileNameFromPath(props.source.imagePath, props.source.title || '未命名图片'),
       width: Math.round(measured.width),
       height: Math.round(measured.height),
     };

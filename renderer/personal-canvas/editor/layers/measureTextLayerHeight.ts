@@ -1,5 +1,5 @@
-import { textFontString, textLineHeight, wrapTextLines } from '../engine/drawTextLayer.ts';
-import type { TextLayer } from '../engine/PersonalCanvasDocument.ts';
+import { textFontString, textLineHeight, wrapTextLines } from '../../engine/drawTextLayer.ts';
+import type { TextLayer } from '../../engine/PersonalCanvasDocument.ts';
 
 const smallest = 12;
 

@@ -1,4 +1,4 @@
-import { clamp } from '../../../shared/clamp.ts';
+import { clamp } from '../../../../shared/clamp.ts';
 
 /** Where the pointer divides the artboard, as a fraction of its width. */
 export const splitPositionFromPointer = (pointerX: number, left: number, width: number): number =>
