@@ -1,3 +1,4 @@
+import { keep } from '../app-shell/pageStorage.ts';
 import type { CanvasContext } from './CanvasContext.ts';
 
 const key = 'lensmora.infiniteCanvasViewMode';
@@ -7,7 +8,7 @@ export function keepCanvasViewMode({ store }: Pick<CanvasContext, 'store'>): () 
   store.set({ canvasViewMode: localStorage.getItem(key) === 'production' ? 'production' : 'workflow' });
   return store.watch(
     ({ canvasViewMode }) => [canvasViewMode],
-    () => localStorage.setItem(key, store.get().canvasViewMode),
+    () => keep(key, store.get().canvasViewMode),
     true,
   );
 }

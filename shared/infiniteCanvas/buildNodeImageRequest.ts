@@ -1,5 +1,6 @@
 import type { ImageExportFormat, ProductShotRequest } from '../records/generation.ts';
 import type { WorkflowNode } from '../records/workflow.ts';
+import { uniqueValues } from '../uniqueValues.ts';
 import { bindInfiniteCanvasReferenceStylePrompt } from './bindInfiniteCanvasReferenceStylePrompt.ts';
 import { capabilityPatchForInputKind, nodeGenerationCapability, nodeInputKind } from './nodeInputKind.ts';
 
@@ -14,7 +15,7 @@ export function buildNodeImageRequest(
   const inputKind = nodeInputKind(node);
   const [sourceImagePath = '', ...others] = inputKind === 'text' ? [] : images;
   const ownReference = inputKind === 'reference' ? node.referenceImagePath : undefined;
-  const referenceImagePaths = [...new Set(ownReference ? [...others, ownReference] : others)];
+  const referenceImagePaths = uniqueValues(ownReference ? [...others, ownReference] : others);
   const brief = ownReference ? bindInfiniteCanvasReferenceStylePrompt(prompt) : prompt;
   return {
     sourceImagePath,

@@ -1,5 +1,6 @@
 import type { CanvasManualOverride } from '../records/canvas.ts';
 import type { CanvasRunStep, WorkflowNode } from '../records/workflow.ts';
+import { uniqueValues } from '../uniqueValues.ts';
 
 // Which outputs of a node or of a run step are shown, and which pass on to the nodes behind it. Positions always count
 // in the list of outputs as it was made: a revision takes the place of its output.
@@ -31,7 +32,10 @@ export function selectCanvasOutputPaths(
 ): string[] {
   const dismissed = new Set(dismissedOutputIndices);
   const canPass = (index: number): boolean => isPosition(index, paths) && !dismissed.has(index);
-  if (selectedOutputIndices) return [...new Set(selectedOutputIndices)].filter(canPass).map((index) => paths[index]!);
+  if (selectedOutputIndices)
+    return uniqueValues(selectedOutputIndices)
+      .filter(canPass)
+      .map((index) => paths[index]!);
   if (typeof selectedOutputIndex === 'number' && canPass(selectedOutputIndex)) return [paths[selectedOutputIndex]!];
   return paths.filter((_, index) => !dismissed.has(index));
 }

@@ -1,6 +1,7 @@
 import { assetPathIdentity } from '../assetPathIdentity.ts';
 import type { ImportedImage } from '../records/images.ts';
 import type { CanvasQueueItem } from '../records/workflow.ts';
+import { uniqueValues } from '../uniqueValues.ts';
 
 /** The queue works on copies of its own; this finds those of freshly imported images. */
 export function resolveImportedQueueImagePaths(
@@ -20,7 +21,7 @@ export function resolveImportedQueueImagePaths(
     ].filter((index) => index !== undefined);
     return matches.length > 0 ? [queueItems[Math.min(...matches)]!.sourcePath] : [];
   });
-  return [...new Set(copies)];
+  return uniqueValues(copies);
 }
 
 /** The position of the first item under each key. */

@@ -33,28 +33,15 @@ export function validateInfiniteCanvasGraph(
   return { valid: errors.size === 0, errors: [...errors], topologicalNodeIds };
 }
 
-/**
- * A test of whether one more edge would close a cycle. Make it once for a graph and ask it for every port that the user
- * passes with the pointer.
- */
-export function createInfiniteCanvasCycleTest(
-  nodes: readonly WorkflowNode[],
-  edges: readonly WorkflowEdge[],
-): (candidate: EdgeEnds) => boolean {
-  const nodesById = indexNodes(nodes);
-  const successors = groupSuccessors(edges.filter((edge) => !findEdgeError(nodesById, edge)));
-  const hasCycle = sortNodeIds(nodes, successors).length < nodes.length;
-  return (candidate) =>
-    hasCycle ||
-    (!findEdgeError(nodesById, candidate) && isReachable(successors, candidate.toNodeId, candidate.fromNodeId));
-}
-
+/** Whether the graph has a cycle once it has one more edge. */
 export function wouldCreateInfiniteCanvasCycle(
   nodes: readonly WorkflowNode[],
   edges: readonly WorkflowEdge[],
   candidate: EdgeEnds,
 ): boolean {
-  return createInfiniteCanvasCycleTest(nodes, edges)(candidate);
+  const nodesById = indexNodes(nodes);
+  const usableEdges = [...edges, candidate].filter((edge) => !findEdgeError(nodesById, edge));
+  return sortNodeIds(nodes, groupSuccessors(usableEdges)).length < nodes.length;
 }
 
 function indexNodes(nodes: readonly WorkflowNode[]): NodesById {
@@ -106,13 +93,4 @@ function sortNodeIds(nodes: readonly WorkflowNode[], successors: ReadonlyMap<str
     }
   }
   return sorted;
-}
-
-function isReachable(successors: ReadonlyMap<string, string[]>, startId: string, targetId: string): boolean {
-  const reached = new Set([startId]);
-  for (const nodeId of reached) {
-    if (nodeId === targetId) return true;
-    for (const id of successors.get(nodeId) ?? []) reached.add(id);
-  }
-  return false;
 }

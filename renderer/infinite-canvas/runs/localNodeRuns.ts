@@ -1,4 +1,5 @@
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
+import { uniqueValues } from '../../../shared/uniqueValues.ts';
 import type { NotificationCategory } from '../../app-shell/taskNotices.ts';
 import type { LocalNodeGeneration } from '../CanvasContext.ts';
 import type { OpenCanvasProject } from '../CanvasState.ts';
@@ -32,7 +33,7 @@ export function addResultsToNode(node: WorkflowNode, patch: Partial<WorkflowNode
   if (nodeResultMediaType(node) !== 'image' || !patch.resultPaths?.length) return patch;
   const { resultPath, selectedOutputIndex, selectedOutputIndices, dismissedOutputIndices } = node;
   const known = node.resultPaths?.length ? node.resultPaths : [resultPath ?? ''].filter(Boolean);
-  const resultPaths = [...new Set([...known, ...patch.resultPaths])];
+  const resultPaths = uniqueValues([...known, ...patch.resultPaths]);
   const isFirst = known.length === 0;
   return {
     ...patch,

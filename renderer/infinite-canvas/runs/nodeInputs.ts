@@ -1,5 +1,6 @@
 import { getInfiniteCanvasNodeSelectedPaths } from '../../../shared/infiniteCanvas/canvasOutputs.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
+import { uniqueValues } from '../../../shared/uniqueValues.ts';
 import { nodeResultMediaType } from '../nodes/nodeKinds.ts';
 
 // What flows into a node that the page runs.
@@ -19,7 +20,7 @@ export function collectUpstreamImages(
     const results = nodeResultMediaType(source) === 'image' ? getInfiniteCanvasNodeSelectedPaths(source) : [];
     return results.length > 0 ? results : [source.sourcePath ?? ''];
   });
-  return [...new Set(paths.filter(Boolean))];
+  return uniqueValues(paths.filter(Boolean));
 }
 
 /** The products among them: each is worked on by itself. */
@@ -29,7 +30,7 @@ export function queueImagePathsFeedingNode(
   edges: readonly WorkflowEdge[],
 ): string[] {
   const queues = listImageSources(nodeId, nodes, edges).filter(({ kind }) => kind === 'imageQueue');
-  return [...new Set(queues.flatMap(listTickedImages))];
+  return uniqueValues(queues.flatMap(listTickedImages));
 }
 
 /** A text before the node decides, also an empty one; until it has run, its question stands in. */
