@@ -70,7 +70,7 @@ export class LayerRasters {
       // The untouched picture needs no tiles of its own, but its copy would be blurred without them.
       const { width, height } = this.fullResolution;
       for (const tile of listGridTiles(wholeRect(this.fullResolution), defaultTileSize, width, height)) {
-        this.setFullResolutionTile(toId, tile, readRasterRegion(this.fullResolution, tile));
+        this.#keepTile(toId, tile, readRasterRegion(this.fullResolution, tile));
       }
     }
     this.dirtyRects.set(toId, wholeRect(copy));
