@@ -23,7 +23,7 @@ export interface CanvasState extends ProjectState, StageState, RunState {
 /** `draft`: never saved, its id is one of the page's own. */
 export type OpenCanvasProject = CanvasProject & { draft: boolean };
 
-export interface ProjectState {
+interface ProjectState {
   /** The user's saved workflows, newest first. */
   projects: CanvasProjectSummary[];
   renamingProjectId: string | null;
@@ -121,17 +121,15 @@ export interface WorkflowRunConfirmation {
   estimatedTotalPoints: number;
 }
 
-/** Nothing of another project may be left when one is opened. */
+export const noMenus = { stageMenu: null, nodeMenu: null, edgeMenu: null } satisfies Partial<StageState>;
+
 export const noSelection = {
+  ...noMenus,
   selectedNodeId: null,
   selectedNodeIds: [],
   selectedEdgeId: null,
   connectingPort: null,
   marqueeRect: null,
-  stageMenu: null,
-  nodeMenu: null,
-  edgeMenu: null,
-  pendingCandidateKey: null,
 } satisfies Partial<StageState>;
 
 export const noRuns = {
@@ -169,6 +167,7 @@ export function createCanvasState(props: InfiniteCanvasWorkspaceProps, project: 
     viewInitialized: false,
     stageSize: { width: 0, height: 0 },
     ...noSelection,
+    pendingCandidateKey: null,
     ...noRuns,
     runTransitionActive: false,
     rangeRunActive: false,

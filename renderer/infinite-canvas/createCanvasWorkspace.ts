@@ -72,10 +72,10 @@ export function createCanvasCore(bridge: LensmoraApi, props: InfiniteCanvasWorks
   };
   const guards = createRunGuards(context);
   const editing = createCanvasEditing(context, guards);
-  const arrangement = createArrangement(context, editing);
+  const frame = createStageFrame(context);
+  const arrangement = createArrangement(context, editing, frame);
   const saving = createCanvasSaving(context);
   const projects = createCanvasProjects(context, guards, editing, saving);
   const runner = createRunnerFollower(context);
-  const frame = createStageFrame(context);
   return { ...context, guards, editing, arrangement, saving, projects, runner, frame };
 }

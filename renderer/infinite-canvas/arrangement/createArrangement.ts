@@ -1,32 +1,30 @@
-import type { CanvasNodeGroup, WorkflowNode } from '../../../shared/records/workflow.ts';
+import type { CanvasNodeGroup } from '../../../shared/records/workflow.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
 import type { CanvasEditing } from '../createCanvasEditing.ts';
 import { createId } from '../createId.ts';
-import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
-import { fitInfiniteCanvasView } from '../stage/canvasViewport.ts';
+import { listSelectedNodeIds } from '../listSelectedNodeIds.ts';
+import type { StageFrame } from '../stage/createStageFrame.ts';
+import { deriveStageNodes } from '../stage/stageNodes.ts';
 import { layoutCanvasByDependency } from './layoutCanvasByDependency.ts';
-
-export type Arrangement = ReturnType<typeof createArrangement>;
+import { removeFromGroups } from './removeFromGroups.ts';
 
 /** Groups nodes, and puts them in order. */
 export function createArrangement(
   { store, showCanvasMessage }: CanvasContext,
   { commitGraphChange, setCanvasGroups }: CanvasEditing,
+  { fitCanvasView }: StageFrame,
 ) {
   const listGroups = (): CanvasNodeGroup[] => store.get().project.workflowSettings.groups ?? [];
 
   /** A node belongs to one group at most. */
   function groupSelectedNodes(): void {
-    const { selectedNodeId, selectedNodeIds, runTransitionActive } = store.get();
-    if (runTransitionActive) return;
-    const nodeIds = selectedNodeIds.length > 0 ? selectedNodeIds : selectedNodeId ? [selectedNodeId] : [];
+    if (store.get().runTransitionActive) return;
+    const nodeIds = listSelectedNodeIds(store.get());
     if (nodeIds.length === 0) {
       showCanvasMessage('请先选择要组合的节点。');
       return;
     }
-    const others = listGroups()
-      .map((group) => ({ ...group, nodeIds: group.nodeIds.filter((id) => !nodeIds.includes(id)) }))
-      .filter((group) => group.nodeIds.length > 0);
+    const others = removeFromGroups(listGroups(), new Set(nodeIds));
     setCanvasGroups([...others, { id: createId(), title: `组合 ${others.length + 1}`, nodeIds, collapsed: false }]);
     showCanvasMessage(`已将 ${nodeIds.length} 个节点加入新组合。`);
   }
@@ -48,17 +46,13 @@ export function createArrangement(
   }
 
   function tidyCanvasLayout(): void {
-    const { project, stageSize, runTransitionActive } = store.get();
-    if (runTransitionActive) return;
-    const { workflowNodes, workflowEdges } = project;
-    const promptedIds = new Set(
-      workflowEdges.filter(({ toPort }) => toPort === 'prompt').map(({ toNodeId }) => toNodeId),
-    );
-    const getSize = (node: WorkflowNode) =>
-      getInfiniteNodeCardSize(node, { promptInputConnected: promptedIds.has(node.id) });
-    const nodes = layoutCanvasByDependency(workflowNodes, workflowEdges, getSize);
-    commitGraphChange(nodes);
-    if (stageSize.width > 0 && stageSize.height > 0) store.set({ viewport: fitInfiniteCanvasView(nodes, stageSize) });
+    const state = store.get();
+    if (state.runTransitionActive) return;
+    const { workflowNodes, workflowEdges } = state.project;
+    // As large as the stage shows them, with the results of a run.
+    const stageNodes = deriveStageNodes(state);
+    commitGraphChange(layoutCanvasByDependency(workflowNodes, workflowEdges, ({ id }) => stageNodes.get(id)!.rect));
+    fitCanvasView();
     showCanvasMessage('已按依赖方向整理全部节点。');
   }
 

@@ -14,7 +14,7 @@ const views: { id: StageState['canvasViewMode']; label: string }[] = [
 ];
 
 export function CanvasTopBar() {
-  const { store, stage, arrangement } = useCanvas();
+  const { store, frame, arrangement } = useCanvas();
   const { canvasViewMode, hasNodes, isSwitching } = useCanvasState((state) => ({
     canvasViewMode: state.canvasViewMode,
     hasNodes: state.project.workflowNodes.length > 0,
@@ -34,7 +34,7 @@ export function CanvasTopBar() {
       </div>
       <div className={styles.tools}>
         <div role="group" aria-label="画布视图控制">
-          <Button variant="plain" icon={Scan} className={styles.tool} onClick={() => stage.fitCanvasView()}>
+          <Button variant="plain" icon={Scan} className={styles.tool} onClick={() => frame.fitCanvasView()}>
             适应
           </Button>
         </div>

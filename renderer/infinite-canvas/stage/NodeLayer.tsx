@@ -1,4 +1,3 @@
-import type { WorkflowNode, WorkflowNodeKind } from '../../../shared/records/workflow.ts';
 import { listPromptModels } from '../../workspaces/promptModels.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { buildCanvasCandidateSet } from '../nodes/buildCanvasCandidateSet.ts';
@@ -9,7 +8,6 @@ import { deriveNodeCosts, deriveNodeOrders } from '../runs/nodeCosts.ts';
 import { deriveQueueImageNames } from '../runs/queueNodeImages.ts';
 import { isWorkflowRunning } from '../runs/runSelection.ts';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
-import type { NodeSide } from './canvasPorts.ts';
 import { startInfiniteImageDrag } from './imageDrags.ts';
 import styles from './NodeLayer.module.css';
 import { NodeOutline } from './NodeOutline.tsx';
@@ -60,12 +58,12 @@ function NodeCard({ id }: { id: string }) {
     const { node, rect, connectedInputPorts } = stageNode;
     return { node, rect: { ...rect, x: 0, y: 0 }, connectedInputPorts };
   });
-  const catalogues = useCanvasState(({ props }) => ({
+  const { promptServiceConfig, ...catalogues } = useCanvasState(({ props }) => ({
     managedImageModels: props.managedImageModels,
     domesticImageModels: props.domesticImageModels,
     managedVideoModels: props.managedVideoModels,
+    promptServiceConfig: props.promptServiceConfig,
   }));
-  const promptServiceConfig = useCanvasState(({ props }) => props.promptServiceConfig);
   const facts = useCanvasState((state) => {
     const { selectedNodeId, selectedNodeIds, connectingPort } = state;
     const step = deriveRunStepsByNodeId(state).get(id);
@@ -101,9 +99,7 @@ function NodeCard({ id }: { id: string }) {
       shouldSuppressClick={stage.shouldSuppressClick}
       onSelect={stage.selectCanvasNode}
       onPortClick={stage.handlePortClick}
-      onAddAdjacent={(node: WorkflowNode, side: NodeSide, kind: WorkflowNodeKind) =>
-        stage.addCanvasNode(kind, undefined, { nodeId: node.id, side })
-      }
+      onAddAdjacent={(node, side, kind) => stage.addCanvasNode(kind, undefined, { nodeId: node.id, side })}
       onAttachImage={(nodeId) => void nodes.pickUploadNodeImage(nodeId)}
       onDropUploadImages={(nodeId, paths) => void nodes.dropUploadNodeImage(nodeId, paths)}
       onImportQueueImages={(nodeId) => void runs.importQueueNodeImages(nodeId)}

@@ -51,19 +51,23 @@ function NodeMenu() {
   const { stage, nodes, arrangement } = useCanvas();
   const menu = useCanvasState(({ nodeMenu }) => nodeMenu);
   const node = useCanvasState((state) => menu && deriveStageNodes(state).get(menu.nodeId)?.node);
+  /** The chosen output, if the user has retouched it. */
+  const revisedOutput = useCanvasState(() => {
+    const index = menu ? nodes.nodeSelectedOutputIndex(menu.nodeId) : 0;
+    return menu && nodes.nodeHasManualOverride(menu.nodeId, index) ? index : null;
+  });
   const isSwitching = useCanvasState(({ runTransitionActive }) => runTransitionActive);
   const selectedNodeIds = useCanvasState((state) => state.selectedNodeIds);
   if (!menu || !node) return null;
   const { id } = node;
-  const outputIndex = nodes.nodeSelectedOutputIndex(id);
   const hasPicture = nodeResultMediaType(node) === 'image' && Boolean(node.resultPath || node.sourcePath);
   const targets = selectedNodeIds.includes(id) ? selectedNodeIds : [id];
   const entries: (MenuEntry | false)[] = [
     hasPicture && { label: '修图', icon: Brush, onSelect: () => void nodes.openCanvasRepair(id) },
-    nodes.nodeHasManualOverride(id, outputIndex) && {
+    revisedOutput !== null && {
       label: '恢复生成结果',
       icon: RotateCcw,
-      onSelect: () => void nodes.restoreGeneratedResult(id, outputIndex),
+      onSelect: () => void nodes.restoreGeneratedResult(id, revisedOutput),
     },
     {
       label: targets.length > 1 ? `组合（${targets.length}个节点）` : '组合',

@@ -1,5 +1,6 @@
 import { clamp } from '../../../shared/clamp.ts';
 import {
+  type CanvasPoint,
   type CanvasRect,
   type CanvasSize,
   getInfiniteCanvasNodeLayoutFootprint,
@@ -7,8 +8,7 @@ import {
   infiniteCanvasMinimumZoom,
 } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
-import type { CanvasViewport } from '../CanvasState.ts';
-import { originalViewport } from '../CanvasState.ts';
+import { type CanvasViewport, originalViewport } from '../CanvasState.ts';
 import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
 
 /** What the minimap shows. Nodes may lie outside of it. */
@@ -23,6 +23,21 @@ export function snapToDevicePixel(length: number): number {
   const ratio = globalThis.devicePixelRatio || 1;
   return Math.round(length * ratio) / ratio;
 }
+
+/** What lies at a point of the stage. */
+export const toWorld = ({ panX, panY, zoom }: CanvasViewport, { x, y }: CanvasPoint): CanvasPoint => ({
+  x: (x - panX) / zoom,
+  y: (y - panY) / zoom,
+});
+
+/** The view in which a point of the world lies at a point of the stage. */
+export const placeInView = (world: CanvasPoint, { x, y }: CanvasPoint, zoom: number): CanvasViewport => ({
+  panX: snapToDevicePixel(x - world.x * zoom),
+  panY: snapToDevicePixel(y - world.y * zoom),
+  zoom,
+});
+
+export const findCentre = ({ width, height }: CanvasSize): CanvasPoint => ({ x: width / 2, y: height / 2 });
 
 /** The room that all nodes take up, results that are still to come included. The list must not be empty. */
 export function nodesBoundingRect(nodes: readonly WorkflowNode[]): CanvasRect {
@@ -48,11 +63,7 @@ export function fitInfiniteCanvasView(nodes: readonly WorkflowNode[], stage: Can
     infiniteCanvasMinimumZoom,
     largestFitZoom,
   );
-  return {
-    panX: snapToDevicePixel(stage.width / 2 - (x + width / 2) * zoom),
-    panY: snapToDevicePixel(stage.height / 2 - (y + height / 2) * zoom),
-    zoom,
-  };
+  return placeInView({ x: x + width / 2, y: y + height / 2 }, findCentre(stage), zoom);
 }
 
 /** A stored view as it can be shown. */

@@ -1,20 +1,12 @@
 import type { MouseEvent } from 'react';
+import { noMenus, noSelection } from '../CanvasState.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import type { CanvasView } from './createCanvasView.ts';
 
 export type CanvasSelection = ReturnType<typeof createCanvasSelection>;
 
-const noMenus = { stageMenu: null, nodeMenu: null, edgeMenu: null };
-
 /** Chooses nodes and edges, and opens their menus. */
 export function createCanvasSelection({ store, showCanvasMessage }: CanvasCore, { toWorldPoint }: CanvasView) {
-  /** What an operation on the selection acts on. */
-  function listSelectedNodeIds(): string[] {
-    const { selectedNodeId, selectedNodeIds } = store.get();
-    if (selectedNodeIds.length > 0) return selectedNodeIds;
-    return selectedNodeId === null ? [] : [selectedNodeId];
-  }
-
   const selectNodes = (selectedNodeIds: string[]): void =>
     store.set({ selectedNodeIds, selectedNodeId: selectedNodeIds.at(-1) ?? null, selectedEdgeId: null });
 
@@ -32,15 +24,7 @@ export function createCanvasSelection({ store, showCanvasMessage }: CanvasCore, 
     showCanvasMessage(ids.length > 0 ? `已全选 ${ids.length} 个节点。` : '当前画布没有节点。');
   }
 
-  const clearSelection = (): void =>
-    store.set({
-      ...noMenus,
-      selectedNodeId: null,
-      selectedNodeIds: [],
-      selectedEdgeId: null,
-      connectingPort: null,
-      marqueeRect: null,
-    });
+  const clearSelection = (): void => store.set(noSelection);
 
   const selectCanvasEdge = (edgeId: string): void =>
     store.set({ ...noMenus, selectedNodeId: null, selectedNodeIds: [], selectedEdgeId: edgeId });
@@ -76,7 +60,6 @@ export function createCanvasSelection({ store, showCanvasMessage }: CanvasCore, 
   }
 
   return {
-    listSelectedNodeIds,
     selectNodes,
     selectCanvasNode,
     selectAllNodes,

@@ -1,9 +1,7 @@
-import type { CanvasPoint } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
-import type { WorkflowNode } from '../../../shared/records/workflow.ts';
 import { clamp } from '../../../shared/clamp.ts';
+import type { CanvasPoint } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
-import { deriveDisplayedNodes } from '../runs/displayedNodes.ts';
-import { canvasWorldSize, clampZoom, fitInfiniteCanvasView, snapToDevicePixel } from './canvasViewport.ts';
+import { canvasWorldSize, clampZoom, findCentre, placeInView, toWorld } from './canvasViewport.ts';
 
 type ClientPoint = Pick<PointerEvent, 'clientX' | 'clientY'>;
 
@@ -16,21 +14,15 @@ export function createCanvasView({ store, elements }: CanvasCore) {
     return { x: clientX - left, y: clientY - top };
   };
 
-  function toWorldPoint(point: ClientPoint): CanvasPoint {
-    const { panX, panY, zoom } = store.get().viewport;
-    const { x, y } = toStagePoint(point);
-    return { x: (x - panX) / zoom, y: (y - panY) / zoom };
-  }
+  const toWorldPoint = (point: ClientPoint): CanvasPoint => toWorld(store.get().viewport, toStagePoint(point));
 
   /** What lies under the pointer, or in the middle without one, stays where it is. */
   function zoomCanvasAt(targetZoom: number, pointer?: ClientPoint): void {
-    const { viewport } = store.get();
+    const { viewport, stageSize } = store.get();
     const zoom = clampZoom(targetZoom);
     if (!elements.stage) return store.set({ viewport: { ...viewport, zoom } });
-    const { clientWidth, clientHeight } = elements.stage;
-    const anchor = pointer ? toStagePoint(pointer) : { x: clientWidth / 2, y: clientHeight / 2 };
-    const move = (pan: number, at: number): number => snapToDevicePixel(at - ((at - pan) / viewport.zoom) * zoom);
-    store.set({ viewport: { panX: move(viewport.panX, anchor.x), panY: move(viewport.panY, anchor.y), zoom } });
+    const anchor = pointer ? toStagePoint(pointer) : findCentre(stageSize);
+    store.set({ viewport: placeInView(toWorld(viewport, anchor), anchor, zoom) });
   }
 
   /** What scrolls by itself keeps the wheel, marked `data-keeps-wheel`. */
@@ -41,23 +33,9 @@ export function createCanvasView({ store, elements }: CanvasCore) {
     zoomCanvasAt(store.get().viewport.zoom * (deltaY > 0 ? 0.9 : 1.1), event);
   }
 
-  function fitCanvasView(nodes: readonly WorkflowNode[] = deriveDisplayedNodes(store.get())): void {
-    const { stageSize } = store.get();
-    if (nodes.length === 0 || stageSize.width <= 0 || stageSize.height <= 0) return;
-    store.set({ viewport: fitInfiniteCanvasView(nodes, stageSize) });
-  }
-
   function centerViewOn(x: number, y: number): void {
     const { stageSize, viewport } = store.get();
-    if (stageSize.width <= 0 || stageSize.height <= 0) return;
-    const { zoom } = viewport;
-    store.set({
-      viewport: {
-        panX: snapToDevicePixel(stageSize.width / 2 - x * zoom),
-        panY: snapToDevicePixel(stageSize.height / 2 - y * zoom),
-        zoom,
-      },
-    });
+    if (stageSize.width > 0) store.set({ viewport: placeInView({ x, y }, findCentre(stageSize), viewport.zoom) });
   }
 
   /** The view follows the pointer over the minimap until it is released. */
@@ -82,7 +60,6 @@ export function createCanvasView({ store, elements }: CanvasCore) {
     toWorldPoint,
     zoomCanvasAt,
     handleStageWheel,
-    fitCanvasView,
     centerViewOn,
     handleMinimapPointerDown,
   };

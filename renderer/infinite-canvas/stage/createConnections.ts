@@ -13,6 +13,7 @@ import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
 import { markStaleNodes } from '../runs/markStaleNodes.ts';
 import { listTextNodeModels } from '../runs/textNodeModels.ts';
 import { type CanvasPort, createAutoEdge, createEdge, nodePortDescriptors, type NodeSide } from './canvasPorts.ts';
+import { toWorld } from './canvasViewport.ts';
 import type { CanvasSelection } from './createCanvasSelection.ts';
 import { deriveStageNodes } from './stageNodes.ts';
 
@@ -113,11 +114,8 @@ export function createConnections(
     const stageNode = neighbour && deriveStageNodes(store.get()).get(neighbour.id);
     if (stageNode && side) return placeBesideNode(stageNode.rect, stageNode.rect, size, side);
     const { viewport, project } = store.get();
-    const { panX, panY, zoom } = viewport;
-    return findVacantInfiniteCanvasPosition(project.workflowNodes, node, {
-      x: -panX / zoom + 80,
-      y: -panY / zoom + 70,
-    });
+    const corner = toWorld(viewport, { x: 0, y: 0 });
+    return findVacantInfiniteCanvasPosition(project.workflowNodes, node, { x: corner.x + 80, y: corner.y + 70 });
   }
 
   /** What flows into a node has changed with its edges. */

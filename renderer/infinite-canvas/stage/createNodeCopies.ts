@@ -1,6 +1,8 @@
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
+import { removeFromGroups } from '../arrangement/removeFromGroups.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { createId } from '../createId.ts';
+import { listSelectedNodeIds } from '../listSelectedNodeIds.ts';
 import type { CanvasSelection } from './createCanvasSelection.ts';
 
 interface CanvasNodeClipboard {
@@ -17,7 +19,7 @@ export type NodeCopies = ReturnType<typeof createNodeCopies>;
 /** Copies, pastes, moves and deletes nodes. What was copied can be pasted into another project. */
 export function createNodeCopies(
   { store, editing, guards, localGenerations, showCanvasMessage }: CanvasCore,
-  { selectNodes, clearSelection, listSelectedNodeIds }: CanvasSelection,
+  { selectNodes, clearSelection }: CanvasSelection,
 ) {
   let clipboard: CanvasNodeClipboard = { nodes: [], edges: [], pasteCount: 0 };
 
@@ -82,21 +84,18 @@ export function createNodeCopies(
     }
     if (guards.refuseDuringRunTransition('删除节点')) return;
     const { workflowNodes, workflowEdges, workflowSettings } = project;
-    const groups = workflowSettings.groups
-      ?.map((group) => ({ ...group, nodeIds: group.nodeIds.filter((id) => !ids.has(id)) }))
-      .filter(({ nodeIds: members }) => members.length > 0);
     editing.pushUndoSnapshot();
     editing.changeProject({
       workflowNodes: workflowNodes.filter(({ id }) => !ids.has(id)),
       workflowEdges: workflowEdges.filter(({ fromNodeId, toNodeId }) => !ids.has(fromNodeId) && !ids.has(toNodeId)),
-      workflowSettings: { ...workflowSettings, groups },
+      workflowSettings: { ...workflowSettings, groups: removeFromGroups(workflowSettings.groups, ids) },
     });
     clearSelection();
   }
 
   /** A key that is held down is one step back. */
   function nudgeSelectedNodes(x: number, y: number, isRepeated: boolean): void {
-    const ids = new Set(listSelectedNodeIds());
+    const ids = new Set(listSelectedNodeIds(store.get()));
     const { workflowNodes } = store.get().project;
     if (!isRepeated) editing.pushUndoSnapshot();
     editing.changeProject({

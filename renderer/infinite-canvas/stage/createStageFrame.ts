@@ -1,3 +1,4 @@
+import type { WorkflowNode } from '../../../shared/records/workflow.ts';
 import { keepReferences } from '../../app-shell/keepReferences.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
 import { deriveDisplayedNodes } from '../runs/displayedNodes.ts';
@@ -5,7 +6,7 @@ import { fitInfiniteCanvasView, normalizeCanvasViewport } from './canvasViewport
 
 export type StageFrame = ReturnType<typeof createStageFrame>;
 
-/** Knows the stage's size, and shows each project first as it was left, or whole. */
+/** Knows the stage's size, and brings the whole project into it. A project is first shown as it was left. */
 export function createStageFrame({ store, elements }: CanvasContext) {
   /** A view of nothing is not worth going back to. */
   let emptyProjectId: string | undefined;
@@ -28,10 +29,16 @@ export function createStageFrame({ store, elements }: CanvasContext) {
     };
   }
 
+  /** Shows all nodes. */
+  function fitCanvasView(nodes: readonly WorkflowNode[] = deriveDisplayedNodes(store.get())): void {
+    const { stageSize } = store.get();
+    if (nodes.length > 0 && stageSize.width > 0) store.set({ viewport: fitInfiniteCanvasView(nodes, stageSize) });
+  }
+
   function showProject(): void {
     const state = store.get();
     const { viewInitialized, stageSize, project, props } = state;
-    if (viewInitialized || stageSize.width <= 0 || stageSize.height <= 0) return;
+    if (viewInitialized || stageSize.width === 0) return;
     const nodes = deriveDisplayedNodes(state);
     if (nodes.length === 0) {
       emptyProjectId = project.id;
@@ -54,5 +61,5 @@ export function createStageFrame({ store, elements }: CanvasContext) {
       true,
     );
 
-  return { attachStage, start };
+  return { attachStage, fitCanvasView, start };
 }

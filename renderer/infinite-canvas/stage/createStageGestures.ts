@@ -2,7 +2,7 @@ import type { PointerEvent } from 'react';
 import type { CanvasPoint } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
 import { uniqueValues } from '../../../shared/uniqueValues.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
-import { snapToDevicePixel } from './canvasViewport.ts';
+import { snapToDevicePixel, toWorld } from './canvasViewport.ts';
 import { capturePointer } from './capturePointer.ts';
 import type { CanvasSelection } from './createCanvasSelection.ts';
 import type { CanvasView } from './createCanvasView.ts';
@@ -80,13 +80,8 @@ export function createStageGestures(
     const state = store.get();
     const { marqueeRect, viewport } = state;
     if (!marqueeRect || Math.max(marqueeRect.width, marqueeRect.height) <= smallestMarquee) return [];
-    const { panX, panY, zoom } = viewport;
-    const box = {
-      x: (marqueeRect.x - panX) / zoom,
-      y: (marqueeRect.y - panY) / zoom,
-      width: marqueeRect.width / zoom,
-      height: marqueeRect.height / zoom,
-    };
+    const { x, y, width, height } = marqueeRect;
+    const box = rectFromPoints(toWorld(viewport, { x, y }), toWorld(viewport, { x: x + width, y: y + height }));
     return [...deriveStageNodes(state)].filter(([, { rect }]) => rectsIntersect(rect, box)).map(([id]) => id);
   }
 

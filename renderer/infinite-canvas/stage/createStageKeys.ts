@@ -1,5 +1,6 @@
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { isEditableTarget } from '../isEditableTarget.ts';
+import { listSelectedNodeIds } from '../listSelectedNodeIds.ts';
 import type { CanvasSelection } from './createCanvasSelection.ts';
 import type { NodeCopies } from './createNodeCopies.ts';
 
@@ -13,7 +14,7 @@ const arrows: Readonly<Record<string, readonly [number, number]>> = {
 /** The keys of the canvas, wherever in the window they are pressed. */
 export function createStageKeys(
   { store, elements, editing }: CanvasCore,
-  { clearSelection, selectAllNodes, listSelectedNodeIds }: CanvasSelection,
+  { clearSelection, selectAllNodes }: CanvasSelection,
   { copyCanvasNodes, pasteCanvasNodes, deleteCanvasNodes, nudgeSelectedNodes }: NodeCopies,
 ) {
   /** Behind a dialog or the board nobody sees what a key would change. */
@@ -38,7 +39,7 @@ export function createStageKeys(
 
   function findAction(key: string, isFast: boolean, isRepeated: boolean): (() => void) | undefined {
     const arrow = arrows[key];
-    if (arrow && listSelectedNodeIds().length > 0) {
+    if (arrow && listSelectedNodeIds(store.get()).length > 0) {
       const [x, y] = arrow.map((step) => step * (isFast ? 10 : 1)) as [number, number];
       return () => nudgeSelectedNodes(x, y, isRepeated);
     }
@@ -52,7 +53,7 @@ export function createStageKeys(
     if (letter === 'v') return pasteCanvasNodes;
     // Text that the user has marked on a card is copied as text.
     const isTextMarked = getSelection()?.isCollapsed === false;
-    return letter === 'c' && !isTextMarked ? () => copyCanvasNodes(listSelectedNodeIds()) : undefined;
+    return letter === 'c' && !isTextMarked ? () => copyCanvasNodes(listSelectedNodeIds(store.get())) : undefined;
   }
 
   function start(): () => void {

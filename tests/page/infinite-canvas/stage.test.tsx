@@ -236,3 +236,26 @@ test('a typed text is one step back, and a template that replaces it another', a
   editing.undoCanvasChange();
   await expect.element(field).toHaveValue('');
 });
+
+test('the menu of a node offers to restore the output that is chosen now', async () => {
+  const { nodes, findCard } = await openStage([
+    makeNode('shot', 'result', {
+      x: 100,
+      y: 100,
+      resultPath: '/a.png',
+      resultPaths: ['/a.png', '/b.png'],
+      selectedOutputIndex: 0,
+      manualOverrides: [{ outputIndex: 1, imagePath: '/retouched.png', enabled: true }] as never,
+    }),
+  ]);
+  const openMenu = () => findCard('shot').click({ button: 'right', position: { x: 60, y: 5 } });
+  const restore = page.getByRole('menuitem', { name: '恢复生成结果' });
+  await openMenu();
+  await expect.element(page.getByRole('menuitem', { name: '修图' })).toBeVisible();
+  expect(restore.query()).toBeNull();
+  await userEvent.keyboard('{Escape}');
+  await nodes.toggleCandidateOutput('shot', 0);
+  await nodes.toggleCandidateOutput('shot', 1);
+  await openMenu();
+  await expect.element(restore).toBeVisible();
+});

@@ -7,6 +7,9 @@ import {
   minimapViewportRect,
   normalizeCanvasViewport,
 } from '../../../renderer/infinite-canvas/stage/canvasViewport.ts';
+import { deriveStageNodes } from '../../../renderer/infinite-canvas/stage/stageNodes.ts';
+import { rectanglesOverlap } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
+import { createQueueItem, createStep } from '../library/canvasRecords.ts';
 import { makeEdge, makeNode } from './graph.ts';
 import { openCanvasLibrary } from './openCanvasLibrary.ts';
 
@@ -33,6 +36,20 @@ test('nodes stand to the right of what they depend on, in blocks centred on the 
   ]);
   const circle = [makeEdge('a.image > b.sourceImage'), makeEdge('b.image > a.sourceImage')];
   expect(layoutCanvasByDependency(chain, circle, getSize)).toHaveLength(3);
+});
+
+test('nodes that are put in order have room for the results of the run that is shown', async () => {
+  const { store, editing, arrangement } = (await openCanvasLibrary()).openCanvas();
+  const ids = ['a', 'b', 'c', 'd'];
+  editing.commitGraphChange(ids.map((id) => makeNode(id, 'productShot')));
+  store.set({
+    queueItems: [createQueueItem('p', 'cup', { activeRunId: 'run' })],
+    persistedSteps: ids.map((id) => createStep('run', id, { status: 'completed', outputPaths: ['/made.png'] })),
+  });
+  arrangement.tidyCanvasLayout();
+  const cards = [...deriveStageNodes(store.get()).values()].map(({ rect }) => rect);
+  const isCovered = cards.some((card, index) => cards.slice(index + 1).some((other) => rectanglesOverlap(card, other)));
+  expect(isCovered).toBe(false);
 });
 
 test('new nodes go to the point, else to the first free place around it', () => {
