@@ -1,4 +1,5 @@
 // npm start: installs what is missing, builds what has changed, starts the stand-in backend and opens the app.
+import './requireNode.mjs';
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { resolve } from 'node:path';
