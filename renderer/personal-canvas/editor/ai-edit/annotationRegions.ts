@@ -1,11 +1,9 @@
 import { clamp } from '../../../../shared/clamp.ts';
-import { maskToPixelSelection } from '../../engine/maskToPixelSelection.ts';
 import type { CanvasRect, PersonalCanvasDocument } from '../../engine/PersonalCanvasDocument.ts';
 import { transformSelection, type PersonalCanvasSelection } from '../../engine/PersonalCanvasSelection.ts';
 import { createRaster, type RasterImage } from '../../engine/RasterImage.ts';
 import { rasterizeSelection } from '../../engine/rasterizeSelection.ts';
-import { clampRect, intersectRects, isEmptyRect, scaleRect } from '../../engine/rects.ts';
-import { rasterizeSelectionRegion } from '../../engine/selectionRegions.ts';
+import { intersectRects, isEmptyRect, scaleRect } from '../../engine/rects.ts';
 
 type Frame = Pick<PersonalCanvasDocument, 'width' | 'height' | 'proxyWidth' | 'proxyHeight'>;
 
@@ -37,25 +35,28 @@ export const clipAnnotationsToRect = <Annotation extends { rect: CanvasRect }>(
     return isEmptyRect(common) ? [] : [{ ...annotation, rect: clipped }];
   });
 
-/** All regions with their margins as one soft selection. */
+/** All regions with their margins as one soft selection, as exact as the frame's proxy. */
 export function annotationsToSelection(
   annotations: readonly { rect: CanvasRect }[],
   frame: Frame,
   feather = 6,
 ): PersonalCanvasSelection | null {
-  const { width, height, proxyWidth, proxyHeight } = frame;
-  const mask = new Uint8Array(proxyWidth * proxyHeight);
-  for (const { rect } of annotations) {
-    const scaled = scaleRect(growAnnotationRect(rect, frame), proxyWidth / width, proxyHeight / height);
-    const area = clampRect(scaled, proxyWidth, proxyHeight);
-    const shape = { type: 'rectangle', ...scaled, feather: 0 } as const;
-    rasterizeSelectionRegion(shape, area, proxyWidth, proxyHeight).forEach((covered, index) => {
-      const row = area.y + Math.floor(index / area.width);
-      if (covered) mask[row * proxyWidth + area.x + (index % area.width)] = covered;
-    });
-  }
-  return maskToPixelSelection(mask, proxyWidth, proxyHeight, width, height, feather).selection;
+  if (annotations.length === 0) return null;
+  const { proxyWidth, proxyHeight } = frame;
+  const runs = annotations.flatMap(({ rect }) => {
+    const grown = growAnnotationRect(rect, frame);
+    const { x, y, width, height } = scaleRect(grown, proxyWidth / frame.width, proxyHeight / frame.height);
+    const left = findFirstPixel(x);
+    const top = findFirstPixel(y);
+    const run = { x: left, width: findFirstPixel(x + width) - left };
+    return Array.from({ length: findFirstPixel(y + height) - top }, (_, row) => ({ ...run, y: top + row }));
+  });
+  const regions = { type: 'pixels', runs, feather: 0 } as const;
+  return { ...transformSelection(regions, frame.width / proxyWidth, frame.height / proxyHeight), feather };
 }
+
+/** The first pixel whose centre lies behind an edge. */
+const findFirstPixel = (edge: number): number => Math.ceil(edge - 0.5);
 
 /** White, and transparent where the picture may change. */
 export function selectionToAiMask(selection: PersonalCanvasSelection, rect: CanvasRect): RasterImage {
