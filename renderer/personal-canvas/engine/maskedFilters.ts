@@ -30,6 +30,7 @@ export function gaussianBlurRaster(raster: RasterImage, radius: number): RasterI
 
   const across = new Float32Array(raster.data.length);
   const line = new Float32Array(rowLength + 8 * reach);
+  const mixed = new Float64Array(rowLength);
   const columns = Int32Array.from(kernel, (_, tap) => tap * 4);
   for (let y = 0; y < height; y += 1) {
     const row = raster.data.subarray(y * rowLength, (y + 1) * rowLength);
@@ -38,9 +39,9 @@ export function gaussianBlurRaster(raster: RasterImage, radius: number): RasterI
       line.set(row.subarray(-4), (width + reach + x) * 4);
     }
     line.set(row, reach * 4);
-    mixPixels(line, columns, kernel, across.subarray(y * rowLength, (y + 1) * rowLength));
+    mixPixels(line, columns, kernel, mixed);
+    across.set(mixed, y * rowLength);
   }
-  const mixed = new Float64Array(rowLength);
   for (let y = 0; y < height; y += 1) {
     const rows = Int32Array.from(kernel, (_, tap) => clamp(y + tap - reach, 0, height - 1) * rowLength);
     mixPixels(across, rows, kernel, mixed);
@@ -52,15 +53,13 @@ export function gaussianBlurRaster(raster: RasterImage, radius: number): RasterI
 }
 
 /** The weighted mean of the pixels that lie at the given distances from each one. */
-function mixPixels(
-  values: Float32Array,
-  distances: Int32Array,
-  kernel: Float32Array,
-  output: Float32Array | Float64Array,
-): void {
+function mixPixels(values: Float32Array, distances: Int32Array, kernel: Float32Array, output: Float64Array): void {
   const total = kernel.reduce((sum, weight) => sum + weight, 0);
   for (let index = 0; index < output.length; index += 4) {
-    let [red, green, blue, alpha] = [0, 0, 0, 0];
+    let red = 0;
+    let green = 0;
+    let blue = 0;
+    let alpha = 0;
     for (let tap = 0; tap < kernel.length; tap += 1) {
       const weight = kernel[tap]!;
       const from = index + distances[tap]!;
@@ -98,6 +97,7 @@ function maskedFilter(
   const whole = maskBoundingBox(mask, width, height);
   if (!whole) return result;
   const channels = mode === 'blur' ? 4 : 3; // sharpening leaves the outline of a cut-out alone
+  const direction = mode === 'blur' ? strength : -strength;
   // A long stroke covers little of the rect around it.
   for (const tile of listGridTiles(whole, partSize, width, height)) {
     const box = maskBoundingBox(cropMask(mask, width, tile), tile.width, tile.height);
@@ -109,12 +109,11 @@ function maskedFilter(
     for (let y = top; y < top + box.height; y += 1) {
       for (let x = left; x < left + box.width; x += 1) {
         const pixel = y * width + x;
-        const share = ((mode === 'blur' ? strength : -strength) * mask[pixel]!) / 255;
+        const share = (direction * mask[pixel]!) / 255;
         const from = ((y - area.y) * area.width + x - area.x) * 4;
         for (let channel = 0; channel < channels; channel += 1) {
           const value = raster.data[pixel * 4 + channel]!;
-          const moved = value + (blurred.data[from + channel]! - value) * share;
-          result.data[pixel * 4 + channel] = clamp(roundHalfUp(moved), 0, 255);
+          result.data[pixel * 4 + channel] = roundHalfUp(value + (blurred.data[from + channel]! - value) * share);
         }
       }
     }
