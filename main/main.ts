@@ -77,9 +77,9 @@ try {
   });
 } catch (error) {
   console.error(error);
+  process.exitCode = 1;
   const message = { kind: 'error', title: 'Tovira', message: 'Tovira无法启动', buttons: ['退出'] } as const;
   const question = { ...message, buttons: [...message.buttons], detail: getErrorMessage(error) };
   await shell.showMessageBox(null, question).catch(() => undefined);
-  process.exitCode = 1;
   await shell.quit();
 }

@@ -68,7 +68,10 @@ export class BrowserProcess {
       } catch (error) {
         const endedByItself = browser.devTools.browser.isClosed;
         await browser.close();
-        if (!endedByItself || attempt === profileAttempts) throw error;
+        if (!endedByItself) throw error;
+        if (attempt === profileAttempts) {
+          throw new Error('浏览器内核启动后立即退出，请确认桌面显示可用后重试。', { cause: error });
+        }
         await new Promise((next) => setTimeout(next, 250));
       }
     }
