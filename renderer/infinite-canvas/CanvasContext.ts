@@ -6,16 +6,12 @@ import type { CanvasState } from './CanvasState.ts';
 export interface CanvasContext {
   store: Store<CanvasState>;
   bridge: LensmoraApi;
-  elements: CanvasElements;
+  /** What controllers measure; null while it isn't on the screen. */
+  elements: { stage: HTMLElement | null };
   /** By node id: what the page itself runs. Kept in step with `localRunningNodeIds`. */
   localGenerations: Map<string, LocalNodeGeneration>;
   /** The canvas's one status line; it stays until the next message. Empty text hides it. */
   showCanvasMessage: (text: string) => void;
-}
-
-/** What controllers measure; null while it isn't on the screen. */
-export interface CanvasElements {
-  stage: HTMLElement | null;
 }
 
 /** One node that the page runs. */

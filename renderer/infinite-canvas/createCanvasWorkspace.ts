@@ -1,6 +1,7 @@
 import type { LensmoraApi } from '../../bridge/createLensmoraApi.ts';
 import { createStore } from '../app-shell/createStore.ts';
 import { createArrangement } from './arrangement/createArrangement.ts';
+import { createProductionBoard } from './board/createProductionBoard.ts';
 import type { CanvasContext } from './CanvasContext.ts';
 import type { InfiniteCanvasWorkspaceProps } from './canvasProps.ts';
 import { type CanvasState, createCanvasState } from './CanvasState.ts';
@@ -11,6 +12,7 @@ import { createNodeCards } from './nodes/createNodeCards.ts';
 import { createCanvasProjects } from './project/createCanvasProjects.ts';
 import { createCanvasSaving } from './project/createCanvasSaving.ts';
 import { createPreferredDraft } from './project/createInfiniteCanvasDraft.ts';
+import { createTemplates } from './project/createTemplates.ts';
 import { followReceivedProjects } from './project/followReceivedProjects.ts';
 import { createCanvasRuns } from './runs/createCanvasRuns.ts';
 import { createRunnerFollower } from './runs/createRunnerFollower.ts';
@@ -25,9 +27,9 @@ export type CanvasCore = ReturnType<typeof createCanvasCore>;
  *
  * The core opens, edits and saves the project. What works on it is built on the core and added below, each in a folder
  * of its own: `stage/` (view, selection, gestures, edges), `nodes/` (cards with their settings and results), `runs/`
- * (nodes, queues, the whole workflow and its board). A controller is a function `createX(core, …)` that answers its
- * operations, and a `start` when it listens to something; `start` answers the function that stops it. Components reach
- * all of it through `useCanvas` and `useCanvasState`.
+ * (nodes, queues, the whole workflow), `board/` (what the runs made of each product). A controller is a function
+ * `createX(core, …)` that answers its operations, and a `start` when it listens to something; `start` answers the
+ * function that stops it. Components reach all of it through `useCanvas` and `useCanvasState`.
  *
  * The view changes with each movement of the pointer, so select no more of the state than you draw.
  */
@@ -36,6 +38,7 @@ export function createCanvasWorkspace(bridge: LensmoraApi, props: InfiniteCanvas
   const stage = createCanvasStage(core);
   const nodes = createNodeCards(core);
   const runs = createCanvasRuns(core);
+  const board = createProductionBoard(core);
 
   /** Brings the canvas to life, until the returned function is called. */
   function start(): () => void {
@@ -46,14 +49,14 @@ export function createCanvasWorkspace(bridge: LensmoraApi, props: InfiniteCanvas
       core.showCanvasMessage('无限画布接口还未加载。请重新构建主进程并重启软件。');
       return () => undefined;
     }
-    const follows = [keepCanvasViewMode(core), followReceivedProjects(core)];
-    const stops = [core.runner, core.frame, stage, runs, core.projects, core.saving].map((part) => part.start());
+    const parts = [core.runner, core.frame, stage, runs, board, core.projects, core.saving];
+    const stops = [keepCanvasViewMode(core), followReceivedProjects(core), ...parts.map((part) => part.start())];
     return () => {
-      for (const stop of [...follows, ...stops]) stop();
+      for (const stop of stops) stop();
     };
   }
 
-  return { ...core, stage, nodes, runs, start };
+  return { ...core, stage, nodes, runs, board, start };
 }
 
 /** All but what the user touches: enough to open, change and save projects. */
@@ -76,6 +79,7 @@ export function createCanvasCore(bridge: LensmoraApi, props: InfiniteCanvasWorks
   const arrangement = createArrangement(context, editing, frame);
   const saving = createCanvasSaving(context);
   const projects = createCanvasProjects(context, guards, editing, saving);
+  const templates = createTemplates(context, guards, editing);
   const runner = createRunnerFollower(context);
-  return { ...context, guards, editing, arrangement, saving, projects, runner, frame };
+  return { ...context, guards, editing, frame, arrangement, saving, projects, templates, runner };
 }

@@ -1,4 +1,4 @@
-import { type LensmoraApi, createLensmoraApi } from '../../bridge/createLensmoraApi.ts';
+import { createLensmoraApi } from '../../bridge/createLensmoraApi.ts';
 import type { CanvasAssetCleanup } from '../../main/CanvasAssetCleanup.ts';
 import { GenerationGates } from '../../main/GenerationGates.ts';
 import { createCanvasHandlers } from '../../main/handlers/canvasHandlers.ts';
@@ -12,15 +12,12 @@ import type { AccountService } from '../../main/services/AccountService.ts';
 import { CanvasWorkflowRunner } from '../../main/services/CanvasWorkflowRunner.ts';
 import { ImageService } from '../../main/services/ImageService.ts';
 import type { InfiniteCanvasWorkspaceProps } from '../../renderer/infinite-canvas/canvasProps.ts';
-import { type CanvasCore, createCanvasCore } from '../../renderer/infinite-canvas/createCanvasWorkspace.ts';
-import { type CanvasRuns, createCanvasRuns } from '../../renderer/infinite-canvas/runs/createCanvasRuns.ts';
+import { type CanvasWorkspace, createCanvasWorkspace } from '../../renderer/infinite-canvas/createCanvasWorkspace.ts';
 import { createDefaultSettingsPreferences } from '../../renderer/settings/settingsPreferencesStore.ts';
 import { ipcChannels } from '../../shared/ipcChannels.ts';
 import type { Studio } from './openStudio.ts';
 
-export interface OpenCanvas extends CanvasCore {
-  runs: CanvasRuns;
-  bridge: LensmoraApi;
+export interface OpenCanvas extends CanvasWorkspace {
   /** What the user picks in the next file dialog. */
   picked: string[];
   /** The notifications of the system. */
@@ -115,8 +112,7 @@ export async function openCanvas(studio: Studio): Promise<OpenCanvas> {
     onDirtyChange: ignore,
     onGenerationActivityChange: ignore,
   };
-  const core = createCanvasCore(bridge, props);
-  const runs = createCanvasRuns(core);
-  const stops = [core.runner.start(), runs.start()];
-  return { ...core, bridge, runs, picked, notices, close: () => stops.forEach((stop) => stop()) };
+  const canvas = createCanvasWorkspace(bridge, props);
+  const stops = [canvas.runner, canvas.runs].map((part) => part.start());
+  return { ...canvas, picked, notices, close: () => stops.forEach((stop) => stop()) };
 }

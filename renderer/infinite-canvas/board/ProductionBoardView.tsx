@@ -7,7 +7,7 @@ import { InfiniteProductionBoard } from './InfiniteProductionBoard.tsx';
 
 /** The production board of the open workflow. */
 export function ProductionBoardView() {
-  const { runs, showCanvasMessage } = useCanvas();
+  const { board, runs, showCanvasMessage } = useCanvas();
   const facts = useCanvasState((state) => ({
     queueItems: state.queueItems,
     nodes: state.project.workflowNodes.filter(({ kind }) => isRunnableNodeKind(kind)),
@@ -26,9 +26,9 @@ export function ProductionBoardView() {
       estimatedPointsByNodeId={Object.fromEntries(
         [...costEstimates].map(([id, { estimatedPoints }]) => [id, estimatedPoints]),
       )}
-      onOpenCell={runs.board.openCell}
-      onSelectQueueItem={runs.board.selectQueueItem}
-      onSelectRun={runs.board.selectRun}
+      onOpenCell={board.openCell}
+      onSelectQueueItem={board.selectQueueItem}
+      onSelectRun={board.selectRun}
       onCancelQueueItem={(item) => tellFailure(runs.cancelRunnerQueueItem(item))}
       onRetryQueueItem={(item) => tellFailure(runs.retryRunnerQueueItem(item))}
       onRemoveQueueItem={(item) => tellFailure(runs.removeRunnerQueueItem(item))}

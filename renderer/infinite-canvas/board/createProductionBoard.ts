@@ -3,8 +3,6 @@ import type { CanvasCore } from '../createCanvasWorkspace.ts';
 
 type RunState = Pick<CanvasWorkflowRun, 'status' | 'updatedAt'>;
 
-export type ProductionBoard = ReturnType<typeof createProductionBoard>;
-
 /** Keeps the board's runs as the main process has them, and takes the user from the board to the stage. */
 export function createProductionBoard({ store, bridge }: CanvasCore) {
   let isLoading = false;

@@ -3,8 +3,6 @@ import { createNodeEdits } from './createNodeEdits.ts';
 import { createNodePictures } from './createNodePictures.ts';
 import { createNodeResults } from './createNodeResults.ts';
 
-export type NodeCards = ReturnType<typeof createNodeCards>;
-
 /** What the cards do besides being moved and run: take edits and pictures, and offer the results. */
 export const createNodeCards = (core: CanvasCore) => ({
   ...createNodeEdits(core),

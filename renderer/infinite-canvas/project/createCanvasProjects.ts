@@ -1,37 +1,17 @@
-import {
-  createInfiniteCanvasTemplate,
-  infiniteCanvasTemplates,
-} from '../../../shared/infiniteCanvas/createInfiniteCanvasTemplate.ts';
-import {
-  type CanvasPoint,
-  infiniteCanvasTemplateLayoutVersion,
-  upgradeLegacyInfiniteCanvasTemplateLayout,
-} from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
-import { upgradeLegacyInfiniteCanvasTextNodeTitles } from '../../../shared/infiniteCanvas/upgradeInfiniteCanvasGraph.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import { errorMessage } from '../../app-shell/errorMessage.ts';
-import { layOutTemplateCards } from '../arrangement/layOutTemplateCards.ts';
-import { placeNodesNearPoint } from '../arrangement/nodePlacement.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
-import { type CanvasState, noSelection, type OpenCanvasProject, originalViewport } from '../CanvasState.ts';
+import { noSelection, type OpenCanvasProject, originalViewport } from '../CanvasState.ts';
 import type { CanvasEditing } from '../createCanvasEditing.ts';
-import { createId } from '../createId.ts';
 import type { RunGuards } from '../createRunGuards.ts';
-import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
-import { applyDefaultNodeModels } from './applyDefaultNodeModels.ts';
 import { buildInfiniteCanvasSavePayload } from './buildInfiniteCanvasSavePayload.ts';
 import type { CanvasSaving } from './createCanvasSaving.ts';
 import { createPreferredDraft } from './createInfiniteCanvasDraft.ts';
+import { upgradeStoredProject } from './upgradeStoredProject.ts';
 
 const longestTitle = 80;
 
-/** The project that was open last is still being read: nothing else is shown meanwhile. */
-export const isRestoringActiveProject = ({ busy, project, props: { activeProjectId } }: CanvasState): boolean =>
-  busy && project.draft && activeProjectId !== null && activeProjectId !== project.id;
-
-export type CanvasProjects = ReturnType<typeof createCanvasProjects>;
-
-/** Opens, creates, renames, copies and deletes projects, and fills the open one from templates. */
+/** Opens, creates, renames, copies and deletes projects. */
 export function createCanvasProjects(
   { store, bridge, showCanvasMessage }: CanvasContext,
   { refuseWhileLocalGenerations, refuseDuringRunTransition }: RunGuards,
@@ -100,46 +80,6 @@ export function createCanvasProjects(
     if (refuseWhileLocalGenerations('新建项目') || refuseDuringRunTransition('新建项目')) return;
     if (store.get().dirty) showCanvasMessage('当前无限画布有未保存更改，请先保存再新建。');
     else showFreshDraft();
-  }
-
-  function findViewCentre(): CanvasPoint {
-    const { viewport, stageSize } = store.get();
-    return {
-      x: (stageSize.width / 2 - viewport.panX) / viewport.zoom,
-      y: (stageSize.height / 2 - viewport.panY) / viewport.zoom,
-    };
-  }
-
-  /** Adds the template's nodes around a point of the world; what is there stays where it is. */
-  function applyCanvasTemplate(templateId: string, point = findViewCentre()): void {
-    if (refuseWhileLocalGenerations('套用模板') || refuseDuringRunTransition('套用模板')) return;
-    const { project, props } = store.get();
-    const template = createInfiniteCanvasTemplate(templateId, createId);
-    if (template.nodes.length === 0) {
-      showCanvasMessage('空白模板没有需要添加的节点；可在画布空白处右键添加单个节点。');
-      return;
-    }
-    const nodes = placeNodesNearPoint(
-      project.workflowNodes,
-      applyDefaultNodeModels(
-        layOutTemplateCards(template.nodes),
-        props.managedImageModels,
-        props.managedVideoModels,
-        props.domesticImageModels,
-      ),
-      point,
-      getInfiniteNodeCardSize,
-    );
-    const { workflowSettings } = project;
-    editing.pushUndoSnapshot();
-    editing.changeProject({
-      workflowNodes: [...project.workflowNodes, ...nodes],
-      workflowEdges: [...project.workflowEdges, ...template.edges],
-      workflowSettings: { ...workflowSettings, templateLayoutVersion: infiniteCanvasTemplateLayoutVersion },
-    });
-    store.set({ selectedNodeId: nodes[0]!.id, selectedNodeIds: nodes.map(({ id }) => id) });
-    const name = infiniteCanvasTemplates.find(({ id }) => id === templateId)?.name || '工作流';
-    showCanvasMessage(`已添加${name}模板，共 ${nodes.length} 个节点；原画布保持不变。`);
   }
 
   /** With the title from the form in the project's row. */
@@ -258,30 +198,10 @@ export function createCanvasProjects(
   return {
     openInfiniteCanvasProject,
     newInfiniteCanvasProject,
-    applyCanvasTemplate,
     renameInfiniteCanvasProject,
     duplicateInfiniteCanvasProject,
     confirmDeleteInfiniteCanvasProject,
     deleteInfiniteCanvasProject,
     start,
-  };
-}
-
-/** Brings projects of older versions up to date. The message tells what has changed. */
-function upgradeStoredProject(stored: CanvasProject): { project: OpenCanvasProject; message?: string } {
-  const titles = upgradeLegacyInfiniteCanvasTextNodeTitles(stored.workflowNodes);
-  const project = { ...stored, workflowNodes: titles.nodes, draft: false };
-  const layout = upgradeLegacyInfiniteCanvasTemplateLayout(titles.nodes);
-  if (!layout.upgraded) {
-    return titles.upgraded ? { project, message: '已将旧版“提示词提取”节点更新为“文本节点”。' } : { project };
-  }
-  const workflowSettings = {
-    ...stored.workflowSettings,
-    templateLayoutVersion: infiniteCanvasTemplateLayoutVersion,
-  };
-  return {
-    // The view is fitted to the new places.
-    project: { ...project, workflowNodes: layout.nodes, workflowSettings, viewport: undefined },
-    message: '已整理旧模板布局，节点出图后也不会互相覆盖。',
   };
 }

@@ -142,8 +142,8 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
   /** The last save of a canvas that is being closed. Only the user may give up edits that can't be saved. */
   function saveLeftEdits(): void {
     const { dirty, project, props } = store.get();
-    const settle = (): void => props.onDirtyChange(false);
     if (!dirty) return;
+    const settle = (): void => props.onDirtyChange(false);
     if (project.draft && project.workflowNodes.length === 0 && project.workflowEdges.length === 0) {
       settle();
       return;

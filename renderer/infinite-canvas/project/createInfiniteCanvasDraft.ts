@@ -1,15 +1,13 @@
 import { clamp } from '../../../shared/clamp.ts';
 import type { DomesticImageModelDefinition } from '../../../shared/domesticImageModels.ts';
-import { createInfiniteCanvasTemplate } from '../../../shared/infiniteCanvas/createInfiniteCanvasTemplate.ts';
 import { infiniteCanvasTemplateLayoutVersion } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
 import type { ManagedImageModel, ManagedVideoModel } from '../../../shared/records/models.ts';
 import type { WorkflowSettings } from '../../../shared/records/workflow.ts';
 import type { SettingsPreferences } from '../../settings/SettingsPreferences.ts';
-import { layOutTemplateCards } from '../arrangement/layOutTemplateCards.ts';
 import type { InfiniteCanvasWorkspaceProps } from '../canvasProps.ts';
 import { type OpenCanvasProject, originalViewport } from '../CanvasState.ts';
 import { createId } from '../createId.ts';
-import { applyDefaultNodeModels } from './applyDefaultNodeModels.ts';
+import { createTemplateGraph } from './createTemplateGraph.ts';
 
 export const workflowSchemaVersion = 3;
 
@@ -21,7 +19,7 @@ export function createInfiniteCanvasDraft(
   preferences: SettingsPreferences['canvas'],
   domesticImageModels: readonly DomesticImageModelDefinition[],
 ): OpenCanvasProject {
-  const { nodes, edges } = createInfiniteCanvasTemplate(templateId, createId);
+  const { nodes, edges } = createTemplateGraph(templateId, managedImageModels, managedVideoModels, domesticImageModels);
   const now = new Date().toISOString();
   return {
     id: `draft-${createId()}`,
@@ -32,12 +30,7 @@ export function createInfiniteCanvasDraft(
     height: 6000,
     background: '#fffaf3',
     nodes: [],
-    workflowNodes: applyDefaultNodeModels(
-      layOutTemplateCards(nodes),
-      managedImageModels,
-      managedVideoModels,
-      domesticImageModels,
-    ),
+    workflowNodes: nodes,
     workflowEdges: edges,
     workflowQueue: [],
     workflowSchemaVersion,

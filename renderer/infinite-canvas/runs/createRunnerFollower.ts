@@ -4,8 +4,6 @@ import { noRuns } from '../CanvasState.ts';
 import { mergeCanvasRunStep, mergeRunSteps } from './canvasRunSteps.ts';
 import { findActiveRunId, findSelectedRunId } from './runSelection.ts';
 
-export type RunnerFollower = ReturnType<typeof createRunnerFollower>;
-
 /** Keeps queue, runner state and steps of the open project as the main process has them. */
 export function createRunnerFollower({ store, bridge, showCanvasMessage }: CanvasContext) {
   let queueReloads = 0;

@@ -1,15 +1,15 @@
 import { infiniteCanvasTemplates } from '../../../shared/infiniteCanvas/createInfiniteCanvasTemplate.ts';
 import { Button } from '../../ui/Button.tsx';
 import { EmptyState } from '../../ui/EmptyState.tsx';
-import { isRestoringActiveProject } from '../project/createCanvasProjects.ts';
+import { isRestoringActiveProject } from '../project/isRestoringActiveProject.ts';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import styles from './EmptyStage.module.css';
 
-const templates = infiniteCanvasTemplates.filter(({ outputCount }) => outputCount > 0);
+const filledTemplates = infiniteCanvasTemplates.filter(({ outputCount }) => outputCount > 0);
 
 /** Stands on the stage while it has no nodes to show. */
 export function EmptyStage() {
-  const { projects } = useCanvas();
+  const { templates } = useCanvas();
   const isRestoring = useCanvasState(isRestoringActiveProject);
   const isEmpty = useCanvasState((state) => state.project.workflowNodes.length === 0);
   if (isRestoring) {
@@ -22,8 +22,8 @@ export function EmptyStage() {
       title="选择一套电商图工作流"
       hint="从左侧套用 5 / 9 / 11 张模板，或切换到“节点”自由搭建。"
     >
-      {templates.map(({ id, name, description, outputCount }) => (
-        <Button key={id} title={description} onClick={() => projects.applyCanvasTemplate(id)}>
+      {filledTemplates.map(({ id, name, description, outputCount }) => (
+        <Button key={id} title={description} onClick={() => templates.applyCanvasTemplate(id)}>
           {name} {outputCount} 张
         </Button>
       ))}

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { isRestoringActiveProject } from '../project/createCanvasProjects.ts';
+import { isRestoringActiveProject } from '../project/isRestoringActiveProject.ts';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import styles from './CanvasStage.module.css';
 import { EdgeLayer } from './EdgeLayer.tsx';

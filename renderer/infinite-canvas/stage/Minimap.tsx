@@ -1,5 +1,5 @@
 import { useDeferredValue } from 'react';
-import { isRestoringActiveProject } from '../project/createCanvasProjects.ts';
+import { isRestoringActiveProject } from '../project/isRestoringActiveProject.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import type { CanvasState } from '../CanvasState.ts';

@@ -20,7 +20,7 @@ export const StageMenus = () => (
 const toAnchor = ({ x, y }: CanvasPoint): Rectangle => ({ top: y, right: x, bottom: y, left: x });
 
 function StageMenu() {
-  const { stage, projects } = useCanvas();
+  const { stage, templates } = useCanvas();
   const menu = useCanvasState(({ stageMenu }) => stageMenu);
   if (!menu) return null;
   const point = { x: menu.contentX, y: menu.contentY };
@@ -35,7 +35,7 @@ function StageMenu() {
     label: name,
     detail: description,
     icon: LayoutTemplate,
-    onSelect: () => projects.applyCanvasTemplate(id, point),
+    onSelect: () => templates.applyCanvasTemplate(id, point),
   }));
   return (
     <Menu

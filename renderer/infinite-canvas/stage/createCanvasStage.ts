@@ -7,8 +7,6 @@ import { createNodeDrag } from './createNodeDrag.ts';
 import { createStageGestures } from './createStageGestures.ts';
 import { createStageKeys } from './createStageKeys.ts';
 
-export type CanvasStage = ReturnType<typeof createCanvasStage>;
-
 /** Moves the view, the selection and the nodes with the pointer and the keyboard, and connects the nodes. */
 export function createCanvasStage(core: CanvasCore) {
   const view = createCanvasView(core);

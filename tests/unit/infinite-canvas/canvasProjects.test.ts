@@ -115,11 +115,11 @@ test('a deletion that fails leaves the project as it was', async () => {
 });
 
 test('a template joins the nodes that are there, selected and clear of them', () => {
-  const { store: state, editing, projects } = library.openCanvas();
-  projects.applyCanvasTemplate('quick-5', { x: 500, y: 500 });
+  const { store: state, editing, templates } = library.openCanvas();
+  templates.applyCanvasTemplate('quick-5', { x: 500, y: 500 });
   const first = state.get().project.workflowNodes;
   expect(first.map(({ kind }) => kind)).toEqual(['imageQueue', ...Array<string>(5).fill('productShot'), 'collection']);
-  projects.applyCanvasTemplate('quick-5', { x: 500, y: 500 });
+  templates.applyCanvasTemplate('quick-5', { x: 500, y: 500 });
   const { project, selectedNodeIds, statusMessage } = state.get();
   expect(project.workflowNodes.slice(0, 7)).toEqual(first);
   const places = new Set(project.workflowNodes.map(({ x, y }) => `${x},${y}`));

@@ -149,7 +149,7 @@ test('a whole run starts only after its cost was confirmed, goes on while the us
   const { selectedQueueItemId } = canvas.store.get();
   await canvas.runs.runCanvasNode('scene');
   expect(findNode('scene').resultPaths).toHaveLength(3);
-  canvas.runs.board.openCell(selectedQueueItemId!, 'scene');
+  canvas.board.openCell(selectedQueueItemId!, 'scene');
   expect(findNode('scene').resultPaths).toHaveLength(1);
 });
 

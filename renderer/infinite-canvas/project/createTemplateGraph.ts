@@ -1,0 +1,30 @@
+import type { DomesticImageModelDefinition } from '../../../shared/domesticImageModels.ts';
+import { createInfiniteCanvasTemplate } from '../../../shared/infiniteCanvas/createInfiniteCanvasTemplate.ts';
+import { layoutInfiniteCanvasTemplateNodes } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
+import type { ManagedImageModel, ManagedVideoModel } from '../../../shared/records/models.ts';
+import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
+import { createId } from '../createId.ts';
+import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
+import { isGenerationNodeKind } from '../nodes/nodeKinds.ts';
+import { applyDefaultNodeModels } from './applyDefaultNodeModels.ts';
+
+/** A template as the canvas takes it in, with the first models on offer. */
+export function createTemplateGraph(
+  templateId: string,
+  managedImageModels: readonly ManagedImageModel[],
+  managedVideoModels: readonly ManagedVideoModel[],
+  domesticImageModels: readonly DomesticImageModelDefinition[],
+): { nodes: WorkflowNode[]; edges: WorkflowEdge[] } {
+  const { nodes, edges } = createInfiniteCanvasTemplate(templateId, createId);
+  const cards = layoutInfiniteCanvasTemplateNodes(nodes.map(reserveResults));
+  return {
+    nodes: applyDefaultNodeModels(cards, managedImageModels, managedVideoModels, domesticImageModels),
+    edges,
+  };
+}
+
+/** Leaves room below a card for its first results: a long prompt has made it taller than the layout expects. */
+const reserveResults = (node: WorkflowNode): WorkflowNode =>
+  isGenerationNodeKind(node.kind)
+    ? { ...node, height: getInfiniteNodeCardSize({ ...node, resultPath: 'result' }).height }
+    : node;

@@ -1,0 +1,44 @@
+import { infiniteCanvasTemplates } from '../../../shared/infiniteCanvas/createInfiniteCanvasTemplate.ts';
+import { infiniteCanvasTemplateLayoutVersion } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
+import { placeNodesNearPoint } from '../arrangement/nodePlacement.ts';
+import type { CanvasContext } from '../CanvasContext.ts';
+import type { CanvasEditing } from '../createCanvasEditing.ts';
+import type { RunGuards } from '../createRunGuards.ts';
+import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
+import { findCentre, toWorld } from '../stage/canvasViewport.ts';
+import { createTemplateGraph } from './createTemplateGraph.ts';
+
+/** Fills the open project from templates. */
+export function createTemplates(
+  { store, showCanvasMessage }: CanvasContext,
+  { refuseWhileLocalGenerations, refuseDuringRunTransition }: RunGuards,
+  { pushUndoSnapshot, changeProject }: CanvasEditing,
+) {
+  /** Adds the template's nodes around a point of the world, else in view; what is there stays where it is. */
+  function applyCanvasTemplate(
+    templateId: string,
+    point = toWorld(store.get().viewport, findCentre(store.get().stageSize)),
+  ): void {
+    if (refuseWhileLocalGenerations('套用模板') || refuseDuringRunTransition('套用模板')) return;
+    const { project, props } = store.get();
+    const { managedImageModels, managedVideoModels, domesticImageModels } = props;
+    const template = createTemplateGraph(templateId, managedImageModels, managedVideoModels, domesticImageModels);
+    if (template.nodes.length === 0) {
+      showCanvasMessage('空白模板没有需要添加的节点；可在画布空白处右键添加单个节点。');
+      return;
+    }
+    const { workflowNodes, workflowEdges, workflowSettings } = project;
+    const nodes = placeNodesNearPoint(workflowNodes, template.nodes, point, getInfiniteNodeCardSize);
+    pushUndoSnapshot();
+    changeProject({
+      workflowNodes: [...workflowNodes, ...nodes],
+      workflowEdges: [...workflowEdges, ...template.edges],
+      workflowSettings: { ...workflowSettings, templateLayoutVersion: infiniteCanvasTemplateLayoutVersion },
+    });
+    store.set({ selectedNodeId: nodes[0]!.id, selectedNodeIds: nodes.map(({ id }) => id) });
+    const name = infiniteCanvasTemplates.find(({ id }) => id === templateId)?.name || '工作流';
+    showCanvasMessage(`已添加${name}模板，共 ${nodes.length} 个节点；原画布保持不变。`);
+  }
+
+  return { applyCanvasTemplate };
+}
