@@ -67,13 +67,14 @@ export function textureFillStep(
   const { width } = state.image;
   const x = pixel % width;
   const y = Math.floor(pixel / width);
+  const known = listKnownAround(state, x, y, patchRadius);
   let random = Math.imul(x + 1, 73856093) ^ Math.imul(y + 1, 19349663);
   let best = -1;
   let lowestCost = Infinity;
   for (let count = Math.min(samples, candidates.length); count > 0; count -= 1) {
     random = (Math.imul(random, 1664525) + 1013904223) | 0;
     const candidate = candidates[(random >>> 0) % candidates.length]!;
-    const cost = patchCost(state, x, y, candidate, patchRadius, lowestCost);
+    const cost = patchCost(state, x, y, candidate, patchRadius, lowestCost, known);
     if (cost >= lowestCost) continue;
     lowestCost = cost;
     best = candidate;
@@ -92,37 +93,62 @@ export function textureFillStep(
  * fall below the limit any more counts as infinite.
  */
 export function patchCost(
-  { image, mask, result, remaining }: SmartFillState,
+  state: SmartFillState,
   x: number,
   y: number,
   candidate: number,
   patchRadius: number,
   limit = Infinity,
+  known = listKnownAround(state, x, y, patchRadius, candidate),
 ): number {
-  const { width, height, data } = image;
+  const { image, mask } = state;
+  const { width, data } = image;
+  const distance = 0.015 * (((candidate % width) - x) ** 2 + (Math.floor(candidate / width) - y) ** 2);
+  const highestSum = (limit - distance) * (known.length / 4);
+  if (highestSum < 0) return Infinity;
+  let sum = 0;
+  let pairs = 0;
+  for (let index = 0; index < known.length; index += 4) {
+    const source = candidate + known[index]!;
+    if (mask[source]) continue;
+    const red = known[index + 1]! - data[source * 4]!;
+    const green = known[index + 2]! - data[source * 4 + 1]!;
+    const blue = known[index + 3]! - data[source * 4 + 2]!;
+    sum += 0.3 * red * red + 0.59 * green * green + 0.11 * blue * blue;
+    if (sum > highestSum) return Infinity;
+    pairs += 1;
+  }
+  return pairs < Math.max(2, patchRadius) ? Infinity : sum / pairs + distance;
+}
+
+/**
+ * The known pixels around one: how far on each of them lies in the picture, and its red, green and blue. A candidate at
+ * the picture's edge leaves out those that it has no counterpart for.
+ */
+function listKnownAround(
+  { image: { width, height }, result: { data }, remaining }: SmartFillState,
+  x: number,
+  y: number,
+  patchRadius: number,
+  candidate = y * width + x,
+): Int32Array {
   const candidateX = candidate % width;
   const candidateY = Math.floor(candidate / width);
-  const distance = 0.015 * ((candidateX - x) ** 2 + (candidateY - y) ** 2);
-  const highestSum = (limit - distance) * (2 * patchRadius + 1) ** 2;
-  if (highestSum < 0) return Infinity;
   const left = Math.max(-patchRadius, -x, -candidateX);
   const right = Math.min(patchRadius, width - 1 - x, width - 1 - candidateX);
   const top = Math.max(-patchRadius, -y, -candidateY);
   const bottom = Math.min(patchRadius, height - 1 - y, height - 1 - candidateY);
-  let sum = 0;
-  let pairs = 0;
+  const known = new Int32Array((2 * patchRadius + 1) ** 2 * 4);
+  let length = 0;
   for (let dy = top; dy <= bottom; dy += 1) {
     for (let dx = left; dx <= right; dx += 1) {
-      const target = (y + dy) * width + x + dx;
-      const source = candidate + dy * width + dx;
-      if ((dx === 0 && dy === 0) || remaining[target] || mask[source]) continue;
-      const red = result.data[target * 4]! - data[source * 4]!;
-      const green = result.data[target * 4 + 1]! - data[source * 4 + 1]!;
-      const blue = result.data[target * 4 + 2]! - data[source * 4 + 2]!;
-      sum += 0.3 * red * red + 0.59 * green * green + 0.11 * blue * blue;
-      pairs += 1;
+      const distance = dy * width + dx;
+      const pixel = y * width + x + distance;
+      if (distance === 0 || remaining[pixel]) continue;
+      known[length] = distance;
+      for (let channel = 0; channel < 3; channel += 1) known[length + 1 + channel] = data[pixel * 4 + channel]!;
+      length += 4;
     }
-    if (sum > highestSum) return Infinity;
   }
-  return pairs < Math.max(2, patchRadius) ? Infinity : sum / pairs + distance;
+  return known.subarray(0, length);
 }
