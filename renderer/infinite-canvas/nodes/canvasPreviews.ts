@@ -9,7 +9,7 @@ import { fileNameFromPath } from '../../workspaces/fileNames.ts';
 import type { ImagePreviewRecord, VideoPreviewRecord } from '../../workspaces/previewRecords.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
-import { deriveDisplayedNodes, deriveRunStepsByNodeId } from '../runs/displayedNodes.ts';
+import { deriveDisplayedNodes, deriveRunStepsByNodeId, findDisplayedNode } from '../runs/displayedNodes.ts';
 import { listRawOutputs } from './buildCanvasCandidateSet.ts';
 import { nodeResultMediaType } from './nodeKinds.ts';
 
@@ -57,6 +57,16 @@ export function buildCanvasImagePreview(
       presetId,
     },
   };
+}
+
+/** One output of a node, for the retouch editor and for whatever brings its work back. */
+export function findRepairSource(
+  state: CanvasState,
+  nodeId: string,
+  outputIndex?: number,
+): CanvasRepairSource | undefined {
+  const node = findDisplayedNode(state, nodeId);
+  return node && buildCanvasImagePreview(state, node, outputIndex)?.repairSource;
 }
 
 /** A picture in a collection, as the node that made it would show it. */

@@ -35,14 +35,14 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
 
   /** Lists images in a node that the queue is about to take in; `deliver` puts the queue's copies in their place. */
   function openDelivery(nodeId: string) {
-    const before = editing.captureUndoSnapshot();
     const announced: string[] = [];
     const announce = (paths: string[]): void => {
+      editing.pushUndoSnapshot();
       announced.push(...paths);
       changeQueueNode(nodeId, (node) => paths.reduce(addImageToQueueNode, node));
     };
     const deliver = (staged: string[]): void => {
-      editing.pushUndoSnapshot(before);
+      if (announced.length === 0) editing.pushUndoSnapshot();
       const interim = announced.filter((path) => !staged.includes(path));
       changeQueueNode(nodeId, (node) =>
         staged.reduce(addImageToQueueNode, interim.reduce(removeImageFromQueueNode, node)),
@@ -97,13 +97,10 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
     if (guards.refuseDuringRunTransition('创建图片队列')) return;
     try {
       const staged = await stageImages(paths);
-      const { managedImageModels, managedVideoModels, domesticImageModels } = store.get().props;
-      const catalogues = [managedImageModels, managedVideoModels, domesticImageModels] as const;
       const node: WorkflowNode = {
-        ...createInfiniteNode('imageQueue', ...catalogues, createId(), point),
+        ...createInfiniteNode('imageQueue', [], [], [], createId(), point),
         queueImagePaths: staged,
         selectedQueueImagePaths: staged,
-        status: 'ready',
         stale: true,
       };
       const { workflowNodes } = store.get().project;

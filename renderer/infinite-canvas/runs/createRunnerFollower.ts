@@ -1,4 +1,5 @@
 import type { CanvasRunnerProgress, CanvasRunStep } from '../../../shared/records/workflow.ts';
+import { keepReferences } from '../../app-shell/keepReferences.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
 import { noRuns } from '../CanvasState.ts';
 import { mergeCanvasRunStep, mergeRunSteps } from './canvasRunSteps.ts';
@@ -16,15 +17,15 @@ export function createRunnerFollower({ store, bridge, showCanvasMessage }: Canva
     queueReloads += 1;
     const reload = queueReloads;
     try {
-      const [queueItems, runnerState] = await Promise.all([
+      const [items, runnerState] = await Promise.all([
         bridge.listCanvasQueue(projectId),
         keepState ? undefined : bridge.getCanvasRunnerState(projectId),
       ]);
       if (reload !== queueReloads || !isOpen(projectId)) return;
-      store.set(({ selectedQueueItemId }) => ({
-        queueItems,
+      store.set(({ queueItems, selectedQueueItemId }) => ({
+        queueItems: keepReferences(queueItems, items),
         ...(runnerState && { runnerState }),
-        selectedQueueItemId: (queueItems.find(({ id }) => id === selectedQueueItemId) ?? queueItems[0])?.id ?? null,
+        selectedQueueItemId: (items.find(({ id }) => id === selectedQueueItemId) ?? items[0])?.id ?? null,
       }));
     } catch {
       // What is known stays; the next report asks again.
@@ -53,12 +54,33 @@ export function createRunnerFollower({ store, bridge, showCanvasMessage }: Canva
     if (!project.draft) void reloadCanvasQueue(project.id);
   }
 
-  async function loadPersistedSteps(): Promise<void> {
+  const readSteps = async (runId: string | undefined): Promise<CanvasRunStep[]> =>
+    runId ? bridge.listCanvasRunSteps(runId).catch(() => []) : [];
+
+  /** Of the run that is shown and of the one under way, which mostly are the same. */
+  async function loadSteps(): Promise<void> {
     stepLoads += 1;
     const load = stepLoads;
-    const runId = findSelectedRunId(store.get());
-    const persistedSteps = runId ? await bridge.listCanvasRunSteps(runId).catch(() => []) : [];
-    if (load === stepLoads) store.set({ persistedSteps });
+    const shownRunId = findSelectedRunId(store.get());
+    const activeRunId = findActiveRunId(store.get());
+    const shownSteps = readSteps(shownRunId);
+    const activeSteps = activeRunId === shownRunId ? shownSteps : readSteps(activeRunId);
+    const [shown, active] = await Promise.all([shownSteps, activeSteps]);
+    if (load !== stepLoads) return;
+    store.set(({ persistedSteps, liveSteps }) => ({
+      persistedSteps: keepReferences(persistedSteps, shown),
+      liveSteps: activeRunId ? mergeRunSteps(ofRun(liveSteps, activeRunId), active) : [],
+    }));
+  }
+
+  /** For whoever has let the main process change the outputs of a run. */
+  async function reloadRunSteps(runId: string): Promise<void> {
+    const steps = await bridge.listCanvasRunSteps(runId);
+    store.set(({ persistedSteps, liveSteps, stepsByRunId }) => ({
+      persistedSteps: ofRun(persistedSteps, runId).length > 0 ? steps : persistedSteps,
+      liveSteps: ofRun(liveSteps, runId).length > 0 ? mergeRunSteps(liveSteps, steps) : liveSteps,
+      stepsByRunId: { ...stepsByRunId, [runId]: steps },
+    }));
   }
 
   async function loadShownWorkflow(): Promise<void> {
@@ -66,17 +88,6 @@ export function createRunnerFollower({ store, bridge, showCanvasMessage }: Canva
     const runs = runId ? await bridge.listCanvasRuns(store.get().project.id).catch(() => []) : [];
     if (findSelectedRunId(store.get()) !== runId) return;
     store.set({ shownWorkflow: runs.find(({ id }) => id === runId)?.workflowSnapshot ?? null });
-  }
-
-  async function loadLiveSteps(): Promise<void> {
-    const runId = findActiveRunId(store.get());
-    if (!runId) {
-      store.set({ liveSteps: [] });
-      return;
-    }
-    const steps = await bridge.listCanvasRunSteps(runId).catch(() => []);
-    if (findActiveRunId(store.get()) !== runId) return;
-    store.set(({ liveSteps }) => ({ liveSteps: mergeRunSteps(ofRun(liveSteps, runId), steps) }));
   }
 
   /** Nothing goes on until the user does something about it. */
@@ -92,16 +103,12 @@ export function createRunnerFollower({ store, bridge, showCanvasMessage }: Canva
       store.watch(({ project: { id, draft } }) => [id, draft], followProject, true),
       store.watch(({ runnerState }) => [runnerState?.status, runnerState?.blockedReason], tellWhyBlocked),
       store.watch(
-        (state) => [findSelectedRunId(state), state.runnerState?.updatedAt],
-        () => void loadPersistedSteps(),
+        (state) => [findSelectedRunId(state), findActiveRunId(state), state.runnerState?.updatedAt],
+        () => void loadSteps(),
       ),
       store.watch(
         (state) => [findSelectedRunId(state)],
         () => void loadShownWorkflow(),
-      ),
-      store.watch(
-        (state) => [findActiveRunId(state), state.runnerState?.updatedAt],
-        () => void loadLiveSteps(),
       ),
     ];
     return () => {
@@ -109,7 +116,7 @@ export function createRunnerFollower({ store, bridge, showCanvasMessage }: Canva
     };
   }
 
-  return { reloadCanvasQueue, start };
+  return { reloadCanvasQueue, reloadRunSteps, start };
 }
 
 const ofRun = (steps: readonly CanvasRunStep[], id: string): CanvasRunStep[] =>

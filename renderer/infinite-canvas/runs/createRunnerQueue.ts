@@ -4,6 +4,7 @@ import { mapWithLimit } from '../../../shared/mapWithLimit.ts';
 import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { listTickedImages } from './nodeInputs.ts';
+import { removeImageFromQueueNode } from './queueNodeImages.ts';
 import { isRunnerSwitchedOn } from './runSelection.ts';
 
 /** Each import decodes a photo. */
@@ -81,18 +82,12 @@ export function createRunnerQueue({ store, bridge, runner, saving, editing, show
   /** Also takes the image out of the nodes that list it. */
   async function removeRunnerQueueItem({ projectId, id, sourcePath }: CanvasQueueItem): Promise<void> {
     await bridge.removeCanvasQueueItem(projectId, id);
-    const others = (paths?: string[]): string[] | undefined =>
-      paths?.filter((path) => !sameAssetPath(path, sourcePath));
-    const workflowNodes = store.get().project.workflowNodes.map((node) => {
-      const { kind, queueImagePaths, selectedQueueImagePaths } = node;
-      if (kind !== 'imageQueue') return node;
-      return {
-        ...node,
-        queueImagePaths: others(queueImagePaths),
-        selectedQueueImagePaths: others(selectedQueueImagePaths),
-      };
+    const { workflowNodes } = store.get().project;
+    editing.changeProject({
+      workflowNodes: workflowNodes.map((node) =>
+        node.kind === 'imageQueue' ? removeImageFromQueueNode(node, sourcePath) : node,
+      ),
     });
-    editing.changeProject({ workflowNodes });
     await saving.saveInfiniteCanvas({ silent: true });
     await reload();
   }

@@ -79,3 +79,6 @@ export const deriveDisplayedNodes = createDerivation(
     return gatherCollectionImages(displayed.map(showActivity), edges);
   },
 );
+
+export const findDisplayedNode = (state: CanvasState, nodeId: string): DisplayedCanvasNode | undefined =>
+  deriveDisplayedNodes(state).find(({ id }) => id === nodeId);

@@ -4,6 +4,7 @@ import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { staleConfigFields } from './markStaleNodes.ts';
 
+/** The same list as long as it names the same nodes. */
 let known: string[] = [];
 
 /**
@@ -21,10 +22,9 @@ export const deriveEditedNodeIds = createDerivation(
       if (!then || node.kind === 'imageQueue') return false;
       return describeSettings(node) !== describeSettings(then) || inputs.get(node.id) !== inputsThen.get(node.id);
     };
-    return (known = keepReferences(
-      known,
-      nodes.filter(isEdited).map(({ id }) => id),
-    ));
+    const nodeIds = nodes.filter(isEdited).map(({ id }) => id);
+    known = keepReferences(known, nodeIds);
+    return known;
   },
 );
 

@@ -32,7 +32,8 @@ export function applyLocalNodeRun<Project extends Pick<OpenCanvasProject, 'workf
 export function addResultsToNode(node: WorkflowNode, patch: Partial<WorkflowNode>): Partial<WorkflowNode> {
   if (nodeResultMediaType(node) !== 'image' || !patch.resultPaths?.length) return patch;
   const { resultPath, selectedOutputIndex, selectedOutputIndices, dismissedOutputIndices } = node;
-  const known = node.resultPaths?.length ? node.resultPaths : [resultPath ?? ''].filter(Boolean);
+  const onlyPath = resultPath ? [resultPath] : [];
+  const known = node.resultPaths?.length ? node.resultPaths : onlyPath;
   const resultPaths = uniqueValues([...known, ...patch.resultPaths]);
   const isFirst = known.length === 0;
   return {

@@ -12,17 +12,16 @@ export function findSelectedRunId(state: CanvasState): string | undefined {
   return item && (state.selectedRunIdByQueueItemId[item.id] ?? item.activeRunId);
 }
 
-/** The run that the main process works on. */
-export function findActiveRunId({ project, queueItems, runnerState }: CanvasState): string | undefined {
-  const isRunning = runnerState?.projectId === project.id && runnerState.status === 'running';
-  return (
-    (isRunning ? runnerState.activeRunId : undefined) ||
-    queueItems.find(({ projectId, status }) => projectId === project.id && status === 'running')?.activeRunId
-  );
-}
-
 const findRunnerState = ({ project, runnerState }: CanvasState): CanvasRunnerState | undefined =>
   runnerState?.projectId === project.id ? runnerState : undefined;
+
+/** The run that the main process works on. */
+export function findActiveRunId(state: CanvasState): string | undefined {
+  const { project, queueItems } = state;
+  const { status: runnerStatus, activeRunId } = findRunnerState(state) ?? {};
+  if (runnerStatus === 'running' && activeRunId) return activeRunId;
+  return queueItems.find(({ projectId, status }) => projectId === project.id && status === 'running')?.activeRunId;
+}
 
 /** The runner takes up every picture that is queued, at once. */
 export const isRunnerSwitchedOn = (state: CanvasState): boolean =>

@@ -1,0 +1,194 @@
+import type { CanvasRepairRestoreResult, CanvasRepairSource } from '../../../shared/records/canvas.ts';
+import type { CanvasRunStep, WorkflowNode } from '../../../shared/records/workflow.ts';
+import { uniqueValues } from '../../../shared/uniqueValues.ts';
+import { errorMessage } from '../../app-shell/errorMessage.ts';
+import type { CanvasCore } from '../createCanvasWorkspace.ts';
+import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
+import { deriveRunStepsByNodeId, findDisplayedNode } from '../runs/displayedNodes.ts';
+import { buildCanvasCandidateSet, type CanvasCandidateSet } from './buildCanvasCandidateSet.ts';
+import { findRepairSource } from './canvasPreviews.ts';
+import { nodeResultMediaType } from './nodeKinds.ts';
+
+/** A node with the results that the user chooses among; with a step they belong to one product of a run. */
+interface NodeOutputs {
+  node: DisplayedCanvasNode;
+  storedNode: WorkflowNode;
+  step: CanvasRunStep | undefined;
+  set: CanvasCandidateSet;
+}
+
+/** Says which outputs of a node go on, and whether as they were made or as the user retouched them. */
+export function createOutputChoices({ store, bridge, editing, guards, saving, runner, showCanvasMessage }: CanvasCore) {
+  /** One choice after another: each builds on the one before it. */
+  let choices: Promise<void> = Promise.resolve();
+
+  function findOutputs(nodeId: string): NodeOutputs | undefined {
+    const state = store.get();
+    const node = findDisplayedNode(state, nodeId);
+    const storedNode = state.project.workflowNodes.find(({ id }) => id === nodeId);
+    if (!node || !storedNode) return undefined;
+    const step = deriveRunStepsByNodeId(state).get(nodeId);
+    return { node, storedNode, step, set: buildCanvasCandidateSet(storedNode, step) };
+  }
+
+  function nodeSelectedOutputIndex(nodeId: string): number {
+    const outputs = findOutputs(nodeId);
+    return outputs?.step?.selectedOutputIndex ?? outputs?.storedNode.selectedOutputIndex ?? 0;
+  }
+
+  function nodeHasManualOverride(nodeId: string, outputIndex: number): boolean {
+    const outputs = findOutputs(nodeId);
+    const { manualOverrides = [] } = outputs?.step ?? outputs?.storedNode ?? {};
+    return manualOverrides.some((override) => override.outputIndex === outputIndex);
+  }
+
+  async function restoreGeneratedResult(nodeId: string, outputIndex: number): Promise<void> {
+    if (guards.refuseDuringRunTransition('恢复生成结果')) return;
+    if (!findRepairSource(store.get(), nodeId, outputIndex)) return showCanvasMessage('当前节点没有可恢复的生成结果。');
+    if (!guards.beginRunTransition()) return;
+    try {
+      await changeRevision(nodeId, outputIndex, (source) => bridge.restoreCanvasGeneratedResult({ source }));
+      store.set({ nodeMenu: null });
+      showCanvasMessage('已恢复原生成结果，修复文件仍保留在 AI修图版本中。');
+    } catch (error) {
+      showCanvasMessage(errorMessage(error, '恢复生成结果失败。'));
+    } finally {
+      guards.endRunTransition();
+    }
+  }
+
+  async function setManualRevisionEnabled(nodeId: string, outputIndex: number, enabled: boolean): Promise<void> {
+    if (guards.refuseDuringRunTransition('切换人工修订')) return;
+    if (!findRepairSource(store.get(), nodeId, outputIndex))
+      return showCanvasMessage('当前结果没有可切换的人工修订版本。');
+    await storeChoice(nodeId, outputIndex, '切换人工修订失败。', async () => {
+      await changeRevision(nodeId, outputIndex, (source) => bridge.setCanvasManualRevisionEnabled({ source, enabled }));
+      showCanvasMessage(enabled ? '已使用人工修订图片。' : '已切回原生成图；人工修订仍保留。');
+    });
+  }
+
+  /** The source is named only when it is the change's turn: the save before it has raised the project's revision. */
+  async function changeRevision(
+    nodeId: string,
+    outputIndex: number,
+    change: (source: CanvasRepairSource) => Promise<CanvasRepairRestoreResult>,
+  ): Promise<void> {
+    const runId = findOutputs(nodeId)?.step?.runId;
+    await saving.changeStoredProject(async () => (await change(requireSource(nodeId, outputIndex))).sourceProject);
+    if (runId) await runner.reloadRunSteps(runId);
+    await runner.reloadCanvasQueue(store.get().project.id);
+  }
+
+  function requireSource(nodeId: string, outputIndex: number): CanvasRepairSource {
+    const source = findRepairSource(store.get(), nodeId, outputIndex);
+    if (!source) throw new Error('候选结果已经变化，请重新操作。');
+    return source;
+  }
+
+  /** Takes its turn, and shows on the output that it is being stored. */
+  async function storeChoice(
+    nodeId: string,
+    outputIndex: number,
+    failure: string,
+    write: () => Promise<void>,
+  ): Promise<void> {
+    const pendingCandidateKey = `${nodeId}:${outputIndex}`;
+    store.set({ pendingCandidateKey });
+    choices = choices.then(write).catch((error: unknown) => showCanvasMessage(errorMessage(error, failure)));
+    await choices;
+    if (store.get().pendingCandidateKey === pendingCandidateKey) store.set({ pendingCandidateKey: null });
+  }
+
+  /** The outputs of a node while one of them can still be chosen; otherwise the user is told. */
+  function findChoice(nodeId: string, outputIndex: number, refusal: string): NodeOutputs | undefined {
+    const outputs = findOutputs(nodeId);
+    if (!outputs || nodeResultMediaType(outputs.node) === 'video') return undefined;
+    if (outputs.set.candidates.some((candidate) => candidate.outputIndex === outputIndex)) return outputs;
+    showCanvasMessage(refusal);
+    return undefined;
+  }
+
+  /** Whether an output goes on to the nodes behind. */
+  async function toggleCandidateOutput(nodeId: string, outputIndex: number): Promise<void> {
+    if (guards.refuseDuringRunTransition('选择结果')) return;
+    const outputs = findChoice(nodeId, outputIndex, '候选结果已经变化，请重新选择。');
+    if (!outputs) return;
+    const { step } = outputs;
+    if (!step) {
+      const selectedOutputIndices = toggleOutput(outputs.set, outputIndex);
+      const count = selectedOutputIndices.length;
+      editing.patchCanvasNode(nodeId, { selectedOutputIndex: selectedOutputIndices[0], selectedOutputIndices });
+      return showCanvasMessage(
+        count > 0 ? `已选择 ${count} 张结果；下游会接收全部勾选图片。` : '已取消全部结果选择；下游暂时不会接收图片。',
+      );
+    }
+    await storeChoice(nodeId, outputIndex, '保存候选结果选择失败。', async () => {
+      await saving.saveQueue.flush();
+      const selectedOutputIndices = toggleOutput(findOutputs(nodeId)?.set ?? outputs.set, outputIndex);
+      const count = selectedOutputIndices.length;
+      const source = requireSource(nodeId, outputIndex);
+      await bridge.selectCanvasRunStepOutput({ source, selectedOutputIndices });
+      await runner.reloadRunSteps(step.runId);
+      showCanvasMessage(
+        count > 0 ? `当前商品已选择 ${count} 张结果；其他商品不受影响。` : '当前商品已取消全部结果选择。',
+      );
+    });
+  }
+
+  /** Takes an output off the canvas. */
+  async function dismissCandidateOutput(nodeId: string, outputIndex: number): Promise<void> {
+    if (guards.refuseDuringRunTransition('删除结果')) return;
+    const outputs = findChoice(nodeId, outputIndex, '候选结果已经变化，请重新操作。');
+    if (!outputs) return;
+    const { step, storedNode, set } = outputs;
+    if (!step) {
+      const dismissed = uniqueValues([...(storedNode.dismissedOutputIndices ?? []), outputIndex]);
+      const selectedOutputIndices = selectAfterDismissal(storedNode, set, outputIndex);
+      editing.patchCanvasNode(nodeId, {
+        dismissedOutputIndices: dismissed.toSorted((a, b) => a - b),
+        selectedOutputIndex: selectedOutputIndices?.[0],
+        selectedOutputIndices,
+      });
+      return showCanvasMessage('已从当前画布结果中删除；生成文件和历史记录仍保留。');
+    }
+    await storeChoice(nodeId, outputIndex, '删除候选结果失败。', async () => {
+      await saving.saveQueue.flush();
+      await bridge.dismissCanvasRunStepOutput({ source: requireSource(nodeId, outputIndex) });
+      await runner.reloadRunSteps(step.runId);
+      showCanvasMessage('已从当前商品的画布结果中删除；其他商品和历史记录不受影响。');
+    });
+  }
+
+  return {
+    nodeSelectedOutputIndex,
+    nodeHasManualOverride,
+    restoreGeneratedResult,
+    setManualRevisionEnabled,
+    toggleCandidateOutput,
+    dismissCandidateOutput,
+  };
+}
+
+function toggleOutput(set: CanvasCandidateSet, outputIndex: number): number[] {
+  const { selectedOutputIndices, selectedOutputIndex, candidates } = set;
+  const chosen = selectedOutputIndices ?? (selectedOutputIndex === undefined ? [] : [selectedOutputIndex]);
+  const isSelected = candidates.some((candidate) => candidate.outputIndex === outputIndex && candidate.selected);
+  return isSelected
+    ? chosen.filter((index) => index !== outputIndex)
+    : uniqueValues([...chosen, outputIndex]).toSorted((a, b) => a - b);
+}
+
+/** Undefined while nobody has chosen: then all that are left go on. */
+function selectAfterDismissal(
+  { selectedOutputIndices, selectedOutputIndex }: WorkflowNode,
+  { candidates }: CanvasCandidateSet,
+  dismissed: number,
+): number[] | undefined {
+  if (selectedOutputIndices) return selectedOutputIndices.filter((index) => index !== dismissed);
+  if (selectedOutputIndex === undefined) return undefined;
+  if (selectedOutputIndex !== dismissed) return [selectedOutputIndex];
+  return candidates
+    .map(({ outputIndex }) => outputIndex)
+    .filter((index) => index !== dismissed)
+    .slice(0, 1);
+}
