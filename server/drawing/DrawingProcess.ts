@@ -26,7 +26,7 @@ export class DrawingProcess {
       for (const { reject } of this.#waiting.values()) reject(new Error('The drawing process has ended.'));
       this.#waiting.clear();
     };
-    this.#child.once('exit', giveUp).once('error', giveUp);
+    this.#child.once('exit', giveUp).on('error', giveUp); // each request to a dead process fails by itself
     this.#child.on('message', (answer: DrawingAnswer) => this.#settle(answer));
   }
 

@@ -20,6 +20,7 @@ export function answerDrawingRequests(renderers: Renderers): void {
       return { id, error: getErrorMessage(error) };
     }
   };
-  process.on('message', (message: DrawingRequest) => void answer(message).then((result) => process.send?.(result)));
+  const send = (result: DrawingAnswer) => process.send?.(result, undefined, undefined, () => {}); // the asker may be gone
+  process.on('message', (message: DrawingRequest) => void answer(message).then(send));
   process.once('disconnect', () => process.exit());
 }
