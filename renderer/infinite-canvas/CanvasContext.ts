@@ -12,6 +12,8 @@ export interface CanvasContext {
   localGenerations: Map<string, LocalNodeGeneration>;
   /** The canvas's one status line; it stays until the next message. Empty text hides it. */
   showCanvasMessage: (text: string) => void;
+  /** For what nobody waits for: the user hears of its failure. */
+  tellFailure: (action: Promise<void>) => void;
 }
 
 /** One node that the page runs. */

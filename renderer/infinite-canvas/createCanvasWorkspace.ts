@@ -1,5 +1,6 @@
 import type { LensmoraApi } from '../../bridge/createLensmoraApi.ts';
 import { createStore } from '../app-shell/createStore.ts';
+import { errorMessage } from '../app-shell/errorMessage.ts';
 import { createArrangement } from './arrangement/createArrangement.ts';
 import { createProductionBoard } from './board/createProductionBoard.ts';
 import type { CanvasContext } from './CanvasContext.ts';
@@ -62,16 +63,19 @@ export function createCanvasWorkspace(bridge: LensmoraApi, props: InfiniteCanvas
 /** All but what the user touches: enough to open, change and save projects. */
 export function createCanvasCore(bridge: LensmoraApi, props: InfiniteCanvasWorkspaceProps) {
   const store = createStore<CanvasState>(createCanvasState(props, createPreferredDraft(props)));
+  const showCanvasMessage = (text: string): void =>
+    store.set(({ statusMessageSerial }) => ({
+      statusMessage: text,
+      statusMessageSerial: text ? statusMessageSerial + 1 : statusMessageSerial,
+    }));
   const context: CanvasContext = {
     store,
     bridge,
     elements: { stage: null },
     localGenerations: new Map(),
-    showCanvasMessage: (text) =>
-      store.set(({ statusMessageSerial }) => ({
-        statusMessage: text,
-        statusMessageSerial: text ? statusMessageSerial + 1 : statusMessageSerial,
-      })),
+    showCanvasMessage,
+    tellFailure: (action) =>
+      void action.catch((error: unknown) => showCanvasMessage(errorMessage(error, '操作未完成，请重试。'))),
   };
   const guards = createRunGuards(context);
   const editing = createCanvasEditing(context, guards);

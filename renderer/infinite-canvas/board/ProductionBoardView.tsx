@@ -1,4 +1,3 @@
-import { errorMessage } from '../../app-shell/errorMessage.ts';
 import { isRunnableNodeKind } from '../nodes/nodeKinds.ts';
 import { deriveNodeCosts } from '../runs/nodeCosts.ts';
 import { findSelectedQueueItem } from '../runs/runSelection.ts';
@@ -7,7 +6,7 @@ import { InfiniteProductionBoard } from './InfiniteProductionBoard.tsx';
 
 /** The production board of the open workflow. */
 export function ProductionBoardView() {
-  const { board, runs, showCanvasMessage } = useCanvas();
+  const { board, runs, tellFailure } = useCanvas();
   const facts = useCanvasState((state) => ({
     queueItems: state.queueItems,
     nodes: state.project.workflowNodes.filter(({ kind }) => isRunnableNodeKind(kind)),
@@ -17,9 +16,6 @@ export function ProductionBoardView() {
     selectedQueueItemId: findSelectedQueueItem(state)?.id,
   }));
   const costEstimates = useCanvasState(deriveNodeCosts);
-  /** A refused retry says why: a product must not be ordered twice, for instance. */
-  const tellFailure = (action: Promise<void>): void =>
-    void action.catch((error: unknown) => showCanvasMessage(errorMessage(error, '操作未完成，请重试。')));
   return (
     <InfiniteProductionBoard
       {...facts}

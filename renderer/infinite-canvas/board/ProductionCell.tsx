@@ -1,4 +1,5 @@
 import { Clapperboard, Crosshair } from 'lucide-react';
+import { formatCredits } from '../../../shared/creditPricing.ts';
 import { toFileUrl } from '../../app-shell/toFileUrl.ts';
 import { classNames } from '../../ui/classNames.ts';
 import { Picture } from '../../ui/Picture.tsx';
@@ -70,8 +71,8 @@ function CellResults({
 function CellFacts({ cell }: { cell: ProductionBoardCell }) {
   const { textOutput, resultCount, chargedPoints, estimatedPoints, error } = cell;
   const result = resultCount > 0 ? `${resultCount} 个结果` : '尚无结果';
-  const estimate = estimatedPoints === undefined ? undefined : `预计 ${estimatedPoints}积分`;
-  const cost = chargedPoints === undefined ? estimate : `实扣 ${chargedPoints}积分`;
+  const estimate = estimatedPoints === undefined ? undefined : `预计 ${formatCredits(estimatedPoints)}`;
+  const cost = chargedPoints === undefined ? estimate : `实扣 ${formatCredits(chargedPoints)}`;
   return (
     <small className={styles.facts}>
       {textOutput ? '文本结果' : result}

@@ -1,10 +1,10 @@
-import { Brush, Check, Images, ToggleLeft, ToggleRight, Trash2 } from 'lucide-react';
+import { Brush, Images, ToggleLeft, ToggleRight, Trash2 } from 'lucide-react';
 import type { DragEvent } from 'react';
 import { IconButton } from '../../ui/IconButton.tsx';
-import { Spinner } from '../../ui/Spinner.tsx';
 import type { CanvasCandidateSet, CanvasOutputCandidate } from './buildCanvasCandidateSet.ts';
 import { DraggableImage } from './DraggableImage.tsx';
 import styles from './InfiniteCandidateStrip.module.css';
+import { TickButton } from './TickButton.tsx';
 
 interface CandidateActions {
   disabled: boolean;
@@ -51,7 +51,6 @@ interface CandidateProps extends CandidateActions {
 
 function Candidate({ candidate, isPending, disabled, ...actions }: CandidateProps) {
   const { outputIndex, displayPath, selected, manuallyRevised, manualRevisionEnabled } = candidate;
-  const chooseLabel = selected ? '当前选中' : '选中并传递给下游';
   return (
     <div className={styles.candidate}>
       <button
@@ -67,17 +66,13 @@ function Candidate({ candidate, isPending, disabled, ...actions }: CandidateProp
         />
         {manuallyRevised && <span className={styles.mark}>人工修订</span>}
       </button>
-      <button
-        type="button"
-        title={chooseLabel}
-        aria-label={chooseLabel}
-        aria-pressed={selected}
-        disabled={disabled || isPending}
-        className={styles.choose}
+      <TickButton
+        label={selected ? '当前选中' : '选中并传递给下游'}
+        isTicked={selected}
+        isPending={isPending}
+        disabled={disabled}
         onClick={() => actions.onSelect(outputIndex)}
-      >
-        {isPending ? <Spinner size={12} /> : selected && <Check size={12} aria-hidden />}
-      </button>
+      />
       <div className={styles.actions}>
         <IconButton
           icon={Brush}

@@ -1,9 +1,10 @@
-import { Check, Plus, X } from 'lucide-react';
+import { Plus, X } from 'lucide-react';
 import { Button } from '../../ui/Button.tsx';
 import { fileNameFromPath } from '../../workspaces/fileNames.ts';
 import { createImageDropTarget, type ImageDragStart } from '../stage/imageDrags.ts';
 import { DraggableImage } from './DraggableImage.tsx';
 import styles from './ImagePanels.module.css';
+import { TickButton } from './TickButton.tsx';
 
 interface InfiniteImageQueuePanelProps {
   paths: readonly string[];
@@ -55,7 +56,6 @@ export function InfiniteImageQueuePanel({
           {paths.map((path) => {
             const name = names[path] ?? fileNameFromPath(path, '队列图片');
             const isSelected = selectedPaths.includes(path);
-            const selectLabel = isSelected ? '取消本次运行' : '选中参与运行';
             return (
               <li key={path}>
                 <DraggableImage
@@ -67,16 +67,11 @@ export function InfiniteImageQueuePanel({
                 <span className={styles.name} title={name}>
                   {name}
                 </span>
-                <button
-                  type="button"
-                  title={selectLabel}
-                  aria-label={selectLabel}
-                  aria-pressed={isSelected}
-                  className={styles.select}
+                <TickButton
+                  label={isSelected ? '取消本次运行' : '选中参与运行'}
+                  isTicked={isSelected}
                   onClick={() => onToggleSelection(path)}
-                >
-                  {isSelected && <Check size={12} aria-hidden />}
-                </button>
+                />
                 <button
                   type="button"
                   title="从队列移除"

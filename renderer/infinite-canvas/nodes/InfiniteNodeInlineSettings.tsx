@@ -10,13 +10,13 @@ import { PromptFieldHeading } from '../../workspaces/PromptFieldHeading.tsx';
 import { PromptTemplateMenu } from '../../workspaces/PromptTemplateMenu.tsx';
 import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
 import type { ImageDragStart } from '../stage/imageDrags.ts';
+import { CardControls } from './CardControls.tsx';
 import { CardFields, CardSelect } from './CardField.tsx';
 import { estimateTextBlockHeight } from './cardTextEstimates.ts';
 import { CardTextArea } from './CardTextArea.tsx';
 import { connectedPromptHeight } from './getInfiniteNodeCardSize.ts';
 import { ImageNodeFields } from './ImageNodeFields.tsx';
 import styles from './InfiniteNodeInlineSettings.module.css';
-import { isPlainPress } from './InfiniteTextNodeControls.tsx';
 import { buildNodeModelPatch, listNodeModelOptions, resolveNodeModelOption } from './nodeModelOptions.ts';
 import { NodeReferenceImage } from './NodeReferenceImage.tsx';
 import { VideoNodeFields } from './VideoNodeFields.tsx';
@@ -40,9 +40,8 @@ interface InfiniteNodeInlineSettingsProps {
 /** What a node that makes pictures or videos needs to know. */
 export function InfiniteNodeInlineSettings(props: InfiniteNodeInlineSettingsProps) {
   const { node, managedImageModels, managedVideoModels, domesticImageModels, onChange } = props;
-  const { kind, referenceImagePath } = node;
-  const isVideo = kind === 'video';
-  const options = listNodeModelOptions(kind, managedImageModels, managedVideoModels, domesticImageModels);
+  const isVideo = node.kind === 'video';
+  const options = listNodeModelOptions(node.kind, managedImageModels, managedVideoModels, domesticImageModels);
   const option = resolveNodeModelOption(node, options);
   const key = modelKey(option);
   const isOffered = options.some((candidate) => modelKey(candidate) === key);
@@ -50,16 +49,11 @@ export function InfiniteNodeInlineSettings(props: InfiniteNodeInlineSettingsProp
   const unlisted = isOffered || !option.modelId ? [] : [{ value: key, label: option.label, disabled: true }];
   const nothing = options.length === 0 ? [{ value: '', label: '暂无已启用模型' }] : [];
   return (
-    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- a press into a field also selects its card
-    <div
-      data-card-action
-      className={styles.settings}
-      onPointerDown={(event) => isPlainPress(event) && props.onSelect()}
-    >
+    <CardControls onSelect={props.onSelect}>
       <NodePrompt {...props} />
       {!isVideo && nodeInputKind(node) === 'reference' && (
         <NodeReferenceImage
-          path={referenceImagePath}
+          path={node.referenceImagePath}
           onSelect={props.onSelectReference}
           onRemove={props.onRemoveReference}
           onDragImage={props.onDragImage}
@@ -88,7 +82,7 @@ export function InfiniteNodeInlineSettings(props: InfiniteNodeInlineSettingsProp
           <ImageNodeFields node={node} option={option} onChange={onChange} />
         )}
       </CardFields>
-    </div>
+    </CardControls>
   );
 }
 
@@ -104,7 +98,7 @@ function NodePrompt({
   const usePrompt = (text: string): void => onChange({ prompt: text, manualPromptEdited: true });
   if (promptInputConnected) {
     return (
-      <div title="提示词由连接的文本节点提供">
+      <div title="提示词由连接的文本节点提供" className={styles.prompt}>
         <PromptFieldHeading label="提示词（由上游文本节点提供）" compact />
         <CardTextArea
           aria-label="提示词"
@@ -117,7 +111,7 @@ function NodePrompt({
     );
   }
   return (
-    <div title={prompt}>
+    <div title={prompt} className={styles.prompt}>
       <PromptFieldHeading
         label="提示词"
         compact

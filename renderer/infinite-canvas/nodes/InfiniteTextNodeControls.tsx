@@ -1,5 +1,4 @@
 import { Check, Copy, TriangleAlert } from 'lucide-react';
-import type { PointerEvent } from 'react';
 import { modelKey } from '../../../shared/imageModelChoices.ts';
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
 import { IconButton } from '../../ui/IconButton.tsx';
@@ -7,6 +6,7 @@ import { useCopy } from '../../ui/useCopy.ts';
 import type { PromptModel } from '../../workspaces/promptModels.ts';
 import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
 import { isTextNodeModel } from '../runs/textNodeModels.ts';
+import { CardControls } from './CardControls.tsx';
 import { CardFields, CardSelect } from './CardField.tsx';
 import { generatedTextHeight } from './cardPartSizes.ts';
 import { estimateCardTextLines, estimateTextBlockHeight, maxCardTextLines } from './cardTextEstimates.ts';
@@ -36,8 +36,7 @@ export function InfiniteTextNodeControls({
   const chosenKey = modelKey({ providerId: promptProviderId, modelId: promptModelId });
   const model = models.find((candidate) => modelKey(candidate) === chosenKey) ?? models[0];
   return (
-    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- a press into a field also selects its card
-    <div data-card-action className={styles.controls} onPointerDown={(event) => isPlainPress(event) && onSelect()}>
+    <CardControls onSelect={onSelect}>
       <CardFields>
         <CardSelect
           label="文本模型"
@@ -66,7 +65,7 @@ export function InfiniteTextNodeControls({
         />
       </div>
       {generatedPrompt?.trim() && <GeneratedText text={generatedPrompt} width={nodeWidth} />}
-    </div>
+    </CardControls>
   );
 }
 
@@ -88,6 +87,3 @@ function GeneratedText({ text, width }: { text: string; width: number }) {
     </div>
   );
 }
-
-/** With the key held down the press adds the card to the selection, or takes it out. */
-export const isPlainPress = ({ ctrlKey, metaKey }: PointerEvent): boolean => !ctrlKey && !metaKey;

@@ -1,4 +1,5 @@
 import { FileOutput, Upload } from 'lucide-react';
+import type { WorkflowNode } from '../../../shared/records/workflow.ts';
 import { Button } from '../../ui/Button.tsx';
 import { describeInfiniteNode } from './describeInfiniteNode.ts';
 import { DraggableImage } from './DraggableImage.tsx';
@@ -9,13 +10,14 @@ import { InfiniteNodeInlineSettings } from './InfiniteNodeInlineSettings.tsx';
 import { InfiniteTextNodeControls } from './InfiniteTextNodeControls.tsx';
 import styles from './NodeCardBody.module.css';
 import { isGenerationNodeKind } from './nodeKinds.ts';
+import { ResultActions } from './ResultActions.tsx';
 
 /** What a card shows between its head and its run button. */
 export function NodeCardBody(props: InfiniteCanvasNodeCardProps) {
   const { node, rect, onNodeChange, onSelect, onDragImage } = props;
   const { id, kind, sourcePath, resultPath, queueImagePaths = [] } = node;
   const select = (): void => onSelect(id, false);
-  const change = (patch: Parameters<typeof onNodeChange>[1]): void => onNodeChange(id, patch);
+  const change = (patch: Partial<WorkflowNode>): void => onNodeChange(id, patch);
   const toggleDisplayMode = (): void =>
     change({ mediaDisplayMode: node.mediaDisplayMode === 'expanded' ? 'scroll' : 'expanded' });
 
@@ -132,19 +134,3 @@ function OwnPicture({ path = '', ...props }: InfiniteCanvasNodeCardProps & { pat
     </div>
   );
 }
-
-interface ResultActionsProps {
-  onPreview: () => void;
-  onAddToGallery: () => void;
-}
-
-export const ResultActions = ({ onPreview, onAddToGallery }: ResultActionsProps) => (
-  <div className={styles.actions}>
-    <Button size="small" onClick={onPreview}>
-      预览
-    </Button>
-    <Button size="small" onClick={onAddToGallery}>
-      入库
-    </Button>
-  </div>
-);

@@ -1,6 +1,6 @@
 import { Pencil } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
-import { formatUsdCents } from '../../../shared/creditPricing.ts';
+import { formatCredits } from '../../../shared/creditPricing.ts';
 import type { NodeCostEstimate } from '../../../shared/infiniteCanvas/estimateInfiniteCanvasNodeCost.ts';
 import type { WorkflowNodeStatus } from '../../../shared/records/workflow.ts';
 import { IconButton } from '../../ui/IconButton.tsx';
@@ -106,9 +106,9 @@ function describeCost(
   isTextNode: boolean,
   { chargedPoints, runtimeEstimatedPoints, costEstimate }: NodeCosts,
 ): string | null {
-  if (chargedPoints !== undefined) return `实扣 ${formatUsdCents(chargedPoints)}`;
+  if (chargedPoints !== undefined) return `实扣 ${formatCredits(chargedPoints)}`;
   const estimate = costEstimate?.estimatedPoints;
   const points = isTextNode ? (estimate ?? runtimeEstimatedPoints) : (runtimeEstimatedPoints ?? estimate);
   if (points === undefined) return null;
-  return `${isTextNode ? '预留' : '预计'} ${formatUsdCents(points)}`;
+  return `${isTextNode ? '预留' : '预计'} ${formatCredits(points)}`;
 }

@@ -1,9 +1,9 @@
 import { toFileUrl } from '../../app-shell/toFileUrl.ts';
 import { InfiniteCandidateStrip } from './InfiniteCandidateStrip.tsx';
 import type { InfiniteCanvasNodeCardProps } from './InfiniteCanvasNodeCard.tsx';
-import { ResultActions } from './NodeCardBody.tsx';
 import { hasNodeResultPreview, nodeResultMediaType } from './nodeKinds.ts';
 import styles from './NodeResults.module.css';
+import { ResultActions } from './ResultActions.tsx';
 
 /** What the node has made, below its settings. */
 export function NodeResults(props: InfiniteCanvasNodeCardProps) {

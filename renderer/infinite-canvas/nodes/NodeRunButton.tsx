@@ -1,4 +1,5 @@
 import { type LucideIcon, Play, Square } from 'lucide-react';
+import { formatCredits } from '../../../shared/creditPricing.ts';
 import { Button } from '../../ui/Button.tsx';
 import type { NodeRunButtonState } from '../runs/localNodeRuns.ts';
 import type { NodeOrder } from '../runs/nodeCosts.ts';
@@ -21,7 +22,8 @@ interface NodeRunButtonProps {
 export function NodeRunButton({ state, order, onClick }: NodeRunButtonProps) {
   const { label, icon } = looks[state];
   const { requestCount = 1, points } = (state === 'run' && order) || {};
-  const total = requestCount > 1 && points !== undefined ? `${requestCount} 张商品 · ${points}积分` : undefined;
+  const total =
+    requestCount > 1 && points !== undefined ? `${requestCount} 张商品 · ${formatCredits(points)}` : undefined;
   return (
     <Button
       data-card-action

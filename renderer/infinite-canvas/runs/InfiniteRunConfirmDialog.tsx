@@ -1,3 +1,4 @@
+import { formatCredits } from '../../../shared/creditPricing.ts';
 import { toFileUrl } from '../../app-shell/toFileUrl.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Dialog } from '../../ui/Dialog.tsx';
@@ -66,7 +67,7 @@ export function InfiniteRunConfirmDialog({ state, confirming, onCancel, onConfir
           {nodes.map(({ id, title, parameters, prompt, estimatedPoints }) => (
             <li key={id}>
               <strong>{title}</strong>
-              {estimatedPoints !== undefined && <span>预留/预计 {estimatedPoints}积分</span>}
+              {estimatedPoints !== undefined && <span>预留/预计 {formatCredits(estimatedPoints)}</span>}
               <small>{parameters.join(' · ')}</small>
               {prompt && <p title={prompt}>{prompt}</p>}
             </li>

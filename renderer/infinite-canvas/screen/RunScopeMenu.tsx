@@ -1,4 +1,5 @@
 import { ArrowLeftToLine, ArrowRightFromLine, ChevronDown, Play, RefreshCw, Square } from 'lucide-react';
+import { formatCredits } from '../../../shared/creditPricing.ts';
 import { Button, type ButtonProps } from '../../ui/Button.tsx';
 import { DisclosureMenu } from '../../ui/DisclosureMenu.tsx';
 import { estimateRangePoints, type RunRange } from '../runs/runRanges.ts';
@@ -87,7 +88,7 @@ function RangeCost({ range }: { range: RunRange }) {
   const points = useCanvasState((state) => estimateRangePoints(state, range));
   return (
     <small id={`run-cost-${range}`} aria-hidden>
-      {points ? `${points}积分` : ''}
+      {points ? formatCredits(points) : ''}
     </small>
   );
 }

@@ -51,7 +51,7 @@ function PlacedCard({ card: { node, rect }, isReadable, isSelected }: PlacedCard
 }
 
 function NodeCard({ id }: { id: string }) {
-  const { stage, nodes, runs, store, localGenerations } = useCanvas();
+  const { stage, nodes, runs, store, localGenerations, tellFailure } = useCanvas();
   const card = useCanvasState((state) => {
     const stageNode = deriveStageNodes(state).get(id);
     if (!stageNode) return undefined;
@@ -103,8 +103,8 @@ function NodeCard({ id }: { id: string }) {
       onAttachImage={(nodeId) => void nodes.pickUploadNodeImage(nodeId)}
       onDropUploadImages={(nodeId, paths) => void nodes.dropUploadNodeImage(nodeId, paths)}
       onImportQueueImages={(nodeId) => void runs.importQueueNodeImages(nodeId)}
-      onRemoveQueueImage={(nodeId, path) => void runs.removeQueueNodeImage(nodeId, path)}
-      onToggleQueueImage={(nodeId, path) => void runs.toggleQueueNodeImage(nodeId, path)}
+      onRemoveQueueImage={(nodeId, path) => tellFailure(runs.removeQueueNodeImage(nodeId, path))}
+      onToggleQueueImage={(nodeId, path) => tellFailure(runs.toggleQueueNodeImage(nodeId, path))}
       onDropQueueImages={(nodeId, paths) => void runs.dropQueueNodeImages(nodeId, paths)}
       onDragImage={startInfiniteImageDrag}
       onPreviewImage={nodes.previewCanvasNode}
