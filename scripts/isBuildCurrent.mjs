@@ -2,10 +2,8 @@ import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 
 export const builtMark = 'dist/.built';
-const sources = [
-  ...['platform', 'main', 'bridge', 'shared', 'renderer', 'server', 'scripts', 'packaging'],
-  ...['package.json', 'package-lock.json', 'vite.config.ts'],
-];
+const folders = ['platform', 'main', 'bridge', 'shared', 'renderer', 'server', 'scripts', 'packaging'];
+const sources = [...folders, 'package.json', 'package-lock.json', 'vite.config.ts'];
 
 /** @param {string} path @param {number} time @returns {boolean} */
 function changedSince(path, time) {
