@@ -11,10 +11,9 @@ import { RunningExports } from '../../main/RunningExports.ts';
 import type { AccountService } from '../../main/services/AccountService.ts';
 import { CanvasWorkflowRunner } from '../../main/services/CanvasWorkflowRunner.ts';
 import { ImageService } from '../../main/services/ImageService.ts';
-import type { InfiniteCanvasWorkspaceProps } from '../../renderer/infinite-canvas/canvasProps.ts';
 import { type CanvasWorkspace, createCanvasWorkspace } from '../../renderer/infinite-canvas/createCanvasWorkspace.ts';
-import { createDefaultSettingsPreferences } from '../../renderer/settings/settingsPreferencesStore.ts';
 import { ipcChannels } from '../../shared/ipcChannels.ts';
+import { createCanvasProps } from './createCanvasProps.ts';
 import type { Studio } from './openStudio.ts';
 
 export interface OpenCanvas extends CanvasWorkspace {
@@ -89,29 +88,13 @@ export async function openCanvas(studio: Studio): Promise<OpenCanvas> {
   });
 
   const notices: string[] = [];
-  const ignore = (): void => undefined;
-  const props: InfiniteCanvasWorkspaceProps = {
-    galleryItems: [],
-    autoSaveSettings: { enabled: false, delayMs: 30_000 },
-    canvasPreferences: createDefaultSettingsPreferences().canvas,
+  const props = createCanvasProps({
     managedImageModels: await client.listManagedImageModels(),
     domesticImageModels: await client.listDomesticImageModels(),
     managedVideoModels: await client.listManagedVideoModels(),
     promptServiceConfig: await client.getPromptServiceConfig(),
-    activeProjectId: null,
-    onActiveProjectIdChange: ignore,
-    onGalleryItemAdded: ignore,
-    onPreviewImage: ignore,
-    onPreviewVideo: ignore,
-    onOpenPromptGenerator: ignore,
-    onOpenGuide: ignore,
-    requestAppConfirmation: ignore,
-    onRefreshStatus: ignore,
     onTaskSystemNotification: (_category, _id, title) => void notices.push(title),
-    onOpenRepair: ignore,
-    onDirtyChange: ignore,
-    onGenerationActivityChange: ignore,
-  };
+  });
   const canvas = createCanvasWorkspace(bridge, props);
   const stops = [canvas.runner, canvas.runs].map((part) => part.start());
   return { ...canvas, picked, notices, close: () => stops.forEach((stop) => stop()) };

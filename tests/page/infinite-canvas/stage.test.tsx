@@ -1,12 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { page, userEvent } from 'vitest/browser';
-import type { InfiniteCanvasWorkspaceProps } from '../../../renderer/infinite-canvas/canvasProps.ts';
 import { createCanvasWorkspace } from '../../../renderer/infinite-canvas/createCanvasWorkspace.ts';
 import { CanvasStage } from '../../../renderer/infinite-canvas/stage/CanvasStage.tsx';
 import { CanvasReference } from '../../../renderer/infinite-canvas/useCanvas.ts';
-import { createDefaultSettingsPreferences } from '../../../renderer/settings/settingsPreferencesStore.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
+import { createCanvasProps } from '../../doubles/createCanvasProps.ts';
 import { createScriptedBridge } from '../../doubles/createScriptedBridge.ts';
 import { makeEdge, makeNode } from '../../unit/infinite-canvas/graph.ts';
 
@@ -26,19 +25,8 @@ afterEach(() => stop());
 
 /** The stage at the window's corner, showing the world as it is. */
 async function openStage(nodes: WorkflowNode[], edges: WorkflowEdge[] = []) {
-  const props = {
-    autoSaveSettings: { enabled: false, delayMs: 0 },
-    canvasPreferences: createDefaultSettingsPreferences().canvas,
-    managedImageModels: [],
-    domesticImageModels: [],
-    managedVideoModels: [],
-    promptServiceConfig: null,
-    activeProjectId: null,
-    onDirtyChange: () => {},
-    requestAppConfirmation: () => {},
-    onGenerationActivityChange: () => {},
-  } as unknown as InfiniteCanvasWorkspaceProps;
-  const canvas = createCanvasWorkspace(createScriptedBridge({ listCanvasProjects: async () => [] }).api, props);
+  const { api } = createScriptedBridge({ listCanvasProjects: async () => [] });
+  const canvas = createCanvasWorkspace(api, createCanvasProps());
   canvas.store.set(({ project }) => ({
     project: { ...project, workflowNodes: nodes, workflowEdges: edges },
     viewInitialized: true,
@@ -238,7 +226,7 @@ test('a typed text is one step back, and a template that replaces it another', a
 });
 
 test('the menu of a node offers to restore the output that is chosen now', async () => {
-  const { nodes, findCard } = await openStage([
+  const { editing, findCard } = await openStage([
     makeNode('shot', 'result', {
       x: 100,
       y: 100,
@@ -254,8 +242,7 @@ test('the menu of a node offers to restore the output that is chosen now', async
   await expect.element(page.getByRole('menuitem', { name: '修图' })).toBeVisible();
   expect(restore.query()).toBeNull();
   await userEvent.keyboard('{Escape}');
-  await nodes.toggleCandidateOutput('shot', 0);
-  await nodes.toggleCandidateOutput('shot', 1);
+  editing.patchCanvasNode('shot', { selectedOutputIndex: 1 });
   await openMenu();
   await expect.element(restore).toBeVisible();
 });

@@ -4,7 +4,7 @@ import { userEvent } from 'vitest/browser';
 import { announceReceivedWorks } from '../../../renderer/app-shell/receivedWorks.ts';
 import type { InfiniteCanvasWorkspaceProps } from '../../../renderer/infinite-canvas/canvasProps.ts';
 import { InfiniteCanvasWorkspace } from '../../../renderer/infinite-canvas/InfiniteCanvasWorkspace.tsx';
-import { createDefaultSettingsPreferences } from '../../../renderer/settings/settingsPreferencesStore.ts';
+import { createCanvasProps } from '../../doubles/createCanvasProps.ts';
 import { openRepairLibrary } from '../personal-canvas/openRepairLibrary.ts';
 
 let library: ReturnType<typeof openRepairLibrary>;
@@ -19,37 +19,12 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-const nothing = (): void => undefined;
-
-function renderCanvas(props: Partial<InfiniteCanvasWorkspaceProps> = {}) {
-  return render(
+const renderCanvas = (props: Partial<InfiniteCanvasWorkspaceProps> = {}) =>
+  render(
     <div style={{ width: 1200, height: 700 }}>
-      <InfiniteCanvasWorkspace
-        galleryItems={[]}
-        autoSaveSettings={{ enabled: false, delayMs: 30_000 }}
-        canvasPreferences={createDefaultSettingsPreferences().canvas}
-        managedImageModels={[]}
-        domesticImageModels={[]}
-        managedVideoModels={[]}
-        promptServiceConfig={null}
-        activeProjectId={null}
-        onActiveProjectIdChange={nothing}
-        onGalleryItemAdded={nothing}
-        onPreviewImage={nothing}
-        onPreviewVideo={nothing}
-        onOpenPromptGenerator={nothing}
-        onOpenGuide={nothing}
-        requestAppConfirmation={nothing}
-        onRefreshStatus={nothing}
-        onTaskSystemNotification={nothing}
-        onOpenRepair={nothing}
-        onDirtyChange={nothing}
-        onGenerationActivityChange={nothing}
-        {...props}
-      />
+      <InfiniteCanvasWorkspace {...createCanvasProps(props)} />
     </div>,
   );
-}
 
 test('a project is made from a template, saved, renamed and undone from its menu', async () => {
   const screen = await renderCanvas();

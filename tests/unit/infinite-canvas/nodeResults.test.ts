@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createCanvasHandlers } from '../../../main/handlers/canvasHandlers.ts';
 import type { RequestContext } from '../../../main/handlers/IpcHandlers.ts';
-import type { InfiniteCanvasWorkspaceProps } from '../../../renderer/infinite-canvas/canvasProps.ts';
 import { createCanvasWorkspace } from '../../../renderer/infinite-canvas/createCanvasWorkspace.ts';
 import type { CanvasRepairSource } from '../../../shared/records/canvas.ts';
 import type { GalleryItem } from '../../../shared/records/library.ts';
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
+import { createCanvasProps } from '../../doubles/createCanvasProps.ts';
 import { createScriptedBridge } from '../../doubles/createScriptedBridge.ts';
 import { createQueueItem, createRun, createStep, createWorkflow } from '../library/canvasRecords.ts';
 import { openMemoryLibrary } from '../library/testLibrary.ts';
@@ -26,17 +26,11 @@ async function openResults(fields: Partial<WorkflowNode> = {}) {
   const project = await database.saveCanvasProject('ann', request);
   const gallery: GalleryItem[] = [];
   const repaired: CanvasRepairSource[] = [];
-  const props = {
+  const props = createCanvasProps({
     galleryItems: gallery,
-    autoSaveSettings: { enabled: false, delayMs: 0 },
-    canvasPreferences: { defaultTemplateId: 'blank', defaultMaxParallelNodes: 3, rememberView: false },
-    managedImageModels: [],
-    domesticImageModels: [],
-    managedVideoModels: [],
-    onActiveProjectIdChange: () => {},
-    onGalleryItemAdded: (item: GalleryItem) => void gallery.push(item),
-    onOpenRepair: (source: CanvasRepairSource) => void repaired.push(source),
-  } as unknown as InfiniteCanvasWorkspaceProps;
+    onGalleryItemAdded: (item) => void gallery.push(item),
+    onOpenRepair: (source) => void repaired.push(source),
+  });
   const { api } = createScriptedBridge({
     listCanvasProjects: async () => [],
     getCanvasProject: async (id) => structuredClone(database.getCanvasProject('ann', id)),

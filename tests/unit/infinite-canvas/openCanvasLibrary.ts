@@ -1,10 +1,10 @@
 import { onTestFinished } from 'vitest';
 import { type CanvasDependencies, createCanvasHandlers } from '../../../main/handlers/canvasHandlers.ts';
 import type { RequestContext } from '../../../main/handlers/IpcHandlers.ts';
-import type { InfiniteCanvasWorkspaceProps } from '../../../renderer/infinite-canvas/canvasProps.ts';
 import { createCanvasCore } from '../../../renderer/infinite-canvas/createCanvasWorkspace.ts';
 import type { AppConfirmationRequest } from '../../../renderer/app-shell/dialogRequests.ts';
 import type { CanvasProjectSaveRequest } from '../../../shared/records/canvas.ts';
+import { createCanvasProps } from '../../doubles/createCanvasProps.ts';
 import { createScriptedBridge } from '../../doubles/createScriptedBridge.ts';
 import { openMemoryLibrary } from '../library/testLibrary.ts';
 
@@ -37,25 +37,15 @@ export async function openCanvasLibrary() {
     question: null as AppConfirmationRequest | null,
   };
 
-  function openCanvas({ preferences = {}, autoSaveDelay = 0 }: CanvasOptions = {}) {
-    const props = {
+  /** Without a delay nothing is saved by itself. */
+  function openCanvas({ autoSaveDelay = 0 } = {}) {
+    const props = createCanvasProps({
       autoSaveSettings: { enabled: autoSaveDelay > 0, delayMs: autoSaveDelay },
-      canvasPreferences: {
-        defaultTemplateId: 'blank',
-        defaultMaxParallelNodes: 3,
-        continueOnError: false,
-        rememberView: true,
-        ...preferences,
-      },
-      managedImageModels: [],
-      domesticImageModels: [],
-      managedVideoModels: [],
-      promptServiceConfig: null,
       activeProjectId: app.activeProjectId,
-      onActiveProjectIdChange: (id: string | null) => void (app.activeProjectId = id),
-      onDirtyChange: (isDirty: boolean) => void (app.isDirty = isDirty),
-      requestAppConfirmation: (question: AppConfirmationRequest) => void (app.question = question),
-    } as unknown as InfiniteCanvasWorkspaceProps;
+      onActiveProjectIdChange: (id) => void (app.activeProjectId = id),
+      onDirtyChange: (isDirty) => void (app.isDirty = isDirty),
+      requestAppConfirmation: (question) => void (app.question = question),
+    });
     const canvas = createCanvasCore(createScriptedBridge(requests).api, props);
     const stops = [canvas.projects.start(), canvas.saving.start()];
     const close = (): void => {
@@ -66,10 +56,4 @@ export async function openCanvasLibrary() {
   }
 
   return { database, requests, app, openCanvas };
-}
-
-interface CanvasOptions {
-  preferences?: Partial<InfiniteCanvasWorkspaceProps['canvasPreferences']>;
-  /** Without one nothing is saved by itself. */
-  autoSaveDelay?: number;
 }

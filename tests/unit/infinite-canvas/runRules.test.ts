@@ -21,25 +21,11 @@ import {
 import { migrateLegacyQueueNodes } from '../../../renderer/infinite-canvas/runs/queueNodeImages.ts';
 import { listRunDependencies } from '../../../shared/infiniteCanvas/listRunDependencies.ts';
 import type { CanvasRunStep } from '../../../shared/records/workflow.ts';
-import { createQueueItem } from '../library/canvasRecords.ts';
+import { createQueueItem, createStep } from '../library/canvasRecords.ts';
 import { makeEdge, makeNode } from './graph.ts';
 
-function makeStep(nodeId: string, patch: Partial<CanvasRunStep> = {}): CanvasRunStep {
-  return {
-    id: nodeId,
-    runId: 'run',
-    nodeId,
-    nodeTitle: nodeId,
-    status: 'completed',
-    attempt: 0,
-    idempotencyKey: nodeId,
-    outputPaths: [],
-    stale: false,
-    createdAt: '1',
-    updatedAt: '1',
-    ...patch,
-  };
-}
+const makeStep = (nodeId: string, patch: Partial<CanvasRunStep> = {}): CanvasRunStep =>
+  createStep('run', nodeId, { status: 'completed', updatedAt: '1', ...patch });
 
 const letters = (word: string): string[] => word.split('');
 const chain = [makeEdge('a.image > b.sourceImage'), makeEdge('b.image > c.sourceImage')];
