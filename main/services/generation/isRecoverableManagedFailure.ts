@@ -4,8 +4,9 @@ import { isFileSystemFailure } from './DiskFailures.ts';
 
 // Whether a job goes on at the next opportunity. A final answer of the backend ends it; anything unclear does not.
 
+/** An answer that can't be read was cut short, or came from a proxy: it says nothing about the job either. */
 const networkPattern =
-  /network\s+response\s+lost|timeout|timed ?out|abort|socket|econn|fetch\s+failed|\b50[0234]\b|网络|无法连接|连接中断|超时/i;
+  /network\s+response\s+lost|timeout|timed ?out|abort|socket|econn|fetch\s+failed|\b50[0234]\b|网络|无法连接|连接中断|超时|响应格式异常/i;
 const laterPattern = /temporar|retry|稍后|暂时/i;
 
 /** For videos. */

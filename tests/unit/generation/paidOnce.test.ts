@@ -115,6 +115,10 @@ const troubles: Record<string, (engine: Engine) => Promise<void>> = {
     standIn.control.rule({ match: { method: 'POST', path: createPath }, action: { drop: 'after' } });
     await generate(studio).catch(ignore);
   },
+  'an answer that was cut short': async ({ createPath, generate }) => {
+    standIn.control.rule({ match: { method: 'POST', path: createPath }, action: { bytes: 'short' } });
+    await generate(studio).catch(ignore);
+  },
   'an end of the app while the cloud works': async ({ generate, suspend }) => {
     standIn.control.job({ next: { hold: true } });
     const generation = generate(studio).catch(ignore);
