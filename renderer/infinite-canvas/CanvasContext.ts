@@ -21,7 +21,7 @@ export interface LocalNodeGeneration {
   nodeId: string;
   /** A draft's own id until its first save. */
   projectId: string;
-  /** Late steps of a run see by it whether the run is still theirs. */
+  /** Tells this run from others of the node in the system's notifications. */
   operationId: string;
   cancelRequested: boolean;
   /** Idempotency key of the request in flight. */

@@ -1,4 +1,5 @@
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
+import { createNodeCancels } from './createNodeCancels.ts';
 import { createNodeRuns } from './createNodeRuns.ts';
 import { createQueueNodes } from './createQueueNodes.ts';
 import { createRangeRuns } from './createRangeRuns.ts';
@@ -7,18 +8,20 @@ import { createWorkflowRun } from './createWorkflowRun.ts';
 
 /** Runs single nodes in the page and the whole workflow in the main process, and fills the queues that feed them. */
 export function createCanvasRuns(core: CanvasCore) {
-  const nodeRuns = createNodeRuns(core);
+  const cancels = createNodeCancels(core);
+  const nodeRuns = createNodeRuns(core, cancels);
   const queue = createRunnerQueue(core);
   const queueNodes = createQueueNodes(core, queue);
 
   function start(): () => void {
-    const stops = [nodeRuns, queueNodes].map((part) => part.start());
+    const stops = [cancels, nodeRuns, queueNodes].map((part) => part.start());
     return () => {
       for (const stop of stops) stop();
     };
   }
 
   return {
+    ...cancels,
     ...nodeRuns,
     ...createRangeRuns(core, nodeRuns),
     ...queue,

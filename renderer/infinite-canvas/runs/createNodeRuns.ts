@@ -1,10 +1,10 @@
-import type { VideoProgress } from '../../../shared/records/generation.ts';
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
 import { errorMessage } from '../../app-shell/errorMessage.ts';
 import type { LocalNodeGeneration } from '../CanvasContext.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { createId } from '../createId.ts';
 import { isGenerationNodeKind, isModelNodeKind } from '../nodes/nodeKinds.ts';
+import type { NodeCancels } from './createNodeCancels.ts';
 import { createNodeRequests } from './createNodeRequests.ts';
 import { deriveDisplayedNodes } from './displayedNodes.ts';
 import {
@@ -13,35 +13,31 @@ import {
   buildManualCanvasRunNotice,
   nodeRunButtonState,
 } from './localNodeRuns.ts';
-import { markStaleNodes, staleConfigFields } from './markStaleNodes.ts';
+import { markStaleNodes, staleConfigFields, type StaleScope } from './markStaleNodes.ts';
 import { isWorkflowRunning } from './runSelection.ts';
-
-const mediumNames = { prompt: '提示词', video: '视频', image: '图片' } as const;
 
 export type NodeRuns = ReturnType<typeof createNodeRuns>;
 
 /** Runs single nodes: orders what they make and puts it into the open project. */
-export function createNodeRuns(core: CanvasCore) {
-  const { store, bridge, localGenerations, showCanvasMessage, editing, saving } = core;
+export function createNodeRuns(core: CanvasCore, { cancelCanvasNode }: NodeCancels) {
+  const { store, localGenerations, showCanvasMessage, editing, saving } = core;
   const { executeTextNode, executeGenerationNode } = createNodeRequests(core);
   /** What is under way, for those who wait for a node. */
   const endings = new Map<string, Promise<void>>();
 
   const findNode = (nodeId: string): WorkflowNode | undefined =>
     store.get().project.workflowNodes.find(({ id }) => id === nodeId);
-  const isCurrent = ({ nodeId, projectId, ...generation }: LocalNodeGeneration): boolean =>
-    localGenerations.get(nodeId)?.operationId === generation.operationId && store.get().project.id === projectId;
 
-  function findMedium(nodeId: string): keyof typeof mediumNames {
-    const kind = findNode(nodeId)?.kind;
-    if (kind === 'promptExtract') return 'prompt';
-    return kind === 'video' ? 'video' : 'image';
-  }
+  /** False once another project was opened: nothing of the run belongs there. */
+  const isCurrent = (generation: LocalNodeGeneration): boolean =>
+    localGenerations.get(generation.nodeId) === generation && store.get().project.id === generation.projectId;
 
   /** Without an undo entry: the run has one for all that it writes. */
-  function writeNode(nodeId: string, patch: Partial<WorkflowNode>): void {
-    const now = new Date().toISOString();
-    store.set(({ project }) => ({ project: applyLocalNodeRun(project, nodeId, patch, now), dirty: true }));
+  function writeNode(nodeId: string, patch: Partial<WorkflowNode>, scope: StaleScope = 'none'): void {
+    const project = applyLocalNodeRun(store.get().project, nodeId, patch, new Date().toISOString());
+    const { workflowNodes: nodes, workflowEdges: edges } = project;
+    const workflowNodes = markStaleNodes({ nodes, edges, changedNodeId: nodeId, scope });
+    store.set({ project: { ...project, workflowNodes }, dirty: true });
   }
 
   /** The run button of a card: starts the node, or asks to cancel it. */
@@ -121,16 +117,8 @@ export function createNodeRuns(core: CanvasCore) {
         isEdited = true;
         delete patch[field];
       }
-      writeNode(nodeId, patch);
+      writeNode(nodeId, patch, 'downstream');
       written = findNode(nodeId)!;
-      const { project } = store.get();
-      const workflowNodes = markStaleNodes({
-        nodes: project.workflowNodes,
-        edges: project.workflowEdges,
-        changedNodeId: nodeId,
-        scope: 'downstream',
-      });
-      editing.changeProject({ workflowNodes });
       store.set({ isRunPinned: false });
       // The next product may take minutes.
       void saving.saveInfiniteCanvas({ silent: true });
@@ -175,58 +163,16 @@ export function createNodeRuns(core: CanvasCore) {
     store.get().props.onTaskSystemNotification(category, id, title, body, path);
   }
 
-  async function cancelCanvasNode(nodeId: string): Promise<void> {
-    const generation = localGenerations.get(nodeId);
-    if (!generation) return showCanvasMessage('当前节点没有可取消的本地任务。');
-    if (generation.cancelRequested) return showCanvasMessage('当前节点正在取消，请等待云端确认。');
-    generation.cancelRequested = true;
-    showCanvasMessage(`正在取消${mediumNames[findMedium(nodeId)]}生成，请稍候…`);
-    await sendCancel(generation);
-  }
-
-  /** An order that isn't on its way yet sees the wish by itself; that of a picture is cancelled by its job. */
-  async function sendCancel(generation: LocalNodeGeneration): Promise<void> {
-    const { nodeId, requestId, jobId, cancelSentJobId } = generation;
-    const medium = findMedium(nodeId);
-    if (!requestId || (medium === 'image' && !jobId) || (jobId && cancelSentJobId === jobId)) return;
-    generation.cancelSentJobId = jobId;
-    try {
-      if (medium === 'prompt') await bridge.cancelPromptRequest(requestId);
-      else if (medium === 'video') await bridge.cancelVideoRequest(requestId);
-      else await bridge.cancelProductJob(jobId!);
-    } catch {
-      generation.cancelRequested = false;
-      delete generation.cancelSentJobId;
-      const subject = medium === 'image' ? '' : mediumNames[medium];
-      const comfort = medium === 'prompt' ? '' : '；系统不会因此创建新任务';
-      showCanvasMessage(`${subject}取消请求暂未完成，可点击“取消”重试${comfort}。`);
-    }
-  }
-
-  /** The first report of a job tells which request it belongs to. */
-  function followJob({ requestId, jobId }: VideoProgress): void {
-    const generation = [...localGenerations.values()].find(
-      (candidate) => !candidate.jobId && candidate.requestId !== undefined && candidate.requestId === requestId,
-    );
-    if (!generation) return;
-    generation.jobId = jobId;
-    if (generation.cancelRequested) void sendCancel(generation);
-  }
-
   function start(): () => void {
-    const stops = [
-      bridge.onGenerationProgress(followJob),
-      bridge.onVideoProgress(followJob),
-      store.watch(
-        ({ localRunningNodeIds }) => [localRunningNodeIds.length > 0],
-        () => store.get().props.onGenerationActivityChange(store.get().localRunningNodeIds.length > 0),
-      ),
-    ];
+    const stop = store.watch(
+      ({ localRunningNodeIds }) => [localRunningNodeIds.length > 0],
+      () => store.get().props.onGenerationActivityChange(store.get().localRunningNodeIds.length > 0),
+    );
     return () => {
-      for (const stop of stops) stop();
+      stop();
       store.get().props.onGenerationActivityChange(false);
     };
   }
 
-  return { runCanvasNode, runOrAwaitNode, cancelCanvasNode, start };
+  return { runCanvasNode, runOrAwaitNode, start };
 }

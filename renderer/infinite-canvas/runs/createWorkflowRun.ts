@@ -31,14 +31,13 @@ export function createWorkflowRun(core: CanvasCore, { showQueue, withdrawItem }:
 
   const runOrStopWorkflow = (): Promise<void> =>
     duringTransition(async () => {
-      const isRunning = store.get().runnerState?.intent === 'running';
-      if (!isRunning && guards.hasLocalGenerations()) {
-        return showCanvasMessage('仍有单节点生成任务正在处理；请等待完成或先取消，再运行整套工作流。');
-      }
-      if (isRunning) {
+      if (store.get().runnerState?.intent === 'running') {
         // At once: what is running costs credits, whether or not the last edits can be saved.
         store.set({ runnerState: await bridge.pauseCanvasRunner(store.get().project.id) });
         return showCanvasMessage('工作流已停止；当前云端生成已发送取消请求，后续队列不会继续运行。');
+      }
+      if (guards.hasLocalGenerations()) {
+        return showCanvasMessage('仍有单节点生成任务正在处理；请等待完成或先取消，再运行整套工作流。');
       }
       nameTextModels();
       const project = await saving.ensureCanvasSaved();

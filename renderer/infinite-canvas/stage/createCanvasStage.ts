@@ -2,6 +2,7 @@ import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { createCanvasSelection } from './createCanvasSelection.ts';
 import { createCanvasView } from './createCanvasView.ts';
 import { createConnections } from './createConnections.ts';
+import { createNodeAdditions } from './createNodeAdditions.ts';
 import { createNodeCopies } from './createNodeCopies.ts';
 import { createNodeDrag } from './createNodeDrag.ts';
 import { createStageGestures } from './createStageGestures.ts';
@@ -18,6 +19,7 @@ export function createCanvasStage(core: CanvasCore) {
     ...copies,
     ...createStageGestures(core, view, selection),
     ...createNodeDrag(core),
+    ...createNodeAdditions(core, selection),
     ...createConnections(core, selection),
     start: createStageKeys(core, selection, copies).start,
   };

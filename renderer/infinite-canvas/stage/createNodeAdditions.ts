@@ -1,0 +1,61 @@
+import {
+  type CanvasPoint,
+  findVacantInfiniteCanvasPosition,
+} from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
+import type { WorkflowNode, WorkflowNodeKind } from '../../../shared/records/workflow.ts';
+import { centerNodeOnPoint, placeBesideNode } from '../arrangement/nodePlacement.ts';
+import type { CanvasCore } from '../createCanvasWorkspace.ts';
+import { createId } from '../createId.ts';
+import { createInfiniteNode } from '../nodes/createInfiniteNode.ts';
+import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
+import { listTextNodeModels } from '../runs/textNodeModels.ts';
+import { createAutoEdge, type NodeSide } from './canvasPorts.ts';
+import { toWorld } from './canvasViewport.ts';
+import type { CanvasSelection } from './createCanvasSelection.ts';
+import { deriveStageNodes } from './stageNodes.ts';
+
+/** Adds nodes of the palette, those beside another already connected. */
+export function createNodeAdditions(
+  { store, editing, guards, showCanvasMessage }: CanvasCore,
+  { selectNodes, closeMenus }: CanvasSelection,
+) {
+  /** Without a place the node goes to the first free one that the stage shows. */
+  function addCanvasNode(
+    kind: WorkflowNodeKind,
+    point?: CanvasPoint,
+    adjacent?: { nodeId: string; side: NodeSide },
+  ): void {
+    if (guards.refuseDuringRunTransition('添加节点')) return;
+    const { workflowNodes, workflowEdges } = store.get().project;
+    const neighbour = workflowNodes.find(({ id }) => id === adjacent?.nodeId);
+    const newNode = createNodeOfKind(kind);
+    const node = { ...newNode, ...findPlace(newNode, point, neighbour, adjacent?.side) };
+    const edge = neighbour && adjacent ? createAutoEdge(neighbour, node, adjacent.side) : null;
+    editing.commitGraphChange([...workflowNodes, node], edge ? [...workflowEdges, edge] : workflowEdges);
+    selectNodes([node.id]);
+    closeMenus();
+    if (neighbour) showCanvasMessage(edge ? '节点已添加并自动连接。' : '节点已添加；没有兼容端口，请手动连线。');
+  }
+
+  function createNodeOfKind(kind: WorkflowNodeKind): WorkflowNode {
+    const { managedImageModels, managedVideoModels, domesticImageModels, promptServiceConfig } = store.get().props;
+    const node = createInfiniteNode(kind, managedImageModels, managedVideoModels, domesticImageModels, createId(), {
+      x: 0,
+      y: 0,
+    });
+    const [textModel] = kind === 'promptExtract' ? listTextNodeModels(promptServiceConfig) : [];
+    return textModel ? { ...node, promptProviderId: textModel.providerId, promptModelId: textModel.modelId } : node;
+  }
+
+  function findPlace(node: WorkflowNode, point?: CanvasPoint, neighbour?: WorkflowNode, side?: NodeSide): CanvasPoint {
+    const size = getInfiniteNodeCardSize(node);
+    if (point) return centerNodeOnPoint(point, size);
+    const stageNode = neighbour && deriveStageNodes(store.get()).get(neighbour.id);
+    if (stageNode && side) return placeBesideNode(stageNode.rect, stageNode.rect, size, side);
+    const { viewport, project } = store.get();
+    const corner = toWorld(viewport, { x: 0, y: 0 });
+    return findVacantInfiniteCanvasPosition(project.workflowNodes, node, { x: corner.x + 80, y: corner.y + 70 });
+  }
+
+  return { addCanvasNode };
+}
