@@ -1,6 +1,9 @@
 import type { DomesticImageModelDefinition } from '../../../shared/domesticImageModels.ts';
 import type { CanvasPoint, CanvasSize } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
-import { createInfiniteVideoModelPatch } from '../../../shared/infiniteCanvas/infiniteVideoSettings.ts';
+import {
+  createInfiniteVideoModelPatch,
+  resolveInfiniteVideoModel,
+} from '../../../shared/infiniteCanvas/infiniteVideoSettings.ts';
 import { getPreset } from '../../../shared/productShotPresets.ts';
 import type { ManagedImageModel, ManagedVideoModel } from '../../../shared/records/models.ts';
 import type { WorkflowNode, WorkflowNodeKind } from '../../../shared/records/workflow.ts';
@@ -63,17 +66,12 @@ function createImageSettings(
   };
 }
 
-function createVideoSettings(
-  { providerId, modelId }: NodeModelOption,
-  models: readonly ManagedVideoModel[],
-): Partial<WorkflowNode> {
-  const model = enabledManagedVideoModels(models).find(
-    (candidate) => candidate.providerId === providerId && candidate.modelId === modelId,
-  );
+function createVideoSettings(option: NodeModelOption, models: readonly ManagedVideoModel[]): Partial<WorkflowNode> {
+  const model = resolveInfiniteVideoModel(option, enabledManagedVideoModels(models));
   if (model) return createInfiniteVideoModelPatch(model);
   return {
-    providerId,
-    modelId,
+    providerId: option.providerId,
+    modelId: option.modelId,
     aspectRatio: firstFrameRatio,
     durationSeconds: 5,
     resolution: '720p',

@@ -4,7 +4,7 @@ import type { ManagedImageModel, ManagedVideoModel } from '../../../shared/recor
 import type { WorkflowNode, WorkflowNodeKind } from '../../../shared/records/workflow.ts';
 import { providerDisplayName, qualityLabel } from '../../workspaces/displayNames.ts';
 import { isGenerationNodeKind, nodeKindDescription } from './nodeKinds.ts';
-import { listNodeModelOptions, resolveNodeModelOption } from './nodeModelOptions.ts';
+import { listNodeModelOptions, type NodeModelOption, resolveNodeModelOption } from './nodeModelOptions.ts';
 
 const mostLines = 5;
 
@@ -43,10 +43,7 @@ export function describeVideoNodeSettings(
   ];
 }
 
-function describeImageNodeSettings(
-  node: WorkflowNode,
-  options: Parameters<typeof resolveNodeModelOption>[1],
-): string[] {
+function describeImageNodeSettings(node: WorkflowNode, options: readonly NodeModelOption[]): string[] {
   const { providerId, label } = resolveNodeModelOption(node, options);
   const { quality = 'standard', aspectRatio, outputCount } = node;
   return [
