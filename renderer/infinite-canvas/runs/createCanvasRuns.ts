@@ -5,16 +5,16 @@ import { createQueueNodes } from './createQueueNodes.ts';
 import { createRangeRuns } from './createRangeRuns.ts';
 import { createRunnerQueue } from './createRunnerQueue.ts';
 import { createWorkflowRun } from './createWorkflowRun.ts';
+import { migrateLegacyQueues } from './migrateLegacyQueues.ts';
 
 /** Runs single nodes in the page and the whole workflow in the main process, and fills the queues that feed them. */
 export function createCanvasRuns(core: CanvasCore) {
   const cancels = createNodeCancels(core);
   const nodeRuns = createNodeRuns(core, cancels);
   const queue = createRunnerQueue(core);
-  const queueNodes = createQueueNodes(core, queue);
 
   function start(): () => void {
-    const stops = [cancels, nodeRuns, queueNodes].map((part) => part.start());
+    const stops = [cancels.start(), nodeRuns.start(), migrateLegacyQueues(core)];
     return () => {
       for (const stop of stops) stop();
     };
@@ -25,7 +25,7 @@ export function createCanvasRuns(core: CanvasCore) {
     ...nodeRuns,
     ...createRangeRuns(core, nodeRuns),
     ...queue,
-    ...queueNodes,
+    ...createQueueNodes(core, queue),
     ...createWorkflowRun(core, queue),
     start,
   };

@@ -13,7 +13,7 @@ import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
 import type { RunnerQueue } from './createRunnerQueue.ts';
 import { markStaleNodes } from './markStaleNodes.ts';
 import { listTickedImages } from './nodeInputs.ts';
-import { addImageToQueueNode, migrateLegacyQueueNodes, removeImageFromQueueNode } from './queueNodeImages.ts';
+import { addImageToQueueNode, removeImageFromQueueNode } from './queueNodeImages.ts';
 
 /** The nodes that hold product images and say which of them take part in the next run. */
 export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
@@ -129,53 +129,23 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
     const node = findQueueNode(nodeId);
     if (!node) return;
     const ticked = listTickedImages(node);
-    const isTicked = !ticked.includes(path);
-    const selectedQueueImagePaths = isTicked ? [...ticked, path] : ticked.filter((known) => known !== path);
+    const isNowTicked = !ticked.includes(path);
+    const selectedQueueImagePaths = isNowTicked ? [...ticked, path] : ticked.filter((known) => known !== path);
     editing.pushUndoSnapshot();
     changeQueueNode(nodeId, (known) => ({ ...known, selectedQueueImagePaths }));
     if (!(await saving.saveInfiniteCanvas({ silent: true }))) return;
-    if (!isTicked && queue.isTickedElsewhere(path, nodeId)) {
+    if (isNowTicked) {
+      if (queue.findItems(path).length === 0) await queue.enqueueRunnerImages([path]);
+      return showCanvasMessage('已选中，这张图片会参与下次运行。');
+    }
+    if (queue.isTickedElsewhere(path, nodeId)) {
       return showCanvasMessage('已取消当前队列的选择；该图片仍被另一个图片队列使用。');
     }
-    if (!isTicked) await queue.withdrawImage(path);
-    else if (queue.findItems(path).length === 0) await queue.enqueueRunnerImages([path]);
-    showCanvasMessage(isTicked ? '已选中，这张图片会参与下次运行。' : '已取消选择，这张图片不会参与下次运行。');
-  }
-
-  /** Looks once at each project that is opened, for images that were queued before. */
-  function start(): () => void {
-    let openedAt = new Date().toISOString();
-    let isChecked = false;
-    const stops = [
-      store.watch(
-        ({ project }) => [project.id],
-        () => {
-          openedAt = new Date().toISOString();
-          isChecked = false;
-        },
-      ),
-      store.watch(
-        ({ queueItems }) => [queueItems],
-        () => {
-          const { project, queueItems } = store.get();
-          const ownItems = queueItems.filter(({ projectId }) => projectId === project.id);
-          if (isChecked || ownItems.length === 0) return;
-          isChecked = true;
-          const earlierItems = ownItems.filter(({ createdAt }) => createdAt < openedAt);
-          const workflowNodes = migrateLegacyQueueNodes(project.workflowNodes, earlierItems);
-          if (!workflowNodes) return;
-          editing.changeProject({ workflowNodes });
-          showCanvasMessage('旧版项目队列已迁移到第一个图片队列节点，其他队列节点保持独立。');
-        },
-      ),
-    ];
-    return () => {
-      for (const stop of stops) stop();
-    };
+    await queue.withdrawImage(path);
+    showCanvasMessage('已取消选择，这张图片不会参与下次运行。');
   }
 
   return {
-    start,
     importQueueNodeImages,
     dropQueueNodeImages,
     createQueueNodeFromImages,

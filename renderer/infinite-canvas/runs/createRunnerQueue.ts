@@ -2,6 +2,7 @@ import { sameAssetPath } from '../../../shared/assetPathIdentity.ts';
 import { resolveImportedQueueImagePaths } from '../../../shared/infiniteCanvas/resolveImportedQueueImagePaths.ts';
 import { mapWithLimit } from '../../../shared/mapWithLimit.ts';
 import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
+import { uniqueValues } from '../../../shared/uniqueValues.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { listTickedImages } from './nodeInputs.ts';
 import { removeImageFromQueueNode } from './queueNodeImages.ts';
@@ -56,14 +57,16 @@ export function createRunnerQueue({ store, bridge, runner, saving, editing, show
     );
     const images = imports.flatMap((outcome) => (outcome.status === 'fulfilled' ? [outcome.value] : []));
     if (images.length > 0) {
-      const filePaths = images.map(({ sourceImagePath }) => sourceImagePath);
-      await enqueueRunnerImages(filePaths, prepare);
+      await enqueueRunnerImages(
+        images.map(({ sourceImagePath }) => sourceImagePath),
+        prepare,
+      );
     }
     const known = paths.flatMap((path) => findItems(path)[0]?.sourcePath ?? []);
-    const staged = new Set([...known, ...resolveImportedQueueImagePaths(images, store.get().queueItems)]);
+    const staged = uniqueValues([...known, ...resolveImportedQueueImagePaths(images, store.get().queueItems)]);
     const failure = imports.find((outcome) => outcome.status === 'rejected');
-    if (staged.size === 0 && failure) throw failure.reason;
-    return [...staged];
+    if (staged.length === 0 && failure) throw failure.reason;
+    return staged;
   }
 
   const reload = (): Promise<void> => runner.reloadCanvasQueue(store.get().project.id);
@@ -102,7 +105,7 @@ export function createRunnerQueue({ store, bridge, runner, saving, editing, show
           listTickedImages(node).some((ticked) => sameAssetPath(ticked, path)),
       );
 
-  /** For an image that no node lists any more. */
+  /** For an image that was taken out of its node and is ticked in no other. */
   async function dropImage(path: string): Promise<void> {
     for (const { projectId, id, status } of findItems(path)) {
       if (status === 'running') await bridge.cancelCanvasQueueItem(projectId, id);
