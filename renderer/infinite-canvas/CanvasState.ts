@@ -12,7 +12,7 @@ import type {
   WorkflowSettings,
   WorkflowSnapshot,
 } from '../../shared/records/workflow.ts';
-import type { InfiniteCanvasWorkspaceProps } from './canvasProps.ts';
+import type { InfiniteCanvasWorkspaceProps } from './InfiniteCanvasWorkspaceProps.ts';
 
 /** Everything the canvas knows. Only `props` comes from outside. */
 export interface CanvasState extends ProjectState, StageState, RunState {

@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useState } from 'react';
 import { deriveGroupFrames } from './arrangement/groupFrames.ts';
 import { InfiniteGroupFrames } from './arrangement/InfiniteGroupFrames.tsx';
 import { ProductionBoardView } from './board/ProductionBoardView.tsx';
-import type { InfiniteCanvasWorkspaceProps } from './canvasProps.ts';
+import type { InfiniteCanvasWorkspaceProps } from './InfiniteCanvasWorkspaceProps.ts';
 import { createCanvasWorkspace } from './createCanvasWorkspace.ts';
 import styles from './InfiniteCanvasWorkspace.module.css';
 import { RunConfirmation } from './runs/RunConfirmation.tsx';

@@ -4,7 +4,7 @@ import { errorMessage } from '../app-shell/errorMessage.ts';
 import { createArrangement } from './arrangement/createArrangement.ts';
 import { createProductionBoard } from './board/createProductionBoard.ts';
 import type { CanvasContext } from './CanvasContext.ts';
-import type { InfiniteCanvasWorkspaceProps } from './canvasProps.ts';
+import type { InfiniteCanvasWorkspaceProps } from './InfiniteCanvasWorkspaceProps.ts';
 import { type CanvasState, createCanvasState } from './CanvasState.ts';
 import { keepCanvasViewMode } from './keepCanvasViewMode.ts';
 import { createCanvasEditing } from './createCanvasEditing.ts';

@@ -1,4 +1,4 @@
-import type { InfiniteCanvasWorkspaceProps } from '../../renderer/infinite-canvas/canvasProps.ts';
+import type { InfiniteCanvasWorkspaceProps } from '../../renderer/infinite-canvas/InfiniteCanvasWorkspaceProps.ts';
 import { createDefaultSettingsPreferences } from '../../renderer/settings/settingsPreferencesStore.ts';
 
 const ignore = (): void => undefined;

@@ -4,7 +4,7 @@ import { infiniteCanvasTemplateLayoutVersion } from '../../../shared/infiniteCan
 import type { ManagedImageModel, ManagedVideoModel } from '../../../shared/records/models.ts';
 import type { WorkflowSettings } from '../../../shared/records/workflow.ts';
 import type { SettingsPreferences } from '../../settings/SettingsPreferences.ts';
-import type { InfiniteCanvasWorkspaceProps } from '../canvasProps.ts';
+import type { InfiniteCanvasWorkspaceProps } from '../InfiniteCanvasWorkspaceProps.ts';
 import { type OpenCanvasProject, originalViewport } from '../CanvasState.ts';
 import { createId } from '../createId.ts';
 import { createTemplateGraph } from './createTemplateGraph.ts';

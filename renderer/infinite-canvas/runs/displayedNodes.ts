@@ -8,7 +8,7 @@ import {
   type DisplayedCanvasNode,
   gatherCollectionImages,
 } from './deriveDisplayedCanvasNodes.ts';
-import { deriveEditedNodeIds } from './editedNodes.ts';
+import { deriveEditedNodeIds } from './deriveEditedNodeIds.ts';
 import { findSelectedQueueItem, findSelectedRunId } from './runSelection.ts';
 
 /** The steps whose results the stage shows, by node id. */
