@@ -174,6 +174,23 @@ test('after a whole run only what was edited is run again, from what the stage s
   expect(await studio.readCharge()).toBe(3 * price);
 });
 
+test('undoing an import keeps what was edited while it was under way', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], []);
+  const stop = canvas.store.watch(
+    ({ statusMessage }) => [statusMessage],
+    () => {
+      if (!readMessage().startsWith('正在加入')) return;
+      stop();
+      canvas.editing.patchCanvasNode('scene', { prompt: '阳光' });
+    },
+  );
+  await addPhotos('teal');
+  expect(findNode('queue').queueImagePaths).toHaveLength(1);
+  canvas.editing.undoCanvasChange();
+  expect(findNode('queue').queueImagePaths).toBeUndefined();
+  expect(findNode('scene').prompt).toBe('阳光');
+});
+
 test('an image that is unticked sits out, and one that has been run keeps its results', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal', 'red');
