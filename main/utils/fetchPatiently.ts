@@ -4,11 +4,16 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream as NodeReadableStream } from 'node:stream/web';
 
-/** The part of `fetch` that the app's calls use. */
-export type HttpFetch = (url: string, init?: RequestInit) => Promise<Response>;
+export interface HttpRequestInit extends RequestInit {
+  /** For how long nothing may move before the connection counts as dead, in milliseconds. */
+  silenceLimitMs?: number;
+}
 
-/** In milliseconds. The cloud's models may think for two minutes before they answer. */
-const silenceLimit = 180_000;
+/** The part of `fetch` that the app's calls use. */
+export type HttpFetch = (url: string, init?: HttpRequestInit) => Promise<Response>;
+
+/** In milliseconds. */
+const silenceLimit = 60_000;
 const connectLimit = 10_000;
 
 /**
@@ -17,8 +22,9 @@ const connectLimit = 10_000;
  */
 export const fetchPatiently: HttpFetch = createPatientFetch(silenceLimit);
 
-export function createPatientFetch(silenceLimitMs: number): HttpFetch {
-  return async (url, { method = 'GET', headers, body, signal, redirect } = {}) => {
+export function createPatientFetch(usualSilenceLimitMs: number): HttpFetch {
+  return async (url, init = {}) => {
+    const { method = 'GET', headers, body, signal, redirect, silenceLimitMs = usualSilenceLimitMs } = init;
     signal?.throwIfAborted();
     // Only a Response can tell the type and the size of any kind of body.
     const packed = new Response(body);

@@ -1,6 +1,6 @@
 import type { SessionSummary } from '../../../shared/records/account.ts';
 import { createSerialQueue } from '../../utils/createSerialQueue.ts';
-import type { HttpFetch } from '../../utils/fetchPatiently.ts';
+import type { HttpFetch, HttpRequestInit } from '../../utils/fetchPatiently.ts';
 import {
   describeErrorAnswer,
   parseJsonAnswer,
@@ -17,7 +17,7 @@ export interface CapturedSession {
   readonly userId: string;
 }
 
-export interface BackendRequestInit extends Omit<RequestInit, 'headers'> {
+export interface BackendRequestInit extends Omit<HttpRequestInit, 'headers'> {
   headers?: Record<string, string>;
 }
 
@@ -46,6 +46,8 @@ interface SessionRefreshFlight {
 const renewalMargin = 60_000;
 /** Everything signed in waits for a refresh, so a dead line must not hold it for minutes. */
 const refreshTimeout = 30_000;
+/** The cloud's models may think for two minutes before they answer. */
+const thinkingLimit = 180_000;
 
 const signInFirst = '请先登录账号。';
 
@@ -100,7 +102,7 @@ export class BackendSession {
     };
   }
 
-  /** The plain call: JSON there and back, no time limit; a 401 renews the token and sends once more. */
+  /** The plain call: JSON there and back, for as long as it moves; a 401 renews the token and sends once more. */
   async request<Reply>(endpoint: string, options: BackendRequestOptions = {}): Promise<Reply> {
     const { method, body, headers, skipAuth } = options;
     const init =
@@ -129,7 +131,7 @@ export class BackendSession {
   ): Promise<Response> {
     return this.#send(
       endpoint,
-      withBearer(init, token),
+      { silenceLimitMs: thinkingLimit, ...withBearer(init, token) },
       (cause) => new BackendNetworkError(unreachableMessage, { cause }),
     );
   }

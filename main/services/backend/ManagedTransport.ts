@@ -3,7 +3,7 @@ import { delay } from '../../utils/delay.ts';
 import { describeErrorAnswer } from './backendAnswers.ts';
 import { BackendNetworkError, unreachableMessage } from './backendErrors.ts';
 import type { BackendRequestInit, BackendSession, CapturedSession } from './BackendSession.ts';
-import { bufferResponse } from './bufferResponse.ts';
+import { replaceBody } from './bufferResponse.ts';
 import type { ManagedArtifactContext, ManagedRequestContext } from './managedJobRecords.ts';
 import {
   isManagedSessionPausedError,
@@ -12,6 +12,7 @@ import {
   ManagedNetworkError,
   ManagedSessionPausedError,
 } from './managedRequestErrors.ts';
+import { readBodyWithLimit } from './readBodyWithLimit.ts';
 import type { ImageRetryOptions } from './retryOptions.ts';
 
 export const MAX_MANAGED_JSON_RESPONSE_BYTES = 2 * 1024 * 1024;
@@ -84,18 +85,13 @@ export class ManagedTransport {
     const { limit, size } = readArtifactLimits(context);
     const captured = await this.captureManagedSession(context.expectedUserId);
     const timeoutMs = context.timeoutMs ?? this.#timing.artifactTimeoutMs;
-    const answer = await this.managedFetchBufferedWithSession(
-      captured,
-      endpoint,
-      {},
-      { ...context, timeoutMs },
-      limit,
-    ).catch((error: unknown) => {
-      throw error instanceof ManagedNetworkError && error.cause instanceof OversizedBodyError ? error.cause : error;
-    });
-    if (!answer.ok) throw await managedResponseError(answer);
-    assertArtifactType(answer, context);
-    const bytes = new Uint8Array(await answer.arrayBuffer());
+    const { head, bytes } = await this.#fetchWhole(captured, endpoint, {}, { ...context, timeoutMs }, limit).catch(
+      (error: unknown) => {
+        throw error instanceof ManagedNetworkError && error.cause instanceof OversizedBodyError ? error.cause : error;
+      },
+    );
+    if (!head.ok) throw await managedResponseError(replaceBody(head, bytes));
+    assertArtifactType(head, context);
     assertArtifactSize(bytes.length, size);
     return bytes;
   }
@@ -113,7 +109,10 @@ export class ManagedTransport {
     const response = await wait((signal) =>
       this.#session.authenticatedFetchWithSession(captured, endpoint, { signal }),
     );
-    if (!response.ok) throw await managedResponseError(await wait((signal) => readAnswer(response, limit, signal)));
+    if (!response.ok) {
+      const bytes = await wait((signal) => readBody(response, limit, signal));
+      throw await managedResponseError(replaceBody(response, bytes));
+    }
     const reader = response.body?.getReader();
     let total = 0;
     try {
@@ -176,16 +175,28 @@ export class ManagedTransport {
     captured: CapturedSession,
     endpoint: string,
     init: BackendRequestInit,
-    { expectedUserId, signal: callerSignal, timeoutMs = this.#timing.requestTimeoutMs }: ManagedRequestContext,
+    context: ManagedRequestContext,
     maximumBytes: number,
   ): Promise<Response> {
+    const { head, bytes } = await this.#fetchWhole(captured, endpoint, init, context, maximumBytes);
+    return replaceBody(head, bytes);
+  }
+
+  /** The body stays apart from its answer, which would only give it back as a copy. */
+  async #fetchWhole(
+    captured: CapturedSession,
+    endpoint: string,
+    init: BackendRequestInit,
+    { expectedUserId, signal: callerSignal, timeoutMs = this.#timing.requestTimeoutMs }: ManagedRequestContext,
+    maximumBytes: number,
+  ): Promise<{ head: Response; bytes: Uint8Array }> {
     this.assertManagedSessionUnchanged(captured);
     if (expectedUserId && expectedUserId !== captured.userId) throw new ManagedSessionPausedError();
     return takeStep(callerSignal, timeoutMs, async (signal) => {
-      const response = await this.#session.authenticatedFetchWithSession(captured, endpoint, { ...init, signal });
-      const answer = await readAnswer(response, maximumBytes, signal);
+      const head = await this.#session.authenticatedFetchWithSession(captured, endpoint, { ...init, signal });
+      const bytes = await readBody(head, maximumBytes, signal);
       this.assertManagedSessionUnchanged(captured);
-      return answer;
+      return { head, bytes };
     });
   }
 }
@@ -210,12 +221,12 @@ async function takeStep<Answer>(
   }
 }
 
-function readAnswer(response: Response, maximumBytes: number, signal: AbortSignal): Promise<Response> {
+function readBody(response: Response, maximumBytes: number, signal: AbortSignal): Promise<Uint8Array> {
   const { ok } = response;
   const limit = ok ? maximumBytes : Math.min(maximumBytes, maximumErrorBytes);
   // A long error page says nothing about the file behind it.
   const createOverflowError = (): Error => (ok ? new OversizedBodyError() : new Error('Too long an error.'));
-  return bufferResponse(response, limit, signal, createOverflowError);
+  return readBodyWithLimit(response, limit, signal, createOverflowError);
 }
 
 function readArtifactLimits(context: ManagedArtifactContext): { limit: number; size: number } {

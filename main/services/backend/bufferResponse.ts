@@ -5,8 +5,10 @@ export async function bufferResponse(
   response: Response,
   ...limits: [maximumBytes: number, signal: AbortSignal, createOverflowError: () => Error]
 ): Promise<Response> {
-  const { status, statusText, headers } = response;
-  const bytes = await readBodyWithLimit(response, ...limits);
+  return replaceBody(response, await readBodyWithLimit(response, ...limits));
+}
+
+export function replaceBody({ status, statusText, headers }: Response, bytes: Uint8Array): Response {
   // oxlint-disable-next-line typescript/no-unnecessary-type-assertion -- the compiler refuses memory that may be shared
   const body = bytes.length > 0 ? (bytes as Uint8Array<ArrayBuffer>) : null;
   return new Response(body, { status, statusText, headers });

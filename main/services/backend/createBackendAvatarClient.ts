@@ -38,7 +38,13 @@ export async function fetchAccountAvatar(
   const fresh = await session.ensureFreshSession(session.currentSession);
   return session.sendWithRenewal(fresh, check, async (token) => {
     check();
-    const headers = { ...init.headers, Authorization: `Bearer ${token}`, 'X-Tovira-UserId': capture.userId };
+    const headers = {
+      ...init.headers,
+      // The announced length of a compressed answer is not that of its content, by which it is checked.
+      'Accept-Encoding': 'identity',
+      Authorization: `Bearer ${token}`,
+      'X-Tovira-UserId': capture.userId,
+    };
     try {
       return await session.fetchImpl(session.baseUrl + path, { ...init, headers });
     } catch (cause) {

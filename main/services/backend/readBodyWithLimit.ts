@@ -5,8 +5,9 @@ export async function readBodyWithLimit(
   signal: AbortSignal | undefined,
   createOverflowError: () => Error,
 ): Promise<Uint8Array> {
-  const declared = Number(response.headers.get('content-length') ?? 0);
-  if (Number.isFinite(declared) && declared > maximumBytes) {
+  const header = Number(response.headers.get('content-length'));
+  const declared = Number.isSafeInteger(header) && header > 0 ? header : 0;
+  if (declared > maximumBytes) {
     await response.body?.cancel().catch(() => undefined);
     throw createOverflowError();
   }
@@ -14,17 +15,19 @@ export async function readBodyWithLimit(
   const reader = response.body.getReader();
   const stop = (): void => void reader.cancel().catch(() => undefined);
   signal?.addEventListener('abort', stop, { once: true });
-  const chunks: Uint8Array[] = [];
+  let bytes = new Uint8Array(declared); // Joining pieces at the end would hold a large file twice.
   let total = 0;
   try {
     for (;;) {
       signal?.throwIfAborted();
       const { done, value } = await reader.read();
       signal?.throwIfAborted(); // a stopped stream looks like a finished one
-      if (done) return Buffer.concat(chunks, total);
-      total += value.length;
-      if (total > maximumBytes) throw createOverflowError();
-      chunks.push(value);
+      if (done) return bytes.subarray(0, total);
+      const end = total + value.length;
+      if (end > maximumBytes) throw createOverflowError();
+      if (end > bytes.length) bytes = enlarge(bytes, end);
+      bytes.set(value, total);
+      total = end;
     }
   } catch (error) {
     stop();
@@ -32,4 +35,10 @@ export async function readBodyWithLimit(
   } finally {
     signal?.removeEventListener('abort', stop);
   }
+}
+
+function enlarge(bytes: Uint8Array, leastLength: number): Uint8Array<ArrayBuffer> {
+  const larger = new Uint8Array(Math.max(leastLength, 2 * bytes.length));
+  larger.set(bytes);
+  return larger;
 }

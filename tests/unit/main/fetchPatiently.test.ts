@@ -54,6 +54,7 @@ test('a silent connection and an abort end it, at any point', async () => {
   });
   const patientFetch = createPatientFetch(50);
   await expect(patientFetch(url)).rejects.toThrow('timed out');
+  await expect(createPatientFetch(10_000)(url, { silenceLimitMs: 50 })).rejects.toThrow('timed out');
   await expect(patientFetch(`${url}/half`).then((response) => response.text())).rejects.toThrow();
 
   const abort = new AbortController();
