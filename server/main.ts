@@ -24,7 +24,8 @@ async function serve(): Promise<void> {
   }
   // The app's launcher names a database by its address. None is opened, but each address gets data of its own.
   const databaseName = env.DATABASE_URL?.startsWith('mysql://') ? sha256(env.DATABASE_URL).slice(0, 16) : '';
-  const dataDir = resolve(env.STANDIN_DATA ?? '.data/backend', databaseName);
+  const usualFolder = fileURLToPath(new URL('../../.data/backend', import.meta.url)); // beside dist/, wherever it is run
+  const dataDir = resolve(env.STANDIN_DATA ?? usualFolder, databaseName);
   await claimInstance(dataDir, () => false); // waits for an earlier run to end: two would overwrite each other's data
   const writeLog = openLog(dataDir);
   if (databaseName) writeLog(`Data for the given database address is kept in ${dataDir}`);
