@@ -4,7 +4,12 @@ import type { ImageRequest } from './contract.ts';
 /** Results are used as inputs again, which may have 20 MiB. */
 const mostBytes = 19.5 * 1024 ** 2;
 
-export async function encodePicture(picture: Sharp, format: ImageRequest['format']): Promise<Buffer> {
+/** `makeSmaller` gives the picture with fewer pixels; without it a PNG that is too large loses colours. */
+export async function encodePicture(
+  picture: Sharp,
+  format: ImageRequest['format'],
+  makeSmaller?: () => Promise<Sharp>,
+): Promise<Buffer> {
   if (format === 'jpeg')
     return encodeBelowLimit([95, 88, 75], (quality) =>
       picture.clone().flatten({ background: '#fff' }).jpeg({ quality, chromaSubsampling: '4:4:4' }),
@@ -12,7 +17,10 @@ export async function encodePicture(picture: Sharp, format: ImageRequest['format
   if (format === 'webp')
     return encodeBelowLimit([94, 85, 70], (quality) => picture.clone().webp({ quality, effort: 2 }));
   const whole = await picture.clone().png({ compressionLevel: 5 }).toBuffer();
-  return whole.length <= mostBytes ? whole : picture.png({ palette: true, effort: 1 }).toBuffer();
+  if (whole.length <= mostBytes) return whole;
+  return makeSmaller
+    ? encodePicture(await makeSmaller(), format)
+    : picture.png({ palette: true, effort: 1 }).toBuffer();
 }
 
 async function encodeBelowLimit(qualities: number[], encode: (quality: number) => Sharp): Promise<Buffer> {

@@ -7,10 +7,16 @@ import type { Size } from './pictureSize.ts';
 import { enlarge, fromRaster, readRaster, toLayer } from './Raster.ts';
 import type { Raster } from './Raster.ts';
 
-/** The picture, whole and unscaled, in the middle of a larger one of exactly the ratio whose new parts continue it. */
-export async function extendPicture(source: Buffer, aspectRatio: string): Promise<Sharp> {
-  const picture = await readRaster(sharp(source).rotate().toColourspace('srgb').flatten({ background: '#fff' }));
+/**
+ * The picture, whole, in the middle of a larger one of exactly the ratio whose new parts continue it. It is scaled only
+ * where the longest edge asks for it.
+ */
+export async function extendPicture(source: Buffer, aspectRatio: string, longestEdge = Infinity): Promise<Sharp> {
   const ratio = parseRatio(aspectRatio);
+  const most = Math.max(1, Math.floor(longestEdge / Math.max(ratio.width, ratio.height)));
+  const room = Number.isFinite(most) ? { width: most * ratio.width, height: most * ratio.height } : {};
+  const upright = sharp(source).rotate().toColourspace('srgb').flatten({ background: '#fff' });
+  const picture = await readRaster(upright.resize({ ...room, fit: 'inside', withoutEnlargement: true }));
   const factor = Math.ceil(Math.max(picture.width / ratio.width, picture.height / ratio.height));
   const canvas = { width: factor * ratio.width, height: factor * ratio.height };
   const [left, top] = [(canvas.width - picture.width) >> 1, (canvas.height - picture.height) >> 1];

@@ -23,7 +23,10 @@ import { trimSurroundings } from './trimSurroundings.ts';
 /** One picture as an image model would answer the request. */
 export async function renderImage(request: ImageRequest): Promise<Buffer> {
   const { purpose, source, aspectRatio, format } = request;
-  if (source && purpose === 'ratio_outpaint') return encodePicture(await extendPicture(source, aspectRatio), format);
+  if (source && purpose === 'ratio_outpaint') {
+    const extend = (longestEdge?: number): Promise<Sharp> => extendPicture(source, aspectRatio, longestEdge);
+    return encodePicture(await extend(), format, () => extend(2048));
+  }
   if (source && purpose === 'canvas_ai_edit') return encodePicture(await editPicture({ ...request, source }), format);
   return encodePicture(await photograph(request), format);
 }
