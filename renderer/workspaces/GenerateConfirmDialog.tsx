@@ -1,5 +1,5 @@
 import { Aperture } from 'lucide-react';
-import { formatUsdCents } from '../../shared/creditPricing.ts';
+import { formatCredits } from '../../shared/creditPricing.ts';
 import type { ImageGenerationCapability } from '../../shared/domesticImageModels.ts';
 import type { ImageExportFormat } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
@@ -53,7 +53,7 @@ export function GenerateConfirmDialog({
   const chosenImages = isBatch ? importedImages : activeImage ? [activeImage] : [];
   const sentImages = inputKind === 'text' ? [] : chosenImages;
   const referenceCount = inputKind === 'multi_ref' ? referenceImageCount : 0;
-  const cost = formatUsdCents(estimatedCostCents);
+  const cost = formatCredits(estimatedCostCents);
   const remaining = walletBalanceCents - estimatedCostCents;
   let imagesLine = inputKind === 'text' ? '文生图，无参考图' : '未选择商品主图';
   if (sentImages.length > 0) {
@@ -69,8 +69,8 @@ export function GenerateConfirmDialog({
       metrics={[
         { label: '生成数量', value: `${totalOutputCount} 张` },
         { label: '本次消耗', value: cost, accent: true },
-        { label: '剩余积分', value: formatUsdCents(walletBalanceCents) },
-        { label: '生成后余额', value: formatUsdCents(remaining), warning: remaining < 0 },
+        { label: '剩余积分', value: formatCredits(walletBalanceCents) },
+        { label: '生成后余额', value: formatCredits(remaining), warning: remaining < 0 },
       ]}
       parameters={[
         { label: '商品图片', value: imagesLine },

@@ -1,5 +1,5 @@
 import { CopyPlus, ImagePlus, Type } from 'lucide-react';
-import { formatUsdCents } from '../../shared/creditPricing.ts';
+import { formatCredits } from '../../shared/creditPricing.ts';
 import { explainImageQueueFailure } from './explainImageQueueFailure.ts';
 import { countItems, isTerminalStatus, queueStatusLabel } from './generationQueue.ts';
 import { imageQueueItemKindLabel, imageQueueItemName, validateImageQueueItem } from './imageQueue.ts';
@@ -128,7 +128,7 @@ export function ImageQueueItemCard({
         snapshot.qualityDisplayName,
         `${request.outputCount} 张`,
         `${request.presetIds.length} 个模板`,
-        formatUsdCents(snapshot.estimatedCostCents),
+        formatCredits(snapshot.estimatedCostCents),
       ]}
       problem={validateImageQueueItem(item)}
       isEdited={isEdited}

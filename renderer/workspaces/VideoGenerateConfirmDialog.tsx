@@ -1,5 +1,5 @@
 import { Clapperboard } from 'lucide-react';
-import { formatUsdCents } from '../../shared/creditPricing.ts';
+import { formatCredits } from '../../shared/creditPricing.ts';
 import type { VideoGenerationRequest } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
 import type { VideoSettlementMode } from '../../shared/records/models.ts';
@@ -34,7 +34,7 @@ export function VideoGenerateConfirmDialog({
   ...rest
 }: VideoGenerateConfirmDialogProps) {
   const isBatch = mode === 'batch';
-  const cost = formatUsdCents(estimatedCostPoints);
+  const cost = formatCredits(estimatedCostPoints);
   const remaining = walletBalancePoints - estimatedCostPoints;
   const [first] = sourceImages;
   const count = sourceImages.length;
@@ -50,8 +50,8 @@ export function VideoGenerateConfirmDialog({
       metrics={[
         { label: '生成数量', value: `${count} 个` },
         { label: settlementMode === 'completion_tokens' ? '最多预留' : '预计消耗', value: cost, accent: true },
-        { label: '剩余积分', value: formatUsdCents(walletBalancePoints) },
-        { label: '预计剩余', value: formatUsdCents(remaining), warning: remaining < 0 },
+        { label: '剩余积分', value: formatCredits(walletBalancePoints) },
+        { label: '预计剩余', value: formatCredits(remaining), warning: remaining < 0 },
       ]}
       parameters={[
         { label: '视频首帧', value: firstFrame ? firstFrame + (count > 1 ? ` 等 ${count} 张` : '') : '未选择' },

@@ -1,5 +1,5 @@
 import { CopyPlus, ImagePlus } from 'lucide-react';
-import { formatUsdCents } from '../../shared/creditPricing.ts';
+import { formatCredits } from '../../shared/creditPricing.ts';
 import { getVideoPromptPreset } from '../../shared/videoPromptPresets.ts';
 import { countItems, isTerminalStatus } from './generationQueue.ts';
 import { type QueueActions, QueueDialog } from './QueueDialog.tsx';
@@ -79,7 +79,7 @@ export function VideoQueueDialog({
               request.resolution.toUpperCase(),
               `${request.durationSeconds}s`,
               request.enableAudio ? '含音频' : '无音频',
-              `${estimate} ${formatUsdCents(estimatedCostPoints)}`,
+              `${estimate} ${formatCredits(estimatedCostPoints)}`,
             ]}
             problem={validateVideoQueueItem(item)}
             isEdited={id === editedItemId}

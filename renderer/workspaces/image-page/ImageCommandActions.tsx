@@ -1,5 +1,5 @@
 import { ListVideo } from 'lucide-react';
-import { formatUsdCents } from '../../../shared/creditPricing.ts';
+import { formatCredits } from '../../../shared/creditPricing.ts';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
 import { useImageWorkspace, usePage, usePageState } from '../../app-shell/usePage.ts';
 import { Button } from '../../ui/Button.tsx';
@@ -33,7 +33,7 @@ export function ImageCommandActions() {
     batchBlockReason: facts.batchBlockReason,
     isServerManaged: facts.isServerManaged,
   }));
-  const formatCost = (cost: number): string => (isServerManaged && !hasQuote ? '待服务端报价' : formatUsdCents(cost));
+  const formatCost = (cost: number): string => (isServerManaged && !hasQuote ? '待服务端报价' : formatCredits(cost));
   return (
     <>
       <Button

@@ -1,4 +1,4 @@
-import { formatUsdCents } from '../../../shared/creditPricing.ts';
+import { formatCredits } from '../../../shared/creditPricing.ts';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
 import { useImageWorkspace, usePage, usePageState } from '../../app-shell/usePage.ts';
 import { Tag } from '../../ui/Tag.tsx';
@@ -44,7 +44,7 @@ function PriceLine({ modelName }: { modelName: string }) {
     hasEnoughBalance: facts.hasEnoughBalance,
   }));
   const price = !isServerManaged
-    ? `${uiTexts.unitPrice} ${formatUsdCents(unitCost)}`
+    ? `${uiTexts.unitPrice} ${formatCredits(unitCost)}`
     : quote.value
       ? `服务端报价 ${quote.value.estimatedPoints} 积分`
       : quote.isLoading

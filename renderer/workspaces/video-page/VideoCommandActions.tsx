@@ -1,5 +1,5 @@
 import { CircleStop, ListVideo } from 'lucide-react';
-import { formatUsdCents } from '../../../shared/creditPricing.ts';
+import { formatCredits } from '../../../shared/creditPricing.ts';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Counter } from '../../ui/Counter.tsx';
@@ -22,7 +22,7 @@ export function VideoCommandActions(props: VideoGenerationPageProps) {
       )}
       <Button
         size="tall"
-        detail={formatUsdCents(estimatedCost * Math.max(1, importedImages.length))}
+        detail={formatCredits(estimatedCost * Math.max(1, importedImages.length))}
         blockedReason={props.canBatchGenerate ? undefined : '请先补全视频参数并确认总积分充足'}
         onClick={props.onBatchPrepare}
       >
@@ -30,7 +30,7 @@ export function VideoCommandActions(props: VideoGenerationPageProps) {
       </Button>
       <GenerateButton
         label={generationActivityActive ? '排队生成视频' : uiTexts.generateVideo}
-        cost={`${settlementMode === 'completion_tokens' ? '预留 ' : ''}${formatUsdCents(estimatedCost)}`}
+        cost={`${settlementMode === 'completion_tokens' ? '预留 ' : ''}${formatCredits(estimatedCost)}`}
         loading={generationActivityActive}
         disabled={!props.canGenerate}
         blockedReason={generationBlockMessage}

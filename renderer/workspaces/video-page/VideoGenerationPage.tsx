@@ -1,4 +1,4 @@
-import { formatUsdCents } from '../../../shared/creditPricing.ts';
+import { formatCredits } from '../../../shared/creditPricing.ts';
 import { getAvailablePoints } from '../../account/walletPoints.ts';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
 import { Tag } from '../../ui/Tag.tsx';
@@ -46,7 +46,7 @@ interface PriceLineProps extends Pick<
 }
 
 function PriceLine({ modelName, estimatedCost, settlementMode, setupWarning, wallet }: PriceLineProps) {
-  const cost = formatUsdCents(estimatedCost);
+  const cost = formatCredits(estimatedCost);
   const hasEnoughBalance = getAvailablePoints(wallet) >= estimatedCost;
   return (
     <>
