@@ -2,6 +2,7 @@ import type { CloseConfirmationRequest } from '../../shared/records/app.ts';
 import { hasUnfinishedItems } from '../workspaces/generationQueue.ts';
 import { requestPersonalCanvasSaveBeforeNavigation } from '../workspaces/requestPersonalCanvasSaveBeforeNavigation.ts';
 import type { AppState } from './AppState.ts';
+import { combineStops } from './combineStops.ts';
 import type { AppConfirmationRequest } from './dialogRequests.ts';
 import { saveOpenScreens } from './leavingSaves.ts';
 import type { PageContext } from './PageContext.ts';
@@ -107,12 +108,10 @@ export function createCloseProtocol({ store, bridge }: PageContext, workspaceKee
         .setAppCloseState({ hasUnsavedContent: unsavedContentLabels.length > 0, unsavedContentLabels })
         .catch(() => undefined);
     };
-    const stopReporting = store.watch((state) => [listUnsavedWork(state).join('|')], report, true);
-    const stopAsking = bridge.onAppCloseRequested(askBeforeClosing);
-    return () => {
-      stopReporting();
-      stopAsking();
-    };
+    return combineStops(
+      store.watch((state) => [listUnsavedWork(state).join('|')], report, true),
+      bridge.onAppCloseRequested(askBeforeClosing),
+    );
   }
 
   return { requestAppConfirmation, settleAppConfirmation, guardPersonalCanvasLeave, start };

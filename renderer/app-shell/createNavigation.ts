@@ -3,6 +3,7 @@ import { resolveTutorialDestination } from '../settings/tutorial/resolveTutorial
 import type { TutorialDestination } from '../settings/tutorial/TutorialTopic.ts';
 import type { ImagePreviewRecord } from '../workspaces/previewRecords.ts';
 import type { AppPage, AppState, GalleryViewMode, WorkspaceLayout } from './AppState.ts';
+import { combineStops } from './combineStops.ts';
 import type { CloseProtocol } from './createCloseProtocol.ts';
 import type { Notices } from './createNotices.ts';
 import type { PageContext } from './PageContext.ts';
@@ -18,8 +19,6 @@ import {
 /** A node that runs in the canvas would lose its result with the canvas. */
 export const isCanvasNodeRunning = ({ page, galleryViewMode, isInfiniteGenerationActive }: AppState): boolean =>
   isInfiniteGenerationActive && page === 'gallery' && galleryViewMode === 'infiniteCanvas';
-
-export type Navigation = ReturnType<typeof createNavigation>;
 
 /** Moves between the pages and arranges them. */
 export function createNavigation(
@@ -98,20 +97,17 @@ export function createNavigation(
   }
 
   function start(): () => void {
-    const stopKeepingSidebar = store.watch(
-      ({ isSidebarCollapsed }) => [isSidebarCollapsed],
-      () => storeSidebarCollapsed(store.get().isSidebarCollapsed),
+    return combineStops(
+      store.watch(
+        ({ isSidebarCollapsed }) => [isSidebarCollapsed],
+        () => storeSidebarCollapsed(store.get().isSidebarCollapsed),
+      ),
+      store.watch(
+        ({ page }) => [page],
+        () => store.set({ configPanel: null }),
+      ),
+      bridge.onOpenSettings(() => navigateToPage('settings')),
     );
-    const stopWatchingPage = store.watch(
-      ({ page }) => [page],
-      () => store.set({ configPanel: null }),
-    );
-    const stopListening = bridge.onOpenSettings(() => navigateToPage('settings'));
-    return () => {
-      stopKeepingSidebar();
-      stopWatchingPage();
-      stopListening();
-    };
   }
 
   return {

@@ -1,4 +1,4 @@
-import { formatUsdCents } from '../../shared/creditPricing.ts';
+import { formatCredits } from '../../shared/creditPricing.ts';
 import type { ImageGenerationJob, VideoGenerationJob } from '../../shared/records/generation.ts';
 import { getAvailablePoints } from '../account/walletPoints.ts';
 import {
@@ -9,6 +9,7 @@ import {
   saveProtectionState,
 } from '../workspaces/generationProtection.ts';
 import type { ToastTone } from './AppState.ts';
+import { combineStops } from './combineStops.ts';
 import type { PageContext } from './PageContext.ts';
 import { type NotificationCategory, notificationBody, videoOutcomeNotice } from './taskNotices.ts';
 
@@ -83,7 +84,7 @@ export function createNotices({ store, bridge }: PageContext) {
     });
     saveProtectionState(session.userId, state);
     if (!shouldNotify) return;
-    const [available, threshold] = [availablePoints, thresholdPoints].map(formatUsdCents);
+    const [available, threshold] = [availablePoints, thresholdPoints].map(formatCredits);
     notifyGenerationProtection(
       'low-balance',
       '积分余额提醒',
@@ -115,7 +116,7 @@ export function createNotices({ store, bridge }: PageContext) {
   function start(): () => void {
     let toastTimer: ReturnType<typeof setTimeout> | undefined;
     let exportTimer: ReturnType<typeof setTimeout> | undefined;
-    const stops = [
+    return combineStops(
       store.watch(
         ({ toast }) => [toast.key],
         () => {
@@ -138,12 +139,9 @@ export function createNotices({ store, bridge }: PageContext) {
         const settings = [lowBalanceReminderEnabled, continuousGenerationReminderEnabled, lowBalanceThresholdPoints];
         return [session?.userId, wallet, ...settings];
       }, checkLowBalance),
-    ];
-    return () => {
-      clearTimeout(toastTimer);
-      clearTimeout(exportTimer);
-      for (const stop of stops) stop();
-    };
+      () => clearTimeout(toastTimer),
+      () => clearTimeout(exportTimer),
+    );
   }
 
   const closeToast = (): void => store.set(({ toast }) => ({ toast: { ...toast, text: '', key: toast.key + 1 } }));

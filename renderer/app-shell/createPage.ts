@@ -14,6 +14,7 @@ import { listVisibleVideos } from '../workspaces/deriveVideoWorkspace.ts';
 import { fitWorkspaceToModels } from '../workspaces/fitWorkspaceToModels.ts';
 import { readPromptModelSelection } from '../workspaces/promptModels.ts';
 import { type AppState, createAppState } from './AppState.ts';
+import { combineStops } from './combineStops.ts';
 import { createCloseProtocol } from './createCloseProtocol.ts';
 import { createNavigation } from './createNavigation.ts';
 import { createNotices } from './createNotices.ts';
@@ -87,37 +88,33 @@ export function createPage(bridge: LensmoraApi) {
 
   /** Settings that the chosen models do not offer are put right as soon as that is known, and the user is told. */
   function keepWorkspaceFit(): () => void {
-    const stopFitting = store.subscribe(() => {
-      const { change, warnings } = fitWorkspaceToModels(store.get());
-      store.set(change);
-      for (const warning of warnings) notices.showToast(warning, 'warn');
-    });
-    const stopWatchingCatalogue = store.watch(
-      (state) => [isCloudModelMissing(state), state.imageModelId],
-      () => {
-        if (!isCloudModelMissing(store.get())) return;
-        const message = '所选云端模型当前未开放，已保留你的模型选择，请稍后重试或手动选择其他模型。';
-        notices.showToast(message, 'warn');
-      },
+    return combineStops(
+      store.subscribe(() => {
+        const { change, warnings } = fitWorkspaceToModels(store.get());
+        store.set(change);
+        for (const warning of warnings) notices.showToast(warning, 'warn');
+      }),
+      store.watch(
+        (state) => [isCloudModelMissing(state), state.imageModelId],
+        () => {
+          if (!isCloudModelMissing(store.get())) return;
+          const message = '所选云端模型当前未开放，已保留你的模型选择，请稍后重试或手动选择其他模型。';
+          notices.showToast(message, 'warn');
+        },
+      ),
+      store.watch(
+        (state) => [listVisibleImageWorks(state).signature],
+        () => store.set({ areImagesExported: false }),
+      ),
+      store.watch(
+        (state) => [
+          listVisibleVideos(state)
+            .map(({ videoPath }) => videoPath)
+            .join('|'),
+        ],
+        () => store.set({ areVideosExported: false }),
+      ),
     );
-    const stopWatchingWorks = store.watch(
-      (state) => [listVisibleImageWorks(state).signature],
-      () => store.set({ areImagesExported: false }),
-    );
-    const stopWatchingVideos = store.watch(
-      (state) => [
-        listVisibleVideos(state)
-          .map(({ videoPath }) => videoPath)
-          .join('|'),
-      ],
-      () => store.set({ areVideosExported: false }),
-    );
-    return () => {
-      stopFitting();
-      stopWatchingCatalogue();
-      stopWatchingWorks();
-      stopWatchingVideos();
-    };
   }
 
   function start(): () => void {
@@ -134,12 +131,10 @@ export function createPage(bridge: LensmoraApi) {
       taskEvents,
       workflowNotices,
     ];
-    const stops = [...parts.map((part) => part.start()), keepWorkspaceFit()];
+    const stop = combineStops(...parts.map((part) => part.start()), keepWorkspaceFit());
     exports.loadDefaultExportFolder().catch(() => undefined);
     void session.loadSession();
-    return () => {
-      for (const stop of stops) stop();
-    };
+    return stop;
   }
 
   return {

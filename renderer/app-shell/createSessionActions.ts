@@ -6,6 +6,7 @@ import {
   storePromptModelSelection,
 } from '../workspaces/promptModels.ts';
 import { createUserState, type PromptGeneratorRequest } from './AppState.ts';
+import { combineStops } from './combineStops.ts';
 import { type CloseProtocol, listDirtyCanvasLabels } from './createCloseProtocol.ts';
 import { isCanvasNodeRunning } from './createNavigation.ts';
 import type { Notices } from './createNotices.ts';
@@ -18,8 +19,6 @@ import { takeMigrationNotice } from './pageStorage.ts';
 import { uiTexts } from './uiTexts.ts';
 
 const refreshFlagTime = 450;
-
-export type SessionActions = ReturnType<typeof createSessionActions>;
 
 /** Signing in and out, and what belongs to the signed-in user. */
 export function createSessionActions(
@@ -147,33 +146,30 @@ export function createSessionActions(
   }
 
   function start(): () => void {
-    const stopWatchingSession = store.watch(
-      ({ session }) => [session?.userId],
-      () => {
-        const notice = store.get().session && takeMigrationNotice();
-        if (notice) showToast(notice, 'warn');
-      },
+    return combineStops(
+      store.watch(
+        ({ session }) => [session?.userId],
+        () => {
+          const notice = store.get().session && takeMigrationNotice();
+          if (notice) showToast(notice, 'warn');
+        },
+      ),
+      store.watch(
+        ({ isSessionOver }) => [isSessionOver],
+        () => {
+          if (store.get().isSessionOver) askToSignInAgain();
+        },
+      ),
+      store.watch(
+        ({ promptConfig, promptModel }) => [promptConfig, promptModel],
+        () => {
+          const { promptConfig, promptModel } = store.get();
+          const model = resolvePromptModel(promptConfig, promptModel);
+          const isKnown = model?.providerId === promptModel?.providerId && model?.modelId === promptModel?.modelId;
+          if (model && !isKnown) selectPromptModel(model);
+        },
+      ),
     );
-    const stopWatchingEnd = store.watch(
-      ({ isSessionOver }) => [isSessionOver],
-      () => {
-        if (store.get().isSessionOver) askToSignInAgain();
-      },
-    );
-    const stopWatchingModels = store.watch(
-      ({ promptConfig, promptModel }) => [promptConfig, promptModel],
-      () => {
-        const { promptConfig, promptModel } = store.get();
-        const model = resolvePromptModel(promptConfig, promptModel);
-        const isKnown = model?.providerId === promptModel?.providerId && model?.modelId === promptModel?.modelId;
-        if (model && !isKnown) selectPromptModel(model);
-      },
-    );
-    return () => {
-      stopWatchingSession();
-      stopWatchingEnd();
-      stopWatchingModels();
-    };
   }
 
   return {

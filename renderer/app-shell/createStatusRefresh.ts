@@ -11,6 +11,7 @@ import { buildFallbackUsageAnalytics } from '../account/buildFallbackUsageAnalyt
 import { pageTransactionsLocally } from '../account/pageTransactionsLocally.ts';
 import { withTodayUsage } from '../account/withTodayUsage.ts';
 import { hasActiveJob } from '../workspaces/jobRecords.ts';
+import { combineStops } from './combineStops.ts';
 import type { Notices } from './createNotices.ts';
 import { errorMessage } from './errorMessage.ts';
 import type { PageContext } from './PageContext.ts';
@@ -206,21 +207,6 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
       await loadHistory().catch(() => undefined);
       isPolling = false;
     };
-    const stopWatchingJobs = store.watch(
-      ({ session, historyJobs }) => [session?.userId, hasActiveJob(historyJobs)],
-      () => {
-        clearInterval(pollTimer);
-        const { session, historyJobs } = store.get();
-        if (session && hasActiveJob(historyJobs)) pollTimer = setInterval(() => void poll(), historyPollPeriod);
-      },
-      true,
-    );
-    const stopWatchingPage = store.watch(
-      ({ page }) => [page],
-      () => {
-        if (store.get().page === 'personal') refreshInBackground();
-      },
-    );
     let lastReturn = -focusRefreshGap;
     const handleReturn = (): void => {
       const now = performance.now();
@@ -230,13 +216,26 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
     };
     window.addEventListener('focus', handleReturn);
     document.addEventListener('visibilitychange', handleReturn);
-    return () => {
-      clearInterval(pollTimer);
-      stopWatchingJobs();
-      stopWatchingPage();
-      window.removeEventListener('focus', handleReturn);
-      document.removeEventListener('visibilitychange', handleReturn);
-    };
+    return combineStops(
+      store.watch(
+        ({ session, historyJobs }) => [session?.userId, hasActiveJob(historyJobs)],
+        () => {
+          clearInterval(pollTimer);
+          const { session, historyJobs } = store.get();
+          if (session && hasActiveJob(historyJobs)) pollTimer = setInterval(() => void poll(), historyPollPeriod);
+        },
+        true,
+      ),
+      store.watch(
+        ({ page }) => [page],
+        () => {
+          if (store.get().page === 'personal') refreshInBackground();
+        },
+      ),
+      () => clearInterval(pollTimer),
+      () => window.removeEventListener('focus', handleReturn),
+      () => document.removeEventListener('visibilitychange', handleReturn),
+    );
   }
 
   return {

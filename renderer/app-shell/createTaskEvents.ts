@@ -5,6 +5,7 @@ import type { VideoGeneration } from '../workspaces/createVideoGeneration.ts';
 import { isImageJob, isVideoJob } from '../workspaces/jobRecords.ts';
 import { ratioAdaptationKey } from '../workspaces/workspaceValues.ts';
 import type { ToastTone } from './AppState.ts';
+import { combineStops } from './combineStops.ts';
 import type { Notices } from './createNotices.ts';
 import type { StatusRefresh } from './createStatusRefresh.ts';
 import { errorMessage } from './errorMessage.ts';
@@ -149,7 +150,7 @@ export function createTaskEvents(
   }
 
   function start(): () => void {
-    const stops = [
+    return combineStops(
       bridge.onGenerationProgress((progress) => {
         if (progress.receivedIds) {
           announceReceivedWorks(progress.receivedIds);
@@ -183,12 +184,11 @@ export function createTaskEvents(
         },
         true,
       ),
-    ];
-    return () => {
-      for (const stop of stops) stop();
-      clearTimeout(refreshTimer);
-      for (const timer of checkTimers.values()) clearTimeout(timer);
-    };
+      () => clearTimeout(refreshTimer),
+      () => {
+        for (const timer of checkTimers.values()) clearTimeout(timer);
+      },
+    );
   }
 
   return { start };

@@ -1,4 +1,5 @@
 import type { CanvasQueueItem, CanvasQueueStatus, CanvasRunnerProgress } from '../../shared/records/workflow.ts';
+import { combineStops } from './combineStops.ts';
 import type { Notices } from './createNotices.ts';
 import type { StatusRefresh } from './createStatusRefresh.ts';
 import type { PageContext } from './PageContext.ts';
@@ -43,13 +44,8 @@ export function createWorkflowNotices(
     refreshTimer = setTimeout(refreshInBackground, refreshDelay);
   }
 
-  function start(): () => void {
-    const stop = bridge.onCanvasRunnerProgress(follow);
-    return () => {
-      stop();
-      clearTimeout(refreshTimer);
-    };
-  }
+  const start = (): (() => void) =>
+    combineStops(bridge.onCanvasRunnerProgress(follow), () => clearTimeout(refreshTimer));
 
   return { start };
 }

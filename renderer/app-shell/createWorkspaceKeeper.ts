@@ -1,4 +1,5 @@
 import type { AppState } from './AppState.ts';
+import { combineStops } from './combineStops.ts';
 import type { Notices } from './createNotices.ts';
 import {
   applyGenerationWorkspaceSnapshot,
@@ -153,37 +154,34 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, { showToas
   }
 
   function start(): () => void {
-    const stopWatchingUser = store.watch(
-      ({ session }) => [session?.userId],
-      () => {
-        const userId = store.get().session?.userId;
-        if (userId && userId === loadedUserId) return;
-        cancelSave();
-        loadedUserId = null;
-        userChanges += 1;
-        if (userId) void load(userId);
-      },
-      true,
-    );
-    const stopWatchingWork = store.watch(selectWork, () => {
-      isRecordUnread = false;
-    });
-    const stopWatchingWorkspace = store.watch(selectWorkspace, () => {
-      if (loadedUserId && !isRecordUnread) saveSoon();
-    });
     const flush = (): void => {
       if (saveTimer) void saveNow();
     };
     window.addEventListener('beforeunload', flush);
     window.addEventListener('pagehide', flush);
-    return () => {
-      cancelSave();
-      stopWatchingUser();
-      stopWatchingWork();
-      stopWatchingWorkspace();
-      window.removeEventListener('beforeunload', flush);
-      window.removeEventListener('pagehide', flush);
-    };
+    return combineStops(
+      store.watch(
+        ({ session }) => [session?.userId],
+        () => {
+          const userId = store.get().session?.userId;
+          if (userId && userId === loadedUserId) return;
+          cancelSave();
+          loadedUserId = null;
+          userChanges += 1;
+          if (userId) void load(userId);
+        },
+        true,
+      ),
+      store.watch(selectWork, () => {
+        isRecordUnread = false;
+      }),
+      store.watch(selectWorkspace, () => {
+        if (loadedUserId && !isRecordUnread) saveSoon();
+      }),
+      cancelSave,
+      () => window.removeEventListener('beforeunload', flush),
+      () => window.removeEventListener('pagehide', flush),
+    );
   }
 
   return { saveGenerationWorkspace, saveNow, start };

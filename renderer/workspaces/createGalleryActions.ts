@@ -33,8 +33,6 @@ function toVideoItem({ videoPath, providerId, modelId }: VideoGenerationResult, 
   return { imagePath: videoPath, mediaType: 'video', title, providerId, modelId, jobId };
 }
 
-export type GalleryActions = ReturnType<typeof createGalleryActions>;
-
 /** Puts works into the user's gallery and takes them out. */
 export function createGalleryActions(
   { store, bridge, epochs }: PageContext,

@@ -15,8 +15,6 @@ export interface JobImage {
   result: ImageGenerationResult;
 }
 
-export type HistoryActions = ReturnType<typeof createHistoryActions>;
-
 /** What can be done with the works of the history and with what lies in the recycle bin. */
 export function createHistoryActions(
   { store, bridge }: PageContext,

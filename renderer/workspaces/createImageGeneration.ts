@@ -5,6 +5,7 @@ import type {
   ProductShotRequest,
 } from '../../shared/records/generation.ts';
 import type { FailureEntry } from '../app-shell/AppState.ts';
+import { combineStops } from '../app-shell/combineStops.ts';
 import type { Notices } from '../app-shell/createNotices.ts';
 import type { StatusRefresh } from '../app-shell/createStatusRefresh.ts';
 import { errorMessage } from '../app-shell/errorMessage.ts';
@@ -256,17 +257,14 @@ export function createImageGeneration(
   }
 
   function start(): () => void {
-    const stopRunning = store.watch(
-      ({ session, isGeneratingImages, imageQueue }) => [session?.userId, isGeneratingImages, imageQueue],
-      runQueue,
+    return combineStops(
+      store.watch(
+        ({ session, isGeneratingImages, imageQueue }) => [session?.userId, isGeneratingImages, imageQueue],
+        runQueue,
+      ),
+      store.watch(({ imageQueue, historyJobs }) => [imageQueue, historyJobs], takeLateJob),
+      watchDomesticQuote(context),
     );
-    const stopTaking = store.watch(({ imageQueue, historyJobs }) => [imageQueue, historyJobs], takeLateJob);
-    const stopQuoting = watchDomesticQuote(context);
-    return () => {
-      stopRunning();
-      stopTaking();
-      stopQuoting();
-    };
   }
 
   return {

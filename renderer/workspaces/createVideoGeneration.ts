@@ -1,6 +1,7 @@
 import { getVideoPromptPreset } from '../../shared/videoPromptPresets.ts';
 import type { VideoGenerationJob, VideoProgress } from '../../shared/records/generation.ts';
 import type { ManagedVideoModel, VideoResolution } from '../../shared/records/models.ts';
+import { combineStops } from '../app-shell/combineStops.ts';
 import type { Notices } from '../app-shell/createNotices.ts';
 import type { StatusRefresh } from '../app-shell/createStatusRefresh.ts';
 import { errorMessage } from '../app-shell/errorMessage.ts';
@@ -156,36 +157,33 @@ export function createVideoGeneration(
     store.set((state) => ({ videoDurationSeconds: snapVideoDuration(findVideoModel(state), seconds) }));
 
   function start(): () => void {
-    const stopRunning = store.watch(
-      ({ session, isGeneratingVideo, videoQueue }) => [session?.userId, isGeneratingVideo, videoQueue],
-      () => void runQueue(),
+    return combineStops(
+      store.watch(
+        ({ session, isGeneratingVideo, videoQueue }) => [session?.userId, isGeneratingVideo, videoQueue],
+        () => void runQueue(),
+      ),
+      store.watch(({ videoQueue, historyJobs }) => [videoQueue, historyJobs], takeLateJob),
+      watchQuote(store, {
+        listInputs: (state) => {
+          const { aspectRatio, durationSeconds } = deriveVideoWorkspace(state);
+          return [state.session?.userId, findVideoModel(state), aspectRatio, durationSeconds, state.videoResolution];
+        },
+        fetchQuote: (state) => {
+          const model = findVideoModel(state);
+          if (!state.session || !model?.enabled) return null;
+          const { aspectRatio, durationSeconds } = deriveVideoWorkspace(state);
+          return bridge.quoteManagedVideoJob({
+            providerId: model.providerId,
+            modelId: model.modelId,
+            durationSeconds,
+            resolution: state.videoResolution as VideoResolution,
+            aspectRatio: model.aspectRatioMode === 'source' ? (model.aspectRatios[0] ?? aspectRatio) : aspectRatio,
+          });
+        },
+        keep: (videoQuote) => store.set({ videoQuote }),
+        failure: '无法获取视频生成报价。',
+      }),
     );
-    const stopTaking = store.watch(({ videoQueue, historyJobs }) => [videoQueue, historyJobs], takeLateJob);
-    const stopQuoting = watchQuote(store, {
-      listInputs: (state) => {
-        const { aspectRatio, durationSeconds } = deriveVideoWorkspace(state);
-        return [state.session?.userId, findVideoModel(state), aspectRatio, durationSeconds, state.videoResolution];
-      },
-      fetchQuote: (state) => {
-        const model = findVideoModel(state);
-        if (!state.session || !model?.enabled) return null;
-        const { aspectRatio, durationSeconds } = deriveVideoWorkspace(state);
-        return bridge.quoteManagedVideoJob({
-          providerId: model.providerId,
-          modelId: model.modelId,
-          durationSeconds,
-          resolution: state.videoResolution as VideoResolution,
-          aspectRatio: model.aspectRatioMode === 'source' ? (model.aspectRatios[0] ?? aspectRatio) : aspectRatio,
-        });
-      },
-      keep: (videoQuote) => store.set({ videoQuote }),
-      failure: '无法获取视频生成报价。',
-    });
-    return () => {
-      stopRunning();
-      stopTaking();
-      stopQuoting();
-    };
   }
 
   return {

@@ -6,6 +6,7 @@ import type {
   PaymentPlan,
   WalletSummary,
 } from '../../../shared/records/wallet.ts';
+import { combineStops } from '../../app-shell/combineStops.ts';
 import { createStore } from '../../app-shell/createStore.ts';
 import { errorMessage } from '../../app-shell/errorMessage.ts';
 import {
@@ -265,30 +266,30 @@ export function createCheckout(bridge: Bridge) {
   function start(handleWallet: (wallet: WalletSummary) => void): () => void {
     onPaid = handleWallet;
     let stopPolling = (): void => undefined;
-    const stopWatchingOrder = store.watch(
-      ({ order }) => [order?.id, order?.channel, order?.status],
+    return combineStops(
+      store.watch(
+        ({ order }) => [order?.id, order?.channel, order?.status],
+        () => {
+          stopPolling();
+          const { order } = store.get();
+          stopPolling = order && isOpenPaymentStatus(order.status) ? startPolling(order) : () => undefined;
+        },
+      ),
+      store.watch(
+        ({ order, checkout, isBusy }) => [order, checkout, isBusy],
+        () => {
+          const { order, checkout, isBusy } = store.get();
+          if (!isBusy && shouldRestoreWechatCheckout(order, checkout, autoRestoredOrderIds, Date.now())) {
+            void restoreWechatCheckout();
+          }
+        },
+      ),
+      () => stopPolling(),
       () => {
-        stopPolling();
-        const { order } = store.get();
-        stopPolling = order && isOpenPaymentStatus(order.status) ? startPolling(order) : () => undefined;
+        checkoutEpoch += 1;
+        onPaid = undefined;
       },
     );
-    const stopRestoring = store.watch(
-      ({ order, checkout, isBusy }) => [order, checkout, isBusy],
-      () => {
-        const { order, checkout, isBusy } = store.get();
-        if (!isBusy && shouldRestoreWechatCheckout(order, checkout, autoRestoredOrderIds, Date.now())) {
-          void restoreWechatCheckout();
-        }
-      },
-    );
-    return () => {
-      checkoutEpoch += 1;
-      onPaid = undefined;
-      stopPolling();
-      stopWatchingOrder();
-      stopRestoring();
-    };
   }
 
   return {
