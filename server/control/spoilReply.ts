@@ -13,5 +13,5 @@ export async function spoilReply(reply: Reply, { patch, bytes, drop }: FaultActi
   if (patch) return Reply.json({ ...parseRecord(body.toString()), ...patch }, status, headers);
   if (bytes === 'short') return new Reply(half, headers, status);
   if (bytes === 'other-type') return new Reply(body, { ...headers, 'content-type': 'text/plain' }, status);
-  return new Reply(body.fill(0, 0, 16), headers, status);
+  return new Reply(body.fill(0, 0, Math.min(16, body.length)), headers, status);
 }

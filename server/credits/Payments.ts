@@ -112,7 +112,7 @@ export class Payments {
 
 /** How an open order is paid. */
 export function createCheckout({ id, orderNo, channel, status, expiresAt = '' }: PaymentOrder): PaymentCheckoutAction {
-  if (status !== 'pending') return null;
+  if (status !== 'pending' && status !== 'processing') return null;
   if (channel === 'wechat') {
     return { kind: 'wechat_native', codeUrl: `weixin://wxpay/bizpayurl?pr=${orderNo}`, expiresAt };
   }
