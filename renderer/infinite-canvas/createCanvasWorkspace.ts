@@ -1,4 +1,5 @@
 import type { LensmoraApi } from '../../bridge/createLensmoraApi.ts';
+import { combineStops } from '../app-shell/combineStops.ts';
 import { createStore } from '../app-shell/createStore.ts';
 import { errorMessage } from '../app-shell/errorMessage.ts';
 import { createArrangement } from './arrangement/createArrangement.ts';
@@ -51,10 +52,7 @@ export function createCanvasWorkspace(bridge: LensmoraApi, props: InfiniteCanvas
       return () => undefined;
     }
     const parts = [core.runner, core.frame, stage, runs, board, core.projects, core.saving];
-    const stops = [keepCanvasViewMode(core), followReceivedProjects(core), ...parts.map((part) => part.start())];
-    return () => {
-      for (const stop of stops) stop();
-    };
+    return combineStops(keepCanvasViewMode(core), followReceivedProjects(core), ...parts.map((part) => part.start()));
   }
 
   return { ...core, stage, nodes, runs, board, start };

@@ -1,4 +1,5 @@
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
+import { combineStops } from '../../app-shell/combineStops.ts';
 import { errorMessage } from '../../app-shell/errorMessage.ts';
 import { keepReferences } from '../../app-shell/keepReferences.ts';
 import { saveBeforeLeaving } from '../../app-shell/leavingSaves.ts';
@@ -164,7 +165,7 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
   }
 
   function start(): () => void {
-    const stops = [
+    return combineStops(
       saveBeforeLeaving(async () => {
         if (store.get().dirty && !(await saveInfiniteCanvas())) throw new Error('无限画布保存失败，请重试。');
       }),
@@ -185,12 +186,9 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
         ],
         armAutoSave,
       ),
-    ];
-    return () => {
-      for (const stop of stops) stop();
-      clearTimeout(autoSaveTimer);
-      saveLeftEdits();
-    };
+      () => clearTimeout(autoSaveTimer),
+      saveLeftEdits,
+    );
   }
 
   return {

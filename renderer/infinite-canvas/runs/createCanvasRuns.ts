@@ -1,3 +1,4 @@
+import { combineStops } from '../../app-shell/combineStops.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { createNodeCancels } from './createNodeCancels.ts';
 import { createNodeRuns } from './createNodeRuns.ts';
@@ -13,12 +14,7 @@ export function createCanvasRuns(core: CanvasCore) {
   const nodeRuns = createNodeRuns(core, cancels);
   const queue = createRunnerQueue(core);
 
-  function start(): () => void {
-    const stops = [cancels.start(), nodeRuns.start(), migrateLegacyQueues(core)];
-    return () => {
-      for (const stop of stops) stop();
-    };
-  }
+  const start = (): (() => void) => combineStops(cancels.start(), nodeRuns.start(), migrateLegacyQueues(core));
 
   return {
     ...cancels,

@@ -1,4 +1,5 @@
 import type { VideoProgress } from '../../../shared/records/generation.ts';
+import { combineStops } from '../../app-shell/combineStops.ts';
 import type { CanvasContext, LocalNodeGeneration } from '../CanvasContext.ts';
 
 const mediumNames = { prompt: '提示词', video: '视频', image: '图片' } as const;
@@ -51,12 +52,8 @@ export function createNodeCancels({ store, bridge, localGenerations, showCanvasM
     if (generation.cancelRequested) void sendCancel(generation);
   }
 
-  function start(): () => void {
-    const stops = [bridge.onGenerationProgress(followJob), bridge.onVideoProgress(followJob)];
-    return () => {
-      for (const stop of stops) stop();
-    };
-  }
+  const start = (): (() => void) =>
+    combineStops(bridge.onGenerationProgress(followJob), bridge.onVideoProgress(followJob));
 
   return { cancelCanvasNode, start };
 }

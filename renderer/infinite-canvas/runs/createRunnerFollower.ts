@@ -1,4 +1,5 @@
 import type { CanvasRunnerProgress, CanvasRunStep } from '../../../shared/records/workflow.ts';
+import { combineStops } from '../../app-shell/combineStops.ts';
 import { keepReferences } from '../../app-shell/keepReferences.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
 import { noRuns } from '../CanvasState.ts';
@@ -98,7 +99,7 @@ export function createRunnerFollower({ store, bridge, showCanvasMessage }: Canva
   }
 
   function start(): () => void {
-    const stops = [
+    return combineStops(
       bridge.onCanvasRunnerProgress(follow),
       store.watch(({ project: { id, draft } }) => [id, draft], followProject, true),
       store.watch(({ runnerState }) => [runnerState?.status, runnerState?.blockedReason], tellWhyBlocked),
@@ -110,10 +111,7 @@ export function createRunnerFollower({ store, bridge, showCanvasMessage }: Canva
         (state) => [findSelectedRunId(state)],
         () => void loadShownWorkflow(),
       ),
-    ];
-    return () => {
-      for (const stop of stops) stop();
-    };
+    );
   }
 
   return { reloadCanvasQueue, reloadRunSteps, start };

@@ -1,3 +1,4 @@
+import { combineStops } from '../../app-shell/combineStops.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { migrateLegacyQueueNodes } from './queueNodeImages.ts';
 
@@ -24,11 +25,8 @@ export function migrateLegacyQueues({ store, editing, showCanvasMessage }: Canva
     showCanvasMessage('旧版项目队列已迁移到第一个图片队列节点，其他队列节点保持独立。');
   }
 
-  const stops = [
+  return combineStops(
     store.watch(({ project }) => [project.id], beginProject, true),
     store.watch(({ queueItems }) => [queueItems], checkQueue),
-  ];
-  return () => {
-    for (const stop of stops) stop();
-  };
+  );
 }

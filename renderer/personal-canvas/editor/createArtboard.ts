@@ -1,3 +1,4 @@
+import { combineStops } from '../../app-shell/combineStops.ts';
 import { computeHistogram } from '../engine/computeHistogram.ts';
 import { clientToRasterPoint } from '../engine/editorView.ts';
 import type { CanvasPoint } from '../engine/PersonalCanvasDocument.ts';
@@ -50,7 +51,7 @@ export function createArtboard({ store, elements }: EditorContext) {
   }
 
   function start(): () => void {
-    const stops = [
+    return combineStops(
       store.watch(
         ({ rasterEngine, document, compareOriginal, splitCompareOn, zoom }) => [
           rasterEngine,
@@ -62,12 +63,9 @@ export function createArtboard({ store, elements }: EditorContext) {
         redrawArtboard,
       ),
       store.watch((state) => [state.rasterEngine, state.document], renewHistogram),
-    ];
-    return () => {
-      for (const stop of stops) stop();
-      cancelAnimationFrame(redrawFrame);
-      clearTimeout(histogramTimer);
-    };
+      () => cancelAnimationFrame(redrawFrame),
+      () => clearTimeout(histogramTimer),
+    );
   }
 
   return { redrawArtboard, toProxyPoint, proxyToDocumentPoint, clearStrokePreview, start };

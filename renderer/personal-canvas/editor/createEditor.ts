@@ -1,3 +1,4 @@
+import { combineStops } from '../../app-shell/combineStops.ts';
 import { createStore } from '../../app-shell/createStore.ts';
 import { personalCanvasReducer } from '../engine/personalCanvasReducer.ts';
 import { createAiEdits } from './ai-edit/createAiEdits.ts';
@@ -50,15 +51,12 @@ export function createEditor(props: PersonalCanvasEditorProps) {
   function start(): () => void {
     const { artboard, view, panels, saving, loading } = core;
     const parts = [artboard, view, panels, saving, aiTaskList, pointerTools, shortcuts, loading];
-    const stops = [
+    return combineStops(
       startPixelWorker(core),
       keepCropFrame(core),
       keepQuotePictures(core),
       ...parts.map((part) => part.start()),
-    ];
-    return () => {
-      for (const stop of stops) stop();
-    };
+    );
   }
 
   return {

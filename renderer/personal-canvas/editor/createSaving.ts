@@ -1,3 +1,4 @@
+import { combineStops } from '../../app-shell/combineStops.ts';
 import { errorMessage } from '../../app-shell/errorMessage.ts';
 import { personalCanvasSaveBeforeNavigationEvent } from '../../workspaces/requestPersonalCanvasSaveBeforeNavigation.ts';
 import { trimHistory } from '../engine/HistoryCommand.ts';
@@ -139,7 +140,9 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
   }
 
   function start(): () => void {
-    const stops = [
+    window.addEventListener(personalCanvasSaveBeforeNavigationEvent, answerSaveRequest);
+    window.addEventListener('beforeunload', holdUnload);
+    return combineStops(
       store.watch(
         ({ loadState, dirty, document, props: { autoSaveSettings } }) => [
           loadState,
@@ -154,15 +157,10 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
         (state) => [isDirty(state)],
         () => store.get().props.onDirtyChange(isDirty(store.get())),
       ),
-    ];
-    window.addEventListener(personalCanvasSaveBeforeNavigationEvent, answerSaveRequest);
-    window.addEventListener('beforeunload', holdUnload);
-    return () => {
-      for (const stop of stops) stop();
-      clearTimeout(autoSaveTimer);
-      window.removeEventListener(personalCanvasSaveBeforeNavigationEvent, answerSaveRequest);
-      window.removeEventListener('beforeunload', holdUnload);
-    };
+      () => clearTimeout(autoSaveTimer),
+      () => window.removeEventListener(personalCanvasSaveBeforeNavigationEvent, answerSaveRequest),
+      () => window.removeEventListener('beforeunload', holdUnload),
+    );
   }
 
   return { savePersonalCanvas, flushPendingSaves, exitEditor, start };
