@@ -3,7 +3,10 @@ import { useEffect, useState } from 'react';
 const shownTime = 1600;
 
 /** Copies a text, and says for a moment what came of it: the system may refuse. */
-export function useCopy(): { outcome: '' | '已复制' | '复制失败'; copy: (text: string) => void } {
+export function useCopy(onRefused?: () => void): {
+  outcome: '' | '已复制' | '复制失败';
+  copy: (text: string) => void;
+} {
   const [outcome, setOutcome] = useState<'' | '已复制' | '复制失败'>('');
   useEffect(() => {
     if (!outcome) return;
@@ -13,7 +16,10 @@ export function useCopy(): { outcome: '' | '已复制' | '复制失败'; copy: (
   const copy = (text: string): void => {
     navigator.clipboard.writeText(text).then(
       () => setOutcome('已复制'),
-      () => setOutcome('复制失败'),
+      () => {
+        setOutcome('复制失败');
+        onRefused?.();
+      },
     );
   };
   return { outcome, copy };

@@ -1,6 +1,7 @@
 import type { AiRatioAdaptationQuote } from '../../shared/records/images.ts';
 import { Button } from '../ui/Button.tsx';
 import { Dialog } from '../ui/Dialog.tsx';
+import { Facts } from '../ui/Facts.tsx';
 import styles from './AiRatioConfirmDialog.module.css';
 
 interface AiRatioConfirmDialogProps {
@@ -41,14 +42,7 @@ export function AiRatioConfirmDialog({ quote, busy, onCancel, onConfirm }: AiRat
         </>
       }
     >
-      <dl className={styles.facts}>
-        {Object.entries(facts).map(([name, value]) => (
-          <div key={name}>
-            <dt>{name}</dt>
-            <dd>{value}</dd>
-          </div>
-        ))}
-      </dl>
+      <Facts isPanel facts={facts} />
       <p className={styles.notice}>只有点击“确认并开始”才会创建任务；价格变化时会停止并要求重新确认。</p>
     </Dialog>
   );

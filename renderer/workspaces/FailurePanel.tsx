@@ -1,5 +1,6 @@
 import type { GenerationJob, ProviderError } from '../../shared/records/generation.ts';
 import { uiTexts } from '../app-shell/uiTexts.ts';
+import { Facts } from '../ui/Facts.tsx';
 import { imageModelDisplayName, presetName, providerDisplayName, videoModelDisplayName } from './displayNames.ts';
 import styles from './FailurePanel.module.css';
 import { describeImageJobParameters, resolveJobPromptInfo } from './jobParameters.ts';
@@ -20,7 +21,6 @@ export function FailurePanel({ job }: { job: GenerationJob }) {
 function Failure({ job, error }: { job: GenerationJob; error: ProviderError }) {
   const { presetId, providerId, code, retryable, message } = error;
   const { originalPrompt, actualPrompt, reconstructed } = resolveJobPromptInfo(job, presetId);
-  const { model, parameters } = describeRequest(job, presetId);
   return (
     <article>
       <strong>{presetId ? presetName(presetId) : providerDisplayName(providerId)}</strong>
@@ -30,12 +30,7 @@ function Failure({ job, error }: { job: GenerationJob; error: ProviderError }) {
       <p>{message}</p>
       <details>
         <summary>查看本次提示词与参数</summary>
-        <dl>
-          <dt>模型</dt>
-          <dd>{model}</dd>
-          <dt>参数</dt>
-          <dd>{parameters}</dd>
-        </dl>
+        <Facts facts={describeRequest(job, presetId)} />
         <h4>原始提示词</h4>
         <p>{visiblePromptText(originalPrompt) ?? '本次任务未记录原始提示词'}</p>
         {isImageJob(job) && (
@@ -49,13 +44,17 @@ function Failure({ job, error }: { job: GenerationJob; error: ProviderError }) {
   );
 }
 
-function describeRequest(job: GenerationJob, presetId: string | undefined): { model: string; parameters: string } {
+function describeRequest(job: GenerationJob, presetId: string | undefined): { 模型: string; 参数: string } {
   const { providerId, modelId } = job.request;
   if (isImageJob(job)) {
-    const parameters = describeImageJobParameters(job, null, presetId);
-    return { model: imageModelDisplayName(providerId, modelId), parameters };
+    return {
+      模型: imageModelDisplayName(providerId, modelId),
+      参数: describeImageJobParameters(job, null, presetId),
+    };
   }
   const { aspectRatio, durationSeconds, resolution } = job.request;
-  const parameters = `${aspectRatio} · ${durationSeconds}s · ${resolution}`;
-  return { model: videoModelDisplayName(providerId, modelId), parameters };
+  return {
+    模型: videoModelDisplayName(providerId, modelId),
+    参数: `${aspectRatio} · ${durationSeconds}s · ${resolution}`,
+  };
 }

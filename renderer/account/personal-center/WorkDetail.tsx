@@ -3,6 +3,7 @@ import type { ImageGenerationJob, ImageGenerationResult } from '../../../shared/
 import { toFileUrl } from '../../app-shell/toFileUrl.ts';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
 import { Button } from '../../ui/Button.tsx';
+import { Facts } from '../../ui/Facts.tsx';
 import { IconButton } from '../../ui/IconButton.tsx';
 import { Picture } from '../../ui/Picture.tsx';
 import { useCopy } from '../../ui/useCopy.ts';
@@ -32,18 +33,15 @@ export function WorkDetail({ work, actions, onOpen, onClose }: WorkDetailProps) 
       <div className={styles.body}>
         <WorkMedia work={work} />
         <h3>{title}</h3>
-        <dl>
-          <dt>作品类型</dt>
-          <dd>{mediaType === 'video' ? uiTexts.videoPage : uiTexts.imagePage}</dd>
-          <dt>尺寸</dt>
-          <dd>{sizeLabel}</dd>
-          <dt>{uiTexts.usedModel}</dt>
-          <dd>{modelName}</dd>
-          <dt>创建时间</dt>
-          <dd>{new Date(createdAt).toLocaleString('zh-CN')}</dd>
-          <dt>作品 ID</dt>
-          <dd title={id}>{id}</dd>
-        </dl>
+        <Facts
+          facts={{
+            作品类型: mediaType === 'video' ? uiTexts.videoPage : uiTexts.imagePage,
+            尺寸: sizeLabel,
+            [uiTexts.usedModel]: modelName,
+            创建时间: new Date(createdAt).toLocaleString('zh-CN'),
+            '作品 ID': id,
+          }}
+        />
         {mediaType === 'image' && <PromptSection key={id} job={work.job} image={result} />}
       </div>
       <footer>

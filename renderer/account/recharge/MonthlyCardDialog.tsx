@@ -1,6 +1,7 @@
 import { formatCredits } from '../../../shared/creditPricing.ts';
 import type { WalletSummary } from '../../../shared/records/wallet.ts';
 import { Dialog } from '../../ui/Dialog.tsx';
+import { Facts } from '../../ui/Facts.tsx';
 import { getMonthlyAvailablePoints } from '../walletPoints.ts';
 import styles from './MonthlyCardDialog.module.css';
 
@@ -16,19 +17,19 @@ export function MonthlyCardDialog({ wallet, onClose }: { wallet: WalletSummary |
       closesOutside
       onClose={onClose}
     >
-      <dl className={styles.facts}>
-        <dt>当前可用月卡积分</dt>
-        <dd>
-          <strong>{formatCredits(getMonthlyAvailablePoints(wallet))}</strong>
-          <small>已预占 {formatCredits(wallet?.monthlyReservedCents ?? 0)}</small>
-        </dd>
-        <dt>有效期至</dt>
-        <dd>{end ? new Date(end).toLocaleDateString('zh-CN') : '暂无有效月卡'}</dd>
-        <dt>累计获得</dt>
-        <dd>{granted === undefined ? '服务端升级后显示' : formatCredits(granted)}</dd>
-        <dt>续购规则</dt>
-        <dd>到期前续购顺延有效期，未到期余额继续保留</dd>
-      </dl>
+      <Facts
+        facts={{
+          当前可用月卡积分: (
+            <>
+              <strong>{formatCredits(getMonthlyAvailablePoints(wallet))}</strong>
+              <small className={styles.reserved}>已预占 {formatCredits(wallet?.monthlyReservedCents ?? 0)}</small>
+            </>
+          ),
+          有效期至: end ? new Date(end).toLocaleDateString('zh-CN') : '暂无有效月卡',
+          累计获得: granted === undefined ? '服务端升级后显示' : formatCredits(granted),
+          续购规则: '到期前续购顺延有效期，未到期余额继续保留',
+        }}
+      />
     </Dialog>
   );
 }

@@ -1,13 +1,13 @@
 import { Check, Copy } from 'lucide-react';
-import { useEffect, useState } from 'react';
 import { Button } from '../../ui/Button.tsx';
+import { Facts } from '../../ui/Facts.tsx';
+import { useCopy } from '../../ui/useCopy.ts';
 import { visiblePromptText } from '../jobRecords.ts';
 import styles from './PreviewFacts.module.css';
 
 interface PreviewFactsProps {
   label: string;
   fileName: string;
-  /** Those without a value are left out. */
   facts: Record<string, string | undefined>;
   promptTitle: string;
   copyTitle: string;
@@ -30,47 +30,23 @@ export function PreviewFacts({
   onCopyFailed,
 }: PreviewFactsProps) {
   const prompt = visiblePromptText(promptUsed);
-  const [isCopied, setIsCopied] = useState(false);
-  useEffect(() => {
-    if (!isCopied) return;
-    const timer = setTimeout(() => setIsCopied(false), 1600);
-    return () => clearTimeout(timer);
-  }, [isCopied]);
-  const copy = async (): Promise<void> => {
-    try {
-      await navigator.clipboard.writeText(prompt ?? '');
-      setIsCopied(true);
-    } catch {
-      setIsCopied(false);
-      onCopyFailed('复制失败，请手动选择提示词。');
-    }
-  };
+  const { outcome, copy } = useCopy(() => onCopyFailed('复制失败，请手动选择提示词。'));
   return (
     <aside aria-label={label} className={styles.facts}>
       <h3 title={fileName} className={styles.name}>
         {fileName}
       </h3>
-      <dl>
-        {Object.entries(facts).map(
-          ([name, value]) =>
-            value && (
-              <div key={name}>
-                <dt>{name}</dt>
-                <dd>{value}</dd>
-              </div>
-            ),
-        )}
-      </dl>
+      <Facts facts={facts} />
       <div className={styles.heading}>
         <h3>{promptTitle}</h3>
         <Button
           size="small"
-          icon={isCopied ? Check : Copy}
+          icon={outcome === '已复制' ? Check : Copy}
           title={prompt ? copyTitle : noPrompt}
           disabled={!prompt}
-          onClick={() => void copy()}
+          onClick={() => copy(prompt ?? '')}
         >
-          {isCopied ? '已复制' : '复制'}
+          {outcome || '复制'}
         </Button>
       </div>
       <p className={styles.prompt}>{prompt ?? noPrompt}</p>

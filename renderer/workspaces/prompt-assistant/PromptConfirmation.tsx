@@ -1,5 +1,6 @@
 import { Button } from '../../ui/Button.tsx';
 import { Dialog } from '../../ui/Dialog.tsx';
+import { Facts } from '../../ui/Facts.tsx';
 import styles from './PromptConfirmation.module.css';
 import { formatPromptPoints } from './promptDisplay.ts';
 import { generalQuestionTarget, type PromptAssistantMode } from './promptTargets.ts';
@@ -51,20 +52,14 @@ export function PromptConfirmation({
         </>
       }
     >
-      <dl className={styles.facts}>
-        <div>
-          <dt>{isQuestion ? '模式' : '生成目标'}</dt>
-          <dd>{isQuestion ? generalQuestionTarget.title : targetTitle}</dd>
-        </div>
-        <div>
-          <dt>预留上限</dt>
-          <dd>{reservation} 积分</dd>
-        </div>
-        <div>
-          <dt>当前可用</dt>
-          <dd>{formatPromptPoints(availablePoints)}</dd>
-        </div>
-      </dl>
+      <Facts
+        isPanel
+        facts={{
+          ...(isQuestion ? { 模式: generalQuestionTarget.title } : { 生成目标: targetTitle }),
+          预留上限: <strong>{reservation} 积分</strong>,
+          当前可用: formatPromptPoints(availablePoints),
+        }}
+      />
       <p className={styles.note}>
         {hasImages ? '当前请求包含图片，预留额度较高。' : '当前为纯文本请求，使用较小预留额度。'}{' '}
         实际扣费按成功响应的真实 Token 账单结算，失败不扣费。

@@ -1,6 +1,7 @@
 import { Aperture, Image as ImageIcon } from 'lucide-react';
 import { Button } from '../../../ui/Button.tsx';
 import { Dialog } from '../../../ui/Dialog.tsx';
+import { Facts } from '../../../ui/Facts.tsx';
 import { Picture } from '../../../ui/Picture.tsx';
 import { qualityLabel } from '../../../workspaces/displayNames.ts';
 import type { CanvasAiEditAnnotation } from '../editorProps.ts';
@@ -21,7 +22,7 @@ function PendingEdit({ pending }: { pending: PendingAiEditQuote }) {
   const { quote, attachment } = pending;
   const { overallPrompt = '', annotations = [], inputScope } = attachment;
   const facts = {
-    预计积分: `${quote.estimatedPoints} 积分`,
+    预计积分: <strong>{quote.estimatedPoints} 积分</strong>,
     清晰度: qualityLabel(quote.quality),
     图片比例: quote.aspectRatio,
     ...(quote.referenceImageCount > 0 && { 注释参考: '已附加编号参考板' }),
@@ -55,14 +56,7 @@ function PendingEdit({ pending }: { pending: PendingAiEditQuote }) {
           </figcaption>
         </figure>
         <div className={styles.review}>
-          <dl className={styles.facts}>
-            {Object.entries(facts).map(([name, value]) => (
-              <div key={name}>
-                <dt>{name}</dt>
-                <dd>{value}</dd>
-              </div>
-            ))}
-          </dl>
+          <Facts facts={facts} />
           <h3>整体提示词</h3>
           <p>{overallPrompt || '未填写整体提示词，将仅按区域注释修改。'}</p>
           <h3>

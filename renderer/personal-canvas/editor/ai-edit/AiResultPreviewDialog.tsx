@@ -2,6 +2,7 @@ import { Copy, Download, ImagePlus, Images, Maximize, Minus, Plus, Trash2 } from
 import { useRef } from 'react';
 import { toFileUrl } from '../../../app-shell/toFileUrl.ts';
 import { Button } from '../../../ui/Button.tsx';
+import { Facts } from '../../../ui/Facts.tsx';
 import { IconButton } from '../../../ui/IconButton.tsx';
 import { PrivateImage } from '../../../ui/PrivateImage.tsx';
 import { qualityLabel } from '../../../workspaces/displayNames.ts';
@@ -108,14 +109,7 @@ function ResultFacts({ task }: { task: FinishedAiEditTask }) {
       <h3 title={fileName} className={factStyles.name}>
         {fileName}
       </h3>
-      <dl>
-        {Object.entries(facts).map(([name, value]) => (
-          <div key={name}>
-            <dt>{name}</dt>
-            <dd>{value}</dd>
-          </div>
-        ))}
-      </dl>
+      <Facts facts={facts} />
       <div className={factStyles.heading}>
         <h3>本张修图提示词</h3>
         <Button size="small" icon={Copy} disabled={!prompt} onClick={() => void aiTaskActions.copyPreviewPrompt()}>
