@@ -17,6 +17,12 @@ export function usePage(): Page {
 export const usePageState = <Value>(select: (state: AppState) => Value): Value =>
   useStoreValue(usePage().store, select);
 
+/** The files that the user's gallery holds. */
+export function useGalleryPaths(): ReadonlySet<string> {
+  const items = usePageState((state) => state.galleryItems);
+  return new Set(items.map(({ imagePath }) => imagePath));
+}
+
 const derived = new WeakMap<AppState, ImageWorkspaceFacts>();
 
 /** What follows from the image workspace, worked out once for each state of the page. */

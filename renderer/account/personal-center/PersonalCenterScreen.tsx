@@ -1,4 +1,4 @@
-import { usePage, usePageState } from '../../app-shell/usePage.ts';
+import { useGalleryPaths, usePage, usePageState } from '../../app-shell/usePage.ts';
 import { toExportImageEntry } from '../../workspaces/fileNames.ts';
 import { PersonalCenterPage } from './PersonalCenterPage.tsx';
 
@@ -18,11 +18,11 @@ export function PersonalCenterScreen() {
     usageAnalyticsError: state.usageAnalytics.error,
     activeTab: state.personalCenterTab,
   }));
-  const galleryPaths = usePageState(({ galleryItems }) => galleryItems.map(({ imagePath }) => imagePath));
+  const galleryPaths = useGalleryPaths();
   return (
     <PersonalCenterPage
       {...shown}
-      galleryPaths={new Set(galleryPaths)}
+      galleryPaths={galleryPaths}
       onTabChange={(personalCenterTab) => {
         store.set({ personalCenterTab });
         // An order that was left open may have been paid since.

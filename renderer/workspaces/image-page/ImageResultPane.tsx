@@ -1,5 +1,5 @@
 import type { FailureEntry } from '../../app-shell/AppState.ts';
-import { usePage, usePageState } from '../../app-shell/usePage.ts';
+import { useGalleryPaths, usePage, usePageState } from '../../app-shell/usePage.ts';
 import { listVisibleImageWorks } from '../deriveImageWorkspace.ts';
 import { ImageResultSummary } from '../ImageResultSummary.tsx';
 import { failedPresetIds } from '../jobRecords.ts';
@@ -15,6 +15,7 @@ export function ImageResultPane() {
   const { results, failures, signature } = usePageState(listVisibleImageWorks);
   const hasResults = usePageState((state) => state.imageResults.length > 0);
   const isExporting = usePageState((state) => state.exportPhase === 'running');
+  const galleryPaths = useGalleryPaths();
   const isEmpty = results.length + failures.length === 0;
   const hideAll = (): void =>
     store.set((state) => ({
@@ -39,7 +40,12 @@ export function ImageResultPane() {
             <ImageResultSummary count={results.length} failureCount={failures.length} />
             <FailureCards failures={failures} />
             {results.map((result) => (
-              <ImageResultTile key={`${result.presetId}-${result.imagePath}`} result={result} />
+              <ImageResultTile
+                key={`${result.presetId}-${result.imagePath}`}
+                result={result}
+                isInGallery={galleryPaths.has(result.imagePath)}
+                isExporting={isExporting}
+              />
             ))}
           </>
         )}

@@ -3,7 +3,7 @@ import type { CSSProperties } from 'react';
 import { ASPECT_RATIO_MISMATCH_WARNING_PREFIX, isAspectRatioMismatchWarning } from '../../../shared/aspectRatio.ts';
 import type { ImageGenerationResult } from '../../../shared/records/generation.ts';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
-import { usePage, usePageState } from '../../app-shell/usePage.ts';
+import { usePage } from '../../app-shell/usePage.ts';
 import { classNames } from '../../ui/classNames.ts';
 import corners from '../../ui/corners.module.css';
 import { IconButton } from '../../ui/IconButton.tsx';
@@ -11,18 +11,19 @@ import { Picture } from '../../ui/Picture.tsx';
 import { toImagePreview } from '../createPreviewRecords.ts';
 import { listVisibleImageWorks } from '../deriveImageWorkspace.ts';
 import { toExportImageEntry } from '../fileNames.ts';
-import { galleryItemMediaType } from '../jobRecords.ts';
 import styles from '../ResultTile.module.css';
 
+interface ImageResultTileProps {
+  result: ImageGenerationResult;
+  isInGallery: boolean;
+  isExporting: boolean;
+}
+
 /** One finished picture, whole, with what can be done with it. */
-export function ImageResultTile({ result }: { result: ImageGenerationResult }) {
+export function ImageResultTile({ result, isInGallery, isExporting }: ImageResultTileProps) {
   const { store, bridge, exports, imageInputs, imageGeneration, deletion, gallery } = usePage();
   const { imagePath, presetId, dimensions, warnings } = result;
   const { width, height } = dimensions;
-  const isExporting = usePageState((state) => state.exportPhase === 'running');
-  const isInGallery = usePageState((state) =>
-    state.galleryItems.some((item) => item.imagePath === imagePath && galleryItemMediaType(item) === 'image'),
-  );
   const isInexact = warnings.some(isAspectRatioMismatchWarning);
   const findJob = () => exports.findImageResultJob(result);
   const preview = (): void => {

@@ -2,11 +2,11 @@ import { useState } from 'react';
 import type { ImportedImage } from '../../../shared/records/images.ts';
 import type { VideoGenerationResult } from '../../../shared/records/generation.ts';
 import type { AppState } from '../../app-shell/AppState.ts';
-import { usePage, usePageState } from '../../app-shell/usePage.ts';
+import { useGalleryPaths, usePage, usePageState } from '../../app-shell/usePage.ts';
 import { createSourcePreview, listVideoPreviews, toVideoPreview } from '../createPreviewRecords.ts';
 import { deriveVideoWorkspace, listVisibleVideos, videoBlockReason } from '../deriveVideoWorkspace.ts';
 import { countItems, hasActiveItems } from '../generationQueue.ts';
-import { findVideoJobWith, galleryItemMediaType } from '../jobRecords.ts';
+import { findVideoJobWith } from '../jobRecords.ts';
 import { listVideoWorkflowSteps } from './listVideoWorkflowSteps.ts';
 import { VideoGenerationPage } from './VideoGenerationPage.tsx';
 
@@ -14,11 +14,9 @@ import { VideoGenerationPage } from './VideoGenerationPage.tsx';
 export function VideoGenerationScreen() {
   const { store, navigation, session, imageInputs, videoGeneration, exports, gallery, deletion } = usePage();
   const shown = usePageState(readVideoPage);
-  const galleryPaths = usePageState(listGalleryVideoPaths);
-  const jobs = usePageState(({ activeVideoJob, historyJobs }) => [
-    ...(activeVideoJob ? [activeVideoJob] : []),
-    ...historyJobs,
-  ]);
+  const galleryPaths = useGalleryPaths();
+  const historyJobs = usePageState((state) => state.historyJobs);
+  const jobs = shown.job ? [shown.job, ...historyJobs] : historyJobs;
   const [isDropTarget, setDropTarget] = useState(false);
   const resolveJob = (result: VideoGenerationResult) => findVideoJobWith(jobs, result);
   const previewImage = (image: ImportedImage): void => {
@@ -37,7 +35,7 @@ export function VideoGenerationScreen() {
   return (
     <VideoGenerationPage
       {...shown}
-      galleryPaths={new Set(galleryPaths)}
+      galleryPaths={galleryPaths}
       dragActive={isDropTarget}
       onSelectImage={() => void imageInputs.selectAndImportImages('video')}
       onSelectImagePath={(activeFirstFramePath) => store.set({ activeFirstFramePath })}
@@ -73,9 +71,6 @@ export function VideoGenerationScreen() {
     />
   );
 }
-
-const listGalleryVideoPaths = ({ galleryItems }: AppState): string[] =>
-  galleryItems.filter((item) => galleryItemMediaType(item) === 'video').map(({ imagePath }) => imagePath);
 
 function readVideoPage(state: AppState) {
   const facts = deriveVideoWorkspace(state);
