@@ -20,7 +20,7 @@ export function createHistoryActions(
   { store, bridge }: PageContext,
   { showToast }: Notices,
   { refreshStatus }: StatusRefresh,
-  { removeFromSessionResults }: ResultDeletion,
+  { deleteForever, removeFromSessionResults }: ResultDeletion,
 ) {
   const refreshQuietly = (): Promise<unknown> => refreshStatus().catch(() => undefined);
 
@@ -68,12 +68,7 @@ export function createHistoryActions(
     const target = { jobId: job.id, mediaType: 'image', resultPath, resultId } as const;
     const deletion = await bridge.deleteHistoryResult(target);
     if (!deletion.removed && !deletion.trashedResult) throw new Error('历史作品中未找到对应图片。');
-    if (isPermanent) {
-      const trashedId = deletion.trashedResult?.resultId ?? resultId;
-      if (!trashedId) throw new Error('无法确定图片记录编号。');
-      const { changed } = await bridge.deleteHistoryResultForever({ jobId: job.id, resultId: trashedId });
-      if (!changed) throw new Error('图片记录已经不存在。');
-    }
+    if (isPermanent) await deleteForever(job.id, deletion.trashedResult?.resultId ?? resultId);
     removeFromSessionResults({ ...target, title: '', detail: '' });
   }
 

@@ -131,10 +131,11 @@ export function createResultDeletion(
       activeVideoJob: activeVideoJob?.id === jobId ? null : activeVideoJob,
     }));
 
-  async function deleteForever(jobId: string, resultId: string | undefined, missingMessage: string): Promise<void> {
+  /** Out of the recycle bin, with its files. */
+  async function deleteForever(jobId: string, resultId: string | undefined): Promise<void> {
     if (!resultId) throw new Error('无法确定图片记录编号。');
     const { changed } = await bridge.deleteHistoryResultForever({ jobId, resultId });
-    if (!changed) throw new Error(missingMessage);
+    if (!changed) throw new Error('图片回收站记录不存在。');
   }
 
   async function deleteWholeJob(target: DeleteResultTarget, jobId: string, isPurged: boolean): Promise<void> {
@@ -167,7 +168,7 @@ export function createResultDeletion(
       return;
     }
     if (isPurged) {
-      await deleteForever(jobId, deletion.trashedResult?.resultId ?? resultId, '图片回收站记录不存在。');
+      await deleteForever(jobId, deletion.trashedResult?.resultId ?? resultId);
     }
     removeFromSessionResults(target);
     await refreshStatus();
@@ -196,7 +197,7 @@ export function createResultDeletion(
       if (target.wholeJob) {
         await deleteWholeJob(target, jobId, purgeFromRecycleBin);
       } else if (target.permanentOnly) {
-        await deleteForever(jobId, target.resultId, '图片回收站记录不存在。');
+        await deleteForever(jobId, target.resultId);
         removeFromSessionResults(target);
         forgetActiveJob(jobId);
         await refreshStatus();
@@ -221,6 +222,7 @@ export function createResultDeletion(
     confirmHistoryJobTrash,
     confirmHistoryJobPurge,
     removeFromSessionResults,
+    deleteForever,
     confirmResultDeletion,
     cancelDeletion: closeDialog,
   };
