@@ -1,3 +1,4 @@
+import { clamp } from '../../shared/clamp.ts';
 import type { WalletTransaction, WalletTransactionPage, WalletTransactionQuery } from '../../shared/records/wallet.ts';
 import { formatBeijingDate, usageTimeZone } from './beijingDays.ts';
 
@@ -10,9 +11,9 @@ export function pageTransactionsLocally(
   const entries = transactions.filter(
     (entry) => (type === 'all' || entry.type === type) && (!day || formatBeijingDate(entry.createdAt) === day),
   );
-  const size = Math.min(100, Math.max(1, Math.floor(pageSize)));
+  const size = clamp(Math.floor(pageSize), 1, 100);
   const totalPages = Math.ceil(entries.length / size);
-  const current = Math.min(Math.max(1, totalPages), Math.max(1, Math.floor(page)));
+  const current = clamp(Math.floor(page), 1, Math.max(1, totalPages));
   return {
     items: entries.slice((current - 1) * size, current * size),
     page: current,

@@ -7,12 +7,12 @@ import {
   useRef,
   useState,
 } from 'react';
+import { clamp } from '../../shared/clamp.ts';
 import type { WorkspaceLayout } from '../app-shell/AppState.ts';
 import { classNames } from '../ui/classNames.ts';
 import { Tag } from '../ui/Tag.tsx';
 import styles from './GenerationWorkspaceShell.module.css';
 import { isLowWindowHeight, resultPaneHeightBounds } from './resultPaneHeightBounds.ts';
-import { clamp } from '../../shared/clamp.ts';
 
 interface GenerationWorkspaceShellProps {
   className?: string;

@@ -1,5 +1,6 @@
 import { Box, Copy, Gem, Ratio } from 'lucide-react';
 import type { ImageModelOption } from '../../shared/buildImageModelOptions.ts';
+import { modelKey } from '../../shared/imageModelChoices.ts';
 import type { ConfigPanel } from '../app-shell/AppState.ts';
 import { Tag } from '../ui/Tag.tsx';
 import { ConfigSetting, ConfigSettings } from './ConfigSettings.tsx';
@@ -32,8 +33,9 @@ interface ImageQuickConfigPanelProps extends RatioAdaptationProps {
 /** The four settings of a picture, each opening its choice below it. */
 export function ImageQuickConfigPanel(props: ImageQuickConfigPanelProps) {
   const { openPanel, providerId, modelId, modelOptions, aspectRatio, outputCount, maxOutputCount } = props;
-  const modelKey = `${providerId}:${modelId}`;
-  const modelName = modelOptions.find(({ id }) => id === modelKey)?.name ?? imageModelDisplayName(providerId, modelId);
+  const selectedId = modelKey({ providerId, modelId });
+  const modelName =
+    modelOptions.find(({ id }) => id === selectedId)?.name ?? imageModelDisplayName(providerId, modelId);
   const counts = Array.from({ length: maxOutputCount }, (_, index) => index + 1);
   const common = { openPanel, onToggle: props.onTogglePanel, onClose: props.onClosePanel };
   return (
@@ -49,7 +51,7 @@ export function ImageQuickConfigPanel(props: ImageQuickConfigPanelProps) {
       >
         <ImageModelSelector
           models={modelOptions}
-          selectedModelId={modelKey}
+          selectedModelId={selectedId}
           label="图片模型"
           onSelect={props.onModelSelect}
         />

@@ -1,4 +1,5 @@
 import { CircleAlert } from 'lucide-react';
+import { modelKey } from '../../shared/imageModelChoices.ts';
 import type { AiRatioAdaptationModelOption, AiRatioAdaptationTask } from '../../shared/records/images.ts';
 import { Button } from '../ui/Button.tsx';
 import { ChoiceCard } from '../ui/ChoiceCard.tsx';
@@ -130,8 +131,9 @@ function OutpaintModels(props: RatioAdaptationProps) {
       )}
       {models.length > 0 && (
         <div role="radiogroup" aria-label="AI 扩图模型" className={styles.modes}>
-          {models.map(({ providerId, modelId, displayName, targetAspectRatio, recommended }) => {
-            const key = `${providerId}:${modelId}`;
+          {models.map((model) => {
+            const key = modelKey(model);
+            const { providerId, displayName, targetAspectRatio, recommended } = model;
             return (
               <ChoiceCard
                 key={key}

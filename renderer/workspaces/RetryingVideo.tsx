@@ -1,4 +1,5 @@
 import { type ComponentProps, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { clamp } from '../../shared/clamp.ts';
 
 export const mediaRetryLimit = 2;
 const firstPatience = 1800;
@@ -55,7 +56,7 @@ function Attempts({
     isReported.current = false;
     const video = videoRef.current;
     if (video && seekPreviewFrame && Number.isFinite(video.duration) && video.duration > 0) {
-      video.currentTime = Math.min(0.05, Math.max(0.01, video.duration / 20));
+      video.currentTime = clamp(video.duration / 20, 0.01, 0.05);
     }
     onReady?.();
   };

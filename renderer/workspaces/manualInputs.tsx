@@ -1,8 +1,8 @@
 import { type KeyboardEvent, useState } from 'react';
+import { clamp } from '../../shared/clamp.ts';
 import { Field } from '../ui/Field.tsx';
 import { Slider } from '../ui/Slider.tsx';
 import styles from './manualInputs.module.css';
-import { clamp } from '../../shared/clamp.ts';
 import { parseManualAspectRatio } from './workspaceValues.ts';
 
 // Fields beside the options, for values that are typed.

@@ -1,4 +1,5 @@
 import { parseAspectRatio } from '../../shared/aspectRatio.ts';
+import { clamp } from '../../shared/clamp.ts';
 import type { ImageDimensions } from '../../shared/records/images.ts';
 
 /** The limits within which an extended picture can be kept. */
@@ -87,7 +88,7 @@ export async function extendImageToAspectRatio(request: RatioExtensionRequest): 
   context.fillRect(0, 0, width, height);
   drawCentred(context, foregroundScale);
 
-  const quality = Number.isFinite(request.jpegQuality) ? Math.min(1, Math.max(0.72, request.jpegQuality!)) : 0.92;
+  const quality = Number.isFinite(request.jpegQuality) ? clamp(request.jpegQuality!, 0.72, 1) : 0.92;
   return encodeCanvas(context.canvas, quality);
 }
 

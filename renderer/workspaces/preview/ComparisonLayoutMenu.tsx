@@ -1,5 +1,6 @@
 import { ChevronDown } from 'lucide-react';
 import { useLayoutEffect, useRef, useState } from 'react';
+import { clamp } from '../../../shared/clamp.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Field } from '../../ui/Field.tsx';
 import { IconButton } from '../../ui/IconButton.tsx';
@@ -86,8 +87,8 @@ function Choices({ layout, customColumns, isInside, onClose, onChange }: Choices
         max={8}
         value={customColumns}
         onChange={({ target }) => {
-          const columns = Math.min(8, Math.max(2, Math.trunc(target.valueAsNumber) || 2));
-          onChange({ layout: 'custom', customColumns: columns });
+          const columns = Math.trunc(target.valueAsNumber) || 2;
+          onChange({ layout: 'custom', customColumns: clamp(columns, 2, 8) });
         }}
       />
     </div>

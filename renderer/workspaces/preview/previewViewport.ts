@@ -1,3 +1,4 @@
+import { clamp } from '../../../shared/clamp.ts';
 import type { ImageDimensions } from '../../../shared/records/images.ts';
 
 export interface Point {
@@ -17,7 +18,7 @@ export const defaultPreviewViewport: PreviewViewState = { zoom: 1, pan: { x: 0, 
 
 /** With a `point`, counted from the centre of the box, what lies under it stays there. */
 export function zoomPreview(view: PreviewViewState, wantedZoom: number, point?: Point): PreviewViewState {
-  const zoom = Math.min(6, Math.max(0.35, wantedZoom));
+  const zoom = clamp(wantedZoom, 0.35, 6);
   if (zoom <= 1) return { ...defaultPreviewViewport, zoom };
   if (!point) return { ...view, zoom };
   const scale = zoom / view.zoom;

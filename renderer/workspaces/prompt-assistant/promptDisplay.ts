@@ -1,4 +1,4 @@
-import type { PromptModel } from '../promptModels.ts';
+export { modelKey as promptModelKey } from '../../../shared/imageModelChoices.ts';
 
 const dateTime = new Intl.DateTimeFormat('zh-CN', {
   year: 'numeric',
@@ -15,10 +15,6 @@ export function formatPromptPoints(points: number): string {
 export function formatPromptHistoryTime(time: string): string {
   const date = new Date(time);
   return Number.isNaN(date.getTime()) ? time : dateTime.format(date);
-}
-
-export function promptModelKey(model: Pick<PromptModel, 'providerId' | 'modelId'>): string {
-  return `${model.providerId}:${model.modelId}`;
 }
 
 export function toPromptImageUrl(path: string): string {
