@@ -90,7 +90,7 @@ export class CandidateUploads {
     }
     if (current && (current.deletedAt || kind === 'gallery_item')) {
       await this.#trashItem(copy);
-      if (current.deletedAt && kind === 'canvas_project') await this.#receivedItems.keepAsNewCanvas(localId);
+      if (current.deletedAt && kind === 'canvas_project') await this.#receivedItems.keepAsNewCanvas(candidate);
       return this.#receivedItems.applyRemoteItem(current, candidate);
     }
     // What is here gives way only once all of it is in the cloud.

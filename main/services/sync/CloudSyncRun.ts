@@ -177,7 +177,7 @@ export class CloudSyncRun {
       if (own.contentHash === hashJson(item.payload)) return this.#receivedItems.applyRemoteItem(item, own);
     }
     if (own && isChangedHere && item.deletedAt) {
-      if (item.kind === 'canvas_project') await this.#receivedItems.keepAsNewCanvas(localId);
+      if (item.kind === 'canvas_project') await this.#receivedItems.keepAsNewCanvas(own);
       await this.#receivedItems.applyRemoteItem(item, own);
     } else if (own && isChangedHere && item.kind !== 'gallery_item') {
       // The newer item in the cloud makes this a conflict, and the conflict two records.

@@ -84,10 +84,13 @@ export class ReceivedItems {
       [item.conflictOfId, item.sourceEntityId, splitFrom].some(isDeletedOnlyHere);
     const ownDeletion = findDeletion(localId);
     if (!ownDeletion && !isOrphanedCopy()) return false;
-    if (ownDeletion && isNewerThan(ownDeletion)) {
-      await this.#addAsNewCanvas(readCanvasSnapshot(await this.resolveCloudPaths(item)));
-    }
-    const trashed = await cloud.trashCloudLibraryItem(item.id);
+    const isKept = ownDeletion !== null && isNewerThan(ownDeletion);
+    const newId = isKept && (await this.#addAsNewCanvas(readCanvasSnapshot(await this.resolveCloudPaths(item))));
+    const trashed = await cloud.trashCloudLibraryItem(item.id).catch(async (error: unknown) => {
+      // The next run finds the item again, and adds it then.
+      if (newId) await records.deleteCanvasProject(userId, newId, { recordTombstone: false });
+      throw error;
+    });
     await this.#library.storeEntity({ ...entityFromItem(userId, localId, trashed), status: 'deleted' });
     return true;
   }
@@ -105,19 +108,22 @@ export class ReceivedItems {
   }
 
   /** A canvas that was changed here while it was deleted elsewhere. Its id is dead, so the work goes on under another. */
-  async keepAsNewCanvas(localId: string): Promise<void> {
+  async keepAsNewCanvas(own: PreparedCandidate): Promise<void> {
     const { userId, records } = this.#library;
-    await this.#addAsNewCanvas(records.getCloudSyncCanvasSnapshot(userId, localId));
+    this.#library.assertUnchanged(own); // The deletion is put off then, and the next run would add another one.
+    await this.#addAsNewCanvas(records.getCloudSyncCanvasSnapshot(userId, own.localId));
   }
 
-  async #addAsNewCanvas(snapshot: CloudCanvasSnapshot | null | undefined): Promise<void> {
-    if (!snapshot) return;
+  /** Answers its id. */
+  async #addAsNewCanvas(snapshot: CloudCanvasSnapshot | null | undefined): Promise<string | undefined> {
+    if (!snapshot) return undefined;
     const { userId, records } = this.#library;
     const title = `${snapshot.project.title}（冲突副本）`;
     const { project, ...lists } = makeCanvasConflictCopy(snapshot, randomUUID(), userId, title);
     // Created now, it takes part in the sync by itself.
     const createdAt = new Date().toISOString();
     await records.upsertCloudCanvasSnapshot({ ...lists, project: { ...project, createdAt } });
+    return project.id;
   }
 
   /** The item's payload with the files that the record has here already, and with all others fetched. */

@@ -242,6 +242,8 @@ test.each(['deletion', 'change'])(
     await vi.waitUntil(() => new Date().toISOString() > deletedAt, { interval: 1 });
     await laptop.database.saveCanvasProject(laptop.userId, { ...createWorkflow([createNode('work')]), id });
     await (first === 'deletion' ? studio : laptop).service.syncNow();
+    vi.spyOn(studio.backendClient, 'trashCloudLibraryItem').mockRejectedValueOnce(new Error('offline'));
+    await studio.service.syncNow().catch(() => undefined);
     await settle(studio, laptop);
     for (const { database, userId } of [studio, laptop]) {
       const [kept, ...others] = database.listCanvasProjects(userId);
@@ -251,6 +253,26 @@ test.each(['deletion', 'change'])(
     }
   },
 );
+
+test('a canvas that is deleted elsewhere while the user works on it goes on as one new canvas', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const { database, userId } = laptop;
+  const { id } = await studio.database.saveCanvasProject(studio.userId, createWorkflow([]));
+  await settle(studio, laptop);
+  await database.saveCanvasProject(userId, { ...createWorkflow([createNode('work')]), id });
+  const put = laptop.backendClient.putCloudLibraryItem.bind(laptop.backendClient);
+  vi.spyOn(laptop.backendClient, 'putCloudLibraryItem').mockImplementationOnce(async (itemId, input) => {
+    await studio.database.deleteCanvasProject(studio.userId, id);
+    await studio.service.syncNow();
+    await database.saveCanvasProject(userId, { ...createWorkflow([createNode('work'), createNode('more')]), id });
+    return put(itemId, input);
+  });
+  await expect(laptop.service.syncNow()).rejects.toThrow('changed during the sync');
+  await settle(laptop, studio);
+  const [kept, ...others] = database.listCanvasProjects(userId);
+  expect(others).toEqual([]);
+  expect(database.getCanvasProject(userId, kept!.id)?.workflowNodes).toHaveLength(2);
+});
 
 test('a work that changes between two runs while it leaves the recycle bin arrives as it is', async () => {
   const [studio, laptop] = [await openComputer(), await openComputer()];
