@@ -129,7 +129,7 @@ export function createGalleryActions(
       store.set({ galleryItems });
       showToast('个人图库顺序已保存。');
     } catch (error) {
-      store.set({ galleryItems: former });
+      if (order === reorderings) store.set({ galleryItems: former });
       showToast(errorMessage(error, '保存图库顺序失败。'), 'warn');
     }
   }

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { GalleryItem } from '../../../shared/records/library.ts';
+import { createGate } from '../../doubles/createGate.ts';
 import { anna, createImage, openTestPage } from '../../doubles/openTestPage.ts';
 
 let close = (): void => {};
@@ -58,4 +59,21 @@ test('pictures that did reach the gallery show there although others failed', as
   await gallery.importImagesToGallery();
   expect(store.get().galleryItems.map(({ title }) => title)).toEqual(['a.png', 'c.png']);
   expect(store.get().toast).toMatchObject({ text: '磁盘已满', tone: 'warn' });
+});
+
+test('an order that can’t be kept takes back none that came after it', async () => {
+  const { opened, open } = createGate();
+  const { store, gallery } = await openGallery(['a', 'b', 'c'], {
+    reorderGalleryItems: async (ids) => {
+      if (ids[0] === 'c') return ids.map(createItem);
+      await opened;
+      throw new Error('磁盘已满');
+    },
+  });
+  const [a, b, c] = store.get().galleryItems as [GalleryItem, GalleryItem, GalleryItem];
+  const earlier = gallery.reorderGallery([b, a, c]);
+  await gallery.reorderGallery([c, b, a]);
+  open();
+  await earlier;
+  expect(store.get().galleryItems.map(({ id }) => id)).toEqual(['c', 'b', 'a']);
 });
