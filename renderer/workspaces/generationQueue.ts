@@ -1,5 +1,6 @@
 import type { GenerationJob } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
+import { createId } from '../app-shell/createId.ts';
 import { isActiveJob, jobStatusLabels } from './jobRecords.ts';
 import type { GenerationQueueStatus, ImageQueueItem, VideoQueueItem } from './queueRecords.ts';
 
@@ -148,10 +149,7 @@ export const uneditableNotice = '该队列项已开始运行或已被移除，�
 export const isReplaceable = (items: readonly AnyItem[], id: string): boolean =>
   items.some((item) => item.id === id && isNotRunning(item));
 
-export function createQueueItemId(kind: 'image' | 'video'): string {
-  const unique = globalThis.crypto?.randomUUID?.() ?? `${Date.now()}-${Math.random().toString(36).slice(2, 10)}`;
-  return `${kind}-queue-${unique}`;
-}
+export const createQueueItemId = (kind: 'image' | 'video'): string => `${kind}-queue-${createId()}`;
 
 export function findNextQueuedItem<Item extends AnyItem>(items: readonly Item[]): Item | null {
   return items.find(hasStatus('queued')) ?? null;

@@ -1,8 +1,8 @@
 import { clamp } from '../../shared/clamp.ts';
-import type { ImportedImage } from '../../shared/records/images.ts';
+import type { AiRatioAdaptationTask, ImportedImage } from '../../shared/records/images.ts';
 import type { ManagedVideoModel } from '../../shared/records/models.ts';
 import { firstFrameRatio } from '../../shared/videoModelCatalogue.ts';
-import type { AiRatioAdaptationTask } from '../../shared/records/images.ts';
+import { createId } from '../app-shell/createId.ts';
 import { maxGenerationOutputCount } from './generationModes.ts';
 import type { RatioAdaptationMode } from './queueRecords.ts';
 
@@ -56,10 +56,7 @@ export function snapVideoDuration(model: ManagedVideoModel | null | undefined, v
   return durations.reduce((best, next) => (Math.abs(next - target) < Math.abs(best - target) ? next : best));
 }
 
-export function createVideoRequestId(): string {
-  const unique = globalThis.crypto?.randomUUID?.() ?? `${Date.now()}-${Math.random().toString(36).slice(2, 10)}`;
-  return `video-ui-${unique}`;
-}
+export const createVideoRequestId = (): string => `video-ui-${createId()}`;
 
 export interface WorkflowStep {
   label: string;

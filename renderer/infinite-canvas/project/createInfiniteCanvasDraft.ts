@@ -6,7 +6,7 @@ import type { WorkflowSettings } from '../../../shared/records/workflow.ts';
 import type { SettingsPreferences } from '../../settings/SettingsPreferences.ts';
 import type { InfiniteCanvasWorkspaceProps } from '../InfiniteCanvasWorkspaceProps.ts';
 import { type OpenCanvasProject, originalViewport } from '../CanvasState.ts';
-import { createId } from '../createId.ts';
+import { createId } from '../../app-shell/createId.ts';
 import { createTemplateGraph } from './createTemplateGraph.ts';
 
 export const workflowSchemaVersion = 3;

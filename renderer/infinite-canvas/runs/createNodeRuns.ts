@@ -2,7 +2,7 @@ import type { WorkflowNode } from '../../../shared/records/workflow.ts';
 import { errorMessage } from '../../app-shell/errorMessage.ts';
 import type { LocalNodeGeneration } from '../CanvasContext.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
-import { createId } from '../createId.ts';
+import { createId } from '../../app-shell/createId.ts';
 import { isGenerationNodeKind, isModelNodeKind } from '../nodes/nodeKinds.ts';
 import type { NodeCancels } from './createNodeCancels.ts';
 import { createNodeRequests } from './createNodeRequests.ts';

@@ -7,7 +7,7 @@ import type { WorkflowNode } from '../../../shared/records/workflow.ts';
 import { errorMessage } from '../../app-shell/errorMessage.ts';
 import { centerNodeOnPoint } from '../arrangement/nodePlacement.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
-import { createId } from '../createId.ts';
+import { createId } from '../../app-shell/createId.ts';
 import { createInfiniteNode } from '../nodes/createInfiniteNode.ts';
 import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
 import type { RunnerQueue } from './createRunnerQueue.ts';

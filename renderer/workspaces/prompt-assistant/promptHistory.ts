@@ -1,3 +1,4 @@
+import { createId } from '../../app-shell/createId.ts';
 import type { PromptAssistantMode } from './promptTargets.ts';
 
 export interface PromptHistoryRecord {
@@ -59,7 +60,7 @@ export function loadPromptHistory(userId?: string): PromptHistoryRecord[] {
 
 /** Fails when the storage is full: the caller then has to save the answer another way. */
 export function addPromptHistoryRecord(record: Omit<PromptHistoryRecord, 'id'>): PromptHistoryRecord[] {
-  const records = [{ ...record, id: createRecordId() }, ...loadPromptHistory(record.userId)];
+  const records = [{ ...record, id: createId() }, ...loadPromptHistory(record.userId)];
   return storeRecords(records.slice(0, promptHistoryLimit), record.userId);
 }
 
@@ -73,8 +74,4 @@ export function removePromptHistoryRecord(id: string, userId?: string): PromptHi
 export function describePromptHistoryRequirements(record: PromptHistoryRecord): string {
   const typedText = (record.manualRequirements ?? record.extraRequirements ?? '').trim();
   return [...(record.selectedRequirements ?? []), typedText].filter(Boolean).join('；') || '无';
-}
-
-function createRecordId(): string {
-  return globalThis.crypto?.randomUUID?.() ?? `prompt-${Date.now()}-${Math.random().toString(16).slice(2)}`;
 }

@@ -1,4 +1,4 @@
-/** Names new nodes, edges and groups, drafts, and the paid requests of single nodes. */
+/** A name that nothing else has, for what the page makes: queue entries, nodes, paid requests. */
 export function createId(): string {
   // Browsers offer it only to pages from a secure origin.
   if (typeof globalThis.crypto?.randomUUID === 'function') return crypto.randomUUID();
