@@ -1,12 +1,10 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
-import { classNames } from '../ui/classNames.ts';
 import { prefersReducedMotion } from '../ui/prefersReducedMotion.ts';
 import styles from './ResultGrid.module.css';
 
 interface ResultGridProps {
   /** Changes exactly when other results are shown; only then they arrive anew. */
   signature: string;
-  className?: string;
   children: ReactNode;
 }
 
@@ -15,7 +13,7 @@ const gap = 35;
 /** Those further down are out of sight, and must not stay invisible until their turn. */
 const arrivingCards = 30;
 
-export function ResultGrid({ signature, className = styles.grid, children }: ResultGridProps) {
+export function ResultGrid({ signature, children }: ResultGridProps) {
   const gridRef = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const cards = [...(gridRef.current?.querySelectorAll<HTMLElement>('[data-result-enter]') ?? [])];
@@ -34,7 +32,7 @@ export function ResultGrid({ signature, className = styles.grid, children }: Res
     // oxlint-disable-next-line react/exhaustive-effect-dependencies -- the signature says when other cards are there
   }, [signature]);
   return (
-    <div ref={gridRef} className={classNames(className)}>
+    <div ref={gridRef} className={styles.grid}>
       {children}
     </div>
   );

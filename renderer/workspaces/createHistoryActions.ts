@@ -1,4 +1,9 @@
-import type { GenerationJob, ImageGenerationJob, ImageGenerationResult } from '../../shared/records/generation.ts';
+import type {
+  GenerationJob,
+  ImageGenerationJob,
+  ImageGenerationResult,
+  VideoGenerationJob,
+} from '../../shared/records/generation.ts';
 import type { Notices } from '../app-shell/createNotices.ts';
 import type { StatusRefresh } from '../app-shell/createStatusRefresh.ts';
 import { errorMessage } from '../app-shell/errorMessage.ts';
@@ -7,7 +12,7 @@ import { uiTexts } from '../app-shell/uiTexts.ts';
 import { listVideoPreviews, toImagePreview, toVideoPreview } from './createPreviewRecords.ts';
 import type { ResultDeletion } from './createResultDeletion.ts';
 import { listVisibleVideos } from './deriveVideoWorkspace.ts';
-import { isActiveJob, isImageJob, isStoppingJob, isVideoJob } from './jobRecords.ts';
+import { isActiveJob, isStoppingJob, isVideoJob } from './jobRecords.ts';
 
 /** A picture with the job that made it. */
 export interface JobImage {
@@ -117,9 +122,9 @@ export function createHistoryActions(
     store.set({ imagePreview: { record: toImagePreview(result, job), records } });
   }
 
-  function previewJobVideo(job: GenerationJob): void {
-    const [video] = isImageJob(job) ? [] : job.results;
-    if (isImageJob(job) || !video) {
+  function previewJobVideo(job: VideoGenerationJob): void {
+    const [video] = job.results;
+    if (!video) {
       showToast(job.errors[0]?.message ?? '该历史作品没有可预览的视频。', 'warn');
       return;
     }

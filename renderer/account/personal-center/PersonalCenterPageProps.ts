@@ -4,6 +4,7 @@ import type {
   ImageGenerationResult,
   TrashedGenerationJob,
   TrashedJobResult,
+  VideoGenerationJob,
 } from '../../../shared/records/generation.ts';
 import type {
   UsageAnalytics,
@@ -42,7 +43,7 @@ export interface PersonalCenterPageProps {
   onTrashImage: (job: ImageGenerationJob, result: ImageGenerationResult) => void;
   /** `sequence` is what the preview browses through. */
   onSelectImage: (job: ImageGenerationJob, result: ImageGenerationResult, sequence: JobImage[]) => void;
-  onSelectVideo: (job: GenerationJob) => void;
+  onSelectVideo: (job: VideoGenerationJob) => void;
   onRegenerateImage: (job: ImageGenerationJob) => void;
   onAddImageToGallery: (job: ImageGenerationJob, result: ImageGenerationResult) => void;
   onAddToGallery: (job: GenerationJob) => void;
