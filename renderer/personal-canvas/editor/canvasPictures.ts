@@ -1,17 +1,17 @@
 import { createRaster, type RasterImage } from '../engine/RasterImage.ts';
-import { loadCanvasImageElement } from '../project/loadCanvasImageElement.ts';
+import { loadCanvasBitmap } from '../project/loadCanvasImageElement.ts';
 import type { PersonalCanvasExportFormat } from './editorProps.ts';
 
 type PictureFormat = Exclude<PersonalCanvasExportFormat, 'psd'>;
 
 /** Reads a picture with all its pixels. */
 export async function decodeImageToRaster(imagePath: string): Promise<RasterImage> {
-  const image = await loadCanvasImageElement(imagePath, '无法读取图片，请确认文件仍然存在。');
-  const { naturalWidth: width, naturalHeight: height } = image;
-  if (!width || !height) throw new Error('图片尺寸无效。');
+  const picture = await loadCanvasBitmap(imagePath, '无法读取图片，请确认文件仍然存在。');
+  const { width, height } = picture;
   const context = openPixelContext(width, height);
   if (!context) throw new Error('当前环境无法读取图片像素。');
-  context.drawImage(image, 0, 0);
+  context.drawImage(picture, 0, 0);
+  picture.close();
   return createRaster(width, height, context.getImageData(0, 0, width, height).data);
 }
 

@@ -1,4 +1,4 @@
-import { loadCanvasImageElement } from './loadCanvasImageElement.ts';
+import { loadCanvasBitmap } from './loadCanvasImageElement.ts';
 
 export async function encodeHistoryPatchPng(
   pixels: Uint8ClampedArray,
@@ -6,7 +6,8 @@ export async function encodeHistoryPatchPng(
   height: number,
 ): Promise<Uint8Array> {
   const canvas = new OffscreenCanvas(width, height);
-  const context = canvas.getContext('2d');
+  // One on the graphics card can lose its picture before it is encoded.
+  const context = canvas.getContext('2d', { willReadFrequently: true });
   if (!context) throw new Error('无法编码撤销历史补丁。');
   context.putImageData(new ImageData(new Uint8ClampedArray(pixels), width, height), 0, 0);
   try {
@@ -18,10 +19,11 @@ export async function encodeHistoryPatchPng(
 }
 
 export async function decodeHistoryPatchPng(path: string, width: number, height: number): Promise<Uint8ClampedArray> {
-  const image = await loadCanvasImageElement(path);
-  if (image.naturalWidth !== width || image.naturalHeight !== height) throw new Error('撤销历史补丁尺寸不匹配。');
+  const picture = await loadCanvasBitmap(path);
+  if (picture.width !== width || picture.height !== height) throw new Error('撤销历史补丁尺寸不匹配。');
   const context = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true });
   if (!context) throw new Error('无法读取撤销历史补丁。');
-  context.drawImage(image, 0, 0);
+  context.drawImage(picture, 0, 0);
+  picture.close();
   return context.getImageData(0, 0, width, height).data;
 }

@@ -1,10 +1,11 @@
+const unreadablePicture = '无法读取图片文件，请确认文件仍然存在。';
+
 /** Reads a picture of the app's own folder and decodes it beside the page's work. */
 export async function loadCanvasImageElement(
   filePath: string,
-  failureMessage = '无法读取图片文件，请确认文件仍然存在。',
+  failureMessage = unreadablePicture,
 ): Promise<HTMLImageElement> {
-  const { bytes, mimeType } = await window.lensmora.readLocalImageForCanvas(filePath);
-  const address = URL.createObjectURL(new Blob([bytes as BlobPart], { type: mimeType }));
+  const address = URL.createObjectURL(await readPicture(filePath));
   const image = new Image();
   image.decoding = 'async';
   image.src = address;
@@ -16,4 +17,17 @@ export async function loadCanvasImageElement(
   } finally {
     URL.revokeObjectURL(address);
   }
+}
+
+/** For reading the pixels: an element would be decoded once more for that, and hold up the page. */
+export async function loadCanvasBitmap(filePath: string, failureMessage = unreadablePicture): Promise<ImageBitmap> {
+  const picture = await readPicture(filePath);
+  return createImageBitmap(picture).catch(() => {
+    throw new Error(failureMessage);
+  });
+}
+
+async function readPicture(filePath: string): Promise<Blob> {
+  const { bytes, mimeType } = await window.lensmora.readLocalImageForCanvas(filePath);
+  return new Blob([bytes as BlobPart], { type: mimeType });
 }

@@ -1,6 +1,6 @@
 import type { RasterLayer } from '../engine/PersonalCanvasDocument.ts';
 import type { RasterImage } from '../engine/RasterImage.ts';
-import { loadCanvasImageElement } from './loadCanvasImageElement.ts';
+import { loadCanvasBitmap } from './loadCanvasImageElement.ts';
 
 /** The stored pixels of a raster layer, reduced to the size in which the editor draws; null when none are stored. */
 export async function loadLayerRasterAtProxy(
@@ -18,12 +18,12 @@ export async function loadLayerRasterAtProxy(
   // Where two tiles share a pixel, their parts of it add up; drawn over each other they would leave a seam.
   context.globalCompositeOperation = 'lighter';
   for (const { x, y, width, height, imagePath: tilePath } of tiles) {
-    const tile = await loadCanvasImageElement(tilePath);
+    const tile = await loadCanvasBitmap(tilePath);
     context.drawImage(tile, x * scaleX, y * scaleY, width * scaleX, height * scaleY);
   }
   if (imagePath && role !== 'original') {
     context.globalCompositeOperation = 'destination-over';
-    context.drawImage(await loadCanvasImageElement(imagePath), 0, 0, proxyWidth, proxyHeight);
+    context.drawImage(await loadCanvasBitmap(imagePath), 0, 0, proxyWidth, proxyHeight);
   }
   const { data } = context.getImageData(0, 0, proxyWidth, proxyHeight);
   return { width: proxyWidth, height: proxyHeight, data };
