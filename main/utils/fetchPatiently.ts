@@ -15,6 +15,10 @@ export type HttpFetch = (url: string, init?: HttpRequestInit) => Promise<Respons
 /** In milliseconds. */
 const silenceLimit = 60_000;
 const connectLimit = 10_000;
+/** So much of a body may have left the app and still wait in the buffers of the system, in bytes. */
+const bufferSize = 8 * 1024 * 1024;
+/** In bytes a millisecond. */
+const slowestLine = 50;
 
 /**
  * `fetch` for slow lines. The built-in one gives up after five minutes even while an upload is moving; this one only
@@ -42,7 +46,8 @@ export function createPatientFetch(usualSilenceLimitMs: number): HttpFetch {
       outgoing.on('error', fail);
       outgoing.on('timeout', () => outgoing.destroy(new Error('The connection timed out.')));
       outgoing.on('socket', (socket) => {
-        const allowSilence = (): void => void socket.setTimeout(silenceLimitMs);
+        const unseenTime = Math.min(content.size, bufferSize) / slowestLine;
+        const allowSilence = (): void => void socket.setTimeout(silenceLimitMs + unseenTime);
         if (socket.connecting) socket.once('connect', allowSilence);
         else allowSilence();
       });
