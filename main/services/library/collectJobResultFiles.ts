@@ -1,5 +1,5 @@
-import { resolve } from 'node:path';
 import type { GenerationJob } from '../../../shared/records/generation.ts';
+import { resolveComparablePath } from '../../utils/resolveComparablePath.ts';
 
 export interface JobResultFile {
   filePath: string;
@@ -14,7 +14,7 @@ export function collectJobResultFiles(job: GenerationJob): JobResultFile[] {
       : [...job.results, ...(job.trashedResults ?? []).map(({ result }) => result)].map(({ imagePath }) => imagePath);
   const files = new Map<string, JobResultFile>();
   for (const filePath of paths) {
-    const file = process.platform === 'win32' ? resolve(filePath).toLowerCase() : resolve(filePath);
+    const file = resolveComparablePath(filePath);
     if (!files.has(file)) files.set(file, { filePath, mediaType: job.mediaType });
   }
   return [...files.values()];

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { clamp } from '../../../shared/clamp.ts';
 import type {
   CanvasManualOverride,
   CanvasManualRevisionResult,
@@ -14,9 +15,8 @@ import { withoutAbsentFields } from './columnValues.ts';
 import { createCanvasProjects } from './createCanvasProjects.ts';
 import { createCanvasVersions } from './createCanvasVersions.ts';
 import { createCanvasWorkflowRecords } from './createCanvasWorkflowRecords.ts';
-import { createGalleryRecords, toGalleryRow } from './createGalleryRecords.ts';
+import { createGalleryRecords } from './createGalleryRecords.ts';
 import type { LibraryStore } from './LibraryStore.ts';
-import { insertRow } from './rowWrites.ts';
 import { type CanvasRepairTarget, resolveCanvasRepairTarget } from './resolveCanvasRepairTarget.ts';
 
 const gapToSource = 48;
@@ -26,28 +26,14 @@ export function createCanvasRepairs(store: LibraryStore) {
   const { getCanvasProject } = createCanvasProjects(store);
   const versions = createCanvasVersions(store);
   const { listCanvasRunSteps } = createCanvasWorkflowRecords(store);
-  const { getGalleryItemByPath, listGalleryItems } = createGalleryRecords(store);
+  const { insertGalleryItem } = createGalleryRecords(store);
 
   /** Answers the item that is there when the picture is pinned already. The caller writes the file. */
   function insertRepairGalleryItem(userId: string, request: CanvasRepairCommitRequest): GalleryItem {
-    const { resultPath, source } = request;
-    const existing = getGalleryItemByPath(userId, resultPath);
-    if (existing) return existing;
-    const item = withoutAbsentFields<GalleryItem>({
-      id: randomUUID(),
-      userId,
-      imagePath: resultPath,
-      mediaType: 'image',
-      title: request.title?.trim() || `${source.title || '图片'} · 修复`,
-      providerId: source.providerId,
-      modelId: source.modelId,
-      jobId: source.jobId,
-      presetId: source.presetId,
-      sortOrder: (listGalleryItems(userId).at(-1)?.sortOrder ?? -1) + 1,
-      createdAt: new Date().toISOString(),
-    });
-    insertRow(store, 'personal_gallery', toGalleryRow(item));
-    return item;
+    const { providerId, modelId, jobId, presetId, title: sourceTitle } = request.source;
+    const title = request.title?.trim() || `${sourceTitle || '图片'} · 修复`;
+    const imagePath = request.resultPath;
+    return insertGalleryItem(userId, { imagePath, title, providerId, modelId, jobId, presetId });
   }
 
   function storeRepairVersion(userId: string, project: CanvasProject, { mode }: CanvasRepairCommitRequest): void {
@@ -208,8 +194,8 @@ function createRepairNode(from: WorkflowNode, { title, resultPath, source }: Can
     title: title?.trim() || `${from.title} · 修复`,
     x: from.x + from.width + gapToSource,
     y: from.y,
-    width: Math.min(420, Math.max(260, from.width)),
-    height: Math.min(320, Math.max(190, from.height)),
+    width: clamp(from.width, 260, 420),
+    height: clamp(from.height, 190, 320),
     status: 'done',
     resultPath,
     resultPaths: [resultPath],

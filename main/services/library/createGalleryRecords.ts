@@ -21,6 +21,28 @@ export function createGalleryRecords(store: LibraryStore) {
     return row ? mapGalleryRow(row) : null;
   }
 
+  /** Answers the item that is there when the path is pinned already. The caller writes the file. */
+  function insertGalleryItem(userId: string, request: GalleryItemRequest): GalleryItem {
+    const { imagePath, mediaType = 'image', title, providerId, modelId, jobId, presetId } = request;
+    const existing = getGalleryItemByPath(userId, imagePath);
+    if (existing) return existing;
+    const item = withoutAbsentFields<GalleryItem>({
+      id: randomUUID(),
+      userId,
+      imagePath,
+      mediaType,
+      title: title.trim() || basename(imagePath),
+      providerId,
+      modelId,
+      jobId,
+      presetId,
+      sortOrder: (listGalleryItems(userId).at(-1)?.sortOrder ?? -1) + 1,
+      createdAt: new Date().toISOString(),
+    });
+    insertRow(store, 'personal_gallery', toGalleryRow(item));
+    return item;
+  }
+
   function storeOrder(items: GalleryItem[]): void {
     for (const [position, { id, sortOrder }] of items.entries()) {
       if (sortOrder !== position) store.run('UPDATE personal_gallery SET sort_order = ? WHERE id = ?', [position, id]);
@@ -33,30 +55,15 @@ export function createGalleryRecords(store: LibraryStore) {
   return {
     listGalleryItems,
     getGalleryItemByPath,
+    insertGalleryItem,
     compactGalleryOrder,
 
-    /** Answers the item that is there when the path is pinned already. */
     async addGalleryItem(userId: string, request: GalleryItemRequest): Promise<GalleryItem> {
       const imagePath = request.imagePath.trim();
       if (!imagePath) throw new Error('图片路径不能为空。');
-      const existing = getGalleryItemByPath(userId, imagePath);
-      if (existing) return existing;
-      const item: GalleryItem = {
-        id: randomUUID(),
-        userId,
-        imagePath,
-        mediaType: request.mediaType ?? 'image',
-        title: request.title.trim() || basename(imagePath),
-        providerId: request.providerId,
-        modelId: request.modelId,
-        jobId: request.jobId,
-        presetId: request.presetId,
-        sortOrder: (listGalleryItems(userId).at(-1)?.sortOrder ?? -1) + 1,
-        createdAt: new Date().toISOString(),
-      };
-      insertRow(store, 'personal_gallery', toGalleryRow(item));
+      const item = insertGalleryItem(userId, { ...request, imagePath });
       await store.persist();
-      return withoutAbsentFields(item);
+      return item;
     },
 
     async removeGalleryItem(userId: string, itemId: string): Promise<void> {
