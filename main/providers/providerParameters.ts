@@ -1,3 +1,4 @@
+import { clamp } from '../../shared/clamp.ts';
 import { getOwnValue } from '../../shared/getOwnValue.ts';
 
 // The words in which each provider wants sizes, counts and lengths.
@@ -28,9 +29,9 @@ export function videoAspectRatioToAliyunSize(ratio: string, resolution: string):
 }
 
 export function normalizeImageCount(count: unknown): number {
-  return Math.min(4, Math.max(1, Math.trunc(Number(count)) || 1));
+  return clamp(Math.trunc(Number(count)) || 1, 1, 4);
 }
 
 export function normalizeVideoDuration(seconds: unknown): number {
-  return Math.min(15, Math.max(1, Math.ceil(Number(seconds)) || 5));
+  return clamp(Math.ceil(Number(seconds)) || 5, 1, 15);
 }

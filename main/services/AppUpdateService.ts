@@ -1,3 +1,4 @@
+import { clamp } from '../../shared/clamp.ts';
 import type { AppUpdateStatus } from '../../shared/records/app.ts';
 import { systemClock } from '../utils/systemClock.ts';
 
@@ -180,7 +181,7 @@ export class AppUpdateService {
   }
 
   #showProgress({ percent, transferred, total, bytesPerSecond }: UpdateProgress): void {
-    const share = Math.min(100, Math.max(0, Number(percent) || 0));
+    const share = clamp(Number(percent) || 0, 0, 100);
     this.updateStatus({
       phase: 'downloading',
       percent: share,

@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import { crc32 } from 'node:zlib';
+import { clamp } from '../../../shared/clamp.ts';
 
 export interface StoredZipEntry {
   sourcePath: string;
@@ -84,7 +85,7 @@ export function normalizeArchiveName(archiveName: string): string {
 }
 
 export function toDosDateTime(moment: Date): { time: number; date: number } {
-  const year = Math.min(Math.max(moment.getFullYear(), 1980), 2107);
+  const year = clamp(moment.getFullYear(), 1980, 2107);
   return {
     time: moment.getHours() * 2048 + moment.getMinutes() * 32 + Math.floor(moment.getSeconds() / 2),
     date: (year - 1980) * 512 + (moment.getMonth() + 1) * 32 + moment.getDate(),

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { normalize } from 'node:path';
+import { clamp } from '../../../shared/clamp.ts';
 import { isManagedDomesticImageModel } from '../../../shared/domesticImageModels.ts';
 import type { ProductShotRequest } from '../../../shared/records/generation.ts';
 
@@ -20,7 +21,7 @@ export function countOrderedImages(request: ProductShotRequest): number {
 }
 
 const clampCount = (value: unknown, min: number): number =>
-  Math.min(MAX_SERIES_OUTPUT_COUNT, Math.max(min, Math.trunc(Number(value)) || 1));
+  clamp(Math.trunc(Number(value)) || 1, min, MAX_SERIES_OUTPUT_COUNT);
 
 /** The request as the job keeps it. */
 export function normalizeRequest(request: ProductShotRequest): ProductShotRequest {

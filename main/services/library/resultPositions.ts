@@ -1,3 +1,4 @@
+import { clamp } from '../../../shared/clamp.ts';
 import type { TrashedJobResult } from '../../../shared/records/generation.ts';
 
 type Position = Pick<TrashedJobResult, 'originalIndex'>;
@@ -17,5 +18,5 @@ export function activeIndexForRestore(
   activeCount: number,
 ): number {
   const trashedBefore = remainingTrashed.filter((entry) => entry.originalIndex < originalIndex).length;
-  return Math.min(Math.max(originalIndex - trashedBefore, 0), activeCount);
+  return clamp(originalIndex - trashedBefore, 0, activeCount);
 }

@@ -1,4 +1,5 @@
 import { parse } from 'node:path';
+import { clamp } from '../../../shared/clamp.ts';
 import { isInfiniteCanvasGenerationNode } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { listRunDependencies, type RunDependency } from '../../../shared/infiniteCanvas/listRunDependencies.ts';
 import { validateInfiniteCanvasGraph } from '../../../shared/infiniteCanvas/validateInfiniteCanvasGraph.ts';
@@ -121,5 +122,5 @@ const isFailedStep = ({ status }: CanvasRunStep): boolean => ['failed', 'blocked
 
 function toParallelNodes(value: unknown = mostParallelNodes): number {
   const count = Math.floor(Number(value));
-  return Number.isFinite(count) ? Math.min(mostParallelNodes, Math.max(1, count)) : mostParallelNodes;
+  return Number.isFinite(count) ? clamp(count, 1, mostParallelNodes) : mostParallelNodes;
 }
