@@ -1,6 +1,6 @@
-import { setTimeout as delay } from 'node:timers/promises';
 import { ipcChannels } from '../shared/ipcChannels.ts';
 import type { IpcEventChannel, IpcEvents } from '../shared/ipcContract.ts';
+import { withTimeLimit } from '../shared/withTimeLimit.ts';
 import { recoverCloudJobsBeforeCanvas } from './recoverCloudJobsBeforeCanvas.ts';
 import type { AccountService } from './services/AccountService.ts';
 import type { AiRatioAdaptationService } from './services/AiRatioAdaptationService.ts';
@@ -99,7 +99,8 @@ export class CloudWork {
   async #prepareForShutdown(): Promise<void> {
     const session = this.#dependencies.accountService.getSession();
     if (session) this.suspendUserCloudWork(session.userId);
-    await Promise.race([this.#syncLibrary(), delay(lastSyncLimit, undefined, { ref: false })]);
+    const late = new Error('The last sync took too long.');
+    await withTimeLimit(lastSyncLimit, late, () => this.#syncLibrary()).catch(() => undefined);
     await this.#dependencies.backendClient.markOffline().catch(() => undefined);
   }
 }

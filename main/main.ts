@@ -1,6 +1,5 @@
 import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
 import packageFile from '../package.json' with { type: 'json' };
 import { DesktopShell } from '../platform/index.ts';
 import { type Application, bootstrap } from './bootstrap.ts';
@@ -8,6 +7,7 @@ import { registerLocalMediaProtocol } from './createLocalMediaResponse.ts';
 import { getDevelopmentRendererUrl, pageHost } from './navigationPolicy.ts';
 import { alipayCheckoutDomains } from './services/alipayCheckoutUrl.ts';
 import { getUserDataFolder } from './userDataFolder.ts';
+import { delay } from './utils/delay.ts';
 import { getErrorMessage } from './utils/getErrorMessage.ts';
 
 const { env } = process;
@@ -78,8 +78,9 @@ try {
 } catch (error) {
   console.error(error);
   process.exitCode = 1;
-  const message = { kind: 'error', title: 'Tovira', message: 'Tovira无法启动', buttons: ['退出'] } as const;
-  const question = { ...message, buttons: [...message.buttons], detail: getErrorMessage(error) };
-  await shell.showMessageBox(null, question).catch(() => undefined);
+  const detail = getErrorMessage(error);
+  await shell
+    .showMessageBox(null, { kind: 'error', title: 'Tovira', message: 'Tovira无法启动', detail, buttons: ['退出'] })
+    .catch(() => undefined);
   await shell.quit();
 }

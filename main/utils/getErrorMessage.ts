@@ -1,4 +1,6 @@
+const silent: readonly unknown[] = [undefined, null, ''];
+
 export function getErrorMessage(error: unknown): string {
   if (error instanceof Error) return error.message;
-  return [error].join('') || '未知错误'; // A missing value joins as the empty text.
+  return silent.includes(error) ? '未知错误' : String(error);
 }
