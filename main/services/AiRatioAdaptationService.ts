@@ -116,7 +116,7 @@ export class AiRatioAdaptationService {
         isSameModelOption(task.model, model),
     );
     const terms = { sourceImagePath, model, estimatedPoints, pricingVersion };
-    const task = waiting ?? createOutpaintTask(owner, terms, this.#timestamp());
+    const task = waiting ? Object.assign(waiting, terms) : createOutpaintTask(owner, terms, this.#timestamp());
     tasks.set(task.id, task);
     await this.#save(task);
     this.#startRun(task);

@@ -36,6 +36,7 @@ export class ProjectAssets {
     const contentHash = createHash('sha256').update(bytes).digest('hex');
     const name = `${contentHash}.${formatOfMimeType(mimeType)}`;
     const imagePath = join(this.#folderOf(projectId), 'assets', name);
+    // Before looking: a clean-up must not remove the file between this and its use.
     this.#uses.set(resolveComparablePath(imagePath), this.#now());
     if (!(await fileExists(imagePath))) {
       this.#uses.delete(resolveComparablePath(imagePath));
