@@ -1,8 +1,8 @@
-import type { ReactNode } from 'react';
 import { formatCredits } from '../../../shared/creditPricing.ts';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
 import { isVideoJob } from '../../workspaces/jobRecords.ts';
 import { AvailablePointsValue } from '../AvailablePointsValue.tsx';
+import { Figure } from '../Figure.tsx';
 import { WalletRefundNotice } from '../WalletRefundNotice.tsx';
 import styles from './AccountFigures.module.css';
 import type { PersonalCenterPageProps } from './PersonalCenterPageProps.ts';
@@ -58,16 +58,5 @@ export function AccountFigures({ wallet, transactions, jobs, trashedJobs, onShow
         </small>
       </div>
     </section>
-  );
-}
-
-/** The unit stands small beside its number. */
-function Figure({ text }: { text: string }): ReactNode {
-  const [figure, unit] = text.split(/(?=积分)/);
-  return (
-    <strong>
-      {figure}
-      {unit && <span className={styles.unit}>{unit}</span>}
-    </strong>
   );
 }
