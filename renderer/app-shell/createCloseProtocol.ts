@@ -13,7 +13,7 @@ export function listDirtyCanvasLabels({ canvasDirty }: Pick<AppState, 'canvasDir
 }
 
 /** Names what closing the window would interrupt. */
-export function listUnsavedWork(state: AppState): string[] {
+function listUnsavedWork(state: AppState): string[] {
   const labels: [boolean, string][] = [
     [state.importedImages.length > 0 || state.imagePrompt.trim() !== '', '图片生成工作区'],
     [state.firstFrames.length > 0 || state.videoPrompt.trim() !== '', '视频生成工作区'],

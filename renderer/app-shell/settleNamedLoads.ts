@@ -1,6 +1,6 @@
-export type LoadOutcome = 'fulfilled' | 'rejected' | 'stale';
+type LoadOutcome = 'fulfilled' | 'rejected' | 'stale';
 
-export interface NamedLoadOptions<Name extends string> {
+interface NamedLoadOptions<Name extends string> {
   isCurrent(): boolean;
   onRejected(name: Name, error: unknown): Promise<void> | void;
   onSettled(name: Name, outcome: 'fulfilled' | 'rejected'): void;

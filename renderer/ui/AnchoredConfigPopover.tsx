@@ -27,8 +27,8 @@ export const configPopoverSizes = {
 };
 
 /** Marks the page that a popover must stay inside, and the element in it that takes the popovers. */
-export const popoverPageSelector = '[data-popover-page]';
-export const popoverHostSelector = '[data-popover-host]';
+const popoverPageSelector = '[data-popover-page]';
+const popoverHostSelector = '[data-popover-host]';
 
 interface AnchoredConfigPopoverProps {
   /** The button that opens the popover and by which it stands. */

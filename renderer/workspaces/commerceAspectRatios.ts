@@ -1,4 +1,4 @@
-export interface CommerceAspectRatio {
+interface CommerceAspectRatio {
   ratio: string;
   title: string;
   usage: string;

@@ -57,7 +57,7 @@ export function findImageModelFacts(
   };
 }
 
-export interface QualityOption {
+interface QualityOption {
   value: string;
   label: string;
 }
@@ -86,7 +86,7 @@ export interface ImageWorkspaceFacts extends ImageModelFacts {
   ratio: RatioFacts;
 }
 
-export interface RatioFacts {
+interface RatioFacts {
   sourceMatches: boolean;
   /** The picture's copy in the wanted ratio, made by the chosen way. */
   adaptation: ImportedImage | undefined;
@@ -102,7 +102,7 @@ export const findActiveImage = ({ importedImages, activeImagePath }: AppState): 
   importedImages.find(({ sourceImagePath }) => sourceImagePath === activeImagePath) ?? importedImages[0];
 
 /** The size preset that will be sent: the chosen one when the model lists it. */
-export function resolveSizePresetId({ domesticModel }: ImageModelFacts, chosen: string): string | undefined {
+function resolveSizePresetId({ domesticModel }: ImageModelFacts, chosen: string): string | undefined {
   if (!domesticModel) return undefined;
   const isListed = domesticModel.sizePresets.some(({ id }) => id === chosen);
   return isListed ? chosen : domesticModel.defaultParams.sizePresetId;

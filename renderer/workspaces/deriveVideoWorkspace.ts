@@ -8,7 +8,7 @@ import { uiTexts } from '../app-shell/uiTexts.ts';
 import { videoModelDisplayName } from './displayNames.ts';
 import { resolveVideoAspectRatio, serverManagedVideoModels, snapVideoDuration } from './workspaceValues.ts';
 
-export interface VideoWorkspaceFacts {
+interface VideoWorkspaceFacts {
   modelOptions: ManagedVideoModel[];
   model: ManagedVideoModel | undefined;
   modelName: string;

@@ -10,7 +10,7 @@ import {
 } from './generationModes.ts';
 import { serverManagedVideoModels, snapVideoDuration } from './workspaceValues.ts';
 
-export interface WorkspaceFit {
+interface WorkspaceFit {
   /** What has to change, so that the chosen models can do what is set up. */
   change: Partial<AppState>;
   warnings: string[];

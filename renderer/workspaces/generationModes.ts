@@ -10,7 +10,7 @@ export interface GenerationCapabilityInfo {
 }
 
 /** What the user has put in. */
-export interface CapabilityInputs {
+interface CapabilityInputs {
   hasProductImage: boolean;
   referenceImageCount: number;
 }

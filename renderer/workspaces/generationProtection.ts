@@ -18,7 +18,7 @@ export interface GenerationProtectionState {
   };
 }
 
-export interface ReminderEvaluation {
+interface ReminderEvaluation {
   state: GenerationProtectionState;
   shouldNotify: boolean;
 }

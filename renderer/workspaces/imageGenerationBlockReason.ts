@@ -1,6 +1,6 @@
 import type { CapabilityInputValidation } from './generationModes.ts';
 
-export type ImageGenerationBlockCode =
+type ImageGenerationBlockCode =
   | 'generation_busy'
   | 'input_invalid'
   | 'provider_unavailable'

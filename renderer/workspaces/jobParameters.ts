@@ -10,7 +10,7 @@ import { presetName, qualityLabel } from './displayNames.ts';
 import { isImageJob, visiblePromptText } from './jobRecords.ts';
 
 /** What is known of a job whose record was put together again from incomplete data. */
-export interface BrowserRecoveredMetadata {
+interface BrowserRecoveredMetadata {
   knownRequestFields?: string[];
   originalPromptAvailable?: boolean;
   warning?: string;

@@ -1,7 +1,7 @@
 import type { PromptServiceConfig, PromptServiceModel } from '../../shared/records/prompt.ts';
 import { keep } from '../app-shell/pageStorage.ts';
 
-export type PromptProvider = 'aliyun' | 'volcano';
+type PromptProvider = 'aliyun' | 'volcano';
 
 /** A text model of the prompt service that the page can offer. */
 export interface PromptModel extends PromptServiceModel {

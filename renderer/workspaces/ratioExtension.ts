@@ -6,12 +6,12 @@ import type { ImageDimensions } from '../../shared/records/images.ts';
 export const ratioExtensionMaxPixels = 32_000_000;
 export const ratioExtensionMaxEdge = 8192;
 
-export interface RatioExtensionSize extends ImageDimensions {
+interface RatioExtensionSize extends ImageDimensions {
   /** How the product picture is drawn; never enlarged. */
   foregroundScale: number;
 }
 
-export interface RatioExtensionRequest {
+interface RatioExtensionRequest {
   /** An address whose pixels the page may read. */
   sourceUrl: string;
   sourceDimensions: ImageDimensions;

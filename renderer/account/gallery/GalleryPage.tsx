@@ -20,7 +20,7 @@ const views = [
   { id: 'works', label: '图库作品', icon: Images },
 ] as const;
 
-export interface GalleryPageProps extends GalleryWorksProps, InfiniteCanvasViewProps {
+interface GalleryPageProps extends GalleryWorksProps, InfiniteCanvasViewProps {
   viewMode: GalleryViewMode;
   onViewModeChange: (mode: GalleryViewMode) => void;
   activePersonalCanvasProjectId: string | null;

@@ -3,7 +3,7 @@ import { clamp } from '../../../shared/clamp.ts';
 // How the robot's head turns: by pure steps over the frames of its sprite sheet. Frames 0 to 74 form a ring on which
 // the head looks around; from the front it gets there only over "up".
 
-export type MascotDirection =
+type MascotDirection =
   | 'center'
   | 'right'
   | 'down_right'

@@ -7,7 +7,7 @@ import { useModal } from '../../ui/useModal.ts';
 import styles from './PreviewFrame.module.css';
 
 /** The way through the list that the shown work belongs to. */
-export interface PreviewNavigation {
+interface PreviewNavigation {
   label: string;
   /** What one step is called, such as "张图片". */
   unit: string;
