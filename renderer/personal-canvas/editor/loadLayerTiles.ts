@@ -1,16 +1,18 @@
+import { mapWithLimit, requireAll } from '../../../shared/mapWithLimit.ts';
 import { defaultTileSize, listGridTiles } from '../engine/listGridTiles.ts';
-import type { RasterLayer } from '../engine/PersonalCanvasDocument.ts';
+import type { RasterLayer, StoredLayerTile } from '../engine/PersonalCanvasDocument.ts';
 import type { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
 import { readRasterRegion, wholeRect } from '../engine/rasterRegions.ts';
+import { tilesAtOnce } from '../project/loadLayerRasterAtProxy.ts';
 import { decodeImageToRaster } from './canvasPictures.ts';
 
 /** Gives the engine the stored full-size pixels of a layer. */
 export async function loadLayerTiles(engine: PersonalCanvasRasterEngine, layer: RasterLayer): Promise<void> {
   engine.clearFullResolutionTiles(layer.id);
   if (layer.tiles?.length) {
-    for (const tile of layer.tiles) {
+    const load = async (tile: StoredLayerTile): Promise<void> =>
       engine.setFullResolutionTile(layer.id, tile, await decodeImageToRaster(tile.imagePath));
-    }
+    requireAll(await mapWithLimit(layer.tiles, tilesAtOnce, load));
   } else if (layer.imagePath && layer.role !== 'original') {
     const raster = await decodeImageToRaster(layer.imagePath);
     const { width, height } = engine.fullResolution;

@@ -1,6 +1,10 @@
-import type { RasterLayer } from '../engine/PersonalCanvasDocument.ts';
+import { mapWithLimit, requireAll } from '../../../shared/mapWithLimit.ts';
+import type { RasterLayer, StoredLayerTile } from '../engine/PersonalCanvasDocument.ts';
 import type { RasterImage } from '../engine/RasterImage.ts';
 import { loadCanvasBitmap } from './loadCanvasImageElement.ts';
+
+/** How many tiles of a layer are read side by side. */
+export const tilesAtOnce = 4;
 
 /** The stored pixels of a raster layer, reduced to the size in which the editor draws; null when none are stored. */
 export async function loadLayerRasterAtProxy(
@@ -17,10 +21,12 @@ export async function loadLayerRasterAtProxy(
   const scaleY = proxyHeight / Math.max(1, documentHeight);
   // Where two tiles share a pixel, their parts of it add up; drawn over each other they would leave a seam.
   context.globalCompositeOperation = 'lighter';
-  for (const { x, y, width, height, imagePath: tilePath } of tiles) {
-    const tile = await loadCanvasBitmap(tilePath);
-    context.drawImage(tile, x * scaleX, y * scaleY, width * scaleX, height * scaleY);
-  }
+  const drawTile = async ({ x, y, width, height, imagePath: tilePath }: StoredLayerTile): Promise<void> => {
+    const picture = await loadCanvasBitmap(tilePath);
+    context.drawImage(picture, x * scaleX, y * scaleY, width * scaleX, height * scaleY);
+    picture.close();
+  };
+  requireAll(await mapWithLimit(tiles, tilesAtOnce, drawTile));
   if (imagePath && role !== 'original') {
     context.globalCompositeOperation = 'destination-over';
     context.drawImage(await loadCanvasBitmap(imagePath), 0, 0, proxyWidth, proxyHeight);
