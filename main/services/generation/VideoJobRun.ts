@@ -11,6 +11,7 @@ import { firstFrameRatio } from '../../../shared/videoModelCatalogue.ts';
 import type { ManagedVideoArtifact, ManagedVideoJob } from '../backend/managedJobRecords.ts';
 import { resolveContainedFile, writeArtifactAtomically } from './artifactFiles.ts';
 import { classifyManagedVideoFailure } from './classifyManagedVideoFailure.ts';
+import { fetchSoundFile } from './fetchSoundFile.ts';
 import type { JobRunDependencies } from './JobRunDependencies.ts';
 import { JobRequests } from './JobRequests.ts';
 import { tellRemoteJobId } from './tellRemoteJobId.ts';
@@ -142,14 +143,12 @@ export class VideoJobRun {
     const path = join(folder, `video-${token}.${extensionForMime(mimeType)}`);
     if (await isCompleteFile(path, sizeBytes)) return path;
     const limits = { expectedMimeType: mimeType, expectedSize: sizeBytes, maximumBytes: MAX_VIDEO_ARTIFACT_BYTES };
-    await this.#requests.send(async (context) => {
-      const content = await backendClient.downloadManagedVideoArtifact(artifact, {
-        ...context,
-        ...limits,
-        inPieces: true,
+    const fetchFile = () =>
+      this.#requests.send(async (context) => {
+        const request = { ...context, ...limits, inPieces: true } as const;
+        await writeArtifactAtomically(path, await backendClient.downloadManagedVideoArtifact(artifact, request));
       });
-      await writeArtifactAtomically(path, content);
-    });
+    await fetchSoundFile(fetchFile);
     if (!(await isCompleteFile(path, sizeBytes))) {
       await rm(path, { force: true });
       throw new Error('下载的视频文件大小与云端产物不一致，请稍后重试。');

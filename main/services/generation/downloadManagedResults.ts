@@ -14,6 +14,7 @@ import {
   validateImageArtifact,
   writeArtifactAtomically,
 } from './artifactFiles.ts';
+import { fetchSoundFile } from './fetchSoundFile.ts';
 
 export interface ResultDownload {
   /** Where the job keeps its pictures. */
@@ -71,8 +72,11 @@ async function storeArtifact(
   const name = nameImageArtifact([remoteJobId, id, presetId, outputIndex], mimeType);
   const path = resolveContainedFile(folder, name);
   if (await isCompleteArtifactFile(path, sizeBytes, mimeType)) return path;
-  const bytes = await fetchArtifact(artifact);
-  validateImageArtifact(bytes, mimeType, sizeBytes);
+  const bytes = await fetchSoundFile(async () => {
+    const fetched = await fetchArtifact(artifact);
+    validateImageArtifact(fetched, mimeType, sizeBytes);
+    return fetched;
+  });
   await writeArtifactAtomically(path, bytes);
   return path;
 }

@@ -11,6 +11,7 @@ import { type ImageCodec, inspectImage } from '../derivedImages/inspectImage.ts'
 import { sourceFolders } from '../derivedImages/resolveManagedSourcePath.ts';
 import { storeByDigest } from '../derivedImages/storeByDigest.ts';
 import { MAX_IMAGE_ARTIFACT_BYTES } from '../generation/artifactFiles.ts';
+import { fetchSoundFile } from '../generation/fetchSoundFile.ts';
 import { JobRequests } from '../generation/JobRequests.ts';
 import type { OutpaintTask } from './OutpaintTask.ts';
 import { buildJobRequest } from './outpaintRequests.ts';
@@ -124,16 +125,15 @@ export class OutpaintRun {
     }
     const { backend, userDataPath, imageCodec, now, save } = this.#dependencies;
     if (artifact.sizeBytes > MAX_IMAGE_ARTIFACT_BYTES) throw new OversizedResultError();
-    const original = await this.#requests.send((context) =>
-      backend.downloadManagedArtifact(remote.id, artifact.id, {
-        ...context,
-        expectedMimeType: artifact.mimeType,
-        maximumBytes: MAX_IMAGE_ARTIFACT_BYTES,
-      }),
-    );
-    const type = detectImageMimeType(original);
-    if (!type || type !== artifact.mimeType) throw new Error('AI 扩图结果文件类型校验失败，可重试下载。');
-    const { bytes, mimeType } = await fitSource(original, type);
+    const limits = { expectedMimeType: artifact.mimeType, maximumBytes: MAX_IMAGE_ARTIFACT_BYTES };
+    const { bytes, mimeType } = await fetchSoundFile(async () => {
+      const original = await this.#requests.send((context) =>
+        backend.downloadManagedArtifact(remote.id, artifact.id, { ...context, ...limits }),
+      );
+      const type = detectImageMimeType(original);
+      if (!type || type !== artifact.mimeType) throw new Error('AI 扩图结果文件类型校验失败，可重试下载。');
+      return fitSource(original, type);
+    });
     const { dimensions, previewDataUrl } = await inspectImage(imageCodec, bytes, '无法读取 AI 扩图结果，请稍后重试。');
 
     const { sourceImagePath: originalPath, targetAspectRatio } = task;

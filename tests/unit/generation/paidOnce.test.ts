@@ -119,6 +119,10 @@ const troubles: Record<string, (engine: Engine) => Promise<void>> = {
     standIn.control.rule({ match: { method: 'POST', path: createPath }, action: { bytes: 'short' } });
     await generate(studio).catch(ignore);
   },
+  'a file that arrived spoilt': async ({ createPath, generate }) => {
+    standIn.control.rule({ match: { path: `${createPath}/*/artifacts/*` }, action: { bytes: 'other-type' } });
+    await generate(studio).catch(ignore);
+  },
   'an end of the app while the cloud works': async ({ generate, suspend }) => {
     standIn.control.job({ next: { hold: true } });
     const generation = generate(studio).catch(ignore);
