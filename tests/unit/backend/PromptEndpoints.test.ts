@@ -7,6 +7,7 @@ import { MemoryBackendSessionStore } from '../../../main/services/backend/Memory
 import { BackendClient } from '../../../main/services/BackendClient.ts';
 import type { FaultAction } from '../../../server/control/Faults.ts';
 import type { PromptGenerationRequest } from '../../../shared/records/prompt.ts';
+import { createLine } from '../../doubles/createLine.ts';
 import { type StandIn, startStandIn } from '../../doubles/startStandIn.ts';
 
 let standIn: StandIn;
@@ -30,7 +31,8 @@ afterEach(async () => {
 const path = '/api/prompt/generate';
 const registryFile = () => join(folder, 'prompt-idempotency.json');
 const quick = { retryWindowMs: 30_000, networkRetryDelayMs: 5, maxRetryDelayMs: 20 };
-const connect = () => new BackendClient(folder, standIn.url, undefined, quick, {}, store);
+const line = createLine();
+const connect = () => new BackendClient(folder, standIn.url, line.fetch, quick, {}, store);
 
 function ask(productName = '保温杯'): PromptGenerationRequest {
   const model = { providerId: 'volcano', modelId: 'doubao-seed-2-1-pro' };
@@ -91,10 +93,12 @@ test('a request that cannot be paid is a new one after the top-up', async () => 
 });
 
 test('cancelling leaves the order to be found again', async () => {
-  fail({ delayMs: 100 });
+  const release = line.hold(path);
   const controller = new AbortController();
   const generation = client.generatePromptForDelivery(ask(), controller.signal);
-  setTimeout(() => controller.abort(), 30);
+  await expect.poll(listOrders).toHaveLength(1);
+  controller.abort();
+  release();
   await expect(generation).rejects.toThrow('已取消提示词生成。');
   const { costPoints } = await client.generatePrompt(ask());
   expect(await readCharge()).toBe(costPoints);
@@ -107,13 +111,14 @@ test('a request cancelled before it was sent has its key kept', async () => {
 });
 
 test('whoever leaves a shared request does not end it for the others', async () => {
-  fail({ delayMs: 100 });
+  const release = line.hold(path);
   const controller = new AbortController();
   const leaving = client.generatePromptForDelivery(ask(), controller.signal);
   const staying = client.generatePrompt(ask());
   await expect.poll(readRegistry).not.toBe('');
   controller.abort();
   await expect(leaving).rejects.toThrow('已取消提示词生成。');
+  release();
   expect(await readCharge()).toBe((await staying).costPoints);
   expect(listOrders()).toHaveLength(1);
 });
