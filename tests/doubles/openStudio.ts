@@ -13,6 +13,7 @@ import { CanvasAssetService } from '../../main/services/CanvasAssetService.ts';
 import { ProductShotService } from '../../main/services/ProductShotService.ts';
 import { VideoGenerationService } from '../../main/services/VideoGenerationService.ts';
 import type { Clock } from '../../main/utils/systemClock.ts';
+import { createLine } from './createLine.ts';
 import type { StandIn } from './startStandIn.ts';
 
 export interface Studio {
@@ -27,6 +28,8 @@ export interface Studio {
   outpaints: AiRatioAdaptationService;
   canvasAssets: CanvasAssetService;
   canvasEdits: CanvasAiEditService;
+  /** Keeps the backend's answers of a path back, until the function that it gives is called. */
+  hold: (path: string) => () => void;
   /** Moves the services' time on. */
   pass: (milliseconds: number) => void;
   /** The credits spent so far. */
@@ -48,12 +51,13 @@ export async function openStudio(standIn: StandIn): Promise<Studio> {
     .png()
     .toFile(photo);
   const store = new MemoryBackendSessionStore();
-  const client = new BackendClient(folder, standIn.url, undefined, {}, {}, store);
+  const line = createLine();
+  const client = new BackendClient(folder, standIn.url, line.fetch, {}, {}, store);
   const { userId } = await client.signUp({ username, password: studioPassword });
-  return open({ standIn, folder, username, photo, userId, client, store });
+  return open({ standIn, folder, username, photo, userId, client, hold: line.hold, store });
 }
 
-interface Base extends Pick<Studio, 'folder' | 'userId' | 'username' | 'photo' | 'client'> {
+interface Base extends Pick<Studio, 'folder' | 'userId' | 'username' | 'photo' | 'client' | 'hold'> {
   standIn: StandIn;
   store: MemoryBackendSessionStore;
 }
@@ -91,9 +95,10 @@ async function open(base: Base): Promise<Studio> {
     readCharge: async () => (await client.getWallet()).usedCents ?? 0,
     restart: async () => {
       await database.whenIdle();
-      const next = new BackendClient(folder, standIn.url, undefined, {}, {}, store);
+      const line = createLine();
+      const next = new BackendClient(folder, standIn.url, line.fetch, {}, {}, store);
       await next.resumeRememberedSession();
-      return open({ ...base, client: next });
+      return open({ ...base, client: next, hold: line.hold });
     },
     close: async () => {
       await database.whenIdle();

@@ -114,13 +114,11 @@ test('what was refused waits for the user', async () => {
 
 test('a stop while the order is on its way reaches the cloud', async () => {
   standIn.control.job({ next: { hold: true } });
-  standIn.control.rule({
-    match: { method: 'POST', path: '/api/generation/image-jobs' },
-    action: { delayMs: 200 },
-  });
+  const release = studio.hold('/api/generation/image-jobs');
   const { id } = await order();
   await vi.waitUntil(() => countOrders() === 1, { interval: 5 });
   expect(await studio.outpaints.cancel(studio.userId, id)).toMatchObject({ status: 'canceled' });
+  release();
   await vi.waitUntil(async () => (await readTask()).remoteJobId);
   const remote = (await readTask()).remoteJobId!;
   await vi.waitUntil(async () => (await studio.client.getManagedImageJob(remote)).status === 'canceled');

@@ -247,10 +247,11 @@ describe.each(Object.entries(engines))('%s', (_name, engine) => {
 
   test('an order that is refused and stopped ends, and is not sent again', async () => {
     standIn.control.credits({ user: studio.userId, permanent: 0 });
-    standIn.control.rule({ match: { method: 'POST', path: engine.createPath }, action: { delayMs: 200 } });
+    const release = studio.hold(engine.createPath);
     const generation = engine.generate(studio).catch(ignore);
     const { id } = await vi.waitUntil(() => studio.database.listJobs(studio.userId)[0], { interval: 5 });
     await engine.cancel(studio, id);
+    release();
     await generation;
     await engine.resume(studio);
     expect(await readOnlyJob(studio)).toMatchObject({ status: 'canceled' });
