@@ -5,8 +5,9 @@ import {
   resolvePromptModel,
   storePromptModelSelection,
 } from '../workspaces/promptModels.ts';
-import { createUserState, type PromptGeneratorRequest } from './AppState.ts';
+import type { PromptGeneratorRequest } from './AppState.ts';
 import { combineStops } from './combineStops.ts';
+import { createUserState } from './createAppState.ts';
 import { type CloseProtocol, listDirtyCanvasLabels } from './createCloseProtocol.ts';
 import { isCanvasNodeRunning } from './createNavigation.ts';
 import type { Notices } from './createNotices.ts';

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { type AppState, createAppState } from '../../../renderer/app-shell/AppState.ts';
+import type { AppState } from '../../../renderer/app-shell/AppState.ts';
+import { createAppState } from '../../../renderer/app-shell/createAppState.ts';
 import { createDefaultSettingsPreferences } from '../../../renderer/settings/settingsPreferencesStore.ts';
 import { fitWorkspaceToModels } from '../../../renderer/workspaces/fitWorkspaceToModels.ts';
 import type { ManagedImageModel, ManagedVideoModel } from '../../../shared/records/models.ts';

@@ -1,0 +1,120 @@
+import { domesticImageModelDefinitions } from '../../shared/domesticImageModels.ts';
+import type { AppState, DeviceChoices, Loadable } from './AppState.ts';
+
+const notLoaded = <Value>(value: Value): Loadable<Value> => ({ value, isLoading: false, error: '' });
+
+/** Empty of everything that belongs to a user: the state at the start and after a sign-out. */
+export function createUserState() {
+  return {
+    session: null,
+    isSessionOver: false,
+    wallet: null,
+    transactions: [],
+    transactionPage: notLoaded(null),
+    dailyUsage: notLoaded([]),
+    usageAnalytics: notLoaded(null),
+    historyJobs: [],
+    trashedJobs: [],
+    galleryItems: [],
+    selectedGalleryIds: new Set(),
+
+    imagePresetIds: ['custom'],
+    imagePrompt: '',
+    importedImages: [],
+    activeImagePath: null,
+    referenceImages: [],
+    ratioAdaptationMode: 'none',
+    ratioAdaptedImages: {},
+    activeImageJob: null,
+    imageResults: [],
+    imageFailures: [],
+    dismissedImagePaths: new Set(),
+    dismissedFailureKeys: new Set(),
+    imageQueue: [],
+
+    videoPrompt: '',
+    videoPresetId: 'custom',
+    firstFrames: [],
+    activeFirstFramePath: null,
+    activeVideoJob: null,
+    videoResults: [],
+    dismissedVideoPaths: new Set(),
+    videoQueue: [],
+
+    isGeneratingImages: false,
+    isGeneratingVideo: false,
+    currentImageJobId: null,
+    currentVideoJobId: null,
+    currentVideoRequestId: null,
+    templateProgress: {},
+    videoProgress: null,
+    domesticQuote: notLoaded(null),
+    videoQuote: notLoaded(null),
+    exportPhase: 'idle',
+    areImagesExported: false,
+    areVideosExported: false,
+    isRefreshing: false,
+    editedImageItemId: null,
+    editedVideoItemId: null,
+    extendedImagePath: null,
+    outpaintModels: notLoaded([]),
+    outpaintModelKey: '',
+    outpaintQuote: null,
+    isOutpaintBusy: false,
+    outpaintTasks: {},
+
+    activeCanvasProjects: { personal: null, infinite: null },
+    repairSource: null,
+  } satisfies Partial<AppState>;
+}
+
+/** The whole state as the page starts. */
+export function createAppState(device: DeviceChoices): AppState {
+  const { startupModel, preferences } = device;
+  const { generation } = preferences;
+  return {
+    ...createUserState(),
+    ...device,
+    page: 'image',
+    personalCenterTab: 'overview',
+    canvasDirty: { personal: false, infinite: false },
+    isInfiniteGenerationActive: false,
+
+    imageProviderId: startupModel.providerId,
+    imageModelId: startupModel.modelId,
+    imageAspectRatio: generation.defaultAspectRatio,
+    imageQuality: generation.defaultQuality,
+    imageSizePresetId: generation.defaultSizePresetId,
+    imageOutputCount: generation.defaultOutputCount,
+    imageCapability: 'image_to_image_single',
+
+    videoProviderId: 'aliyun',
+    videoModelId: 'happyhorse-1.1-i2v',
+    videoAspectRatio: '16:9',
+    videoDurationSeconds: 5,
+    videoResolution: '720p',
+    videoAudio: true,
+
+    managedImageModels: [],
+    domesticImageModels: [...domesticImageModelDefinitions],
+    managedVideoModels: [],
+    promptConfig: null,
+    areImageCataloguesLoaded: false,
+
+    toast: { text: '', tone: 'normal', key: 0 },
+    exportNotice: null,
+    confirmation: null,
+    deleteTarget: null,
+    promptGenerator: null,
+    imagePreview: null,
+    videoPreview: null,
+    imageConfirmMode: null,
+    videoConfirmMode: null,
+    isImageQueueOpen: false,
+    isVideoQueueOpen: false,
+    isOutpaintConfirmOpen: false,
+    isTutorialOpen: false,
+    isFeedbackOpen: false,
+    configPanel: null,
+  };
+}
