@@ -1,3 +1,4 @@
+import { dirname } from 'node:path';
 import { type DesktopShell, openWithSystem, type ShellWindow, SystemNotification } from '../platform/index.ts';
 import { ipcChannels } from '../shared/ipcChannels.ts';
 import { AccountTransitions } from './AccountTransitions.ts';
@@ -46,6 +47,8 @@ import { RecycleBin } from './services/RecycleBin.ts';
 import { SecureBackendSessionStore } from './services/SecureBackendSessionStore.ts';
 import { SettingsStorageService } from './services/SettingsStorageService.ts';
 import { SystemNotificationService } from './services/SystemNotificationService.ts';
+import { FileUpdateClient } from './services/updates/FileUpdateClient.ts';
+import { findReleaseFeed } from './services/updates/releaseFeed.ts';
 import { VideoGenerationService } from './services/VideoGenerationService.ts';
 
 export interface BootstrapOptions {
@@ -82,9 +85,13 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
   const showFolderDialog = (window: ShellWindow | null, title: string): Promise<string> =>
     shell.showFolderDialog(window, title);
 
-  const unsupportedMessage = await explainMissingUpdates(isPackaged);
+  const feed = isPackaged ? await findReleaseFeed() : undefined;
+  const unsupportedMessage = await explainMissingUpdates(isPackaged, feed !== undefined);
+  const installFolder = dirname(process.execPath);
+  const quit = (): void => void shell.quit();
   const appUpdateService = new AppUpdateService({
-    isPackaged,
+    updater: feed && new FileUpdateClient({ feed, installFolder, currentVersion: appVersion, quit }),
+    isPackaged: isPackaged && !unsupportedMessage,
     manualMode: process.platform === 'darwin',
     currentVersion: appVersion,
     ...(unsupportedMessage && { unsupportedMessage }),
@@ -184,7 +191,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
     collectUpdateInstallBlockers: listRunningWork,
     showMessageBox: (window, question) => shell.showMessageBox(window, question),
     prepareForShutdown: () => cloudWork.prepareForShutdown(),
-    quit: () => void shell.quit(),
+    quit,
     openWindow,
   });
 
