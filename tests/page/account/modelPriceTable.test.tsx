@@ -5,7 +5,7 @@ import { PageReference } from '../../../renderer/app-shell/usePage.ts';
 import { openTestPage } from '../../doubles/openTestPage.ts';
 
 test('prices that the page knows stay when they can’t be read again', async () => {
-  const { page, close } = openTestPage();
+  const { page } = openTestPage();
   await vi.waitUntil(() => page.store.get().managedImageModels.length > 0);
   const isRead = vi.fn<() => void>();
   const fail = (): Promise<never> => {
@@ -24,6 +24,5 @@ test('prices that the page knows stay when they can’t be read again', async ()
   );
   await vi.waitUntil(() => isRead.mock.calls.length === 3);
   await expect.element(screen.getByText('标准 8积分 / 张')).toBeVisible();
-  close();
   vi.unstubAllGlobals();
 });

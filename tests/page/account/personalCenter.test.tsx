@@ -5,11 +5,7 @@ import { PageReference } from '../../../renderer/app-shell/usePage.ts';
 import type { ProductShotRequest } from '../../../shared/records/generation.ts';
 import { createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
-let close = (): void => {};
-afterEach(() => {
-  close();
-  vi.unstubAllGlobals();
-});
+afterEach(() => void vi.unstubAllGlobals());
 
 const request = { presetIds: ['scene'], providerId: 'tovira-cloud', modelId: 'gpt-image-2' } as ProductShotRequest;
 
@@ -23,7 +19,6 @@ async function openCenter(jobIds: string[]) {
       return { removed: true } as never;
     },
   });
-  close = opened.close;
   vi.stubGlobal('lensmora', opened.bridge.api);
   await vi.waitUntil(() => opened.page.store.get().historyJobs.length === jobIds.length);
   const screen = await render(

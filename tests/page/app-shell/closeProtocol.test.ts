@@ -1,12 +1,8 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { anna, createImage, openTestPage } from '../../doubles/openTestPage.ts';
 
-let close = (): void => {};
-afterEach(() => close());
-
 test('the main process always knows what closing would interrupt', () => {
-  const { page, bridge, close: stop } = openTestPage();
-  close = stop;
+  const { page, bridge } = openTestPage();
   const lastReport = (): unknown => bridge.calls.findLast(([name]) => name === 'setAppCloseState')?.[1];
   const nothing = { hasUnsavedContent: false, unsavedContentLabels: [] };
   expect(lastReport()).toEqual(nothing);
@@ -26,7 +22,6 @@ test('the main process always knows what closing would interrupt', () => {
 test('each question before closing is answered once, and the workspace is saved before the window goes', async () => {
   const opened = openTestPage({ respondToAppClose: async () => true as never });
   const { page, bridge } = opened;
-  close = opened.close;
   const question = {
     title: '',
     message: '退出？',
@@ -52,7 +47,6 @@ test('each question before closing is answered once, and the workspace is saved 
 
 test('unsaved retouching keeps the user in the editor until it is saved or given up', async () => {
   const opened = openTestPage();
-  close = opened.close;
   const { store, navigation } = opened.page;
   const refuse = (event: Event): void => (event as CustomEvent).detail.complete(false);
   window.addEventListener('lensmora:personal-canvas-save-before-navigation', refuse, { once: true });

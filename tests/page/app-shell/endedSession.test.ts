@@ -1,15 +1,12 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { anna, createImage, openTestPage } from '../../doubles/openTestPage.ts';
-
-let close = (): void => {};
-afterEach(() => close());
 
 test('a session that the backend has ended leads to the sign-in, with the work kept', async () => {
   const main = { session: anna as typeof anna | null };
   const refuse = (): void => {
     if (!main.session) throw new Error('请先登录账号。');
   };
-  const { page, close: stop } = openTestPage({
+  const { page } = openTestPage({
     getSession: async () => main.session,
     getWallet: async () => {
       refuse();
@@ -18,7 +15,6 @@ test('a session that the backend has ended leads to the sign-in, with the work k
     saveGenerationWorkspaceSnapshot: async () => refuse(),
     getGenerationWorkspaceSnapshot: async () => null,
   });
-  close = stop;
   const { store, session, status, imageGeneration } = page;
   await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
   store.set({ imagePrompt: '窗边的杯子', importedImages: [createImage()] });

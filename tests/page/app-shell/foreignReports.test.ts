@@ -1,9 +1,6 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { AiRatioAdaptationTask } from '../../../shared/records/images.ts';
 import { anna, createImage, openTestPage } from '../../doubles/openTestPage.ts';
-
-let close = (): void => {};
-afterEach(() => close());
 
 const task = (id: string, targetAspectRatio: string, minute: number): AiRatioAdaptationTask =>
   ({
@@ -25,7 +22,6 @@ test('a paid extension that ended while the page was closed is there without a w
     getGenerationWorkspaceSnapshot: () => new Promise((resolve) => (restoreWorkspace = resolve)),
   });
   const { page, bridge } = opened;
-  close = opened.close;
   const { store } = page;
   const said: string[] = [];
   store.watch(
@@ -49,7 +45,6 @@ test('a paid extension that ended while the page was closed is there without a w
 
 test('reports of foreign jobs leave the running video alone', () => {
   const opened = openTestPage();
-  close = opened.close;
   const { store } = opened.page;
   store.set({ currentVideoRequestId: 'mine', currentVideoJobId: 'job-1', isGeneratingVideo: true });
   const mine = { currentVideoJobId: 'job-1', currentVideoRequestId: 'mine', isGeneratingVideo: true };

@@ -1,12 +1,8 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { openTestPage } from '../../doubles/openTestPage.ts';
-
-let close = (): void => {};
-afterEach(() => close());
 
 async function open() {
   const opened = openTestPage();
-  close = opened.close;
   const { store } = opened.page;
   await vi.waitUntil(() => store.get().session);
   return { ...opened, store };

@@ -1,9 +1,6 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createGate } from '../../doubles/createGate.ts';
 import { anna, ben, openTestPage } from '../../doubles/openTestPage.ts';
-
-let close = (): void => {};
-afterEach(() => close());
 
 test('a new account name that arrives after another sign-in renames nobody', async () => {
   const gate = createGate();
@@ -13,7 +10,6 @@ test('a new account name that arrives after another sign-in renames nobody', asy
       return { ...anna, username };
     },
   });
-  close = opened.close;
   const { store, session } = opened.page;
   await vi.waitUntil(() => store.get().session);
   const renaming = session.saveAccountName('安娜家居');

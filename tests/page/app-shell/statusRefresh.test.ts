@@ -3,11 +3,7 @@ import type { ProductShotRequest } from '../../../shared/records/generation.ts';
 import type { WalletSummary, WalletTransactionPage } from '../../../shared/records/wallet.ts';
 import { ben, createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
-let close = (): void => {};
-afterEach(() => {
-  close();
-  vi.useRealTimers();
-});
+afterEach(() => void vi.useRealTimers());
 
 const request: ProductShotRequest = {
   providerId: 'tovira-cloud',
@@ -22,13 +18,12 @@ const request: ProductShotRequest = {
 const wallet = { availableCents: 500, balanceCents: 500, reservedCents: 0 } as unknown as WalletSummary;
 
 test('a source that fails is named once and holds up none of the others', async () => {
-  const { page, close: stop } = openTestPage({
+  const { page } = openTestPage({
     getSession: async () => null,
     getPromptServiceConfig: async () => {
       throw new Error('down');
     },
   });
-  close = stop;
   const { store, status } = page;
   const said: string[] = [];
   store.watch(
@@ -43,11 +38,10 @@ test('a source that fails is named once and holds up none of the others', async 
 test('following a running job does not throw away a slow refresh', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
   const histories = [createJob(request, { status: 'running', results: [] }), createJob(request)];
-  const { page, close: stop } = openTestPage({
+  const { page } = openTestPage({
     listHistory: async () => [histories.length > 1 ? histories.shift()! : histories[0]!],
     getWallet: () => new Promise((resolve) => setTimeout(() => resolve(wallet), 5000)),
   });
-  close = stop;
   await vi.advanceTimersByTimeAsync(4000);
   expect(page.store.get().historyJobs).toMatchObject([{ status: 'completed' }]);
   await vi.advanceTimersByTimeAsync(2000);
@@ -57,11 +51,10 @@ test('following a running job does not throw away a slow refresh', async () => {
 test('answers that come after a change of the user change nothing', async () => {
   const answers: (() => void)[] = [];
   const late = <Value>(value: Value): Promise<Value> => new Promise((resolve) => answers.push(() => resolve(value)));
-  const { page, close: stop } = openTestPage({
+  const { page } = openTestPage({
     listWalletTransactionPage: () => late({ items: [], page: 7 } as unknown as WalletTransactionPage),
     listGalleryItems: () => late([{ id: 'of-anna' }] as never),
   });
-  close = stop;
   const { store, status, session } = page;
   await vi.waitUntil(() => store.get().session);
   const refresh = status.refreshStatus();

@@ -3,16 +3,11 @@ import { buildImageGenerationRequest } from '../../../renderer/workspaces/derive
 import type { ImageGenerationJob } from '../../../shared/records/generation.ts';
 import { createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
-let close = (): void => {};
-afterEach(() => {
-  close();
-  vi.useRealTimers();
-});
+afterEach(() => void vi.useRealTimers());
 
 test('a job that went on after a restart is announced once, when all its reports are in', async () => {
   const history: ImageGenerationJob[] = [];
-  const { page, bridge, close: stop } = openTestPage({ listHistory: async () => history });
-  close = stop;
+  const { page, bridge } = openTestPage({ listHistory: async () => history });
   const { store } = page;
   await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
   const job = createJob(buildImageGenerationRequest(store.get()), { status: 'partial' });
@@ -34,8 +29,7 @@ test('a job that went on after a restart is announced once, when all its reports
 
 test('works of other computers appear while the page is open, without a word', async () => {
   const history: ImageGenerationJob[] = [];
-  const { page, bridge, close: stop } = openTestPage({ listHistory: async () => history });
-  close = stop;
+  const { page, bridge } = openTestPage({ listHistory: async () => history });
   const { store } = page;
   await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
   const { toast } = store.get();

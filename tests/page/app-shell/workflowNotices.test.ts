@@ -6,7 +6,7 @@ const state = { projectId: 'p', updatedAt: 't' } as CanvasRunnerState;
 const item = { id: 'a', projectId: 'p', displayName: '杯子.png', sourcePath: '/data/cup.png' } as CanvasQueueItem;
 
 test('the end of a queued picture and new files of a watched folder are told, each only if wanted', async () => {
-  const { page, bridge, close } = openTestPage();
+  const { page, bridge } = openTestPage();
   await vi.waitFor(() => expect(page.store.get().session).not.toBeNull());
   const listNotices = (): unknown[] =>
     bridge.calls.flatMap(([name, notice]) =>
@@ -25,5 +25,4 @@ test('the end of a queued picture and new files of a watched folder are told, ea
   bridge.emit('onCanvasRunnerProgress', { projectId: 'p', state, queueItem: { ...item, status: 'completed' } });
   bridge.emit('onCanvasRunnerProgress', { projectId: 'p', state, source: 'watch-folder', discoveredCount: 2 });
   expect(listNotices()).toHaveLength(2);
-  close();
 });

@@ -2,11 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { buildGenerationWorkspaceSnapshot } from '../../../renderer/app-shell/generationWorkspaceSnapshot.ts';
 import { anna, ben, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
-let close = (): void => {};
-afterEach(() => {
-  close();
-  vi.useRealTimers();
-});
+afterEach(() => void vi.useRealTimers());
 
 /** A library record for each user, as the main process keeps them. */
 function createLibrary() {
@@ -22,8 +18,7 @@ function createLibrary() {
 
 test('each user finds the own workspace again', async () => {
   const library = createLibrary();
-  const { page, close: stop } = openTestPage({ ...library.script, generateProductShots: () => new Promise(() => {}) });
-  close = stop;
+  const { page } = openTestPage({ ...library.script, generateProductShots: () => new Promise(() => {}) });
   const { store, session } = page;
   await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
   store.set({ imagePrompt: '安娜的杯子', importedImages: [createImage()] });
@@ -63,7 +58,6 @@ test('after a start in the middle, a running entry asks to be checked and a wait
       return new Promise(() => {});
     },
   });
-  close = second.close;
   await vi.waitUntil(() => started.length === 1);
   const [interrupted, next] = second.page.store.get().imageQueue;
   expect(interrupted).toMatchObject({ status: 'failed', errorMessage: expect.stringContaining('软件关闭时') });
@@ -97,7 +91,6 @@ test('the copy of a save that failed wins over the older record', async () => {
     getGenerationWorkspaceSnapshot: async (userId) => library.records.get(userId) ?? null,
     getSession: async () => null,
   });
-  close = second.close;
   for (const [key, value] of copies) localStorage.setItem(key, value);
   await second.page.session.adoptSession(anna);
   await vi.waitUntil(() => library.records.get(anna.userId)?.includes('新的'));
@@ -107,13 +100,12 @@ test('the copy of a save that failed wins over the older record', async () => {
 test('a record that cannot be read gives way only to new work', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const saved: string[] = [];
-  const { page, close: stop } = openTestPage({
+  const { page } = openTestPage({
     getGenerationWorkspaceSnapshot: async () => {
       throw new Error('database is locked');
     },
     saveGenerationWorkspaceSnapshot: async (_userId, text) => void saved.push(text),
   });
-  close = stop;
   await vi.advanceTimersByTimeAsync(3000);
   page.store.set({ imageAspectRatio: '4:5', videoAudio: false });
   await page.session.manualRefresh();
@@ -126,8 +118,7 @@ test('a record that cannot be read gives way only to new work', async () => {
 });
 
 test('the record stays small however much was made', () => {
-  const { page, close: stop } = openTestPage();
-  close = stop;
+  const { page } = openTestPage();
   const job = createJob({
     providerId: 'tovira-cloud',
     modelId: 'gpt-image-2',

@@ -3,11 +3,7 @@ import type { GalleryItem } from '../../../shared/records/library.ts';
 import { createGate } from '../../doubles/createGate.ts';
 import { anna, createImage, openTestPage } from '../../doubles/openTestPage.ts';
 
-let close = (): void => {};
-afterEach(() => {
-  close();
-  vi.unstubAllGlobals();
-});
+afterEach(() => void vi.unstubAllGlobals());
 
 const createItem = (id: string, sortOrder: number): GalleryItem => ({
   id,
@@ -21,7 +17,6 @@ const createItem = (id: string, sortOrder: number): GalleryItem => ({
 
 async function openGallery(ids: string[], script: Parameters<typeof openTestPage>[0] = {}) {
   const opened = openTestPage({ removeGalleryItem: async () => {}, ...script });
-  close = opened.close;
   vi.stubGlobal('lensmora', opened.bridge.api);
   const { store, gallery } = opened.page;
   await vi.waitUntil(() => store.get().areImageCataloguesLoaded);

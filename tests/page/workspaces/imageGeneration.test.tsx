@@ -1,12 +1,9 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { Page } from '../../../renderer/app-shell/createPage.ts';
 import { buildImageGenerationRequest } from '../../../renderer/workspaces/deriveImageWorkspace.ts';
 import type { ImageQueueItem } from '../../../renderer/workspaces/queueRecords.ts';
 import type { ImageGenerationJob, ProductShotRequest } from '../../../shared/records/generation.ts';
 import { ben, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
-
-let close = (): void => {};
-afterEach(() => close());
 
 /** A page ready to generate. Each generation waits until the test lets it end. */
 async function openWorkspace(script: Parameters<typeof openTestPage>[0] = {}) {
@@ -19,7 +16,6 @@ async function openWorkspace(script: Parameters<typeof openTestPage>[0] = {}) {
     cancelProductJob: async () => {},
     ...script,
   });
-  close = opened.close;
   const { store } = opened.page;
   await vi.waitUntil(() => store.get().areImageCataloguesLoaded && store.get().wallet);
   store.set({

@@ -1,10 +1,7 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { AppState } from '../../../renderer/app-shell/AppState.ts';
 import { buildImageGenerationRequest } from '../../../renderer/workspaces/deriveImageWorkspace.ts';
 import { createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
-
-let close = (): void => {};
-afterEach(() => close());
 
 /** A page with a model that knows every mode. The next pictures to be chosen are in `picked`. */
 async function openInputs(change: Partial<AppState> = {}) {
@@ -13,7 +10,6 @@ async function openInputs(change: Partial<AppState> = {}) {
     selectImages: async () => picked,
     importImage: async (path) => createImage(`copy-of-${path.split('/').at(-1)}`),
   });
-  close = opened.close;
   const { store, imageInputs } = opened.page;
   await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
   store.set({ imageProviderId: 'tovira-cloud', imageModelId: 'gpt-image-2', ...change });

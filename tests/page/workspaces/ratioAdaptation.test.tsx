@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { computeRatioExtensionSize } from '../../../renderer/workspaces/ratioExtension.ts';
 import type {
   AiRatioAdaptationModelOption,
@@ -7,13 +7,9 @@ import type {
 } from '../../../shared/records/images.ts';
 import { anna, createImage, openTestPage } from '../../doubles/openTestPage.ts';
 
-let close = (): void => {};
-afterEach(() => close());
-
 /** A square product picture that is wanted in 16:9. */
 async function openPage(script: Parameters<typeof openTestPage>[0]) {
   const opened = openTestPage(script);
-  close = opened.close;
   const { store } = opened.page;
   await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
   store.set({ importedImages: [createImage()], imageAspectRatio: '16:9' });

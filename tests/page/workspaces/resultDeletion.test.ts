@@ -1,16 +1,12 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ImageGenerationJob } from '../../../shared/records/generation.ts';
 import { buildImageGenerationRequest } from '../../../renderer/workspaces/deriveImageWorkspace.ts';
 import { createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
-
-let close = (): void => {};
-afterEach(() => close());
 
 /** A page with one finished job in the history and its picture among the results. */
 async function openWorks(script: Parameters<typeof openTestPage>[0] = {}) {
   const history: ImageGenerationJob[] = [];
   const opened = openTestPage({ listHistory: async () => history, ...script });
-  close = opened.close;
   const { store, deletion } = opened.page;
   await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
   const job = createJob(buildImageGenerationRequest(store.get(), createImage()));

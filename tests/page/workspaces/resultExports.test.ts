@@ -1,9 +1,6 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ExportResponse } from '../../../shared/records/library.ts';
 import { openTestPage } from '../../doubles/openTestPage.ts';
-
-let close = (): void => {};
-afterEach(() => close());
 
 const answer = (names: string[], warnings: string[] = []): ExportResponse => ({
   success: names.length > 0,
@@ -19,7 +16,6 @@ async function openExports() {
     exportImages: async () => written.current,
     openStorageLocation: async () => {},
   });
-  close = opened.close;
   const { store, exports } = opened.page;
   await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
   const isFolderOpened = (): boolean => opened.bridge.calls.some(([name]) => name === 'openStorageLocation');

@@ -1,11 +1,8 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
 import type { VideoGenerationJob, VideoGenerationRequest } from '../../../shared/records/generation.ts';
 import type { ManagedVideoModel } from '../../../shared/records/models.ts';
 import { createImage, openTestPage } from '../../doubles/openTestPage.ts';
-
-let close = (): void => {};
-afterEach(() => close());
 
 const model = {
   providerId: 'volcano',
@@ -49,7 +46,6 @@ async function openWorkspace(
         );
       }),
   });
-  close = opened.close;
   const { store } = opened.page;
   await vi.waitUntil(() => store.get().managedVideoModels.length > 0 && !store.get().videoQuote.isLoading);
   store.set({

@@ -5,7 +5,10 @@ import { VideoPreviewDialog } from '../../../renderer/workspaces/preview/VideoPr
 import type { VideoPreviewRecord } from '../../../renderer/workspaces/previewRecords.ts';
 import { RetryingVideo } from '../../../renderer/workspaces/RetryingVideo.tsx';
 
-afterEach(() => vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 const createRecord = (name: string): VideoPreviewRecord => ({
   src: 'data:video/mp4,',
