@@ -1,3 +1,4 @@
+import type { CanvasRepairSource } from '../../shared/records/canvas.ts';
 import type {
   GenerationJob,
   ImageGenerationJob,
@@ -117,13 +118,20 @@ function describeGalleryModel(item: GalleryItem, nameModel: (providerId: string,
   return providerId && modelId ? `${uiTexts.usedModel}: ${nameModel(providerId, modelId)}` : uiTexts.galleryPage;
 }
 
+/** A picture of the gallery for the retouch editor, which finds out its size. */
+export function toRepairSource(item: GalleryItem): CanvasRepairSource {
+  const { imagePath, title, providerId, modelId, jobId, presetId } = item;
+  const picture = { imagePath, originalPath: imagePath, naturalWidth: 0, naturalHeight: 0 };
+  return { kind: 'gallery', ...picture, title, providerId, modelId, jobId, presetId };
+}
+
 export function galleryItemToPreview(
   item: GalleryItem,
   jobs: readonly GenerationJob[] = [],
   trashedJobs: readonly GenerationJob[] = [],
 ): ImagePreviewRecord {
   const match = findGalleryItemHistoryResult(item, jobs, trashedJobs);
-  const { id, imagePath, title, createdAt, providerId, modelId, jobId, presetId } = item;
+  const { id, imagePath, title, createdAt, presetId } = item;
   if (match) {
     const record = toImagePreview(match.result, match.job);
     return {
@@ -145,18 +153,7 @@ export function galleryItemToPreview(
     createdAt,
     exportOriginalName: title,
     exportTemplateName: presetId ? presetName(presetId) : uiTexts.galleryPage,
-    repairSource: {
-      kind: 'gallery',
-      imagePath,
-      originalPath: imagePath,
-      naturalWidth: 0,
-      naturalHeight: 0,
-      title,
-      providerId,
-      modelId,
-      jobId,
-      presetId,
-    },
+    repairSource: toRepairSource(item),
   };
 }
 

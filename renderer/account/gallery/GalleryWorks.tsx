@@ -7,6 +7,7 @@ import { emptyIllustrationUrl } from '../../assets/pictures.ts';
 import { Button } from '../../ui/Button.tsx';
 import { EmptyState } from '../../ui/EmptyState.tsx';
 import rows from '../../ui/pictureRows.module.css';
+import { toRepairSource } from '../../workspaces/createPreviewRecords.ts';
 import { imageGalleryItems } from '../../workspaces/jobRecords.ts';
 import { GalleryCard } from './GalleryCard.tsx';
 import styles from './GalleryWorks.module.css';
@@ -75,7 +76,7 @@ export function GalleryWorks(props: GalleryWorksProps) {
               onToggle={() => toggle(item)}
               onPreview={() => props.onPreview(item)}
               onRemove={() => props.onRemove(item.id)}
-              onRepair={() => props.onOpenPersonalCanvasRepair(createRepairSource(item))}
+              onRepair={() => props.onOpenPersonalCanvasRepair(toRepairSource(item))}
               onMoveBack={index > 0 ? () => move(item.id, items[index - 1]?.id) : undefined}
               onMoveOn={index < items.length - 1 ? () => move(item.id, items[index + 1]?.id) : undefined}
               onDrag={(event) => setDrag(event === 'start' ? { id: item.id } : null)}
@@ -90,16 +91,4 @@ export function GalleryWorks(props: GalleryWorksProps) {
       )}
     </div>
   );
-}
-
-function createRepairSource({
-  imagePath,
-  title,
-  providerId,
-  modelId,
-  jobId,
-  presetId,
-}: GalleryItem): CanvasRepairSource {
-  const picture = { imagePath, originalPath: imagePath, naturalWidth: 0, naturalHeight: 0 };
-  return { kind: 'gallery', ...picture, title, providerId, modelId, jobId, presetId };
 }
