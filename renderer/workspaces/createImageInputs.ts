@@ -9,7 +9,7 @@ import { errorMessage } from '../app-shell/errorMessage.ts';
 import type { PageContext } from '../app-shell/PageContext.ts';
 import { isKnownProvider, storeExportFormat } from '../app-shell/pageStorage.ts';
 import { isCommerceRatio } from './commerceAspectRatios.ts';
-import { createPictureInputs } from './createPictureInputs.ts';
+import { createPictureImports } from './createPictureImports.ts';
 import { deriveImageWorkspace, findImageModelFacts } from './deriveImageWorkspace.ts';
 import { isImageQuality, isKnownPreset } from './displayNames.ts';
 import { cloneImportedImage } from './generationQueue.ts';
@@ -25,7 +25,7 @@ export type ImageInputs = ReturnType<typeof createImageInputs>;
 export function createImageInputs(context: PageContext, notices: Notices) {
   const { store, bridge } = context;
   const { showToast } = notices;
-  const pictures = createPictureInputs(context, notices);
+  const pictures = createPictureImports(context, notices);
   const closeConfigPanel = (): void => store.set({ configPanel: null });
 
   /** What else the new model cannot do is put right, and said, by the rules that watch the workspace. */

@@ -17,7 +17,7 @@ const importsAtOnce = 4;
 type WorkspaceMedia = 'image' | 'video';
 
 /** Brings the user's pictures onto the pages that make something of them, and takes them off again. */
-export function createPictureInputs({ store, bridge, epochs }: PageContext, { showToast }: Notices) {
+export function createPictureImports({ store, bridge, epochs }: PageContext, { showToast }: Notices) {
   /** Answers whether a text mode gave way to the mode that uses the pictures. */
   function addImportedImages(images: ImportedImage[], mediaType: WorkspaceMedia = 'image'): boolean {
     if (mediaType === 'video') {
