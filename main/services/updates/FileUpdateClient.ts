@@ -63,14 +63,8 @@ export class FileUpdateClient extends EventEmitter implements UpdateClient {
     const [full, total] = [countBytes(release.files), countBytes(missing)];
     this.logger?.info(`Full: ${full} bytes, To download: ${total} bytes (${Math.ceil((total / full) * 100)}%)`);
 
-    const started = Date.now();
-    let transferred = 0;
-    for (const file of missing) {
-      await this.#download(file, join(fresh, file.path));
-      transferred += file.size;
-      const bytesPerSecond = (transferred * 1000) / Math.max(1, Date.now() - started);
-      this.emit('download-progress', { percent: (transferred / total) * 100, transferred, total, bytesPerSecond });
-    }
+    const report = this.#createProgressReport(total);
+    for (const file of missing) await this.#download(file, join(fresh, file.path), report);
     this.emit('update-downloaded', { version: release.version });
   }
 
@@ -83,9 +77,33 @@ export class FileUpdateClient extends EventEmitter implements UpdateClient {
     quit();
   }
 
-  async #download({ path, sha256 }: ReleaseFile, target: string): Promise<void> {
+  /** Takes the bytes as they arrive, and tells every full percent. */
+  #createProgressReport(total: number): (byteCount: number) => void {
+    const started = Date.now();
+    let [transferred, shownPercent] = [0, 0];
+    return (byteCount) => {
+      transferred += byteCount;
+      const percent = Math.floor((transferred / total) * 100);
+      if (percent === shownPercent) return;
+      shownPercent = percent;
+      const bytesPerSecond = (transferred * 1000) / Math.max(1, Date.now() - started);
+      this.emit('download-progress', { percent, transferred, total, bytesPerSecond });
+    };
+  }
+
+  async #download({ path, sha256 }: ReleaseFile, target: string, report: (byteCount: number) => void): Promise<void> {
     const { body } = await fetchFromFeed(this.#options.feed.url, `files/${sha256}`);
-    await writeFileAtomically(target, body as unknown as AsyncIterable<Uint8Array>);
+    await writeFileAtomically(target, countChunks(body as unknown as AsyncIterable<Uint8Array>, report));
     if ((await hashFileIfPresent(target)) !== sha256) throw new Error(`${path} did not arrive as it was released.`);
+  }
+}
+
+async function* countChunks(
+  chunks: AsyncIterable<Uint8Array>,
+  report: (byteCount: number) => void,
+): AsyncGenerator<Uint8Array> {
+  for await (const chunk of chunks) {
+    report(chunk.length);
+    yield chunk;
   }
 }
