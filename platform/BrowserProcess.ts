@@ -1,13 +1,14 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
+import { setTimeout as delay } from 'node:timers/promises';
+import { withTimeLimit } from '../shared/withTimeLimit.ts';
 import { createBrowserArguments } from './createBrowserArguments.ts';
 import { DevToolsPipe } from './DevToolsPipe.ts';
 import type { DevToolsSession } from './DevToolsSession.ts';
 import type { DevToolsEvents } from './devToolsProtocol.ts';
 import { findBrowser } from './findBrowser.ts';
 import { hideMenuPrograms, prepareProfile } from './prepareProfile.ts';
-import { withTimeLimit } from './withTimeLimit.ts';
 
 export interface BrowserOptions {
   profileFolder: string;
@@ -63,7 +64,7 @@ export class BrowserProcess {
       prepareProfile(options.profileFolder, options.origin);
       const browser = new BrowserProcess(executable, options);
       try {
-        await withTimeLimit(browser.#prepare(), startLimit, '浏览器内核没有响应，请重试。');
+        await withTimeLimit(startLimit, new Error('浏览器内核没有响应，请重试。'), () => browser.#prepare());
         return browser;
       } catch (error) {
         const endedByItself = browser.devTools.browser.isClosed;
@@ -72,7 +73,7 @@ export class BrowserProcess {
         if (attempt === profileAttempts) {
           throw new Error('浏览器内核启动后立即退出，请确认桌面显示可用后重试。', { cause: error });
         }
-        await new Promise((next) => setTimeout(next, 250));
+        await delay(250);
       }
     }
   }
@@ -85,7 +86,7 @@ export class BrowserProcess {
       await browser
         .send('PWA.launch', { manifestId: `${this.#options.origin}/`, url })
         .catch(() => browser.send('Target.createTarget', { url, newWindow: true })); // no installed apps: an ordinary window
-      return await withTimeLimit(opened, startLimit, '窗口没有打开，请重试。');
+      return await withTimeLimit(startLimit, new Error('窗口没有打开，请重试。'), () => opened);
     } finally {
       this.#expected.delete(setUp);
     }

@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { withTimeLimit } from '../shared/withTimeLimit.ts';
 import { BrowserProcess } from './BrowserProcess.ts';
 import { claimInstance } from './claimInstance.ts';
 import type { PageSource } from './createPageResponse.ts';
@@ -17,7 +18,6 @@ import type { ShellContext } from './ShellContext.ts';
 import { type Preventable, ShellWindow, type WindowOptions } from './ShellWindow.ts';
 import { showFolderDialog } from './showFolderDialog.ts';
 import { type OpenDialogOptions, showOpenDialog } from './showOpenDialog.ts';
-import { withTimeLimit } from './withTimeLimit.ts';
 
 export interface DesktopShellOptions extends AppAppearance, PageSource {
   /** "<name>.localhost". The page's stored data belongs to it, so it never changes. */
@@ -152,8 +152,8 @@ export class DesktopShell extends EventEmitter<DesktopShellEvents> {
     const { handlers, loopback } = this.#context;
     // A page that closes may still save something, and a hanging one must not keep the app.
     const closed = Promise.all([...this.windows].map((window) => window.destroy()));
-    await withTimeLimit(closed, closeLimit, '').catch(() => {});
-    await withTimeLimit(handlers.settle(), lastRequestsLimit, '').catch(() => {});
+    await withTimeLimit(closeLimit, new Error('A page hangs.'), () => closed).catch(() => {});
+    await withTimeLimit(lastRequestsLimit, new Error('A request hangs.'), () => handlers.settle()).catch(() => {});
     await this.#browser?.then((browser) => browser.close()).catch(() => {});
     loopback.close();
     this.emit('quit');

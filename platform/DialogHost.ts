@@ -1,10 +1,10 @@
 import { once } from 'node:events';
+import { withTimeLimit } from '../shared/withTimeLimit.ts';
 import type { PageTarget } from './BrowserProcess.ts';
 import type { DialogContent, ShellDialog } from './dialogContent.ts';
 import { PageObject } from './PageObject.ts';
 import type { ShellContext } from './ShellContext.ts';
 import { ShellWindow } from './ShellWindow.ts';
-import { withTimeLimit } from './withTimeLimit.ts';
 
 type Answer = Awaited<ReturnType<ShellDialog['waitForAnswer']>>;
 
@@ -59,8 +59,8 @@ export class DialogHost {
 
   async #askIn(page: PageTarget, content: DialogContent): Promise<Answer> {
     const isNew = !this.#dialog;
-    const drawn = withTimeLimit(this.#draw(page, content), drawingLimit, 'The page draws no dialog.');
-    const { dialog, size } = await drawn;
+    const silence = new Error('The page draws no dialog.');
+    const { dialog, size } = await withTimeLimit(drawingLimit, silence, () => this.#draw(page, content));
     if (isNew) await this.#ownWindow?.opened.then(({ frame }) => frame.center(size.width, size.height));
     return (await dialog.call('waitForAnswer')) as Answer;
   }

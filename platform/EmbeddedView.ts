@@ -1,8 +1,8 @@
+import { withTimeLimit } from '../shared/withTimeLimit.ts';
 import type { DevToolsSession } from './DevToolsSession.ts';
 import { PageObject } from './PageObject.ts';
 import type { RequestInterceptor, ViewPolicy } from './RequestInterceptor.ts';
 import type { ShellWindow } from './ShellWindow.ts';
-import { withTimeLimit } from './withTimeLimit.ts';
 
 /** A rectangle of the window's page, in its layout pixels. */
 export interface ViewBounds {
@@ -83,7 +83,7 @@ export class EmbeddedView {
     });
     const loaded = Promise.race([emptied.then(() => this.#load(url, bounds, loading)), aborted]);
     try {
-      await withTimeLimit(loaded, loadLimit, 'The page takes too long.');
+      await withTimeLimit(loadLimit, new Error('The page takes too long.'), () => loaded);
     } catch (error) {
       if (this.#loading === loading) await this.close();
       throw error;
@@ -102,8 +102,8 @@ export class EmbeddedView {
     this.#element = this.#frame = undefined;
     try {
       await element?.call('hidePopover');
-      const cleared = frame?.send('Runtime.evaluate', { expression: clearStorage, awaitPromise: true });
-      await withTimeLimit(Promise.resolve(cleared), clearLimit, '').catch(() => {});
+      const clear = async () => frame?.send('Runtime.evaluate', { expression: clearStorage, awaitPromise: true });
+      await withTimeLimit(clearLimit, new Error('The view hangs.'), clear).catch(() => {});
       await element?.call('remove');
     } catch {
       // The page has gone, and the view with it.
