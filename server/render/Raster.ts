@@ -1,5 +1,4 @@
-import sharp from 'sharp';
-import type { OverlayOptions, Sharp } from 'sharp';
+import sharp, { type OverlayOptions, type Sharp } from 'sharp';
 
 // On some systems the library would use one thread, for fear of scattered memory. Drawing has a process of its own.
 sharp.concurrency(4);

@@ -1,8 +1,6 @@
-import sharp from 'sharp';
-import type { OverlayOptions, Sharp } from 'sharp';
+import sharp, { type OverlayOptions, type Sharp } from 'sharp';
 import { canWriteChinese } from './canWriteChinese.ts';
-import { composeShot } from './composeShot.ts';
-import type { Shot } from './composeShot.ts';
+import { composeShot, type Shot } from './composeShot.ts';
 import type { CutOut } from './cutOutProduct.ts';
 import { findDetail } from './findDetail.ts';
 import { fromRaster, readRaster, toLayer } from './Raster.ts';

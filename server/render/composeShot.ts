@@ -1,12 +1,9 @@
-import sharp from 'sharp';
-import type { OverlayOptions, Sharp } from 'sharp';
+import sharp, { type OverlayOptions, type Sharp } from 'sharp';
 import type { CutOut, Shadow } from './cutOutProduct.ts';
 import { hueTurn } from './hueTurn.ts';
 import type { Place, Size } from './pictureSize.ts';
-import { fromRaster, readRaster, toLayer } from './Raster.ts';
-import type { Raster } from './Raster.ts';
-import { scenes } from './scenes.ts';
-import type { SceneName } from './scenes.ts';
+import { fromRaster, type Raster, readRaster, toLayer } from './Raster.ts';
+import { type SceneName, scenes } from './scenes.ts';
 import { stillPath } from './stillPath.ts';
 
 /** In every set a product one unit tall stands at `foot`; all as shares of the picture's edge. */

@@ -1,12 +1,9 @@
 import sharp from 'sharp';
 import { findProduct } from './findProduct.ts';
-import { fitBackground } from './fitBackground.ts';
-import type { Backdrop } from './fitBackground.ts';
-import { invert, shrink, toGrey } from './masks.ts';
-import type { Mask } from './masks.ts';
+import { type Backdrop, fitBackground } from './fitBackground.ts';
+import { invert, type Mask, shrink, toGrey } from './masks.ts';
 import type { Place } from './pictureSize.ts';
-import { enlarge, fromRaster, readRaster } from './Raster.ts';
-import type { Raster } from './Raster.ts';
+import { enlarge, fromRaster, type Raster, readRaster } from './Raster.ts';
 import { spreadColours } from './spreadColours.ts';
 
 /** A product freed from its backdrop. */

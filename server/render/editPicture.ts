@@ -1,16 +1,13 @@
-import sharp from 'sharp';
-import type { Sharp } from 'sharp';
+import sharp, { type Sharp } from 'sharp';
 import { composeAround } from './composeShot.ts';
 import type { ImageRequest } from './contract.ts';
 import { cutOutProduct } from './cutOutProduct.ts';
 import { healRegion } from './healRegion.ts';
-import { parseRatio } from './pictureSize.ts';
-import type { Size } from './pictureSize.ts';
+import { parseRatio, type Size } from './pictureSize.ts';
 import { randomFrom } from './randomFrom.ts';
 import { readBackgroundHue, readHue } from './readBrief.ts';
 import { recolour } from './recolour.ts';
-import { fromRaster, readRaster, toLayer } from './Raster.ts';
-import type { Raster } from './Raster.ts';
+import { fromRaster, type Raster, readRaster, toLayer } from './Raster.ts';
 import { chooseScene } from './scenes.ts';
 
 /**

@@ -1,11 +1,7 @@
-import sharp from 'sharp';
-import type { Sharp } from 'sharp';
-import { fitBackground } from './fitBackground.ts';
-import type { Backdrop } from './fitBackground.ts';
-import { parseRatio } from './pictureSize.ts';
-import type { Size } from './pictureSize.ts';
-import { enlarge, fromRaster, readRaster, toLayer } from './Raster.ts';
-import type { Raster } from './Raster.ts';
+import sharp, { type Sharp } from 'sharp';
+import { type Backdrop, fitBackground } from './fitBackground.ts';
+import { parseRatio, type Size } from './pictureSize.ts';
+import { enlarge, fromRaster, type Raster, readRaster, toLayer } from './Raster.ts';
 
 /**
  * The picture, whole, in the middle of a larger one of exactly the ratio whose new parts continue it. It is scaled only

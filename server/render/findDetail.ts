@@ -1,6 +1,5 @@
 import type { Place, Size } from './pictureSize.ts';
-import { fromRaster, readRaster } from './Raster.ts';
-import type { Raster } from './Raster.ts';
+import { fromRaster, type Raster, readRaster } from './Raster.ts';
 
 /** The part of a product, of the given size and about at the given height, that shows most of it and most detail. */
 export async function findDetail(product: Raster, part: Size, height: number): Promise<Place> {

@@ -1,8 +1,6 @@
-import { compareToBackdrop } from './compareToBackdrop.ts';
-import type { Likeness } from './compareToBackdrop.ts';
+import { compareToBackdrop, type Likeness } from './compareToBackdrop.ts';
 import type { Backdrop } from './fitBackground.ts';
-import { connectedRegions, grow, invert, shrink } from './masks.ts';
-import type { Mask } from './masks.ts';
+import { connectedRegions, grow, invert, type Mask, shrink } from './masks.ts';
 import type { Raster } from './Raster.ts';
 import { spreadColours } from './spreadColours.ts';
 

@@ -1,8 +1,6 @@
-import { invert } from './masks.ts';
-import type { Mask } from './masks.ts';
+import { invert, type Mask } from './masks.ts';
 import type { Size } from './pictureSize.ts';
-import { enlarge, fromRaster, readRaster } from './Raster.ts';
-import type { Raster } from './Raster.ts';
+import { enlarge, fromRaster, type Raster, readRaster } from './Raster.ts';
 import { spreadColours } from './spreadColours.ts';
 
 type Shift = [x: number, y: number];

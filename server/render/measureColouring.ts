@@ -1,5 +1,4 @@
-import { fromRaster, readRaster } from './Raster.ts';
-import type { Raster } from './Raster.ts';
+import { fromRaster, type Raster, readRaster } from './Raster.ts';
 
 export interface Colouring {
   /** The hue that carries most colour, in degrees; missing for pictures without a clear one. */

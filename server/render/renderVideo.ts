@@ -1,11 +1,9 @@
 import sharp from 'sharp';
 import type { RenderedVideo, VideoRequest } from './contract.ts';
-import { fromRaster, readRaster } from './Raster.ts';
-import type { Raster } from './Raster.ts';
+import { fromRaster, type Raster, readRaster } from './Raster.ts';
 import type { Size } from './pictureSize.ts';
 import softPad from './softPad.json' with { type: 'json' };
-import { writeWebm } from './writeWebm.ts';
-import type { OpusTrack } from './writeWebm.ts';
+import { type OpusTrack, writeWebm } from './writeWebm.ts';
 
 /** What the camera sees of the first frame: 1 is all of it, and `x` and `y` tell where the rest is cut off. */
 interface View {
