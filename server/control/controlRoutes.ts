@@ -1,6 +1,6 @@
-import { isRecord } from '../http/jsonRecords.ts';
-import { type Call } from '../http/Call.ts';
-import { malformed, notFound } from '../http/HttpError.ts';
+import type { Call } from '../http/Call.ts';
+import { notFound } from '../http/HttpError.ts';
+import { requireRecord } from '../http/jsonRecords.ts';
 import type { Routes } from '../http/routes.ts';
 import type { Signer } from '../storage/createSigner.ts';
 import type { FaultRule } from './Faults.ts';
@@ -23,10 +23,8 @@ export function controlRoutes(control: StandInControl, token: string, signer: Si
     'POST /control/do': guard(async (call) => {
       const body = await call.readJson();
       for (const command of commands) {
-        const argument = body[command];
-        if (argument === undefined) continue;
-        if (!isRecord(argument)) throw malformed();
-        await control[command](argument as never);
+        if (body[command] === undefined) continue;
+        await control[command](requireRecord(body[command]) as never);
       }
       return {};
     }),

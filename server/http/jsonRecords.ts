@@ -1,15 +1,12 @@
+import { isPlainObject } from '../../shared/isPlainObject.ts';
 import { malformed } from './HttpError.ts';
 
 // Bodies of requests and their members, refused when they are not of the type that they must have.
 
 export type JsonRecord = Record<string, unknown>;
 
-export function isRecord(value: unknown): value is JsonRecord {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
 export function requireRecord(value: unknown): JsonRecord {
-  if (!isRecord(value)) throw malformed();
+  if (!isPlainObject(value)) throw malformed();
   return value;
 }
 

@@ -1,11 +1,11 @@
-import { isRecord } from '../http/jsonRecords.ts';
+import { isPlainObject } from '../../shared/isPlainObject.ts';
 
 const cloudFile = /(?<!\\)"cloud-asset:\/\/([^"\\]*)"/g;
 
 /** The same text for the same content, in whatever order its members came. */
 export function toPayloadText(payload: unknown): string {
   return JSON.stringify(payload, (_key, value: unknown) =>
-    isRecord(value) ? Object.fromEntries(Object.entries(value).toSorted(([a], [b]) => (a < b ? -1 : 1))) : value,
+    isPlainObject(value) ? Object.fromEntries(Object.entries(value).toSorted(([a], [b]) => (a < b ? -1 : 1))) : value,
   );
 }
 
