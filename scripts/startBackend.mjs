@@ -49,7 +49,7 @@ export async function startBackend(dataFolder) {
   process.on('exit', kill);
   const stop = async () => {
     process.off('exit', kill);
-    if (child.exitCode !== null) return;
+    if (child.exitCode !== null || child.signalCode !== null) return;
     const ended = once(child, 'exit');
     kill();
     await ended;

@@ -26,7 +26,9 @@ async function serve(): Promise<void> {
   const databaseName = env.DATABASE_URL?.startsWith('mysql://') ? sha256(env.DATABASE_URL).slice(0, 16) : '';
   const usualFolder = fileURLToPath(new URL('../../.data/backend', import.meta.url)); // beside dist/, wherever it is run
   const dataDir = resolve(env.STANDIN_DATA ?? usualFolder, databaseName);
-  await claimInstance(dataDir, () => false); // waits for an earlier run to end: two would overwrite each other's data
+  // Waits for an earlier run to end, however long it is busy: two would overwrite each other's data.
+  let isAlone = false;
+  while (!isAlone) isAlone = await claimInstance(dataDir, () => false);
   const writeLog = openLog(dataDir);
   if (databaseName) writeLog(`Data for the given database address is kept in ${dataDir}`);
 
