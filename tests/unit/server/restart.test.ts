@@ -22,15 +22,15 @@ afterAll(async () => {
   await Promise.all([rm(program, { force: true }), rm(dataDir, { recursive: true, force: true })]);
 });
 
-/** Answers the address. */
-async function start(pace: number): Promise<string> {
-  child = fork(program, [dataDir, String(pace)]);
+/** Answers the address. A stuck server finishes the first picture of a series only. */
+async function start(isStuck = false): Promise<string> {
+  child = fork(program, [dataDir, ...(isStuck ? ['stuck'] : [])]);
   const [url] = (await once(child, 'message')) as [string];
   return url;
 }
 
 test('a series under way when the server is killed is finished by the next run and paid once', async () => {
-  let url = await start(0.1);
+  let url = await start(true);
   const credentials = { username: 'seller', password: 'secret-1' };
   const { token } = (await request(url, 'POST', '/api/auth/register', credentials)).body;
   const headers = { authorization: `Bearer ${token}`, 'idempotency-key': 'series' };
@@ -47,7 +47,7 @@ test('a series under way when the server is killed is finished by the next run a
   child.kill('SIGKILL');
   await once(child, 'exit');
 
-  url = await start(0);
+  url = await start();
   const finished = await read();
   expect(finished).toMatchObject({ status: 'completed', chargedPoints: 12 });
   expect(finished.artifacts).toHaveLength(3);
