@@ -2,6 +2,7 @@
 import './requireNode.mjs';
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { installBrowser } from './installBrowser.mjs';
 import { installPackages } from './installPackages.mjs';
@@ -18,14 +19,21 @@ if (process.platform === 'linux' && !isHeadless && !env['DISPLAY'] && !env['WAYL
   process.exit(1);
 }
 
+const dataFolder = resolve(env['TOVIRA_DATA'] ?? '.data');
+const userDataFolder = env['LENSMORA_DEV_USER_DATA'] ?? resolve(dataFolder, 'app');
+const instanceCheck = new URL('../dist/platform/claimInstance.js', import.meta.url);
+// Before anything is installed or built: that would take the files away from the app that runs.
+if (existsSync(instanceCheck)) {
+  const { showRunningInstance } = await import(instanceCheck.href);
+  if (await showRunningInstance(userDataFolder)) {
+    console.log('Tovira is already running.');
+    process.exit();
+  }
+}
+
 installPackages();
 if (!isBuildCurrent()) execFileSync(process.execPath, ['scripts/build.mjs'], { stdio: 'inherit' });
 await installBrowser();
-
-const dataFolder = resolve(env['TOVIRA_DATA'] ?? '.data');
-const userDataFolder = env['LENSMORA_DEV_USER_DATA'] ?? resolve(dataFolder, 'app');
-const { showRunningInstance } = await import(new URL('../dist/platform/claimInstance.js', import.meta.url).href);
-if (await showRunningInstance(userDataFolder)) process.exit();
 
 const configured = env['LENSMORA_BACKEND_URL']?.trim() || env['VANTELO_BACKEND_URL']?.trim();
 const backend = configured ? null : await startBackend(resolve(dataFolder, 'backend'));
