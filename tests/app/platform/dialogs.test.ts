@@ -3,10 +3,11 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { MessageBoxOptions } from '../../../platform/index.ts';
 import { confirmQuit } from '../../doubles/studioSteps.ts';
 import { openTestShell, type TestShell } from './openTestShell.ts';
 
-const question = {
+const question: MessageBoxOptions = {
   kind: 'warning',
   title: '退出Tovira AI',
   message: '当前还有未完成任务，确定退出吗？',
@@ -14,8 +15,7 @@ const question = {
   buttons: ['取消', '退出软件'],
   defaultId: 0,
   cancelId: 0,
-} as const;
-const options = { ...question, buttons: [...question.buttons] };
+};
 
 let app: TestShell;
 beforeAll(async () => {
@@ -33,7 +33,7 @@ test('asks over the page, with the keyboard too, whatever the page does with key
   });
   const answers = [];
   for (const keys of [['Tab', 'Enter'], ['Enter'], ['Escape']]) {
-    const answer = app.shell.showMessageBox(app.window, options);
+    const answer = app.shell.showMessageBox(app.window, question);
     await app.page.getByRole('dialog', { name: question.message }).waitFor();
     for (const key of keys) await app.page.keyboard.press(key);
     answers.push(await answer);
@@ -78,13 +78,13 @@ test('asks in a window of its own when the page has crashed or there is none', a
   await crashed;
   for (const parent of [app.window, null]) {
     const opened = new Promise<Page>((resolve) => context?.once('page', resolve));
-    const answer = app.shell.showMessageBox(parent, options);
+    const answer = app.shell.showMessageBox(parent, question);
     await confirmQuit(await opened);
     expect(await answer).toBe(1);
   }
   await app.window.destroy();
   const opened = new Promise<Page>((resolve) => context?.once('page', resolve));
-  const answer = app.shell.showMessageBox(null, options);
+  const answer = app.shell.showMessageBox(null, question);
   await (await opened).close();
   expect(await answer).toBe(0);
 
