@@ -71,11 +71,13 @@ export class ProductShotService {
     if (request.providerId !== 'tovira-cloud' && !isServerManagedRequest(request)) {
       throw new Error('当前模型暂不可用，请稍后重试或联系管理员。');
     }
+    const newJobId = randomUUID();
+    request.idempotencyKey = request.idempotencyKey?.trim() || newJobId;
     const callbacks = { onProgress: quietly(onProgress), onManagedJobCreated };
     const { finished } = await this.#withClaimLock(userId, async () => {
       const known = userId ? this.#findKnownJob(request, userId) : undefined;
       if (known && !isUnfinished(known)) return { finished: Promise.resolve(known) };
-      const job = known ?? (await this.#createJob(request, userId));
+      const job = known ?? (await this.#createJob(newJobId, request, userId));
       return { finished: this.#startRun(job, callbacks, { isRethrowing: true }) };
     });
     return finished;
@@ -145,9 +147,9 @@ export class ProductShotService {
 
   /** The job that this order has already made: by its key, else an unfinished one of the same content. */
   #findKnownJob(request: ProductShotRequest, userId: string): ImageGenerationJob | undefined {
-    const key = request.idempotencyKey?.trim();
-    const jobs = key ? this.#database.listImageJobsForDedup(userId, key) : this.#database.listPendingImageJobs(userId);
-    const withKey = key ? jobs.filter((job) => (job.request.idempotencyKey?.trim() || job.id) === key) : [];
+    const key = request.idempotencyKey;
+    const jobs = this.#database.listImageJobsForDedup(userId, key);
+    const withKey = jobs.filter((job) => (job.request.idempotencyKey?.trim() || job.id) === key);
     if (withKey.length > 1) {
       throw new Error('本地存在多个相同图片任务编号；为避免重复扣费，已停止本次操作。请保留数据目录并检查任务记录。');
     }
@@ -167,15 +169,14 @@ export class ProductShotService {
     return alike[0] && adopt(alike[0], userId);
   }
 
-  async #createJob(request: ProductShotRequest, userId: string): Promise<ImageGenerationJob> {
-    const id = randomUUID();
+  async #createJob(id: string, request: ProductShotRequest, userId: string): Promise<ImageGenerationJob> {
     const createdAt = this.#timestamp();
     const seriesGenerationStrategy = resolveSeriesGenerationStrategy(request);
     const job: ImageGenerationJob = {
       id,
       userId,
       mediaType: 'image',
-      request: { ...request, idempotencyKey: request.idempotencyKey?.trim() || id },
+      request,
       promptSnapshots: buildProductShotPromptSnapshots(request),
       ...(seriesGenerationStrategy && { seriesGenerationStrategy }),
       sourceImagePath: request.sourceImagePath,
