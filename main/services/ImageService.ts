@@ -17,6 +17,7 @@ export class ImageService {
   }
 
   async importImage(originalPath: string): Promise<ImportedImage> {
+    await mkdir(this.#folder, { recursive: true });
     const { bytes, mimeType } = await readValidatedImageFile(originalPath, '所选图片');
     const [dimensions, previewDataUrl] = await Promise.all([readImageSize(bytes), createPreviewDataUrl(bytes)]).catch(
       (error: unknown) => {
@@ -36,7 +37,6 @@ export class ImageService {
 
   /** Many imports may begin in the same millisecond, some with the same name. */
   async #store(stem: string, extension: string, bytes: Uint8Array): Promise<string> {
-    await mkdir(this.#folder, { recursive: true });
     const time = new Date().toISOString().replace(/[:.]/g, '-');
     for (let count = 1; ; count += 1) {
       const mark = count === 1 ? time : `${time}-${count}`;
