@@ -1,5 +1,6 @@
 import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { type Keychain, loadKeychain, type StringEncryption, systemEncryption } from '../../platform/index.ts';
 import type { SavedAuthCredentials } from '../../shared/records/account.ts';
 import { writeFileAtomically } from '../utils/writeFileAtomically.ts';
@@ -151,7 +152,7 @@ export class AuthCredentialStore {
   /** A file that already reads so is left alone. */
   async #writeFallbackFile(content: { username: string; value?: string }, current?: FallbackFile): Promise<void> {
     const file = { version: 2, ...content };
-    if (JSON.stringify(file) === JSON.stringify(current)) return;
+    if (isDeepStrictEqual(file, current)) return;
     await writeFileAtomically(this.#fallbackPath, JSON.stringify(file, null, 2), { mode: 0o600 });
   }
 

@@ -68,10 +68,11 @@ export class BillingService {
     const { presetIds, outputCount } = job.request;
     const askedCount = Math.max(1, presetIds.length) * Math.max(1, outputCount);
     const estimate = estimateRequestCostCents(job.request);
-    return this.#commit(reservationId, job, Math.ceil((estimate * job.results.length) / askedCount));
+    return this.#commit('image', reservationId, job, Math.ceil((estimate * job.results.length) / askedCount));
   }
   async commitVideoUsage(reservationId: string, job: VideoGenerationJob) {
-    return this.#commit(reservationId, job, job.results.length ? estimateVideoRequestCostCents(job.request) : 0);
+    const chargedPoints = job.results.length > 0 ? estimateVideoRequestCostCents(job.request) : 0;
+    return this.#commit('video', reservationId, job, chargedPoints);
   }
   async cancelUsage(reservationId: string, errorMessage?: string, jobId?: string) {
     return this.#backendClient.cancelUsage({ reservationId, errorMessage, jobId });
@@ -105,12 +106,12 @@ export class BillingService {
     return this.#requireClient().reserveUsage({ estimatedPoints, mediaType, providerId, modelId, note });
   }
 
-  async #commit(reservationId: string, job: GenerationJob, chargedPoints: number) {
+  async #commit(mediaType: 'image' | 'video', reservationId: string, job: GenerationJob, chargedPoints: number) {
     const { providerId, modelId } = job.request;
     return this.#backendClient.commitUsage({
       reservationId,
       jobId: job.id,
-      mediaType: job.mediaType,
+      mediaType,
       providerId,
       modelId,
       status: job.status,

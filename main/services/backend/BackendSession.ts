@@ -50,6 +50,7 @@ const refreshTimeout = 30_000;
 const thinkingLimit = 180_000;
 
 const signInFirst = '请先登录账号。';
+const refreshEndpoint = '/api/auth/refresh';
 
 /** The one signed-in session and the requests that go out under it. Every endpoint module works through it. */
 export class BackendSession {
@@ -244,7 +245,7 @@ export class BackendSession {
 
   async #refresh(stored: StoredBackendSession, epoch: number): Promise<StoredBackendSession> {
     const profileVersion = this.#sessionProfileVersion;
-    const response = await this.fetchImpl(`${this.baseUrl}/api/auth/refresh`, {
+    const response = await this.fetchImpl(this.baseUrl + refreshEndpoint, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify({ refreshToken: stored.refreshToken }),
@@ -287,7 +288,7 @@ export class BackendSession {
     const stored = await this.#store.get();
     if (!stored?.token || !stored.refreshToken || !stored.session?.userId) return null;
     const { session } = stored;
-    return { ...stored, session: { ...session, accountId: session.accountId ?? session.username } };
+    return { ...stored, session: { ...session, accountId: session.accountId || session.username } };
   }
 
   async #sendSignedIn(endpoint: string, init: BackendRequestInit): Promise<Response> {
@@ -296,13 +297,15 @@ export class BackendSession {
     const assertSameUser = (): void => {
       if (this.getSession()?.userId !== userId) throw new Error('账号已切换，请重新操作。');
     };
-    return this.sendWithRenewal(session, assertSameUser, (token) =>
+    const send = (token: string): Promise<Response> =>
       this.#send(endpoint, withBearer(init, token), (cause) =>
         token === session.token
           ? new Error(unreachableMessage, { cause })
           : new BackendNetworkError('登录会话已刷新，但请求重试失败，请检查网络连接后重试。', { cause }),
-      ),
-    );
+      );
+    // A refused refresh can't be mended by another one.
+    if (endpoint === refreshEndpoint) return send(session.token);
+    return this.sendWithRenewal(session, assertSameUser, send);
   }
 
   async #send(

@@ -19,10 +19,12 @@ export const MAX_MANAGED_JSON_RESPONSE_BYTES = 2 * 1024 * 1024;
 const maximumErrorBytes = 64 * 1024;
 const maximumArtifactBytes = 512 * 1024 * 1024;
 
+const oversizedMessage = '云端响应体超过客户端安全上限，已停止接收。';
+
 /** A file over its limit stays over it, however often it is fetched. */
 class OversizedBodyError extends Error {
   constructor() {
-    super('云端响应体超过客户端安全上限，已停止接收。');
+    super(oversizedMessage);
   }
 }
 
@@ -217,7 +219,8 @@ async function takeStep<Answer>(
     if (isManagedSessionPausedError(error)) throw error;
     if (callerSignal?.aborted && callerSignal.reason instanceof Error) throw callerSignal.reason;
     if (error === overdue) throw error;
-    throw new ManagedNetworkError(unreachableMessage, { cause: error });
+    const cause = error instanceof BackendNetworkError ? error.cause : error;
+    throw new ManagedNetworkError(unreachableMessage, { cause });
   }
 }
 
@@ -225,7 +228,7 @@ function readBody(response: Response, maximumBytes: number, signal: AbortSignal)
   const { ok } = response;
   const limit = ok ? maximumBytes : Math.min(maximumBytes, maximumErrorBytes);
   // A long error page says nothing about the file behind it.
-  const createOverflowError = (): Error => (ok ? new OversizedBodyError() : new Error('Too long an error.'));
+  const createOverflowError = (): Error => (ok ? new OversizedBodyError() : new Error(oversizedMessage));
   return readBodyWithLimit(response, limit, signal, createOverflowError);
 }
 

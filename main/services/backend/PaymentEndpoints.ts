@@ -49,7 +49,8 @@ export class PaymentEndpoints {
   }
 
   async listPaymentOrders(limit = 50): Promise<PaymentOrder[]> {
-    const { items } = await this.#session.request<{ items: PaymentOrder[] }>(`/api/payments/orders?limit=${limit}`);
+    const { items } = await this.#session.request<{ items?: PaymentOrder[] }>(`/api/payments/orders?limit=${limit}`);
+    if (!Array.isArray(items)) throw new Error('The answer lists no orders.');
     return items;
   }
 

@@ -13,11 +13,8 @@ export function normalizeManagedVideoModel(entry: unknown): ManagedVideoModel | 
   if (!providerId) return undefined;
 
   const minDurationSeconds = Math.max(1, readWhole(sent.minDurationSeconds) || 1);
-  const maxDurationSeconds = clamp(
-    readWhole(sent.maxDurationSeconds) || minDurationSeconds,
-    minDurationSeconds,
-    longestDuration,
-  );
+  const sentMaximum = readWhole(sent.maxDurationSeconds) || minDurationSeconds;
+  const maxDurationSeconds = Math.max(minDurationSeconds, Math.min(longestDuration, sentMaximum));
   const durations = [...new Set(readList(sent.durations).map(readWhole))].filter(
     (seconds) => seconds >= minDurationSeconds && seconds <= maxDurationSeconds,
   );

@@ -36,6 +36,12 @@ test('an order whose answer was lost is the same order at the next try, and is p
   expect(page).toMatchObject({ total: 1, items: [{ type: 'recharge', amountCents: 300, balanceAfterCents: 2300 }] });
 });
 
+test('an answer without its orders is a failure, not an empty history', async () => {
+  const strange = new BackendClient(server.dataDir, server.url, async () => Response.json({}));
+  strange.currentSession = client.currentSession;
+  await expect(strange.listPaymentOrders()).rejects.toThrow();
+});
+
 test('the page of a sandbox payment comes from the backend that sells through it', async () => {
   let policy: ViewPolicy | undefined;
   const view = { load: async () => undefined, setBounds: async () => undefined, close: async () => undefined };
