@@ -67,6 +67,22 @@ test('a dialog takes the page, leaves the notices, and gives the focus back; Esc
   expect(opener.element().closest('[inert]')).toBeNull();
 });
 
+test('a dialog that would like to be higher than the window keeps its buttons in sight', async () => {
+  const screen = await render(
+    <>
+      <style>{'.high { height: 3000px }'}</style>
+      <Dialog
+        width="queue"
+        title="标题"
+        className="high"
+        buttons={<button type="button">开始</button>}
+        onClose={vi.fn()}
+      />
+    </>,
+  );
+  await expect.poll(() => screen.getByText('开始').element().getBoundingClientRect().bottom).toBeLessThan(innerHeight);
+});
+
 test('a confirmation that fails stays with the reason; while it works, Escape does nothing', async () => {
   const work: { fail?: (error: Error) => void } = {};
   const onCancel = vi.fn<() => Promise<void>>(() => Promise.reject(new Error()));
