@@ -28,7 +28,7 @@ export function ExportResultNotice({ notice, onClose }: { notice: ExportNotice; 
       <Icon size={24} aria-hidden />
       <div className={styles.texts}>
         <strong className={styles.title}>{title}</strong>
-        <p>{message}</p>
+        <p title={message}>{message}</p>
         {detail && (
           <em className={styles.detail} title={detail}>
             {detail.split('\n').map((path) => (
