@@ -1,4 +1,4 @@
-import { Check, Download, Eye, ImagePlus, RefreshCw, Square, Trash2 } from 'lucide-react';
+import { Check, Download, Eye, Images, RefreshCw, Square, Trash2 } from 'lucide-react';
 import { toFileUrl } from '../../app-shell/toFileUrl.ts';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
 import { CheckBox } from '../../ui/CheckBox.tsx';
@@ -112,7 +112,7 @@ function ActionButtons({ work, actions, isInGallery, onOpen }: PersonalWorkRowPr
         />
       )}
       <IconButton
-        icon={isInGallery ? Check : ImagePlus}
+        icon={isInGallery ? Check : Images}
         size="small"
         label={isDone ? galleryHint : '该任务没有可加入图库的作品'}
         disabled={!isDone}

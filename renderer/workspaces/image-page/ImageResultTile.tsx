@@ -1,4 +1,4 @@
-import { Check, Download, EyeOff, Images, ImagePlus, Trash2, TriangleAlert } from 'lucide-react';
+import { Check, Download, EyeOff, Images, Trash2, TriangleAlert } from 'lucide-react';
 import type { CSSProperties } from 'react';
 import { ASPECT_RATIO_MISMATCH_WARNING_PREFIX, isAspectRatioMismatchWarning } from '../../../shared/aspectRatio.ts';
 import type { ImageGenerationResult } from '../../../shared/records/generation.ts';
@@ -68,7 +68,7 @@ export function ImageResultTile({ result, isInGallery, isExporting }: ImageResul
         />
         <div className={styles.actions}>
           <IconButton
-            icon={isInGallery ? Check : ImagePlus}
+            icon={isInGallery ? Check : Images}
             variant="picture"
             label={isInGallery ? '已在个人图库' : '加入个人图库'}
             aria-pressed={isInGallery}

@@ -1,4 +1,4 @@
-import { Check, Download, EyeOff, ImagePlus, Play, Trash2 } from 'lucide-react';
+import { Check, Download, EyeOff, Images, Play, Trash2 } from 'lucide-react';
 import { type CSSProperties, useState } from 'react';
 import type { VideoGenerationResult } from '../../../shared/records/generation.ts';
 import { toFileUrl } from '../../app-shell/toFileUrl.ts';
@@ -12,7 +12,7 @@ import type { VideoGenerationPageProps } from './VideoGenerationPageProps.ts';
 import styles from './VideoResultCard.module.css';
 
 /** As it was ordered; the video itself knows better once it is there. */
-function readRatio(aspectRatio: string): number {
+function readRatio(aspectRatio = ''): number {
   const [width, height] = aspectRatio.split(':').map(Number);
   return width && height ? width / height : 16 / 9;
 }
@@ -67,7 +67,7 @@ export function VideoResultCard(props: VideoResultCardProps) {
         />
         <div className={tileStyles.actions}>
           <IconButton
-            icon={isInGallery ? Check : ImagePlus}
+            icon={isInGallery ? Check : Images}
             variant="picture"
             label={isInGallery ? '已在个人图库' : '加入个人图库'}
             aria-pressed={isInGallery}
