@@ -1,7 +1,7 @@
 import type { ProductShotRequest } from '../../shared/records/generation.ts';
 import { BearerProviderAdapter, findMessage, type ProviderCall } from './BearerProviderAdapter.ts';
 import { hideKey } from './ChinaProviderAdapter.ts';
-import { findText, readList } from './providerAnswers.ts';
+import { fetchAnswer, findText, readList } from './providerAnswers.ts';
 import { aspectRatioToSize, normalizeVideoDuration, videoAspectRatioToAliyunSize } from './providerParameters.ts';
 import type { ProviderVideoRequest } from './providerRecords.ts';
 
@@ -12,13 +12,12 @@ export class AliyunProviderAdapter extends BearerProviderAdapter {
   protected readonly videoQueries = 80;
 
   override async validateKey(apiKey: string): Promise<boolean> {
-    const response = await fetch(`${this.addresses.dashScope}/api/v1/models`, {
+    const answer = await fetchAnswer(`${this.addresses.dashScope}/api/v1/models`, {
       headers: { Authorization: `Bearer ${apiKey}` },
     }).catch((error: unknown) => {
       throw hideKey(error, apiKey);
     });
-    await response.body?.cancel();
-    return response.ok;
+    return answer.ok;
   }
 
   protected override async requestImageBatch(

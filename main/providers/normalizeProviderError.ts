@@ -68,7 +68,7 @@ const transientSentences: Record<TransientCode, string> = {
 };
 
 const secretPatterns = [
-  /\bsk-[\w-]{8,}/g,
+  /\bsk-[\w-]{3,}/g,
   /AKID[\w-]{8,}/g,
   /key=[\w-]+/gi,
   /bearer\s+[\w.-]+/gi,
