@@ -76,7 +76,7 @@ test('a dialog that would like to be higher than the window keeps its buttons in
         title="标题"
         className="high"
         buttons={<button type="button">开始</button>}
-        onClose={vi.fn()}
+        onClose={() => undefined}
       />
     </>,
   );
