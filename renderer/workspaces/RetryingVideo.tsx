@@ -71,6 +71,7 @@ function Attempts({
       playsInline
       {...props}
       onLoadedMetadata={finish}
+      onLoadedData={finish}
       onError={fail}
     />
   );

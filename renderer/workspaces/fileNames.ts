@@ -14,7 +14,7 @@ export function fileNameFromPath(path: string | undefined, fallback: string): st
   return trimmed.split(/[/\\]/).findLast(Boolean) ?? fallback;
 }
 
-export const stripExtension = (fileName: string): string => fileName.replace(/\.[^.]*$/, '');
+export const stripExtension = (fileName: string): string => fileName.replace(/\.[^.]+$/, '');
 
 /** A digest, as queued pictures are called, or an id, as files from other computers are. */
 const nameless = /^(?:[\da-f]{64}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})$/;
