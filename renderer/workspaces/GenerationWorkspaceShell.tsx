@@ -47,7 +47,7 @@ export function GenerationWorkspaceShell(props: GenerationWorkspaceShellProps) {
     onLayoutChange({ ...layout, splitPercent: clamp(percent, split.min, split.max) });
   };
   const moveRows = ({ clientY }: globalThis.PointerEvent, { bottom, height }: DOMRect) => {
-    const { min, max } = resultPaneHeightBounds(height, isLowWindowHeight(innerHeight));
+    const { min, max } = resultPaneHeightBounds(height, isLowWindowHeight());
     onLayoutChange({ ...layout, resultHeight: clamp(bottom - clientY, min, max) });
   };
   const startDrag = (event: PointerEvent, move: typeof moveColumns) => {
@@ -141,12 +141,12 @@ export function GenerationWorkspaceShell(props: GenerationWorkspaceShellProps) {
 }
 
 function useBoardSize(ref: React.RefObject<HTMLElement | null>): { height: number; isLow: boolean } {
-  const [size, setSize] = useState({ height: 0, isLow: isLowWindowHeight(innerHeight) });
+  const [size, setSize] = useState({ height: 0, isLow: isLowWindowHeight() });
   useLayoutEffect(() => {
     const board = ref.current;
     if (!board) return;
     const measure = () => {
-      const next = { height: Math.round(board.clientHeight), isLow: isLowWindowHeight(innerHeight) };
+      const next = { height: Math.round(board.clientHeight), isLow: isLowWindowHeight() };
       setSize((known) => (known.height === next.height && known.isLow === next.isLow ? known : next));
     };
     measure();

@@ -110,7 +110,7 @@ export function QueueDialog({
               清理已结束记录
             </Button>
           )}
-          {note}
+          <span>{note}</span>
         </div>
       }
       buttons={

@@ -5,6 +5,7 @@ import styles from './ResultGrid.module.css';
 interface ResultGridProps {
   /** Changes exactly when other results are shown; only then they arrive anew. */
   signature: string;
+  className?: string | undefined;
   children: ReactNode;
 }
 
@@ -13,7 +14,7 @@ const gap = 35;
 /** Those further down are out of sight, and must not stay invisible until their turn. */
 const arrivingCards = 30;
 
-export function ResultGrid({ signature, children }: ResultGridProps) {
+export function ResultGrid({ signature, className = styles.grid, children }: ResultGridProps) {
   const gridRef = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const cards = [...(gridRef.current?.querySelectorAll<HTMLElement>('[data-result-enter]') ?? [])];
@@ -32,7 +33,7 @@ export function ResultGrid({ signature, children }: ResultGridProps) {
     // oxlint-disable-next-line react/exhaustive-effect-dependencies -- the signature says when other cards are there
   }, [signature]);
   return (
-    <div ref={gridRef} className={styles.grid}>
+    <div ref={gridRef} className={className}>
       {children}
     </div>
   );

@@ -6,7 +6,7 @@ export interface Bounds {
 const smallest = 168;
 const roomOfEditor = 390;
 
-export const isLowWindowHeight = (height: number): boolean => height <= 900;
+export const isLowWindowHeight = (height = window.innerHeight): boolean => height <= 900;
 
 /** How high the results may be, so that the editor above keeps its room. */
 export function resultPaneHeightBounds(boardHeight: number, isLow: boolean): Bounds {
