@@ -78,36 +78,40 @@ export class ProductShotService {
       const known = userId ? this.#findKnownJob(request, userId) : undefined;
       if (known && !isUnfinished(known)) return { finished: Promise.resolve(known) };
       const job = known ?? (await this.#createJob(newJobId, request, userId));
-      return { finished: this.#startRun(job, callbacks, { isRethrowing: true }) };
+      return { finished: this.#startPersistedRun(job, callbacks, { isRethrowing: true }) };
     });
     return finished;
   }
 
-  /** Stores the wish first, so that it survives whatever happens next. */
   async cancel(jobId: string, userId: string): Promise<void> {
-    await this.#withClaimLock(userId, ignore); // an order being placed has no run yet that could be told
+    this.#cancelOperations.add(jobId);
+    try {
+      await this.#withClaimLock(userId, ignore); // an order being placed has no run yet that could be told
+      await this.#cancelJob(jobId, userId);
+    } finally {
+      this.#cancelOperations.delete(jobId);
+    }
+  }
+
+  /** Stores the wish first, so that it survives whatever happens next. */
+  async #cancelJob(jobId: string, userId: string): Promise<void> {
     const run = this.#activeRuns.get(jobId);
     const stored = this.#database.getJobForUser(jobId, userId);
     const job = run?.job ?? (stored?.mediaType === 'image' ? stored : undefined);
     if (!job || job.userId !== userId || !isUnfinished(job)) return;
-    this.#cancelOperations.add(jobId);
-    try {
-      job.cancelRequestedAt ??= this.#timestamp();
-      if (!(await this.#persist(job))) return;
-      if (job.remoteJobId) {
-        const context = { expectedUserId: userId, signal: run?.controller.signal };
-        const answer = await this.#backendClient.cancelManagedImageJob(job.remoteJobId, context).catch(() => undefined);
-        // What was made before the stop has been paid: a run fetches it.
-        if (answer?.status === 'canceled' && !answer.artifacts?.length) {
-          job.status = 'canceled';
-          await this.#persist(job);
-        }
+    job.cancelRequestedAt ??= this.#timestamp();
+    if (!(await this.#persist(job))) return;
+    if (job.remoteJobId) {
+      const context = { expectedUserId: userId, signal: run?.controller.signal };
+      const answer = await this.#backendClient.cancelManagedImageJob(job.remoteJobId, context).catch(() => undefined);
+      // What was made before the stop has been paid: a run fetches it.
+      if (answer?.status === 'canceled' && !answer.artifacts?.length) {
+        job.status = 'canceled';
+        await this.#persist(job);
       }
-      // Without a run somebody has to see the cloud's answer through.
-      if (isUnfinished(job) && !this.#activeRuns.has(jobId)) this.resumePendingJobs(userId, ignore).catch(ignore);
-    } finally {
-      this.#cancelOperations.delete(jobId);
     }
+    // Without a run somebody has to see the cloud's answer through.
+    if (isUnfinished(job) && !this.#activeRuns.has(jobId)) this.resumePendingJobs(userId, ignore).catch(ignore);
   }
 
   /** Ends the user's work on this computer. The cloud's jobs go on. */
@@ -133,7 +137,7 @@ export class ProductShotService {
         const job = this.#database.getJobForUser(id, userId);
         if (signal.aborted || job?.mediaType !== 'image' || !isUnfinished(job)) return undefined;
         const callbacks = { onProgress: quietly(onProgress), onManagedJobCreated: ignore };
-        return { finished: this.#startRun(adopt(job, userId), callbacks, { isRethrowing: false }) };
+        return { finished: this.#startPersistedRun(adopt(job, userId), callbacks, { isRethrowing: false }) };
       });
       await started?.finished;
     }
@@ -190,7 +194,7 @@ export class ProductShotService {
     return job;
   }
 
-  #startRun(
+  #startPersistedRun(
     job: ImageGenerationJob,
     callbacks: ImageJobCallbacks,
     { isRethrowing }: { isRethrowing: boolean },
@@ -198,14 +202,14 @@ export class ProductShotService {
     const active = this.#activeRuns.get(job.id);
     if (active) return active.finished;
     const controller = new AbortController();
-    const finished = this.#run(job, callbacks, controller.signal, isRethrowing).finally(() =>
+    const finished = this.#runPersistedJob(job, callbacks, controller.signal, isRethrowing).finally(() =>
       this.#activeRuns.delete(job.id),
     );
     this.#activeRuns.set(job.id, { job, controller, finished });
     return finished;
   }
 
-  async #run(
+  async #runPersistedJob(
     job: ImageGenerationJob,
     callbacks: ImageJobCallbacks,
     signal: AbortSignal,
