@@ -3,9 +3,9 @@ import type { IpcChannel } from './ipcChannels.ts';
 import type {
   AccountAvatarProfile,
   AccountAvatarUpdate,
+  AccountListEntry,
   AuthCredentials,
   FeedbackSubmission,
-  RememberedAccount,
   SavedAuthCredentials,
   SessionSummary,
 } from './records/account.ts';
@@ -141,7 +141,7 @@ export interface IpcRequests {
   'auth:update-account-name': (username: string) => SessionSummary;
   'auth:get-account-avatar': (userId: string) => AccountAvatarProfile;
   'auth:update-account-avatar': (update: AccountAvatarUpdate) => AccountAvatarProfile;
-  'auth:list-accounts': () => RememberedAccount[];
+  'auth:list-accounts': () => AccountListEntry[];
   'auth:delete-account': (userId: string) => void;
   'auth:get-saved-credentials': () => SavedAuthCredentials | null;
   'auth:save-saved-credentials': (credentials: SavedAuthCredentials) => void;

@@ -5,12 +5,12 @@ const frameMarkers = new Set([0xc0, 0xc1, 0xc2, 0xc3, 0xc5, 0xc6, 0xc7, 0xc9, 0x
 
 const sizeOf = (width: number, height: number): ImageDimensions => ({ width, height });
 
-function readPngSize(bytes: Buffer): ImageDimensions | null {
+function readPngDimensions(bytes: Buffer): ImageDimensions | null {
   if (bytes.length < 24 || !bytes.subarray(0, 8).equals(pngSignature)) return null;
   return sizeOf(bytes.readUInt32BE(16), bytes.readUInt32BE(20));
 }
 
-function readJpegSize(bytes: Buffer): ImageDimensions | null {
+function readJpegDimensions(bytes: Buffer): ImageDimensions | null {
   if (bytes.length < 4 || bytes[0] !== 0xff || bytes[1] !== 0xd8) return null;
   let position = 2;
   while (position + 4 <= bytes.length) {
@@ -48,7 +48,7 @@ function readWebpChunk(type: string, payload: Buffer): ImageDimensions | null {
   return null;
 }
 
-function readWebpSize(bytes: Buffer): ImageDimensions | null {
+function readWebpDimensions(bytes: Buffer): ImageDimensions | null {
   const isWebp = bytes.length >= 20 && bytes.toString('latin1', 0, 4) + bytes.toString('latin1', 8, 12) === 'RIFFWEBP';
   if (!isWebp) return null;
   let position = 12;
@@ -66,7 +66,7 @@ function readWebpSize(bytes: Buffer): ImageDimensions | null {
 /** The size that a PNG, JPEG or WebP file states in its header, even an impossible one. Decodes nothing. */
 export function readStatedDimensions(bytes: Uint8Array): ImageDimensions | null {
   const buffer = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-  return readPngSize(buffer) ?? readJpegSize(buffer) ?? readWebpSize(buffer);
+  return readPngDimensions(buffer) ?? readJpegDimensions(buffer) ?? readWebpDimensions(buffer);
 }
 
 /** As `readStatedDimensions`, but null for a size that no picture has. */

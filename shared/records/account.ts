@@ -17,7 +17,7 @@ export interface SavedAuthCredentials {
   rememberPassword: boolean;
 }
 
-export interface RememberedAccount extends SessionSummary {
+export interface AccountListEntry extends SessionSummary {
   /** This computer keeps the account's session. */
   remembered: boolean;
 }

@@ -1,7 +1,7 @@
 import type {
+  AccountListEntry,
   AuthCredentials,
   FeedbackSubmission,
-  RememberedAccount,
   SessionSummary,
 } from '../../../shared/records/account.ts';
 import { withTimeLimit } from '../../../shared/withTimeLimit.ts';
@@ -58,7 +58,7 @@ export class AccountEndpoints {
     return profile;
   }
 
-  async listAccounts(): Promise<RememberedAccount[]> {
+  async listAccounts(): Promise<AccountListEntry[]> {
     const [entries, remembered] = await Promise.all([
       this.#accounts.readCachedAccounts(),
       this.#session.getRememberedSession(),

@@ -17,7 +17,7 @@ import type {
   DownloadedCloudAsset,
 } from './cloudLibraryRecords.ts';
 import { type PresignedUploadReceipt, putPresigned } from './putPresigned.ts';
-import { readBodyWithLimit } from './readBodyWithLimit.ts';
+import { readResponseBytesWithLimit } from './readResponseBytesWithLimit.ts';
 
 const maximumAssetBytes = 512 * 1024 * 1024;
 const itemPath = (itemId: string): string => `/api/library/items/${encodeURIComponent(itemId)}`;
@@ -113,7 +113,7 @@ export class LibraryEndpoints {
     const response = await this.#session.fetchImpl(url, { method: 'GET' });
     if (!response.ok) throw new Error('云端文件下载失败，请稍后重试。');
     const createDamageError = (): Error => new Error('云端文件完整性校验失败。');
-    const bytes = await readBodyWithLimit(response, size, undefined, createDamageError);
+    const bytes = await readResponseBytesWithLimit(response, size, undefined, createDamageError);
     const isWhole = bytes.length === size && createHash('sha256').update(bytes).digest('hex') === sha256;
     if (!isWhole) throw createDamageError();
     return { bytes, sha256, mimeType, originalName };

@@ -12,7 +12,7 @@ import {
   ManagedNetworkError,
   ManagedSessionPausedError,
 } from './managedRequestErrors.ts';
-import { readBodyWithLimit } from './readBodyWithLimit.ts';
+import { readResponseBytesWithLimit } from './readResponseBytesWithLimit.ts';
 import type { ImageRetryOptions } from './retryOptions.ts';
 
 export const MAX_MANAGED_JSON_RESPONSE_BYTES = 2 * 1024 * 1024;
@@ -229,7 +229,7 @@ function readBody(response: Response, maximumBytes: number, signal: AbortSignal)
   const limit = ok ? maximumBytes : Math.min(maximumBytes, maximumErrorBytes);
   // A long error page says nothing about the file behind it.
   const createOverflowError = (): Error => (ok ? new OversizedBodyError() : new Error(oversizedMessage));
-  return readBodyWithLimit(response, limit, signal, createOverflowError);
+  return readResponseBytesWithLimit(response, limit, signal, createOverflowError);
 }
 
 function readArtifactLimits(context: ManagedArtifactContext): { limit: number; size: number } {

@@ -3,7 +3,7 @@ import type { SessionSummary } from '../../../shared/records/account.ts';
 import { createSerialQueue } from '../../utils/createSerialQueue.ts';
 import { writeFileAtomically } from '../../utils/writeFileAtomically.ts';
 
-interface RememberedAccountEntry extends SessionSummary {
+interface RememberedAccount extends SessionSummary {
   remembered: boolean;
   lastUsedAt: string;
 }
@@ -18,10 +18,10 @@ export class RememberedAccountsFile {
   }
 
   /** A file that is missing or damaged reads as an empty list. */
-  async readCachedAccounts(): Promise<RememberedAccountEntry[]> {
+  async readCachedAccounts(): Promise<RememberedAccount[]> {
     try {
       const entries: unknown = JSON.parse(await readFile(this.#path, 'utf8'));
-      return Array.isArray(entries) ? (entries as RememberedAccountEntry[]) : [];
+      return Array.isArray(entries) ? (entries as RememberedAccount[]) : [];
     } catch {
       return [];
     }
@@ -44,7 +44,7 @@ export class RememberedAccountsFile {
     });
   }
 
-  async #writeCachedAccounts(entries: RememberedAccountEntry[]): Promise<void> {
+  async #writeCachedAccounts(entries: RememberedAccount[]): Promise<void> {
     await writeFileAtomically(this.#path, JSON.stringify(entries, null, 2));
   }
 }

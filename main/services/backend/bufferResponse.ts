@@ -1,11 +1,11 @@
-import { readBodyWithLimit } from './readBodyWithLimit.ts';
+import { readResponseBytesWithLimit } from './readResponseBytesWithLimit.ts';
 
 /** The same answer with its whole body in memory, so that nothing can break off any more. */
 export async function bufferResponse(
   response: Response,
   ...limits: [maximumBytes: number, signal: AbortSignal, createOverflowError: () => Error]
 ): Promise<Response> {
-  return replaceBody(response, await readBodyWithLimit(response, ...limits));
+  return replaceBody(response, await readResponseBytesWithLimit(response, ...limits));
 }
 
 export function replaceBody({ status, statusText, headers }: Response, bytes: Uint8Array): Response {

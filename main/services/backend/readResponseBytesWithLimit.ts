@@ -1,5 +1,5 @@
 /** Reads a whole body without ever holding more than the limit. `createOverflowError` names what went over it. */
-export async function readBodyWithLimit(
+export async function readResponseBytesWithLimit(
   response: Response,
   maximumBytes: number,
   signal: AbortSignal | undefined,
