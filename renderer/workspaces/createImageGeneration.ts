@@ -17,7 +17,7 @@ import type { ImageInputs } from './createImageInputs.ts';
 import { createImageQueueActions } from './createImageQueueActions.ts';
 import type { RatioAdaptation } from './createRatioAdaptation.ts';
 import type { ResultExports } from './createResultExports.ts';
-import { findLateJob, type ItemOutcome, readJobOutcome } from './generationQueue.ts';
+import { failedCancelNotice, findLateJob, type ItemOutcome, readJobOutcome } from './generationQueue.ts';
 import {
   attachImageQueueJobId,
   findNextQueuedImageItem,
@@ -216,12 +216,12 @@ export function createImageGeneration(
     const jobId = store.get().currentImageJobId;
     if (!jobId) return;
     showToast(uiTexts.canceling);
-    try {
-      await bridge.cancelProductJob(jobId);
-    } catch {
-      return; // the generation goes on, and its own end will be told
-    }
+    const isTaken = await bridge.cancelProductJob(jobId).then(
+      () => true,
+      () => false,
+    );
     if (store.get().currentImageJobId !== jobId) return; // it has ended meanwhile, and another may have begun
+    if (!isTaken) return showToast(failedCancelNotice, 'warn');
     markRunningItemCanceled(jobId);
     await refreshStatus();
     showToast(uiTexts.canceled);

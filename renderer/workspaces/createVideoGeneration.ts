@@ -12,7 +12,7 @@ import { uiTexts } from '../app-shell/uiTexts.ts';
 import type { ResultExports } from './createResultExports.ts';
 import { createVideoQueueActions } from './createVideoQueueActions.ts';
 import { deriveVideoWorkspace, findVideoModel } from './deriveVideoWorkspace.ts';
-import { findLateJob, readJobOutcome } from './generationQueue.ts';
+import { failedCancelNotice, findLateJob, readJobOutcome } from './generationQueue.ts';
 import { isVideoJob } from './jobRecords.ts';
 import type { VideoQueueItem } from './queueRecords.ts';
 import {
@@ -135,7 +135,7 @@ export function createVideoGeneration(
       else if (job?.status === 'failed') showToast('本地任务记录已删除，已停止同步显示。', 'warn');
       else showToast('已记录取消请求，正在等待云端确认。', 'warn');
     } catch {
-      showToast('取消请求暂未完成，任务仍会继续同步，请稍后重试。', 'warn');
+      showToast(failedCancelNotice, 'warn');
     }
   }
 

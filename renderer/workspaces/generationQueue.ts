@@ -145,6 +145,7 @@ export const hasStatus =
     statuses.includes(item.status);
 
 export const isNotRunning = (item: AnyItem): boolean => item.status !== 'running';
+export const failedCancelNotice = '取消请求暂未完成，任务仍会继续同步，请稍后重试。';
 export const uneditableNotice = '该队列项已开始运行或已被移除，本次修改没有保存。';
 export const isReplaceable = (items: readonly AnyItem[], id: string): boolean =>
   items.some((item) => item.id === id && isNotRunning(item));

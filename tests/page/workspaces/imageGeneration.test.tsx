@@ -87,6 +87,19 @@ test('a cancel that is answered late spares the entry that has begun meanwhile',
   generations[1]!.finish();
 });
 
+test('a cancel that was not taken is told, and the entry goes on', async () => {
+  const { page, bridge, generations } = await openWorkspace({
+    cancelProductJob: () => Promise.reject(new Error('磁盘已满')),
+  });
+  page.imageGeneration.requestImageGeneration();
+  await vi.waitUntil(() => generations.length === 1);
+  bridge.emit('onGenerationProgress', { jobId: 'a', presetId: 'custom', status: 'running', message: '', live: true });
+  await page.imageGeneration.cancelImageGeneration();
+  expect(page.store.get().toast).toMatchObject({ text: expect.stringContaining('取消请求暂未完成'), tone: 'warn' });
+  expect(statuses(page)).toEqual(['running']);
+  generations[0]!.finish();
+});
+
 test('a cancelled entry that is ordered again is not ended by its former run', async () => {
   const { page, bridge, generations } = await openWorkspace();
   page.imageGeneration.requestImageGeneration();
