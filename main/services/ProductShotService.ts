@@ -10,6 +10,7 @@ import { ManagedSessionPausedError } from './backend/managedRequestErrors.ts';
 import { DiskFailures } from './generation/DiskFailures.ts';
 import { listMadeResults } from './generation/downloadManagedResults.ts';
 import { addImageJobError, ImageJobRun } from './generation/ImageJobRun.ts';
+import { isPendingStatus } from './generation/isPendingStatus.ts';
 import { isRecoverableManagedFailure } from './generation/isRecoverableManagedFailure.ts';
 import type { JobRunDependencies } from './generation/JobRunDependencies.ts';
 import { jobStillExists, persistExistingJob } from './generation/persistExistingJob.ts';
@@ -34,7 +35,6 @@ interface ActiveRun {
 }
 
 const ignore = (): void => undefined;
-const isUnfinished = ({ status }: ImageGenerationJob): boolean => status === 'queued' || status === 'running';
 
 /** Makes product shots with the cloud's models: each order once, whatever is repeated, lost or cut off. */
 export class ProductShotService {
@@ -76,7 +76,7 @@ export class ProductShotService {
     const callbacks = { onProgress: quietly(onProgress), onManagedJobCreated };
     const { finished } = await this.#withClaimLock(userId, async () => {
       const known = userId ? this.#findKnownJob(request, userId) : undefined;
-      if (known && !isUnfinished(known)) return { finished: Promise.resolve(known) };
+      if (known && !isPendingStatus(known.status)) return { finished: Promise.resolve(known) };
       const job = known ?? (await this.#createJob(newJobId, request, userId));
       return { finished: this.#startPersistedRun(job, callbacks, { isRethrowing: true }) };
     });
@@ -98,7 +98,7 @@ export class ProductShotService {
     const run = this.#activeRuns.get(jobId);
     const stored = this.#database.getJobForUser(jobId, userId);
     const job = run?.job ?? (stored?.mediaType === 'image' ? stored : undefined);
-    if (!job || job.userId !== userId || !isUnfinished(job)) return;
+    if (!job || job.userId !== userId || !isPendingStatus(job.status)) return;
     job.cancelRequestedAt ??= this.#timestamp();
     if (!(await this.#persist(job))) return;
     if (job.remoteJobId) {
@@ -111,7 +111,8 @@ export class ProductShotService {
       }
     }
     // Without a run somebody has to see the cloud's answer through.
-    if (isUnfinished(job) && !this.#activeRuns.has(jobId)) this.resumePendingJobs(userId, ignore).catch(ignore);
+    if (isPendingStatus(job.status) && !this.#activeRuns.has(jobId))
+      this.resumePendingJobs(userId, ignore).catch(ignore);
   }
 
   /** Ends the user's work on this computer. The cloud's jobs go on. */
@@ -135,7 +136,7 @@ export class ProductShotService {
       if (this.#diskFailures.isResting(id)) continue;
       const started = await this.#withClaimLock(userId, () => {
         const job = this.#database.getJobForUser(id, userId);
-        if (signal.aborted || job?.mediaType !== 'image' || !isUnfinished(job)) return undefined;
+        if (signal.aborted || job?.mediaType !== 'image' || !isPendingStatus(job.status)) return undefined;
         const callbacks = { onProgress: quietly(onProgress), onManagedJobCreated: ignore };
         return { finished: this.#startPersistedRun(adopt(job, userId), callbacks, { isRethrowing: false }) };
       });
@@ -165,7 +166,7 @@ export class ProductShotService {
     }
     const signature = createProductShotRequestSignature(request);
     const alike = jobs.filter(
-      (job) => isUnfinished(job) && createProductShotRequestSignature(job.request) === signature,
+      (job) => isPendingStatus(job.status) && createProductShotRequestSignature(job.request) === signature,
     );
     if (alike.length > 1) {
       throw new Error('本地存在多个内容相同且未完成的图片任务；为避免重复扣费，已停止创建新任务。请先恢复原任务。');

@@ -7,6 +7,7 @@ import type { AppDatabase } from './AppDatabase.ts';
 import type { BackendClient } from './BackendClient.ts';
 import { ManagedSessionPausedError } from './backend/managedRequestErrors.ts';
 import { DiskFailures } from './generation/DiskFailures.ts';
+import { isPendingStatus } from './generation/isPendingStatus.ts';
 import { isRecoverableManagedRequest } from './generation/isRecoverableManagedFailure.ts';
 import type { JobRunDependencies } from './generation/JobRunDependencies.ts';
 import { jobStillExists, persistExistingJob } from './generation/persistExistingJob.ts';
@@ -41,7 +42,6 @@ const failureTexts = {
 };
 
 const ignore = (): void => undefined;
-const isUnfinished = ({ status }: VideoGenerationJob): boolean => status === 'queued' || status === 'running';
 
 /** Makes product videos with the cloud's models: each order once, whatever is repeated, lost or cut off. */
 export class VideoGenerationService {
@@ -103,7 +103,7 @@ export class VideoGenerationService {
   async cancel(jobId: string, userId: string): Promise<VideoGenerationJob | null> {
     const active = this.#activeJobs.get(jobId);
     const job = active?.job ?? this.#readJob(jobId, userId);
-    if (!job || job.userId !== userId || !isUnfinished(job)) return null;
+    if (!job || job.userId !== userId || !isPendingStatus(job.status)) return null;
     this.#cancelOperations.add(jobId);
     try {
       job.cancelRequestedAt ??= this.#timestamp();
@@ -118,7 +118,8 @@ export class VideoGenerationService {
         }
       }
       // Without a run somebody has to see the cloud's answer through.
-      if (isUnfinished(job) && !this.#activeJobs.has(jobId)) this.resumePendingJobs(userId, ignore).catch(ignore);
+      if (isPendingStatus(job.status) && !this.#activeJobs.has(jobId))
+        this.resumePendingJobs(userId, ignore).catch(ignore);
       return job;
     } finally {
       this.#cancelOperations.delete(jobId);
@@ -153,7 +154,7 @@ export class VideoGenerationService {
       if (this.#diskFailures.isResting(id)) continue;
       // An earlier turn may have taken long: what counts is the record as it is now.
       const job = this.#readJob(id, userId);
-      if (!job || !isUnfinished(job) || this.#activeJobs.has(id)) continue;
+      if (!job || !isPendingStatus(job.status) || this.#activeJobs.has(id)) continue;
       job.userId = userId;
       const greeting = job.remoteJobId ? '正在恢复并同步云端视频任务…' : '正在使用原任务编号恢复云端视频任务…';
       await this.#run(job, callbacks, 'resumed', greeting);
@@ -190,7 +191,7 @@ export class VideoGenerationService {
     const stored = this.#findStoredJob(jobId, userId, order);
     if (!stored) return this.#generateFreshJob(jobId, order, userId, callbacks);
     if (stored.remoteJobId) await tellRemoteJobId(callbacks.onManagedJobCreated, stored.remoteJobId);
-    if (!isUnfinished(stored)) return stored;
+    if (!isPendingStatus(stored.status)) return stored;
     await this.resumePendingJobs(userId, callbacks.onProgress);
     const job = this.#readJob(jobId, userId);
     if (!job) throw new Error('本地视频任务记录已删除，已停止恢复。');

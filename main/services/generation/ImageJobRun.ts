@@ -11,6 +11,7 @@ import { ManagedSessionPausedError } from '../backend/managedRequestErrors.ts';
 import { MAX_IMAGE_ARTIFACT_BYTES, resolveContainedJobDirectory } from './artifactFiles.ts';
 import { downloadManagedResults, listMadeResults } from './downloadManagedResults.ts';
 import { createCloudSubmission, createDomesticSubmission, type ImageSubmission } from './imageSubmissions.ts';
+import { isPendingStatus } from './isPendingStatus.ts';
 import type { JobRunDependencies } from './JobRunDependencies.ts';
 import { JobRequests } from './JobRequests.ts';
 import { buildProductShotPromptSnapshots, resolveSeriesGenerationStrategy } from './productShotPrompts.ts';
@@ -21,8 +22,6 @@ const jobTimeLimit = 20 * 60 * 1000;
 const pollPeriod = 1000;
 const stoppingPollPeriod = 500;
 const deletedJob = '本地图片任务记录已删除，已停止同步显示。';
-
-const isPending = ({ status }: ManagedImageJob): boolean => status === 'queued' || status === 'running';
 
 /** The remote life of one image job: created once, followed to its end, its pictures fetched. */
 export class ImageJobRun {
@@ -145,13 +144,13 @@ export class ImageJobRun {
     const read = (): Promise<ManagedImageJob> =>
       this.#requests.send((context) => backendClient.getManagedImageJob(remote.id, context));
 
-    while (isPending(current)) {
+    while (isPendingStatus(current.status)) {
       const isStopping = this.#isCancellationRequested;
       if (isStopping && (this.#isDomestic || !isCancelSent)) {
         const answer = await cancel();
         isCancelSent = answer !== undefined;
         current = answer ?? current;
-        if (!isPending(current)) break;
+        if (!isPendingStatus(current.status)) break;
       }
       const isPatient = isStopping && !this.#isDomestic;
       if (!isPatient && clock.now() - this.#startedAt > jobTimeLimit) {
@@ -169,7 +168,7 @@ export class ImageJobRun {
       ? '云端图片生成超过总时限，任务已取消；已成功结果按实际数量结算。'
       : '云端生成超过总时限，任务已取消；已成功的结果按张结算，其余预留积分将释放。';
     if (!remote.artifacts?.length) throw new Error(errorMessage);
-    const isCutOff = isPending(remote) || remote.status === 'canceled';
+    const isCutOff = isPendingStatus(remote.status) || remote.status === 'canceled';
     return isCutOff && !this.#isCancellationRequested ? { ...remote, status: 'partial', errorMessage } : remote;
   }
 

@@ -12,6 +12,7 @@ import type { ManagedVideoArtifact, ManagedVideoJob } from '../backend/managedJo
 import { resolveContainedFile, writeArtifactAtomically } from './artifactFiles.ts';
 import { classifyManagedVideoFailure } from './classifyManagedVideoFailure.ts';
 import { fetchSoundFile } from './fetchSoundFile.ts';
+import { isPendingStatus } from './isPendingStatus.ts';
 import type { JobRunDependencies } from './JobRunDependencies.ts';
 import { JobRequests } from './JobRequests.ts';
 import { tellRemoteJobId } from './tellRemoteJobId.ts';
@@ -91,10 +92,9 @@ export class VideoJobRun {
   /** There is no time limit: a video may take long, and it has been paid. */
   async #pollManagedJob(remote: ManagedVideoJob): Promise<ManagedVideoJob> {
     const { backendClient, signal, clock } = this.#dependencies;
-    const isPending = (): boolean => current.status === 'queued' || current.status === 'running';
     let current = remote;
     let isCancelAnswered = false;
-    while (isPending()) {
+    while (isPendingStatus(current.status)) {
       if (this.#job.cancelRequestedAt && !isCancelAnswered) {
         const answer = await backendClient
           .cancelManagedVideoJob(remote.id, this.#requests.requestContext)
@@ -102,13 +102,10 @@ export class VideoJobRun {
         signal.throwIfAborted();
         isCancelAnswered = answer !== undefined;
         current = answer ?? current;
-        if (!isPending()) break;
+        if (!isPendingStatus(current.status)) break;
       }
       const isDeferred = /任务编号已保留|继续恢复/.test(current.errorMessage ?? '');
-      this.#emitProgress(
-        'running',
-        isDeferred ? deferredMessage : pendingMessages[current.status as 'queued' | 'running'],
-      );
+      this.#emitProgress('running', isDeferred ? deferredMessage : pendingMessages[current.status]);
       await clock.delay(isDeferred ? deferredPollPeriod : pollPeriod, signal);
       current = await this.#requests.send((context) => backendClient.getManagedVideoJob(remote.id, context));
     }
