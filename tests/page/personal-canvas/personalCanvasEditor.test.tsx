@@ -67,6 +67,16 @@ test('tools are taken up and put down, by button and by key', async () => {
   await expect.element(eraser).toHaveAttribute('aria-pressed', 'true');
 });
 
+test('a tool chosen by key shows its options, wherever the panel was scrolled to', async () => {
+  const { button } = await open();
+  await expect.element(button('保存')).toBeEnabled();
+  for (const section of ['工具', '选择区域', '图片调整']) await button(section).click();
+  const crop = button(/^裁剪工具：/);
+  await expect.element(crop).not.toBeInViewport();
+  await userEvent.keyboard('c');
+  await expect.element(button('确认')).toBeInViewport({ ratio: 1 });
+});
+
 test('what is typed after adding a text is the text, and chooses no tools', async () => {
   const { button } = await open();
   await expect.element(button('保存')).toBeEnabled();

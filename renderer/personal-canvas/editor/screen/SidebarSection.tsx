@@ -1,6 +1,6 @@
 import { ChevronDown, ChevronUp, type LucideIcon } from 'lucide-react';
-import { type ReactNode, useId } from 'react';
-import type { EditorSectionId } from '../editorTools.ts';
+import { type ReactNode, useEffect, useId, useRef } from 'react';
+import { type EditorSectionId, findToolSection } from '../editorTools.ts';
 import { useEditor, useEditorState } from '../useEditor.ts';
 import styles from './SidebarSection.module.css';
 
@@ -16,10 +16,19 @@ interface SidebarSectionProps {
 export function SidebarSection({ id, title, icon: Icon, action, children }: SidebarSectionProps) {
   const { tools } = useEditor();
   const isOpen = useEditorState(({ openSections }) => openSections[id]);
+  const tool = useEditorState(({ activeTool }) => (findToolSection(activeTool) === id ? activeTool : null));
+  const sectionRef = useRef<HTMLElement>(null);
   const contentId = useId();
   const Chevron = isOpen ? ChevronUp : ChevronDown;
+  useEffect(() => {
+    if (isOpen) reveal(sectionRef.current);
+  }, [isOpen]);
+  useEffect(() => {
+    // Pictures are adjusted by the section's own sliders, which must not move away from the pointer.
+    if (tool && tool !== 'adjust') reveal(sectionRef.current);
+  }, [tool]);
   return (
-    <section className={styles.section}>
+    <section ref={sectionRef} className={styles.section}>
       <div className={styles.head}>
         <button
           type="button"
@@ -39,4 +48,10 @@ export function SidebarSection({ id, title, icon: Icon, action, children }: Side
       </div>
     </section>
   );
+}
+
+/** Scrolls as much of it into view as there is room for, its head in any case. */
+function reveal(section: HTMLElement | null): void {
+  section?.scrollIntoView({ block: 'nearest' });
+  section?.firstElementChild?.scrollIntoView({ block: 'nearest' });
 }
