@@ -1,4 +1,5 @@
 import { Download, ImagePlus, Images, Replace, Trash2 } from 'lucide-react';
+import { useEffect, useRef } from 'react';
 import { toFileUrl } from '../../../app-shell/toFileUrl.ts';
 import { Button } from '../../../ui/Button.tsx';
 import { IconButton } from '../../../ui/IconButton.tsx';
@@ -11,18 +12,23 @@ import { findReplaceableTarget } from './findReplaceableTarget.ts';
 
 /** A finished AI edit, and where its picture can go. */
 export function AiEditResultCard({ task }: { task: FinishedAiEditTask }) {
-  const { aiTaskActions } = useEditor();
+  const { store, aiTaskActions } = useEditor();
   const { dismissAiTask, exportAiResult, openAiResultPreview, placeAiResultOnCanvas } = aiTaskActions;
   const { isBusy, canReplace } = useEditorState(({ busyAiTaskId, document }) => ({
     isBusy: busyAiTaskId === task.requestId,
     canReplace: findReplaceableTarget(document, task) !== null,
   }));
   const { imagePath, dimensions, chargedPoints } = task.result;
+  const cardRef = useRef<HTMLElement>(null);
+  useEffect(() => {
+    const isAwaited = store.get().runningAiEdit?.requestId === task.requestId;
+    if (isAwaited) cardRef.current?.scrollIntoView({ block: 'nearest' });
+  }, [store, task.requestId]);
   return (
-    <article className={styles.card}>
+    <article ref={cardRef} className={styles.card}>
       <div className={styles.picture}>
         <button type="button" aria-label="查看生成结果" onClick={() => openAiResultPreview(task)}>
-          <Picture src={toFileUrl(imagePath)} alt="AI 完整生成结果" />
+          <Picture {...dimensions} src={toFileUrl(imagePath)} alt="AI 完整生成结果" />
         </button>
         <IconButton
           icon={Trash2}

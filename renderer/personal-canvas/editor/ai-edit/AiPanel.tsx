@@ -1,4 +1,5 @@
 import { Aperture, Scan } from 'lucide-react';
+import { useEffect, useRef } from 'react';
 import { Button } from '../../../ui/Button.tsx';
 import { Segments } from '../../../ui/Segments.tsx';
 import { TextArea } from '../../../ui/TextArea.tsx';
@@ -25,12 +26,28 @@ const qualities = [
 /** Everything about AI edits: what to change where, its price, and what came of it. */
 export function AiPanel() {
   const { store } = useEditor();
-  const { isIdle, aiQuality } = useEditorState((state) => ({
+  const { isIdle, aiQuality, isPriced } = useEditorState((state) => ({
     isIdle: isEditorIdle(state),
     aiQuality: state.aiQuality,
+    isPriced: state.pendingAiQuote !== null,
   }));
+  const lastFocused = useRef<HTMLElement>(null);
+  useEffect(() => {
+    if (!isPriced) return undefined;
+    // The control that asked for the price was disabled meanwhile, so the dialog can't give the focus back to it.
+    return () => {
+      if (document.activeElement === document.body) lastFocused.current?.focus({ preventScroll: true });
+    };
+  }, [isPriced]);
   return (
-    <aside aria-label="AI 图片修改" className={styles.panel}>
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- only notes which control has the focus
+    <aside
+      aria-label="AI 图片修改"
+      className={styles.panel}
+      onFocus={({ target }) => {
+        lastFocused.current = target;
+      }}
+    >
       <UnfinishedTasks />
       <AnnotationMode />
       <InputScope />
