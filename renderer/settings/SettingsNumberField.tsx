@@ -20,7 +20,7 @@ export function SettingsNumberField({ unit, value, onChange, ...props }: Setting
     <Field
       {...props}
       type="number"
-      note={unit}
+      action={unit}
       className={styles.number}
       value={beginning || value}
       onChange={({ currentTarget: field }) => {
