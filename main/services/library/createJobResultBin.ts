@@ -141,7 +141,11 @@ export function createJobResultBin(store: LibraryStore) {
         await store.persist();
         return { changed: true, trashedResult: entry };
       }
-      const updatedJob = save(withTrashedResults(job, remaining), userId);
+      // The places behind it move up, or the others would come back one too far.
+      const moved = remaining.map((other) =>
+        other.originalIndex > entry.originalIndex ? { ...other, originalIndex: other.originalIndex - 1 } : other,
+      );
+      const updatedJob = save(withTrashedResults(job, moved), userId);
       await store.persist();
       return { changed: true, job: updatedJob, trashedResult: entry };
     },

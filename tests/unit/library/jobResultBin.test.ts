@@ -27,6 +27,15 @@ test.each(['BD', 'DB'])('results come back to their places in any order (%s)', a
   expect(readResults()).toBe('ABCD');
 });
 
+test('a result comes back to its place after another one has gone for good', async () => {
+  const { remove, restore, purge, readResults } = await openWithResults('A', 'B', 'C', 'D');
+  await remove('B');
+  await remove('C');
+  await purge('B');
+  await restore('C');
+  expect(readResults()).toBe('ACD');
+});
+
 test('a job goes into the bin with its last result, in one write, and comes out with it', async () => {
   const { database, remove, restore, isInBin } = await openWithResults('A');
   expect(await remove('A')).toMatchObject({
