@@ -28,7 +28,9 @@ export async function prepareCloudImage(
   const maximumBytes = readLimit(options.maximumBytes, MAX_DASHSCOPE_BASE64_SOURCE_BYTES);
   const maximumDimension = readLimit(options.maximumDimension, MAX_QWEN_INPUT_DIMENSION);
   const stated = readStatedDimensions(bytes);
-  if (!stated) throw new Error('无法读取图片尺寸，请确认文件是完整的 PNG、JPEG 或 WebP 图片后重试。');
+  if (!stated || !hasSoundHeader(bytes, mimeType)) {
+    throw new Error('无法读取图片尺寸，请确认文件是完整的 PNG、JPEG 或 WebP 图片后重试。');
+  }
   assertSafeImageDimensions(stated);
   const original = await readWholeImageSize(bytes).catch((cause: unknown) => {
     throw new Error('无法为云端模型读取这张图片，请确认图片未损坏后重试。', { cause });
@@ -60,6 +62,13 @@ export async function prepareCloudImage(
   const extension = isJpeg ? '.jpg' : '.png';
   const fileName = parse(path).name + extension;
   return { bytes: encoded, mimeType: isJpeg ? 'image/jpeg' : 'image/png', fileName, optimized: true };
+}
+
+/** A PNG begins with the chunk that tells its size; a WebP tells its length, which a cut-off file doesn't reach. */
+function hasSoundHeader(bytes: Uint8Array, mimeType: ImageMimeType): boolean {
+  const head = Buffer.from(bytes.subarray(0, 16));
+  if (mimeType === 'image/png') return head.toString('latin1', 8) === '\0\0\0\rIHDR';
+  return mimeType === 'image/jpeg' || head.readUInt32LE(4) + 8 <= bytes.length;
 }
 
 /** Fails for a picture that is cut off or damaged anywhere. */

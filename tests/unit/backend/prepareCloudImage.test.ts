@@ -84,6 +84,7 @@ test.each([
   ['with too long a side', pngHeader(16_385, 1), '图片像素尺寸过大'],
   ['without width', pngHeader(0, 5), '图片尺寸无效'],
   ['that ends before its size', pngHeader(5, 5).subarray(0, 20), '无法读取图片尺寸'],
+  ['of zeros after its signature', pngHeader(0, 0).fill(0, 8), '无法读取图片尺寸'],
   ['just small enough, but cut off', pngHeader(16_384, 1953), '无法为云端模型读取这张图片'],
 ])('a picture %s is refused', async (_name, bytes, message) => {
   await expect(prepare(bytes)).rejects.toThrow(message);
