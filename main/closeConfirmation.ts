@@ -23,7 +23,9 @@ export function createCloseConfirmationRequest(
   closeState: AppCloseState,
 ): CloseConfirmationRequest {
   const hasUnfinishedWork = activeWork.length > 0 || closeState.hasUnsavedContent;
-  const unsaved = closeState.hasUnsavedContent ? (closeState.unsavedContentLabels ?? []).filter(Boolean) : [];
+  const unsaved = closeState.hasUnsavedContent
+    ? (closeState.unsavedContentLabels ?? []).filter((label) => label.trim())
+    : [];
   return {
     requestId,
     title: '退出Tovira AI',

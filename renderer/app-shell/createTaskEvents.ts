@@ -23,6 +23,7 @@ import { uiTexts } from './uiTexts.ts';
 
 const jobCheckDelay = 600;
 const videoRefreshDelay = 250;
+const unfinishedStatuses: readonly string[] = ['queued', 'running'];
 const videoNotices: Record<string, string> = {
   completed: uiTexts.videoComplete,
   partial: '视频已生成，但包含部分警告。',
@@ -83,7 +84,7 @@ export function createTaskEvents(
     const isCurrent = requestId ? requestId === currentRequestId : !currentRequestId;
     store.set({ videoProgress: progress });
     attachProgress(progress);
-    if (status === 'running') {
+    if (unfinishedStatuses.includes(status)) {
       if (isCurrent) store.set({ currentVideoJobId: jobId, isGeneratingVideo: true });
       return;
     }
