@@ -4,6 +4,7 @@ import type { GenerationConfirmMode } from '../app-shell/AppState.ts';
 import type { Notices } from '../app-shell/createNotices.ts';
 import { errorMessage } from '../app-shell/errorMessage.ts';
 import type { PageContext } from '../app-shell/PageContext.ts';
+import { uiTexts } from '../app-shell/uiTexts.ts';
 import type { ImageInputs } from './createImageInputs.ts';
 import { createQueueEditing } from './createQueueEditing.ts';
 import type { RatioAdaptation } from './createRatioAdaptation.ts';
@@ -195,7 +196,8 @@ export function createImageQueueActions(
   }
 
   function editImageQueueItem(id: string): void {
-    const item = isHeld(id) ? undefined : editing.beginEdit(id);
+    if (isHeld(id)) return showToast(uiTexts.canceling); // it was cancelled and has not stopped yet
+    const item = editing.beginEdit(id);
     if (!item) return;
     loadImageQueueSnapshot(item.snapshot);
     store.set({ isImageQueueOpen: false });
