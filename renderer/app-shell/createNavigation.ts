@@ -61,11 +61,13 @@ export function createNavigation(
     store.set(({ activeCanvasProjects }) => ({ activeCanvasProjects: { ...activeCanvasProjects, [canvas]: id } }));
     if (store.get().preferences.canvas.reopenLastProject) writeOptionalKey(activeProjectStorageKeys[canvas], id);
   }
+  const setActivePersonalCanvasProject = (id: string | null): void => setActiveCanvasProject('personal', id);
+  const setActiveInfiniteCanvasProject = (id: string | null): void => setActiveCanvasProject('infinite', id);
 
   function openPersonalCanvasRepair(repairSource: CanvasRepairSource): void {
     if (isCanvasBusy()) return;
     guardPersonalCanvasLeave(() => {
-      setActiveCanvasProject('personal', null);
+      setActivePersonalCanvasProject(null);
       setGalleryViewMode('personalCanvas');
       store.set({ repairSource, page: 'gallery', imagePreview: null });
     });
@@ -115,7 +117,8 @@ export function createNavigation(
     openRechargePage,
     setGalleryViewMode,
     changeGalleryViewMode,
-    setActiveCanvasProject,
+    setActivePersonalCanvasProject,
+    setActiveInfiniteCanvasProject,
     openPersonalCanvasRepair,
     retouchPreview,
     openTutorialDestination,

@@ -47,7 +47,7 @@ export function GalleryScreen() {
       onRemove={gallery.confirmGalleryRemoval}
       onOpenPersonalCanvasRepair={navigation.openPersonalCanvasRepair}
       onViewModeChange={navigation.changeGalleryViewMode}
-      onActivePersonalCanvasProjectChange={(id) => navigation.setActiveCanvasProject('personal', id)}
+      onActivePersonalCanvasProjectChange={navigation.setActivePersonalCanvasProject}
       onPersonalCanvasRepairSourceChange={(repairSource) => store.set({ repairSource })}
       onCanvasDirtyChange={(canvas, dirty) =>
         store.set(({ canvasDirty }) =>
@@ -55,7 +55,7 @@ export function GalleryScreen() {
         )
       }
       onGalleryItemAdded={gallery.showGalleryItem}
-      onActiveInfiniteCanvasProjectChange={(id) => navigation.setActiveCanvasProject('infinite', id)}
+      onActiveInfiniteCanvasProjectChange={navigation.setActiveInfiniteCanvasProject}
       onInfiniteGenerationActivityChange={(isInfiniteGenerationActive) => store.set({ isInfiniteGenerationActive })}
       onPreviewCanvasImage={(record) => store.set({ imagePreview: { record, records: [] } })}
       onPreviewCanvasVideo={gallery.previewCanvasVideo}
