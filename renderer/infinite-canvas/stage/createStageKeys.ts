@@ -56,9 +56,19 @@ export function createStageKeys(
     return letter === 'c' && !isTextMarked ? () => copyCanvasNodes(listSelectedNodeIds(store.get())) : undefined;
   }
 
+  /** A button keeps the keys for itself while it has the focus: nothing could be undone right after a click. */
+  function releaseClickedButton({ target, detail }: MouseEvent): void {
+    const button = target instanceof Element && target.closest<HTMLButtonElement>('button:not([role="tab"])');
+    const isByPointer = detail > 0;
+    if (isByPointer && button && button === document.activeElement && isStageInSight()) button.blur();
+  }
+
   function start(): () => void {
-    addEventListener('keydown', handleCanvasKeyDown);
-    return () => removeEventListener('keydown', handleCanvasKeyDown);
+    const end = new AbortController();
+    addEventListener('keydown', handleCanvasKeyDown, end);
+    // Before the click opens a dialog, which gives the focus back where it was.
+    addEventListener('click', releaseClickedButton, { capture: true, signal: end.signal });
+    return () => end.abort();
   }
 
   return { start };

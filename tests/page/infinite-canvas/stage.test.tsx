@@ -140,6 +140,8 @@ test('an output is connected with the inputs that take it, and never in a circle
   store.set({ selectedNodeIds: ['queue', 'other'] });
   await findPort('shot 输入图片 image').click();
   expect(readEdges()).toEqual(['shot>next', 'other>film', 'queue>shot', 'other>shot']);
+  await userEvent.keyboard('{Control>}z{/Control}');
+  expect(readEdges()).toEqual(['shot>next', 'other>film']);
 });
 
 test('keys copy, paste, nudge and delete what is selected, but not while something else has them', async () => {
