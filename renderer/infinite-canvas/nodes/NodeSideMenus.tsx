@@ -1,6 +1,7 @@
 import { Plus } from 'lucide-react';
 import { useRef, useState } from 'react';
 import type { WorkflowNodeKind } from '../../../shared/records/workflow.ts';
+import { useEscape } from '../../ui/useEscape.ts';
 import { useOutsidePointer } from '../../ui/useOutsidePointer.ts';
 import { canAutoConnect, type NodeSide } from '../stage/canvasPorts.ts';
 import { infiniteNodePalette } from './infiniteNodePalette.ts';
@@ -56,6 +57,7 @@ interface AddMenuProps {
 function AddMenu({ kind, side, onAdd, onClose }: AddMenuProps) {
   const menuRef = useRef<HTMLDivElement>(null);
   useOutsidePointer((target) => Boolean(menuRef.current?.parentElement?.contains(target)), onClose);
+  useEscape(onClose);
   return (
     <div ref={menuRef} data-keeps-wheel className={styles.menu}>
       <h4>添加节点</h4>

@@ -25,10 +25,10 @@ export function createCanvasView({ store, elements }: CanvasCore) {
     store.set({ viewport: placeInView(toWorld(viewport, anchor), anchor, zoom) });
   }
 
-  /** What scrolls by itself keeps the wheel, marked `data-keeps-wheel`. */
+  /** What scrolls by itself keeps the wheel, marked `data-keeps-wheel`, but for a pinch, which comes with `ctrlKey`. */
   function handleStageWheel(event: WheelEvent): void {
-    const { target, deltaY } = event;
-    if (target instanceof Element && target.closest('[data-keeps-wheel], textarea, select')) return;
+    const { target, deltaY, ctrlKey } = event;
+    if (!ctrlKey && target instanceof Element && target.closest('[data-keeps-wheel], textarea, select')) return;
     event.preventDefault();
     zoomCanvasAt(store.get().viewport.zoom * (deltaY > 0 ? 0.9 : 1.1), event);
   }
