@@ -16,7 +16,7 @@ export type CanvasEditing = ReturnType<typeof createCanvasEditing>;
 
 /** Changes the open project, so that each change can be undone and is known to be unsaved. */
 export function createCanvasEditing(
-  { store }: CanvasContext,
+  { store, showCanvasMessage }: CanvasContext,
   { refuseWhileLocalGenerations, refuseDuringRunTransition }: RunGuards,
 ) {
   function captureUndoSnapshot(): CanvasUndoSnapshot {
@@ -103,6 +103,7 @@ export function createCanvasEditing(
     const present = captureUndoSnapshot();
     store.set((state) => ({ [from]: state[from].slice(0, -1), [to]: [...state[to], present] }));
     restoreUndoSnapshot(snapshot);
+    showCanvasMessage(''); // it told of what has just been taken back
   }
 
   function undoCanvasChange(): void {

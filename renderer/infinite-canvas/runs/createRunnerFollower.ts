@@ -10,6 +10,7 @@ import { findActiveRunId, findSelectedRunId } from './runSelection.ts';
 export function createRunnerFollower({ store, bridge, showCanvasMessage }: CanvasContext) {
   let queueReloads = 0;
   let stepLoads = 0;
+  let isRunning = false;
 
   const isOpen = (projectId: string): boolean => store.get().project.id === projectId;
 
@@ -91,18 +92,22 @@ export function createRunnerFollower({ store, bridge, showCanvasMessage }: Canva
     store.set({ shownWorkflow: runs.find(({ id }) => id === runId)?.workflowSnapshot ?? null });
   }
 
-  /** Nothing goes on until the user does something about it. */
-  function tellWhyBlocked(): void {
+  /** When nothing goes on until the user does something about it. */
+  function tellWhyStill(): void {
     const { runnerState } = store.get();
+    const wasRunning = isRunning;
+    isRunning = runnerState?.status === 'running';
     if (runnerState?.status === 'blocked')
       showCanvasMessage(`工作流已停下：${runnerState.blockedReason ?? '请查看生产看板。'}`);
+    else if (wasRunning && runnerState?.status === 'waiting')
+      showCanvasMessage('本次图片已全部处理，工作流正在等待新图片。');
   }
 
   function start(): () => void {
     return combineStops(
       bridge.onCanvasRunnerProgress(follow),
       store.watch(({ project: { id, draft } }) => [id, draft], followProject, true),
-      store.watch(({ runnerState }) => [runnerState?.status, runnerState?.blockedReason], tellWhyBlocked),
+      store.watch(({ runnerState }) => [runnerState?.status, runnerState?.blockedReason], tellWhyStill),
       store.watch(
         (state) => [findSelectedRunId(state), findActiveRunId(state), state.runnerState?.updatedAt],
         () => void loadSteps(),
