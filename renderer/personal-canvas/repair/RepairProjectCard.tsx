@@ -67,7 +67,7 @@ export function RepairProjectCard({ card, isChosen, onPress, onDelete }: RepairP
           {isOpened && <ArrowRight size={14} />}
         </span>
       </div>
-      <footer className={rows.facts}>
+      <footer className={classNames(rows.facts, styles.facts)}>
         <strong title={title}>{title}</strong>
         <span>
           {width} × {height}
