@@ -46,7 +46,7 @@ export function ChoiceCard({
         <span className={styles.name}>{name}</span>
         {hint && <span className={styles.hint}>{hint}</span>}
       </span>
-      {isChosen && kind !== 'radio' && <Check size={14} aria-hidden />}
+      {isChosen && kind !== 'radio' && <Check size={14} aria-hidden className={styles.check} />}
     </button>
   );
 }
