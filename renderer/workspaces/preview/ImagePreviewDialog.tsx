@@ -140,7 +140,9 @@ export function ImagePreviewDialog({
       compareWith(fileEntries(images, entries.length), `已添加 ${images.length} 张对比图`);
     }, uiTexts.importFailed);
 
-  const { galleryItemId, jobId, resultId, filePath } = active;
+  const { galleryItemId, jobId, resultId, filePath, subtitle } = active;
+  // Imported pictures have their size where others name their model.
+  const importedSize = subtitle && /^\d+ x \d+$/.test(subtitle) ? subtitle.replace('x', '×') : undefined;
   const deleteActive = (): void => {
     if (galleryItemId && onDelete) {
       onRequestConfirmation({
@@ -272,8 +274,8 @@ export function ImagePreviewDialog({
           label="图片生成信息"
           fileName={active.fileName || active.title}
           facts={{
-            模型: active.modelLabel || active.subtitle,
-            分辨率: active.dimensionsLabel,
+            模型: active.modelLabel || (importedSize ? undefined : subtitle),
+            分辨率: active.dimensionsLabel || importedSize,
             生成时间: formatPreviewTime(active.createdAt),
             参数: active.parametersLabel,
           }}

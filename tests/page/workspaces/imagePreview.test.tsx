@@ -159,3 +159,9 @@ test('an export that was skipped says so and is not reported as saved', async ()
   expect(onSaved).not.toHaveBeenCalled();
   expect(bridge.calls.map(([method]) => method)).toEqual(['exportImages']);
 });
+
+test('an imported picture tells its size, and no model', async () => {
+  const { screen } = await openPreview({ image: createRecord('a', { subtitle: '4000 x 1000' }) });
+  await expect.element(screen.getByText('4000 × 1000')).toBeVisible();
+  expect(screen.getByText('模型').elements()).toEqual([]);
+});
