@@ -33,17 +33,20 @@ export function RechargeWorkspace({ wallet, onRecharged }: RechargeWorkspaceProp
   const [orders, setOrders] = useState<Loadable<PaymentOrder[]>>({ value: [], isLoading: false, error: '' });
   const [dialog, setDialog] = useState<'orders' | 'monthlyCard' | null>(null);
 
-  const loadPaymentOrders = (): void => {
-    setOrders(({ value }) => ({ value, isLoading: true, error: '' }));
-    bridge.listPaymentOrders(50).then(
-      (value) => setOrders({ value, isLoading: false, error: '' }),
-      (error: unknown) => setOrders({ value: [], isLoading: false, error: errorMessage(error, '无法读取充值记录。') }),
-    );
-  };
   const [checkout] = useState(() => createCheckout(bridge));
+  const loadPaymentOrders = async (): Promise<void> => {
+    setOrders(({ value }) => ({ value, isLoading: true, error: '' }));
+    try {
+      const value = await bridge.listPaymentOrders(50);
+      setOrders({ value, isLoading: false, error: '' });
+      checkout.noticeOrders(value);
+    } catch (error) {
+      setOrders({ value: [], isLoading: false, error: errorMessage(error, '无法读取充值记录。') });
+    }
+  };
   const handlePayment = useEffectEvent((paidWallet: WalletSummary) => {
     onRecharged(paidWallet);
-    loadPaymentOrders();
+    void loadPaymentOrders();
   });
   useEffect(() => checkout.start((paidWallet) => handlePayment(paidWallet)), [checkout]);
   const loadPaymentConfig = (): void => {
@@ -58,7 +61,7 @@ export function RechargeWorkspace({ wallet, onRecharged }: RechargeWorkspaceProp
 
   const openOrdersDialog = (): void => {
     setDialog('orders');
-    loadPaymentOrders();
+    void loadPaymentOrders();
   };
   const openMonthlyCardDialog = (): void => setDialog('monthlyCard');
 
@@ -108,7 +111,7 @@ export function RechargeWorkspace({ wallet, onRecharged }: RechargeWorkspaceProp
       <ModelPriceTable />
       <RechargeCheckoutDialog checkout={checkout} methods={methods} />
       {dialog === 'orders' && (
-        <OrdersDialog orders={orders} onRetry={loadPaymentOrders} onClose={() => setDialog(null)} />
+        <OrdersDialog orders={orders} onRetry={() => void loadPaymentOrders()} onClose={() => setDialog(null)} />
       )}
       {dialog === 'monthlyCard' && <MonthlyCardDialog wallet={wallet} onClose={() => setDialog(null)} />}
     </div>

@@ -65,6 +65,8 @@ export function createCheckout(bridge: Bridge) {
   let orderKey: OrderIdempotencyRecord | null = null;
   const autoRestoredOrderIds = new Set<string>();
   const paidHandledOrderIds = new Set<string>();
+  /** Also those that were left open: they may be paid after the dialog has gone. */
+  const shownOrderIds = new Set<string>();
   /** Earlier orders for the same plan: their codes may still be on a phone. */
   const rivalIds = new Set<string>();
   /** Absent while nobody shows the checkout. */
@@ -143,6 +145,7 @@ export function createCheckout(bridge: Bridge) {
       dispatch({ type: 'checkout_received', result });
       store.set({ now: Date.now() });
       const { order } = result;
+      shownOrderIds.add(order.id);
       const { checkout } = store.get();
       if (order.status === 'paid') return handlePaidOrder(order);
       if (checkout?.kind !== 'alipay_page' || checkout.displayMode !== 'alipay_window') {
@@ -181,6 +184,11 @@ export function createCheckout(bridge: Bridge) {
       paidHandledOrderIds.delete(order.id);
       if (isCurrent()) tell(withReason('支付已成功，但刷新积分失败', error, '。请重试。'));
     }
+  }
+
+  /** Fetches the credits of an order that the user has paid without waiting for the dialog. */
+  function noticeOrders(orders: readonly PaymentOrder[]): void {
+    for (const order of orders) if (shownOrderIds.has(order.id)) void handlePaidOrder(order);
   }
 
   /** What was asked before the order ended says nothing any more. */
@@ -306,6 +314,7 @@ export function createCheckout(bridge: Bridge) {
       if (order) void handlePaidOrder(order, { force: true });
     },
     copyOrderNumber,
+    noticeOrders,
     start,
   };
 }

@@ -96,6 +96,19 @@ test('an order that was left open is paid, not ordered again; one that was paid 
   stop();
 });
 
+test('an order that is paid after the dialog was closed brings its credits once the list tells of it', async () => {
+  const { checkout, bridge, order, onPaid, stop } = openCheckout();
+  await checkout.createRechargeOrder();
+  checkout.closeCheckout();
+  checkout.noticeOrders([order, { ...order, id: 'from-last-week', status: 'paid' }]);
+  expect(bridge.getWallet).not.toHaveBeenCalled();
+  checkout.noticeOrders([{ ...order, status: 'paid' }]);
+  checkout.noticeOrders([{ ...order, status: 'paid' }]);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(onPaid.mock.calls).toEqual([[wallet]]);
+  stop();
+});
+
 test('an order open at another channel is mentioned before a second one is made, and ends it when it is paid', async () => {
   const { checkout, bridge, order, onPaid, stop } = openCheckout();
   bridge.listPaymentOrders.mockResolvedValue([{ ...order, planId: plan.id }]);
