@@ -5,6 +5,7 @@ import type {
   VideoGenerationJob,
   VideoGenerationResult,
 } from '../../../shared/records/generation.ts';
+import { withoutImportTime } from '../../../shared/withoutImportTime.ts';
 import { imageModelDisplayName, presetName, videoModelDisplayName } from '../../workspaces/displayNames.ts';
 import { fileNameFromPath, stripExtension } from '../../workspaces/fileNames.ts';
 import { isStoppingJob, isVideoJob, jobStatusLabels } from '../../workspaces/jobRecords.ts';
@@ -44,7 +45,7 @@ function listJobWorks(job: GenerationJob): PersonalWork[] {
         mediaType: 'video',
         result,
         path,
-        title: stripExtension(fileNameFromPath(path, '视频作品')),
+        title: withoutImportTime(stripExtension(fileNameFromPath(path, '视频作品'))),
         createdAt: result?.createdAt || job.createdAt,
         modelName: videoModelDisplayName(result?.providerId ?? providerId, result?.modelId ?? modelId),
         sizeLabel: result ? `${result.resolution} · ${result.durationSeconds}s` : noSize,

@@ -29,7 +29,7 @@ const jobs = [
     mediaType: 'video',
     request: { providerId: 'volcengine', modelId: 'clip' },
     createdAt: '2026-03-11T10:00:00Z',
-    sourceImagePath: '/in/音箱.场景.png',
+    sourceImagePath: '/in/2026-03-11T10-00-00-000Z-音箱.场景.png',
     results: [],
   },
 ] as unknown as GenerationJob[];
@@ -41,7 +41,11 @@ test('every picture is a work of its own, a video job is one; the newest comes f
     ['job-a:/2.png', '1024 × 1280'],
     ['job-a:r1', '1024 × 1280'],
   ]);
-  expect(works[0]).toMatchObject({ title: '音箱.场景', path: '/in/音箱.场景.png', result: undefined });
+  expect(works[0]).toMatchObject({
+    title: '音箱.场景',
+    path: '/in/2026-03-11T10-00-00-000Z-音箱.场景.png',
+    result: undefined,
+  });
   expect(listWorkModels(works).map(({ value }) => value)).toEqual(['clip', 'gpt-image-2']);
 });
 
