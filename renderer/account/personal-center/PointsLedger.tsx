@@ -79,7 +79,7 @@ export function PointsLedger(props: PointsLedgerProps) {
           {props.transactionPageError && (
             <PartError text={props.transactionPageError} onRetry={() => query({ page: view.page })} />
           )}
-          <TransactionList transactions={page?.items ?? []} />
+          {(page || !(isLoading || props.transactionPageError)) && <TransactionList transactions={page?.items ?? []} />}
         </section>
       </div>
       <PageSwitch
