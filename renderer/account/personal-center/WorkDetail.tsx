@@ -9,6 +9,7 @@ import { Picture } from '../../ui/Picture.tsx';
 import { useCopy } from '../../ui/useCopy.ts';
 import { describeImageJobParameters, resolveJobPromptInfo } from '../../workspaces/jobParameters.ts';
 import { visiblePromptText } from '../../workspaces/jobRecords.ts';
+import { joinSentences } from '../../workspaces/joinSentences.ts';
 import type { WorkActions } from './createWorkActions.ts';
 import { isFilm, type PersonalWork } from './personalWorks.ts';
 import styles from './WorkDetail.module.css';
@@ -93,7 +94,7 @@ function PromptSection({ job, image }: { job: ImageGenerationJob; image: ImageGe
       {job.errors.length > 0 && (
         <>
           <h4>{uiTexts.failureReasons}</h4>
-          <p>{job.errors.map(({ message }) => message).join('；')}</p>
+          <p>{joinSentences(job.errors.map(({ message }) => message))}</p>
         </>
       )}
     </section>

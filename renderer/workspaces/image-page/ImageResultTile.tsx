@@ -11,6 +11,7 @@ import { Picture } from '../../ui/Picture.tsx';
 import { toImagePreview } from '../createPreviewRecords.ts';
 import { listVisibleImageWorks } from '../deriveImageWorkspace.ts';
 import { toExportImageEntry } from '../fileNames.ts';
+import { joinSentences } from '../joinSentences.ts';
 import styles from '../ResultTile.module.css';
 
 interface ImageResultTileProps {
@@ -96,7 +97,7 @@ export function ImageResultTile({ result, isInGallery, isExporting }: ImageResul
           {width} × {height}
         </span>
         {isInexact && (
-          <span title={warnings.join('；')} className={styles.warning}>
+          <span title={joinSentences(warnings)} className={styles.warning}>
             <TriangleAlert size={14} aria-hidden />
             <span className="visually-hidden">{ASPECT_RATIO_MISMATCH_WARNING_PREFIX}</span>
           </span>

@@ -3,6 +3,7 @@ import { Button } from '../../ui/Button.tsx';
 import { Facts } from '../../ui/Facts.tsx';
 import { useCopy } from '../../ui/useCopy.ts';
 import { visiblePromptText } from '../jobRecords.ts';
+import { joinSentences } from '../joinSentences.ts';
 import styles from './PreviewFacts.module.css';
 
 interface PreviewFactsProps {
@@ -50,7 +51,7 @@ export function PreviewFacts({
         </Button>
       </div>
       <p className={styles.prompt}>{prompt ?? noPrompt}</p>
-      {warnings && warnings.length > 0 && <p className={styles.warnings}>{warnings.join('；')}</p>}
+      {warnings && warnings.length > 0 && <p className={styles.warnings}>{joinSentences(warnings)}</p>}
     </aside>
   );
 }

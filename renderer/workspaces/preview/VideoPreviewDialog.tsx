@@ -5,6 +5,7 @@ import { uiTexts } from '../../app-shell/uiTexts.ts';
 import { Button } from '../../ui/Button.tsx';
 import { PartError } from '../../ui/PartError.tsx';
 import { fileNameFromPath } from '../fileNames.ts';
+import { joinSentences } from '../joinSentences.ts';
 import type { VideoPreviewRecord } from '../previewRecords.ts';
 import { RetryingVideo } from '../RetryingVideo.tsx';
 import { formatPreviewTime, PreviewFacts } from './PreviewFacts.tsx';
@@ -98,7 +99,7 @@ export function VideoPreviewDialog({
           onCopyFailed={(message) => change({ message })}
         />
       }
-      footer={state.message || video.warnings?.join('；') || '视频效果以最终生成文件为准'}
+      footer={state.message || joinSentences(video.warnings ?? []) || '视频效果以最终生成文件为准'}
       onClose={onClose}
     >
       <RetryingVideo
