@@ -24,7 +24,6 @@ export function SettingsScreen({ look, avatarSync }: SettingsScreenProps) {
       {...shown}
       personalizationPanel={
         <PersonalizationPanel
-          key={session?.accountId}
           preferences={look.preferences}
           error={look.error}
           onChange={avatarSync.update}

@@ -195,10 +195,10 @@ export const releaseNotes02: readonly UpdateAnnouncement[] = [
     ],
   },
   {
-    id: '2026-06-16-gallery-collection-release',
+    id: '2026-06-15-gallery-collection-release',
     version: '0.2.3',
     title: '个人图库收藏成片',
-    publishedAt: '2026-06-16 18:40:00',
+    publishedAt: '2026-06-15 21:40:00',
     summary: '满意的图片可以加入个人图库，集中保存常用主图、场景素材和最终交付版本，不再淹没在历史任务里。',
     sections: [
       {
@@ -231,7 +231,7 @@ export const releaseNotes02: readonly UpdateAnnouncement[] = [
     id: '2026-06-15-trash-and-restore-release',
     version: '0.2.2',
     title: '误删作品可以恢复',
-    publishedAt: '2026-06-15 10:54:00',
+    publishedAt: '2026-06-15 15:54:00',
     summary: '新增回收站。删除的历史作品会先保留下来，确认真的不再需要之后，再由你决定是否永久清理。',
     sections: [
       {
@@ -260,10 +260,10 @@ export const releaseNotes02: readonly UpdateAnnouncement[] = [
     ],
   },
   {
-    id: '2026-06-14-batch-import-fixes',
+    id: '2026-06-15-batch-import-fixes',
     version: '0.2.1',
     title: '批量导入更加稳定',
-    publishedAt: '2026-06-14 16:32:00',
+    publishedAt: '2026-06-15 09:32:00',
     summary: '0.2.1 改进多张商品图的导入速度和错误提示，个别文件无法读取时不再影响整批素材。',
     sections: [
       {

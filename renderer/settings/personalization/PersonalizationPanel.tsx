@@ -34,8 +34,12 @@ export interface PersonalizationPanelProps {
 
 const noFeedback = { text: '', isError: false };
 
-/** How the app looks. Every change shows and is kept at once. */
-export function PersonalizationPanel(props: PersonalizationPanelProps) {
+/** How the app looks. Every change shows and is kept at once. What one account has begun ends with it. */
+export const PersonalizationPanel = (props: PersonalizationPanelProps) => (
+  <AccountPanel key={props.accountId} {...props} />
+);
+
+function AccountPanel(props: PersonalizationPanelProps) {
   const { preferences, onReset, error, avatarSyncing = false } = props;
   const { avatar, avatarImage, background, backgroundImage } = preferences;
   const [feedback, setFeedback] = useState(noFeedback);
