@@ -19,14 +19,14 @@ interface ProductCellProps {
 
 /** The product of a row, how far it is, and which of its runs the row shows. */
 export function ProductCell({ row, isSelected, runs, selectedRunId, onSelect, onSelectRun }: ProductCellProps) {
-  const { sourcePath, displayName, status, activeRunId } = row.queueItem;
+  const { sourcePath, displayName, status, activeRunId, error } = row.queueItem;
   const { completed, total } = productionBoardProgress(row);
   return (
     <div role="rowheader" className={classNames(styles.product, isSelected && styles.selected)}>
       <button type="button" aria-pressed={isSelected} className={styles.name} title={displayName} onClick={onSelect}>
         <Picture src={toFileUrl(sourcePath)} alt="商品输入" fit="cover" loading="lazy" className={styles.picture} />
         <strong>{displayName}</strong>
-        <span>{`${completed}/${total} · ${canvasRunStatusLabel(status)}`}</span>
+        <span title={error}>{`${completed}/${total} · ${canvasRunStatusLabel(status)}`}</span>
       </button>
       {runs.length > 1 && (
         <Select

@@ -157,3 +157,14 @@ test('a cell of the board shows what was chosen, what there is and what it cost'
   expect(row!.cells[3]).toMatchObject({ resultCount: 0, estimatedPoints: 12 });
   expect(productionBoardProgress(row!)).toEqual({ completed: 2, total: 4 });
 });
+
+test('the board shows nothing at work for a product that is blocked', () => {
+  const [row] = buildProductionBoardRows({
+    queueItems: [createQueueItem('p', 'cup', { activeRunId: 'run', status: 'blocked' })],
+    nodes: shots.slice(0, 2),
+    stepsByRunId: { run: [makeStep('a'), makeStep('b', { status: 'running' })] },
+    estimatedPointsByNodeId: {},
+    selectedRunIdByQueueItemId: {},
+  });
+  expect(row!.cells.map(({ status }) => status)).toEqual(['completed', 'blocked']);
+});
