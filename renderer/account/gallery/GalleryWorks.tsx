@@ -52,7 +52,13 @@ export function GalleryWorks(props: GalleryWorksProps) {
         <Button icon={FolderInput} onClick={props.onImportImages}>
           导入
         </Button>
-        <Button variant="primary" icon={Columns2} disabled={chosen.length < 2} onClick={() => props.onCompare(chosen)}>
+        <Button
+          variant="primary"
+          icon={Columns2}
+          disabled={chosen.length < 2}
+          title={chosen.length < 2 ? '勾选至少两张图片后可以对比' : undefined}
+          onClick={() => props.onCompare(chosen)}
+        >
           {`对比${chosen.length > 0 ? ` ${chosen.length}` : ''}`}
         </Button>
       </header>
