@@ -4,7 +4,7 @@ import { PersonalCenterPage } from './PersonalCenterPage.tsx';
 
 /** Joins the personal centre to the state of the app. */
 export function PersonalCenterScreen() {
-  const { store, session, status, history, gallery, exports, imageInputs, deletion } = usePage();
+  const { store, notices, session, status, history, gallery, exports, imageInputs, deletion } = usePage();
   const shown = usePageState((state) => ({
     wallet: state.wallet,
     jobs: state.historyJobs,
@@ -32,6 +32,7 @@ export function PersonalCenterScreen() {
       onLoadTransactionPage={(query) => void status.loadTransactionPage(query)}
       onRecharged={(wallet) => {
         store.set({ wallet });
+        notices.showToast('充值成功，积分已到账。', 'success');
         status.refreshInBackground();
       }}
       onRefresh={() => void session.manualRefresh()}

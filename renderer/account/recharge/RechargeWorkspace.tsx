@@ -91,11 +91,13 @@ export function RechargeWorkspace({ wallet, onRecharged }: RechargeWorkspaceProp
           </button>
         </div>
       </section>
-      <p className={styles.channels}>
-        {isOpen
-          ? '微信支付和支付宝已按当前账号权限开放；金额与到账积分均由服务端订单确定。'
-          : '真实支付渠道当前未对本账号开放，不会创建收款订单。'}
-      </p>
+      {config.value && (
+        <p className={styles.channels}>
+          {isOpen
+            ? '微信支付和支付宝已按当前账号权限开放；金额与到账积分均由服务端订单确定。'
+            : '真实支付渠道当前未对本账号开放，不会创建收款订单。'}
+        </p>
+      )}
       {config.isLoading && <PartLoading text="正在读取充值套餐…" />}
       {config.error && (
         <PartError
