@@ -107,6 +107,8 @@ function describeRequestId(text: string): string {
 
 export function localizeQuotaOrLimitMessage(providerId: string, message: string): string | undefined {
   if (!isQuotaOrLimitError(message.toLowerCase())) return undefined;
+  // Credits are bought in this app: no provider's bill explains why they are gone.
+  if (message.includes('积分余额不足')) return message;
   if (providerId !== 'volcano') {
     return (
       '模型平台提示 API 额度不足、账户余额不足或已达到调用限额。' +

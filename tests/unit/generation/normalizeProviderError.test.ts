@@ -10,6 +10,7 @@ test.each([
   ['aliyun', 'upstream said 503', 'upstream said 503', 'provider_error', true],
   ['aliyun', '429 Too Many Requests', '云端模型服务繁忙，请稍后重试。', 'provider_busy', true],
   ['aliyun', 'HTTP 401: quota used up', /^模型平台提示 API 额度不足/, 'auth_failed', false],
+  ['volcano', '积分余额不足，请先充值。', '积分余额不足，请先充值。', 'quota_or_limit_reached', false],
   ['aliyun', missingModel, missingModel, 'model_not_enabled', false],
   [
     'volcano',
