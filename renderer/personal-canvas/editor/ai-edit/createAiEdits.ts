@@ -96,7 +96,8 @@ export function createAiEdits(
       addCompletedTask(request, result);
       showEditorToast(`生成完成，已加入右侧结果列表；实际扣除 ${result.chargedPoints} 积分。`, 'success');
     } catch (error) {
-      showEditorToast(errorMessage(error, '画布 AI 编辑失败。'), 'error');
+      const isCanceled = store.get().aiTasks.some((task) => task.requestId === requestId && task.status === 'canceled');
+      showEditorToast(errorMessage(error, '画布 AI 编辑失败。'), isCanceled ? 'neutral' : 'error');
     } finally {
       store.set({ runningAiEdit: null });
     }
