@@ -121,10 +121,11 @@ export function buildNodeModelPatch(
     return model && createInfiniteVideoModelPatch(model, node);
   }
   const { aspectRatio, sizePresetId, quality } = node;
+  const isRatioOffered = !aspectRatio || option.aspectRatios?.includes(aspectRatio);
   return {
     providerId,
     modelId,
-    ...(aspectRatio && { aspectRatio: fitAspectRatio(option, aspectRatio) }),
+    ...(!isRatioOffered && { aspectRatio: fitAspectRatio(option, aspectRatio) }),
     ...qualityOptionToSettings(option, sizePresetId ? sizeOptionValue(sizePresetId) : quality),
   };
 }

@@ -74,7 +74,7 @@ describe('models of a node', () => {
     const options = listNodeModelOptions('imageToImage', cloudModels, [], []);
     const choose = (aspectRatio: string) =>
       buildNodeModelPatch('tovira-cloud:gpt-image-2', options, makeNode('a', 'imageToImage', { aspectRatio }), []);
-    expect(choose('4:5')).toMatchObject({ modelId: 'gpt-image-2', aspectRatio: '4:5', quality: 'high' });
+    expect(choose('4:5')).toEqual({ providerId: 'tovira-cloud', modelId: 'gpt-image-2', quality: 'high' });
     expect(choose('21:9')).toMatchObject({ aspectRatio: '4:5' });
     expect(buildNodeModelPatch('unknown:model', options, makeNode('a', 'imageToImage'), [])).toBeNull();
   });
