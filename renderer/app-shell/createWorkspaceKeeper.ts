@@ -138,6 +138,8 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, { showToas
     const copy = readLegacyWorkspaceSnapshot(userId, bridge.toFileUrl);
     // A copy exists because a save failed: then the library holds the older state.
     const snapshot = copy && (!stored || copy.savedAt > stored.savedAt) ? copy : stored;
+    savedContent = '';
+    loadedUserId = userId; // an entry that waits starts at once, and is saved as running before it is ordered
     if (snapshot) {
       const workspace = applyGenerationWorkspaceSnapshot(snapshot);
       // Extensions that were finished while the page was closed may have come in before.
@@ -146,8 +148,6 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, { showToas
         ratioAdaptedImages: { ...workspace.ratioAdaptedImages, ...ratioAdaptedImages },
       }));
     }
-    savedContent = '';
-    loadedUserId = userId;
     isRecordUnread = record === undefined;
     if (isRecordUnread) showToast('生成工作区数据库读取失败，已尝试读取旧版本地快照。', 'warn');
     else saveSoon();

@@ -64,6 +64,29 @@ test('after a start in the middle, a running entry asks to be checked and a wait
   expect(next?.status).toBe('running');
 });
 
+test('a video that waited for the next start is stored as running before it is ordered', async () => {
+  const { records, script } = createLibrary();
+  const { page, close } = openTestPage(script);
+  await vi.waitUntil(() => records.has(anna.userId));
+  page.store.set({ videoPrompt: '镜头缓慢推近', firstFrames: [createImage()] });
+  page.videoGeneration.enqueueVideoConfiguration('draft');
+  const state = page.store.get();
+  close();
+  const videoQueue = state.videoQueue.map((item) => ({ ...item, status: 'queued' as const }));
+  records.set(anna.userId, JSON.stringify(buildGenerationWorkspaceSnapshot({ ...state, videoQueue })));
+
+  const known: string[] = [];
+  openTestPage({
+    ...script,
+    generateProductVideo: () => {
+      known.push(records.get(anna.userId)!);
+      return new Promise(() => {});
+    },
+  });
+  await vi.waitUntil(() => known.length === 1);
+  expect(JSON.parse(known[0]!).video.queue).toMatchObject([{ status: 'running' }]);
+});
+
 test('the copy of a save that failed wins over the older record', async () => {
   const library = createLibrary();
   const saving = { isBroken: false };
