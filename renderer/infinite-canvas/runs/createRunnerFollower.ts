@@ -1,4 +1,4 @@
-import type { CanvasRunnerProgress, CanvasRunStep } from '../../../shared/records/workflow.ts';
+import type { CanvasRunnerProgress, CanvasRunnerState, CanvasRunStep } from '../../../shared/records/workflow.ts';
 import { combineStops } from '../../app-shell/combineStops.ts';
 import { keepReferences } from '../../app-shell/keepReferences.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
@@ -10,7 +10,7 @@ import { findActiveRunId, findSelectedRunId } from './runSelection.ts';
 export function createRunnerFollower({ store, bridge, showCanvasMessage }: CanvasContext) {
   let queueReloads = 0;
   let stepLoads = 0;
-  let isRunning = false;
+  let toldStatus: CanvasRunnerState['status'] | undefined;
 
   const isOpen = (projectId: string): boolean => store.get().project.id === projectId;
 
@@ -92,22 +92,25 @@ export function createRunnerFollower({ store, bridge, showCanvasMessage }: Canva
     store.set({ shownWorkflow: runs.find(({ id }) => id === runId)?.workflowSnapshot ?? null });
   }
 
-  /** When nothing goes on until the user does something about it. */
-  function tellWhyStill(): void {
+  /** Also when nothing goes on until the user does something about it. */
+  function tellHowItGoesOn(): void {
     const { runnerState } = store.get();
-    const wasRunning = isRunning;
-    isRunning = runnerState?.status === 'running';
-    if (runnerState?.status === 'blocked')
-      showCanvasMessage(`工作流已停下：${runnerState.blockedReason ?? '请查看生产看板。'}`);
-    else if (wasRunning && runnerState?.status === 'waiting')
+    const before = toldStatus;
+    toldStatus = runnerState?.status;
+    if (toldStatus === 'blocked') {
+      showCanvasMessage(`工作流已停下：${runnerState?.blockedReason ?? '请查看生产看板。'}`);
+    } else if (before === 'blocked' && toldStatus === 'running') {
+      showCanvasMessage('工作流已继续运行。');
+    } else if (before === 'running' && toldStatus === 'waiting') {
       showCanvasMessage('本次图片已全部处理，工作流正在等待新图片。');
+    }
   }
 
   function start(): () => void {
     return combineStops(
       bridge.onCanvasRunnerProgress(follow),
       store.watch(({ project: { id, draft } }) => [id, draft], followProject, true),
-      store.watch(({ runnerState }) => [runnerState?.status, runnerState?.blockedReason], tellWhyStill),
+      store.watch(({ runnerState }) => [runnerState?.status, runnerState?.blockedReason], tellHowItGoesOn),
       store.watch(
         (state) => [findSelectedRunId(state), findActiveRunId(state), state.runnerState?.updatedAt],
         () => void loadSteps(),
