@@ -30,13 +30,15 @@ export function findViewport({ activeTool, document }: EditorState): CanvasRect 
 export function createView({ store, dispatch, elements }: EditorContext) {
   let fittedZoom: number | null = null;
 
-  /** Shows a size of proxy pixels whole and in the middle. */
-  function fitEditorView(size: { width: number; height: number } = findViewport(store.get())): void {
+  /** Shows a size of proxy pixels whole and in the middle: that of the shown part, unless another is given. */
+  function fitEditorView(width?: number, height?: number): void {
     const area = elements.canvasArea;
-    if (!area || !size.width || !size.height) return;
-    const width = Math.max(120, area.clientWidth - margin);
-    const height = Math.max(120, area.clientHeight - margin);
-    const zoom = clampZoom(Math.min(width / size.width, height / size.height, largestFit));
+    const shown = findViewport(store.get());
+    const [shownWidth, shownHeight] = [width ?? shown.width, height ?? shown.height];
+    if (!area || !shownWidth || !shownHeight) return;
+    const areaWidth = Math.max(120, area.clientWidth - margin);
+    const areaHeight = Math.max(120, area.clientHeight - margin);
+    const zoom = clampZoom(Math.min(areaWidth / shownWidth, areaHeight / shownHeight, largestFit));
     store.set({ viewPan: { x: 0, y: 0 } });
     dispatch({ type: 'view/set-zoom', zoom });
     fittedZoom = store.get().zoom;

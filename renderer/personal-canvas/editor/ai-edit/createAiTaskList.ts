@@ -20,12 +20,13 @@ export function createAiTaskList({ store }: EditorCore) {
     else putTask(task);
   }
 
-  async function listTasks(): Promise<void> {
+  async function listTasks({ isResultExpected = false } = {}): Promise<void> {
     const { currentProjectId: projectId, aiTasks: known, props } = store.get();
     if (!projectId) return;
     const aiTasks = await props.onListAiEditTasks(projectId).catch(() => known);
     // What has happened since the question is newer than the answer.
-    if (store.get().aiTasks === known && store.get().currentProjectId === projectId) store.set({ aiTasks });
+    const isOutdated = store.get().aiTasks !== known || store.get().currentProjectId !== projectId;
+    if (!isOutdated && (aiTasks.length > 0 || !isResultExpected)) store.set({ aiTasks });
   }
 
   /** Follows the tasks of the open project until the returned function is called. */
@@ -56,7 +57,7 @@ export function createAiTaskList({ store }: EditorCore) {
     };
   }
 
-  /** Shows a result at once, before the next listing brings it. */
+  /** Shows a result at once, and what is stored of it as soon as that is listed. */
   function addCompletedTask({ quote, prompt, attachment }: AiEditRunRequest, result: CanvasAiEditResult): void {
     const now = new Date().toISOString();
     const { requestId, projectId, operation } = result;
@@ -76,6 +77,7 @@ export function createAiTaskList({ store }: EditorCore) {
       createdAt: now,
       updatedAt: now,
     });
+    void listTasks({ isResultExpected: true });
   }
 
   return { start, addCompletedTask, dropTask };
