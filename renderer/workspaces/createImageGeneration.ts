@@ -1,9 +1,4 @@
-import type {
-  GenerationJob,
-  GenerationProgress,
-  ImageGenerationJob,
-  ProductShotRequest,
-} from '../../shared/records/generation.ts';
+import type { GenerationJob, GenerationProgress, ImageGenerationJob } from '../../shared/records/generation.ts';
 import type { FailureEntry } from '../app-shell/AppState.ts';
 import { combineStops } from '../app-shell/combineStops.ts';
 import type { Notices } from '../app-shell/createNotices.ts';
@@ -16,6 +11,7 @@ import { uiTexts } from '../app-shell/uiTexts.ts';
 import type { ImageInputs } from './createImageInputs.ts';
 import { createImageQueueActions } from './createImageQueueActions.ts';
 import type { RatioAdaptation } from './createRatioAdaptation.ts';
+import { createRetryRequest } from './createRetryRequest.ts';
 import type { ResultExports } from './createResultExports.ts';
 import { failedCancelNotice, findLateJob, type ItemOutcome, readJobOutcome } from './generationQueue.ts';
 import {
@@ -81,6 +77,10 @@ export function createImageGeneration(
     }));
   }
 
+  function forgetFailures(jobId: string): void {
+    store.set(({ imageFailures }) => ({ imageFailures: imageFailures.filter(({ job }) => job.id !== jobId) }));
+  }
+
   function mergeJob(job: ImageGenerationJob): void {
     store.set({ activeImageJob: job, currentImageJobId: null }); // nothing is left to cancel
     showWorks(job);
@@ -120,6 +120,7 @@ export function createImageGeneration(
       const isTextMode = request.generationCapability?.startsWith('text_to_image') ?? false;
       tickContinuousGenerationReminder();
       await saveNow(); // after a crash the entry must not seem to be waiting, and be ordered again
+      if (!isSameUser()) return; // nobody pays for what another user has ordered
       const job = (await bridge.generateProductShots({
         ...request,
         sourceImagePath: isTextMode ? '' : (image?.sourceImagePath ?? request.sourceImagePath),
@@ -179,21 +180,21 @@ export function createImageGeneration(
   }
 
   async function retryFailedTemplates(job: ImageGenerationJob | null): Promise<void> {
-    const presetIds = failedPresetIds(job);
-    if (!job || presetIds.length === 0) return showToast(uiTexts.noFailedPresets);
+    if (!job || failedPresetIds(job).length === 0) return showToast(uiTexts.noFailedPresets);
     if (isRunning) return showToast(uiTexts.canceling); // it was cancelled and has not stopped yet
     imageInputs.loadJobParameters(job);
-    await runAlone(null, () => runRetry({ ...job.request, presetIds }));
+    await runAlone(null, () => runRetry(job));
   }
 
-  async function runRetry({ idempotencyKey: _key, ...request }: ProductShotRequest): Promise<void> {
+  async function runRetry(failed: ImageGenerationJob): Promise<void> {
     const isSameUser = rememberUser(context);
     showToast(uiTexts.retryingFailed);
     tickContinuousGenerationReminder();
     try {
-      const job = (await bridge.generateProductShots(request)) as ImageGenerationJob;
+      const job = (await bridge.generateProductShots(createRetryRequest(failed))) as ImageGenerationJob;
       if (!isSameUser()) return;
       mergeJob(job);
+      if (job.status !== 'canceled') forgetFailures(failed.id); // it would be ordered yet again
       await refreshStatus();
       showToast(imageJobOutcomeText(readJobOutcome(job, uiTexts.generationFailed)));
       notifyImageJobOutcome(job);

@@ -165,6 +165,26 @@ test('a cancelled retry keeps the queue waiting until it has really ended', asyn
   generations[1]!.finish();
 });
 
+test('a retry orders only the pictures that are missing, and takes the place of the failure', async () => {
+  const { page, generations } = await openWorkspace();
+  page.imageInputs.selectOutputCount(2);
+  page.imageGeneration.requestImageGeneration();
+  await vi.waitUntil(() => generations.length === 1);
+  const error = { providerId: 'tovira-cloud', presetId: 'custom', code: 'x', message: '没有结果', retryable: true };
+  generations[0]!.finish({ status: 'partial', errors: [error] }); // with one picture
+  await vi.waitUntil(() => !page.store.get().isGeneratingImages);
+  expect(page.store.get().imageFailures).toHaveLength(1);
+  const retry = page.imageGeneration.retryFailedTemplates(page.store.get().activeImageJob);
+  await vi.waitUntil(() => generations.length === 2);
+  expect(generations.map(({ request }) => [request.outputCount, request.generationCapability])).toEqual([
+    [2, 'image_to_image_batch'],
+    [1, 'image_to_image_single'],
+  ]);
+  generations[1]!.finish();
+  await retry;
+  expect(page.store.get().imageFailures).toEqual([]);
+});
+
 test('an entry that is being edited does not start with what it was before', async () => {
   const { page, generations } = await openWorkspace();
   const { imageGeneration, store } = page;
