@@ -30,6 +30,7 @@ export function VideoConfigPane(props: VideoGenerationPageProps & { modelName: s
 
 function PromptField(props: VideoGenerationPageProps) {
   const { prompt, progress, setupWarning, onPromptChange, onOpenPromptGenerator } = props;
+  const status = progress?.message || setupWarning || '画幅、清晰度、时长与音频按服务端模型目录校验后提交。';
   return (
     <div className={styles.prompt}>
       <PromptFieldHeading
@@ -54,7 +55,7 @@ function PromptField(props: VideoGenerationPageProps) {
         note={
           <span className={styles.notes}>
             <AudioChoice {...props} />
-            <span>{progress?.message || setupWarning || '画幅、清晰度、时长与音频按服务端模型目录校验后提交。'}</span>
+            <span title={status}>{status}</span>
           </span>
         }
         onChange={(event) => onPromptChange(event.currentTarget.value)}
