@@ -7,8 +7,9 @@ import { deriveStageNodes, type StageNode } from './stageNodes.ts';
 /** Drawn around the view, so that what comes into it is there already. */
 const margin = 240;
 
-/** Whether any of it can be seen. Only that much of the world is drawn. */
+/** Whether any of it can be seen. Only that much of the world is drawn, and all of it until the stage is measured. */
 export function isInView({ viewport, stageSize }: CanvasState, { x, y, width, height }: CanvasRect): boolean {
+  if (stageSize.width === 0) return true;
   const { panX, panY, zoom } = viewport;
   return (
     x * zoom + panX <= stageSize.width + margin &&

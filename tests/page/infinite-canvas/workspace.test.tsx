@@ -58,6 +58,12 @@ test('a template is shown whole, also in a project that was saved while it was e
   }
 });
 
+test('the stage can be used also where nothing around it gives it a height', async () => {
+  const screen = await render(<InfiniteCanvasWorkspace {...createCanvasProps()} />);
+  await screen.getByRole('button', { name: /快速上架/ }).click();
+  await expect.element(screen.getByRole('heading', { name: '结果汇总' })).toBeInViewport();
+});
+
 test('the board takes the stage’s place, also the next time, and gives it back as it was', async () => {
   const screen = await renderCanvas();
   await screen.getByRole('button', { name: /快速上架/ }).click();
