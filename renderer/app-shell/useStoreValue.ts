@@ -8,7 +8,8 @@ export function useStoreValue<State extends object, Value>(
   select: (state: State) => Value,
 ): Value {
   const [remember] = useState(createMemory<Value>);
-  return useSyncExternalStore(store.subscribe, () => remember(select(store.get())));
+  const read = (): Value => remember(select(store.get()));
+  return useSyncExternalStore(store.subscribe, read, read);
 }
 
 function createMemory<Value>(): (next: Value) => Value {
