@@ -77,6 +77,7 @@ export function createImageGeneration(
     }));
   }
 
+  /** What is being made anew must not be ordered yet again from its old card. */
   function forgetFailures(jobId: string): void {
     store.set(({ imageFailures }) => ({ imageFailures: imageFailures.filter(({ job }) => job.id !== jobId) }));
   }
@@ -179,6 +180,13 @@ export function createImageGeneration(
     });
   }
 
+  function retryQueueItem(id: string): void {
+    const readJobId = () => store.get().imageQueue.find((item) => item.id === id)?.jobId;
+    const failedJobId = readJobId();
+    queueActions.retryQueueItem(id);
+    if (failedJobId && readJobId() !== failedJobId) forgetFailures(failedJobId);
+  }
+
   async function retryFailedTemplates(job: ImageGenerationJob | null): Promise<void> {
     if (!job || failedPresetIds(job).length === 0) return showToast(uiTexts.noFailedPresets);
     if (isRunning) return showToast(uiTexts.canceling); // it was cancelled and has not stopped yet
@@ -194,7 +202,7 @@ export function createImageGeneration(
       const job = (await bridge.generateProductShots(createRetryRequest(failed))) as ImageGenerationJob;
       if (!isSameUser()) return;
       mergeJob(job);
-      if (job.status !== 'canceled') forgetFailures(failed.id); // it would be ordered yet again
+      if (job.status !== 'canceled') forgetFailures(failed.id);
       await refreshStatus();
       showToast(imageJobOutcomeText(readJobOutcome(job, uiTexts.generationFailed)));
       notifyImageJobOutcome(job);
@@ -270,6 +278,7 @@ export function createImageGeneration(
 
   return {
     ...queueActions,
+    retryQueueItem,
     retryFailedTemplates,
     cancelImageGeneration,
     handleLiveProgress,

@@ -180,9 +180,9 @@ test('a retry orders only the pictures that are missing, and takes the place of 
     [2, 'image_to_image_batch'],
     [1, 'image_to_image_single'],
   ]);
-  generations[1]!.finish();
+  generations[1]!.finish({ status: 'failed', results: [], errors: [error] });
   await retry;
-  expect(page.store.get().imageFailures).toEqual([]);
+  expect(page.store.get().imageFailures).toHaveLength(1);
 });
 
 test('an entry that is being edited does not start with what it was before', async () => {
