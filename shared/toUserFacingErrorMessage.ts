@@ -30,6 +30,10 @@ const textRules: readonly [MessageTest, string][] = [
   [/ENOENT|no such file or directory/i, '所需文件不存在或已被移动，请重新选择文件。'],
   [/EACCES|EPERM|permission denied/i, '没有完成此操作所需的文件权限，请检查目录权限。'],
   [/ENOSPC|no space left/i, '磁盘空间不足，请清理空间后重试。'],
+  [
+    /^E[A-Z]+: [^,]+, (?:open|mkdir|copyfile|rename|unlink|l?stat|read|write)\b/,
+    '无法读写文件，请检查保存位置，并关闭正在使用它的程序后重试。',
+  ],
   [/^Export canceled\.$/, '已取消导出。'],
   [/\bsource (?:workflow |image )?changed\b/, '来源图片在无限画布中已有变化，请从无限画布重新打开后再替换。'],
 ];

@@ -6,6 +6,10 @@ const fallback = '操作失败，请稍后重试。';
 test.each([
   // Where the message comes from
   [new Error('ENOSPC: no space left on device'), '磁盘空间不足，请清理空间后重试。'],
+  [
+    new Error("EBUSY: resource busy or locked, copyfile '/作品/1.png' -> '/导出/1.png'"),
+    '无法读写文件，请检查保存位置，并关闭正在使用它的程序后重试。',
+  ],
   [{ message: 'fetch failed' }, '无法连接云端服务，请检查网络连接后重试。'],
   [
     new Error('Canvas source changed while committing the repair.'),
