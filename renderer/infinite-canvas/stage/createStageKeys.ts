@@ -19,7 +19,7 @@ export function createStageKeys(
 ) {
   /** Behind a dialog or the board nobody sees what a key would change. */
   const isStageInSight = (): boolean =>
-    Boolean(elements.stage?.checkVisibility()) && !elements.stage?.closest('[inert]');
+    store.get().canvasViewMode === 'workflow' && !elements.stage?.closest('[inert]');
 
   function handleCanvasKeyDown(event: KeyboardEvent): void {
     if (event.isComposing || !isStageInSight()) return;
