@@ -98,6 +98,16 @@ export function toVideoPreview(result: VideoGenerationResult, job?: VideoGenerat
   };
 }
 
+/** A picture shown elsewhere, with what the history knows of how it was made. */
+export function addHistoryFacts(record: ImagePreviewRecord, jobs: readonly GenerationJob[]): ImagePreviewRecord {
+  const imagePath = record.filePath ?? '';
+  const job = findImageJobWith(jobs, { imagePath });
+  const result = job?.results.find((candidate) => candidate.imagePath === imagePath);
+  if (!result) return record;
+  const { promptUsed, dimensionsLabel, createdAt, parametersLabel } = toImagePreview(result, job);
+  return { promptUsed, dimensionsLabel, createdAt, parametersLabel, ...record };
+}
+
 /** The job and result that a picture of the gallery came from, also from the recycle bin. */
 export function findGalleryItemHistoryResult(
   item: GalleryItem,

@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { saveBeforeLeaving } from '../../app-shell/leavingSaves.ts';
 import { usePage, usePageState } from '../../app-shell/usePage.ts';
+import { addHistoryFacts } from '../../workspaces/createPreviewRecords.ts';
 import { requestPersonalCanvasSaveBeforeNavigation } from '../../workspaces/requestPersonalCanvasSaveBeforeNavigation.ts';
 import { GalleryPage } from './GalleryPage.tsx';
 
@@ -57,7 +58,11 @@ export function GalleryScreen() {
       onGalleryItemAdded={gallery.showGalleryItem}
       onActiveInfiniteCanvasProjectChange={navigation.setActiveInfiniteCanvasProject}
       onInfiniteGenerationActivityChange={(isInfiniteGenerationActive) => store.set({ isInfiniteGenerationActive })}
-      onPreviewCanvasImage={(record) => store.set({ imagePreview: { record, records: [] } })}
+      onPreviewCanvasImage={(record) =>
+        store.set(({ historyJobs }) => ({
+          imagePreview: { record: addHistoryFacts(record, historyJobs), records: [] },
+        }))
+      }
       onPreviewCanvasVideo={gallery.previewCanvasVideo}
       onOpenPromptGenerator={session.openPromptGenerator}
       requestAppConfirmation={closeProtocol.requestAppConfirmation}

@@ -1,5 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { buildComparisonLibrary, galleryItemToPreview } from '../../../renderer/workspaces/createPreviewRecords.ts';
+import {
+  addHistoryFacts,
+  buildComparisonLibrary,
+  galleryItemToPreview,
+} from '../../../renderer/workspaces/createPreviewRecords.ts';
 import type { ImageGenerationJob } from '../../../shared/records/generation.ts';
 import type { GalleryItem } from '../../../shared/records/library.ts';
 import { createJob } from '../../doubles/openTestPage.ts';
@@ -20,6 +24,13 @@ test('a gallery picture is shown with what its job knows, also from the recycle 
   const unknown = galleryItemToPreview(itemOf(job));
   expect(unknown).toMatchObject({ galleryItemId: 'g', subtitle: '个人图库', exportOriginalName: '窗边' });
   expect(unknown.repairSource).toMatchObject({ kind: 'gallery', naturalWidth: 0 });
+});
+
+test('a picture of the canvas is shown with how it was made, under its own title', () => {
+  const job = jobOf('a', '2026-01-01');
+  const record = { src: '', title: '场景图', filePath: job.results[0]!.imagePath };
+  expect(addHistoryFacts(record, [job])).toMatchObject({ title: '场景图', parametersLabel: '4:5' });
+  expect(addHistoryFacts(record, [])).toBe(record);
 });
 
 test('what can be compared comes from the page, the history, newest first, and the gallery', () => {
