@@ -66,6 +66,7 @@ export function createVideoGeneration(
     try {
       tickContinuousGenerationReminder();
       await saveNow(); // after a crash the entry must not seem to be waiting, and be ordered again
+      if (!isSameUser()) return; // nobody pays for what another user has ordered
       const job = (await bridge.generateProductVideo({
         ...snapshot.request,
         idempotencyKey: requestId,

@@ -145,6 +145,21 @@ test('pictures of runs that were cut off come to the page when their jobs have e
   expect(store.get().imageResults).toHaveLength(2);
 });
 
+test('what one user was still ordering is not ordered for the next', async () => {
+  let answerSaves = (): void => {};
+  const saved = new Promise<void>((resolve) => (answerSaves = resolve));
+  const { page, generations } = await openWorkspace({ saveGenerationWorkspaceSnapshot: () => saved });
+  page.imageGeneration.requestImageGeneration();
+  page.session.resetUserState();
+  await page.session.adoptSession(ben);
+  page.store.set({ imagePrompt: '本的椅子', importedImages: [createImage()] });
+  page.imageGeneration.requestImageGeneration();
+  answerSaves();
+  await vi.waitUntil(() => generations.length > 0);
+  expect(generations[0]!.request.productBrief).toBe('本的椅子');
+  generations[0]!.finish();
+});
+
 test('a cancelled retry keeps the queue waiting until it has really ended', async () => {
   const { page, bridge, generations } = await openWorkspace();
   const failed = createJob(buildImageGenerationRequest(page.store.get()), {
