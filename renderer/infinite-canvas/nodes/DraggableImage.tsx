@@ -16,6 +16,9 @@ export const DraggableImage = ({ path, onDragImage, ...props }: DraggableImagePr
     {...props}
     src={toFileUrl(path)}
     draggable
-    onDragStart={(event) => onDragImage(event, path)}
+    onDragStart={(event) => {
+      event.stopPropagation();
+      onDragImage(event, path);
+    }}
   />
 );

@@ -21,7 +21,7 @@ export function createNodeCopies(
   { store, editing, guards, localGenerations, showCanvasMessage }: CanvasCore,
   { selectNodes, clearSelection }: CanvasSelection,
 ) {
-  let clipboard: CanvasNodeClipboard = { nodes: [], edges: [], pasteCount: 0 };
+  let nodeClipboard: CanvasNodeClipboard = { nodes: [], edges: [], pasteCount: 0 };
 
   function pickNodes(nodeIds: readonly string[]): Omit<CanvasNodeClipboard, 'pasteCount'> {
     const { workflowNodes, workflowEdges } = store.get().project;
@@ -55,16 +55,16 @@ export function createNodeCopies(
   function copyCanvasNodes(nodeIds: readonly string[]): void {
     const picked = pickNodes(nodeIds);
     if (picked.nodes.length === 0) return showCanvasMessage('请先选择需要复制的节点。');
-    clipboard = { ...picked, pasteCount: 0 };
+    nodeClipboard = { ...picked, pasteCount: 0 };
     showCanvasMessage(`已复制 ${picked.nodes.length} 个节点，按 Ctrl+V 粘贴。`);
   }
 
   function pasteCanvasNodes(): void {
-    if (clipboard.nodes.length === 0) return showCanvasMessage('剪贴板中没有可粘贴的节点。');
+    if (nodeClipboard.nodes.length === 0) return showCanvasMessage('剪贴板中没有可粘贴的节点。');
     if (store.get().runTransitionActive) return;
-    clipboard.pasteCount += 1;
-    insertCopies(clipboard, pasteOffset * clipboard.pasteCount);
-    showCanvasMessage(`已粘贴 ${clipboard.nodes.length} 个节点。`);
+    nodeClipboard.pasteCount += 1;
+    insertCopies(nodeClipboard, pasteOffset * nodeClipboard.pasteCount);
+    showCanvasMessage(`已粘贴 ${nodeClipboard.nodes.length} 个节点。`);
   }
 
   function duplicateCanvasNodes(nodeIds: readonly string[]): void {

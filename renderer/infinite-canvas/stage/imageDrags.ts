@@ -12,7 +12,6 @@ const acceptedTypes = [infiniteCanvasImageDragType, 'Files', 'text/uri-list', 't
 export type ImageDragStart = (event: DragEvent, path: string) => void;
 
 export function startInfiniteImageDrag(event: DragEvent, path: string): void {
-  event.stopPropagation();
   event.dataTransfer.effectAllowed = 'copy';
   event.dataTransfer.setData(infiniteCanvasImageDragType, path);
   event.dataTransfer.setData('text/plain', path);
