@@ -29,6 +29,7 @@ export function Picture({ fit = 'contain', isCheckered, className, alt, onLoad, 
   const name = isElsewhere ? '图片在另一台电脑上' : alt;
   return (
     <span
+      title={isMissing ? name : undefined}
       className={classNames(
         styles.stage,
         !hasLoaded && !isMissing && styles.loading,
@@ -36,12 +37,14 @@ export function Picture({ fit = 'contain', isCheckered, className, alt, onLoad, 
         className,
       )}
     >
-      {isMissing ? (
-        <span className={styles.missing} title={name}>
+      {isMissing && (
+        <span aria-hidden={!isElsewhere} className={styles.missing}>
           <ImageOff size={20} aria-hidden />
           <span>{name}</span>
         </span>
-      ) : (
+      )}
+      {/* Stays when it can't be shown: its name is still that of a picture. */}
+      {!isElsewhere && (
         <PrivateImage
           {...props}
           alt={alt}
