@@ -82,7 +82,7 @@ function AnnotationReview({ annotations }: { annotations: CanvasAiEditAnnotation
             <ImageIcon size={20} aria-hidden />
           )}
           <div>
-            <strong>#{index + 1}</strong> {text}
+            <strong>#{index + 1}</strong> <span>{text}</span>
             {referenceImageName && <small>参考图：{referenceImageName}</small>}
           </div>
         </li>

@@ -126,7 +126,7 @@ function ResultFacts({ task }: { task: FinishedAiEditTask }) {
         {annotations.map(({ text, referenceImageName }, index) => (
           // oxlint-disable-next-line react/no-array-index-key -- the list is never changed
           <li key={index}>
-            <strong>#{index + 1}</strong> {text}
+            <strong>#{index + 1}</strong> <span>{text}</span>
             {referenceImageName && <small>参考图：{referenceImageName}</small>}
           </li>
         ))}
