@@ -67,7 +67,7 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
       if (generation.projectId === project.id) generation.projectId = stored.id;
     }
     store.set({ project: keepReferences(project, { ...stored, ...content, draft: false }), dirty: isChanged });
-    props.onDirtyChange(isChanged);
+    props.onDirtyChange(store.get().dirty);
     props.onActiveProjectIdChange(stored.id);
   }
 
