@@ -35,7 +35,7 @@ import type {
   WalletTransactionPage,
 } from '../../shared/records/wallet.ts';
 import type { SettingsPreferences } from '../settings/SettingsPreferences.ts';
-import type { ImageQueueItem, RatioAdaptationMode, VideoQueueItem } from '../workspaces/queueRecords.ts';
+import type { ImageQueueItem, RatioAdaptationMode, VideoQueueItem } from '../workspaces/queue/queueRecords.ts';
 import type { ImagePreviewRecord, VideoPreviewRecord } from '../workspaces/previewRecords.ts';
 import type { AppConfirmationRequest, DeleteResultTarget } from './dialogRequests.ts';
 import type { CanvasAutoSaveSettings } from './pageStorage.ts';

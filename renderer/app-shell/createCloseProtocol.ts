@@ -1,5 +1,5 @@
 import type { CloseConfirmationRequest } from '../../shared/records/app.ts';
-import { hasUnfinishedItems } from '../workspaces/generationQueue.ts';
+import { hasUnfinishedItems } from '../workspaces/queue/generationQueue.ts';
 import { requestPersonalCanvasSaveBeforeNavigation } from '../workspaces/requestPersonalCanvasSaveBeforeNavigation.ts';
 import type { AppState } from './AppState.ts';
 import { combineStops } from './combineStops.ts';

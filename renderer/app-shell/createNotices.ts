@@ -7,7 +7,7 @@ import {
   loadProtectionState,
   recordGenerationSubmission,
   saveProtectionState,
-} from '../workspaces/generationProtection.ts';
+} from '../workspaces/confirmation/generationProtection.ts';
 import type { ToastTone } from './AppState.ts';
 import { combineStops } from './combineStops.ts';
 import type { PageContext } from './PageContext.ts';

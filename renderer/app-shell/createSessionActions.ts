@@ -1,5 +1,5 @@
 import type { FeedbackSubmission, SessionSummary } from '../../shared/records/account.ts';
-import { hasUnfinishedItems } from '../workspaces/generationQueue.ts';
+import { hasUnfinishedItems } from '../workspaces/queue/generationQueue.ts';
 import {
   type PromptModelSelection,
   resolvePromptModel,

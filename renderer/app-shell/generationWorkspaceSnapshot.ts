@@ -8,7 +8,7 @@ import type {
 import type { ImportedImage } from '../../shared/records/images.ts';
 import type { ImageQuality } from '../../shared/records/models.ts';
 import { clampOutputCount, pickActiveImagePath } from '../workspaces/workspaceValues.ts';
-import type { ImageQueueItem, RatioAdaptationMode, VideoQueueItem } from '../workspaces/queueRecords.ts';
+import type { ImageQueueItem, RatioAdaptationMode, VideoQueueItem } from '../workspaces/queue/queueRecords.ts';
 import type { AppState, FailureEntry } from './AppState.ts';
 
 /** What a user has set up on the two generation pages, as it is kept between starts. */

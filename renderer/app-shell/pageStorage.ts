@@ -1,7 +1,7 @@
 import { clamp } from '../../shared/clamp.ts';
 import { type ProviderId, providerConfigs } from '../../shared/imageModelChoices.ts';
 import type { ImageExportFormat } from '../../shared/records/generation.ts';
-import { exportFormats } from '../workspaces/exportFormats.ts';
+import { exportFormats } from '../workspaces/results/exportFormats.ts';
 import type { GalleryViewMode, WorkspaceLayout } from './AppState.ts';
 
 // The page's choices that belong to this computer, not to an account. Readers never fail on what they find.

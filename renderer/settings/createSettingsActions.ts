@@ -13,7 +13,7 @@ import {
   storeStartupModel,
 } from '../app-shell/pageStorage.ts';
 import { canvasLayoutResetEvent } from '../personal-canvas/editor/createPanelLayout.ts';
-import { isCommerceRatio } from '../workspaces/commerceAspectRatios.ts';
+import { isCommerceRatio } from '../workspaces/configuration/commerceAspectRatios.ts';
 import { isImageQuality } from '../workspaces/displayNames.ts';
 import { clampOutputCount } from '../workspaces/workspaceValues.ts';
 import type { SettingsPreferences } from './SettingsPreferences.ts';

@@ -12,7 +12,7 @@ import type { WorkspaceLayout } from '../app-shell/AppState.ts';
 import { classNames } from '../ui/classNames.ts';
 import { Tag } from '../ui/Tag.tsx';
 import styles from './GenerationWorkspaceShell.module.css';
-import { isLowWindowHeight, resultPaneHeightBounds } from './resultPaneHeightBounds.ts';
+import { isLowWindowHeight, resultPaneHeightBounds } from './results/resultPaneHeightBounds.ts';
 
 interface GenerationWorkspaceShellProps {
   className?: string;

@@ -14,7 +14,7 @@ import {
 } from './createPreviewRecords.ts';
 import { listVisibleVideos } from './deriveVideoWorkspace.ts';
 import { presetName, videoModelDisplayName } from './displayNames.ts';
-import { fileNameFromPath } from './fileNames.ts';
+import { fileNameFromPath } from './results/fileNames.ts';
 import { galleryItemMediaType, imageGalleryItems, isVideoJob, nextGalleryImageAfterRemoval } from './jobRecords.ts';
 import type { ImagePreviewRecord, VideoPreviewRecord } from './previewRecords.ts';
 

@@ -10,7 +10,7 @@ import { errorMessage } from '../app-shell/errorMessage.ts';
 import type { PageContext } from '../app-shell/PageContext.ts';
 import { uiTexts } from '../app-shell/uiTexts.ts';
 import { listVideoPreviews, toImagePreview, toVideoPreview } from './createPreviewRecords.ts';
-import type { ResultDeletion } from './createResultDeletion.ts';
+import type { ResultDeletion } from './results/createResultDeletion.ts';
 import { listVisibleVideos } from './deriveVideoWorkspace.ts';
 import { isActiveJob, isStoppingJob, isVideoJob } from './jobRecords.ts';
 

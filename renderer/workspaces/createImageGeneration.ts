@@ -9,11 +9,11 @@ import { rememberUser } from '../app-shell/rememberUser.ts';
 import type { WorkspaceKeeper } from '../app-shell/createWorkspaceKeeper.ts';
 import { uiTexts } from '../app-shell/uiTexts.ts';
 import type { ImageInputs } from './createImageInputs.ts';
-import { createImageQueueActions } from './createImageQueueActions.ts';
-import type { RatioAdaptation } from './createRatioAdaptation.ts';
+import { createImageQueueActions } from './queue/createImageQueueActions.ts';
+import type { RatioAdaptation } from './ratio-adaptation/createRatioAdaptation.ts';
 import { createRetryRequest } from './createRetryRequest.ts';
-import type { ResultExports } from './createResultExports.ts';
-import { failedCancelNotice, findLateJob, type ItemOutcome, readJobOutcome } from './generationQueue.ts';
+import type { ResultExports } from './results/createResultExports.ts';
+import { failedCancelNotice, findLateJob, type ItemOutcome, readJobOutcome } from './queue/generationQueue.ts';
 import {
   attachImageQueueJobId,
   findNextQueuedImageItem,
@@ -21,10 +21,10 @@ import {
   retryImageQueueItem,
   startImageQueueItem,
   validateImageQueueItem,
-} from './imageQueue.ts';
+} from './queue/imageQueue.ts';
 import { failedPresetIds, isImageJob, jobErrorKey } from './jobRecords.ts';
-import type { ImageQueueItem } from './queueRecords.ts';
-import { watchDomesticQuote } from './watchDomesticQuote.ts';
+import type { ImageQueueItem } from './queue/queueRecords.ts';
+import { watchDomesticQuote } from './confirmation/watchDomesticQuote.ts';
 
 const outcomeTexts: Record<string, string> = {
   completed: uiTexts.generationComplete,

@@ -8,15 +8,19 @@ import type { Notices } from '../app-shell/createNotices.ts';
 import { errorMessage } from '../app-shell/errorMessage.ts';
 import type { PageContext } from '../app-shell/PageContext.ts';
 import { isKnownProvider, storeExportFormat } from '../app-shell/pageStorage.ts';
-import { isCommerceRatio } from './commerceAspectRatios.ts';
+import { isCommerceRatio } from './configuration/commerceAspectRatios.ts';
 import { createPictureImports } from './createPictureImports.ts';
 import { deriveImageWorkspace, findImageModelFacts } from './deriveImageWorkspace.ts';
 import { isImageQuality, isKnownPreset } from './displayNames.ts';
-import { cloneImportedImage } from './generationQueue.ts';
-import { capabilityInputKind, generationCapabilityOrder, resolveCapabilityForOutputCount } from './generationModes.ts';
+import { cloneImportedImage } from './queue/generationQueue.ts';
+import {
+  capabilityInputKind,
+  generationCapabilityOrder,
+  resolveCapabilityForOutputCount,
+} from './configuration/generationModes.ts';
 import { getBrowserRecoveredMetadata } from './jobParameters.ts';
 import { joinPromptParts } from './jobRecords.ts';
-import type { ImageQueueSnapshot } from './queueRecords.ts';
+import type { ImageQueueSnapshot } from './queue/queueRecords.ts';
 import { clampOutputCount } from './workspaceValues.ts';
 
 export type ImageInputs = ReturnType<typeof createImageInputs>;

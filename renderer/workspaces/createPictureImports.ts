@@ -7,7 +7,7 @@ import { errorMessage } from '../app-shell/errorMessage.ts';
 import type { PageContext } from '../app-shell/PageContext.ts';
 import { uiTexts } from '../app-shell/uiTexts.ts';
 import { deriveImageWorkspace, findActiveImage } from './deriveImageWorkspace.ts';
-import { capabilityAfterProductImageAdded, generationCapabilityOrder } from './generationModes.ts';
+import { capabilityAfterProductImageAdded, generationCapabilityOrder } from './configuration/generationModes.ts';
 
 /** Under it a result tile carries its path while it is dragged. */
 export const generatedImageDragType = 'application/x-tovira-generated-image';

@@ -11,7 +11,7 @@ import type { GalleryItem } from '../../shared/records/library.ts';
 import { toFileUrl } from '../app-shell/toFileUrl.ts';
 import { uiTexts } from '../app-shell/uiTexts.ts';
 import { imageModelDisplayName, presetName, videoModelDisplayName } from './displayNames.ts';
-import { exportOriginalName, fileNameFromPath } from './fileNames.ts';
+import { exportOriginalName, fileNameFromPath } from './results/fileNames.ts';
 import { isRequestFieldKnown, summarizeImageJobParameters, summarizeVideoJobParameters } from './jobParameters.ts';
 import {
   findImageJobWith,

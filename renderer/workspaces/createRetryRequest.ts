@@ -1,5 +1,5 @@
 import type { ImageGenerationJob, ProductShotRequest } from '../../shared/records/generation.ts';
-import { generationCapabilityOrder, resolveCapabilityForOutputCount } from './generationModes.ts';
+import { generationCapabilityOrder, resolveCapabilityForOutputCount } from './configuration/generationModes.ts';
 import { failedPresetIds } from './jobRecords.ts';
 
 /** Orders the failed templates of a job once more, less the pictures of them that have come and been paid. */

@@ -9,20 +9,20 @@ import type { PageContext } from '../app-shell/PageContext.ts';
 import { rememberUser } from '../app-shell/rememberUser.ts';
 import type { WorkspaceKeeper } from '../app-shell/createWorkspaceKeeper.ts';
 import { uiTexts } from '../app-shell/uiTexts.ts';
-import type { ResultExports } from './createResultExports.ts';
-import { createVideoQueueActions } from './createVideoQueueActions.ts';
+import type { ResultExports } from './results/createResultExports.ts';
+import { createVideoQueueActions } from './queue/createVideoQueueActions.ts';
 import { deriveVideoWorkspace, findVideoModel } from './deriveVideoWorkspace.ts';
-import { failedCancelNotice, findLateJob, readJobOutcome } from './generationQueue.ts';
+import { failedCancelNotice, findLateJob, readJobOutcome } from './queue/generationQueue.ts';
 import { isVideoJob } from './jobRecords.ts';
-import type { VideoQueueItem } from './queueRecords.ts';
+import type { VideoQueueItem } from './queue/queueRecords.ts';
 import {
   attachVideoQueueJobId,
   findNextQueuedVideoItem,
   finishVideoQueueItem,
   startVideoQueueItem,
   validateVideoQueueItem,
-} from './videoQueue.ts';
-import { watchQuote } from './watchQuote.ts';
+} from './queue/videoQueue.ts';
+import { watchQuote } from './confirmation/watchQuote.ts';
 import { createVideoRequestId, snapVideoDuration } from './workspaceValues.ts';
 
 export type VideoGeneration = ReturnType<typeof createVideoGeneration>;

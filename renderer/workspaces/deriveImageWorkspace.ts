@@ -6,7 +6,7 @@ import type { AiRatioAdaptationTask, ImportedImage } from '../../shared/records/
 import type { ManagedImageModel } from '../../shared/records/models.ts';
 import { getAvailablePoints } from '../account/walletPoints.ts';
 import type { AppState, FailureEntry } from '../app-shell/AppState.ts';
-import { imageAspectRatioOptions } from './commerceAspectRatios.ts';
+import { imageAspectRatioOptions } from './configuration/commerceAspectRatios.ts';
 import { imageModelDisplayName, imageQualityIds, qualityLabel, qualityOption } from './displayNames.ts';
 import {
   capabilityInputKind,
@@ -14,12 +14,12 @@ import {
   maxGenerationOutputCount,
   normalizeCapabilityList,
   validateCapabilityInputs,
-} from './generationModes.ts';
+} from './configuration/generationModes.ts';
 import {
   getImageGenerationBlockReason,
   type ImageGenerationBlockInput,
   type ImageGenerationBlockReason,
-} from './imageGenerationBlockReason.ts';
+} from './confirmation/imageGenerationBlockReason.ts';
 import { ratioAdaptationKey } from './workspaceValues.ts';
 
 /** What the catalogues say of one image model. */

@@ -1,5 +1,5 @@
 import type { AppState } from '../app-shell/AppState.ts';
-import { isCommerceRatio } from './commerceAspectRatios.ts';
+import { isCommerceRatio } from './configuration/commerceAspectRatios.ts';
 import { findImageModelFacts } from './deriveImageWorkspace.ts';
 import { fitVideoRatio } from './deriveVideoWorkspace.ts';
 import { qualityLabel } from './displayNames.ts';
@@ -7,7 +7,7 @@ import {
   adaptCapabilityToModel,
   generationCapabilityOrder,
   resolveCapabilityForOutputCount,
-} from './generationModes.ts';
+} from './configuration/generationModes.ts';
 import { serverManagedVideoModels, snapVideoDuration } from './workspaceValues.ts';
 
 interface WorkspaceFit {

@@ -3,8 +3,8 @@ import type { AiRatioAdaptationTask, ImportedImage } from '../../shared/records/
 import type { ManagedVideoModel } from '../../shared/records/models.ts';
 import { firstFrameRatio } from '../../shared/videoModelCatalogue.ts';
 import { createId } from '../app-shell/createId.ts';
-import { maxGenerationOutputCount } from './generationModes.ts';
-import type { RatioAdaptationMode } from './queueRecords.ts';
+import { maxGenerationOutputCount } from './configuration/generationModes.ts';
+import type { RatioAdaptationMode } from './queue/queueRecords.ts';
 
 // Fits single values of the workspaces into what is possible.
 

@@ -1,8 +1,8 @@
 // What a retouch costs on the largest photo: a brush stroke, and an edit beside a finely drawn selection.
 import sharp from 'sharp';
-import { createPersonalCanvasDocument } from '../../renderer/personal-canvas/engine/createPersonalCanvasDocument.ts';
-import { createEditorState } from '../../renderer/personal-canvas/engine/PersonalCanvasEditorState.ts';
-import { personalCanvasReducer } from '../../renderer/personal-canvas/engine/personalCanvasReducer.ts';
+import { createPersonalCanvasDocument } from '../../renderer/personal-canvas/engine/document/createPersonalCanvasDocument.ts';
+import { createEditorState } from '../../renderer/personal-canvas/engine/history/PersonalCanvasEditorState.ts';
+import { personalCanvasReducer } from '../../renderer/personal-canvas/engine/history/personalCanvasReducer.ts';
 import { PersonalCanvasRasterEngine } from '../../renderer/personal-canvas/engine/PersonalCanvasRasterEngine.ts';
 import { compareTimes, measureTime, type Measurement } from './compareTimes.ts';
 

@@ -1,9 +1,9 @@
 // What the retouch editor does over and over: drawing its layers, and filling what was erased.
 import sharp from 'sharp';
-import { contentAwareFill } from '../../renderer/personal-canvas/engine/contentAwareFill.ts';
-import { createPersonalCanvasDocument } from '../../renderer/personal-canvas/engine/createPersonalCanvasDocument.ts';
+import { contentAwareFill } from '../../renderer/personal-canvas/engine/smart-fill/contentAwareFill.ts';
+import { createPersonalCanvasDocument } from '../../renderer/personal-canvas/engine/document/createPersonalCanvasDocument.ts';
 import { PersonalCanvasRasterEngine } from '../../renderer/personal-canvas/engine/PersonalCanvasRasterEngine.ts';
-import { createStrokeMask } from '../../renderer/personal-canvas/engine/strokeMask.ts';
+import { createStrokeMask } from '../../renderer/personal-canvas/engine/brushes/strokeMask.ts';
 import { compareTimes, measureTime, type Measurement } from './compareTimes.ts';
 
 const size = { width: 1536, height: 1152 };

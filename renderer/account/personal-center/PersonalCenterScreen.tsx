@@ -1,5 +1,5 @@
 import { useGalleryPaths, usePage, usePageState } from '../../app-shell/usePage.ts';
-import { toExportImageEntry } from '../../workspaces/fileNames.ts';
+import { toExportImageEntry } from '../../workspaces/results/fileNames.ts';
 import { PersonalCenterPage } from './PersonalCenterPage.tsx';
 
 /** Joins the personal centre to the state of the app. */

@@ -7,7 +7,7 @@ import type {
 } from '../../../shared/records/generation.ts';
 import { withoutImportTime } from '../../../shared/withoutImportTime.ts';
 import { imageModelDisplayName, presetName, videoModelDisplayName } from '../../workspaces/displayNames.ts';
-import { fileNameFromPath, stripExtension } from '../../workspaces/fileNames.ts';
+import { fileNameFromPath, stripExtension } from '../../workspaces/results/fileNames.ts';
 import { isStoppingJob, isVideoJob, jobStatusLabels } from '../../workspaces/jobRecords.ts';
 import { formatBeijingDate } from '../beijingDays.ts';
 

@@ -5,7 +5,7 @@ import {
   type NodeInputKind,
 } from '../../../shared/infiniteCanvas/nodeInputKind.ts';
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
-import { maxGenerationOutputCount } from '../../workspaces/generationModes.ts';
+import { maxGenerationOutputCount } from '../../workspaces/configuration/generationModes.ts';
 import { clampOutputCount } from '../../workspaces/workspaceValues.ts';
 import { CardSelect } from './CardField.tsx';
 import type { NodeModelOption } from './nodeModelOptions.ts';

@@ -5,7 +5,7 @@ import {
 import type { CanvasRepairSource } from '../../../shared/records/canvas.ts';
 import { toFileUrl } from '../../app-shell/toFileUrl.ts';
 import { imageModelDisplayName, providerDisplayName, videoModelDisplayName } from '../../workspaces/displayNames.ts';
-import { fileNameFromPath } from '../../workspaces/fileNames.ts';
+import { fileNameFromPath } from '../../workspaces/results/fileNames.ts';
 import type { ImagePreviewRecord, VideoPreviewRecord } from '../../workspaces/previewRecords.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';

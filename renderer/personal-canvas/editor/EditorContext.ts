@@ -1,5 +1,5 @@
 import type { Store } from '../../app-shell/createStore.ts';
-import type { PersonalCanvasAction } from '../engine/PersonalCanvasAction.ts';
+import type { PersonalCanvasAction } from '../engine/history/PersonalCanvasAction.ts';
 import type { EditorState, EditorToastTone } from './EditorState.ts';
 
 /** What every controller of the editor works on. After a wait, read the state again: the user goes on meanwhile. */

@@ -1,4 +1,4 @@
-import type { PersonalCanvasDocument, PersonalCanvasLayer } from '../engine/PersonalCanvasDocument.ts';
+import type { PersonalCanvasDocument, PersonalCanvasLayer } from '../engine/document/PersonalCanvasDocument.ts';
 
 export const activeLayerOf = ({ layers, activeLayerId }: PersonalCanvasDocument): PersonalCanvasLayer | undefined =>
   layers.find(({ id }) => id === activeLayerId);

@@ -1,4 +1,4 @@
-import { createRaster, type RasterImage } from '../engine/RasterImage.ts';
+import { createRaster, type RasterImage } from '../engine/pixels/RasterImage.ts';
 import { loadCanvasBitmap } from '../project/loadCanvasImageElement.ts';
 import type { PersonalCanvasExportFormat } from './editorProps.ts';
 

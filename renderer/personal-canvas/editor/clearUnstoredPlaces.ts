@@ -1,9 +1,9 @@
-import { defaultTileSize, listGridTiles } from '../engine/listGridTiles.ts';
-import type { RasterLayer } from '../engine/PersonalCanvasDocument.ts';
+import { defaultTileSize, listGridTiles } from '../engine/geometry/listGridTiles.ts';
+import type { RasterLayer } from '../engine/document/PersonalCanvasDocument.ts';
 import type { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
-import { createRaster } from '../engine/RasterImage.ts';
-import { wholeRect } from '../engine/rasterRegions.ts';
-import { rectsOverlap } from '../engine/rects.ts';
+import { createRaster } from '../engine/pixels/RasterImage.ts';
+import { wholeRect } from '../engine/pixels/rasterRegions.ts';
+import { rectsOverlap } from '../engine/geometry/rects.ts';
 
 /** On the proxy, tiles reach a little over their edges; scaled up again, that would show where nothing was painted. */
 export function clearUnstoredPlaces(

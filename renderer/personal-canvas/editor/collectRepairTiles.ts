@@ -1,10 +1,10 @@
-import { isOriginalLayer } from '../engine/layerEdits.ts';
-import { defaultTileSize, listGridTiles } from '../engine/listGridTiles.ts';
-import type { CanvasRect, PersonalCanvasDocument } from '../engine/PersonalCanvasDocument.ts';
+import { isOriginalLayer } from '../engine/document/layerEdits.ts';
+import { defaultTileSize, listGridTiles } from '../engine/geometry/listGridTiles.ts';
+import type { CanvasRect, PersonalCanvasDocument } from '../engine/document/PersonalCanvasDocument.ts';
 import type { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
-import type { RasterImage } from '../engine/RasterImage.ts';
-import { wholeRect } from '../engine/rasterRegions.ts';
-import { clampRect, scaleRect } from '../engine/rects.ts';
+import type { RasterImage } from '../engine/pixels/RasterImage.ts';
+import { wholeRect } from '../engine/pixels/rasterRegions.ts';
+import { clampRect, scaleRect } from '../engine/geometry/rects.ts';
 import { encodeRasterAs } from './canvasPictures.ts';
 import type { EditorTile } from './editorProps.ts';
 

@@ -1,7 +1,7 @@
 import { combineStops } from '../../app-shell/combineStops.ts';
-import { computeHistogram } from '../engine/computeHistogram.ts';
-import { clientToRasterPoint } from '../engine/editorView.ts';
-import type { CanvasPoint } from '../engine/PersonalCanvasDocument.ts';
+import { computeHistogram } from '../engine/pixels/computeHistogram.ts';
+import { clientToRasterPoint } from '../engine/geometry/editorView.ts';
+import type { CanvasPoint } from '../engine/document/PersonalCanvasDocument.ts';
 import { drawForScreen, findReduction } from './drawForScreen.ts';
 import type { EditorContext } from './EditorContext.ts';
 

@@ -1,6 +1,6 @@
 import { combineStops } from '../../app-shell/combineStops.ts';
 import { createStore } from '../../app-shell/createStore.ts';
-import { personalCanvasReducer } from '../engine/personalCanvasReducer.ts';
+import { personalCanvasReducer } from '../engine/history/personalCanvasReducer.ts';
 import { createAiEdits } from './ai-edit/createAiEdits.ts';
 import { createAiTaskActions } from './ai-edit/createAiTaskActions.ts';
 import { createAiTaskList } from './ai-edit/createAiTaskList.ts';

@@ -1,6 +1,6 @@
-import { resetCropAspect } from '../engine/cropRatios.ts';
-import { peekRedo, peekUndo } from '../engine/PersonalCanvasEditorState.ts';
-import { sameRect } from '../engine/rects.ts';
+import { resetCropAspect } from '../engine/geometry/cropRatios.ts';
+import { peekRedo, peekUndo } from '../engine/history/PersonalCanvasEditorState.ts';
+import { sameRect } from '../engine/geometry/rects.ts';
 import type { createView } from './createView.ts';
 import type { EditorContext } from './EditorContext.ts';
 

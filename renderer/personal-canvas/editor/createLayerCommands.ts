@@ -1,16 +1,16 @@
 import { clamp } from '../../../shared/clamp.ts';
-import { createPersonalCanvasId } from '../engine/createPersonalCanvasId.ts';
-import { isOriginalLayer } from '../engine/layerEdits.ts';
-import { pointInLayer } from '../engine/layerGeometry.ts';
-import { offsetPerspective, pointInPerspective } from '../engine/perspective.ts';
+import { createPersonalCanvasId } from '../engine/document/createPersonalCanvasId.ts';
+import { isOriginalLayer } from '../engine/document/layerEdits.ts';
+import { pointInLayer } from '../engine/geometry/layerGeometry.ts';
+import { offsetPerspective, pointInPerspective } from '../engine/geometry/perspective.ts';
 import type {
   CanvasPoint,
   ImageLayer,
   PersonalCanvasLayer,
   RasterLayer,
   TextLayer,
-} from '../engine/PersonalCanvasDocument.ts';
-import { createRepairLayer } from '../engine/personalCanvasLayers.ts';
+} from '../engine/document/PersonalCanvasDocument.ts';
+import { createRepairLayer } from '../engine/document/personalCanvasLayers.ts';
 import { activeLayerOf } from './activeLayerOf.ts';
 import type { createArtboard } from './createArtboard.ts';
 import type { EditorContext } from './EditorContext.ts';

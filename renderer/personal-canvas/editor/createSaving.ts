@@ -1,10 +1,10 @@
 import { combineStops } from '../../app-shell/combineStops.ts';
 import { errorMessage } from '../../app-shell/errorMessage.ts';
 import { personalCanvasSaveBeforeNavigationEvent } from '../../workspaces/requestPersonalCanvasSaveBeforeNavigation.ts';
-import { trimHistory } from '../engine/HistoryCommand.ts';
-import type { PersonalCanvasDocument } from '../engine/PersonalCanvasDocument.ts';
+import { trimHistory } from '../engine/history/HistoryCommand.ts';
+import type { PersonalCanvasDocument } from '../engine/document/PersonalCanvasDocument.ts';
 import type { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
-import { cropRasterToDocumentRect } from '../engine/rasterRegions.ts';
+import { cropRasterToDocumentRect } from '../engine/pixels/rasterRegions.ts';
 import { encodeRasterAs } from './canvasPictures.ts';
 import { collectRepairTiles } from './collectRepairTiles.ts';
 import type { EditorContext } from './EditorContext.ts';

@@ -1,8 +1,8 @@
 import { errorMessage } from '../../app-shell/errorMessage.ts';
-import { createPersonalCanvasDocument } from '../engine/createPersonalCanvasDocument.ts';
-import type { HistoryStacks } from '../engine/HistoryCommand.ts';
-import { isOriginalLayer } from '../engine/layerEdits.ts';
-import type { PersonalCanvasDocument, PersonalCanvasLayer } from '../engine/PersonalCanvasDocument.ts';
+import { createPersonalCanvasDocument } from '../engine/document/createPersonalCanvasDocument.ts';
+import type { HistoryStacks } from '../engine/history/HistoryCommand.ts';
+import { isOriginalLayer } from '../engine/document/layerEdits.ts';
+import type { PersonalCanvasDocument, PersonalCanvasLayer } from '../engine/document/PersonalCanvasDocument.ts';
 import { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
 import { decodeImageToRaster } from './canvasPictures.ts';
 import { clearUnstoredPlaces } from './clearUnstoredPlaces.ts';

@@ -1,8 +1,8 @@
 import { canvasViewKeyPrefix, keep } from '../../app-shell/pageStorage.ts';
 import { clamp } from '../../../shared/clamp.ts';
-import { effectiveCropRect } from '../engine/cropGeometry.ts';
-import { clampZoom, zoomAroundPoint } from '../engine/editorView.ts';
-import type { CanvasRect, PersonalCanvasDocument } from '../engine/PersonalCanvasDocument.ts';
+import { effectiveCropRect } from '../engine/geometry/cropGeometry.ts';
+import { clampZoom, zoomAroundPoint } from '../engine/geometry/editorView.ts';
+import type { CanvasRect, PersonalCanvasDocument } from '../engine/document/PersonalCanvasDocument.ts';
 import type { EditorContext } from './EditorContext.ts';
 import type { EditorState } from './EditorState.ts';
 

@@ -1,4 +1,4 @@
-import type { RasterImage } from '../engine/RasterImage.ts';
+import type { RasterImage } from '../engine/pixels/RasterImage.ts';
 import { createCanvas, drawRasterToCanvas } from './canvasPictures.ts';
 
 /** How many times smaller a picture can be drawn without losing anything at this zoom; a power of two. */

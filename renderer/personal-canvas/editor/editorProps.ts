@@ -5,15 +5,15 @@ import type {
   CanvasAiEditResult,
   CanvasAiEditTask,
 } from '../../../shared/records/canvas.ts';
-import type { HistoryStacks } from '../engine/HistoryCommand.ts';
+import type { HistoryStacks } from '../engine/history/HistoryCommand.ts';
 import type {
   CanvasRect,
   PersonalCanvasDocument,
   PersonalCanvasDocumentSource,
   RasterLayer,
-} from '../engine/PersonalCanvasDocument.ts';
-import type { PersonalCanvasSelection } from '../engine/PersonalCanvasSelection.ts';
-import type { RasterImage } from '../engine/RasterImage.ts';
+} from '../engine/document/PersonalCanvasDocument.ts';
+import type { PersonalCanvasSelection } from '../engine/selections/PersonalCanvasSelection.ts';
+import type { RasterImage } from '../engine/pixels/RasterImage.ts';
 
 /**
  * What the editor asks of the view around it; only that view talks to the main process. The editor fills its place, and

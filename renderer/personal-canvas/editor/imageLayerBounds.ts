@@ -1,5 +1,5 @@
-import type { CanvasRect, ImageLayer } from '../engine/PersonalCanvasDocument.ts';
-import { layerCorners } from '../engine/perspective.ts';
+import type { CanvasRect, ImageLayer } from '../engine/document/PersonalCanvasDocument.ts';
+import { layerCorners } from '../engine/geometry/perspective.ts';
 
 /** Turning leaves tiny errors, which would add an empty line of pixels to a picture that stands upright again. */
 const withoutTurningError = (value: number): number => Math.round(value * 1e6) / 1e6;

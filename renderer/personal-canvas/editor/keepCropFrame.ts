@@ -1,4 +1,4 @@
-import { effectiveCropRect } from '../engine/cropGeometry.ts';
+import { effectiveCropRect } from '../engine/geometry/cropGeometry.ts';
 import type { EditorContext } from './EditorContext.ts';
 
 /** While the crop tool is chosen and nobody drags its frame, the frame lies on the crop that holds. */

@@ -1,8 +1,8 @@
 import { mapWithLimit, requireAll } from '../../../shared/mapWithLimit.ts';
-import { defaultTileSize, listGridTiles } from '../engine/listGridTiles.ts';
-import type { RasterLayer, StoredLayerTile } from '../engine/PersonalCanvasDocument.ts';
+import { defaultTileSize, listGridTiles } from '../engine/geometry/listGridTiles.ts';
+import type { RasterLayer, StoredLayerTile } from '../engine/document/PersonalCanvasDocument.ts';
 import type { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
-import { readRasterRegion, wholeRect } from '../engine/rasterRegions.ts';
+import { readRasterRegion, wholeRect } from '../engine/pixels/rasterRegions.ts';
 import { tilesAtOnce } from '../project/loadLayerRasterAtProxy.ts';
 import { decodeImageToRaster } from './canvasPictures.ts';
 

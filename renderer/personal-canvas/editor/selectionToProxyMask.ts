@@ -1,8 +1,8 @@
-import type { CoverageMask } from '../engine/CoverageMask.ts';
-import type { PersonalCanvasDocument } from '../engine/PersonalCanvasDocument.ts';
-import type { PersonalCanvasSelection } from '../engine/PersonalCanvasSelection.ts';
-import { rasterizeSelection } from '../engine/rasterizeSelection.ts';
-import { scaleSelection } from '../engine/selectionRegions.ts';
+import type { CoverageMask } from '../engine/pixels/CoverageMask.ts';
+import type { PersonalCanvasDocument } from '../engine/document/PersonalCanvasDocument.ts';
+import type { PersonalCanvasSelection } from '../engine/selections/PersonalCanvasSelection.ts';
+import { rasterizeSelection } from '../engine/selections/rasterizeSelection.ts';
+import { scaleSelection } from '../engine/selections/selectionRegions.ts';
 
 /** What a selection of the document covers of its proxy. */
 export function selectionToProxyMask(

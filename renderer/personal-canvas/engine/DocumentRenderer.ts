@@ -1,28 +1,28 @@
-import { composeLayers, drawMaskedLayer, listShownLayers, type LayerView } from './composeLayers.ts';
-import type { CoverageMask } from './CoverageMask.ts';
-import { isSameContent, writeContent, type ContentText } from './documentText.ts';
-import { encodeRaster } from './encodeRaster.ts';
+import { composeLayers, drawMaskedLayer, listShownLayers, type LayerView } from './layers/composeLayers.ts';
+import type { CoverageMask } from './pixels/CoverageMask.ts';
+import { isSameContent, writeContent, type ContentText } from './document/documentText.ts';
+import { encodeRaster } from './pixels/encodeRaster.ts';
 import { LayerRasters } from './LayerRasters.ts';
-import { defaultTileSize, listGridTiles, toGridSize } from './listGridTiles.ts';
+import { defaultTileSize, listGridTiles, toGridSize } from './geometry/listGridTiles.ts';
 import type {
   CanvasRect,
   ImageLayer,
   PersonalCanvasDocument,
   PersonalCanvasLayer,
   TextLayer,
-} from './PersonalCanvasDocument.ts';
-import type { PersonalCanvasSelection } from './PersonalCanvasSelection.ts';
-import type { RasterImage } from './RasterImage.ts';
+} from './document/PersonalCanvasDocument.ts';
+import type { PersonalCanvasSelection } from './selections/PersonalCanvasSelection.ts';
+import type { RasterImage } from './pixels/RasterImage.ts';
 import {
   rasterizeImageLayer,
   rasterizeImageRegion,
   rasterizeTextLayer,
   rasterizeTextRegion,
-} from './rasterizeLayer.ts';
-import { rasterizeSelection } from './rasterizeSelection.ts';
-import { cropRasterToDocumentRect, readRasterRegion, wholeRect } from './rasterRegions.ts';
-import { clampRect, growRect, scaleRect } from './rects.ts';
-import { rasterizeSelectionRegion, scaleSelection } from './selectionRegions.ts';
+} from './layers/rasterizeLayer.ts';
+import { rasterizeSelection } from './selections/rasterizeSelection.ts';
+import { cropRasterToDocumentRect, readRasterRegion, wholeRect } from './pixels/rasterRegions.ts';
+import { clampRect, growRect, scaleRect } from './geometry/rects.ts';
+import { rasterizeSelectionRegion, scaleSelection } from './selections/selectionRegions.ts';
 
 /** How far the sharpness of an adjustment layer looks around. */
 const sharpnessReach = 3;

@@ -1,8 +1,14 @@
-import { defaultTileSize, listGridTiles } from './listGridTiles.ts';
-import type { CanvasRect } from './PersonalCanvasDocument.ts';
-import { assertPersonalCanvasSize, fitProxySize, proxyMaxSide } from './personalCanvasLimits.ts';
-import { cloneRaster, createRaster, type RasterImage } from './RasterImage.ts';
-import { pasteRasterRegion, rasterHasContent, readRasterRegion, wholeRect, writeRasterRect } from './rasterRegions.ts';
+import { defaultTileSize, listGridTiles } from './geometry/listGridTiles.ts';
+import type { CanvasRect } from './document/PersonalCanvasDocument.ts';
+import { assertPersonalCanvasSize, fitProxySize, proxyMaxSide } from './document/personalCanvasLimits.ts';
+import { cloneRaster, createRaster, type RasterImage } from './pixels/RasterImage.ts';
+import {
+  pasteRasterRegion,
+  rasterHasContent,
+  readRasterRegion,
+  wholeRect,
+  writeRasterRect,
+} from './pixels/rasterRegions.ts';
 import {
   clampRect,
   containsRect,
@@ -11,9 +17,14 @@ import {
   rectsOverlap,
   scaleRect,
   unionClampedRect,
-} from './rects.ts';
-import { resizeRasterBilinear } from './resizeRasterBilinear.ts';
-import { findSampledRect, samplePartToRegion, sampleRasterToRegion, shareByAlpha } from './sampleRasterToRegion.ts';
+} from './geometry/rects.ts';
+import { resizeRasterBilinear } from './pixels/resizeRasterBilinear.ts';
+import {
+  findSampledRect,
+  samplePartToRegion,
+  sampleRasterToRegion,
+  shareByAlpha,
+} from './pixels/sampleRasterToRegion.ts';
 
 export interface LayerTile extends CanvasRect {
   image: RasterImage;

@@ -1,20 +1,20 @@
-import type { ActiveStroke, StrokeOptions } from './ActiveStroke.ts';
-import { contentAwareFill, type SmartFillMode } from './contentAwareFill.ts';
-import type { CoverageMask } from './CoverageMask.ts';
-import { createPersonalCanvasId } from './createPersonalCanvasId.ts';
+import type { ActiveStroke, StrokeOptions } from './brushes/ActiveStroke.ts';
+import { contentAwareFill, type SmartFillMode } from './smart-fill/contentAwareFill.ts';
+import type { CoverageMask } from './pixels/CoverageMask.ts';
+import { createPersonalCanvasId } from './document/createPersonalCanvasId.ts';
 import { DocumentRenderer } from './DocumentRenderer.ts';
-import { fillInWorker } from './fillInWorker.ts';
-import type { HistoryCommand, RasterPatch, RasterPatchCommand } from './HistoryCommand.ts';
-import type { CanvasPoint, CanvasRect, PersonalCanvasDocument } from './PersonalCanvasDocument.ts';
-import { PersonalCanvasOperationCancelledError } from './PixelOperationHooks.ts';
-import { planFullResolutionStroke } from './planFullResolutionStroke.ts';
-import { createRaster, type RasterImage } from './RasterImage.ts';
-import { readRasterRect, wholeRect, writeRasterRect } from './rasterRegions.ts';
-import { clampRect, unionRects } from './rects.ts';
-import { rasterizeSelectionRegion } from './selectionRegions.ts';
-import type { FillLimits } from './SmartFillState.ts';
-import { keepOutline, paintStrokeEffect, strokeLabels, type StrokeEffect } from './strokeEffects.ts';
-import { createStrokeMask, paintStrokeSegment } from './strokeMask.ts';
+import { fillInWorker } from './smart-fill/fillInWorker.ts';
+import type { HistoryCommand, RasterPatch, RasterPatchCommand } from './history/HistoryCommand.ts';
+import type { CanvasPoint, CanvasRect, PersonalCanvasDocument } from './document/PersonalCanvasDocument.ts';
+import { PersonalCanvasOperationCancelledError } from './pixels/PixelOperationHooks.ts';
+import { planFullResolutionStroke } from './brushes/planFullResolutionStroke.ts';
+import { createRaster, type RasterImage } from './pixels/RasterImage.ts';
+import { readRasterRect, wholeRect, writeRasterRect } from './pixels/rasterRegions.ts';
+import { clampRect, unionRects } from './geometry/rects.ts';
+import { rasterizeSelectionRegion } from './selections/selectionRegions.ts';
+import type { FillLimits } from './smart-fill/SmartFillState.ts';
+import { keepOutline, paintStrokeEffect, strokeLabels, type StrokeEffect } from './brushes/strokeEffects.ts';
+import { createStrokeMask, paintStrokeSegment } from './brushes/strokeMask.ts';
 
 /** A smart fill that is under way. */
 export interface PendingFill {

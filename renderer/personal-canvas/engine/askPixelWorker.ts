@@ -1,5 +1,5 @@
 import type { PixelWorkerReply, PixelWorkerRequest, TransferredImage } from '../worker/PixelWorkerMessage.ts';
-import type { RasterImage } from './RasterImage.ts';
+import type { RasterImage } from './pixels/RasterImage.ts';
 
 export type PixelWorkerAnswer = Exclude<PixelWorkerReply, { type: 'progress' }>;
 

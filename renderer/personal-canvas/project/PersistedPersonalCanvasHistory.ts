@@ -1,5 +1,5 @@
-import type { RasterPatch } from '../engine/HistoryCommand.ts';
-import { historyBudgetBytes } from '../engine/personalCanvasLimits.ts';
+import type { RasterPatch } from '../engine/history/HistoryCommand.ts';
+import { historyBudgetBytes } from '../engine/document/personalCanvasLimits.ts';
 
 /** The undo and redo stacks as a project stores them. */
 export interface PersistedPersonalCanvasHistory {

@@ -7,8 +7,8 @@ import type {
   RasterLayerRole,
   StoredLayerTile,
   TextLayerStyle,
-} from '../engine/PersonalCanvasDocument.ts';
-import type { SelectionRun } from '../engine/PersonalCanvasSelection.ts';
+} from '../engine/document/PersonalCanvasDocument.ts';
+import type { SelectionRun } from '../engine/selections/PersonalCanvasSelection.ts';
 
 /** One layer as a retouch project stores it. */
 export type PersonalCanvasNode = RasterNode | TextNode | ImageNode | AdjustmentNode;

@@ -1,8 +1,8 @@
 import type { CanvasRepairSource } from '../../../shared/records/canvas.ts';
-import { defaultTileSize } from '../engine/listGridTiles.ts';
-import type { PersonalCanvasDocument, PersonalCanvasLayer } from '../engine/PersonalCanvasDocument.ts';
-import { clonePerspective } from '../engine/perspective.ts';
-import { pickTextStyle } from '../engine/textStyles.ts';
+import { defaultTileSize } from '../engine/geometry/listGridTiles.ts';
+import type { PersonalCanvasDocument, PersonalCanvasLayer } from '../engine/document/PersonalCanvasDocument.ts';
+import { clonePerspective } from '../engine/geometry/perspective.ts';
+import { pickTextStyle } from '../engine/document/textStyles.ts';
 import { toPersistedSelection } from './persistedSelection.ts';
 import type { CommonNodeFields, PersonalCanvasNode, RepairTile } from './PersonalCanvasNode.ts';
 

@@ -1,6 +1,6 @@
 import { mapWithLimit, requireAll } from '../../../shared/mapWithLimit.ts';
-import type { RasterLayer, StoredLayerTile } from '../engine/PersonalCanvasDocument.ts';
-import type { RasterImage } from '../engine/RasterImage.ts';
+import type { RasterLayer, StoredLayerTile } from '../engine/document/PersonalCanvasDocument.ts';
+import type { RasterImage } from '../engine/pixels/RasterImage.ts';
 import { loadCanvasBitmap } from './loadCanvasImageElement.ts';
 
 /** How many tiles of a layer are read side by side. */

@@ -1,7 +1,7 @@
 import { mapWithLimit, requireAll } from '../../../shared/mapWithLimit.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
-import { parseDocument } from '../engine/documentText.ts';
-import type { HistoryCommand, HistoryStacks } from '../engine/HistoryCommand.ts';
+import { parseDocument } from '../engine/document/documentText.ts';
+import type { HistoryCommand, HistoryStacks } from '../engine/history/HistoryCommand.ts';
 import { listFilePaths, replaceFilePaths } from './filePathsInJson.ts';
 import { decodeHistoryPatchPng } from './historyPatchPng.ts';
 import {

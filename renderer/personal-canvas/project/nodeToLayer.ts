@@ -1,13 +1,13 @@
-import { defaultImageAdjustments } from '../engine/defaultImageAdjustments.ts';
+import { defaultImageAdjustments } from '../engine/adjustments/defaultImageAdjustments.ts';
 import type {
   AdjustmentLayer,
   ImageLayer,
   PersonalCanvasLayer,
   RasterLayer,
   TextLayer,
-} from '../engine/PersonalCanvasDocument.ts';
-import { clonePerspective } from '../engine/perspective.ts';
-import { pickTextStyle } from '../engine/textStyles.ts';
+} from '../engine/document/PersonalCanvasDocument.ts';
+import { clonePerspective } from '../engine/geometry/perspective.ts';
+import { pickTextStyle } from '../engine/document/textStyles.ts';
 import { copyTile } from './documentToProjectNodes.ts';
 import { fromPersistedSelection } from './persistedSelection.ts';
 import type { AdjustmentNode, CommonNodeFields, ImageNode, RasterNode, TextNode } from './PersonalCanvasNode.ts';

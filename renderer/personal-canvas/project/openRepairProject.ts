@@ -1,6 +1,6 @@
 import type { CanvasProject, CanvasProjectSummary, CanvasRepairSource } from '../../../shared/records/canvas.ts';
-import type { PersonalCanvasDocument } from '../engine/PersonalCanvasDocument.ts';
-import { assertPersonalCanvasSize } from '../engine/personalCanvasLimits.ts';
+import type { PersonalCanvasDocument } from '../engine/document/PersonalCanvasDocument.ts';
+import { assertPersonalCanvasSize } from '../engine/document/personalCanvasLimits.ts';
 import { documentToProjectNodes } from './documentToProjectNodes.ts';
 import { loadCanvasImageElement } from './loadCanvasImageElement.ts';
 import { withPersonalCanvasTimeout } from './personalCanvasTimeouts.ts';

@@ -1,7 +1,7 @@
 import { mapWithLimit, requireAll } from '../../../shared/mapWithLimit.ts';
-import { serializeDocument } from '../engine/documentText.ts';
-import type { HistoryCommand, HistoryStacks, RasterPatchCommand } from '../engine/HistoryCommand.ts';
-import { sameRect } from '../engine/rects.ts';
+import { serializeDocument } from '../engine/document/documentText.ts';
+import type { HistoryCommand, HistoryStacks, RasterPatchCommand } from '../engine/history/HistoryCommand.ts';
+import { sameRect } from '../engine/geometry/rects.ts';
 import { listFilePaths } from './filePathsInJson.ts';
 import type { PersistedHistoryCommand, PersistedPersonalCanvasHistory } from './PersistedPersonalCanvasHistory.ts';
 

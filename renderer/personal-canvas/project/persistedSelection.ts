@@ -1,4 +1,4 @@
-import { cloneSelection, type PersonalCanvasSelection } from '../engine/PersonalCanvasSelection.ts';
+import { cloneSelection, type PersonalCanvasSelection } from '../engine/selections/PersonalCanvasSelection.ts';
 import type { PersistedSelection } from './PersonalCanvasNode.ts';
 
 export function toPersistedSelection(

@@ -1,7 +1,7 @@
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
-import { createPersonalCanvasDocument } from '../engine/createPersonalCanvasDocument.ts';
-import { isOriginalLayer } from '../engine/layerEdits.ts';
-import type { PersonalCanvasDocument } from '../engine/PersonalCanvasDocument.ts';
+import { createPersonalCanvasDocument } from '../engine/document/createPersonalCanvasDocument.ts';
+import { isOriginalLayer } from '../engine/document/layerEdits.ts';
+import type { PersonalCanvasDocument } from '../engine/document/PersonalCanvasDocument.ts';
 import { nodeToLayer } from './nodeToLayer.ts';
 import { toDocumentSource } from './repairSources.ts';
 import { readSavedState } from './sourceDocument.ts';

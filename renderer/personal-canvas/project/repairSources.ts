@@ -1,6 +1,6 @@
 import { sameAssetPath } from '../../../shared/assetPathIdentity.ts';
 import type { CanvasProject, CanvasRepairSource } from '../../../shared/records/canvas.ts';
-import type { PersonalCanvasDocumentSource } from '../engine/PersonalCanvasDocument.ts';
+import type { PersonalCanvasDocumentSource } from '../engine/document/PersonalCanvasDocument.ts';
 import type { PersonalCanvasNode, RasterNode } from './PersonalCanvasNode.ts';
 
 const listRasterNodes = ({ nodes }: CanvasProject): RasterNode[] =>

@@ -1,12 +1,12 @@
 import { sameAssetPath } from '../../../shared/assetPathIdentity.ts';
 import type { CanvasRepairSource } from '../../../shared/records/canvas.ts';
-import { fileNameFromPath } from '../../workspaces/fileNames.ts';
-import { cloneDocument } from '../engine/cloneDocument.ts';
-import { createPersonalCanvasDocument } from '../engine/createPersonalCanvasDocument.ts';
-import { toStoredCrop } from '../engine/cropGeometry.ts';
-import { isOriginalLayer } from '../engine/layerEdits.ts';
-import type { CanvasRect, PersonalCanvasDocument } from '../engine/PersonalCanvasDocument.ts';
-import { createImageLayer } from '../engine/personalCanvasLayers.ts';
+import { fileNameFromPath } from '../../workspaces/results/fileNames.ts';
+import { cloneDocument } from '../engine/document/cloneDocument.ts';
+import { createPersonalCanvasDocument } from '../engine/document/createPersonalCanvasDocument.ts';
+import { toStoredCrop } from '../engine/geometry/cropGeometry.ts';
+import { isOriginalLayer } from '../engine/document/layerEdits.ts';
+import type { CanvasRect, PersonalCanvasDocument } from '../engine/document/PersonalCanvasDocument.ts';
+import { createImageLayer } from '../engine/document/personalCanvasLayers.ts';
 import { toDocumentSource } from './repairSources.ts';
 
 /** The crop and the revision that the last save left with the source. */

@@ -6,7 +6,7 @@ import type {
   CanvasVersionReason,
 } from '../../../shared/records/canvas.ts';
 import type { ImageMimeType } from '../../../shared/records/images.ts';
-import { stripExtension } from '../../workspaces/fileNames.ts';
+import { stripExtension } from '../../workspaces/results/fileNames.ts';
 import type {
   AiEditRunRequest,
   EditorTile,
@@ -15,9 +15,9 @@ import type {
   PersonalCanvasExportFormat,
   PersonalCanvasExportRequest,
 } from '../editor/editorProps.ts';
-import { cloneDocument } from '../engine/cloneDocument.ts';
-import { isOriginalLayer } from '../engine/layerEdits.ts';
-import type { PersonalCanvasDocument } from '../engine/PersonalCanvasDocument.ts';
+import { cloneDocument } from '../engine/document/cloneDocument.ts';
+import { isOriginalLayer } from '../engine/document/layerEdits.ts';
+import type { PersonalCanvasDocument } from '../engine/document/PersonalCanvasDocument.ts';
 import { documentToProjectNodes } from '../project/documentToProjectNodes.ts';
 import { encodeHistoryPatchPng } from '../project/historyPatchPng.ts';
 import type { PersistedPersonalCanvasHistory } from '../project/PersistedPersonalCanvasHistory.ts';

@@ -3,9 +3,9 @@ import { createStore, type Store } from '../../app-shell/createStore.ts';
 import { errorMessage } from '../../app-shell/errorMessage.ts';
 import { onReceivedWorks } from '../../app-shell/receivedWorks.ts';
 import { createDraftProjectId } from '../editor/createDraftProjectId.ts';
-import type { HistoryStacks } from '../engine/HistoryCommand.ts';
-import { isOriginalLayer } from '../engine/layerEdits.ts';
-import type { PersonalCanvasDocument, PersonalCanvasLayer } from '../engine/PersonalCanvasDocument.ts';
+import type { HistoryStacks } from '../engine/history/HistoryCommand.ts';
+import { isOriginalLayer } from '../engine/document/layerEdits.ts';
+import type { PersonalCanvasDocument, PersonalCanvasLayer } from '../engine/document/PersonalCanvasDocument.ts';
 import { emptyPersonalCanvasHistory, loadSavedHistory } from '../project/loadPersistedHistory.ts';
 import {
   ensureSourceNaturalSize,

@@ -1,6 +1,6 @@
-import type { SmartFillMode } from '../engine/contentAwareFill.ts';
-import type { ImageAdjustments } from '../engine/PersonalCanvasDocument.ts';
-import type { TextureFillOptions } from '../engine/textureFill.ts';
+import type { SmartFillMode } from '../engine/smart-fill/contentAwareFill.ts';
+import type { ImageAdjustments } from '../engine/document/PersonalCanvasDocument.ts';
+import type { TextureFillOptions } from '../engine/smart-fill/textureFill.ts';
 
 /** A raster on its way between the threads; its buffer changes owner. */
 export interface TransferredImage {

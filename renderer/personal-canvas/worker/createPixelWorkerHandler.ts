@@ -1,15 +1,15 @@
-import { applyAdjustments } from '../engine/applyAdjustments.ts';
-import { contentAwareFill } from '../engine/contentAwareFill.ts';
-import type { CoverageMask } from '../engine/CoverageMask.ts';
-import { maskedBlur, maskedSharpen } from '../engine/maskedFilters.ts';
+import { applyAdjustments } from '../engine/adjustments/applyAdjustments.ts';
+import { contentAwareFill } from '../engine/smart-fill/contentAwareFill.ts';
+import type { CoverageMask } from '../engine/pixels/CoverageMask.ts';
+import { maskedBlur, maskedSharpen } from '../engine/pixels/maskedFilters.ts';
 import {
   PersonalCanvasOperationCancelledError,
   type PixelOperationHooks,
   stopIfCancelled,
-} from '../engine/PixelOperationHooks.ts';
-import { createRaster, type RasterImage } from '../engine/RasterImage.ts';
-import { refineSelectionEdge } from '../engine/refineSelectionEdge.ts';
-import { resizeRasterBilinear } from '../engine/resizeRasterBilinear.ts';
+} from '../engine/pixels/PixelOperationHooks.ts';
+import { createRaster, type RasterImage } from '../engine/pixels/RasterImage.ts';
+import { refineSelectionEdge } from '../engine/selections/refineSelectionEdge.ts';
+import { resizeRasterBilinear } from '../engine/pixels/resizeRasterBilinear.ts';
 import type { PixelWorkerReply, PixelWorkerRequest, TransferredImage } from './PixelWorkerMessage.ts';
 
 type PixelJob = Exclude<PixelWorkerRequest, { type: 'cancel' }>;

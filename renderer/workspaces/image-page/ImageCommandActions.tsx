@@ -4,8 +4,8 @@ import { uiTexts } from '../../app-shell/uiTexts.ts';
 import { useImageWorkspace, usePage, usePageState } from '../../app-shell/usePage.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Counter } from '../../ui/Counter.tsx';
-import { GenerateButton } from '../GenerateButton.tsx';
-import { countItems, hasActiveItems } from '../generationQueue.ts';
+import { GenerateButton } from '../confirmation/GenerateButton.tsx';
+import { countItems, hasActiveItems } from '../queue/generationQueue.ts';
 import { failedPresetIds } from '../jobRecords.ts';
 
 /** Queue, retry, cancel, batch and generate. */

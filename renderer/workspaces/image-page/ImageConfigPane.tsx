@@ -1,10 +1,10 @@
 import { TriangleAlert } from 'lucide-react';
 import { useImageWorkspace, usePage, usePageState } from '../../app-shell/usePage.ts';
 import { TextArea } from '../../ui/TextArea.tsx';
-import { PromptFieldHeading } from '../PromptFieldHeading.tsx';
-import styles from '../ConfigPane.module.css';
-import { imagePromptFieldId } from '../createImageQueueActions.ts';
-import { QueueEditBanner } from '../QueueEditBanner.tsx';
+import { PromptFieldHeading } from '../templates/PromptFieldHeading.tsx';
+import styles from '../configuration/ConfigPane.module.css';
+import { imagePromptFieldId } from '../queue/createImageQueueActions.ts';
+import { QueueEditBanner } from '../queue/QueueEditBanner.tsx';
 import { ImageModeButton } from './ImageModeButton.tsx';
 import { ImageSettings } from './ImageSettings.tsx';
 

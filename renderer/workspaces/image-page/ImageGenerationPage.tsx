@@ -3,7 +3,7 @@ import { uiTexts } from '../../app-shell/uiTexts.ts';
 import { useImageWorkspace, usePage, usePageState } from '../../app-shell/usePage.ts';
 import { Tag } from '../../ui/Tag.tsx';
 import { GenerationWorkspaceShell } from '../GenerationWorkspaceShell.tsx';
-import { hasActiveItems } from '../generationQueue.ts';
+import { hasActiveItems } from '../queue/generationQueue.ts';
 import { WorkflowRibbon } from '../WorkflowRibbon.tsx';
 import { sequenceWorkflowSteps } from '../workspaceValues.ts';
 import { ImageCommandActions } from './ImageCommandActions.tsx';

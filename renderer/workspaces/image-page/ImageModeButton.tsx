@@ -5,9 +5,13 @@ import { AnchoredConfigPopover } from '../../ui/AnchoredConfigPopover.tsx';
 import { Button } from '../../ui/Button.tsx';
 import { IconButton } from '../../ui/IconButton.tsx';
 import { Picture } from '../../ui/Picture.tsx';
-import { ConfigPopoverHeading } from '../ConfigPopoverHeading.tsx';
-import { capabilityLabel, generationCapabilityOrder, suggestMultiReferenceCapability } from '../generationModes.ts';
-import { GenerationModeSelector } from '../GenerationModeSelector.tsx';
+import { ConfigPopoverHeading } from '../configuration/ConfigPopoverHeading.tsx';
+import {
+  capabilityLabel,
+  generationCapabilityOrder,
+  suggestMultiReferenceCapability,
+} from '../configuration/generationModes.ts';
+import { GenerationModeSelector } from '../configuration/GenerationModeSelector.tsx';
 import styles from './ImageModeButton.module.css';
 
 const popoverId = 'image-generation-mode-popover';

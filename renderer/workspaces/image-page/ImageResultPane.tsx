@@ -1,12 +1,12 @@
 import type { FailureEntry } from '../../app-shell/AppState.ts';
 import { useGalleryPaths, usePage, usePageState } from '../../app-shell/usePage.ts';
 import { listVisibleImageWorks } from '../deriveImageWorkspace.ts';
-import { ImageResultSummary } from '../ImageResultSummary.tsx';
+import { ImageResultSummary } from '../results/ImageResultSummary.tsx';
 import { failedPresetIds } from '../jobRecords.ts';
-import { ResultEmptyState } from '../ResultEmptyState.tsx';
-import { ResultFailureCard } from '../ResultFailureCard.tsx';
-import { ResultPaneHead } from '../ResultPaneHead.tsx';
-import { ResultGrid } from '../ResultGrid.tsx';
+import { ResultEmptyState } from '../results/ResultEmptyState.tsx';
+import { ResultFailureCard } from '../results/ResultFailureCard.tsx';
+import { ResultPaneHead } from '../results/ResultPaneHead.tsx';
+import { ResultGrid } from '../results/ResultGrid.tsx';
 import { ImageResultTile } from './ImageResultTile.tsx';
 
 /** What this session has made. Hiding something here deletes nothing. */

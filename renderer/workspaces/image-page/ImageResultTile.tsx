@@ -10,9 +10,9 @@ import { IconButton } from '../../ui/IconButton.tsx';
 import { Picture } from '../../ui/Picture.tsx';
 import { toImagePreview } from '../createPreviewRecords.ts';
 import { listVisibleImageWorks } from '../deriveImageWorkspace.ts';
-import { toExportImageEntry } from '../fileNames.ts';
+import { toExportImageEntry } from '../results/fileNames.ts';
 import { joinSentences } from '../joinSentences.ts';
-import styles from '../ResultTile.module.css';
+import styles from '../results/ResultTile.module.css';
 
 interface ImageResultTileProps {
   result: ImageGenerationResult;

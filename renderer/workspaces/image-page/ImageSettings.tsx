@@ -1,6 +1,6 @@
 import { buildImageModelOptions } from '../../../shared/buildImageModelOptions.ts';
 import { useImageWorkspace, usePage, usePageState } from '../../app-shell/usePage.ts';
-import { ImageQuickConfigPanel } from '../ImageQuickConfigPanel.tsx';
+import { ImageQuickConfigPanel } from '../configuration/ImageQuickConfigPanel.tsx';
 
 /** Model, quality, ratio and count, with the way in which a picture comes to its ratio. */
 export function ImageSettings() {

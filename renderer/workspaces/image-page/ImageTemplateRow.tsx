@@ -1,7 +1,7 @@
 import { usePage, usePageState } from '../../app-shell/usePage.ts';
 import { orderedImagePresets, presetName } from '../displayNames.ts';
-import { imageTemplateIcon } from '../templateIcons.ts';
-import { TemplateRow } from '../TemplateRow.tsx';
+import { imageTemplateIcon } from '../templates/templateIcons.ts';
+import { TemplateRow } from '../templates/TemplateRow.tsx';
 
 export function ImageTemplateRow() {
   const { imageInputs } = usePage();

@@ -1,7 +1,7 @@
 import { useImageWorkspace, usePage, usePageState } from '../../app-shell/usePage.ts';
-import { AiRatioConfirmDialog } from '../AiRatioConfirmDialog.tsx';
-import { GenerateConfirmDialog } from '../GenerateConfirmDialog.tsx';
-import { ImageQueueDialog } from '../ImageQueueDialog.tsx';
+import { AiRatioConfirmDialog } from '../ratio-adaptation/AiRatioConfirmDialog.tsx';
+import { GenerateConfirmDialog } from '../confirmation/GenerateConfirmDialog.tsx';
+import { ImageQueueDialog } from '../queue/ImageQueueDialog.tsx';
 
 /** The questions and lists that the image page opens. */
 export function ImageWorkspaceDialogs() {

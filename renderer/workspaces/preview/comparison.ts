@@ -1,6 +1,6 @@
 import type { ImportedImage } from '../../../shared/records/images.ts';
 import { previewImageKey, withPreviewFileNames } from '../createPreviewRecords.ts';
-import { fileNameFromPath } from '../fileNames.ts';
+import { fileNameFromPath } from '../results/fileNames.ts';
 import type { ComparisonLibraryImage, ImagePreviewRecord } from '../previewRecords.ts';
 import type { PreviewViewState } from './previewViewport.ts';
 

@@ -1,6 +1,6 @@
 import type { ImageExportFormat } from '../../../shared/records/generation.ts';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
-import { loadSourceImageElement } from '../ratioExtension.ts';
+import { loadSourceImageElement } from '../ratio-adaptation/ratioExtension.ts';
 
 export async function loadImageElement(url: string): Promise<HTMLImageElement> {
   return loadSourceImageElement(url).catch(() => {

@@ -3,7 +3,7 @@ import { formatCredits } from '../../../shared/creditPricing.ts';
 import { uiTexts } from '../../app-shell/uiTexts.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Counter } from '../../ui/Counter.tsx';
-import { GenerateButton } from '../GenerateButton.tsx';
+import { GenerateButton } from '../confirmation/GenerateButton.tsx';
 import type { VideoGenerationPageProps } from './VideoGenerationPageProps.ts';
 
 /** Queue, cancel, batch and generate. */

@@ -1,10 +1,10 @@
 import { uiTexts } from '../../app-shell/uiTexts.ts';
 import { CheckBox } from '../../ui/CheckBox.tsx';
 import { TextArea } from '../../ui/TextArea.tsx';
-import styles from '../ConfigPane.module.css';
-import { videoPromptFieldId } from '../createVideoQueueActions.ts';
-import { PromptFieldHeading } from '../PromptFieldHeading.tsx';
-import { QueueEditBanner } from '../QueueEditBanner.tsx';
+import styles from '../configuration/ConfigPane.module.css';
+import { videoPromptFieldId } from '../queue/createVideoQueueActions.ts';
+import { PromptFieldHeading } from '../templates/PromptFieldHeading.tsx';
+import { QueueEditBanner } from '../queue/QueueEditBanner.tsx';
 import type { VideoGenerationPageProps } from './VideoGenerationPageProps.ts';
 import { VideoSettings } from './VideoSettings.tsx';
 

@@ -5,7 +5,7 @@ import type { AppState } from '../../app-shell/AppState.ts';
 import { useGalleryPaths, usePage, usePageState } from '../../app-shell/usePage.ts';
 import { createSourcePreview, listVideoPreviews, toVideoPreview } from '../createPreviewRecords.ts';
 import { deriveVideoWorkspace, listVisibleVideos, videoBlockReason } from '../deriveVideoWorkspace.ts';
-import { countItems, hasActiveItems } from '../generationQueue.ts';
+import { countItems, hasActiveItems } from '../queue/generationQueue.ts';
 import { findVideoJobWith } from '../jobRecords.ts';
 import { listVideoWorkflowSteps } from './listVideoWorkflowSteps.ts';
 import { VideoGenerationPage } from './VideoGenerationPage.tsx';

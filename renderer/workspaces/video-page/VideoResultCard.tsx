@@ -6,8 +6,8 @@ import { uiTexts } from '../../app-shell/uiTexts.ts';
 import { classNames } from '../../ui/classNames.ts';
 import corners from '../../ui/corners.module.css';
 import { IconButton } from '../../ui/IconButton.tsx';
-import tileStyles from '../ResultTile.module.css';
-import { RetryingVideo } from '../RetryingVideo.tsx';
+import tileStyles from '../results/ResultTile.module.css';
+import { RetryingVideo } from '../results/RetryingVideo.tsx';
 import type { VideoGenerationPageProps } from './VideoGenerationPageProps.ts';
 import styles from './VideoResultCard.module.css';
 

@@ -1,7 +1,7 @@
-import { FailurePanel } from '../FailurePanel.tsx';
-import { ResultEmptyState } from '../ResultEmptyState.tsx';
-import { ResultGrid } from '../ResultGrid.tsx';
-import { ResultPaneHead } from '../ResultPaneHead.tsx';
+import { FailurePanel } from '../results/FailurePanel.tsx';
+import { ResultEmptyState } from '../results/ResultEmptyState.tsx';
+import { ResultGrid } from '../results/ResultGrid.tsx';
+import { ResultPaneHead } from '../results/ResultPaneHead.tsx';
 import type { VideoGenerationPageProps } from './VideoGenerationPageProps.ts';
 import { VideoResultCard } from './VideoResultCard.tsx';
 import { VideoResultSummary } from './VideoResultSummary.tsx';

@@ -1,4 +1,4 @@
-import { ResultSummary } from '../ResultSummary.tsx';
+import { ResultSummary } from '../results/ResultSummary.tsx';
 
 export function VideoResultSummary({ count }: { count: number }) {
   return (

@@ -1,10 +1,10 @@
 import { Box, Monitor, Ratio, Timer } from 'lucide-react';
 import { useState } from 'react';
 import { firstFrameRatio } from '../../../shared/videoModelCatalogue.ts';
-import { ConfigSetting, ConfigSettings } from '../ConfigSettings.tsx';
-import { ManualRatioInput, VideoDurationControl } from '../manualInputs.tsx';
-import { ModelOptionCard } from '../ModelOptionCard.tsx';
-import { OptionList, VideoRatioGrid, VideoResolutionGrid } from '../optionGrids.tsx';
+import { ConfigSetting, ConfigSettings } from '../configuration/ConfigSettings.tsx';
+import { ManualRatioInput, VideoDurationControl } from '../configuration/manualInputs.tsx';
+import { ModelOptionCard } from '../configuration/ModelOptionCard.tsx';
+import { OptionList, VideoRatioGrid, VideoResolutionGrid } from '../configuration/optionGrids.tsx';
 import type { VideoGenerationPageProps } from './VideoGenerationPageProps.ts';
 
 /** Model, ratio, resolution and length. */

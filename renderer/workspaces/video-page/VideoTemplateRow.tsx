@@ -1,6 +1,6 @@
 import { getVideoPromptPreset, videoPromptPresets } from '../../../shared/videoPromptPresets.ts';
-import { videoTemplateIcon } from '../templateIcons.ts';
-import { TemplateRow } from '../TemplateRow.tsx';
+import { videoTemplateIcon } from '../templates/templateIcons.ts';
+import { TemplateRow } from '../templates/TemplateRow.tsx';
 import type { VideoGenerationPageProps } from './VideoGenerationPageProps.ts';
 
 type VideoTemplateRowProps = Pick<VideoGenerationPageProps, 'selectedPresetId' | 'onPresetSelect'>;

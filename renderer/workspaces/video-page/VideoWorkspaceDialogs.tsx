@@ -1,9 +1,9 @@
 import { usePage, usePageState } from '../../app-shell/usePage.ts';
 import { buildVideoGenerationRequest, deriveVideoWorkspace } from '../deriveVideoWorkspace.ts';
-import { countItems } from '../generationQueue.ts';
+import { countItems } from '../queue/generationQueue.ts';
 import { VideoPreviewDialog } from '../preview/VideoPreviewDialog.tsx';
-import { VideoGenerateConfirmDialog } from '../VideoGenerateConfirmDialog.tsx';
-import { VideoQueueDialog } from '../VideoQueueDialog.tsx';
+import { VideoGenerateConfirmDialog } from '../confirmation/VideoGenerateConfirmDialog.tsx';
+import { VideoQueueDialog } from '../queue/VideoQueueDialog.tsx';
 
 /** The questions, lists and previews of videos. */
 export function VideoWorkspaceDialogs() {

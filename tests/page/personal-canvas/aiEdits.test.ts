@@ -1,8 +1,8 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { encodeAiEditPictures } from '../../../renderer/personal-canvas/editor/ai-edit/encodeAiEditPictures.ts';
 import type { PersonalCanvasEditorProps } from '../../../renderer/personal-canvas/editor/editorProps.ts';
-import { createImageLayer } from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
-import { createRaster } from '../../../renderer/personal-canvas/engine/RasterImage.ts';
+import { createImageLayer } from '../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
+import { createRaster } from '../../../renderer/personal-canvas/engine/pixels/RasterImage.ts';
 import type { CanvasAiEditQuoteRequest, CanvasAiEditResult, CanvasAiEditTask } from '../../../shared/records/canvas.ts';
 import { createGate } from '../../doubles/createGate.ts';
 import { openTestEditor } from '../../doubles/openTestEditor.ts';

@@ -4,7 +4,10 @@ import type {
   PersonalCanvasExportRequest,
 } from '../../../renderer/personal-canvas/editor/editorProps.ts';
 import { toFileTitle } from '../../../renderer/personal-canvas/editor/export/toFileTitle.ts';
-import { createImageLayer, createTextLayer } from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
+import {
+  createImageLayer,
+  createTextLayer,
+} from '../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
 import { openTestEditor } from '../../doubles/openTestEditor.ts';
 
 let close = (): void => undefined;

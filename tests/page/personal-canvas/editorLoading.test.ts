@@ -2,11 +2,11 @@ import { afterEach, expect, test } from 'vitest';
 import { clearUnstoredPlaces } from '../../../renderer/personal-canvas/editor/clearUnstoredPlaces.ts';
 import type { PersonalCanvasEditorProps } from '../../../renderer/personal-canvas/editor/editorProps.ts';
 import { loadLayerTiles } from '../../../renderer/personal-canvas/editor/loadLayerTiles.ts';
-import { createPersonalCanvasDocument } from '../../../renderer/personal-canvas/engine/createPersonalCanvasDocument.ts';
-import type { RasterLayer } from '../../../renderer/personal-canvas/engine/PersonalCanvasDocument.ts';
-import { createRepairLayer } from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
+import { createPersonalCanvasDocument } from '../../../renderer/personal-canvas/engine/document/createPersonalCanvasDocument.ts';
+import type { RasterLayer } from '../../../renderer/personal-canvas/engine/document/PersonalCanvasDocument.ts';
+import { createRepairLayer } from '../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
 import { PersonalCanvasRasterEngine } from '../../../renderer/personal-canvas/engine/PersonalCanvasRasterEngine.ts';
-import { createRaster } from '../../../renderer/personal-canvas/engine/RasterImage.ts';
+import { createRaster } from '../../../renderer/personal-canvas/engine/pixels/RasterImage.ts';
 import { openTestEditor, servePictures } from '../../doubles/openTestEditor.ts';
 
 const closes: (() => void)[] = [];

@@ -3,7 +3,7 @@ import type {
   PersonalCanvasEditorProps,
   PersonalCanvasEditorSaveRequest,
 } from '../../../renderer/personal-canvas/editor/editorProps.ts';
-import { createTextLayer } from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
+import { createTextLayer } from '../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
 import { requestPersonalCanvasSaveBeforeNavigation } from '../../../renderer/workspaces/requestPersonalCanvasSaveBeforeNavigation.ts';
 import { createGate } from '../../doubles/createGate.ts';
 import { openTestEditor } from '../../doubles/openTestEditor.ts';

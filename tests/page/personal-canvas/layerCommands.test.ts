@@ -1,5 +1,8 @@
 import { afterEach, expect, test } from 'vitest';
-import { createImageLayer, createTextLayer } from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
+import {
+  createImageLayer,
+  createTextLayer,
+} from '../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
 import { openTestEditor } from '../../doubles/openTestEditor.ts';
 
 let close = (): void => undefined;

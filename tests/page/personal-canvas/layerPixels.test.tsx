@@ -1,18 +1,21 @@
 import { describe, expect, test } from 'vitest';
-import { applyAdjustments } from '../../../renderer/personal-canvas/engine/applyAdjustments.ts';
-import { defaultImageAdjustments } from '../../../renderer/personal-canvas/engine/defaultImageAdjustments.ts';
-import { wrapTextLines } from '../../../renderer/personal-canvas/engine/drawTextLayer.ts';
-import { fillInWorker } from '../../../renderer/personal-canvas/engine/fillInWorker.ts';
-import { cropRaster } from '../../../renderer/personal-canvas/engine/maskedFilters.ts';
-import type { ImageAdjustments } from '../../../renderer/personal-canvas/engine/PersonalCanvasDocument.ts';
-import { createImageLayer, createTextLayer } from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
+import { applyAdjustments } from '../../../renderer/personal-canvas/engine/adjustments/applyAdjustments.ts';
+import { defaultImageAdjustments } from '../../../renderer/personal-canvas/engine/adjustments/defaultImageAdjustments.ts';
+import { wrapTextLines } from '../../../renderer/personal-canvas/engine/layers/drawTextLayer.ts';
+import { fillInWorker } from '../../../renderer/personal-canvas/engine/smart-fill/fillInWorker.ts';
+import { cropRaster } from '../../../renderer/personal-canvas/engine/pixels/maskedFilters.ts';
+import type { ImageAdjustments } from '../../../renderer/personal-canvas/engine/document/PersonalCanvasDocument.ts';
+import {
+  createImageLayer,
+  createTextLayer,
+} from '../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
 import {
   rasterizeImageLayer,
   rasterizeImageRegion,
   rasterizeTextLayer,
   rasterizeTextRegion,
-} from '../../../renderer/personal-canvas/engine/rasterizeLayer.ts';
-import { runWebglAdjustments } from '../../../renderer/personal-canvas/engine/runWebglAdjustments.ts';
+} from '../../../renderer/personal-canvas/engine/layers/rasterizeLayer.ts';
+import { runWebglAdjustments } from '../../../renderer/personal-canvas/engine/adjustments/runWebglAdjustments.ts';
 import { createPicture, createRandom } from '../../unit/personal-canvas/createPicture.ts';
 
 const region = { x: 100, y: 60, width: 120, height: 90 };

@@ -6,8 +6,8 @@ import type {
   PersonalCanvasEditorSaveRequest,
 } from '../../../renderer/personal-canvas/editor/editorProps.ts';
 import { PersonalCanvasEditor } from '../../../renderer/personal-canvas/editor/PersonalCanvasEditor.tsx';
-import { createPersonalCanvasDocument } from '../../../renderer/personal-canvas/engine/createPersonalCanvasDocument.ts';
-import { createTextLayer } from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
+import { createPersonalCanvasDocument } from '../../../renderer/personal-canvas/engine/document/createPersonalCanvasDocument.ts';
+import { createTextLayer } from '../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
 import { createEditorProps, servePictures } from '../../doubles/openTestEditor.ts';
 
 let stopServing = (): void => undefined;

@@ -1,7 +1,10 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { selectionToProxyMask } from '../../../renderer/personal-canvas/editor/selectionToProxyMask.ts';
-import { createImageLayer, createTextLayer } from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
-import type { PersonalCanvasSelection } from '../../../renderer/personal-canvas/engine/PersonalCanvasSelection.ts';
+import {
+  createImageLayer,
+  createTextLayer,
+} from '../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
+import type { PersonalCanvasSelection } from '../../../renderer/personal-canvas/engine/selections/PersonalCanvasSelection.ts';
 import { openTestEditor } from '../../doubles/openTestEditor.ts';
 
 let close = (): void => undefined;

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { announceReceivedWorks } from '../../../renderer/app-shell/receivedWorks.ts';
 import type { PersonalCanvasEditorSaveRequest } from '../../../renderer/personal-canvas/editor/editorProps.ts';
-import { createTextLayer } from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
+import { createTextLayer } from '../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
 import { createRepairActions } from '../../../renderer/personal-canvas/repair/createRepairActions.ts';
 import { createRepairSession } from '../../../renderer/personal-canvas/repair/createRepairSession.ts';
 import type { RepairViewProps } from '../../../renderer/personal-canvas/repair/RepairViewProps.ts';

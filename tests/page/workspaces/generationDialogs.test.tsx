@@ -2,12 +2,12 @@ import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { AiRatioConfirmDialog } from '../../../renderer/workspaces/AiRatioConfirmDialog.tsx';
-import { explainImageQueueFailure } from '../../../renderer/workspaces/explainImageQueueFailure.ts';
-import { GenerateConfirmDialog } from '../../../renderer/workspaces/GenerateConfirmDialog.tsx';
-import { createImageQueueItem } from '../../../renderer/workspaces/imageQueue.ts';
-import { ImageQueueDialog } from '../../../renderer/workspaces/ImageQueueDialog.tsx';
-import type { ImageQueueItem } from '../../../renderer/workspaces/queueRecords.ts';
+import { AiRatioConfirmDialog } from '../../../renderer/workspaces/ratio-adaptation/AiRatioConfirmDialog.tsx';
+import { explainImageQueueFailure } from '../../../renderer/workspaces/queue/explainImageQueueFailure.ts';
+import { GenerateConfirmDialog } from '../../../renderer/workspaces/confirmation/GenerateConfirmDialog.tsx';
+import { createImageQueueItem } from '../../../renderer/workspaces/queue/imageQueue.ts';
+import { ImageQueueDialog } from '../../../renderer/workspaces/queue/ImageQueueDialog.tsx';
+import type { ImageQueueItem } from '../../../renderer/workspaces/queue/queueRecords.ts';
 import type { AiRatioAdaptationQuote } from '../../../shared/records/images.ts';
 import { createImage } from '../../doubles/openTestPage.ts';
 

@@ -3,13 +3,13 @@ import { type ReactNode, useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { ConfigSetting } from '../../../renderer/workspaces/ConfigSettings.tsx';
+import { ConfigSetting } from '../../../renderer/workspaces/configuration/ConfigSettings.tsx';
 import {
   ManualCountInput,
   ManualRatioInput,
   VideoDurationControl,
-} from '../../../renderer/workspaces/manualInputs.tsx';
-import { OutputCountGrid } from '../../../renderer/workspaces/optionGrids.tsx';
+} from '../../../renderer/workspaces/configuration/manualInputs.tsx';
+import { OutputCountGrid } from '../../../renderer/workspaces/configuration/optionGrids.tsx';
 
 /** A setting whose popover closes as soon as a value is chosen, as on the generation pages. */
 function SettingPage({ children }: { children: (close: () => void) => ReactNode }) {

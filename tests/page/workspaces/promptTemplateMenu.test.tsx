@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { PromptTemplateMenu } from '../../../renderer/workspaces/PromptTemplateMenu.tsx';
+import { PromptTemplateMenu } from '../../../renderer/workspaces/templates/PromptTemplateMenu.tsx';
 
 test('a template is taken from the menu without the card around it noticing', async () => {
   const onUse = vi.fn<(prompt: string) => void>();

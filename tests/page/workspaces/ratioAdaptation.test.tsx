@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { computeRatioExtensionSize } from '../../../renderer/workspaces/ratioExtension.ts';
+import { computeRatioExtensionSize } from '../../../renderer/workspaces/ratio-adaptation/ratioExtension.ts';
 import type {
   AiRatioAdaptationModelOption,
   AiRatioAdaptationQuote,

@@ -3,7 +3,7 @@ import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { VideoPreviewDialog } from '../../../renderer/workspaces/preview/VideoPreviewDialog.tsx';
 import type { VideoPreviewRecord } from '../../../renderer/workspaces/previewRecords.ts';
-import { RetryingVideo } from '../../../renderer/workspaces/RetryingVideo.tsx';
+import { RetryingVideo } from '../../../renderer/workspaces/results/RetryingVideo.tsx';
 
 afterEach(() => {
   vi.useRealTimers();

@@ -2,10 +2,10 @@ import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { FailurePanel } from '../../../renderer/workspaces/FailurePanel.tsx';
-import { GenerateButton } from '../../../renderer/workspaces/GenerateButton.tsx';
+import { FailurePanel } from '../../../renderer/workspaces/results/FailurePanel.tsx';
+import { GenerateButton } from '../../../renderer/workspaces/confirmation/GenerateButton.tsx';
 import { GenerationWorkspaceShell } from '../../../renderer/workspaces/GenerationWorkspaceShell.tsx';
-import { ResultGrid } from '../../../renderer/workspaces/ResultGrid.tsx';
+import { ResultGrid } from '../../../renderer/workspaces/results/ResultGrid.tsx';
 import type { GenerationJob } from '../../../shared/records/generation.ts';
 
 test('a blocked generate button explains itself instead of generating', async () => {

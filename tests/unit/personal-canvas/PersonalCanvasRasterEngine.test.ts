@@ -1,7 +1,7 @@
 import { describe, expect, test, vi } from 'vitest';
-import type { StrokeOptions } from '../../../renderer/personal-canvas/engine/ActiveStroke.ts';
-import { createPersonalCanvasDocument } from '../../../renderer/personal-canvas/engine/createPersonalCanvasDocument.ts';
-import { createAdjustmentLayer } from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
+import type { StrokeOptions } from '../../../renderer/personal-canvas/engine/brushes/ActiveStroke.ts';
+import { createPersonalCanvasDocument } from '../../../renderer/personal-canvas/engine/document/createPersonalCanvasDocument.ts';
+import { createAdjustmentLayer } from '../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
 import { PersonalCanvasRasterEngine } from '../../../renderer/personal-canvas/engine/PersonalCanvasRasterEngine.ts';
 import { createPicture, createRandom } from './createPicture.ts';
 import { digest } from './digest.ts';

@@ -1,11 +1,14 @@
 import { describe, expect, test } from 'vitest';
-import { applyAdjustments, normalizeAdjustments } from '../../../renderer/personal-canvas/engine/applyAdjustments.ts';
-import { compositeLayers } from '../../../renderer/personal-canvas/engine/compositeLayers.ts';
-import { computeHistogram } from '../../../renderer/personal-canvas/engine/computeHistogram.ts';
-import { defaultImageAdjustments } from '../../../renderer/personal-canvas/engine/defaultImageAdjustments.ts';
-import type { ImageAdjustments } from '../../../renderer/personal-canvas/engine/PersonalCanvasDocument.ts';
-import { createRaster } from '../../../renderer/personal-canvas/engine/RasterImage.ts';
-import { resizeRasterBilinear } from '../../../renderer/personal-canvas/engine/resizeRasterBilinear.ts';
+import {
+  applyAdjustments,
+  normalizeAdjustments,
+} from '../../../renderer/personal-canvas/engine/adjustments/applyAdjustments.ts';
+import { compositeLayers } from '../../../renderer/personal-canvas/engine/pixels/compositeLayers.ts';
+import { computeHistogram } from '../../../renderer/personal-canvas/engine/pixels/computeHistogram.ts';
+import { defaultImageAdjustments } from '../../../renderer/personal-canvas/engine/adjustments/defaultImageAdjustments.ts';
+import type { ImageAdjustments } from '../../../renderer/personal-canvas/engine/document/PersonalCanvasDocument.ts';
+import { createRaster } from '../../../renderer/personal-canvas/engine/pixels/RasterImage.ts';
+import { resizeRasterBilinear } from '../../../renderer/personal-canvas/engine/pixels/resizeRasterBilinear.ts';
 import { createPicture, createRandom } from './createPicture.ts';
 
 const adjust = (pixel: number[], adjustments: Partial<ImageAdjustments>): number[] => [

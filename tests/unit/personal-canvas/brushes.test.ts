@@ -1,11 +1,11 @@
 import { describe, expect, test } from 'vitest';
-import { blendChannel, blendPixelOver } from '../../../renderer/personal-canvas/engine/blendPixelOver.ts';
-import { cloneStamp } from '../../../renderer/personal-canvas/engine/cloneStamp.ts';
-import { averageColorAt, maskOuterRing } from '../../../renderer/personal-canvas/engine/maskSurroundings.ts';
-import type { PersonalCanvasBlendMode } from '../../../renderer/personal-canvas/engine/PersonalCanvasDocument.ts';
-import { repairBrush } from '../../../renderer/personal-canvas/engine/repairBrush.ts';
-import { resampleStrokePoints } from '../../../renderer/personal-canvas/engine/resampleStrokePoints.ts';
-import { createStrokeMask, stampBrushDab } from '../../../renderer/personal-canvas/engine/strokeMask.ts';
+import { blendChannel, blendPixelOver } from '../../../renderer/personal-canvas/engine/pixels/blendPixelOver.ts';
+import { cloneStamp } from '../../../renderer/personal-canvas/engine/brushes/cloneStamp.ts';
+import { averageColorAt, maskOuterRing } from '../../../renderer/personal-canvas/engine/brushes/maskSurroundings.ts';
+import type { PersonalCanvasBlendMode } from '../../../renderer/personal-canvas/engine/document/PersonalCanvasDocument.ts';
+import { repairBrush } from '../../../renderer/personal-canvas/engine/brushes/repairBrush.ts';
+import { resampleStrokePoints } from '../../../renderer/personal-canvas/engine/brushes/resampleStrokePoints.ts';
+import { createStrokeMask, stampBrushDab } from '../../../renderer/personal-canvas/engine/brushes/strokeMask.ts';
 import { createPicture, createRandom } from './createPicture.ts';
 import { digest } from './digest.ts';
 

@@ -6,13 +6,13 @@ import {
   moveCropRect,
   resizeCropFree,
   resizeCropRect,
-} from '../../../renderer/personal-canvas/engine/cropGeometry.ts';
+} from '../../../renderer/personal-canvas/engine/geometry/cropGeometry.ts';
 import {
   centeredCropForRatio,
   cropRatioOptions,
   cropRatioValue,
-} from '../../../renderer/personal-canvas/engine/cropRatios.ts';
-import { normalizeRect } from '../../../renderer/personal-canvas/engine/rects.ts';
+} from '../../../renderer/personal-canvas/engine/geometry/cropRatios.ts';
+import { normalizeRect } from '../../../renderer/personal-canvas/engine/geometry/rects.ts';
 
 const rect = (x: number, y: number, width: number, height: number) => ({ x, y, width, height });
 

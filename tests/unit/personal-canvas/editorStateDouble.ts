@@ -1,10 +1,10 @@
-import { createPersonalCanvasDocument } from '../../../renderer/personal-canvas/engine/createPersonalCanvasDocument.ts';
-import type { PersonalCanvasAction } from '../../../renderer/personal-canvas/engine/PersonalCanvasAction.ts';
+import { createPersonalCanvasDocument } from '../../../renderer/personal-canvas/engine/document/createPersonalCanvasDocument.ts';
+import type { PersonalCanvasAction } from '../../../renderer/personal-canvas/engine/history/PersonalCanvasAction.ts';
 import {
   createEditorState,
   type PersonalCanvasEditorState,
-} from '../../../renderer/personal-canvas/engine/PersonalCanvasEditorState.ts';
-import { personalCanvasReducer } from '../../../renderer/personal-canvas/engine/personalCanvasReducer.ts';
+} from '../../../renderer/personal-canvas/engine/history/PersonalCanvasEditorState.ts';
+import { personalCanvasReducer } from '../../../renderer/personal-canvas/engine/history/personalCanvasReducer.ts';
 
 /** An open document of 1000 × 800 whose layers have the ids "original", "repair" and "adjustment". */
 export function openDocument(): PersonalCanvasEditorState {

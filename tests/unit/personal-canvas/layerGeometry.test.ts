@@ -4,7 +4,7 @@ import {
   artboardTransform,
   clientToRasterPoint,
   zoomAroundPoint,
-} from '../../../renderer/personal-canvas/engine/editorView.ts';
+} from '../../../renderer/personal-canvas/engine/geometry/editorView.ts';
 import {
   documentToLayerLocal,
   hitTestLayerCorner,
@@ -12,8 +12,8 @@ import {
   pointInLayer,
   resizeRotatedLayerFromCorner,
   setLayerRotation,
-} from '../../../renderer/personal-canvas/engine/layerGeometry.ts';
-import { createImageLayer } from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
+} from '../../../renderer/personal-canvas/engine/geometry/layerGeometry.ts';
+import { createImageLayer } from '../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
 
 const box = { x: 100, y: 100, width: 200, height: 100, rotation: 0 };
 

@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest';
-import { createPersonalCanvasDocument } from '../../../renderer/personal-canvas/engine/createPersonalCanvasDocument.ts';
-import type { DocumentCommand, RasterPatchCommand } from '../../../renderer/personal-canvas/engine/HistoryCommand.ts';
-import { createImageLayer } from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
+import { createPersonalCanvasDocument } from '../../../renderer/personal-canvas/engine/document/createPersonalCanvasDocument.ts';
+import type {
+  DocumentCommand,
+  RasterPatchCommand,
+} from '../../../renderer/personal-canvas/engine/history/HistoryCommand.ts';
+import { createImageLayer } from '../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
 import { loadPersistedHistory } from '../../../renderer/personal-canvas/project/loadPersistedHistory.ts';
 import type {
   PersistedDocumentCommand,

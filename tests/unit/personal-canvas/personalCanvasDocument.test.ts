@@ -1,16 +1,16 @@
 import { expect, test } from 'vitest';
-import { cloneDocument } from '../../../renderer/personal-canvas/engine/cloneDocument.ts';
-import { createPersonalCanvasDocument } from '../../../renderer/personal-canvas/engine/createPersonalCanvasDocument.ts';
-import { parseDocument, serializeDocument } from '../../../renderer/personal-canvas/engine/documentText.ts';
+import { cloneDocument } from '../../../renderer/personal-canvas/engine/document/cloneDocument.ts';
+import { createPersonalCanvasDocument } from '../../../renderer/personal-canvas/engine/document/createPersonalCanvasDocument.ts';
+import { parseDocument, serializeDocument } from '../../../renderer/personal-canvas/engine/document/documentText.ts';
 import {
   createAdjustmentLayer,
   createImageLayer,
   createTextLayer,
-} from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
+} from '../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
 import {
   assertPersonalCanvasSize,
   fitProxySize,
-} from '../../../renderer/personal-canvas/engine/personalCanvasLimits.ts';
+} from '../../../renderer/personal-canvas/engine/document/personalCanvasLimits.ts';
 
 test.each([
   [8192, 3907, '个人画布图片不能超过 32000000 像素。'],

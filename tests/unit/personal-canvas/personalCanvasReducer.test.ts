@@ -1,10 +1,10 @@
 import { describe, expect, test } from 'vitest';
-import type { PersonalCanvasAction } from '../../../renderer/personal-canvas/engine/PersonalCanvasAction.ts';
+import type { PersonalCanvasAction } from '../../../renderer/personal-canvas/engine/history/PersonalCanvasAction.ts';
 import {
   createImageLayer,
   createRepairLayer,
   createTextLayer,
-} from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
+} from '../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
 import { openDocument, run } from './editorStateDouble.ts';
 
 const listIds = (state: ReturnType<typeof openDocument>) => state.document.layers.map(({ id }) => id);

@@ -1,12 +1,12 @@
 import { describe, expect, test } from 'vitest';
-import { createPersonalCanvasDocument } from '../../../renderer/personal-canvas/engine/createPersonalCanvasDocument.ts';
-import type { PersonalCanvasDocument } from '../../../renderer/personal-canvas/engine/PersonalCanvasDocument.ts';
+import { createPersonalCanvasDocument } from '../../../renderer/personal-canvas/engine/document/createPersonalCanvasDocument.ts';
+import type { PersonalCanvasDocument } from '../../../renderer/personal-canvas/engine/document/PersonalCanvasDocument.ts';
 import {
   createAdjustmentLayer,
   createImageLayer,
   createTextLayer,
-} from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
-import type { PersonalCanvasSelection } from '../../../renderer/personal-canvas/engine/PersonalCanvasSelection.ts';
+} from '../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
+import type { PersonalCanvasSelection } from '../../../renderer/personal-canvas/engine/selections/PersonalCanvasSelection.ts';
 import { documentToProjectNodes } from '../../../renderer/personal-canvas/project/documentToProjectNodes.ts';
 import { projectToDocument } from '../../../renderer/personal-canvas/project/projectToDocument.ts';
 import {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { copyIntoPsdLayer, psdBlendModeName } from '../../../renderer/personal-canvas/engine/psdLayers.ts';
+import { copyIntoPsdLayer, psdBlendModeName } from '../../../renderer/personal-canvas/engine/layers/psdLayers.ts';
 
 test('tiles go into a PSD layer only where they fit', () => {
   const layer = { width: 3, height: 2, data: new Uint8ClampedArray(24) };

@@ -1,15 +1,15 @@
-import { createPersonalCanvasDocument } from '../../../renderer/personal-canvas/engine/createPersonalCanvasDocument.ts';
+import { createPersonalCanvasDocument } from '../../../renderer/personal-canvas/engine/document/createPersonalCanvasDocument.ts';
 import type {
   PersonalCanvasBlendMode,
   PersonalCanvasDocument,
   PersonalCanvasLayer,
-} from '../../../renderer/personal-canvas/engine/PersonalCanvasDocument.ts';
+} from '../../../renderer/personal-canvas/engine/document/PersonalCanvasDocument.ts';
 import {
   createAdjustmentLayer,
   createRepairLayer,
-} from '../../../renderer/personal-canvas/engine/personalCanvasLayers.ts';
+} from '../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
 import { PersonalCanvasRasterEngine } from '../../../renderer/personal-canvas/engine/PersonalCanvasRasterEngine.ts';
-import type { PersonalCanvasSelection } from '../../../renderer/personal-canvas/engine/PersonalCanvasSelection.ts';
+import type { PersonalCanvasSelection } from '../../../renderer/personal-canvas/engine/selections/PersonalCanvasSelection.ts';
 import { createPicture, createRandom } from './createPicture.ts';
 
 const blendModes: PersonalCanvasBlendMode[] = ['normal', 'multiply', 'screen', 'overlay', 'soft-light', 'difference'];

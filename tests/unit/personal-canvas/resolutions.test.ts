@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
-import { listGridTiles } from '../../../renderer/personal-canvas/engine/listGridTiles.ts';
-import { pasteRasterRegion, wholeRect } from '../../../renderer/personal-canvas/engine/rasterRegions.ts';
-import type { StrokeTool } from '../../../renderer/personal-canvas/engine/strokeEffects.ts';
+import { listGridTiles } from '../../../renderer/personal-canvas/engine/geometry/listGridTiles.ts';
+import { pasteRasterRegion, wholeRect } from '../../../renderer/personal-canvas/engine/pixels/rasterRegions.ts';
+import type { StrokeTool } from '../../../renderer/personal-canvas/engine/brushes/strokeEffects.ts';
 import { digest } from './digest.ts';
 import { openRandomDocument } from './randomDocuments.ts';
 

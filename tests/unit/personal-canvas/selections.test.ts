@@ -1,15 +1,18 @@
 import { describe, expect, test } from 'vitest';
-import { blurMask, gaussianKernel } from '../../../renderer/personal-canvas/engine/blurMask.ts';
-import { combineMasks, maskBoundingBox } from '../../../renderer/personal-canvas/engine/CoverageMask.ts';
-import { magicWandMask } from '../../../renderer/personal-canvas/engine/magicWandMask.ts';
-import { maskToPixelSelection } from '../../../renderer/personal-canvas/engine/maskToPixelSelection.ts';
+import { blurMask, gaussianKernel } from '../../../renderer/personal-canvas/engine/pixels/blurMask.ts';
+import { combineMasks, maskBoundingBox } from '../../../renderer/personal-canvas/engine/pixels/CoverageMask.ts';
+import { magicWandMask } from '../../../renderer/personal-canvas/engine/selections/magicWandMask.ts';
+import { maskToPixelSelection } from '../../../renderer/personal-canvas/engine/selections/maskToPixelSelection.ts';
 import {
   normalizeSelectionRuns,
   transformSelection,
-} from '../../../renderer/personal-canvas/engine/PersonalCanvasSelection.ts';
-import { createRaster } from '../../../renderer/personal-canvas/engine/RasterImage.ts';
-import { pointInPolygon, rasterizeSelection } from '../../../renderer/personal-canvas/engine/rasterizeSelection.ts';
-import { refineSelectionEdge } from '../../../renderer/personal-canvas/engine/refineSelectionEdge.ts';
+} from '../../../renderer/personal-canvas/engine/selections/PersonalCanvasSelection.ts';
+import { createRaster } from '../../../renderer/personal-canvas/engine/pixels/RasterImage.ts';
+import {
+  pointInPolygon,
+  rasterizeSelection,
+} from '../../../renderer/personal-canvas/engine/selections/rasterizeSelection.ts';
+import { refineSelectionEdge } from '../../../renderer/personal-canvas/engine/selections/refineSelectionEdge.ts';
 import { createRandom } from './createPicture.ts';
 
 test('rasters are whole and hold all their bytes', () => {

@@ -1,17 +1,17 @@
 import { describe, expect, test, vi } from 'vitest';
-import { contentAwareFill } from '../../../renderer/personal-canvas/engine/contentAwareFill.ts';
+import { contentAwareFill } from '../../../renderer/personal-canvas/engine/smart-fill/contentAwareFill.ts';
 import {
   gaussianBlurRaster,
   maskedBlur,
   maskedSharpen,
-} from '../../../renderer/personal-canvas/engine/maskedFilters.ts';
-import { createRaster } from '../../../renderer/personal-canvas/engine/RasterImage.ts';
-import { prepareFillState } from '../../../renderer/personal-canvas/engine/SmartFillState.ts';
+} from '../../../renderer/personal-canvas/engine/pixels/maskedFilters.ts';
+import { createRaster } from '../../../renderer/personal-canvas/engine/pixels/RasterImage.ts';
+import { prepareFillState } from '../../../renderer/personal-canvas/engine/smart-fill/SmartFillState.ts';
 import {
   collectPatchCandidates,
   patchCost,
   textureFillStep,
-} from '../../../renderer/personal-canvas/engine/textureFill.ts';
+} from '../../../renderer/personal-canvas/engine/smart-fill/textureFill.ts';
 import { createPixelWorkerHandler } from '../../../renderer/personal-canvas/worker/createPixelWorkerHandler.ts';
 import type { PixelWorkerReply } from '../../../renderer/personal-canvas/worker/PixelWorkerMessage.ts';
 import { createPicture, createRandom } from './createPicture.ts';

@@ -3,9 +3,9 @@ import {
   historyCommandCost,
   trimHistory,
   type RasterPatchCommand,
-} from '../../../renderer/personal-canvas/engine/HistoryCommand.ts';
-import type { PersonalCanvasAction } from '../../../renderer/personal-canvas/engine/PersonalCanvasAction.ts';
-import { createEditorState } from '../../../renderer/personal-canvas/engine/PersonalCanvasEditorState.ts';
+} from '../../../renderer/personal-canvas/engine/history/HistoryCommand.ts';
+import type { PersonalCanvasAction } from '../../../renderer/personal-canvas/engine/history/PersonalCanvasAction.ts';
+import { createEditorState } from '../../../renderer/personal-canvas/engine/history/PersonalCanvasEditorState.ts';
 import { openDocument, run } from './editorStateDouble.ts';
 
 const undo = { type: 'history/undo' } as const;

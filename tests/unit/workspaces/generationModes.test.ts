@@ -5,11 +5,11 @@ import {
   generationCapabilityOrder,
   resolveCapabilityForOutputCount,
   validateCapabilityInputs,
-} from '../../../renderer/workspaces/generationModes.ts';
+} from '../../../renderer/workspaces/configuration/generationModes.ts';
 import {
   getImageGenerationBlockReason,
   type ImageGenerationBlockInput,
-} from '../../../renderer/workspaces/imageGenerationBlockReason.ts';
+} from '../../../renderer/workspaces/confirmation/imageGenerationBlockReason.ts';
 
 test.for([
   ['text_to_image_batch', 1, generationCapabilityOrder, 'text_to_image_single'],

@@ -6,7 +6,7 @@ import {
   loadProtectionState,
   protectionStateKey,
   recordGenerationSubmission,
-} from '../../../renderer/workspaces/generationProtection.ts';
+} from '../../../renderer/workspaces/confirmation/generationProtection.ts';
 
 test('a low balance is told once, and again after it has recovered or the threshold has changed', () => {
   let state = defaultProtectionState();

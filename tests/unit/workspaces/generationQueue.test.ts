@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import * as images from '../../../renderer/workspaces/imageQueue.ts';
-import type { ImageQueueSnapshot, VideoQueueSnapshot } from '../../../renderer/workspaces/queueRecords.ts';
-import * as videos from '../../../renderer/workspaces/videoQueue.ts';
+import * as images from '../../../renderer/workspaces/queue/imageQueue.ts';
+import type { ImageQueueSnapshot, VideoQueueSnapshot } from '../../../renderer/workspaces/queue/queueRecords.ts';
+import * as videos from '../../../renderer/workspaces/queue/videoQueue.ts';
 import type { VideoGenerationRequest } from '../../../shared/records/generation.ts';
 import type { ImportedImage } from '../../../shared/records/images.ts';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { exportOriginalName, fileNameFromPath } from '../../../renderer/workspaces/fileNames.ts';
+import { exportOriginalName, fileNameFromPath } from '../../../renderer/workspaces/results/fileNames.ts';
 import {
   describeImageJobParameters,
   resolveJobPromptInfo,

@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
-import { isLowWindowHeight, resultPaneHeightBounds } from '../../../renderer/workspaces/resultPaneHeightBounds.ts';
+import {
+  isLowWindowHeight,
+  resultPaneHeightBounds,
+} from '../../../renderer/workspaces/results/resultPaneHeightBounds.ts';
 
 test.for([
   [700, 1000, 300],

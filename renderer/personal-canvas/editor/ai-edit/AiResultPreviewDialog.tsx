@@ -6,7 +6,7 @@ import { Facts } from '../../../ui/Facts.tsx';
 import { IconButton } from '../../../ui/IconButton.tsx';
 import { PrivateImage } from '../../../ui/PrivateImage.tsx';
 import { qualityLabel } from '../../../workspaces/displayNames.ts';
-import { fileNameFromPath, saysNothing } from '../../../workspaces/fileNames.ts';
+import { fileNameFromPath, saysNothing } from '../../../workspaces/results/fileNames.ts';
 import { formatPreviewTime } from '../../../workspaces/preview/PreviewFacts.tsx';
 import { PreviewFrame } from '../../../workspaces/preview/PreviewFrame.tsx';
 import factStyles from '../../../workspaces/preview/PreviewFacts.module.css';

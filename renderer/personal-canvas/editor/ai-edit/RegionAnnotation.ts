@@ -1,4 +1,4 @@
-import type { CanvasRect } from '../../engine/PersonalCanvasDocument.ts';
+import type { CanvasRect } from '../../engine/document/PersonalCanvasDocument.ts';
 import type { PersonalCanvasOverlayImage } from '../editorProps.ts';
 
 export const maxRegionAnnotations = 8;

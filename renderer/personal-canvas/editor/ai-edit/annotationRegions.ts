@@ -1,9 +1,9 @@
 import { clamp } from '../../../../shared/clamp.ts';
-import type { CanvasRect, PersonalCanvasDocument } from '../../engine/PersonalCanvasDocument.ts';
-import { transformSelection, type PersonalCanvasSelection } from '../../engine/PersonalCanvasSelection.ts';
-import { createRaster, type RasterImage } from '../../engine/RasterImage.ts';
-import { rasterizeSelection } from '../../engine/rasterizeSelection.ts';
-import { intersectRects, isEmptyRect, scaleRect } from '../../engine/rects.ts';
+import type { CanvasRect, PersonalCanvasDocument } from '../../engine/document/PersonalCanvasDocument.ts';
+import { transformSelection, type PersonalCanvasSelection } from '../../engine/selections/PersonalCanvasSelection.ts';
+import { createRaster, type RasterImage } from '../../engine/pixels/RasterImage.ts';
+import { rasterizeSelection } from '../../engine/selections/rasterizeSelection.ts';
+import { intersectRects, isEmptyRect, scaleRect } from '../../engine/geometry/rects.ts';
 
 type Frame = Pick<PersonalCanvasDocument, 'width' | 'height' | 'proxyWidth' | 'proxyHeight'>;
 

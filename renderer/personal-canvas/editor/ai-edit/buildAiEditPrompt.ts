@@ -1,4 +1,4 @@
-import type { CanvasRect } from '../../engine/PersonalCanvasDocument.ts';
+import type { CanvasRect } from '../../engine/document/PersonalCanvasDocument.ts';
 
 const peopleWords = /人物|这个人|此人|衣服|上衣|裤子|鞋|帽子|头发|脸|手臂|身体/;
 const identityConstraint =

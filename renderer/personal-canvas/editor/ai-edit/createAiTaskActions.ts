@@ -1,6 +1,6 @@
 import type { CanvasAiEditTask } from '../../../../shared/records/canvas.ts';
 import { errorMessage } from '../../../app-shell/errorMessage.ts';
-import { createImageLayer } from '../../engine/personalCanvasLayers.ts';
+import { createImageLayer } from '../../engine/document/personalCanvasLayers.ts';
 import { createCanvas, encodeCanvas } from '../canvasPictures.ts';
 import type { EditorCore } from '../createEditor.ts';
 import type { PersonalCanvasExportRequest } from '../editorProps.ts';

@@ -1,6 +1,6 @@
 import { errorMessage } from '../../../app-shell/errorMessage.ts';
-import { createPersonalCanvasId } from '../../engine/createPersonalCanvasId.ts';
-import type { CanvasRect } from '../../engine/PersonalCanvasDocument.ts';
+import { createPersonalCanvasId } from '../../engine/document/createPersonalCanvasId.ts';
+import type { CanvasRect } from '../../engine/document/PersonalCanvasDocument.ts';
 import type { EditorCore } from '../createEditor.ts';
 import type { PersonalCanvasOverlayImage } from '../editorProps.ts';
 import { maxAnnotationLength, maxRegionAnnotations, type RegionAnnotation } from './RegionAnnotation.ts';

@@ -1,7 +1,7 @@
 import { MAX_GENERATION_IMAGE_BYTES } from '../../../../shared/imageFileValidation.ts';
-import { fitProxySize } from '../../engine/personalCanvasLimits.ts';
-import type { RasterImage } from '../../engine/RasterImage.ts';
-import { resizeRasterBilinear } from '../../engine/resizeRasterBilinear.ts';
+import { fitProxySize } from '../../engine/document/personalCanvasLimits.ts';
+import type { RasterImage } from '../../engine/pixels/RasterImage.ts';
+import { resizeRasterBilinear } from '../../engine/pixels/resizeRasterBilinear.ts';
 import { encodeCanvas, encodeRasterAs } from '../canvasPictures.ts';
 import type { AiEditRunRequest } from '../editorProps.ts';
 import { drawReferenceBoard } from './drawReferenceBoard.ts';

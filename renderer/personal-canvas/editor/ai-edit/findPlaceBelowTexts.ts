@@ -1,5 +1,5 @@
 import type { CanvasAiEditAttachment } from '../../../../shared/records/canvas.ts';
-import type { PersonalCanvasDocument } from '../../engine/PersonalCanvasDocument.ts';
+import type { PersonalCanvasDocument } from '../../engine/document/PersonalCanvasDocument.ts';
 
 /**
  * Where a result goes that was made from one picture alone: the texts and pictures laid over that one are not in it, and

@@ -1,6 +1,6 @@
 import type { CanvasAiEditTask } from '../../../../shared/records/canvas.ts';
-import { isOriginalLayer } from '../../engine/layerEdits.ts';
-import type { PersonalCanvasDocument, PersonalCanvasLayer } from '../../engine/PersonalCanvasDocument.ts';
+import { isOriginalLayer } from '../../engine/document/layerEdits.ts';
+import type { PersonalCanvasDocument, PersonalCanvasLayer } from '../../engine/document/PersonalCanvasDocument.ts';
 
 /** The layer that the picture was taken from, while the result can still take its place. */
 export function findReplaceableTarget(

@@ -1,4 +1,4 @@
-import type { CanvasRect } from '../../engine/PersonalCanvasDocument.ts';
+import type { CanvasRect } from '../../engine/document/PersonalCanvasDocument.ts';
 
 /** The largest rect of the ratio width : height in the middle of the given one. */
 export function fitRectToAspect(rect: CanvasRect, width: number, height: number): CanvasRect {

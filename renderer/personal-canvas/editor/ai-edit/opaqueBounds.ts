@@ -1,5 +1,5 @@
-import type { CanvasRect } from '../../engine/PersonalCanvasDocument.ts';
-import type { RasterImage } from '../../engine/RasterImage.ts';
+import type { CanvasRect } from '../../engine/document/PersonalCanvasDocument.ts';
+import type { RasterImage } from '../../engine/pixels/RasterImage.ts';
 
 /** The document pixels around everything that can be seen in a raster of the document; all of it when that is nothing. */
 export function opaqueBounds(

@@ -1,18 +1,18 @@
 import type { CanvasAiEditOperation } from '../../../../shared/records/canvas.ts';
-import { effectiveCropRect } from '../../engine/cropGeometry.ts';
-import { isOriginalLayer } from '../../engine/layerEdits.ts';
+import { effectiveCropRect } from '../../engine/geometry/cropGeometry.ts';
+import { isOriginalLayer } from '../../engine/document/layerEdits.ts';
 import type {
   CanvasRect,
   ImageLayer,
   PersonalCanvasDocument,
   RasterLayer,
-} from '../../engine/PersonalCanvasDocument.ts';
-import { assertPersonalCanvasSize } from '../../engine/personalCanvasLimits.ts';
+} from '../../engine/document/PersonalCanvasDocument.ts';
+import { assertPersonalCanvasSize } from '../../engine/document/personalCanvasLimits.ts';
 import type { PersonalCanvasRasterEngine } from '../../engine/PersonalCanvasRasterEngine.ts';
-import { transformSelection, type PersonalCanvasSelection } from '../../engine/PersonalCanvasSelection.ts';
-import type { RasterImage } from '../../engine/RasterImage.ts';
-import { rasterizeImageRegion } from '../../engine/rasterizeLayer.ts';
-import { cropRasterToDocumentRect, wholeRect } from '../../engine/rasterRegions.ts';
+import { transformSelection, type PersonalCanvasSelection } from '../../engine/selections/PersonalCanvasSelection.ts';
+import type { RasterImage } from '../../engine/pixels/RasterImage.ts';
+import { rasterizeImageRegion } from '../../engine/layers/rasterizeLayer.ts';
+import { cropRasterToDocumentRect, wholeRect } from '../../engine/pixels/rasterRegions.ts';
 import type { AiEditState } from '../EditorState.ts';
 import { imageLayerBounds } from '../imageLayerBounds.ts';
 import { opaqueBounds } from './opaqueBounds.ts';

@@ -1,4 +1,4 @@
-import { psdMaxPixels, psdMaxTotalPixels } from '../../engine/personalCanvasLimits.ts';
+import { psdMaxPixels, psdMaxTotalPixels } from '../../engine/document/personalCanvasLimits.ts';
 
 /** Refuses a layered file that would take more memory than the page has; to be asked before anything is drawn for it. */
 export function assertPsdLimits(width: number, height: number, layerCount: number, withCompositePreview = false): void {

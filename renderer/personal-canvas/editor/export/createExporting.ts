@@ -1,6 +1,6 @@
 import { errorMessage } from '../../../app-shell/errorMessage.ts';
-import { effectiveCropRect } from '../../engine/cropGeometry.ts';
-import type { ImageLayer } from '../../engine/PersonalCanvasDocument.ts';
+import { effectiveCropRect } from '../../engine/geometry/cropGeometry.ts';
+import type { ImageLayer } from '../../engine/document/PersonalCanvasDocument.ts';
 import type { createSaving } from '../createSaving.ts';
 import type { EditorContext } from '../EditorContext.ts';
 import type { PersonalCanvasExportRequest } from '../editorProps.ts';

@@ -1,4 +1,4 @@
-import type { RasterImage } from '../../engine/RasterImage.ts';
+import type { RasterImage } from '../../engine/pixels/RasterImage.ts';
 
 const headerLength = 26;
 const channelCountOffset = 12;

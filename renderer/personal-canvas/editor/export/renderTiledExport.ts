@@ -1,9 +1,13 @@
-import { effectiveCropRect } from '../../engine/cropGeometry.ts';
-import { defaultTileSize, listGridTiles } from '../../engine/listGridTiles.ts';
-import type { CanvasRect, PersonalCanvasDocument, PersonalCanvasLayer } from '../../engine/PersonalCanvasDocument.ts';
+import { effectiveCropRect } from '../../engine/geometry/cropGeometry.ts';
+import { defaultTileSize, listGridTiles } from '../../engine/geometry/listGridTiles.ts';
+import type {
+  CanvasRect,
+  PersonalCanvasDocument,
+  PersonalCanvasLayer,
+} from '../../engine/document/PersonalCanvasDocument.ts';
 import type { PersonalCanvasRasterEngine } from '../../engine/PersonalCanvasRasterEngine.ts';
-import { copyIntoPsdLayer, documentHasActiveAdjustments, hasCustomAdjustments } from '../../engine/psdLayers.ts';
-import { createRaster } from '../../engine/RasterImage.ts';
+import { copyIntoPsdLayer, documentHasActiveAdjustments, hasCustomAdjustments } from '../../engine/layers/psdLayers.ts';
+import { createRaster } from '../../engine/pixels/RasterImage.ts';
 import { encodeCanvas, openPixelContext, putRaster } from '../canvasPictures.ts';
 import type { PersonalCanvasExportFormat } from '../editorProps.ts';
 import { assertPsdLimits } from './assertPsdLimits.ts';

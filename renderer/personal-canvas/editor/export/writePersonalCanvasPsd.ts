@@ -1,8 +1,8 @@
 import type { Layer } from 'ag-psd';
 import { clamp } from '../../../../shared/clamp.ts';
-import type { PersonalCanvasBlendMode } from '../../engine/PersonalCanvasDocument.ts';
-import { assertPsdLayerSize, psdBlendModeName } from '../../engine/psdLayers.ts';
-import type { RasterImage } from '../../engine/RasterImage.ts';
+import type { PersonalCanvasBlendMode } from '../../engine/document/PersonalCanvasDocument.ts';
+import { assertPsdLayerSize, psdBlendModeName } from '../../engine/layers/psdLayers.ts';
+import type { RasterImage } from '../../engine/pixels/RasterImage.ts';
 import { assertPsdLimits } from './assertPsdLimits.ts';
 import { fixNarrowPsdImageData } from './fixNarrowPsdImageData.ts';
 

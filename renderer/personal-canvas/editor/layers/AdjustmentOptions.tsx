@@ -1,5 +1,5 @@
 import { Button } from '../../../ui/Button.tsx';
-import { defaultImageAdjustments } from '../../engine/defaultImageAdjustments.ts';
+import { defaultImageAdjustments } from '../../engine/adjustments/defaultImageAdjustments.ts';
 import { isEditorIdle } from '../isEditorIdle.ts';
 import optionStyles from '../screen/options.module.css';
 import { SliderField } from '../screen/SliderField.tsx';

@@ -1,4 +1,4 @@
-import type { ImageHistogram } from '../../engine/computeHistogram.ts';
+import type { ImageHistogram } from '../../engine/pixels/computeHistogram.ts';
 import { histogramPath, histogramSize } from './histogramPath.ts';
 import styles from './HistogramView.module.css';
 

@@ -3,7 +3,7 @@ import { Button } from '../../../ui/Button.tsx';
 import { Segments } from '../../../ui/Segments.tsx';
 import { Select } from '../../../ui/Select.tsx';
 import { TextArea } from '../../../ui/TextArea.tsx';
-import { textFontOptions } from '../../engine/textStyles.ts';
+import { textFontOptions } from '../../engine/document/textStyles.ts';
 import { activeLayerOf } from '../activeLayerOf.ts';
 import { isEditorIdle } from '../isEditorIdle.ts';
 import optionStyles from '../screen/options.module.css';

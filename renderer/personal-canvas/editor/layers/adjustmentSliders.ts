@@ -1,5 +1,5 @@
-import { defaultImageAdjustments } from '../../engine/defaultImageAdjustments.ts';
-import type { ImageAdjustments } from '../../engine/PersonalCanvasDocument.ts';
+import { defaultImageAdjustments } from '../../engine/adjustments/defaultImageAdjustments.ts';
+import type { ImageAdjustments } from '../../engine/document/PersonalCanvasDocument.ts';
 
 export interface AdjustmentSlider {
   key: keyof ImageAdjustments;

@@ -1,8 +1,12 @@
-import { defaultImageAdjustments } from '../../engine/defaultImageAdjustments.ts';
-import { isSameContent, writeContent } from '../../engine/documentText.ts';
-import type { AdjustmentLayer, ImageAdjustments, PersonalCanvasDocument } from '../../engine/PersonalCanvasDocument.ts';
-import { createAdjustmentLayer } from '../../engine/personalCanvasLayers.ts';
-import type { PersonalCanvasSelection } from '../../engine/PersonalCanvasSelection.ts';
+import { defaultImageAdjustments } from '../../engine/adjustments/defaultImageAdjustments.ts';
+import { isSameContent, writeContent } from '../../engine/document/documentText.ts';
+import type {
+  AdjustmentLayer,
+  ImageAdjustments,
+  PersonalCanvasDocument,
+} from '../../engine/document/PersonalCanvasDocument.ts';
+import { createAdjustmentLayer } from '../../engine/document/personalCanvasLayers.ts';
+import type { PersonalCanvasSelection } from '../../engine/selections/PersonalCanvasSelection.ts';
 import { activeLayerOf } from '../activeLayerOf.ts';
 import type { EditorCore } from '../createEditor.ts';
 

@@ -1,7 +1,7 @@
 import { errorMessage } from '../../../app-shell/errorMessage.ts';
-import type { ImageLayer } from '../../engine/PersonalCanvasDocument.ts';
-import { createImageLayer } from '../../engine/personalCanvasLayers.ts';
-import { layerCorners } from '../../engine/perspective.ts';
+import type { ImageLayer } from '../../engine/document/PersonalCanvasDocument.ts';
+import { createImageLayer } from '../../engine/document/personalCanvasLayers.ts';
+import { layerCorners } from '../../engine/geometry/perspective.ts';
 import type { EditorCore } from '../createEditor.ts';
 import type { PersonalCanvasOverlayImage } from '../editorProps.ts';
 import { loadOverlayImage } from '../loadOverlayImage.ts';

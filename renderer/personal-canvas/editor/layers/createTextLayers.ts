@@ -1,8 +1,8 @@
 import { clamp } from '../../../../shared/clamp.ts';
-import { textLineHeight } from '../../engine/drawTextLayer.ts';
-import type { CanvasPoint, TextLayer } from '../../engine/PersonalCanvasDocument.ts';
-import { createTextLayer } from '../../engine/personalCanvasLayers.ts';
-import { defaultTextStyle, pickTextStyle } from '../../engine/textStyles.ts';
+import { textLineHeight } from '../../engine/layers/drawTextLayer.ts';
+import type { CanvasPoint, TextLayer } from '../../engine/document/PersonalCanvasDocument.ts';
+import { createTextLayer } from '../../engine/document/personalCanvasLayers.ts';
+import { defaultTextStyle, pickTextStyle } from '../../engine/document/textStyles.ts';
 import type { EditorCore } from '../createEditor.ts';
 import { measureTextLayerHeight } from './measureTextLayerHeight.ts';
 

@@ -1,5 +1,5 @@
-import { textFontString, textLineHeight, wrapTextLines } from '../../engine/drawTextLayer.ts';
-import type { TextLayer } from '../../engine/PersonalCanvasDocument.ts';
+import { textFontString, textLineHeight, wrapTextLines } from '../../engine/layers/drawTextLayer.ts';
+import type { TextLayer } from '../../engine/document/PersonalCanvasDocument.ts';
 
 const smallest = 12;
 

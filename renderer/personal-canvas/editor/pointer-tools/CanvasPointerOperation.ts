@@ -1,9 +1,14 @@
-import type { CoverageMask } from '../../engine/CoverageMask.ts';
-import type { CropHandle } from '../../engine/cropGeometry.ts';
-import type { LayerCorner } from '../../engine/layerGeometry.ts';
-import type { PerspectiveCornerKey } from '../../engine/perspective.ts';
-import type { CanvasPoint, CanvasRect, LayerBox, PerspectiveCorners } from '../../engine/PersonalCanvasDocument.ts';
-import type { StrokeTool } from '../../engine/strokeEffects.ts';
+import type { CoverageMask } from '../../engine/pixels/CoverageMask.ts';
+import type { CropHandle } from '../../engine/geometry/cropGeometry.ts';
+import type { LayerCorner } from '../../engine/geometry/layerGeometry.ts';
+import type { PerspectiveCornerKey } from '../../engine/geometry/perspective.ts';
+import type {
+  CanvasPoint,
+  CanvasRect,
+  LayerBox,
+  PerspectiveCorners,
+} from '../../engine/document/PersonalCanvasDocument.ts';
+import type { StrokeTool } from '../../engine/brushes/strokeEffects.ts';
 
 /** What one press of the pointer does until it is released. */
 export type CanvasPointerOperation =

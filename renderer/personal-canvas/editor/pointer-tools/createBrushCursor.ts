@@ -1,6 +1,6 @@
-import type { CropHandle } from '../../engine/cropGeometry.ts';
-import { brushSizeToProxy } from '../../engine/editorView.ts';
-import type { CanvasPoint } from '../../engine/PersonalCanvasDocument.ts';
+import type { CropHandle } from '../../engine/geometry/cropGeometry.ts';
+import { brushSizeToProxy } from '../../engine/geometry/editorView.ts';
+import type { CanvasPoint } from '../../engine/document/PersonalCanvasDocument.ts';
 import type { EditorCore } from '../createEditor.ts';
 import { isBrushTool } from '../editorTools.ts';
 import type { createCropTool } from './createCropTool.ts';

@@ -1,7 +1,7 @@
 import { errorMessage } from '../../../app-shell/errorMessage.ts';
-import { brushSizeToProxy } from '../../engine/editorView.ts';
-import type { CanvasPoint, CanvasRect } from '../../engine/PersonalCanvasDocument.ts';
-import { PersonalCanvasOperationCancelledError } from '../../engine/PixelOperationHooks.ts';
+import { brushSizeToProxy } from '../../engine/geometry/editorView.ts';
+import type { CanvasPoint, CanvasRect } from '../../engine/document/PersonalCanvasDocument.ts';
+import { PersonalCanvasOperationCancelledError } from '../../engine/pixels/PixelOperationHooks.ts';
 import type { EditorCore } from '../createEditor.ts';
 import { selectionToProxyMask } from '../selectionToProxyMask.ts';
 import type { BrushTool } from './CanvasPointerOperation.ts';

@@ -1,7 +1,12 @@
-import { effectiveCropRect, hitTestCropHandle, isWholeImageCrop, minimumCropSize } from '../../engine/cropGeometry.ts';
-import { cropRatioValue } from '../../engine/cropRatios.ts';
-import type { CanvasPoint, CanvasRect } from '../../engine/PersonalCanvasDocument.ts';
-import { normalizeRect } from '../../engine/rects.ts';
+import {
+  effectiveCropRect,
+  hitTestCropHandle,
+  isWholeImageCrop,
+  minimumCropSize,
+} from '../../engine/geometry/cropGeometry.ts';
+import { cropRatioValue } from '../../engine/geometry/cropRatios.ts';
+import type { CanvasPoint, CanvasRect } from '../../engine/document/PersonalCanvasDocument.ts';
+import { normalizeRect } from '../../engine/geometry/rects.ts';
 import type { EditorCore } from '../createEditor.ts';
 import type { CropOperation, PointerPath } from './CanvasPointerOperation.ts';
 import { applyCropDrag } from './dragGeometry.ts';

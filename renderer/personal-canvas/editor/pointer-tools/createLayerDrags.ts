@@ -1,6 +1,11 @@
-import { hitTestLayerCorner, pointInLayer } from '../../engine/layerGeometry.ts';
-import type { CanvasPoint, ImageLayer, PersonalCanvasLayer, TextLayer } from '../../engine/PersonalCanvasDocument.ts';
-import { clonePerspective, pickPerspectiveCorner, pointInPerspective } from '../../engine/perspective.ts';
+import { hitTestLayerCorner, pointInLayer } from '../../engine/geometry/layerGeometry.ts';
+import type {
+  CanvasPoint,
+  ImageLayer,
+  PersonalCanvasLayer,
+  TextLayer,
+} from '../../engine/document/PersonalCanvasDocument.ts';
+import { clonePerspective, pickPerspectiveCorner, pointInPerspective } from '../../engine/geometry/perspective.ts';
 import type { EditorCore } from '../createEditor.ts';
 import type { EditorToolId } from '../editorTools.ts';
 import type { createTextLayers } from '../layers/createTextLayers.ts';

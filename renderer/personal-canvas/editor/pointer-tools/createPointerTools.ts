@@ -1,4 +1,4 @@
-import type { CanvasPoint } from '../../engine/PersonalCanvasDocument.ts';
+import type { CanvasPoint } from '../../engine/document/PersonalCanvasDocument.ts';
 import type { createRegionAnnotations } from '../ai-edit/createRegionAnnotations.ts';
 import type { EditorCore } from '../createEditor.ts';
 import type { createTextLayers } from '../layers/createTextLayers.ts';

@@ -1,7 +1,7 @@
-import { combineMasks } from '../../engine/CoverageMask.ts';
-import { brushSizeToProxy } from '../../engine/editorView.ts';
-import { maskToPixelSelection } from '../../engine/maskToPixelSelection.ts';
-import { paintStrokeSegment } from '../../engine/strokeMask.ts';
+import { combineMasks } from '../../engine/pixels/CoverageMask.ts';
+import { brushSizeToProxy } from '../../engine/geometry/editorView.ts';
+import { maskToPixelSelection } from '../../engine/selections/maskToPixelSelection.ts';
+import { paintStrokeSegment } from '../../engine/brushes/strokeMask.ts';
 import type { EditorCore } from '../createEditor.ts';
 import { selectionToProxyMask } from '../selectionToProxyMask.ts';
 import type { PointerPath, SelectionBrushOperation } from './CanvasPointerOperation.ts';

@@ -1,6 +1,6 @@
 import { errorMessage } from '../../../app-shell/errorMessage.ts';
-import { maskToPixelSelection } from '../../engine/maskToPixelSelection.ts';
-import { refineSelectionEdge } from '../../engine/refineSelectionEdge.ts';
+import { maskToPixelSelection } from '../../engine/selections/maskToPixelSelection.ts';
+import { refineSelectionEdge } from '../../engine/selections/refineSelectionEdge.ts';
 import type { EditorCore } from '../createEditor.ts';
 import { selectionToProxyMask } from '../selectionToProxyMask.ts';
 import { refineInWorker } from './refineInWorker.ts';

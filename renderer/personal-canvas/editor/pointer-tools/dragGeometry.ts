@@ -1,10 +1,10 @@
 import { clamp } from '../../../../shared/clamp.ts';
-import { createCropFromDrag, moveCropRect, resizeCropRect } from '../../engine/cropGeometry.ts';
-import { resizeRotatedLayerFromCorner } from '../../engine/layerGeometry.ts';
-import type { PersonalCanvasAction } from '../../engine/PersonalCanvasAction.ts';
-import type { CanvasPoint, CanvasRect, PersonalCanvasDocument } from '../../engine/PersonalCanvasDocument.ts';
-import { offsetPerspective } from '../../engine/perspective.ts';
-import type { PersonalCanvasSelection } from '../../engine/PersonalCanvasSelection.ts';
+import { createCropFromDrag, moveCropRect, resizeCropRect } from '../../engine/geometry/cropGeometry.ts';
+import { resizeRotatedLayerFromCorner } from '../../engine/geometry/layerGeometry.ts';
+import type { PersonalCanvasAction } from '../../engine/history/PersonalCanvasAction.ts';
+import type { CanvasPoint, CanvasRect, PersonalCanvasDocument } from '../../engine/document/PersonalCanvasDocument.ts';
+import { offsetPerspective } from '../../engine/geometry/perspective.ts';
+import type { PersonalCanvasSelection } from '../../engine/selections/PersonalCanvasSelection.ts';
 import type {
   CropOperation,
   LayerOperation,

@@ -1,8 +1,8 @@
 import { askPixelWorker, copyForWorker } from '../../engine/askPixelWorker.ts';
-import type { CoverageMask } from '../../engine/CoverageMask.ts';
-import { createPersonalCanvasId } from '../../engine/createPersonalCanvasId.ts';
-import type { RasterImage } from '../../engine/RasterImage.ts';
-import type { RefineOptions } from '../../engine/refineSelectionEdge.ts';
+import type { CoverageMask } from '../../engine/pixels/CoverageMask.ts';
+import { createPersonalCanvasId } from '../../engine/document/createPersonalCanvasId.ts';
+import type { RasterImage } from '../../engine/pixels/RasterImage.ts';
+import type { RefineOptions } from '../../engine/selections/refineSelectionEdge.ts';
 
 /** Refines the edge of a mask in the pixel worker, without holding up the page. */
 export async function refineInWorker(

@@ -1,5 +1,5 @@
-import type { CoverageMask } from '../../engine/CoverageMask.ts';
-import type { CanvasRect } from '../../engine/PersonalCanvasDocument.ts';
+import type { CoverageMask } from '../../engine/pixels/CoverageMask.ts';
+import type { CanvasRect } from '../../engine/document/PersonalCanvasDocument.ts';
 
 export interface Tint {
   colour: readonly [red: number, green: number, blue: number];

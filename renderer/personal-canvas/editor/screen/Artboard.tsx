@@ -1,6 +1,6 @@
 import { type CSSProperties, useEffect } from 'react';
 import { classNames } from '../../../ui/classNames.ts';
-import { artboardTransform } from '../../engine/editorView.ts';
+import { artboardTransform } from '../../engine/geometry/editorView.ts';
 import { findViewport } from '../createView.ts';
 import { useEditor, useEditorState, useElementRef } from '../useEditor.ts';
 import styles from './Artboard.module.css';

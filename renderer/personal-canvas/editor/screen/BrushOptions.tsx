@@ -1,6 +1,6 @@
 import { Button } from '../../../ui/Button.tsx';
 import { Segments } from '../../../ui/Segments.tsx';
-import { maxBrushSize, minBrushSize } from '../../engine/editorView.ts';
+import { maxBrushSize, minBrushSize } from '../../engine/geometry/editorView.ts';
 import { editorToolLabels } from '../editorTools.ts';
 import { useEditor, useEditorState } from '../useEditor.ts';
 import styles from './options.module.css';

@@ -1,4 +1,4 @@
-import { effectiveCropRect } from '../../engine/cropGeometry.ts';
+import { effectiveCropRect } from '../../engine/geometry/cropGeometry.ts';
 import { useEditorState } from '../useEditor.ts';
 import styles from './frames.module.css';
 import { placeOnArtboard } from './placeOnArtboard.ts';

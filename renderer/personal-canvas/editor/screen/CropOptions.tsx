@@ -1,6 +1,6 @@
 import { Button } from '../../../ui/Button.tsx';
 import { Select } from '../../../ui/Select.tsx';
-import { centeredCropForRatio, cropRatioOptions, type CropRatioOption } from '../../engine/cropRatios.ts';
+import { centeredCropForRatio, cropRatioOptions, type CropRatioOption } from '../../engine/geometry/cropRatios.ts';
 import { isEditorIdle } from '../isEditorIdle.ts';
 import { useEditor, useEditorState } from '../useEditor.ts';
 import styles from './CropOptions.module.css';

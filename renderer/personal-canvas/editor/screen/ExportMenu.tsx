@@ -1,7 +1,7 @@
 import { Check, Download, Images, PackageCheck, Replace, X } from 'lucide-react';
 import { Button } from '../../../ui/Button.tsx';
 import { IconButton } from '../../../ui/IconButton.tsx';
-import { documentHasActiveAdjustments } from '../../engine/psdLayers.ts';
+import { documentHasActiveAdjustments } from '../../engine/layers/psdLayers.ts';
 import type { PersonalCanvasExportFormat } from '../editorProps.ts';
 import { isEditorIdle } from '../isEditorIdle.ts';
 import { useEditor, useEditorState } from '../useEditor.ts';

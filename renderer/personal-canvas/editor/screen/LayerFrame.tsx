@@ -1,5 +1,5 @@
-import { perspectiveCornerKeys } from '../../engine/perspective.ts';
-import type { ImageLayer, PersonalCanvasDocument, TextLayer } from '../../engine/PersonalCanvasDocument.ts';
+import { perspectiveCornerKeys } from '../../engine/geometry/perspective.ts';
+import type { ImageLayer, PersonalCanvasDocument, TextLayer } from '../../engine/document/PersonalCanvasDocument.ts';
 import { activeLayerOf } from '../activeLayerOf.ts';
 import type { EditorState } from '../EditorState.ts';
 import { useEditorState } from '../useEditor.ts';

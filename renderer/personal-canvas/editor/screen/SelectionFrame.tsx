@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import type { PersonalCanvasSelection } from '../../engine/PersonalCanvasSelection.ts';
+import type { PersonalCanvasSelection } from '../../engine/selections/PersonalCanvasSelection.ts';
 import { useEditorState } from '../useEditor.ts';
 import styles from './frames.module.css';
 import { paintSelection } from './paintSelection.ts';

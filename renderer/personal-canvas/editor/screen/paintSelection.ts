@@ -1,6 +1,6 @@
-import type { PersonalCanvasDocument } from '../../engine/PersonalCanvasDocument.ts';
-import type { PersonalCanvasSelection } from '../../engine/PersonalCanvasSelection.ts';
-import { createRaster } from '../../engine/RasterImage.ts';
+import type { PersonalCanvasDocument } from '../../engine/document/PersonalCanvasDocument.ts';
+import type { PersonalCanvasSelection } from '../../engine/selections/PersonalCanvasSelection.ts';
+import { createRaster } from '../../engine/pixels/RasterImage.ts';
 import { drawRasterToCanvas } from '../canvasPictures.ts';
 import { selectionToProxyMask } from '../selectionToProxyMask.ts';
 

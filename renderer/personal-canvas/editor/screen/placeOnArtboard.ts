@@ -1,5 +1,5 @@
-import type { CanvasRect, PersonalCanvasDocument } from '../../engine/PersonalCanvasDocument.ts';
-import { scaleRect } from '../../engine/rects.ts';
+import type { CanvasRect, PersonalCanvasDocument } from '../../engine/document/PersonalCanvasDocument.ts';
+import { scaleRect } from '../../engine/geometry/rects.ts';
 
 /** The styles that lay an element over a rect of the document. */
 export function placeOnArtboard(rect: CanvasRect, document: PersonalCanvasDocument) {

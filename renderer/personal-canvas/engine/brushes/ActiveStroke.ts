@@ -1,0 +1,30 @@
+import type { SmartFillMode } from '../smart-fill/contentAwareFill.ts';
+import type { CoverageMask } from '../pixels/CoverageMask.ts';
+import type { CanvasPoint, CanvasRect } from '../document/PersonalCanvasDocument.ts';
+import type { RasterImage } from '../pixels/RasterImage.ts';
+import type { StrokeTool } from './strokeEffects.ts';
+import type { BrushOptions } from './strokeMask.ts';
+
+/** All lengths are in proxy pixels. */
+export interface StrokeOptions extends BrushOptions {
+  tool: StrokeTool;
+  /** What the effect is computed from when the stroke ends without a document. */
+  source: RasterImage;
+  /** Limits the stroke. */
+  selectionMask?: CoverageMask | null;
+  /** The point that the clone stamp copies to the stroke's first point. */
+  sampleAnchor?: CanvasPoint;
+  radius?: number;
+  strength?: number;
+  smartFillMode?: SmartFillMode;
+  patchRadius?: number;
+}
+
+/** A stroke while the pointer draws it: only its coverage of the proxy is painted. */
+export interface ActiveStroke {
+  layerId: string;
+  points: CanvasPoint[];
+  options: StrokeOptions;
+  mask: CoverageMask;
+  dirtyRect: CanvasRect | null;
+}

@@ -1,0 +1,67 @@
+import { snapshotDocument } from './cloneDocument.ts';
+import { toStoredCrop } from '../geometry/cropGeometry.ts';
+import type { PersonalCanvasDocument } from './PersonalCanvasDocument.ts';
+import { assertPersonalCanvasSize } from './personalCanvasLimits.ts';
+
+/**
+ * The JSON text of each run and point list. A list can take megabytes and is shared by many snapshots of a document,
+ * so it is written once.
+ */
+const listTexts = new WeakMap<object, string>();
+
+/** JSON text with a 0 in place of each run and point list, and the texts of these lists. */
+export interface ContentText {
+  outline: string;
+  lists: string[];
+}
+
+const isListKey = (key: string): boolean => key === 'runs' || key === 'points';
+
+export function writeContent(content: object): ContentText {
+  const lists: string[] = [];
+  const outline = JSON.stringify(content, (key, value: unknown) => {
+    if (!isListKey(key) || !Array.isArray(value)) return value;
+    const text = listTexts.get(value) ?? JSON.stringify(value);
+    listTexts.set(value, text);
+    lists.push(text);
+    return 0;
+  });
+  return { outline, lists };
+}
+
+export const isSameContent = (a: ContentText, b: ContentText): boolean =>
+  a.outline === b.outline && a.lists.every((list, index) => list === b.lists[index]);
+
+export function serializeDocument(document: PersonalCanvasDocument): string {
+  const { outline, lists } = writeContent(snapshotDocument(document));
+  const [start = '', ...rest] = outline.split(/(?<="(?:runs|points)":)0/);
+  return rest.reduce((text, part, index) => text + lists[index] + part, start);
+}
+
+export function measureDocumentText(document: PersonalCanvasDocument): number {
+  const { outline, lists } = writeContent(document);
+  return lists.reduce((length, list) => length + list.length - 1, outline.length);
+}
+
+/** Documents that are read with the same `knownLists` share their run and point lists, as they did when written. */
+export function parseDocument(text: string, knownLists = new Map<string, object>()): PersonalCanvasDocument {
+  const lists: object[] = [];
+  const outline = text.replace(/("(?:runs|points)":)(\[[^\]]*\])/g, (_, key: string, listText: string) => {
+    const list = knownLists.get(listText) ?? (JSON.parse(listText) as object);
+    knownLists.set(listText, list);
+    listTexts.set(list, listText);
+    return key + (lists.push(list) - 1);
+  });
+  const document = JSON.parse(outline, (key, value: unknown) =>
+    isListKey(key) && typeof value === 'number' ? lists[value] : value,
+  ) as PersonalCanvasDocument | null;
+  if (!document) throw new TypeError('Invalid personal-canvas document payload.');
+  const { width, height } = document;
+  assertPersonalCanvasSize(width, height);
+  if (!isFilledText(document.projectId) || !Array.isArray(document.layers) || !isFilledText(document.activeLayerId)) {
+    throw new TypeError('Invalid personal-canvas document payload.');
+  }
+  return snapshotDocument({ ...document, cropRect: toStoredCrop(document.cropRect ?? null, width, height) });
+}
+
+const isFilledText = (value: unknown): boolean => typeof value === 'string' && value !== '';

@@ -1,0 +1,63 @@
+import { drawImageLayer } from './drawImageLayer.ts';
+import { drawTextLayer } from './drawTextLayer.ts';
+import type { CanvasRect, ImageLayer, TextLayer } from '../document/PersonalCanvasDocument.ts';
+import { createRaster, type RasterImage } from '../pixels/RasterImage.ts';
+
+/** The whole document with nothing but the text, scaled to the output size. */
+export function rasterizeTextLayer(
+  layer: TextLayer,
+  documentWidth: number,
+  documentHeight: number,
+  outputWidth: number,
+  outputHeight: number,
+): RasterImage {
+  const scaleX = outputWidth / documentWidth;
+  const scaleY = outputHeight / documentHeight;
+  return rasterize(outputWidth, outputHeight, textFailure, (context) => {
+    context.scale(scaleX, scaleY);
+    drawTextLayer(context, layer, Math.max(scaleX, scaleY));
+  });
+}
+
+export const rasterizeTextRegion = (layer: TextLayer, region: CanvasRect): RasterImage =>
+  rasterize(region.width, region.height, textFailure, (context) => {
+    context.translate(-region.x, -region.y);
+    drawTextLayer(context, layer);
+  });
+
+/** The whole document with nothing but the picture, scaled to the output size. */
+export const rasterizeImageLayer = (
+  layer: ImageLayer,
+  image: CanvasImageSource,
+  documentWidth: number,
+  documentHeight: number,
+  outputWidth: number,
+  outputHeight: number,
+): RasterImage =>
+  rasterize(outputWidth, outputHeight, imageFailure, (context) => {
+    context.scale(outputWidth / documentWidth, outputHeight / documentHeight);
+    drawImageLayer(context, layer, image);
+  });
+
+export const rasterizeImageRegion = (layer: ImageLayer, image: CanvasImageSource, region: CanvasRect): RasterImage =>
+  rasterize(region.width, region.height, imageFailure, (context) => {
+    context.translate(-region.x, -region.y);
+    drawImageLayer(context, layer, image, region);
+  });
+
+const textFailure = '当前环境无法绘制文字图层。';
+const imageFailure = '当前环境无法绘制图片图层。';
+
+function rasterize(
+  width: number,
+  height: number,
+  failure: string,
+  draw: (context: CanvasRenderingContext2D) => void,
+): RasterImage {
+  const canvas = typeof document === 'undefined' ? null : document.createElement('canvas');
+  if (canvas) Object.assign(canvas, { width, height });
+  const context = canvas?.getContext('2d', { willReadFrequently: true });
+  if (!context) throw new Error(failure);
+  draw(context);
+  return createRaster(width, height, context.getImageData(0, 0, width, height).data);
+}

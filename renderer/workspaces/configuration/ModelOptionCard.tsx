@@ -1,0 +1,29 @@
+import { ChoiceCard } from '../../ui/ChoiceCard.tsx';
+import styles from './ModelOptionCard.module.css';
+import { ProviderLogo } from './ProviderLogo.tsx';
+
+interface ModelOptionCardProps {
+  providerId: string;
+  displayName: string;
+  active: boolean;
+  onClick: () => void;
+}
+
+export function ModelOptionCard({ providerId, displayName, active, onClick }: ModelOptionCardProps) {
+  return (
+    <ChoiceCard
+      kind="option"
+      isChosen={active}
+      tooltip={`选择 ${displayName}`}
+      name={
+        <>
+          <span className={styles.mark}>
+            <ProviderLogo providerId={providerId} compact />
+          </span>
+          {displayName}
+        </>
+      }
+      onClick={onClick}
+    />
+  );
+}

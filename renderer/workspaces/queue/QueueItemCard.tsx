@@ -1,0 +1,156 @@
+import { CircleCheck, CircleX, Clock, ImageIcon, type LucideIcon, Trash2, TriangleAlert } from 'lucide-react';
+import type { ReactNode } from 'react';
+import type { ImportedImage } from '../../../shared/records/images.ts';
+import { Button } from '../../ui/Button.tsx';
+import { classNames } from '../../ui/classNames.ts';
+import fieldStyles from '../../ui/Field.module.css';
+import { IconButton } from '../../ui/IconButton.tsx';
+import { Picture } from '../../ui/Picture.tsx';
+import { Spinner } from '../../ui/Spinner.tsx';
+import { Tag } from '../../ui/Tag.tsx';
+import { queueStatusLabel } from './generationQueue.ts';
+import styles from './QueueItemCard.module.css';
+import type { GenerationQueueStatus } from './queueRecords.ts';
+
+const statusIcons: Partial<Record<GenerationQueueStatus, LucideIcon>> = {
+  completed: CircleCheck,
+  partial: TriangleAlert,
+  failed: TriangleAlert,
+  canceled: CircleX,
+};
+
+interface QueueItemCardProps {
+  /** Accessible name. */
+  label?: string;
+  /** Counted from 1. */
+  position: number;
+  status: GenerationQueueStatus;
+  image: ImportedImage | null;
+  imageLabel: string;
+  /** Stands below the icon where there is no picture. */
+  noImageText: string;
+  name: string;
+  kind: string;
+  modelName: string;
+  prompt: { label: string; accessibleName?: string; value: string; maxLength: number };
+  facts: string[];
+  /** What keeps a draft from starting. */
+  problem: string | null;
+  /** Its parameters are open in the workspace: until they are saved there, nothing here may change or start it. */
+  isEdited: boolean;
+  removeLabel: string;
+  onPromptChange: (prompt: string) => void;
+  onEdit: () => void;
+  onRetry: () => void;
+  onRemove: () => void;
+  /** How it ended. */
+  children?: ReactNode;
+}
+
+/** One entry of a queue dialog, with all that it will run with. */
+export function QueueItemCard({
+  label,
+  position,
+  status,
+  image,
+  imageLabel,
+  noImageText,
+  name,
+  kind,
+  modelName,
+  prompt,
+  facts,
+  problem,
+  isEdited,
+  removeLabel,
+  onPromptChange,
+  onEdit,
+  onRetry,
+  onRemove,
+  children,
+}: QueueItemCardProps) {
+  const isRunning = status === 'running';
+  const isEditable = !isEdited && (status === 'draft' || status === 'queued');
+  const StatusIcon = statusIcons[status] ?? Clock;
+  const shownProblem = status === 'draft' ? problem : null;
+  return (
+    <article aria-label={label} className={styles.item}>
+      <div className={styles.thumbnail}>
+        {image?.previewDataUrl ? (
+          <Picture src={image.previewDataUrl} alt={imageLabel} fit="cover" loading="lazy" className={styles.picture} />
+        ) : (
+          <span className={styles.noPicture}>
+            <ImageIcon size={20} aria-hidden />
+            {noImageText}
+          </span>
+        )}
+        <span className={styles.position}>{position}</span>
+      </div>
+      <div className={styles.content}>
+        <header className={styles.header}>
+          <strong title={name} className={styles.name}>
+            {name}
+          </strong>
+          <Tag tone="line">{kind}</Tag>
+          <span className={styles.model}>{modelName}</span>
+          <span className={styles.status} data-status={status}>
+            {isRunning ? <Spinner size={14} /> : <StatusIcon size={14} aria-hidden />}
+            {queueStatusLabel(status)}
+          </span>
+        </header>
+        <label className={classNames(styles.prompt, isEditable && fieldStyles.box)}>
+          <span className="visually-hidden">{prompt.label}</span>
+          <textarea
+            aria-label={prompt.accessibleName}
+            placeholder={isEditable ? prompt.label : undefined}
+            rows={1}
+            value={prompt.value}
+            maxLength={prompt.maxLength}
+            readOnly={!isEditable}
+            aria-invalid={problem?.includes('提示词') || undefined}
+            onChange={(event) => onPromptChange(event.target.value)}
+          />
+        </label>
+        {shownProblem && !isEdited && (
+          <p className={styles.problem}>
+            <TriangleAlert size={14} aria-hidden />
+            {shownProblem}
+          </p>
+        )}
+        {children}
+        <footer className={styles.footer}>
+          <ul className={styles.facts}>
+            {facts.map((fact) => (
+              <li key={fact}>{fact}</li>
+            ))}
+          </ul>
+          {isEdited && <span className={styles.edited}>正在工作台调整，保存后才会开始</span>}
+          {(status === 'failed' || status === 'canceled') && (
+            <Button size="small" variant="tonal" onClick={onRetry}>
+              原参数重试
+            </Button>
+          )}
+          {!isRunning && !isEdited && (
+            <Button size="small" onClick={onEdit}>
+              打开工作台调整
+            </Button>
+          )}
+          {!isRunning && <IconButton icon={Trash2} size="small" iconSize={16} label={removeLabel} onClick={onRemove} />}
+        </footer>
+      </div>
+    </article>
+  );
+}
+
+export function QueueItemFailure({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <div role="alert" className={styles.failure}>
+      <strong>{title}</strong>
+      {children}
+    </div>
+  );
+}
+
+export function QueueItemOutcome({ children }: { children: ReactNode }) {
+  return <p className={styles.outcome}>{children}</p>;
+}

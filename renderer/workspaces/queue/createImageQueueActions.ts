@@ -1,0 +1,224 @@
+import type { ImageGenerationCapability } from '../../../shared/domesticImageModels.ts';
+import type { ImportedImage } from '../../../shared/records/images.ts';
+import type { GenerationConfirmMode } from '../../app-shell/AppState.ts';
+import type { Notices } from '../../app-shell/createNotices.ts';
+import { errorMessage } from '../../app-shell/errorMessage.ts';
+import type { PageContext } from '../../app-shell/PageContext.ts';
+import { uiTexts } from '../../app-shell/uiTexts.ts';
+import type { ImageInputs } from '../createImageInputs.ts';
+import { createQueueEditing } from './createQueueEditing.ts';
+import type { RatioAdaptation } from '../ratio-adaptation/createRatioAdaptation.ts';
+import {
+  buildImageGenerationRequest,
+  deriveImageWorkspace,
+  findActiveImage,
+  isPromptRequired,
+} from '../deriveImageWorkspace.ts';
+import {
+  capabilityAfterProductImageAdded,
+  capabilityInputKind,
+  generationCapabilityOrder,
+  resolveCapabilityForOutputCount,
+} from '../configuration/generationModes.ts';
+import { ensureNotBlocked, type ImageGenerationBlockReason } from '../confirmation/imageGenerationBlockReason.ts';
+import { imageQueueOperations } from './imageQueue.ts';
+import type { ImageQueueSnapshot } from './queueRecords.ts';
+
+export const imagePromptFieldId = 'image-prompt';
+
+const texts = {
+  drafted: '当前配置已暂存；可以继续准备下一项，最后再统一开始。',
+  queued: '当前配置已加入队列，会在前面的任务完成后自动生成。',
+  starting: '当前配置已加入队列，正在开始生成。',
+  saved: '队列项目的独立参数已保存。',
+  requeued: '队列项目的独立参数已更新，并已恢复排队。',
+  editingLeft: '已退出队列参数编辑；原队列快照保持不变。',
+  retried: '该项目已重新加入队列。',
+  noDrafts: '没有可以开始的队列草稿。',
+  incomplete: '请先完善草稿：',
+  started: (count: number, left: number): string =>
+    left > 0 ? `已开始 ${count} 项；另有 ${left} 个草稿等待补全。` : `已开始 ${count} 个待生成项目。`,
+};
+
+/** Turns what is set up on the image page into queue entries, and changes those until they run. */
+export function createImageQueueActions(
+  context: PageContext,
+  notices: Notices,
+  { loadImageQueueSnapshot }: ImageInputs,
+  { needsAiOutpaintConfirmation, requestAiOutpaintQuote }: RatioAdaptation,
+  /** Whether the runner still waits for an answer about this entry, whatever its status. */
+  isHeld: (id: string) => boolean,
+) {
+  const { store, bridge } = context;
+  const { showToast } = notices;
+  const editing = createQueueEditing(
+    context,
+    notices,
+    {
+      read: ({ imageQueue, editedImageItemId }) => ({ items: imageQueue, editedId: editedImageItemId }),
+      write: ({ items, editedId }) => ({ imageQueue: items, editedImageItemId: editedId }),
+    },
+    imageQueueOperations,
+    texts,
+  );
+
+  function showBlockedReason({ code, message }: ImageGenerationBlockReason): void {
+    showToast(message, 'warn');
+    if (code !== 'prompt_missing') return;
+    store.set({ configPanel: null });
+    requestAnimationFrame(() => document.getElementById(imagePromptFieldId)?.focus());
+  }
+
+  function buildImageQueueSnapshot(
+    image: ImportedImage | undefined = findActiveImage(store.get()),
+    capabilityOverride?: ImageGenerationCapability,
+  ): ImageQueueSnapshot {
+    const state = store.get();
+    const facts = deriveImageWorkspace(state);
+    const capability = facts.isCapabilityDriven ? (capabilityOverride ?? state.imageCapability) : undefined;
+    const kind = capability && capabilityInputKind(capability);
+    return {
+      sourceImage: kind === 'text' ? null : (image ?? null),
+      referenceImages: kind === 'multi_ref' ? state.referenceImages : [],
+      request: buildImageGenerationRequest(state, image, capability),
+      ratioAdaptationMode: kind === 'text' ? 'none' : state.ratioAdaptationMode,
+      promptRequired: isPromptRequired(state, capability),
+      modelDisplayName: facts.displayName,
+      qualityDisplayName: facts.qualityName,
+      estimatedCostCents: facts.singleCost,
+    };
+  }
+
+  /** Adds what is set up as a new entry, or saves it into the entry being edited. Answers whether that was possible. */
+  function enqueueImageConfiguration(status: 'draft' | 'queued', openDialog = status === 'draft'): boolean {
+    const image = findActiveImage(store.get());
+    if (status === 'queued' || editing.isRequeuedWhenSaved()) {
+      if (!ensureNotBlocked(deriveImageWorkspace(store.get()).blockReason, showBlockedReason)) return false;
+      if (needsAiOutpaintConfirmation(image)) {
+        void requestAiOutpaintQuote(image);
+        return false;
+      }
+    }
+    if (!editing.enqueue(buildImageQueueSnapshot(image), status, store.get().isGeneratingImages)) return false;
+    if (openDialog) store.set({ isImageQueueOpen: true });
+    return true;
+  }
+
+  function prepareMultiProductBatch(): void {
+    const state = store.get();
+    const { batchBlockReason, isTextMode } = deriveImageWorkspace(state);
+    if (!ensureNotBlocked(batchBlockReason, showBlockedReason) || state.importedImages.length === 0) return;
+    if (state.ratioAdaptationMode === 'ai-outpaint' && !isTextMode) {
+      const next = state.importedImages.find(needsAiOutpaintConfirmation);
+      if (next) {
+        store.set({ activeImagePath: next.sourceImagePath });
+        showToast('全部排队前需逐张确认 AI 扩图报价；正在准备下一张待适配商品图。', 'warn');
+        void requestAiOutpaintQuote(next);
+        return;
+      }
+    }
+    editing.addItems(state.importedImages.map((image) => buildImageQueueSnapshot(image)));
+    store.set({ isImageQueueOpen: true });
+    showToast(`已准备 ${state.importedImages.length} 个独立项目；可以逐项编辑提示词和参数，再统一开始。`, 'success');
+  }
+
+  /** Asks first when the user's settings want it. */
+  function requestConfirmed(mode: GenerationConfirmMode, run: () => void): void {
+    if (store.get().preferences.generation.confirmBeforeGeneration) store.set({ imageConfirmMode: mode });
+    else run();
+  }
+
+  function requestImageGeneration(): void {
+    const { blockReason } = deriveImageWorkspace(store.get());
+    if (!ensureNotBlocked(blockReason, showBlockedReason)) return;
+    requestConfirmed('single_product', () => enqueueImageConfiguration('queued'));
+  }
+
+  function requestMultiProductBatch(): void {
+    const { batchBlockReason } = deriveImageWorkspace(store.get());
+    if (!ensureNotBlocked(batchBlockReason, showBlockedReason)) return;
+    requestConfirmed('multi_product_batch', prepareMultiProductBatch);
+  }
+
+  function confirmImageGeneration(): void {
+    const { imageConfirmMode } = store.get();
+    store.set({ imageConfirmMode: null });
+    if (imageConfirmMode === 'single_product') enqueueImageConfiguration('queued');
+    if (imageConfirmMode === 'multi_product_batch') prepareMultiProductBatch();
+  }
+
+  async function addImageQueueDrafts(): Promise<void> {
+    showToast('请选择要加入队列的商品图…');
+    try {
+      const images = await bridge.selectImages();
+      if (images.length === 0) return showToast('已取消添加图片任务。');
+      const { imageCapability, imageOutputCount, ratioAdaptationMode } = store.get();
+      const capability =
+        capabilityAfterProductImageAdded(imageCapability, imageOutputCount, generationCapabilityOrder) ??
+        imageCapability;
+      const isOutpaintMode = ratioAdaptationMode === 'ai-outpaint';
+      editing.addItems(
+        images.map((image) => {
+          const snapshot = buildImageQueueSnapshot(image, capability);
+          return isOutpaintMode ? { ...snapshot, ratioAdaptationMode: 'none' as const } : snapshot;
+        }),
+      );
+      if (isOutpaintMode) {
+        const hint = '新图片暂不自动使用 AI 扩图；如需要，请逐项打开工作台确认报价。';
+        showToast(`已添加 ${images.length} 个图片草稿。${hint}`, 'warn');
+      } else {
+        showToast(`已直接添加 ${images.length} 个图片草稿；每项提示词和参数彼此独立。`, 'success');
+      }
+    } catch (error) {
+      showToast(errorMessage(error, '添加图片任务失败。'), 'warn');
+    }
+  }
+
+  function addTextToImageDraft(): void {
+    const { imageOutputCount } = store.get();
+    const capability = deriveImageWorkspace(store.get()).isCapabilityDriven
+      ? resolveCapabilityForOutputCount('text_to_image_single', imageOutputCount, generationCapabilityOrder)
+      : null;
+    if (!capability) return showToast('当前模型不支持文生图，请先在主界面切换模型。', 'warn');
+    const snapshot = buildImageQueueSnapshot(undefined, capability);
+    const { referenceImagePaths: _none, ...request } = snapshot.request;
+    editing.addItems([
+      {
+        ...snapshot,
+        sourceImage: null,
+        referenceImages: [],
+        ratioAdaptationMode: 'none',
+        promptRequired: true,
+        request: { ...request, sourceImagePath: '', productBrief: '' },
+      },
+    ]);
+    showToast('已新建文生图草稿；请直接在本项填写提示词。', 'success');
+  }
+
+  function editImageQueueItem(id: string): void {
+    if (isHeld(id)) return showToast(uiTexts.canceling); // it was cancelled and has not stopped yet
+    const item = editing.beginEdit(id);
+    if (!item) return;
+    loadImageQueueSnapshot(item.snapshot);
+    store.set({ isImageQueueOpen: false });
+    showToast('已把该队列项的全部参数载入编辑区；修改后请保存队列项。', 'success');
+  }
+
+  return {
+    showBlockedReason,
+    requestImageGeneration,
+    requestMultiProductBatch,
+    confirmImageGeneration,
+    cancelImageConfirm: () => store.set({ imageConfirmMode: null }),
+    enqueueImageConfiguration,
+    addImageQueueDrafts,
+    addTextToImageDraft,
+    startImageDrafts: editing.startDrafts,
+    editImageQueueItem,
+    cancelImageQueueEdit: editing.cancelEdit,
+    removeImageQueueItem: editing.removeQueueItem,
+    retryQueueItem: editing.retryQueueItem,
+    changeQueueItemPrompt: editing.changeQueueItemPrompt,
+    clearFinishedItems: editing.clearFinishedItems,
+  };
+}

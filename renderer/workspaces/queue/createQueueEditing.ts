@@ -1,0 +1,148 @@
+import type { AppState } from '../../app-shell/AppState.ts';
+import type { Notices } from '../../app-shell/createNotices.ts';
+import type { PageContext } from '../../app-shell/PageContext.ts';
+import {
+  clearFinishedItems,
+  findRetryProblem,
+  hasActiveItems,
+  isReplaceable,
+  type QueueOperations,
+  removeItem,
+  restoreItemStatus,
+  returnItemToDraft,
+  uneditableNotice,
+} from './generationQueue.ts';
+import type { GenerationQueueStatus, ImageQueueItem, VideoQueueItem } from './queueRecords.ts';
+
+interface EditedQueue<Item> {
+  items: Item[];
+  /** The entry whose parameters are open in the workspace. */
+  editedId: string | null;
+}
+
+/** Where the page's state holds the queue. */
+interface QueuePlace<Item> {
+  read: (state: AppState) => EditedQueue<Item>;
+  write: (queue: EditedQueue<Item>) => Partial<AppState>;
+}
+
+interface QueueTexts {
+  drafted: string;
+  /** Added behind others, or else as the next to be made. */
+  queued: string;
+  starting: string;
+  saved: string;
+  requeued: string;
+  editingLeft: string;
+  retried: string;
+  noDrafts: string;
+  /** The first problem follows. */
+  incomplete: string;
+  started: (count: number, incompleteCount: number) => string;
+}
+
+/** What the user does with the entries of a queue before and after they run. Both queues work alike. */
+export function createQueueEditing<Item extends ImageQueueItem | VideoQueueItem>(
+  { store }: PageContext,
+  { showToast }: Notices,
+  place: QueuePlace<Item>,
+  operations: QueueOperations<Item>,
+  texts: QueueTexts,
+) {
+  /** What the edited entry was before its editing began. */
+  let statusBeforeEdit: GenerationQueueStatus = 'draft';
+
+  const read = (): EditedQueue<Item> => place.read(store.get());
+  /** May start the next entry at once, which says so: what else is to be said comes before. */
+  const change = (queue: Partial<EditedQueue<Item>>): void => store.set(place.write({ ...read(), ...queue }));
+
+  function addItems(snapshots: readonly Item['snapshot'][], status: 'draft' | 'queued' = 'draft'): void {
+    const added = snapshots.map((snapshot) => operations.createItem(snapshot, { status }));
+    change({ items: operations.appendItems(read().items, added) });
+  }
+
+  /** Saving the edited entry puts it back among those that wait for their turn. */
+  const isRequeuedWhenSaved = (): boolean => read().editedId !== null && statusBeforeEdit === 'queued';
+
+  /** Adds a new entry, or saves into the one being edited. Answers whether that was possible. */
+  function enqueue(snapshot: Item['snapshot'], status: 'draft' | 'queued', isGenerating: boolean): boolean {
+    const { items, editedId } = read();
+    if (!editedId) {
+      const added = isGenerating || hasActiveItems(items) ? texts.queued : texts.starting;
+      showToast(status === 'draft' ? texts.drafted : added, 'success');
+      addItems([snapshot], status);
+      return true;
+    }
+    if (!isReplaceable(items, editedId)) {
+      change({ editedId: null });
+      showToast(uneditableNotice, 'warn');
+      return false;
+    }
+    const newStatus = isRequeuedWhenSaved() ? 'queued' : status;
+    showToast(newStatus === 'queued' ? texts.requeued : texts.saved, 'success');
+    change({ items: operations.replaceItemSnapshot(items, editedId, snapshot, newStatus), editedId: null });
+    return true;
+  }
+
+  /** The entry being edited waits: it would run with what it was before. */
+  function startDrafts(): void {
+    const { items, editedId } = read();
+    const drafts = items.filter(({ id, status }) => status === 'draft' && id !== editedId);
+    const problems = drafts.flatMap((item) => operations.validateItem(item) ?? []);
+    const count = drafts.length - problems.length;
+    if (count === 0) return showToast(problems[0] ? texts.incomplete + problems[0] : texts.noDrafts, 'warn');
+    showToast(texts.started(count, problems.length), 'success');
+    const promoted = operations.promoteReadyDrafts(items);
+    change({ items: promoted.map((item, index) => (item.id === editedId ? items[index]! : item)) });
+  }
+
+  /** Takes an entry out of the line while its parameters are open in the workspace. One that runs can't be edited. */
+  function beginEdit(id: string): Item | undefined {
+    const item = read().items.find((candidate) => candidate.id === id);
+    if (!item || item.status === 'running') return undefined;
+    if (id !== read().editedId) {
+      leaveEdit();
+      statusBeforeEdit = item.status;
+    }
+    change({ items: returnItemToDraft(read().items, id), editedId: id });
+    return item;
+  }
+
+  /** An entry whose editing ends without saving is what it was before. */
+  function leaveEdit(): void {
+    const { items, editedId } = read();
+    if (editedId) change({ items: restoreItemStatus(items, editedId, statusBeforeEdit), editedId: null });
+  }
+
+  function cancelEdit(): void {
+    if (read().editedId) showToast(texts.editingLeft);
+    leaveEdit();
+  }
+
+  function removeQueueItem(id: string): void {
+    const { items, editedId } = read();
+    change({ items: removeItem(items, id), editedId: editedId === id ? null : editedId });
+  }
+
+  function retryQueueItem(id: string): void {
+    const { items } = read();
+    const problem = findRetryProblem(items, id, store.get().historyJobs);
+    if (problem) return showToast(problem, 'warn');
+    showToast(texts.retried, 'success');
+    change({ items: operations.retryItem(items, id) });
+  }
+
+  return {
+    addItems,
+    isRequeuedWhenSaved,
+    enqueue,
+    startDrafts,
+    beginEdit,
+    cancelEdit,
+    removeQueueItem,
+    retryQueueItem,
+    changeQueueItemPrompt: (id: string, prompt: string): void =>
+      change({ items: operations.updateItemPrompt(read().items, id, prompt) }),
+    clearFinishedItems: (): void => change({ items: clearFinishedItems(read().items) }),
+  };
+}

@@ -1,0 +1,32 @@
+import { EyeOff, TriangleAlert } from 'lucide-react';
+import type { ProviderError } from '../../../shared/records/generation.ts';
+import { Button } from '../../ui/Button.tsx';
+import { IconButton } from '../../ui/IconButton.tsx';
+import { presetName } from '../displayNames.ts';
+import styles from './ResultFailureCard.module.css';
+
+interface ResultFailureCardProps {
+  error: ProviderError;
+  canRetry: boolean;
+  onRetry: () => void;
+  onDismiss: () => void;
+}
+
+/** One template that could not be made, in the place of its picture. */
+export function ResultFailureCard({ error, canRetry, onRetry, onDismiss }: ResultFailureCardProps) {
+  const name = error.presetId ? presetName(error.presetId) : '当前生成任务';
+  return (
+    <article aria-label={`${name}生成失败`} data-result-enter className={styles.card}>
+      <IconButton icon={EyeOff} size="small" label="仅从当前结果区隐藏" className={styles.hide} onClick={onDismiss} />
+      <TriangleAlert size={18} aria-hidden />
+      <strong>生成失败</strong>
+      <span>{name}</span>
+      <p title={error.message}>{error.message}</p>
+      {canRetry && (
+        <Button size="small" onClick={onRetry}>
+          重新生成
+        </Button>
+      )}
+    </article>
+  );
+}

@@ -1,0 +1,54 @@
+import { Download } from 'lucide-react';
+import { uiTexts } from '../../app-shell/uiTexts.ts';
+import { Button } from '../../ui/Button.tsx';
+import { Tag } from '../../ui/Tag.tsx';
+import styles from './ResultPaneHead.module.css';
+
+interface ResultPaneHeadProps {
+  errorCount: number;
+  isEmpty: boolean;
+  canExport: boolean;
+  isExporting: boolean;
+  /** Only hides: nothing is deleted. */
+  onClear: () => void;
+  onExportAll: () => void;
+}
+
+export function ResultPaneHead({
+  errorCount,
+  isEmpty,
+  canExport,
+  isExporting,
+  onClear,
+  onExportAll,
+}: ResultPaneHeadProps) {
+  return (
+    <header className={styles.head}>
+      <h2>生成结果</h2>
+      {errorCount > 0 && (
+        <Tag tone="danger">
+          {errorCount} {uiTexts.errors}
+        </Tag>
+      )}
+      <span className={styles.space} />
+      <Button
+        size="small"
+        variant="plain"
+        title="仅清空当前结果区显示，不删除历史作品或本地文件"
+        disabled={isEmpty}
+        onClick={onClear}
+      >
+        全部清空
+      </Button>
+      <Button
+        size="small"
+        icon={Download}
+        isBusy={isExporting}
+        disabled={!canExport || isExporting}
+        onClick={onExportAll}
+      >
+        全部导出
+      </Button>
+    </header>
+  );
+}

@@ -1,0 +1,99 @@
+import { Check, ChevronRight, type LucideIcon } from 'lucide-react';
+import { useRef } from 'react';
+import type { GenerationProgressStatus } from '../../../shared/records/generation.ts';
+import { Button } from '../../ui/Button.tsx';
+import { moveFocus } from '../../ui/moveFocus.ts';
+import { prefersReducedMotion } from '../../ui/prefersReducedMotion.ts';
+import { PresetProgressIcon } from '../results/PresetProgressIcon.tsx';
+import styles from './TemplateRow.module.css';
+import { useSidewaysWheel } from '../useSidewaysWheel.ts';
+
+const smallestStep = 220;
+const stepShare = 0.72;
+
+interface TemplateRowProps {
+  title: string;
+  currentName: string;
+  templates: readonly { id: string; name: string; description: string; prompt: string }[];
+  selectedIds: readonly string[];
+  iconOf: (id: string) => LucideIcon | undefined;
+  /** How far the running generation is, by template. */
+  statuses?: Readonly<Record<string, GenerationProgressStatus>>;
+  /** While the list can still move, a turn of the wheel does not scroll the page too. */
+  keepsWheel?: boolean;
+  onSelect: (id: string) => void;
+}
+
+/** The templates on offer. The chosen one fills the prompt. */
+export function TemplateRow({
+  title,
+  currentName,
+  templates,
+  selectedIds,
+  iconOf,
+  statuses = {},
+  keepsWheel = false,
+  onSelect,
+}: TemplateRowProps) {
+  const listRef = useRef<HTMLDivElement>(null);
+  useSidewaysWheel(listRef, keepsWheel);
+  const showMore = (): void => {
+    const list = listRef.current;
+    if (!list) return;
+    const isAtEnd = list.scrollLeft + list.clientWidth >= list.scrollWidth - 8;
+    const step = Math.max(smallestStep, list.clientWidth * stepShare);
+    list.scrollTo({
+      left: isAtEnd ? 0 : list.scrollLeft + step,
+      behavior: prefersReducedMotion() ? 'instant' : 'smooth',
+    });
+  };
+  return (
+    <div className={styles.row}>
+      <div className={styles.title}>
+        <h2>{title}</h2>
+        <p>当前：{currentName}</p>
+      </div>
+      <div
+        ref={listRef}
+        role="toolbar"
+        aria-label={title}
+        tabIndex={-1}
+        className={styles.list}
+        onKeyDown={(event) => moveFocus(event, 'button', 'horizontal')}
+      >
+        {templates.map(({ id, name, description, prompt }) => {
+          const Icon = iconOf(id);
+          const isSelected = selectedIds.includes(id);
+          const status = statuses[id];
+          return (
+            <button
+              key={id}
+              type="button"
+              title={prompt || description}
+              aria-pressed={isSelected}
+              data-status={status}
+              className={styles.card}
+              onClick={() => onSelect(id)}
+            >
+              <span className={styles.name}>
+                {Icon && <Icon size={16} aria-hidden />}
+                <strong>{name}</strong>
+                {status ? <PresetProgressIcon status={status} /> : isSelected && <Check size={14} aria-hidden />}
+              </span>
+              <span className={styles.description}>{description}</span>
+            </button>
+          );
+        })}
+      </div>
+      <Button
+        variant="plain"
+        title="查看更多模板；到达末尾后再次点击可返回开头"
+        className={styles.more}
+        onClick={showMore}
+      >
+        更多模板
+        <ChevronRight size={14} aria-hidden />
+      </Button>
+    </div>
+  );
+}
