@@ -140,9 +140,12 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, { showToas
   async function load(userId: string): Promise<void> {
     const change = userChanges;
     const record = await readStored(userId).catch(() => undefined);
+    // What was ordered just before the page ended is found again in the history, which takes long to read.
+    const isCutOff = record?.includes('"status":"running"');
+    const jobs = isCutOff ? await bridge.listHistory().catch(() => []) : [];
     if (change !== userChanges) return;
-    const stored = parseGenerationWorkspace(record ?? null, bridge.toFileUrl);
-    const copy = readLegacyWorkspaceSnapshot(userId, bridge.toFileUrl);
+    const stored = parseGenerationWorkspace(record ?? null, bridge.toFileUrl, jobs);
+    const copy = readLegacyWorkspaceSnapshot(userId, bridge.toFileUrl, jobs);
     // A copy exists because a save failed: then the library holds the older state.
     const snapshot = copy && (!stored || copy.savedAt > stored.savedAt) ? copy : stored;
     savedContent = '';

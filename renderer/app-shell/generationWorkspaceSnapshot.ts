@@ -1,5 +1,6 @@
 import type { ImageGenerationCapability } from '../../shared/domesticImageModels.ts';
 import type {
+  GenerationJob,
   ImageGenerationResult,
   ImageGenerationJob,
   VideoGenerationJob,
@@ -203,18 +204,35 @@ export function stripWorkspacePreviews(snapshot: GenerationWorkspaceSnapshot): G
 }
 
 const listOf = <Item>(value: readonly Item[] | undefined): Item[] => (Array.isArray(value) ? [...value] : []);
-function settleItem<Item extends ImageQueueItem | VideoQueueItem>(item: Item): Item {
+
+/** The job of an entry whose run ended before the page had heard of it. */
+function findUnheardJob(item: ImageQueueItem | VideoQueueItem, jobs: readonly GenerationJob[]) {
+  return jobs.find(({ id, mediaType, createdAt, request: { idempotencyKey: key } }) => {
+    if ('requestId' in item) return key === item.requestId;
+    // The page orders one entry of pictures at a time, and those orders have no key but their job's id.
+    return mediaType === 'image' && key === id && createdAt >= item.updatedAt;
+  });
+}
+
+function settleItem<Item extends ImageQueueItem | VideoQueueItem>(item: Item, jobs: readonly GenerationJob[]): Item {
   const { status, completedAt, errorMessage, resultCount } = item;
-  if (status === 'running') return { ...item, status: 'failed', errorMessage: interruptedMessage };
+  if (status === 'running') {
+    const jobId = item.jobId ?? findUnheardJob(item, jobs)?.id;
+    return { ...item, status: 'failed', errorMessage: interruptedMessage, ...(jobId && { jobId }) };
+  }
   if (status !== 'draft' || !completedAt) return item;
   // It had ended, and was only open for adjusting: as a draft it would be ordered again with the others.
   return { ...item, status: errorMessage ? 'failed' : resultCount ? 'completed' : 'canceled' };
 }
 
-/** Makes a stored snapshot fit for the page: lists are lists, previews show, and nothing claims to be running. */
+/**
+ * Makes a stored snapshot fit for the page: lists are lists, previews show, and nothing claims to be running. What was
+ * running is found again among the jobs.
+ */
 export function reviveGenerationWorkspace(
   snapshot: GenerationWorkspaceSnapshot,
   toFileUrl: ToFileUrl,
+  jobs: readonly GenerationJob[] = [],
 ): GenerationWorkspaceSnapshot {
   const { image, video } = snapshot;
   const complete: GenerationWorkspaceSnapshot = {
@@ -230,10 +248,10 @@ export function reviveGenerationWorkspace(
       dismissedResultPaths: listOf(image.dismissedResultPaths),
       dismissedErrorKeys: listOf(image.dismissedErrorKeys),
       queue: listOf(image.queue).map((item) =>
-        settleItem({
-          ...item,
-          snapshot: { ...item.snapshot, referenceImages: listOf(item.snapshot.referenceImages) },
-        }),
+        settleItem(
+          { ...item, snapshot: { ...item.snapshot, referenceImages: listOf(item.snapshot.referenceImages) } },
+          jobs,
+        ),
       ),
     },
     video: {
@@ -241,7 +259,9 @@ export function reviveGenerationWorkspace(
       importedImages: listOf(video.importedImages),
       sessionResults: listOf(video.sessionResults),
       dismissedResultPaths: listOf(video.dismissedResultPaths),
-      queue: listOf(video.queue).map(({ requestId: _requestId, ...item }) => settleItem(item)),
+      queue: listOf(video.queue)
+        .map((item) => settleItem(item, jobs))
+        .map(({ requestId: _requestId, ...item }) => item),
     },
   };
   return mapImages(complete, (picture) =>
@@ -256,11 +276,12 @@ export function serializeGenerationWorkspace(snapshot: GenerationWorkspaceSnapsh
 export function parseGenerationWorkspace(
   text: string | null,
   toFileUrl: ToFileUrl,
+  jobs?: readonly GenerationJob[],
 ): GenerationWorkspaceSnapshot | undefined {
   try {
     const snapshot = JSON.parse(text ?? 'null') as GenerationWorkspaceSnapshot | null;
     if (snapshot?.version !== 1 || !snapshot.image || !snapshot.video) return undefined;
-    return reviveGenerationWorkspace(snapshot, toFileUrl);
+    return reviveGenerationWorkspace(snapshot, toFileUrl, jobs);
   } catch {
     return undefined;
   }
@@ -274,9 +295,10 @@ export function legacyWorkspaceSnapshotKey(userId: string): string {
 export function readLegacyWorkspaceSnapshot(
   userId: string,
   toFileUrl: ToFileUrl,
+  jobs?: readonly GenerationJob[],
 ): GenerationWorkspaceSnapshot | undefined {
   try {
-    return parseGenerationWorkspace(localStorage.getItem(legacyWorkspaceSnapshotKey(userId)), toFileUrl);
+    return parseGenerationWorkspace(localStorage.getItem(legacyWorkspaceSnapshotKey(userId)), toFileUrl, jobs);
   } catch {
     return undefined;
   }

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { buildGenerationWorkspaceSnapshot } from '../../../renderer/app-shell/generationWorkspaceSnapshot.ts';
+import type { GenerationJob } from '../../../shared/records/generation.ts';
 import { anna, ben, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
 afterEach(() => void vi.useRealTimers());
@@ -62,6 +63,43 @@ test('after a start in the middle, a running entry asks to be checked and a wait
   const [interrupted, next] = second.page.store.get().imageQueue;
   expect(interrupted).toMatchObject({ status: 'failed', errorMessage: expect.stringContaining('软件关闭时') });
   expect(next?.status).toBe('running');
+});
+
+test('what was ordered just before the end, unheard by the page, is not ordered again', async () => {
+  const { records, script } = createLibrary();
+  const hang = () => new Promise<never>(() => {});
+  const first = openTestPage({ ...script, generateProductShots: hang, generateProductVideo: hang });
+  const { store } = first.page;
+  await vi.waitUntil(() => store.get().areImageCataloguesLoaded && records.has(anna.userId));
+  const model = { imageProviderId: 'tovira-cloud', imageModelId: 'gpt-image-2' };
+  store.set({ ...model, imagePrompt: '杯子', importedImages: [createImage()] });
+  store.set({ videoPrompt: '镜头缓慢推近', firstFrames: [createImage()] });
+  first.page.imageGeneration.enqueueImageConfiguration('queued');
+  first.page.videoGeneration.enqueueVideoConfiguration('draft');
+  const { videoQueue } = store.get();
+  store.set({ videoQueue: videoQueue.map((item) => ({ ...item, status: 'queued' })) });
+  await vi.waitUntil(() => records.get(anna.userId)?.match(/"status":"running"/g)?.length === 2);
+  const { imageQueue, currentVideoRequestId } = store.get();
+  first.close();
+
+  const { request } = imageQueue[0]!.snapshot;
+  const pictures = createJob(request, { id: 'pictures' });
+  const video = {
+    ...createJob(request, { id: 'video' }),
+    mediaType: 'video',
+    results: [{ videoPath: '/data/a.webm' }],
+  };
+  const withKey = (job: object, idempotencyKey: string) => ({ ...job, request: { ...request, idempotencyKey } });
+  const jobs = [
+    withKey(createJob(request, { id: 'earlier', createdAt: '2020' }), 'earlier'),
+    withKey(createJob(request), 'of a canvas'),
+    withKey(pictures, 'pictures'),
+    withKey(video, currentVideoRequestId!),
+  ] as GenerationJob[];
+  const { page } = openTestPage({ ...script, listHistory: async () => jobs });
+  const listQueues = () => [...page.store.get().imageQueue, ...page.store.get().videoQueue];
+  await vi.waitUntil(() => listQueues().length === 2 && listQueues().every(({ status }) => status === 'completed'));
+  expect(listQueues().map(({ jobId }) => jobId)).toEqual(['pictures', 'video']);
 });
 
 test('a video that waited for the next start is stored as running before it is ordered', async () => {
