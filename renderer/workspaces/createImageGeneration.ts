@@ -22,7 +22,7 @@ import {
   startImageQueueItem,
   validateImageQueueItem,
 } from './queue/imageQueue.ts';
-import { failedPresetIds, isImageJob, jobErrorKey } from './jobRecords.ts';
+import { failedPresetIds, isActiveJob, isImageJob, jobErrorKey } from './jobRecords.ts';
 import type { ImageQueueItem } from './queue/queueRecords.ts';
 import { watchDomesticQuote } from './confirmation/watchDomesticQuote.ts';
 
@@ -77,9 +77,12 @@ export function createImageGeneration(
     }));
   }
 
-  /** What is being made anew must not be ordered yet again from its old card. */
+  /** What is being made anew must not be ordered yet again: neither from its old card nor as the last job. */
   function forgetFailures(jobId: string): void {
-    store.set(({ imageFailures }) => ({ imageFailures: imageFailures.filter(({ job }) => job.id !== jobId) }));
+    store.set(({ activeImageJob, imageFailures }) => ({
+      activeImageJob: activeImageJob?.id === jobId ? null : activeImageJob,
+      imageFailures: imageFailures.filter(({ job }) => job.id !== jobId),
+    }));
   }
 
   function mergeJob(job: ImageGenerationJob): void {
@@ -196,18 +199,32 @@ export function createImageGeneration(
 
   async function runRetry(failed: ImageGenerationJob): Promise<void> {
     const isSameUser = rememberUser(context);
+    const { activeImageJob, imageFailures } = store.get();
+    const bringFailuresBack = (): void =>
+      store.set((state) => ({
+        activeImageJob: state.activeImageJob ?? activeImageJob,
+        imageFailures: [...state.imageFailures, ...imageFailures.filter(({ job }) => job.id === failed.id)],
+      }));
     showToast(uiTexts.retryingFailed);
     tickContinuousGenerationReminder();
+    forgetFailures(failed.id);
     try {
+      await saveNow(); // after a crash the failures must not seem to wait for a retry, and be ordered again
+      if (!isSameUser()) return;
       const job = (await bridge.generateProductShots(createRetryRequest(failed))) as ImageGenerationJob;
       if (!isSameUser()) return;
       mergeJob(job);
-      if (job.status !== 'canceled') forgetFailures(failed.id);
-      await refreshStatus();
+      if (job.status === 'canceled') bringFailuresBack();
+      await refreshStatus().catch(() => undefined);
       showToast(imageJobOutcomeText(readJobOutcome(job, uiTexts.generationFailed)));
       notifyImageJobOutcome(job);
     } catch (error) {
       if (!isSameUser()) return;
+      const jobs = await bridge.listHistory().catch(() => []);
+      if (!isSameUser()) return;
+      const { currentImageJobId } = store.get();
+      // A retry that has only lost its line goes on, and brings its pictures to the history.
+      if (!jobs.some((job) => job.id === currentImageJobId && isActiveJob(job))) bringFailuresBack();
       const message = errorMessage(error, uiTexts.generationFailed);
       showToast(message, 'warn');
       showTaskNotification('failureOrPartial', `image:retry:failed:${Date.now()}`, '图片重试未完成', message);

@@ -166,6 +166,7 @@ test('a cancelled retry keeps the queue waiting until it has really ended', asyn
     errors: [{ providerId: 'tovira-cloud', presetId: 'custom', code: 'x', message: '没有结果', retryable: true }],
   });
   const retry = page.imageGeneration.retryFailedTemplates(failed);
+  await vi.waitUntil(() => generations.length === 1);
   const report = { jobId: 'retry', presetId: 'custom', status: 'canceled', message: '', live: true } as const;
   bridge.emit('onGenerationProgress', report);
   expect(page.store.get().isGeneratingImages).toBe(false);
@@ -198,6 +199,25 @@ test('a retry orders only the pictures that are missing, and takes the place of 
   generations[1]!.finish({ status: 'failed', results: [], errors: [error] });
   await retry;
   expect(page.store.get().imageFailures).toHaveLength(1);
+});
+
+test('failures leave before their retry is ordered, so that a crash does not order it again', async () => {
+  const stored: string[] = [];
+  const { page, generations } = await openWorkspace({
+    saveGenerationWorkspaceSnapshot: async (_userId, text) => void stored.push(text),
+  });
+  const { store, imageGeneration } = page;
+  imageGeneration.requestImageGeneration();
+  await vi.waitUntil(() => generations.length === 1);
+  const error = { providerId: 'tovira-cloud', presetId: 'custom', code: 'x', message: '没有结果', retryable: true };
+  generations[0]!.finish({ status: 'failed', results: [], errors: [error] });
+  await vi.waitUntil(() => !store.get().isGeneratingImages);
+  const retry = imageGeneration.retryFailedTemplates(store.get().activeImageJob);
+  await vi.waitUntil(() => generations.length === 2);
+  expect(JSON.parse(stored.at(-1)!).image).toMatchObject({ activeJob: null, sessionFailures: [] });
+  generations[1]!.finish({ status: 'canceled', results: [] });
+  await retry;
+  expect(store.get().imageFailures).toHaveLength(1);
 });
 
 test('an entry that is being edited does not start with what it was before', async () => {
