@@ -60,7 +60,11 @@ export default defineConfig({
           },
         },
       },
-      { extends: true, test: { name: 'app', include: ['tests/app/**/*.test.ts'] } },
+      {
+        extends: true,
+        // Here real pictures are drawn.
+        test: { name: 'app', include: ['tests/app/**/*.test.ts'], expect: { poll: { timeout: 60_000 } } },
+      },
     ],
   },
 });
