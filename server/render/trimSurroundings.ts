@@ -1,6 +1,5 @@
 import sharp from 'sharp';
-import type { Raster } from './Raster.ts';
-import { fromRaster, readRaster } from './Raster.ts';
+import { fromRaster, type Raster, readRaster } from './Raster.ts';
 
 const sampleCount = 64;
 const weakestEdge = 2.5;
