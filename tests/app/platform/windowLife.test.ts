@@ -28,14 +28,14 @@ test('opens maximised, and is never smaller than its least size', async () => {
   const { window } = app;
   expect(window.contentSize.width).toBeGreaterThan(1320);
   await window.restore();
-  expect(await window.getBounds()).toMatchObject({ width: 1320, height: 860 });
+  // The window manager follows in its own time.
+  await expect.poll(() => window.getBounds()).toMatchObject({ width: 1320, height: 860 });
   await window.setBounds({ width: 600, height: 500 });
-  await vi.waitUntil(async () => (await window.getBounds()).width === 1120);
-  expect(await window.getBounds()).toMatchObject({ width: 1120, height: 720 });
+  await expect.poll(() => window.getBounds()).toMatchObject({ width: 1120, height: 720 });
   await window.minimize();
-  expect(await window.isMinimized()).toBe(true);
+  await expect.poll(() => window.isMinimized()).toBe(true);
   await window.focus();
-  expect(await window.isMinimized()).toBe(false);
+  await expect.poll(() => window.isMinimized()).toBe(false);
 });
 
 test('a listener can keep the window; a reload asks nobody', async () => {
