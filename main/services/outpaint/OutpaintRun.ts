@@ -12,6 +12,7 @@ import { sourceFolders } from '../derivedImages/resolveManagedSourcePath.ts';
 import { storeByDigest } from '../derivedImages/storeByDigest.ts';
 import { MAX_IMAGE_ARTIFACT_BYTES } from '../generation/artifactFiles.ts';
 import { fetchSoundFile } from '../generation/fetchSoundFile.ts';
+import { isPendingStatus } from '../generation/isPendingStatus.ts';
 import { JobRequests } from '../generation/JobRequests.ts';
 import type { OutpaintTask } from './OutpaintTask.ts';
 import { buildJobRequest } from './outpaintRequests.ts';
@@ -63,7 +64,7 @@ export class OutpaintRun {
 
     let remote = task.remoteJobId ? await read(task.remoteJobId) : await this.#order();
     if (task.status === 'canceled') return this.#stop(remote);
-    while (isPending(remote)) {
+    while (isPendingStatus(remote.status)) {
       task.status = remote.status;
       delete task.errorMessage;
       announce(task);
@@ -94,7 +95,7 @@ export class OutpaintRun {
     );
     task.remoteJobId = remote.id;
     if (task.status !== 'canceled') {
-      task.status = isPending(remote) ? remote.status : 'creating';
+      task.status = isPendingStatus(remote.status) ? remote.status : 'creating';
       delete task.isOrderOpen;
     }
     await this.#dependencies.save(task);
@@ -106,7 +107,7 @@ export class OutpaintRun {
     const { backend, save } = this.#dependencies;
     const remote = await this.#requests.send((context) => backend.cancelManagedImageJob(id, context));
     if (remote.artifacts?.length) return this.finishFromRemote(remote);
-    if (isPending(remote)) return; // Not confirmed: the next resumption asks again.
+    if (isPendingStatus(remote.status)) return; // Not confirmed: the next resumption asks again.
     delete this.#task.isOrderOpen;
     await save(this.#task);
   }
@@ -181,8 +182,4 @@ async function fitSource(
 ): Promise<{ bytes: Uint8Array; mimeType: ImageMimeType }> {
   if (bytes.length <= MAX_GENERATION_IMAGE_BYTES) return { bytes, mimeType };
   return { bytes: await encodeJpegWithin(MAX_GENERATION_IMAGE_BYTES, bytes), mimeType: 'image/jpeg' };
-}
-
-function isPending(job: ManagedImageJob): job is ManagedImageJob & { status: 'queued' | 'running' } {
-  return job.status === 'queued' || job.status === 'running';
 }

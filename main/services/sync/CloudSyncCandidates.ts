@@ -3,6 +3,7 @@ import type { CloudSyncKind, GalleryItem } from '../../../shared/records/library
 import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
 import type { AppDatabase } from '../AppDatabase.ts';
 import { queueImageFolder } from '../canvasAssets/canvasAssetNames.ts';
+import { isPendingStatus } from '../generation/isPendingStatus.ts';
 import type { CloudCanvasSnapshot } from '../library/createCloudCanvasSnapshots.ts';
 import type { CloudSyncJob } from '../library/createCloudSyncListings.ts';
 import { restWorkflow } from '../library/workflowActivity.ts';
@@ -178,7 +179,7 @@ function jobCandidate({ job, deletedAt }: CloudSyncJob): CloudSyncCandidate {
     mediaType: job.mediaType === 'video' ? 'video' : 'image',
     updatedAt: job.updatedAt,
     deleted: deletedAt !== undefined,
-    isBusy: job.status === 'queued' || job.status === 'running',
+    isBusy: isPendingStatus(job.status),
     payload: { schemaVersion, job },
   };
 }
