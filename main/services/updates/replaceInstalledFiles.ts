@@ -25,7 +25,7 @@ export async function replaceInstalledFiles(installFolder: string, patience = 30
       await move(join(fresh, name), installed);
     }
   } catch (error) {
-    for (const [from, to] of moves.toReversed()) await rename(to, from);
+    for (const [from, to] of moves.toReversed()) await renameWhenFree(to, from, patience);
     throw error;
   }
 }
