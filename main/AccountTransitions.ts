@@ -1,8 +1,8 @@
 import type { AuthCredentials, SessionSummary } from '../shared/records/account.ts';
 import type { CloudWork } from './CloudWork.ts';
-import type { PromptRequests } from './PromptRequests.ts';
-import type { AccountService } from './services/AccountService.ts';
-import type { AlipayEmbeddedCheckoutController } from './services/AlipayEmbeddedCheckoutController.ts';
+import type { PromptRequests } from './cloud/prompts/PromptRequests.ts';
+import type { AccountService } from './account/AccountService.ts';
+import type { AlipayEmbeddedCheckoutController } from './billing/AlipayEmbeddedCheckoutController.ts';
 
 export interface AccountTransitionDependencies {
   accountService: AccountService;

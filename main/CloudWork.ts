@@ -2,14 +2,14 @@ import { ipcChannels } from '../shared/ipcChannels.ts';
 import type { IpcEventChannel, IpcEvents } from '../shared/ipcContract.ts';
 import { withTimeLimit } from '../shared/withTimeLimit.ts';
 import { recoverCloudJobsBeforeCanvas } from './recoverCloudJobsBeforeCanvas.ts';
-import type { AccountService } from './services/AccountService.ts';
-import type { AiRatioAdaptationService } from './services/AiRatioAdaptationService.ts';
-import type { BackendClient } from './services/BackendClient.ts';
-import type { CanvasAiEditService } from './services/CanvasAiEditService.ts';
-import type { CanvasWorkflowRunner } from './services/CanvasWorkflowRunner.ts';
-import type { CloudLibrarySyncService } from './services/CloudLibrarySyncService.ts';
-import type { ProductShotService } from './services/ProductShotService.ts';
-import type { VideoGenerationService } from './services/VideoGenerationService.ts';
+import type { AccountService } from './account/AccountService.ts';
+import type { AiRatioAdaptationService } from './ratio-adaptation/AiRatioAdaptationService.ts';
+import type { BackendClient } from './cloud/BackendClient.ts';
+import type { CanvasAiEditService } from './canvas/ai-edits/CanvasAiEditService.ts';
+import type { CanvasWorkflowRunner } from './workflow/CanvasWorkflowRunner.ts';
+import type { CloudLibrarySyncService } from './sync/CloudLibrarySyncService.ts';
+import type { ProductShotService } from './generation/ProductShotService.ts';
+import type { VideoGenerationService } from './generation/VideoGenerationService.ts';
 
 export type SendEvent = <Channel extends IpcEventChannel>(channel: Channel, payload: IpcEvents[Channel]) => void;
 

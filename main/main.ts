@@ -3,12 +3,12 @@ import { join, resolve } from 'node:path';
 import packageFile from '../package.json' with { type: 'json' };
 import { DesktopShell } from '../platform/index.ts';
 import { type Application, bootstrap } from './bootstrap.ts';
-import { registerLocalMediaProtocol } from './createLocalMediaResponse.ts';
-import { getDevelopmentRendererUrl, pageHost } from './navigationPolicy.ts';
-import { alipayCheckoutDomains } from './services/alipayCheckoutUrl.ts';
+import { registerLocalMediaProtocol } from './window/createLocalMediaResponse.ts';
+import { getDevelopmentRendererUrl, pageHost } from './window/navigationPolicy.ts';
+import { alipayCheckoutDomains } from './billing/alipayCheckoutUrl.ts';
 import { getUserDataFolder } from './userDataFolder.ts';
-import { delay } from './utils/delay.ts';
-import { getErrorMessage } from './utils/getErrorMessage.ts';
+import { delay } from '../shared/node/delay.ts';
+import { getErrorMessage } from '../shared/node/getErrorMessage.ts';
 
 const { env } = process;
 const isPackaged = Boolean(env['TOVIRA_PACKAGED']);

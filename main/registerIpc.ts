@@ -1,6 +1,6 @@
 import type { DesktopShell } from '../platform/index.ts';
 import type { IpcHandlers, RequestContext } from './handlers/IpcHandlers.ts';
-import type { AccountService } from './services/AccountService.ts';
+import type { AccountService } from './account/AccountService.ts';
 
 type AnyHandler = (context: RequestContext, ...args: unknown[]) => unknown;
 

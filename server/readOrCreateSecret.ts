@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { hasErrorCode } from '../main/utils/hasErrorCode.ts';
-import { writeFileAtomically } from '../main/utils/writeFileAtomically.ts';
+import { hasErrorCode } from '../shared/node/hasErrorCode.ts';
+import { writeFileAtomically } from '../shared/node/writeFileAtomically.ts';
 
 /** The key of all tokens, made once: with another one everybody would be signed out. */
 export async function readOrCreateSecret(folder: string): Promise<string> {

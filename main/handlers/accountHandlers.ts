@@ -1,7 +1,7 @@
 import type { AccountTransitions } from '../AccountTransitions.ts';
-import type { AccountService } from '../services/AccountService.ts';
-import type { AppDatabase } from '../services/AppDatabase.ts';
-import type { AuthCredentialStore } from '../services/AuthCredentialStore.ts';
+import type { AccountService } from '../account/AccountService.ts';
+import type { AppDatabase } from '../library/AppDatabase.ts';
+import type { AuthCredentialStore } from '../account/AuthCredentialStore.ts';
 import { normalizeAccountName } from '../../shared/normalizeAccountName.ts';
 import type { IpcHandlers } from './IpcHandlers.ts';
 

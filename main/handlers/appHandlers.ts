@@ -1,9 +1,9 @@
 import { join } from 'node:path';
-import type { CloseProtocol } from '../CloseProtocol.ts';
+import type { CloseProtocol } from '../window/CloseProtocol.ts';
 import type { ShellWindow } from '../../platform/index.ts';
-import type { LocalBackendService } from '../services/LocalBackendService.ts';
-import type { SystemNotificationService } from '../services/SystemNotificationService.ts';
-import { resolveSettingsExportPath } from '../utils/resolveSettingsExportPath.ts';
+import type { LocalBackendService } from '../cloud/LocalBackendService.ts';
+import type { SystemNotificationService } from '../window/SystemNotificationService.ts';
+import { resolveSettingsExportPath } from './resolveSettingsExportPath.ts';
 import type { IpcHandlers } from './IpcHandlers.ts';
 
 export interface AppDependencies {

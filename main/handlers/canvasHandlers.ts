@@ -1,14 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import type { CanvasProjectSummary } from '../../shared/records/canvas.ts';
 import type { WorkflowSettings } from '../../shared/records/workflow.ts';
-import type { CanvasAssetCleanup } from '../CanvasAssetCleanup.ts';
+import type { CanvasAssetCleanup } from '../canvas/CanvasAssetCleanup.ts';
 import type { CloudWork } from '../CloudWork.ts';
-import type { RunningExports } from '../RunningExports.ts';
-import type { AppDatabase } from '../services/AppDatabase.ts';
-import type { CanvasAiEditService } from '../services/CanvasAiEditService.ts';
-import type { CanvasAssetService } from '../services/CanvasAssetService.ts';
-import type { CanvasWorkflowRunner } from '../services/CanvasWorkflowRunner.ts';
-import { adoptWorkflowSettings } from '../services/library/workflowActivity.ts';
+import type { RunningExports } from '../export/RunningExports.ts';
+import type { AppDatabase } from '../library/AppDatabase.ts';
+import type { CanvasAiEditService } from '../canvas/ai-edits/CanvasAiEditService.ts';
+import type { CanvasAssetService } from '../canvas/assets/CanvasAssetService.ts';
+import type { CanvasWorkflowRunner } from '../workflow/CanvasWorkflowRunner.ts';
+import { adoptWorkflowSettings } from '../library/workflowActivity.ts';
 import { type IpcHandlers, requireSignedIn } from './IpcHandlers.ts';
 import { withCloudSync } from './withCloudSync.ts';
 

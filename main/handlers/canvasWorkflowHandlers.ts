@@ -1,6 +1,6 @@
 import type { IpcRequestChannel } from '../../shared/ipcContract.ts';
 import type { ShellWindow } from '../../platform/index.ts';
-import type { CanvasWorkflowRunner } from '../services/CanvasWorkflowRunner.ts';
+import type { CanvasWorkflowRunner } from '../workflow/CanvasWorkflowRunner.ts';
 import { type IpcHandlers, requireSignedIn } from './IpcHandlers.ts';
 
 type WorkflowChannel = Extract<IpcRequestChannel, `canvas:${'queue' | 'run' | 'watch'}${string}`>;

@@ -1,8 +1,8 @@
 import type { ShellWindow } from '../../platform/index.ts';
-import type { AlipayEmbeddedCheckoutController } from '../services/AlipayEmbeddedCheckoutController.ts';
-import { isAllowedAlipayCheckoutUrl, requireEmbeddedAlipayCheckoutUrl } from '../services/alipayCheckoutUrl.ts';
-import type { BackendClient } from '../services/BackendClient.ts';
-import type { BillingService } from '../services/BillingService.ts';
+import type { AlipayEmbeddedCheckoutController } from '../billing/AlipayEmbeddedCheckoutController.ts';
+import { isAllowedAlipayCheckoutUrl, requireEmbeddedAlipayCheckoutUrl } from '../billing/alipayCheckoutUrl.ts';
+import type { BackendClient } from '../cloud/BackendClient.ts';
+import type { BillingService } from '../billing/BillingService.ts';
 import { type IpcHandlers, requireSignedIn } from './IpcHandlers.ts';
 
 export interface CommerceDependencies {

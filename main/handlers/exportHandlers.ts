@@ -1,6 +1,6 @@
 import type { ShellWindow } from '../../platform/index.ts';
-import type { RunningExports } from '../RunningExports.ts';
-import type { ExportService } from '../services/ExportService.ts';
+import type { RunningExports } from '../export/RunningExports.ts';
+import type { ExportService } from '../export/ExportService.ts';
 import type { IpcHandlers } from './IpcHandlers.ts';
 
 export interface ExportDependencies {

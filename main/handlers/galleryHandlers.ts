@@ -1,5 +1,5 @@
 import type { CloudWork } from '../CloudWork.ts';
-import type { AppDatabase } from '../services/AppDatabase.ts';
+import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { IpcHandlers } from './IpcHandlers.ts';
 import { withCloudSync } from './withCloudSync.ts';
 

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { ipcChannels } from '../../shared/ipcChannels.ts';
-import type { GenerationGates } from '../GenerationGates.ts';
-import type { AccountService } from '../services/AccountService.ts';
-import type { ProductShotService } from '../services/ProductShotService.ts';
-import type { VideoGenerationService } from '../services/VideoGenerationService.ts';
+import type { GenerationGates } from '../generation/GenerationGates.ts';
+import type { AccountService } from '../account/AccountService.ts';
+import type { ProductShotService } from '../generation/ProductShotService.ts';
+import type { VideoGenerationService } from '../generation/VideoGenerationService.ts';
 import type { IpcHandlers, RequestContext } from './IpcHandlers.ts';
 
 export interface GenerationDependencies {

@@ -1,8 +1,8 @@
 import type { GenerationJob } from '../../shared/records/generation.ts';
 import { omitRepeatedPrompts } from '../../shared/repeatedPrompts.ts';
 import type { CloudWork } from '../CloudWork.ts';
-import type { AppDatabase } from '../services/AppDatabase.ts';
-import type { RecycleBin } from '../services/RecycleBin.ts';
+import type { AppDatabase } from '../library/AppDatabase.ts';
+import type { RecycleBin } from '../storage/RecycleBin.ts';
 import type { IpcHandlers } from './IpcHandlers.ts';
 import { withCloudSync } from './withCloudSync.ts';
 

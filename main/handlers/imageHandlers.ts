@@ -1,9 +1,9 @@
 import type { ShellWindow } from '../../platform/index.ts';
 import { mapWithLimit } from '../../shared/mapWithLimit.ts';
-import type { AiRatioAdaptationService } from '../services/AiRatioAdaptationService.ts';
-import type { ImageService } from '../services/ImageService.ts';
-import type { RatioAdaptationService } from '../services/RatioAdaptationService.ts';
-import { readLocalCanvasImage } from '../services/readLocalCanvasImage.ts';
+import type { AiRatioAdaptationService } from '../ratio-adaptation/AiRatioAdaptationService.ts';
+import type { ImageService } from '../images/ImageService.ts';
+import type { RatioAdaptationService } from '../ratio-adaptation/RatioAdaptationService.ts';
+import { readLocalCanvasImage } from '../canvas/readLocalCanvasImage.ts';
 import { type IpcHandlers, type RequestContext, requireSignedIn } from './IpcHandlers.ts';
 
 export interface ImageDependencies {

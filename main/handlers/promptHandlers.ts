@@ -1,5 +1,5 @@
-import type { PromptRequests } from '../PromptRequests.ts';
-import type { BackendClient } from '../services/BackendClient.ts';
+import type { PromptRequests } from '../cloud/prompts/PromptRequests.ts';
+import type { BackendClient } from '../cloud/BackendClient.ts';
 import { type IpcHandlers, requireSignedIn } from './IpcHandlers.ts';
 
 export interface PromptDependencies {

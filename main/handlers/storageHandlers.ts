@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises';
-import type { SettingsStorageService } from '../services/SettingsStorageService.ts';
-import { resolveSettingsExportPath } from '../utils/resolveSettingsExportPath.ts';
+import type { SettingsStorageService } from '../storage/SettingsStorageService.ts';
+import { resolveSettingsExportPath } from './resolveSettingsExportPath.ts';
 import { type IpcHandlers, requireSignedIn } from './IpcHandlers.ts';
 
 export interface StorageDependencies {

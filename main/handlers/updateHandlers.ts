@@ -1,5 +1,5 @@
 import type { MessageBoxOptions, ShellWindow } from '../../platform/index.ts';
-import type { AppUpdateService } from '../services/AppUpdateService.ts';
+import type { AppUpdateService } from '../updates/AppUpdateService.ts';
 import type { IpcHandlers } from './IpcHandlers.ts';
 
 export interface UpdateDependencies {

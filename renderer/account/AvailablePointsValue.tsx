@@ -1,7 +1,7 @@
 import { formatCredits } from '../../shared/creditPricing.ts';
 import type { WalletSummary } from '../../shared/records/wallet.ts';
 import { Figure } from './Figure.tsx';
-import { getAvailablePoints } from './walletPoints.ts';
+import { getAvailablePoints } from '../page/walletPoints.ts';
 
 /** The credits that the user can spend now, as a large figure. */
 export function AvailablePointsValue({ wallet }: { wallet: WalletSummary | null }) {

@@ -1,8 +1,8 @@
 import { SendHorizontal } from 'lucide-react';
 import { useId, useState } from 'react';
 import type { FeedbackSubmission } from '../../shared/records/account.ts';
-import { errorMessage } from '../app-shell/errorMessage.ts';
-import { uiTexts } from '../app-shell/uiTexts.ts';
+import { errorMessage } from '../utils/errorMessage.ts';
+import { uiTexts } from '../ui/uiTexts.ts';
 import { Button } from '../ui/Button.tsx';
 import { classNames } from '../ui/classNames.ts';
 import { Dialog } from '../ui/Dialog.tsx';

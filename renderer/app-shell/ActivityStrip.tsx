@@ -1,4 +1,4 @@
-import type { ExportPhase } from './AppState.ts';
+import type { ExportPhase } from '../page/AppState.ts';
 import styles from './ActivityStrip.module.css';
 
 /** A thin line under the title bar while the page is refreshed or files are exported. It takes no room. */

@@ -3,9 +3,9 @@ import { useState } from 'react';
 import { Button } from '../ui/Button.tsx';
 import { Dialog } from '../ui/Dialog.tsx';
 import styles from './AppConfirmationDialog.module.css';
-import type { AppConfirmationRequest } from './dialogRequests.ts';
-import { errorMessage } from './errorMessage.ts';
-import { uiTexts } from './uiTexts.ts';
+import type { AppConfirmationRequest } from '../works/dialogRequests.ts';
+import { errorMessage } from '../utils/errorMessage.ts';
+import { uiTexts } from '../ui/uiTexts.ts';
 
 interface AppConfirmationDialogProps {
   request: AppConfirmationRequest & { id: number };

@@ -1,15 +1,15 @@
-import { getAvailablePoints } from '../account/walletPoints.ts';
+import { getAvailablePoints } from '../page/walletPoints.ts';
 import { ImageWorkspaceDialogs } from '../workspaces/image-page/ImageWorkspaceDialogs.tsx';
 import { VideoWorkspaceDialogs } from '../workspaces/video-page/VideoWorkspaceDialogs.tsx';
 import { buildComparisonLibrary } from '../workspaces/createPreviewRecords.ts';
-import { listPromptModels, resolvePromptModel } from '../workspaces/promptModels.ts';
+import { listPromptModels, resolvePromptModel } from '../page/promptModels.ts';
 import { PromptGeneratorDialog } from '../workspaces/prompt-assistant/PromptGeneratorDialog.tsx';
 import { ImagePreviewDialog } from '../workspaces/preview/ImagePreviewDialog.tsx';
 import { AppConfirmationDialog } from './AppConfirmationDialog.tsx';
-import { DeleteResultDialog } from './DeleteResultDialog.tsx';
+import { DeleteResultDialog } from '../works/DeleteResultDialog.tsx';
 import { HelpDialogs } from './HelpDialogs.tsx';
-import { uiTexts } from './uiTexts.ts';
-import { usePage, usePageState } from './usePage.ts';
+import { uiTexts } from '../ui/uiTexts.ts';
+import { usePage, usePageState } from '../page/usePage.ts';
 
 /** Everything that opens above the page; what comes later lies on top. */
 export function AppDialogs() {

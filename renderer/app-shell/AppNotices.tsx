@@ -1,7 +1,7 @@
 import { ExportResultNotice } from './ExportResultNotice.tsx';
-import { NotificationViewport } from './NotificationViewport.tsx';
-import { StatusToast } from './StatusToast.tsx';
-import { usePage, usePageState } from './usePage.ts';
+import { NotificationViewport } from '../ui/NotificationViewport.tsx';
+import { StatusToast } from '../ui/StatusToast.tsx';
+import { usePage, usePageState } from '../page/usePage.ts';
 
 /** What the page has to say, above everything else. */
 export function AppNotices() {

@@ -13,14 +13,14 @@ import { AppBackdrop } from './AppBackdrop.tsx';
 import { AppDialogs, OpenConfirmation } from './AppDialogs.tsx';
 import { AppNotices } from './AppNotices.tsx';
 import styles from './AppRoot.module.css';
-import type { AppPage } from './AppState.ts';
-import { createLazyScreen } from './createLazyScreen.tsx';
+import type { AppPage } from '../page/AppState.ts';
+import { createLazyScreen } from '../ui/createLazyScreen.tsx';
 import { createPage } from './createPage.ts';
-import { LazyScreenErrorBoundary } from './LazyScreenErrorBoundary.tsx';
+import { LazyScreenErrorBoundary } from '../ui/LazyScreenErrorBoundary.tsx';
 import { AuthScreen } from './login/AuthScreen.tsx';
 import { MainSidebar } from './MainSidebar.tsx';
-import { uiTexts } from './uiTexts.ts';
-import { PageReference, usePage, usePageState } from './usePage.ts';
+import { uiTexts } from '../ui/uiTexts.ts';
+import { PageReference, usePage, usePageState } from '../page/usePage.ts';
 import { pageTitle, WindowTitleBar } from './WindowTitleBar.tsx';
 
 const LazySettingsPage = createLazyScreen(

@@ -3,7 +3,7 @@ import { classNames } from '../ui/classNames.ts';
 import { easeOut, entrance } from '../ui/entrance.ts';
 import { IconButton } from '../ui/IconButton.tsx';
 import { PathText } from '../ui/PathText.tsx';
-import type { ExportNotice } from './AppState.ts';
+import type { ExportNotice } from '../page/AppState.ts';
 import styles from './ExportResultNotice.module.css';
 
 const comeDown = entrance(

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { FeedbackDialog } from '../account/FeedbackDialog.tsx';
-import { createLazyScreen } from './createLazyScreen.tsx';
+import { createLazyScreen } from '../ui/createLazyScreen.tsx';
 import styles from './HelpDialogs.module.css';
-import { usePage, usePageState } from './usePage.ts';
+import { usePage, usePageState } from '../page/usePage.ts';
 
 const LazyTutorialCenter = createLazyScreen(
   async () => ({ default: (await import('../settings/tutorial/TutorialCenter.tsx')).TutorialCenter }),

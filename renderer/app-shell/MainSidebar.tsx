@@ -14,9 +14,9 @@ import type { SessionSummary } from '../../shared/records/account.ts';
 import type { WalletSummary } from '../../shared/records/wallet.ts';
 import { appAvatarImageUrl } from '../assets/pictures.ts';
 import { IconButton } from '../ui/IconButton.tsx';
-import type { AppPage } from './AppState.ts';
+import type { AppPage } from '../page/AppState.ts';
 import styles from './MainSidebar.module.css';
-import { uiTexts } from './uiTexts.ts';
+import { uiTexts } from '../ui/uiTexts.ts';
 import { WalletBadge } from './WalletBadge.tsx';
 
 const entries: { id: AppPage; label: string; icon: LucideIcon }[] = [

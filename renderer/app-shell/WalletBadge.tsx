@@ -3,11 +3,11 @@ import { formatCredits } from '../../shared/creditPricing.ts';
 import type { SessionSummary } from '../../shared/records/account.ts';
 import type { WalletSummary } from '../../shared/records/wallet.ts';
 import { AvailablePointsValue } from '../account/AvailablePointsValue.tsx';
-import { getMonthlyAvailablePoints } from '../account/walletPoints.ts';
+import { getMonthlyAvailablePoints } from '../page/walletPoints.ts';
 import { WalletRefundNotice } from '../account/WalletRefundNotice.tsx';
 import { Button } from '../ui/Button.tsx';
 import { IconButton } from '../ui/IconButton.tsx';
-import { uiTexts } from './uiTexts.ts';
+import { uiTexts } from '../ui/uiTexts.ts';
 import styles from './WalletBadge.module.css';
 
 interface WalletBadgeProps {

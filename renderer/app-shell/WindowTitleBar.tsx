@@ -1,6 +1,6 @@
 import { appAvatarImageUrl } from '../assets/pictures.ts';
-import type { AppPage, GalleryViewMode } from './AppState.ts';
-import { uiTexts } from './uiTexts.ts';
+import type { AppPage, GalleryViewMode } from '../page/AppState.ts';
+import { uiTexts } from '../ui/uiTexts.ts';
 import styles from './WindowTitleBar.module.css';
 
 const galleryTitles: Record<GalleryViewMode, string> = {

@@ -1,12 +1,12 @@
 import type { CanvasRepairSource } from '../../shared/records/canvas.ts';
 import { resolveTutorialDestination } from '../settings/tutorial/resolveTutorialDestination.ts';
 import type { TutorialDestination } from '../settings/tutorial/TutorialTopic.ts';
-import type { ImagePreviewRecord } from '../workspaces/previewRecords.ts';
-import type { AppPage, AppState, GalleryViewMode, WorkspaceLayout } from './AppState.ts';
-import { combineStops } from './combineStops.ts';
-import type { CloseProtocol } from './createCloseProtocol.ts';
-import type { Notices } from './createNotices.ts';
-import type { PageContext } from './PageContext.ts';
+import type { ImagePreviewRecord } from '../works/previewRecords.ts';
+import type { AppPage, AppState, GalleryViewMode, WorkspaceLayout } from '../page/AppState.ts';
+import { combineStops } from '../utils/combineStops.ts';
+import type { CloseProtocol } from '../page/createCloseProtocol.ts';
+import type { Notices } from '../page/createNotices.ts';
+import type { PageContext } from '../page/PageContext.ts';
 import {
   activeProjectStorageKeys,
   clampPageLayout,
@@ -14,7 +14,7 @@ import {
   storePageLayout,
   storeSidebarCollapsed,
   writeOptionalKey,
-} from './pageStorage.ts';
+} from '../page/pageStorage.ts';
 
 /** A node that runs in the canvas would lose its result with the canvas. */
 export const isCanvasNodeRunning = ({ page, galleryViewMode, isInfiniteGenerationActive }: AppState): boolean =>

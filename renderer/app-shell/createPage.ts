@@ -1,5 +1,5 @@
 import type { LensmoraApi } from '../../bridge/createLensmoraApi.ts';
-import { loadSettingsPreferences } from '../settings/settingsPreferencesStore.ts';
+import { loadSettingsPreferences } from '../page/settingsPreferencesStore.ts';
 import { createSettingsActions } from '../settings/createSettingsActions.ts';
 import { createGalleryActions } from '../workspaces/createGalleryActions.ts';
 import { createHistoryActions } from '../workspaces/createHistoryActions.ts';
@@ -12,20 +12,20 @@ import { createVideoGeneration } from '../workspaces/createVideoGeneration.ts';
 import { listVisibleImageWorks } from '../workspaces/deriveImageWorkspace.ts';
 import { listVisibleVideos } from '../workspaces/deriveVideoWorkspace.ts';
 import { fitWorkspaceToModels } from '../workspaces/fitWorkspaceToModels.ts';
-import { readPromptModelSelection } from '../workspaces/promptModels.ts';
-import type { AppState } from './AppState.ts';
-import { combineStops } from './combineStops.ts';
-import { createAppState } from './createAppState.ts';
-import { createCloseProtocol } from './createCloseProtocol.ts';
+import { readPromptModelSelection } from '../page/promptModels.ts';
+import type { AppState } from '../page/AppState.ts';
+import { combineStops } from '../utils/combineStops.ts';
+import { createAppState } from '../page/createAppState.ts';
+import { createCloseProtocol } from '../page/createCloseProtocol.ts';
 import { createNavigation } from './createNavigation.ts';
-import { createNotices } from './createNotices.ts';
+import { createNotices } from '../page/createNotices.ts';
 import { createSessionActions } from './createSessionActions.ts';
-import { createStatusRefresh } from './createStatusRefresh.ts';
-import { createStore } from './createStore.ts';
+import { createStatusRefresh } from '../page/createStatusRefresh.ts';
+import { createStore } from '../utils/createStore.ts';
 import { createTaskEvents } from './createTaskEvents.ts';
 import { createWorkflowNotices } from './createWorkflowNotices.ts';
-import { createWorkspaceKeeper } from './createWorkspaceKeeper.ts';
-import type { PageContext } from './PageContext.ts';
+import { createWorkspaceKeeper } from '../page/createWorkspaceKeeper.ts';
+import type { PageContext } from '../page/PageContext.ts';
 import {
   activeProjectStorageKeys,
   readActiveProjectId,
@@ -34,7 +34,7 @@ import {
   readGalleryViewMode,
   readPageLayout,
   readSidebarCollapsed,
-} from './pageStorage.ts';
+} from '../page/pageStorage.ts';
 import { readStartupImageModel } from './readStartupImageModel.ts';
 
 export type Page = ReturnType<typeof createPage>;

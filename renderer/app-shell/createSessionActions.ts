@@ -1,23 +1,19 @@
 import type { FeedbackSubmission, SessionSummary } from '../../shared/records/account.ts';
-import { hasUnfinishedItems } from '../workspaces/queue/generationQueue.ts';
-import {
-  type PromptModelSelection,
-  resolvePromptModel,
-  storePromptModelSelection,
-} from '../workspaces/promptModels.ts';
-import type { PromptGeneratorRequest } from './AppState.ts';
-import { combineStops } from './combineStops.ts';
-import { createUserState } from './createAppState.ts';
-import { type CloseProtocol, listDirtyCanvasLabels } from './createCloseProtocol.ts';
+import { hasUnfinishedItems } from '../works/generationQueue.ts';
+import { type PromptModelSelection, resolvePromptModel, storePromptModelSelection } from '../page/promptModels.ts';
+import type { PromptGeneratorRequest } from '../page/AppState.ts';
+import { combineStops } from '../utils/combineStops.ts';
+import { createUserState } from '../page/createAppState.ts';
+import { type CloseProtocol, listDirtyCanvasLabels } from '../page/createCloseProtocol.ts';
 import { isCanvasNodeRunning } from './createNavigation.ts';
-import type { Notices } from './createNotices.ts';
-import type { StatusRefresh } from './createStatusRefresh.ts';
-import type { WorkspaceKeeper } from './createWorkspaceKeeper.ts';
-import { errorMessage } from './errorMessage.ts';
-import { saveOpenScreens } from './leavingSaves.ts';
-import type { PageContext } from './PageContext.ts';
-import { takeMigrationNotice } from './pageStorage.ts';
-import { uiTexts } from './uiTexts.ts';
+import type { Notices } from '../page/createNotices.ts';
+import type { StatusRefresh } from '../page/createStatusRefresh.ts';
+import type { WorkspaceKeeper } from '../page/createWorkspaceKeeper.ts';
+import { errorMessage } from '../utils/errorMessage.ts';
+import { saveOpenScreens } from '../page/leavingSaves.ts';
+import type { PageContext } from '../page/PageContext.ts';
+import { takeMigrationNotice } from '../page/pageStorage.ts';
+import { uiTexts } from '../ui/uiTexts.ts';
 
 const refreshFlagTime = 450;
 

@@ -2,15 +2,15 @@ import type { GenerationJob, VideoProgress } from '../../shared/records/generati
 import type { AiRatioAdaptationTask } from '../../shared/records/images.ts';
 import { type ImageGeneration, imageJobOutcomeText } from '../workspaces/createImageGeneration.ts';
 import type { VideoGeneration } from '../workspaces/createVideoGeneration.ts';
-import { isImageJob, isVideoJob } from '../workspaces/jobRecords.ts';
-import { ratioAdaptationKey } from '../workspaces/workspaceValues.ts';
-import type { ToastTone } from './AppState.ts';
-import { combineStops } from './combineStops.ts';
-import type { Notices } from './createNotices.ts';
-import type { StatusRefresh } from './createStatusRefresh.ts';
-import { errorMessage } from './errorMessage.ts';
-import type { PageContext } from './PageContext.ts';
-import { announceReceivedWorks } from './receivedWorks.ts';
+import { isImageJob, isVideoJob } from '../works/jobRecords.ts';
+import { ratioAdaptationKey } from '../works/workspaceValues.ts';
+import type { ToastTone } from '../page/AppState.ts';
+import { combineStops } from '../utils/combineStops.ts';
+import type { Notices } from '../page/createNotices.ts';
+import type { StatusRefresh } from '../page/createStatusRefresh.ts';
+import { errorMessage } from '../utils/errorMessage.ts';
+import type { PageContext } from '../page/PageContext.ts';
+import { announceReceivedWorks } from '../page/receivedWorks.ts';
 import {
   collectTerminalFingerprints,
   isNewerTaskRecord,
@@ -18,8 +18,8 @@ import {
   startupUpdateCheckOnce,
   terminalTaskFingerprint,
   videoOutcomeNotice,
-} from './taskNotices.ts';
-import { uiTexts } from './uiTexts.ts';
+} from '../page/taskNotices.ts';
+import { uiTexts } from '../ui/uiTexts.ts';
 
 const jobCheckDelay = 600;
 const videoRefreshDelay = 250;

@@ -1,8 +1,8 @@
 import type { CanvasQueueItem, CanvasQueueStatus, CanvasRunnerProgress } from '../../shared/records/workflow.ts';
-import { combineStops } from './combineStops.ts';
-import type { Notices } from './createNotices.ts';
-import type { StatusRefresh } from './createStatusRefresh.ts';
-import type { PageContext } from './PageContext.ts';
+import { combineStops } from '../utils/combineStops.ts';
+import type { Notices } from '../page/createNotices.ts';
+import type { StatusRefresh } from '../page/createStatusRefresh.ts';
+import type { PageContext } from '../page/PageContext.ts';
 
 const refreshDelay = 350;
 const finalStatuses: readonly (CanvasQueueStatus | undefined)[] = ['completed', 'partial', 'failed', 'canceled'];

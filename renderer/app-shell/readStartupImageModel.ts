@@ -3,7 +3,12 @@ import {
   migrateLegacyVolcanoModelSelection,
 } from '../../shared/legacyImageModelIds.ts';
 import { type ImageModelRef, normalizeSelectableImageModel } from '../../shared/imageModelChoices.ts';
-import { readStoredModelId, readStoredProviderId, storeMigrationNotice, storeStartupModel } from './pageStorage.ts';
+import {
+  readStoredModelId,
+  readStoredProviderId,
+  storeMigrationNotice,
+  storeStartupModel,
+} from '../page/pageStorage.ts';
 
 const migrations = { volcano: migrateLegacyVolcanoModelSelection, aliyun: migrateLegacyAliyunModelSelection };
 

@@ -1,5 +1,5 @@
 import type { LensmoraApi } from '../../bridge/createLensmoraApi.ts';
-import type { Store } from '../app-shell/createStore.ts';
+import type { Store } from '../utils/createStore.ts';
 import type { CanvasState } from './CanvasState.ts';
 
 /** What every controller of the canvas works on. After a wait, read the state again: the user goes on meanwhile. */

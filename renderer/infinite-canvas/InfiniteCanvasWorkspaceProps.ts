@@ -3,12 +3,12 @@ import type { CanvasRepairSource } from '../../shared/records/canvas.ts';
 import type { GalleryItem } from '../../shared/records/library.ts';
 import type { ManagedImageModel, ManagedVideoModel } from '../../shared/records/models.ts';
 import type { PromptServiceConfig } from '../../shared/records/prompt.ts';
-import type { PromptGeneratorRequest } from '../app-shell/AppState.ts';
-import type { Notices } from '../app-shell/createNotices.ts';
-import type { AppConfirmationRequest } from '../app-shell/dialogRequests.ts';
-import type { CanvasAutoSaveSettings } from '../app-shell/pageStorage.ts';
-import type { SettingsPreferences } from '../settings/SettingsPreferences.ts';
-import type { ImagePreviewRecord, VideoPreviewRecord } from '../workspaces/previewRecords.ts';
+import type { PromptGeneratorRequest } from '../page/AppState.ts';
+import type { Notices } from '../page/createNotices.ts';
+import type { AppConfirmationRequest } from '../works/dialogRequests.ts';
+import type { CanvasAutoSaveSettings } from '../page/pageStorage.ts';
+import type { SettingsPreferences } from '../page/SettingsPreferences.ts';
+import type { ImagePreviewRecord, VideoPreviewRecord } from '../works/previewRecords.ts';
 
 /** What the canvas is given by the app around it, and what it tells it. */
 export interface InfiniteCanvasWorkspaceProps {

@@ -1,7 +1,7 @@
 import type { LensmoraApi } from '../../bridge/createLensmoraApi.ts';
-import { combineStops } from '../app-shell/combineStops.ts';
-import { createStore } from '../app-shell/createStore.ts';
-import { errorMessage } from '../app-shell/errorMessage.ts';
+import { combineStops } from '../utils/combineStops.ts';
+import { createStore } from '../utils/createStore.ts';
+import { errorMessage } from '../utils/errorMessage.ts';
 import { createArrangement } from './arrangement/createArrangement.ts';
 import { createProductionBoard } from './board/createProductionBoard.ts';
 import type { CanvasContext } from './CanvasContext.ts';

@@ -1,4 +1,4 @@
-import { keep } from '../app-shell/pageStorage.ts';
+import { keep } from '../page/pageStorage.ts';
 import type { CanvasContext } from './CanvasContext.ts';
 
 const key = 'lensmora.infiniteCanvasViewMode';

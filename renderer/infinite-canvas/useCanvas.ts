@@ -1,5 +1,5 @@
 import { createContext, use } from 'react';
-import { useStoreValue } from '../app-shell/useStoreValue.ts';
+import { useStoreValue } from '../utils/useStoreValue.ts';
 import type { CanvasState } from './CanvasState.ts';
 import type { CanvasWorkspace } from './createCanvasWorkspace.ts';
 

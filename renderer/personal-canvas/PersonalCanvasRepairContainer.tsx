@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import type { CanvasRepairSource } from '../../shared/records/canvas.ts';
-import { toFileUrl } from '../app-shell/toFileUrl.ts';
+import { toFileUrl } from '../utils/toFileUrl.ts';
 import type { PersonalCanvasEditorSource } from './editor/editorProps.ts';
 import { PersonalCanvasEditor } from './editor/PersonalCanvasEditor.tsx';
 import { exportLegacyProject } from './legacy/exportLegacyProject.ts';

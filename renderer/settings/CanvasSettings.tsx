@@ -5,7 +5,7 @@ import { SettingsAction, SettingsCard, SettingsField, SettingsToggle } from './S
 import styles from './SettingsCards.module.css';
 import { SettingsNumberField } from './SettingsNumberField.tsx';
 import type { SettingsPageProps } from './SettingsPageProps.ts';
-import type { SettingsPreferences } from './SettingsPreferences.ts';
+import type { SettingsPreferences } from '../page/SettingsPreferences.ts';
 import { SummaryFacts } from './SummaryFacts.tsx';
 
 const templates = [

@@ -3,7 +3,7 @@ import { Button } from '../ui/Button.tsx';
 import { PathText } from '../ui/PathText.tsx';
 import { Segments } from '../ui/Segments.tsx';
 import { Select } from '../ui/Select.tsx';
-import { imageAspectRatioOptions } from '../workspaces/configuration/commerceAspectRatios.ts';
+import { imageAspectRatioOptions } from '../works/commerceAspectRatios.ts';
 import { OutputCountControl } from './OutputCountControl.tsx';
 import { SettingsCard, SettingsField, SettingsToggle } from './SettingsCard.tsx';
 import styles from './SettingsCards.module.css';

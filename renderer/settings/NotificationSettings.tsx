@@ -1,6 +1,6 @@
 import { Bell, BellRing, Check, MonitorSmartphone } from 'lucide-react';
 import { Tag } from '../ui/Tag.tsx';
-import type { NotificationCategory } from '../app-shell/taskNotices.ts';
+import type { NotificationCategory } from '../page/taskNotices.ts';
 import styles from './NotificationSettings.module.css';
 import { SettingsCard, SettingsToggle } from './SettingsCard.tsx';
 import cardStyles from './SettingsCards.module.css';

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import type { ImageExportFormat } from '../../shared/records/generation.ts';
 import type { StorageStatus } from '../../shared/records/library.ts';
-import type { CanvasAutoSaveSettings } from '../app-shell/pageStorage.ts';
-import type { SettingsPreferences } from './SettingsPreferences.ts';
+import type { CanvasAutoSaveSettings } from '../page/pageStorage.ts';
+import type { SettingsPreferences } from '../page/SettingsPreferences.ts';
 
 export type SettingsTabId = 'updates' | 'personalization' | 'generation' | 'canvas' | 'notifications' | 'storage';
 /** The look has a reset of its own. */

@@ -1,9 +1,9 @@
 import { Aperture, Bell, HardDrive, Palette, RefreshCw, Sparkles, Workflow } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { updateAnnouncements } from '../../shared/updateAnnouncements.ts';
-import { uiTexts } from '../app-shell/uiTexts.ts';
-import { useStoreValue } from '../app-shell/useStoreValue.ts';
+import { updateAnnouncements } from './updates/updateAnnouncements.ts';
+import { uiTexts } from '../ui/uiTexts.ts';
+import { useStoreValue } from '../utils/useStoreValue.ts';
 import { easeOut, entrance } from '../ui/entrance.ts';
 import { Tabs } from '../ui/Tabs.tsx';
 import { CanvasSettings, CanvasSummary } from './CanvasSettings.tsx';

@@ -1,5 +1,5 @@
 import { RotateCcw, ShieldCheck } from 'lucide-react';
-import { uiTexts } from '../app-shell/uiTexts.ts';
+import { uiTexts } from '../ui/uiTexts.ts';
 import { Button } from '../ui/Button.tsx';
 import { Dialog } from '../ui/Dialog.tsx';
 import styles from './SettingsQuestion.module.css';

@@ -1,8 +1,8 @@
 import { modelKey } from '../../shared/imageModelChoices.ts';
-import { getAvailablePoints } from '../account/walletPoints.ts';
-import type { AppState } from '../app-shell/AppState.ts';
-import { updateInstallBlockedReason } from '../app-shell/createCloseProtocol.ts';
-import { usePage, usePageState } from '../app-shell/usePage.ts';
+import { getAvailablePoints } from '../page/walletPoints.ts';
+import type { AppState } from '../page/AppState.ts';
+import { updateInstallBlockedReason } from '../page/createCloseProtocol.ts';
+import { usePage, usePageState } from '../page/usePage.ts';
 import { PersonalizationPanel } from './personalization/PersonalizationPanel.tsx';
 import { SettingsPageV2 } from './SettingsPageV2.tsx';
 import { findStartupModel, listStartupModels, listStartupQualities } from './startupModel.ts';

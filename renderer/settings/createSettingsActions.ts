@@ -1,8 +1,8 @@
 import type { ImageModelOption } from '../../shared/buildImageModelOptions.ts';
 import type { ImageExportFormat } from '../../shared/records/generation.ts';
 import type { StorageStatus } from '../../shared/records/library.ts';
-import type { Notices } from '../app-shell/createNotices.ts';
-import type { PageContext } from '../app-shell/PageContext.ts';
+import type { Notices } from '../page/createNotices.ts';
+import type { PageContext } from '../page/PageContext.ts';
 import {
   type CanvasAutoSaveSettings,
   clampAutoSaveDelay,
@@ -11,16 +11,16 @@ import {
   storeCanvasAutoSave,
   storeExportFormat,
   storeStartupModel,
-} from '../app-shell/pageStorage.ts';
+} from '../page/pageStorage.ts';
 import { canvasLayoutResetEvent } from '../personal-canvas/editor/createPanelLayout.ts';
-import { isCommerceRatio } from '../workspaces/configuration/commerceAspectRatios.ts';
-import { isImageQuality } from '../workspaces/displayNames.ts';
-import { clampOutputCount } from '../workspaces/workspaceValues.ts';
-import type { SettingsPreferences } from './SettingsPreferences.ts';
+import { isCommerceRatio } from '../works/commerceAspectRatios.ts';
+import { isImageQuality } from '../works/displayNames.ts';
+import { clampOutputCount } from '../works/workspaceValues.ts';
+import type { SettingsPreferences } from '../page/SettingsPreferences.ts';
 import { gigabyte } from './formatBytes.ts';
 import { forgetCanvasTraces } from './forgetCanvasTraces.ts';
 import type { ResettableTabId } from './SettingsPageProps.ts';
-import { createDefaultSettingsPreferences, saveSettingsPreferences } from './settingsPreferencesStore.ts';
+import { createDefaultSettingsPreferences, saveSettingsPreferences } from '../page/settingsPreferencesStore.ts';
 import { findStartupModel, listStartupModels } from './startupModel.ts';
 
 type Section = Exclude<keyof SettingsPreferences, 'version'>;

@@ -1,5 +1,5 @@
-import { activeProjectStorageKeys, canvasViewKeyPrefix, panelWidthStorageKeys } from '../app-shell/pageStorage.ts';
-import type { SettingsPreferences } from './SettingsPreferences.ts';
+import { activeProjectStorageKeys, canvasViewKeyPrefix, panelWidthStorageKeys } from '../page/pageStorage.ts';
+import type { SettingsPreferences } from '../page/SettingsPreferences.ts';
 
 type CanvasSettings = SettingsPreferences['canvas'];
 

@@ -1,7 +1,7 @@
 import { buildImageModelOptions, type ImageModelOption } from '../../shared/buildImageModelOptions.ts';
-import type { AppState } from '../app-shell/AppState.ts';
+import type { AppState } from '../page/AppState.ts';
 import { findImageModelFacts, type ImageModelFacts } from '../workspaces/deriveImageWorkspace.ts';
-import { imageQualityIds, qualityOption } from '../workspaces/displayNames.ts';
+import { imageQualityIds, qualityOption } from '../works/displayNames.ts';
 
 // What the settings offer for the next start of the app.
 

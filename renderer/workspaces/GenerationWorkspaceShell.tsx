@@ -8,7 +8,7 @@ import {
   useState,
 } from 'react';
 import { clamp } from '../../shared/clamp.ts';
-import type { WorkspaceLayout } from '../app-shell/AppState.ts';
+import type { WorkspaceLayout } from '../page/AppState.ts';
 import { classNames } from '../ui/classNames.ts';
 import { Tag } from '../ui/Tag.tsx';
 import styles from './GenerationWorkspaceShell.module.css';

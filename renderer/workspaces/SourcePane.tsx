@@ -1,7 +1,7 @@
 import { ImageUp, Maximize2, Plus, X } from 'lucide-react';
 import { type CSSProperties, type DragEvent, useRef } from 'react';
 import type { ImportedImage } from '../../shared/records/images.ts';
-import { uiTexts } from '../app-shell/uiTexts.ts';
+import { uiTexts } from '../ui/uiTexts.ts';
 import { workflowIllustrationUrl } from '../assets/pictures.ts';
 import { Button } from '../ui/Button.tsx';
 import { classNames } from '../ui/classNames.ts';

@@ -1,6 +1,6 @@
 import { Check } from 'lucide-react';
 import styles from './WorkflowRibbon.module.css';
-import type { WorkflowStep } from './workspaceValues.ts';
+import type { WorkflowStep } from '../works/workspaceValues.ts';
 
 interface WorkflowRibbonProps {
   steps: readonly WorkflowStep[];

@@ -1,11 +1,11 @@
 import { mapWithLimit, requireAll } from '../../shared/mapWithLimit.ts';
 import type { GenerationJob, ImageGenerationResult, VideoGenerationResult } from '../../shared/records/generation.ts';
 import type { GalleryItem, GalleryItemRequest } from '../../shared/records/library.ts';
-import type { CloseProtocol } from '../app-shell/createCloseProtocol.ts';
-import type { Notices } from '../app-shell/createNotices.ts';
-import { errorMessage } from '../app-shell/errorMessage.ts';
-import type { PageContext } from '../app-shell/PageContext.ts';
-import { uiTexts } from '../app-shell/uiTexts.ts';
+import type { CloseProtocol } from '../page/createCloseProtocol.ts';
+import type { Notices } from '../page/createNotices.ts';
+import { errorMessage } from '../utils/errorMessage.ts';
+import type { PageContext } from '../page/PageContext.ts';
+import { uiTexts } from '../ui/uiTexts.ts';
 import {
   galleryItemToPreview,
   galleryVideoToPreview,
@@ -13,10 +13,15 @@ import {
   listVideoPreviews,
 } from './createPreviewRecords.ts';
 import { listVisibleVideos } from './deriveVideoWorkspace.ts';
-import { presetName, videoModelDisplayName } from './displayNames.ts';
-import { fileNameFromPath } from './results/fileNames.ts';
-import { galleryItemMediaType, imageGalleryItems, isVideoJob, nextGalleryImageAfterRemoval } from './jobRecords.ts';
-import type { ImagePreviewRecord, VideoPreviewRecord } from './previewRecords.ts';
+import { presetName, videoModelDisplayName } from '../works/displayNames.ts';
+import { fileNameFromPath } from '../works/fileNames.ts';
+import {
+  galleryItemMediaType,
+  imageGalleryItems,
+  isVideoJob,
+  nextGalleryImageAfterRemoval,
+} from '../works/jobRecords.ts';
+import type { ImagePreviewRecord, VideoPreviewRecord } from '../works/previewRecords.ts';
 
 /** Each addition is a write of the library. */
 const additionsAtOnce = 4;

@@ -4,15 +4,15 @@ import type {
   ImageGenerationResult,
   VideoGenerationJob,
 } from '../../shared/records/generation.ts';
-import type { Notices } from '../app-shell/createNotices.ts';
-import type { StatusRefresh } from '../app-shell/createStatusRefresh.ts';
-import { errorMessage } from '../app-shell/errorMessage.ts';
-import type { PageContext } from '../app-shell/PageContext.ts';
-import { uiTexts } from '../app-shell/uiTexts.ts';
+import type { Notices } from '../page/createNotices.ts';
+import type { StatusRefresh } from '../page/createStatusRefresh.ts';
+import { errorMessage } from '../utils/errorMessage.ts';
+import type { PageContext } from '../page/PageContext.ts';
+import { uiTexts } from '../ui/uiTexts.ts';
 import { listVideoPreviews, toImagePreview, toVideoPreview } from './createPreviewRecords.ts';
 import type { ResultDeletion } from './results/createResultDeletion.ts';
 import { listVisibleVideos } from './deriveVideoWorkspace.ts';
-import { isActiveJob, isStoppingJob, isVideoJob } from './jobRecords.ts';
+import { isActiveJob, isStoppingJob, isVideoJob } from '../works/jobRecords.ts';
 
 /** A picture with the job that made it. */
 export interface JobImage {

@@ -1,19 +1,19 @@
 import type { GenerationJob, GenerationProgress, ImageGenerationJob } from '../../shared/records/generation.ts';
-import type { FailureEntry } from '../app-shell/AppState.ts';
-import { combineStops } from '../app-shell/combineStops.ts';
-import type { Notices } from '../app-shell/createNotices.ts';
-import type { StatusRefresh } from '../app-shell/createStatusRefresh.ts';
-import { errorMessage } from '../app-shell/errorMessage.ts';
-import type { PageContext } from '../app-shell/PageContext.ts';
-import { rememberUser } from '../app-shell/rememberUser.ts';
-import type { WorkspaceKeeper } from '../app-shell/createWorkspaceKeeper.ts';
-import { uiTexts } from '../app-shell/uiTexts.ts';
+import type { FailureEntry } from '../page/AppState.ts';
+import { combineStops } from '../utils/combineStops.ts';
+import type { Notices } from '../page/createNotices.ts';
+import type { StatusRefresh } from '../page/createStatusRefresh.ts';
+import { errorMessage } from '../utils/errorMessage.ts';
+import type { PageContext } from '../page/PageContext.ts';
+import { rememberUser } from '../page/rememberUser.ts';
+import type { WorkspaceKeeper } from '../page/createWorkspaceKeeper.ts';
+import { uiTexts } from '../ui/uiTexts.ts';
 import type { ImageInputs } from './createImageInputs.ts';
 import { createImageQueueActions } from './queue/createImageQueueActions.ts';
 import type { RatioAdaptation } from './ratio-adaptation/createRatioAdaptation.ts';
 import { createRetryRequest } from './createRetryRequest.ts';
 import type { ResultExports } from './results/createResultExports.ts';
-import { failedCancelNotice, findLateJob, type ItemOutcome, readJobOutcome } from './queue/generationQueue.ts';
+import { failedCancelNotice, findLateJob, type ItemOutcome, readJobOutcome } from '../works/generationQueue.ts';
 import {
   attachImageQueueJobId,
   findNextQueuedImageItem,
@@ -22,8 +22,8 @@ import {
   startImageQueueItem,
   validateImageQueueItem,
 } from './queue/imageQueue.ts';
-import { failedPresetIds, isActiveJob, isImageJob, jobErrorKey } from './jobRecords.ts';
-import type { ImageQueueItem } from './queue/queueRecords.ts';
+import { failedPresetIds, isActiveJob, isImageJob, jobErrorKey } from '../works/jobRecords.ts';
+import type { ImageQueueItem } from '../works/queueRecords.ts';
 import { watchDomesticQuote } from './confirmation/watchDomesticQuote.ts';
 
 const outcomeTexts: Record<string, string> = {

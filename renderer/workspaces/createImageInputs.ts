@@ -3,25 +3,25 @@ import { normalizeSelectableImageModel, providerConfigs } from '../../shared/ima
 import type { ImageGenerationCapability } from '../../shared/domesticImageModels.ts';
 import { productShotPresets } from '../../shared/productShotPresets.ts';
 import type { ImageGenerationJob } from '../../shared/records/generation.ts';
-import type { ConfigPanel } from '../app-shell/AppState.ts';
-import type { Notices } from '../app-shell/createNotices.ts';
-import { errorMessage } from '../app-shell/errorMessage.ts';
-import type { PageContext } from '../app-shell/PageContext.ts';
-import { isKnownProvider, storeExportFormat } from '../app-shell/pageStorage.ts';
-import { isCommerceRatio } from './configuration/commerceAspectRatios.ts';
+import type { ConfigPanel } from '../page/AppState.ts';
+import type { Notices } from '../page/createNotices.ts';
+import { errorMessage } from '../utils/errorMessage.ts';
+import type { PageContext } from '../page/PageContext.ts';
+import { isKnownProvider, storeExportFormat } from '../page/pageStorage.ts';
+import { isCommerceRatio } from '../works/commerceAspectRatios.ts';
 import { createPictureImports } from './createPictureImports.ts';
 import { deriveImageWorkspace, findImageModelFacts } from './deriveImageWorkspace.ts';
-import { isImageQuality, isKnownPreset } from './displayNames.ts';
-import { cloneImportedImage } from './queue/generationQueue.ts';
+import { isImageQuality, isKnownPreset } from '../works/displayNames.ts';
+import { cloneImportedImage } from '../works/generationQueue.ts';
 import {
   capabilityInputKind,
   generationCapabilityOrder,
   resolveCapabilityForOutputCount,
-} from './configuration/generationModes.ts';
-import { getBrowserRecoveredMetadata } from './jobParameters.ts';
-import { joinPromptParts } from './jobRecords.ts';
-import type { ImageQueueSnapshot } from './queue/queueRecords.ts';
-import { clampOutputCount } from './workspaceValues.ts';
+} from '../works/generationModes.ts';
+import { getBrowserRecoveredMetadata } from '../works/jobParameters.ts';
+import { joinPromptParts } from '../works/jobRecords.ts';
+import type { ImageQueueSnapshot } from '../works/queueRecords.ts';
+import { clampOutputCount } from '../works/workspaceValues.ts';
 
 export type ImageInputs = ReturnType<typeof createImageInputs>;
 

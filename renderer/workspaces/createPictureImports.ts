@@ -2,12 +2,12 @@ import type { DragEvent } from 'react';
 import { mapWithLimit, requireAll } from '../../shared/mapWithLimit.ts';
 import type { ImageGenerationResult } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
-import type { Notices } from '../app-shell/createNotices.ts';
-import { errorMessage } from '../app-shell/errorMessage.ts';
-import type { PageContext } from '../app-shell/PageContext.ts';
-import { uiTexts } from '../app-shell/uiTexts.ts';
+import type { Notices } from '../page/createNotices.ts';
+import { errorMessage } from '../utils/errorMessage.ts';
+import type { PageContext } from '../page/PageContext.ts';
+import { uiTexts } from '../ui/uiTexts.ts';
 import { deriveImageWorkspace, findActiveImage } from './deriveImageWorkspace.ts';
-import { capabilityAfterProductImageAdded, generationCapabilityOrder } from './configuration/generationModes.ts';
+import { capabilityAfterProductImageAdded, generationCapabilityOrder } from '../works/generationModes.ts';
 
 /** Under it a result tile carries its path while it is dragged. */
 export const generatedImageDragType = 'application/x-tovira-generated-image';

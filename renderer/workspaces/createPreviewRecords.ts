@@ -8,11 +8,15 @@ import type {
 } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
 import type { GalleryItem } from '../../shared/records/library.ts';
-import { toFileUrl } from '../app-shell/toFileUrl.ts';
-import { uiTexts } from '../app-shell/uiTexts.ts';
-import { imageModelDisplayName, presetName, videoModelDisplayName } from './displayNames.ts';
-import { exportOriginalName, fileNameFromPath } from './results/fileNames.ts';
-import { isRequestFieldKnown, summarizeImageJobParameters, summarizeVideoJobParameters } from './jobParameters.ts';
+import { toFileUrl } from '../utils/toFileUrl.ts';
+import { uiTexts } from '../ui/uiTexts.ts';
+import { imageModelDisplayName, presetName, videoModelDisplayName } from '../works/displayNames.ts';
+import { exportOriginalName, fileNameFromPath } from '../works/fileNames.ts';
+import {
+  isRequestFieldKnown,
+  summarizeImageJobParameters,
+  summarizeVideoJobParameters,
+} from '../works/jobParameters.ts';
 import {
   findImageJobWith,
   findVideoJobWith,
@@ -20,8 +24,8 @@ import {
   imageGalleryItems,
   isImageJob,
   isVideoJob,
-} from './jobRecords.ts';
-import type { ComparisonLibraryImage, ImagePreviewRecord, VideoPreviewRecord } from './previewRecords.ts';
+} from '../works/jobRecords.ts';
+import type { ComparisonLibraryImage, ImagePreviewRecord, VideoPreviewRecord } from '../works/previewRecords.ts';
 
 export function toImagePreview(result: ImageGenerationResult, job?: ImageGenerationJob | null): ImagePreviewRecord {
   const { imagePath, presetId, providerId, modelId, dimensions } = result;

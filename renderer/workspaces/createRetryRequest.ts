@@ -1,6 +1,6 @@
 import type { ImageGenerationJob, ProductShotRequest } from '../../shared/records/generation.ts';
-import { generationCapabilityOrder, resolveCapabilityForOutputCount } from './configuration/generationModes.ts';
-import { failedPresetIds } from './jobRecords.ts';
+import { generationCapabilityOrder, resolveCapabilityForOutputCount } from '../works/generationModes.ts';
+import { failedPresetIds } from '../works/jobRecords.ts';
 
 /** Orders the failed templates of a job once more, less the pictures of them that have come and been paid. */
 export function createRetryRequest(job: ImageGenerationJob): ProductShotRequest {

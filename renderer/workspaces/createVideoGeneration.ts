@@ -1,20 +1,20 @@
 import { getVideoPromptPreset } from '../../shared/videoPromptPresets.ts';
 import type { VideoGenerationJob, VideoProgress } from '../../shared/records/generation.ts';
 import type { ManagedVideoModel, VideoResolution } from '../../shared/records/models.ts';
-import { combineStops } from '../app-shell/combineStops.ts';
-import type { Notices } from '../app-shell/createNotices.ts';
-import type { StatusRefresh } from '../app-shell/createStatusRefresh.ts';
-import { errorMessage } from '../app-shell/errorMessage.ts';
-import type { PageContext } from '../app-shell/PageContext.ts';
-import { rememberUser } from '../app-shell/rememberUser.ts';
-import type { WorkspaceKeeper } from '../app-shell/createWorkspaceKeeper.ts';
-import { uiTexts } from '../app-shell/uiTexts.ts';
+import { combineStops } from '../utils/combineStops.ts';
+import type { Notices } from '../page/createNotices.ts';
+import type { StatusRefresh } from '../page/createStatusRefresh.ts';
+import { errorMessage } from '../utils/errorMessage.ts';
+import type { PageContext } from '../page/PageContext.ts';
+import { rememberUser } from '../page/rememberUser.ts';
+import type { WorkspaceKeeper } from '../page/createWorkspaceKeeper.ts';
+import { uiTexts } from '../ui/uiTexts.ts';
 import type { ResultExports } from './results/createResultExports.ts';
 import { createVideoQueueActions } from './queue/createVideoQueueActions.ts';
 import { deriveVideoWorkspace, findVideoModel } from './deriveVideoWorkspace.ts';
-import { failedCancelNotice, findLateJob, readJobOutcome } from './queue/generationQueue.ts';
-import { isVideoJob } from './jobRecords.ts';
-import type { VideoQueueItem } from './queue/queueRecords.ts';
+import { failedCancelNotice, findLateJob, readJobOutcome } from '../works/generationQueue.ts';
+import { isVideoJob } from '../works/jobRecords.ts';
+import type { VideoQueueItem } from '../works/queueRecords.ts';
 import {
   attachVideoQueueJobId,
   findNextQueuedVideoItem,
@@ -23,7 +23,7 @@ import {
   validateVideoQueueItem,
 } from './queue/videoQueue.ts';
 import { watchQuote } from './confirmation/watchQuote.ts';
-import { createVideoRequestId, snapVideoDuration } from './workspaceValues.ts';
+import { createVideoRequestId, snapVideoDuration } from '../works/workspaceValues.ts';
 
 export type VideoGeneration = ReturnType<typeof createVideoGeneration>;
 

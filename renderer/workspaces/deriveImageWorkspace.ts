@@ -4,23 +4,23 @@ import type { DomesticImageModelDefinition, ImageGenerationCapability } from '..
 import type { ProductShotRequest } from '../../shared/records/generation.ts';
 import type { AiRatioAdaptationTask, ImportedImage } from '../../shared/records/images.ts';
 import type { ManagedImageModel } from '../../shared/records/models.ts';
-import { getAvailablePoints } from '../account/walletPoints.ts';
-import type { AppState, FailureEntry } from '../app-shell/AppState.ts';
-import { imageAspectRatioOptions } from './configuration/commerceAspectRatios.ts';
-import { imageModelDisplayName, imageQualityIds, qualityLabel, qualityOption } from './displayNames.ts';
+import { getAvailablePoints } from '../page/walletPoints.ts';
+import type { AppState, FailureEntry } from '../page/AppState.ts';
+import { imageAspectRatioOptions } from '../works/commerceAspectRatios.ts';
+import { imageModelDisplayName, imageQualityIds, qualityLabel, qualityOption } from '../works/displayNames.ts';
 import {
   capabilityInputKind,
   type CapabilityInputValidation,
   maxGenerationOutputCount,
   normalizeCapabilityList,
   validateCapabilityInputs,
-} from './configuration/generationModes.ts';
+} from '../works/generationModes.ts';
 import {
   getImageGenerationBlockReason,
   type ImageGenerationBlockInput,
   type ImageGenerationBlockReason,
 } from './confirmation/imageGenerationBlockReason.ts';
-import { ratioAdaptationKey } from './workspaceValues.ts';
+import { ratioAdaptationKey } from '../works/workspaceValues.ts';
 
 /** What the catalogues say of one image model. */
 export interface ImageModelFacts {

@@ -2,11 +2,11 @@ import type { VideoGenerationRequest } from '../../shared/records/generation.ts'
 import type { ImportedImage } from '../../shared/records/images.ts';
 import type { ManagedVideoModel, VideoSettlementMode } from '../../shared/records/models.ts';
 import { firstFrameRatio } from '../../shared/videoModelCatalogue.ts';
-import { getAvailablePoints } from '../account/walletPoints.ts';
-import type { AppState } from '../app-shell/AppState.ts';
-import { uiTexts } from '../app-shell/uiTexts.ts';
-import { videoModelDisplayName } from './displayNames.ts';
-import { resolveVideoAspectRatio, serverManagedVideoModels, snapVideoDuration } from './workspaceValues.ts';
+import { getAvailablePoints } from '../page/walletPoints.ts';
+import type { AppState } from '../page/AppState.ts';
+import { uiTexts } from '../ui/uiTexts.ts';
+import { videoModelDisplayName } from '../works/displayNames.ts';
+import { resolveVideoAspectRatio, serverManagedVideoModels, snapVideoDuration } from '../works/workspaceValues.ts';
 
 interface VideoWorkspaceFacts {
   modelOptions: ManagedVideoModel[];

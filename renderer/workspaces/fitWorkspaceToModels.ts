@@ -1,14 +1,14 @@
-import type { AppState } from '../app-shell/AppState.ts';
-import { isCommerceRatio } from './configuration/commerceAspectRatios.ts';
+import type { AppState } from '../page/AppState.ts';
+import { isCommerceRatio } from '../works/commerceAspectRatios.ts';
 import { findImageModelFacts } from './deriveImageWorkspace.ts';
 import { fitVideoRatio } from './deriveVideoWorkspace.ts';
-import { qualityLabel } from './displayNames.ts';
+import { qualityLabel } from '../works/displayNames.ts';
 import {
   adaptCapabilityToModel,
   generationCapabilityOrder,
   resolveCapabilityForOutputCount,
-} from './configuration/generationModes.ts';
-import { serverManagedVideoModels, snapVideoDuration } from './workspaceValues.ts';
+} from '../works/generationModes.ts';
+import { serverManagedVideoModels, snapVideoDuration } from '../works/workspaceValues.ts';
 
 interface WorkspaceFit {
   /** What has to change, so that the chosen models can do what is set up. */

@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { ExportService } from '../../main/services/ExportService.ts';
+import { ExportService } from '../../main/export/ExportService.ts';
 import { compareTimes, measureTime, type Measurement } from './compareTimes.ts';
 
 /** What the export adds to the work that the picture itself takes: a photo of 24 megapixels to another format. */

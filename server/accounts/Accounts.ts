@@ -1,6 +1,6 @@
 import { randomInt, randomUUID } from 'node:crypto';
 import { normalizeAccountName } from '../../shared/normalizeAccountName.ts';
-import { getErrorMessage } from '../../main/utils/getErrorMessage.ts';
+import { getErrorMessage } from '../../shared/node/getErrorMessage.ts';
 import type { SessionSummary } from '../../shared/records/account.ts';
 import type { Clock } from '../Clock.ts';
 import type { Credits } from '../credits/Credits.ts';

@@ -1,5 +1,5 @@
 import { constants, setPriority } from 'node:os';
-import { getErrorMessage } from '../../main/utils/getErrorMessage.ts';
+import { getErrorMessage } from '../../shared/node/getErrorMessage.ts';
 import type { Renderers } from '../render/contract.ts';
 
 export interface DrawingRequest {

@@ -1,4 +1,4 @@
-import { readImageSize } from '../../main/utils/imageCodec.ts';
+import { readImageSize } from '../../shared/node/imageCodec.ts';
 import type { Services } from '../createServices.ts';
 import { HttpError, malformed } from '../http/HttpError.ts';
 import type { Routes } from '../http/routes.ts';

@@ -1,13 +1,8 @@
 import { readFile } from 'node:fs/promises';
-import {
-  loadSqlite,
-  type MemoryDatabase,
-  type SqlParameters,
-  type SqlValue,
-} from '../../main/services/library/sqliteEngine.ts';
-import { createSerialQueue } from '../../main/utils/createSerialQueue.ts';
-import { hasErrorCode } from '../../main/utils/hasErrorCode.ts';
-import { writeFileAtomically } from '../../main/utils/writeFileAtomically.ts';
+import { loadSqlite, type MemoryDatabase, type SqlParameters, type SqlValue } from '../../main/library/sqliteEngine.ts';
+import { createSerialQueue } from '../../shared/node/createSerialQueue.ts';
+import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
+import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
 import { schema } from './schema.ts';
 
 /** Everything that the server decides on. Held in memory; `saved` tells when the file has caught up. */

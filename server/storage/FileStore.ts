@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { writeFileAtomically } from '../../main/utils/writeFileAtomically.ts';
+import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
 
 /** Whole files under ids that the server has made. */
 export class FileStore {

@@ -1,5 +1,5 @@
 import type { InfiniteCanvasWorkspaceProps } from '../../renderer/infinite-canvas/InfiniteCanvasWorkspaceProps.ts';
-import { createDefaultSettingsPreferences } from '../../renderer/settings/settingsPreferencesStore.ts';
+import { createDefaultSettingsPreferences } from '../../renderer/page/settingsPreferencesStore.ts';
 
 const ignore = (): void => undefined;
 

@@ -1,4 +1,4 @@
-import { fetchPatiently, type HttpFetch } from '../../main/utils/fetchPatiently.ts';
+import { fetchPatiently, type HttpFetch } from '../../main/cloud/fetchPatiently.ts';
 import { createGate } from './createGate.ts';
 
 /** A line to the backend on which a test can keep an answer back until something else has happened. */

@@ -1,15 +1,15 @@
 import { ArrowLeft, ArrowRight, BookmarkMinus, Brush, GripVertical, Play } from 'lucide-react';
 import { type CSSProperties, type DragEvent, useRef, useState } from 'react';
 import type { GalleryItem } from '../../../shared/records/library.ts';
-import { toFileUrl } from '../../app-shell/toFileUrl.ts';
+import { toFileUrl } from '../../utils/toFileUrl.ts';
 import { CheckBox } from '../../ui/CheckBox.tsx';
 import { classNames } from '../../ui/classNames.ts';
 import corners from '../../ui/corners.module.css';
 import { IconButton } from '../../ui/IconButton.tsx';
 import { Picture } from '../../ui/Picture.tsx';
 import rows from '../../ui/pictureRows.module.css';
-import { imageModelDisplayName, videoModelDisplayName } from '../../workspaces/displayNames.ts';
-import { galleryItemMediaType } from '../../workspaces/jobRecords.ts';
+import { imageModelDisplayName, videoModelDisplayName } from '../../works/displayNames.ts';
+import { galleryItemMediaType } from '../../works/jobRecords.ts';
 import styles from './GalleryCard.module.css';
 
 interface GalleryCardProps {

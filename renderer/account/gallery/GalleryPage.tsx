@@ -1,7 +1,7 @@
 import { Brush, Images, Workflow } from 'lucide-react';
 import type { CanvasRepairSource } from '../../../shared/records/canvas.ts';
-import type { GalleryViewMode } from '../../app-shell/AppState.ts';
-import { createLazyScreen } from '../../app-shell/createLazyScreen.tsx';
+import type { GalleryViewMode } from '../../page/AppState.ts';
+import { createLazyScreen } from '../../ui/createLazyScreen.tsx';
 import { Tabs } from '../../ui/Tabs.tsx';
 import styles from './GalleryPage.module.css';
 import { GalleryWorks, type GalleryWorksProps } from './GalleryWorks.tsx';

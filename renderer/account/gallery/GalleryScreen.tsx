@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
-import { saveBeforeLeaving } from '../../app-shell/leavingSaves.ts';
-import { usePage, usePageState } from '../../app-shell/usePage.ts';
+import { saveBeforeLeaving } from '../../page/leavingSaves.ts';
+import { usePage, usePageState } from '../../page/usePage.ts';
 import { addHistoryFacts } from '../../workspaces/createPreviewRecords.ts';
-import { requestPersonalCanvasSaveBeforeNavigation } from '../../workspaces/requestPersonalCanvasSaveBeforeNavigation.ts';
+import { requestPersonalCanvasSaveBeforeNavigation } from '../../page/requestPersonalCanvasSaveBeforeNavigation.ts';
 import { GalleryPage } from './GalleryPage.tsx';
 
 /** Joins the gallery and its canvases to the state of the app. */

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { CanvasRepairSource } from '../../../shared/records/canvas.ts';
 import type { GalleryItem } from '../../../shared/records/library.ts';
-import { createLazyScreen } from '../../app-shell/createLazyScreen.tsx';
+import { createLazyScreen } from '../../ui/createLazyScreen.tsx';
 import type { InfiniteCanvasWorkspaceProps } from '../../infinite-canvas/InfiniteCanvasWorkspaceProps.ts';
 import { CanvasGuideDialog } from './CanvasGuideDialog.tsx';
 

@@ -1,6 +1,6 @@
 import { formatCredits } from '../../../shared/creditPricing.ts';
-import { uiTexts } from '../../app-shell/uiTexts.ts';
-import { isVideoJob } from '../../workspaces/jobRecords.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
+import { isVideoJob } from '../../works/jobRecords.ts';
 import { AvailablePointsValue } from '../AvailablePointsValue.tsx';
 import { Figure } from '../Figure.tsx';
 import { WalletRefundNotice } from '../WalletRefundNotice.tsx';

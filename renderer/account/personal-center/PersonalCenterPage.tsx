@@ -1,5 +1,5 @@
 import { Activity, useState } from 'react';
-import { uiTexts } from '../../app-shell/uiTexts.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
 import { easeOut, entrance } from '../../ui/entrance.ts';
 import { Tabs } from '../../ui/Tabs.tsx';
 import { RechargeWorkspace } from '../recharge/RechargeWorkspace.tsx';

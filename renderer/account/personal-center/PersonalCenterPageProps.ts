@@ -13,7 +13,7 @@ import type {
   WalletTransactionPage,
   WalletTransactionQuery,
 } from '../../../shared/records/wallet.ts';
-import type { PersonalCenterTab } from '../../app-shell/AppState.ts';
+import type { PersonalCenterTab } from '../../page/AppState.ts';
 import type { JobImage } from '../../workspaces/createHistoryActions.ts';
 
 /** Everything that the page shows and changes belongs to what is around it. */

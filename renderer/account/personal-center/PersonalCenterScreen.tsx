@@ -1,5 +1,5 @@
-import { useGalleryPaths, usePage, usePageState } from '../../app-shell/usePage.ts';
-import { toExportImageEntry } from '../../workspaces/results/fileNames.ts';
+import { useGalleryPaths, usePage, usePageState } from '../../page/usePage.ts';
+import { toExportImageEntry } from '../../works/fileNames.ts';
 import { PersonalCenterPage } from './PersonalCenterPage.tsx';
 
 /** Joins the personal centre to the state of the app. */

@@ -1,10 +1,10 @@
 import { Check, Download, Eye, Images, RefreshCw, Square, Trash2 } from 'lucide-react';
-import { toFileUrl } from '../../app-shell/toFileUrl.ts';
-import { uiTexts } from '../../app-shell/uiTexts.ts';
+import { toFileUrl } from '../../utils/toFileUrl.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
 import { CheckBox } from '../../ui/CheckBox.tsx';
 import { IconButton } from '../../ui/IconButton.tsx';
 import { Picture } from '../../ui/Picture.tsx';
-import { isActiveJob, isStoppingJob } from '../../workspaces/jobRecords.ts';
+import { isActiveJob, isStoppingJob } from '../../works/jobRecords.ts';
 import { activateOnEnterOrSpace } from '../usage/activateOnEnterOrSpace.ts';
 import type { WorkActions } from './createWorkActions.ts';
 import { isFilm, type PersonalWork, workStatusLabel } from './personalWorks.ts';

@@ -5,8 +5,8 @@ import type {
   TrashedGenerationJob,
   TrashedJobResult,
 } from '../../../shared/records/generation.ts';
-import { toFileUrl } from '../../app-shell/toFileUrl.ts';
-import { uiTexts } from '../../app-shell/uiTexts.ts';
+import { toFileUrl } from '../../utils/toFileUrl.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
 import { Button } from '../../ui/Button.tsx';
 import { EmptyState } from '../../ui/EmptyState.tsx';
 import { IconButton } from '../../ui/IconButton.tsx';
@@ -16,8 +16,8 @@ import {
   presetName,
   providerDisplayName,
   videoModelDisplayName,
-} from '../../workspaces/displayNames.ts';
-import { isImageJob, isVideoJob, jobStatusLabels, visiblePromptText } from '../../workspaces/jobRecords.ts';
+} from '../../works/displayNames.ts';
+import { isImageJob, isVideoJob, jobStatusLabels, visiblePromptText } from '../../works/jobRecords.ts';
 import type { PersonalCenterPageProps } from './PersonalCenterPageProps.ts';
 import styles from './RecycleBinList.module.css';
 

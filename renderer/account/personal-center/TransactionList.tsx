@@ -1,7 +1,7 @@
 import { formatCredits } from '../../../shared/creditPricing.ts';
 import type { WalletTransaction } from '../../../shared/records/wallet.ts';
-import { uiTexts } from '../../app-shell/uiTexts.ts';
-import { providerDisplayName } from '../../workspaces/displayNames.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
+import { providerDisplayName } from '../../works/displayNames.ts';
 import styles from './TransactionList.module.css';
 
 const typeLabels: Record<string, string> = {

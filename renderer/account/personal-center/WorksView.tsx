@@ -1,9 +1,9 @@
 import { CheckSquare, Download, RefreshCw, Search, Trash2, X } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { GenerationJob } from '../../../shared/records/generation.ts';
-import type { DeleteResultChoice } from '../../app-shell/dialogRequests.ts';
-import { DeleteResultDialog } from '../../app-shell/DeleteResultDialog.tsx';
-import { uiTexts } from '../../app-shell/uiTexts.ts';
+import type { DeleteResultChoice } from '../../works/dialogRequests.ts';
+import { DeleteResultDialog } from '../../works/DeleteResultDialog.tsx';
+import { uiTexts } from '../../ui/uiTexts.ts';
 import { Button } from '../../ui/Button.tsx';
 import { CheckBox } from '../../ui/CheckBox.tsx';
 import { DateField } from '../../ui/DateField.tsx';

@@ -1,6 +1,6 @@
 import { providerConfigs } from '../../../shared/imageModelChoices.ts';
 import { getVideoModelMeta } from '../../../shared/videoModelCatalogue.ts';
-import { imageModelDisplayName, providerDisplayName } from '../../workspaces/displayNames.ts';
+import { imageModelDisplayName, providerDisplayName } from '../../works/displayNames.ts';
 
 /** Names the model that a debit or a statistic belongs to. */
 export function describeUsageModel(providerId: string | null | undefined, modelId: string | null | undefined): string {

@@ -6,10 +6,10 @@ import type {
   VideoGenerationResult,
 } from '../../../shared/records/generation.ts';
 import { withoutImportTime } from '../../../shared/withoutImportTime.ts';
-import { imageModelDisplayName, presetName, videoModelDisplayName } from '../../workspaces/displayNames.ts';
-import { fileNameFromPath, stripExtension } from '../../workspaces/results/fileNames.ts';
-import { isStoppingJob, isVideoJob, jobStatusLabels } from '../../workspaces/jobRecords.ts';
-import { formatBeijingDate } from '../beijingDays.ts';
+import { imageModelDisplayName, presetName, videoModelDisplayName } from '../../works/displayNames.ts';
+import { fileNameFromPath, stripExtension } from '../../works/fileNames.ts';
+import { isStoppingJob, isVideoJob, jobStatusLabels } from '../../works/jobRecords.ts';
+import { formatBeijingDate } from '../../utils/beijingDays.ts';
 
 type WorkSource =
   | { mediaType: 'image'; job: ImageGenerationJob; result?: ImageGenerationResult }

@@ -2,11 +2,11 @@ import { use, useEffect, useState } from 'react';
 import { formatCredits } from '../../../shared/creditPricing.ts';
 import type { DomesticImageModelDefinition } from '../../../shared/domesticImageModels.ts';
 import type { ManagedImageModel, ManagedVideoModel, VideoResolution } from '../../../shared/records/models.ts';
-import { uiTexts } from '../../app-shell/uiTexts.ts';
-import { PageReference } from '../../app-shell/usePage.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
+import { PageReference } from '../../page/usePage.ts';
 import { Tabs } from '../../ui/Tabs.tsx';
 import { Tag } from '../../ui/Tag.tsx';
-import { providerDisplayName, qualityLabel } from '../../workspaces/displayNames.ts';
+import { providerDisplayName, qualityLabel } from '../../works/displayNames.ts';
 import styles from './ModelPriceTable.module.css';
 
 interface PriceRow {

@@ -2,7 +2,7 @@ import { formatCredits } from '../../../shared/creditPricing.ts';
 import type { WalletSummary } from '../../../shared/records/wallet.ts';
 import { Dialog } from '../../ui/Dialog.tsx';
 import { Facts } from '../../ui/Facts.tsx';
-import { getMonthlyAvailablePoints } from '../walletPoints.ts';
+import { getMonthlyAvailablePoints } from '../../page/walletPoints.ts';
 import styles from './MonthlyCardDialog.module.css';
 
 export function MonthlyCardDialog({ wallet, onClose }: { wallet: WalletSummary | null; onClose: () => void }) {

@@ -1,6 +1,6 @@
 import { formatCredits, formatYuan } from '../../../shared/creditPricing.ts';
 import type { PaymentOrder } from '../../../shared/records/wallet.ts';
-import type { Loadable } from '../../app-shell/AppState.ts';
+import type { Loadable } from '../../page/AppState.ts';
 import { Dialog } from '../../ui/Dialog.tsx';
 import { PartError } from '../../ui/PartError.tsx';
 import { PartLoading } from '../../ui/PartLoading.tsx';

@@ -1,7 +1,7 @@
 import { formatCredits } from '../../../shared/creditPricing.ts';
 import type { WalletSummary } from '../../../shared/records/wallet.ts';
 import { AvailablePointsValue } from '../AvailablePointsValue.tsx';
-import { getAvailablePoints, getMonthlyAvailablePoints } from '../walletPoints.ts';
+import { getAvailablePoints, getMonthlyAvailablePoints } from '../../page/walletPoints.ts';
 import { WalletRefundNotice } from '../WalletRefundNotice.tsx';
 import styles from './WalletBalance.module.css';
 import { progressFraction, WalletRings } from './WalletRings.tsx';

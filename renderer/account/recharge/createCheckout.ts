@@ -6,9 +6,9 @@ import type {
   PaymentPlan,
   WalletSummary,
 } from '../../../shared/records/wallet.ts';
-import { combineStops } from '../../app-shell/combineStops.ts';
-import { createStore } from '../../app-shell/createStore.ts';
-import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { combineStops } from '../../utils/combineStops.ts';
+import { createStore } from '../../utils/createStore.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
 import {
   type CheckoutState,
   checkoutStateReducer,

@@ -1,7 +1,7 @@
 import type { CanvasNodeGroup } from '../../../shared/records/workflow.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
 import type { CanvasEditing } from '../createCanvasEditing.ts';
-import { createId } from '../../app-shell/createId.ts';
+import { createId } from '../../utils/createId.ts';
 import { listSelectedNodeIds } from '../listSelectedNodeIds.ts';
 import type { StageFrame } from '../stage/createStageFrame.ts';
 import { deriveStageNodes } from '../stage/stageNodes.ts';

@@ -1,6 +1,6 @@
 import { Clapperboard, Crosshair } from 'lucide-react';
 import { formatCredits } from '../../../shared/creditPricing.ts';
-import { toFileUrl } from '../../app-shell/toFileUrl.ts';
+import { toFileUrl } from '../../utils/toFileUrl.ts';
 import { classNames } from '../../ui/classNames.ts';
 import { Picture } from '../../ui/Picture.tsx';
 import type { ProductionBoardCell } from './buildProductionBoardRows.ts';

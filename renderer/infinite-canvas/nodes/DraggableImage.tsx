@@ -1,6 +1,6 @@
 import { PrivateImage } from '../../ui/PrivateImage.tsx';
 import type { ComponentProps } from 'react';
-import { toFileUrl } from '../../app-shell/toFileUrl.ts';
+import { toFileUrl } from '../../utils/toFileUrl.ts';
 import type { ImageDragStart } from '../stage/imageDrags.ts';
 
 interface DraggableImageProps extends ComponentProps<'img'> {

@@ -5,8 +5,8 @@ import {
   type NodeInputKind,
 } from '../../../shared/infiniteCanvas/nodeInputKind.ts';
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
-import { maxGenerationOutputCount } from '../../workspaces/configuration/generationModes.ts';
-import { clampOutputCount } from '../../workspaces/workspaceValues.ts';
+import { maxGenerationOutputCount } from '../../works/generationModes.ts';
+import { clampOutputCount } from '../../works/workspaceValues.ts';
 import { CardSelect } from './CardField.tsx';
 import type { NodeModelOption } from './nodeModelOptions.ts';
 import { listQualityOptions, nodeQualityOptionValue, qualityOptionToSettings } from './nodeQualityOptions.ts';

@@ -5,10 +5,10 @@ import type { NodeCostEstimate } from '../../../shared/infiniteCanvas/estimateIn
 import type { CanvasRect } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
 import type { ManagedImageModel, ManagedVideoModel } from '../../../shared/records/models.ts';
 import type { WorkflowNode, WorkflowNodeKind } from '../../../shared/records/workflow.ts';
-import type { PromptGeneratorRequest } from '../../app-shell/AppState.ts';
+import type { PromptGeneratorRequest } from '../../page/AppState.ts';
 import { classNames } from '../../ui/classNames.ts';
 import corners from '../../ui/corners.module.css';
-import type { PromptModel } from '../../workspaces/promptModels.ts';
+import type { PromptModel } from '../../page/promptModels.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
 import type { NodeRunButtonState } from '../runs/localNodeRuns.ts';

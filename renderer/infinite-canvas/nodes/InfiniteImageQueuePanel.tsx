@@ -1,6 +1,6 @@
 import { Plus, X } from 'lucide-react';
 import { Button } from '../../ui/Button.tsx';
-import { fileNameFromPath } from '../../workspaces/results/fileNames.ts';
+import { fileNameFromPath } from '../../works/fileNames.ts';
 import { createImageDropTarget, type ImageDragStart } from '../stage/imageDrags.ts';
 import { DraggableImage } from './DraggableImage.tsx';
 import styles from './ImagePanels.module.css';

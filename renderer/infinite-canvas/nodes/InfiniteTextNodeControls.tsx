@@ -3,7 +3,7 @@ import { modelKey } from '../../../shared/imageModelChoices.ts';
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
 import { IconButton } from '../../ui/IconButton.tsx';
 import { useCopy } from '../../ui/useCopy.ts';
-import type { PromptModel } from '../../workspaces/promptModels.ts';
+import type { PromptModel } from '../../page/promptModels.ts';
 import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
 import { isTextNodeModel } from '../runs/textNodeModels.ts';
 import { CardControls } from './CardControls.tsx';

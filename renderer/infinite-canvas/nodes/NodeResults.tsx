@@ -1,4 +1,4 @@
-import { toFileUrl } from '../../app-shell/toFileUrl.ts';
+import { toFileUrl } from '../../utils/toFileUrl.ts';
 import { InfiniteCandidateStrip } from './InfiniteCandidateStrip.tsx';
 import type { InfiniteCanvasNodeCardProps } from './InfiniteCanvasNodeCard.tsx';
 import { hasNodeResultPreview, nodeResultMediaType } from './nodeKinds.ts';

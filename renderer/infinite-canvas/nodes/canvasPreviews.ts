@@ -3,10 +3,10 @@ import {
   getInfiniteCanvasNodeDisplayPaths,
 } from '../../../shared/infiniteCanvas/canvasOutputs.ts';
 import type { CanvasRepairSource } from '../../../shared/records/canvas.ts';
-import { toFileUrl } from '../../app-shell/toFileUrl.ts';
-import { imageModelDisplayName, providerDisplayName, videoModelDisplayName } from '../../workspaces/displayNames.ts';
-import { fileNameFromPath } from '../../workspaces/results/fileNames.ts';
-import type { ImagePreviewRecord, VideoPreviewRecord } from '../../workspaces/previewRecords.ts';
+import { toFileUrl } from '../../utils/toFileUrl.ts';
+import { imageModelDisplayName, providerDisplayName, videoModelDisplayName } from '../../works/displayNames.ts';
+import { fileNameFromPath } from '../../works/fileNames.ts';
+import type { ImagePreviewRecord, VideoPreviewRecord } from '../../works/previewRecords.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
 import { deriveDisplayedNodes, deriveRunStepsByNodeId, findDisplayedNode } from '../runs/displayedNodes.ts';

@@ -1,6 +1,6 @@
 import type { ImportedImage } from '../../../shared/records/images.ts';
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
-import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 
 /** Gives nodes the user's own pictures: an upload node its image, an image node its reference. */

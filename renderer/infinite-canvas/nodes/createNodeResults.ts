@@ -1,5 +1,5 @@
-import { errorMessage } from '../../app-shell/errorMessage.ts';
-import type { ImagePreviewRecord } from '../../workspaces/previewRecords.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
+import type { ImagePreviewRecord } from '../../works/previewRecords.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
 import { deriveDisplayedNodes } from '../runs/displayedNodes.ts';

@@ -1,7 +1,7 @@
 import type { CanvasRepairRestoreResult, CanvasRepairSource } from '../../../shared/records/canvas.ts';
 import type { CanvasRunStep, WorkflowNode } from '../../../shared/records/workflow.ts';
 import { uniqueValues } from '../../../shared/uniqueValues.ts';
-import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
 import { deriveRunStepsByNodeId, findDisplayedNode } from '../runs/displayedNodes.ts';

@@ -2,7 +2,7 @@ import type { DomesticImageModelDefinition } from '../../../shared/domesticImage
 import { resolveInfiniteVideoExecutionSettings } from '../../../shared/infiniteCanvas/infiniteVideoSettings.ts';
 import type { ManagedImageModel, ManagedVideoModel } from '../../../shared/records/models.ts';
 import type { WorkflowNode, WorkflowNodeKind } from '../../../shared/records/workflow.ts';
-import { providerDisplayName, qualityLabel } from '../../workspaces/displayNames.ts';
+import { providerDisplayName, qualityLabel } from '../../works/displayNames.ts';
 import { isGenerationNodeKind, nodeKindDescription } from './nodeKinds.ts';
 import { listNodeModelOptions, type NodeModelOption, resolveNodeModelOption } from './nodeModelOptions.ts';
 

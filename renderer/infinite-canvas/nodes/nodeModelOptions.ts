@@ -18,7 +18,7 @@ import {
 } from '../../../shared/infiniteCanvas/infiniteVideoSettings.ts';
 import type { ManagedImageModel, ManagedVideoModel } from '../../../shared/records/models.ts';
 import type { WorkflowNode, WorkflowNodeKind } from '../../../shared/records/workflow.ts';
-import { qualityOption, videoModelDisplayName } from '../../workspaces/displayNames.ts';
+import { qualityOption, videoModelDisplayName } from '../../works/displayNames.ts';
 import {
   defaultQualityOptions,
   type NodeQualityOption,

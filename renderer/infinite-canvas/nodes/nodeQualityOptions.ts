@@ -1,6 +1,6 @@
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
 import type { ImageQuality } from '../../../shared/records/models.ts';
-import { imageQualityIds, qualityLabel } from '../../workspaces/displayNames.ts';
+import { imageQualityIds, qualityLabel } from '../../works/displayNames.ts';
 import type { NodeModelOption } from './nodeModelOptions.ts';
 
 /** A quality of a cloud model, or a picture size of a server-managed one. */

@@ -1,5 +1,5 @@
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
-import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
 import { noSelection, type OpenCanvasProject, originalViewport } from '../CanvasState.ts';
 import type { CanvasEditing } from '../createCanvasEditing.ts';

@@ -1,9 +1,9 @@
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
-import { combineStops } from '../../app-shell/combineStops.ts';
-import { errorMessage } from '../../app-shell/errorMessage.ts';
-import { keepReferences } from '../../app-shell/keepReferences.ts';
-import { saveBeforeLeaving } from '../../app-shell/leavingSaves.ts';
-import { clampAutoSaveDelay } from '../../app-shell/pageStorage.ts';
+import { combineStops } from '../../utils/combineStops.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
+import { keepReferences } from '../../utils/keepReferences.ts';
+import { saveBeforeLeaving } from '../../page/leavingSaves.ts';
+import { clampAutoSaveDelay } from '../../page/pageStorage.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
 import type { OpenCanvasProject } from '../CanvasState.ts';
 import { buildInfiniteCanvasSavePayload } from './buildInfiniteCanvasSavePayload.ts';

@@ -3,10 +3,10 @@ import type { DomesticImageModelDefinition } from '../../../shared/domesticImage
 import { infiniteCanvasTemplateLayoutVersion } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
 import type { ManagedImageModel, ManagedVideoModel } from '../../../shared/records/models.ts';
 import type { WorkflowSettings } from '../../../shared/records/workflow.ts';
-import type { SettingsPreferences } from '../../settings/SettingsPreferences.ts';
+import type { SettingsPreferences } from '../../page/SettingsPreferences.ts';
 import type { InfiniteCanvasWorkspaceProps } from '../InfiniteCanvasWorkspaceProps.ts';
 import { type OpenCanvasProject, originalViewport } from '../CanvasState.ts';
-import { createId } from '../../app-shell/createId.ts';
+import { createId } from '../../utils/createId.ts';
 import { createTemplateGraph } from './createTemplateGraph.ts';
 
 export const workflowSchemaVersion = 3;

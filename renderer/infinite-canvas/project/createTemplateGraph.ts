@@ -3,7 +3,7 @@ import { createInfiniteCanvasTemplate } from '../../../shared/infiniteCanvas/cre
 import { layoutInfiniteCanvasTemplateNodes } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
 import type { ManagedImageModel, ManagedVideoModel } from '../../../shared/records/models.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
-import { createId } from '../../app-shell/createId.ts';
+import { createId } from '../../utils/createId.ts';
 import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
 import { isGenerationNodeKind } from '../nodes/nodeKinds.ts';
 import { applyDefaultNodeModels } from './applyDefaultNodeModels.ts';

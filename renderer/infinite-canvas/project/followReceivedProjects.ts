@@ -1,5 +1,5 @@
 import type { CanvasProjectSummary } from '../../../shared/records/canvas.ts';
-import { onReceivedWorks } from '../../app-shell/receivedWorks.ts';
+import { onReceivedWorks } from '../../page/receivedWorks.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 
 type FollowedCanvas = Pick<CanvasCore, 'store' | 'bridge' | 'showCanvasMessage' | 'projects' | 'saving' | 'runner'>;

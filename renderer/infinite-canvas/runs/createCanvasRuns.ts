@@ -1,4 +1,4 @@
-import { combineStops } from '../../app-shell/combineStops.ts';
+import { combineStops } from '../../utils/combineStops.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { createNodeCancels } from './createNodeCancels.ts';
 import { createNodeRuns } from './createNodeRuns.ts';

@@ -1,5 +1,5 @@
 import type { VideoProgress } from '../../../shared/records/generation.ts';
-import { combineStops } from '../../app-shell/combineStops.ts';
+import { combineStops } from '../../utils/combineStops.ts';
 import type { CanvasContext, LocalNodeGeneration } from '../CanvasContext.ts';
 
 const mediumNames = { prompt: '提示词', video: '视频', image: '图片' } as const;

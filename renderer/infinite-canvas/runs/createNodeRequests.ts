@@ -4,7 +4,7 @@ import { nodeInputKind } from '../../../shared/infiniteCanvas/nodeInputKind.ts';
 import { createPromptIdempotencyKey } from '../../../shared/promptIdempotencyKey.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import type { CanvasContext, LocalNodeGeneration } from '../CanvasContext.ts';
-import { createId } from '../../app-shell/createId.ts';
+import { createId } from '../../utils/createId.ts';
 import { listNodeModelOptions, resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
 import { collectUpstreamImages, queueImagePathsFeedingNode, resolveUpstreamPrompt } from './nodeInputs.ts';
 import { listTextNodeModels, resolveTextNodeModel } from './textNodeModels.ts';

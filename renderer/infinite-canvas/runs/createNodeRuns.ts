@@ -1,8 +1,8 @@
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
-import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
 import type { LocalNodeGeneration } from '../CanvasContext.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
-import { createId } from '../../app-shell/createId.ts';
+import { createId } from '../../utils/createId.ts';
 import { isGenerationNodeKind, isModelNodeKind } from '../nodes/nodeKinds.ts';
 import type { NodeCancels } from './createNodeCancels.ts';
 import { createNodeRequests } from './createNodeRequests.ts';

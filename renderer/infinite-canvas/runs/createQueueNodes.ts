@@ -4,10 +4,10 @@ import {
 } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
 import { resolveImportedQueueImagePaths } from '../../../shared/infiniteCanvas/resolveImportedQueueImagePaths.ts';
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
-import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
 import { centerNodeOnPoint } from '../arrangement/nodePlacement.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
-import { createId } from '../../app-shell/createId.ts';
+import { createId } from '../../utils/createId.ts';
 import { createInfiniteNode } from '../nodes/createInfiniteNode.ts';
 import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
 import type { RunnerQueue } from './createRunnerQueue.ts';

@@ -1,5 +1,5 @@
 import { listRunDependencies } from '../../../shared/infiniteCanvas/listRunDependencies.ts';
-import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { type CanvasRunScope, planCanvasRunBatches } from './canvasRunOrder.ts';
 import type { NodeRuns } from './createNodeRuns.ts';

@@ -1,6 +1,6 @@
 import type { CanvasRunnerProgress, CanvasRunnerState, CanvasRunStep } from '../../../shared/records/workflow.ts';
-import { combineStops } from '../../app-shell/combineStops.ts';
-import { keepReferences } from '../../app-shell/keepReferences.ts';
+import { combineStops } from '../../utils/combineStops.ts';
+import { keepReferences } from '../../utils/keepReferences.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
 import { noRuns } from '../CanvasState.ts';
 import { mergeCanvasRunStep, mergeRunSteps } from './canvasRunSteps.ts';

@@ -2,7 +2,7 @@ import { assetPathIdentity } from '../../../shared/assetPathIdentity.ts';
 import { validateInfiniteCanvasGraph } from '../../../shared/infiniteCanvas/validateInfiniteCanvasGraph.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
-import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
 import type { WorkflowRunConfirmation } from '../CanvasState.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { describeInfiniteNode } from '../nodes/describeInfiniteNode.ts';

@@ -1,5 +1,5 @@
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
-import { keepReferences } from '../../app-shell/keepReferences.ts';
+import { keepReferences } from '../../utils/keepReferences.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { staleConfigFields } from './markStaleNodes.ts';

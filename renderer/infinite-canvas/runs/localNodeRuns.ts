@@ -1,6 +1,6 @@
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
 import { uniqueValues } from '../../../shared/uniqueValues.ts';
-import type { NotificationCategory } from '../../app-shell/taskNotices.ts';
+import type { NotificationCategory } from '../../page/taskNotices.ts';
 import type { LocalNodeGeneration } from '../CanvasContext.ts';
 import type { OpenCanvasProject } from '../CanvasState.ts';
 import { nodeResultMediaType } from '../nodes/nodeKinds.ts';

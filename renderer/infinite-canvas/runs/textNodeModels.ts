@@ -1,6 +1,6 @@
 import type { PromptServiceConfig } from '../../../shared/records/prompt.ts';
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
-import { listPromptModels, type PromptModel } from '../../workspaces/promptModels.ts';
+import { listPromptModels, type PromptModel } from '../../page/promptModels.ts';
 
 const modelIds: readonly string[] = ['doubao-seed-2-1-pro', 'qwen3.7-max-2026-06-08'];
 

@@ -1,4 +1,4 @@
-import { listPromptModels } from '../../workspaces/promptModels.ts';
+import { listPromptModels } from '../../page/promptModels.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { buildCanvasCandidateSet } from '../nodes/buildCanvasCandidateSet.ts';
 import { InfiniteCanvasNodeCard } from '../nodes/InfiniteCanvasNodeCard.tsx';

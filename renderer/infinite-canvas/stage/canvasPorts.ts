@@ -9,7 +9,7 @@ import type {
   WorkflowPortId,
   WorkflowPortType,
 } from '../../../shared/records/workflow.ts';
-import { createId } from '../../app-shell/createId.ts';
+import { createId } from '../../utils/createId.ts';
 
 /** One port of a node kind. An input that is not `multiple` takes one edge. */
 export interface CanvasPort {

@@ -5,7 +5,7 @@ import {
 import type { WorkflowNode, WorkflowNodeKind } from '../../../shared/records/workflow.ts';
 import { centerNodeOnPoint, placeBesideNode } from '../arrangement/nodePlacement.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
-import { createId } from '../../app-shell/createId.ts';
+import { createId } from '../../utils/createId.ts';
 import { createInfiniteNode } from '../nodes/createInfiniteNode.ts';
 import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
 import { listTextNodeModels } from '../runs/textNodeModels.ts';

@@ -1,7 +1,7 @@
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import { removeFromGroups } from '../arrangement/removeFromGroups.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
-import { createId } from '../../app-shell/createId.ts';
+import { createId } from '../../utils/createId.ts';
 import { listSelectedNodeIds } from '../listSelectedNodeIds.ts';
 import type { CanvasSelection } from './createCanvasSelection.ts';
 

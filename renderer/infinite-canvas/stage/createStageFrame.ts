@@ -1,5 +1,5 @@
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
-import { keepReferences } from '../../app-shell/keepReferences.ts';
+import { keepReferences } from '../../utils/keepReferences.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
 import { deriveDisplayedNodes } from '../runs/displayedNodes.ts';
 import { fitInfiniteCanvasView, normalizeCanvasViewport } from './canvasViewport.ts';

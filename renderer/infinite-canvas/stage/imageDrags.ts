@@ -1,5 +1,5 @@
 import type { DragEvent } from 'react';
-import { toFileUrl } from '../../app-shell/toFileUrl.ts';
+import { toFileUrl } from '../../utils/toFileUrl.ts';
 import { leaveDropTarget, markDropTarget } from '../../ui/markDropTarget.ts';
 import { extractDroppedImagePaths } from './droppedImagePaths.ts';
 import styles from './imageDrags.module.css';

@@ -1,6 +1,6 @@
 import type { CanvasRect } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
 import type { WorkflowEdge } from '../../../shared/records/workflow.ts';
-import { keepReferences } from '../../app-shell/keepReferences.ts';
+import { keepReferences } from '../../utils/keepReferences.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';

@@ -1,4 +1,4 @@
-import type { Store } from '../../app-shell/createStore.ts';
+import type { Store } from '../../utils/createStore.ts';
 import type { PersonalCanvasAction } from '../engine/history/PersonalCanvasAction.ts';
 import type { EditorState, EditorToastTone } from './EditorState.ts';
 

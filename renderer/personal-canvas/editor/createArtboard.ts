@@ -1,4 +1,4 @@
-import { combineStops } from '../../app-shell/combineStops.ts';
+import { combineStops } from '../../utils/combineStops.ts';
 import { computeHistogram } from '../engine/pixels/computeHistogram.ts';
 import { clientToRasterPoint } from '../engine/geometry/editorView.ts';
 import type { CanvasPoint } from '../engine/document/PersonalCanvasDocument.ts';

@@ -1,5 +1,5 @@
-import { combineStops } from '../../app-shell/combineStops.ts';
-import { createStore } from '../../app-shell/createStore.ts';
+import { combineStops } from '../../utils/combineStops.ts';
+import { createStore } from '../../utils/createStore.ts';
 import { personalCanvasReducer } from '../engine/history/personalCanvasReducer.ts';
 import { createAiEdits } from './ai-edit/createAiEdits.ts';
 import { createAiTaskActions } from './ai-edit/createAiTaskActions.ts';

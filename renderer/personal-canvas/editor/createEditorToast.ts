@@ -1,4 +1,4 @@
-import type { Store } from '../../app-shell/createStore.ts';
+import type { Store } from '../../utils/createStore.ts';
 import type { EditorState, EditorToastTone } from './EditorState.ts';
 
 const shownMilliseconds = 3200;

@@ -1,6 +1,6 @@
-import { combineStops } from '../../app-shell/combineStops.ts';
-import { errorMessage } from '../../app-shell/errorMessage.ts';
-import { personalCanvasSaveBeforeNavigationEvent } from '../../workspaces/requestPersonalCanvasSaveBeforeNavigation.ts';
+import { combineStops } from '../../utils/combineStops.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
+import { personalCanvasSaveBeforeNavigationEvent } from '../../page/requestPersonalCanvasSaveBeforeNavigation.ts';
 import { trimHistory } from '../engine/history/HistoryCommand.ts';
 import type { PersonalCanvasDocument } from '../engine/document/PersonalCanvasDocument.ts';
 import type { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';

@@ -1,4 +1,4 @@
-import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
 import { createPersonalCanvasDocument } from '../engine/document/createPersonalCanvasDocument.ts';
 import type { HistoryStacks } from '../engine/history/HistoryCommand.ts';
 import { isOriginalLayer } from '../engine/document/layerEdits.ts';

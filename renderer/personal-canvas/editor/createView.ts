@@ -1,4 +1,4 @@
-import { canvasViewKeyPrefix, keep } from '../../app-shell/pageStorage.ts';
+import { canvasViewKeyPrefix, keep } from '../../page/pageStorage.ts';
 import { clamp } from '../../../shared/clamp.ts';
 import { effectiveCropRect } from '../engine/geometry/cropGeometry.ts';
 import { clampZoom, zoomAroundPoint } from '../engine/geometry/editorView.ts';

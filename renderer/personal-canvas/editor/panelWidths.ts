@@ -1,4 +1,4 @@
-import { keep, panelWidthStorageKeys, readRecord } from '../../app-shell/pageStorage.ts';
+import { keep, panelWidthStorageKeys, readRecord } from '../../page/pageStorage.ts';
 import { clamp } from '../../../shared/clamp.ts';
 
 /** Of the two panels beside the picture, in pixels of the screen. */

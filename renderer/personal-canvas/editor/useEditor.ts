@@ -1,5 +1,5 @@
 import { createContext, use, useState } from 'react';
-import { useStoreValue } from '../../app-shell/useStoreValue.ts';
+import { useStoreValue } from '../../utils/useStoreValue.ts';
 import type { Editor } from './createEditor.ts';
 import type { EditorElements } from './EditorContext.ts';
 import type { EditorState } from './EditorState.ts';

@@ -1,7 +1,7 @@
 import { ArrowLeft, Brush, Download } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
-import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
 import { Button } from '../../ui/Button.tsx';
 import styles from './LegacyPersonalCanvasViewer.module.css';
 import { renderLegacyProject } from './renderLegacyProject.ts';

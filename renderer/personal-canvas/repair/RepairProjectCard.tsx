@@ -1,6 +1,6 @@
 import { ArrowRight, Brush, Trash2 } from 'lucide-react';
 import type { CSSProperties } from 'react';
-import { toFileUrl } from '../../app-shell/toFileUrl.ts';
+import { toFileUrl } from '../../utils/toFileUrl.ts';
 import { CheckBox } from '../../ui/CheckBox.tsx';
 import { classNames } from '../../ui/classNames.ts';
 import corners from '../../ui/corners.module.css';

@@ -1,7 +1,7 @@
 import { CheckCheck, FilePlus2, ImagePlus, ListChecks, Trash2, X } from 'lucide-react';
 import { useEffect, useState, useSyncExternalStore } from 'react';
-import { errorMessage } from '../../app-shell/errorMessage.ts';
-import { onReceivedWorks } from '../../app-shell/receivedWorks.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
+import { onReceivedWorks } from '../../page/receivedWorks.ts';
 import { emptyIllustrationUrl } from '../../assets/pictures.ts';
 import { Button } from '../../ui/Button.tsx';
 import { EmptyState } from '../../ui/EmptyState.tsx';

@@ -6,7 +6,7 @@ import type {
   CanvasVersionReason,
 } from '../../../shared/records/canvas.ts';
 import type { ImageMimeType } from '../../../shared/records/images.ts';
-import { stripExtension } from '../../workspaces/results/fileNames.ts';
+import { stripExtension } from '../../works/fileNames.ts';
 import type {
   AiEditRunRequest,
   EditorTile,

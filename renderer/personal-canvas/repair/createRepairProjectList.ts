@@ -1,7 +1,7 @@
 import { mapWithLimit } from '../../../shared/mapWithLimit.ts';
 import type { CanvasProject, CanvasProjectSummary } from '../../../shared/records/canvas.ts';
-import { createStore } from '../../app-shell/createStore.ts';
-import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { createStore } from '../../utils/createStore.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
 import { forgetOpenedProjects } from '../project/openRepairProject.ts';
 import { isRepairProject, repairSourceOfProject } from '../project/repairSources.ts';
 

@@ -1,7 +1,7 @@
 import type { CanvasProject, CanvasRepairSource } from '../../../shared/records/canvas.ts';
-import { createStore, type Store } from '../../app-shell/createStore.ts';
-import { errorMessage } from '../../app-shell/errorMessage.ts';
-import { onReceivedWorks } from '../../app-shell/receivedWorks.ts';
+import { createStore, type Store } from '../../utils/createStore.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
+import { onReceivedWorks } from '../../page/receivedWorks.ts';
 import { createDraftProjectId } from '../editor/createDraftProjectId.ts';
 import type { HistoryStacks } from '../engine/history/HistoryCommand.ts';
 import { isOriginalLayer } from '../engine/document/layerEdits.ts';

@@ -1,6 +1,6 @@
 import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
 import type { AccountAvatarProfile, SessionSummary } from '../../../shared/records/account.ts';
-import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
 import type { PersonalizationPreferences } from './PersonalizationPreferences.ts';
 import { avatarStorageKey, loadPersonalizationPreferences } from './personalizationStore.ts';
 

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Field } from '../../ui/Field.tsx';
 import styles from './AccountNameEditor.module.css';

@@ -1,6 +1,6 @@
 import { Check, SlidersHorizontal, SunMoon } from 'lucide-react';
 import { useState } from 'react';
-import { errorMessage } from '../../app-shell/errorMessage.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Segments } from '../../ui/Segments.tsx';
 import { Tag } from '../../ui/Tag.tsx';

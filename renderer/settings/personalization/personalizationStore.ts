@@ -1,5 +1,5 @@
 import { isPlainObject } from '../../../shared/isPlainObject.ts';
-import { getPageStorage } from '../../app-shell/getPageStorage.ts';
+import { getPageStorage } from '../../utils/getPageStorage.ts';
 import { normalizePersonalization, type PersonalizationPreferences } from './PersonalizationPreferences.ts';
 
 type TextStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;

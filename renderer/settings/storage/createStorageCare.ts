@@ -1,6 +1,6 @@
 import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
 import type { StorageCleanupKind, StorageLocationKind, StorageStatus } from '../../../shared/records/library.ts';
-import { createStore } from '../../app-shell/createStore.ts';
+import { createStore } from '../../utils/createStore.ts';
 import { formatGigabytes, gigabyte } from '../formatBytes.ts';
 
 type StorageAction = 'refresh' | `open-${StorageLocationKind}` | 'limit' | `cleanup-${StorageCleanupKind}`;

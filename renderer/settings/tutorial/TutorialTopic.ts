@@ -1,4 +1,4 @@
-import type { AppPage } from '../../app-shell/AppState.ts';
+import type { AppPage } from '../../page/AppState.ts';
 import type { tutorialIcons } from './tutorialIcons.ts';
 import type { TutorialMediaId } from './tutorialMediaById.ts';
 

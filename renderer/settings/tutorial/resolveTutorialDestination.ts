@@ -1,4 +1,4 @@
-import type { AppPage, GalleryViewMode } from '../../app-shell/AppState.ts';
+import type { AppPage, GalleryViewMode } from '../../page/AppState.ts';
 import type { TutorialDestination } from './TutorialTopic.ts';
 
 const galleryViews: Partial<Record<TutorialDestination, GalleryViewMode>> = {

@@ -1,4 +1,4 @@
-import { officialSite } from '../../../shared/vendorAddresses.ts';
+import { officialSite } from '../vendorAddresses.ts';
 
 export interface TutorialFaqEntry {
   id: string;

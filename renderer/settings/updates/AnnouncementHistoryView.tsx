@@ -1,5 +1,5 @@
 import { ArrowLeft } from 'lucide-react';
-import { updateAnnouncements } from '../../../shared/updateAnnouncements.ts';
+import { updateAnnouncements } from './updateAnnouncements.ts';
 import { Button } from '../../ui/Button.tsx';
 import { useEscape } from '../../ui/useEscape.ts';
 import styles from './AnnouncementHistoryView.module.css';

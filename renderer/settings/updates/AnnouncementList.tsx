@@ -1,5 +1,5 @@
 import { ChevronDown } from 'lucide-react';
-import type { UpdateAnnouncement } from '../../../shared/updateAnnouncements.ts';
+import type { UpdateAnnouncement } from './updateAnnouncements.ts';
 import { Tag } from '../../ui/Tag.tsx';
 import styles from './AnnouncementList.module.css';
 

@@ -1,6 +1,6 @@
 import { CircleCheck, Download, ExternalLink, MonitorDown, RotateCw } from 'lucide-react';
 import type { AppUpdateStatus } from '../../../shared/records/app.ts';
-import { downloadPageUrl } from '../../../shared/vendorAddresses.ts';
+import { downloadPageUrl } from '../vendorAddresses.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Progress } from '../../ui/Progress.tsx';
 import { Spinner } from '../../ui/Spinner.tsx';

@@ -1,6 +1,6 @@
 import { BookOpen, Check, Copy, LifeBuoy, type LucideIcon, MessageSquareText } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { supportAddresses } from '../../../shared/vendorAddresses.ts';
+import { supportAddresses } from '../vendorAddresses.ts';
 import { Button } from '../../ui/Button.tsx';
 import { SettingsCard } from '../SettingsCard.tsx';
 import styles from './SupportCard.module.css';

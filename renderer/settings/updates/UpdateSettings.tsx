@@ -1,5 +1,5 @@
 import { ChevronRight, Megaphone, RefreshCw } from 'lucide-react';
-import { getLatestUpdateAnnouncements, updateAnnouncements } from '../../../shared/updateAnnouncements.ts';
+import { getLatestUpdateAnnouncements, updateAnnouncements } from './updateAnnouncements.ts';
 import { Button } from '../../ui/Button.tsx';
 import { SettingsCard, SettingsToggle } from '../SettingsCard.tsx';
 import type { SettingsPageProps } from '../SettingsPageProps.ts';

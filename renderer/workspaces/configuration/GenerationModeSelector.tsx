@@ -7,7 +7,7 @@ import {
   generationCapabilityInfo,
   listSupportedInputModes,
   resolveCapabilityForOutputCount,
-} from './generationModes.ts';
+} from '../../works/generationModes.ts';
 import styles from './GenerationModeSelector.module.css';
 import { OptionList } from './optionGrids.tsx';
 

@@ -3,7 +3,7 @@ import type { ImageModelOption } from '../../../shared/buildImageModelOptions.ts
 import { classNames } from '../../ui/classNames.ts';
 import { moveFocus } from '../../ui/moveFocus.ts';
 import { Tag } from '../../ui/Tag.tsx';
-import { capabilityLabel, listSupportedInputModes } from './generationModes.ts';
+import { capabilityLabel, listSupportedInputModes } from '../../works/generationModes.ts';
 import styles from './ImageModelSelector.module.css';
 
 interface ImageModelSelectorProps {

@@ -1,10 +1,10 @@
 import { Box, Copy, Gem, Ratio } from 'lucide-react';
 import type { ImageModelOption } from '../../../shared/buildImageModelOptions.ts';
 import { modelKey } from '../../../shared/imageModelChoices.ts';
-import type { ConfigPanel } from '../../app-shell/AppState.ts';
+import type { ConfigPanel } from '../../page/AppState.ts';
 import { Tag } from '../../ui/Tag.tsx';
 import { ConfigSetting, ConfigSettings } from './ConfigSettings.tsx';
-import { imageModelDisplayName } from '../displayNames.ts';
+import { imageModelDisplayName } from '../../works/displayNames.ts';
 import { ImageModelSelector } from './ImageModelSelector.tsx';
 import styles from './ImageQuickConfigPanel.module.css';
 import { ManualCountInput } from './manualInputs.tsx';

@@ -3,7 +3,7 @@ import { clamp } from '../../../shared/clamp.ts';
 import { Field } from '../../ui/Field.tsx';
 import { Slider } from '../../ui/Slider.tsx';
 import styles from './manualInputs.module.css';
-import { parseManualAspectRatio } from '../workspaceValues.ts';
+import { parseManualAspectRatio } from '../../works/workspaceValues.ts';
 
 // Fields beside the options, for values that are typed.
 

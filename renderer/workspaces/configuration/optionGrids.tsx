@@ -4,7 +4,7 @@ import { ChoiceCard } from '../../ui/ChoiceCard.tsx';
 import { classNames } from '../../ui/classNames.ts';
 import { moveFocus } from '../../ui/moveFocus.ts';
 import { Tag } from '../../ui/Tag.tsx';
-import { commerceAspectRatios } from './commerceAspectRatios.ts';
+import { commerceAspectRatios } from '../../works/commerceAspectRatios.ts';
 import styles from './optionGrids.module.css';
 
 // Lists from which one value of the configuration is chosen.

@@ -3,9 +3,9 @@ import { formatCredits } from '../../../shared/creditPricing.ts';
 import type { ImageGenerationCapability } from '../../../shared/domesticImageModels.ts';
 import type { ImageExportFormat } from '../../../shared/records/generation.ts';
 import type { ImportedImage } from '../../../shared/records/images.ts';
-import type { GenerationConfirmMode } from '../../app-shell/AppState.ts';
-import { imageModelDisplayName } from '../displayNames.ts';
-import { capabilityInputKind, capabilityLabel } from '../configuration/generationModes.ts';
+import type { GenerationConfirmMode } from '../../page/AppState.ts';
+import { imageModelDisplayName } from '../../works/displayNames.ts';
+import { capabilityInputKind, capabilityLabel } from '../../works/generationModes.ts';
 import { GenerationSummaryDialog } from './GenerationSummaryDialog.tsx';
 
 interface GenerateConfirmDialogProps {

@@ -1,7 +1,7 @@
 import type { LucideIcon } from 'lucide-react';
 import { type CSSProperties, useState } from 'react';
 import type { ImportedImage } from '../../../shared/records/images.ts';
-import { uiTexts } from '../../app-shell/uiTexts.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
 import { Button } from '../../ui/Button.tsx';
 import { classNames } from '../../ui/classNames.ts';
 import { Dialog } from '../../ui/Dialog.tsx';

@@ -3,7 +3,7 @@ import { formatCredits } from '../../../shared/creditPricing.ts';
 import type { VideoGenerationRequest } from '../../../shared/records/generation.ts';
 import type { ImportedImage } from '../../../shared/records/images.ts';
 import type { VideoSettlementMode } from '../../../shared/records/models.ts';
-import { fileNameFromPath } from '../results/fileNames.ts';
+import { fileNameFromPath } from '../../works/fileNames.ts';
 import { GenerationSummaryDialog } from './GenerationSummaryDialog.tsx';
 
 interface VideoGenerateConfirmDialogProps {

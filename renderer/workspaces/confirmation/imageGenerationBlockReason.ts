@@ -1,4 +1,4 @@
-import type { CapabilityInputValidation } from '../configuration/generationModes.ts';
+import type { CapabilityInputValidation } from '../../works/generationModes.ts';
 
 type ImageGenerationBlockCode =
   | 'generation_busy'

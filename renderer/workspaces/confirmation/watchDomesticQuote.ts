@@ -1,4 +1,4 @@
-import type { PageContext } from '../../app-shell/PageContext.ts';
+import type { PageContext } from '../../page/PageContext.ts';
 import { deriveImageWorkspace } from '../deriveImageWorkspace.ts';
 import { watchQuote } from './watchQuote.ts';
 

@@ -1,7 +1,7 @@
-import type { AppState, Loadable } from '../../app-shell/AppState.ts';
-import { errorMessage } from '../../app-shell/errorMessage.ts';
-import { keepReferences } from '../../app-shell/keepReferences.ts';
-import type { PageContext } from '../../app-shell/PageContext.ts';
+import type { AppState, Loadable } from '../../page/AppState.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
+import { keepReferences } from '../../utils/keepReferences.ts';
+import type { PageContext } from '../../page/PageContext.ts';
 
 interface QuoteSource<Quote> {
   /** The quote is asked for anew whenever one of these has changed. */

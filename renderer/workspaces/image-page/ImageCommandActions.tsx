@@ -1,12 +1,13 @@
 import { ListVideo } from 'lucide-react';
 import { formatCredits } from '../../../shared/creditPricing.ts';
-import { uiTexts } from '../../app-shell/uiTexts.ts';
-import { useImageWorkspace, usePage, usePageState } from '../../app-shell/usePage.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
+import { usePage, usePageState } from '../../page/usePage.ts';
+import { useImageWorkspace } from '../useImageWorkspace.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Counter } from '../../ui/Counter.tsx';
 import { GenerateButton } from '../confirmation/GenerateButton.tsx';
-import { countItems, hasActiveItems } from '../queue/generationQueue.ts';
-import { failedPresetIds } from '../jobRecords.ts';
+import { countItems, hasActiveItems } from '../../works/generationQueue.ts';
+import { failedPresetIds } from '../../works/jobRecords.ts';
 
 /** Queue, retry, cancel, batch and generate. */
 export function ImageCommandActions() {

@@ -1,5 +1,6 @@
 import { TriangleAlert } from 'lucide-react';
-import { useImageWorkspace, usePage, usePageState } from '../../app-shell/usePage.ts';
+import { usePage, usePageState } from '../../page/usePage.ts';
+import { useImageWorkspace } from '../useImageWorkspace.ts';
 import { TextArea } from '../../ui/TextArea.tsx';
 import { PromptFieldHeading } from '../templates/PromptFieldHeading.tsx';
 import styles from '../configuration/ConfigPane.module.css';

@@ -1,11 +1,12 @@
 import { formatCredits } from '../../../shared/creditPricing.ts';
-import { uiTexts } from '../../app-shell/uiTexts.ts';
-import { useImageWorkspace, usePage, usePageState } from '../../app-shell/usePage.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
+import { usePage, usePageState } from '../../page/usePage.ts';
+import { useImageWorkspace } from '../useImageWorkspace.ts';
 import { Tag } from '../../ui/Tag.tsx';
 import { GenerationWorkspaceShell } from '../GenerationWorkspaceShell.tsx';
-import { hasActiveItems } from '../queue/generationQueue.ts';
+import { hasActiveItems } from '../../works/generationQueue.ts';
 import { WorkflowRibbon } from '../WorkflowRibbon.tsx';
-import { sequenceWorkflowSteps } from '../workspaceValues.ts';
+import { sequenceWorkflowSteps } from '../../works/workspaceValues.ts';
 import { ImageCommandActions } from './ImageCommandActions.tsx';
 import { ImageConfigPane } from './ImageConfigPane.tsx';
 import { ImageResultPane } from './ImageResultPane.tsx';

@@ -1,6 +1,7 @@
 import { ChevronDown, ChevronUp, Plus, TriangleAlert, X } from 'lucide-react';
 import { useRef } from 'react';
-import { useImageWorkspace, usePage, usePageState } from '../../app-shell/usePage.ts';
+import { usePage, usePageState } from '../../page/usePage.ts';
+import { useImageWorkspace } from '../useImageWorkspace.ts';
 import { AnchoredConfigPopover } from '../../ui/AnchoredConfigPopover.tsx';
 import { Button } from '../../ui/Button.tsx';
 import { IconButton } from '../../ui/IconButton.tsx';
@@ -10,7 +11,7 @@ import {
   capabilityLabel,
   generationCapabilityOrder,
   suggestMultiReferenceCapability,
-} from '../configuration/generationModes.ts';
+} from '../../works/generationModes.ts';
 import { GenerationModeSelector } from '../configuration/GenerationModeSelector.tsx';
 import styles from './ImageModeButton.module.css';
 

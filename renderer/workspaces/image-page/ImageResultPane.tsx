@@ -1,8 +1,8 @@
-import type { FailureEntry } from '../../app-shell/AppState.ts';
-import { useGalleryPaths, usePage, usePageState } from '../../app-shell/usePage.ts';
+import type { FailureEntry } from '../../page/AppState.ts';
+import { useGalleryPaths, usePage, usePageState } from '../../page/usePage.ts';
 import { listVisibleImageWorks } from '../deriveImageWorkspace.ts';
 import { ImageResultSummary } from '../results/ImageResultSummary.tsx';
-import { failedPresetIds } from '../jobRecords.ts';
+import { failedPresetIds } from '../../works/jobRecords.ts';
 import { ResultEmptyState } from '../results/ResultEmptyState.tsx';
 import { ResultFailureCard } from '../results/ResultFailureCard.tsx';
 import { ResultPaneHead } from '../results/ResultPaneHead.tsx';

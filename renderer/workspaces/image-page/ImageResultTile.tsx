@@ -2,16 +2,16 @@ import { Check, Download, EyeOff, Images, Trash2, TriangleAlert } from 'lucide-r
 import type { CSSProperties } from 'react';
 import { ASPECT_RATIO_MISMATCH_WARNING_PREFIX, isAspectRatioMismatchWarning } from '../../../shared/aspectRatio.ts';
 import type { ImageGenerationResult } from '../../../shared/records/generation.ts';
-import { uiTexts } from '../../app-shell/uiTexts.ts';
-import { usePage } from '../../app-shell/usePage.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
+import { usePage } from '../../page/usePage.ts';
 import { classNames } from '../../ui/classNames.ts';
 import corners from '../../ui/corners.module.css';
 import { IconButton } from '../../ui/IconButton.tsx';
 import { Picture } from '../../ui/Picture.tsx';
 import { toImagePreview } from '../createPreviewRecords.ts';
 import { listVisibleImageWorks } from '../deriveImageWorkspace.ts';
-import { toExportImageEntry } from '../results/fileNames.ts';
-import { joinSentences } from '../joinSentences.ts';
+import { toExportImageEntry } from '../../works/fileNames.ts';
+import { joinSentences } from '../../works/joinSentences.ts';
 import styles from '../results/ResultTile.module.css';
 
 interface ImageResultTileProps {

@@ -1,5 +1,6 @@
 import { buildImageModelOptions } from '../../../shared/buildImageModelOptions.ts';
-import { useImageWorkspace, usePage, usePageState } from '../../app-shell/usePage.ts';
+import { usePage, usePageState } from '../../page/usePage.ts';
+import { useImageWorkspace } from '../useImageWorkspace.ts';
 import { ImageQuickConfigPanel } from '../configuration/ImageQuickConfigPanel.tsx';
 
 /** Model, quality, ratio and count, with the way in which a picture comes to its ratio. */

@@ -1,7 +1,8 @@
 import { useState } from 'react';
 import type { ImportedImage } from '../../../shared/records/images.ts';
-import { uiTexts } from '../../app-shell/uiTexts.ts';
-import { useImageWorkspace, usePage, usePageState } from '../../app-shell/usePage.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
+import { usePage, usePageState } from '../../page/usePage.ts';
+import { useImageWorkspace } from '../useImageWorkspace.ts';
 import { createSourcePreview } from '../createPreviewRecords.ts';
 import { SourcePane } from '../SourcePane.tsx';
 

@@ -1,5 +1,5 @@
-import { usePage, usePageState } from '../../app-shell/usePage.ts';
-import { orderedImagePresets, presetName } from '../displayNames.ts';
+import { usePage, usePageState } from '../../page/usePage.ts';
+import { orderedImagePresets, presetName } from '../../works/displayNames.ts';
 import { imageTemplateIcon } from '../templates/templateIcons.ts';
 import { TemplateRow } from '../templates/TemplateRow.tsx';
 

@@ -1,4 +1,5 @@
-import { useImageWorkspace, usePage, usePageState } from '../../app-shell/usePage.ts';
+import { usePage, usePageState } from '../../page/usePage.ts';
+import { useImageWorkspace } from '../useImageWorkspace.ts';
 import { AiRatioConfirmDialog } from '../ratio-adaptation/AiRatioConfirmDialog.tsx';
 import { GenerateConfirmDialog } from '../confirmation/GenerateConfirmDialog.tsx';
 import { ImageQueueDialog } from '../queue/ImageQueueDialog.tsx';

@@ -7,7 +7,7 @@ import { Dialog } from '../../ui/Dialog.tsx';
 import { EmptyState } from '../../ui/EmptyState.tsx';
 import { Picture } from '../../ui/Picture.tsx';
 import { Tabs } from '../../ui/Tabs.tsx';
-import type { ComparisonLibraryImage } from '../previewRecords.ts';
+import type { ComparisonLibraryImage } from '../../works/previewRecords.ts';
 import styles from './ComparisonLibraryPicker.module.css';
 import { formatPreviewTime } from './PreviewFacts.tsx';
 

@@ -1,13 +1,13 @@
 import { Brush, Columns2, Download, Maximize, Minus, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import type { ImageExportFormat } from '../../../shared/records/generation.ts';
-import type { AppConfirmationRequest } from '../../app-shell/dialogRequests.ts';
-import { errorMessage } from '../../app-shell/errorMessage.ts';
-import { uiTexts } from '../../app-shell/uiTexts.ts';
+import type { AppConfirmationRequest } from '../../works/dialogRequests.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
 import { Button } from '../../ui/Button.tsx';
 import { IconButton } from '../../ui/IconButton.tsx';
 import { previewImageKey } from '../createPreviewRecords.ts';
-import type { ComparisonLibraryImage, ImagePreviewRecord } from '../previewRecords.ts';
+import type { ComparisonLibraryImage, ImagePreviewRecord } from '../../works/previewRecords.ts';
 import {
   addEntries,
   type Comparison,

@@ -2,8 +2,8 @@ import { Check, Copy } from 'lucide-react';
 import { Button } from '../../ui/Button.tsx';
 import { Facts } from '../../ui/Facts.tsx';
 import { useCopy } from '../../ui/useCopy.ts';
-import { visiblePromptText } from '../jobRecords.ts';
-import { joinSentences } from '../joinSentences.ts';
+import { visiblePromptText } from '../../works/jobRecords.ts';
+import { joinSentences } from '../../works/joinSentences.ts';
 import styles from './PreviewFacts.module.css';
 
 interface PreviewFactsProps {

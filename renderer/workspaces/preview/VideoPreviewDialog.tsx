@@ -1,12 +1,12 @@
 import { Download } from 'lucide-react';
 import { useState } from 'react';
-import { errorMessage } from '../../app-shell/errorMessage.ts';
-import { uiTexts } from '../../app-shell/uiTexts.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
 import { Button } from '../../ui/Button.tsx';
 import { PartError } from '../../ui/PartError.tsx';
-import { fileNameFromPath } from '../results/fileNames.ts';
-import { joinSentences } from '../joinSentences.ts';
-import type { VideoPreviewRecord } from '../previewRecords.ts';
+import { fileNameFromPath } from '../../works/fileNames.ts';
+import { joinSentences } from '../../works/joinSentences.ts';
+import type { VideoPreviewRecord } from '../../works/previewRecords.ts';
 import { RetryingVideo } from '../results/RetryingVideo.tsx';
 import { formatPreviewTime, PreviewFacts } from './PreviewFacts.tsx';
 import { PreviewFrame } from './PreviewFrame.tsx';

@@ -1,7 +1,7 @@
 import type { ImportedImage } from '../../../shared/records/images.ts';
 import { previewImageKey, withPreviewFileNames } from '../createPreviewRecords.ts';
-import { fileNameFromPath } from '../results/fileNames.ts';
-import type { ComparisonLibraryImage, ImagePreviewRecord } from '../previewRecords.ts';
+import { fileNameFromPath } from '../../works/fileNames.ts';
+import type { ComparisonLibraryImage, ImagePreviewRecord } from '../../works/previewRecords.ts';
 import type { PreviewViewState } from './previewViewport.ts';
 
 /** A picture of the preview. The same file may be there twice. */

@@ -1,6 +1,6 @@
 import type { ImageExportFormat } from '../../../shared/records/generation.ts';
-import { loadSettingsPreferences } from '../../settings/settingsPreferencesStore.ts';
-import type { ImagePreviewRecord } from '../previewRecords.ts';
+import { loadSettingsPreferences } from '../../page/settingsPreferencesStore.ts';
+import type { ImagePreviewRecord } from '../../works/previewRecords.ts';
 import { reencodeImageAsDataUrl } from './reencodeImageAsDataUrl.ts';
 
 /** Writes one picture into the folder and answers where it lies. Fails with the reason for the user. */

@@ -1,5 +1,5 @@
 import type { ImageExportFormat } from '../../../shared/records/generation.ts';
-import { uiTexts } from '../../app-shell/uiTexts.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
 import { loadSourceImageElement } from '../ratio-adaptation/ratioExtension.ts';
 
 export async function loadImageElement(url: string): Promise<HTMLImageElement> {

@@ -7,7 +7,7 @@ import { toUserFacingErrorMessage } from '../../../shared/toUserFacingErrorMessa
 import { Button } from '../../ui/Button.tsx';
 import { Dialog } from '../../ui/Dialog.tsx';
 import { Select } from '../../ui/Select.tsx';
-import type { PromptModel } from '../promptModels.ts';
+import type { PromptModel } from '../../page/promptModels.ts';
 import { composePromptRequirements } from './composePromptRequirements.ts';
 import { describePromptFailure } from './describePromptFailure.ts';
 import { PromptConfirmation } from './PromptConfirmation.tsx';

@@ -1,4 +1,4 @@
-import { createId } from '../../app-shell/createId.ts';
+import { createId } from '../../utils/createId.ts';
 import type { PromptAssistantMode } from './promptTargets.ts';
 
 export interface PromptHistoryRecord {

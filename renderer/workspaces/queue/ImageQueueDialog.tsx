@@ -1,11 +1,11 @@
 import { CopyPlus, ImagePlus, Type } from 'lucide-react';
 import { formatCredits } from '../../../shared/creditPricing.ts';
 import { explainImageQueueFailure } from './explainImageQueueFailure.ts';
-import { countItems, isTerminalStatus, queueStatusLabel } from './generationQueue.ts';
+import { countItems, isTerminalStatus, queueStatusLabel } from '../../works/generationQueue.ts';
 import { imageQueueItemKindLabel, imageQueueItemName, validateImageQueueItem } from './imageQueue.ts';
 import { type QueueActions, QueueDialog } from './QueueDialog.tsx';
 import { QueueItemCard, QueueItemFailure, QueueItemOutcome } from './QueueItemCard.tsx';
-import type { ImageQueueItem } from './queueRecords.ts';
+import type { ImageQueueItem } from '../../works/queueRecords.ts';
 
 interface ImageQueueDialogProps extends QueueActions {
   items: readonly ImageQueueItem[];

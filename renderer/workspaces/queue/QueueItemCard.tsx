@@ -8,9 +8,9 @@ import { IconButton } from '../../ui/IconButton.tsx';
 import { Picture } from '../../ui/Picture.tsx';
 import { Spinner } from '../../ui/Spinner.tsx';
 import { Tag } from '../../ui/Tag.tsx';
-import { queueStatusLabel } from './generationQueue.ts';
+import { queueStatusLabel } from '../../works/generationQueue.ts';
 import styles from './QueueItemCard.module.css';
-import type { GenerationQueueStatus } from './queueRecords.ts';
+import type { GenerationQueueStatus } from '../../works/queueRecords.ts';
 
 const statusIcons: Partial<Record<GenerationQueueStatus, LucideIcon>> = {
   completed: CircleCheck,

@@ -1,10 +1,10 @@
 import { CopyPlus, ImagePlus } from 'lucide-react';
 import { formatCredits } from '../../../shared/creditPricing.ts';
 import { getVideoPromptPreset } from '../../../shared/videoPromptPresets.ts';
-import { countItems, isTerminalStatus } from './generationQueue.ts';
+import { countItems, isTerminalStatus } from '../../works/generationQueue.ts';
 import { type QueueActions, QueueDialog } from './QueueDialog.tsx';
 import { QueueItemCard, QueueItemFailure, QueueItemOutcome } from './QueueItemCard.tsx';
-import type { VideoQueueItem } from './queueRecords.ts';
+import type { VideoQueueItem } from '../../works/queueRecords.ts';
 import { validateVideoQueueItem, videoQueueItemName } from './videoQueue.ts';
 
 interface VideoQueueDialogProps extends QueueActions {

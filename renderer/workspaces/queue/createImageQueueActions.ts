@@ -1,10 +1,10 @@
 import type { ImageGenerationCapability } from '../../../shared/domesticImageModels.ts';
 import type { ImportedImage } from '../../../shared/records/images.ts';
-import type { GenerationConfirmMode } from '../../app-shell/AppState.ts';
-import type { Notices } from '../../app-shell/createNotices.ts';
-import { errorMessage } from '../../app-shell/errorMessage.ts';
-import type { PageContext } from '../../app-shell/PageContext.ts';
-import { uiTexts } from '../../app-shell/uiTexts.ts';
+import type { GenerationConfirmMode } from '../../page/AppState.ts';
+import type { Notices } from '../../page/createNotices.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
+import type { PageContext } from '../../page/PageContext.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
 import type { ImageInputs } from '../createImageInputs.ts';
 import { createQueueEditing } from './createQueueEditing.ts';
 import type { RatioAdaptation } from '../ratio-adaptation/createRatioAdaptation.ts';
@@ -19,10 +19,10 @@ import {
   capabilityInputKind,
   generationCapabilityOrder,
   resolveCapabilityForOutputCount,
-} from '../configuration/generationModes.ts';
+} from '../../works/generationModes.ts';
 import { ensureNotBlocked, type ImageGenerationBlockReason } from '../confirmation/imageGenerationBlockReason.ts';
 import { imageQueueOperations } from './imageQueue.ts';
-import type { ImageQueueSnapshot } from './queueRecords.ts';
+import type { ImageQueueSnapshot } from '../../works/queueRecords.ts';
 
 export const imagePromptFieldId = 'image-prompt';
 

@@ -1,6 +1,6 @@
-import type { AppState } from '../../app-shell/AppState.ts';
-import type { Notices } from '../../app-shell/createNotices.ts';
-import type { PageContext } from '../../app-shell/PageContext.ts';
+import type { AppState } from '../../page/AppState.ts';
+import type { Notices } from '../../page/createNotices.ts';
+import type { PageContext } from '../../page/PageContext.ts';
 import {
   clearFinishedItems,
   findRetryProblem,
@@ -11,8 +11,8 @@ import {
   restoreItemStatus,
   returnItemToDraft,
   uneditableNotice,
-} from './generationQueue.ts';
-import type { GenerationQueueStatus, ImageQueueItem, VideoQueueItem } from './queueRecords.ts';
+} from '../../works/generationQueue.ts';
+import type { GenerationQueueStatus, ImageQueueItem, VideoQueueItem } from '../../works/queueRecords.ts';
 
 interface EditedQueue<Item> {
   items: Item[];

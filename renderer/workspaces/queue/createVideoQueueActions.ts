@@ -1,7 +1,7 @@
 import type { ImportedImage } from '../../../shared/records/images.ts';
-import type { Notices } from '../../app-shell/createNotices.ts';
-import { errorMessage } from '../../app-shell/errorMessage.ts';
-import type { PageContext } from '../../app-shell/PageContext.ts';
+import type { Notices } from '../../page/createNotices.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
+import type { PageContext } from '../../page/PageContext.ts';
 import { createQueueEditing } from './createQueueEditing.ts';
 import {
   buildVideoGenerationRequest,
@@ -9,8 +9,8 @@ import {
   findActiveFrame,
   videoBlockReason,
 } from '../deriveVideoWorkspace.ts';
-import { cloneImportedImage } from './generationQueue.ts';
-import type { VideoQueueSnapshot } from './queueRecords.ts';
+import { cloneImportedImage } from '../../works/generationQueue.ts';
+import type { VideoQueueSnapshot } from '../../works/queueRecords.ts';
 import { videoQueueOperations } from './videoQueue.ts';
 
 export const videoPromptFieldId = 'video-generation-prompt';

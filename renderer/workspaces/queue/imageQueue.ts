@@ -22,8 +22,8 @@ import {
   restoreItemStatus,
   returnItemToDraft,
   timestamp,
-} from './generationQueue.ts';
-import type { GenerationQueueStatus, ImageQueueItem, ImageQueueSnapshot } from './queueRecords.ts';
+} from '../../works/generationQueue.ts';
+import type { GenerationQueueStatus, ImageQueueItem, ImageQueueSnapshot } from '../../works/queueRecords.ts';
 
 export {
   clearFinishedItems as clearFinishedImageQueueItems,

@@ -22,8 +22,8 @@ import {
   restoreItemStatus,
   returnItemToDraft,
   timestamp,
-} from './generationQueue.ts';
-import type { GenerationQueueStatus, VideoQueueItem, VideoQueueSnapshot } from './queueRecords.ts';
+} from '../../works/generationQueue.ts';
+import type { GenerationQueueStatus, VideoQueueItem, VideoQueueSnapshot } from '../../works/queueRecords.ts';
 
 export {
   clearFinishedItems as clearFinishedVideoQueueItems,

@@ -6,10 +6,10 @@ import { ChoiceCard } from '../../ui/ChoiceCard.tsx';
 import { Spinner } from '../../ui/Spinner.tsx';
 import { Tag } from '../../ui/Tag.tsx';
 import { isOutpaintActive } from '../deriveImageWorkspace.ts';
-import { providerDisplayName } from '../displayNames.ts';
-import type { RatioAdaptationMode } from '../queue/queueRecords.ts';
+import { providerDisplayName } from '../../works/displayNames.ts';
+import type { RatioAdaptationMode } from '../../works/queueRecords.ts';
 import styles from './RatioAdaptationSection.module.css';
-import { aiOutpaintStatusLabel } from '../workspaceValues.ts';
+import { aiOutpaintStatusLabel } from '../../works/workspaceValues.ts';
 
 export interface RatioAdaptationProps {
   aspectRatio: string;

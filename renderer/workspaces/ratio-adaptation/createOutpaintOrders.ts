@@ -5,11 +5,11 @@ import type {
   AiRatioAdaptationTask,
   ImportedImage,
 } from '../../../shared/records/images.ts';
-import type { Notices } from '../../app-shell/createNotices.ts';
-import { errorMessage } from '../../app-shell/errorMessage.ts';
-import type { PageContext } from '../../app-shell/PageContext.ts';
+import type { Notices } from '../../page/createNotices.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
+import type { PageContext } from '../../page/PageContext.ts';
 import { deriveImageWorkspace, findActiveImage, isOutpaintActive } from '../deriveImageWorkspace.ts';
-import { ratioAdaptationKey } from '../workspaceValues.ts';
+import { ratioAdaptationKey } from '../../works/workspaceValues.ts';
 
 /** Lets a model extend pictures to the wanted ratio, which costs extra: nothing is ordered before its price is confirmed. */
 export function createOutpaintOrders({ store, bridge }: PageContext, { showToast }: Notices) {

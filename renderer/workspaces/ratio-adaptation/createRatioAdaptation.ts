@@ -1,16 +1,16 @@
 import { matchesAspectRatio } from '../../../shared/aspectRatio.ts';
 import type { ImageGenerationCapability } from '../../../shared/domesticImageModels.ts';
 import type { ImportedImage } from '../../../shared/records/images.ts';
-import type { Notices } from '../../app-shell/createNotices.ts';
-import { errorMessage } from '../../app-shell/errorMessage.ts';
-import type { PageContext } from '../../app-shell/PageContext.ts';
+import type { Notices } from '../../page/createNotices.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
+import type { PageContext } from '../../page/PageContext.ts';
 import { createOutpaintOrders } from './createOutpaintOrders.ts';
 import { deriveImageWorkspace, findActiveImage } from '../deriveImageWorkspace.ts';
-import { capabilityInputKind } from '../configuration/generationModes.ts';
-import type { RatioAdaptationMode } from '../queue/queueRecords.ts';
+import { capabilityInputKind } from '../../works/generationModes.ts';
+import type { RatioAdaptationMode } from '../../works/queueRecords.ts';
 import { extendImageToAspectRatio, loadSourceImageElement } from './ratioExtension.ts';
-import { readImageUrl } from '../readImageUrl.ts';
-import { ratioAdaptationKey } from '../workspaceValues.ts';
+import { readImageUrl } from '../../works/readImageUrl.ts';
+import { ratioAdaptationKey } from '../../works/workspaceValues.ts';
 
 const modeNotices: Record<RatioAdaptationMode, string> = {
   'ai-outpaint': 'AI 扩图会在执行前显示额外积分报价并要求确认。',

@@ -1,10 +1,15 @@
 import type { GenerationJob, ProviderError } from '../../../shared/records/generation.ts';
-import { uiTexts } from '../../app-shell/uiTexts.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
 import { Facts } from '../../ui/Facts.tsx';
-import { imageModelDisplayName, presetName, providerDisplayName, videoModelDisplayName } from '../displayNames.ts';
+import {
+  imageModelDisplayName,
+  presetName,
+  providerDisplayName,
+  videoModelDisplayName,
+} from '../../works/displayNames.ts';
 import styles from './FailurePanel.module.css';
-import { describeImageJobParameters, resolveJobPromptInfo } from '../jobParameters.ts';
-import { isImageJob, visiblePromptText } from '../jobRecords.ts';
+import { describeImageJobParameters, resolveJobPromptInfo } from '../../works/jobParameters.ts';
+import { isImageJob, visiblePromptText } from '../../works/jobRecords.ts';
 
 /** What went wrong in a job, with what it had been asked for. */
 export function FailurePanel({ job }: { job: GenerationJob }) {

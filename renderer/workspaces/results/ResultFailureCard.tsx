@@ -2,7 +2,7 @@ import { EyeOff, TriangleAlert } from 'lucide-react';
 import type { ProviderError } from '../../../shared/records/generation.ts';
 import { Button } from '../../ui/Button.tsx';
 import { IconButton } from '../../ui/IconButton.tsx';
-import { presetName } from '../displayNames.ts';
+import { presetName } from '../../works/displayNames.ts';
 import styles from './ResultFailureCard.module.css';
 
 interface ResultFailureCardProps {

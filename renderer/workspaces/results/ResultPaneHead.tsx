@@ -1,5 +1,5 @@
 import { Download } from 'lucide-react';
-import { uiTexts } from '../../app-shell/uiTexts.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Tag } from '../../ui/Tag.tsx';
 import styles from './ResultPaneHead.module.css';

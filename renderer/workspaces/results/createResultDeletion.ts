@@ -4,14 +4,14 @@ import type {
   TrashedJobResult,
   VideoGenerationResult,
 } from '../../../shared/records/generation.ts';
-import type { Notices } from '../../app-shell/createNotices.ts';
-import type { StatusRefresh } from '../../app-shell/createStatusRefresh.ts';
-import type { DeleteResultChoice, DeleteResultTarget } from '../../app-shell/dialogRequests.ts';
-import { errorMessage } from '../../app-shell/errorMessage.ts';
-import type { PageContext } from '../../app-shell/PageContext.ts';
-import { imageModelDisplayName, presetName, videoModelDisplayName } from '../displayNames.ts';
-import { isImageJob, isVideoJob } from '../jobRecords.ts';
-import type { ImagePreviewRecord } from '../previewRecords.ts';
+import type { Notices } from '../../page/createNotices.ts';
+import type { StatusRefresh } from '../../page/createStatusRefresh.ts';
+import type { DeleteResultChoice, DeleteResultTarget } from '../../works/dialogRequests.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
+import type { PageContext } from '../../page/PageContext.ts';
+import { imageModelDisplayName, presetName, videoModelDisplayName } from '../../works/displayNames.ts';
+import { isImageJob, isVideoJob } from '../../works/jobRecords.ts';
+import type { ImagePreviewRecord } from '../../works/previewRecords.ts';
 
 export type ResultDeletion = ReturnType<typeof createResultDeletion>;
 

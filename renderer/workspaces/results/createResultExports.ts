@@ -6,13 +6,13 @@ import type {
   VideoGenerationResult,
 } from '../../../shared/records/generation.ts';
 import type { ExportResponse, ImageExportEntry } from '../../../shared/records/library.ts';
-import type { Notices } from '../../app-shell/createNotices.ts';
-import { errorMessage } from '../../app-shell/errorMessage.ts';
-import type { PageContext } from '../../app-shell/PageContext.ts';
-import { readExportFolder, storeExportFolder } from '../../app-shell/pageStorage.ts';
-import { uiTexts } from '../../app-shell/uiTexts.ts';
-import { fileNameFromPath, toExportImageEntry } from './fileNames.ts';
-import { findImageJobWith, findVideoJobWith, isVideoJob } from '../jobRecords.ts';
+import type { Notices } from '../../page/createNotices.ts';
+import { errorMessage } from '../../utils/errorMessage.ts';
+import type { PageContext } from '../../page/PageContext.ts';
+import { readExportFolder, storeExportFolder } from '../../page/pageStorage.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
+import { fileNameFromPath, toExportImageEntry } from '../../works/fileNames.ts';
+import { findImageJobWith, findVideoJobWith, isVideoJob } from '../../works/jobRecords.ts';
 
 const doneTime = 1600;
 const cancelWarning = 'Export canceled.';

@@ -1,6 +1,6 @@
 import { CircleStop, ListVideo } from 'lucide-react';
 import { formatCredits } from '../../../shared/creditPricing.ts';
-import { uiTexts } from '../../app-shell/uiTexts.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Counter } from '../../ui/Counter.tsx';
 import { GenerateButton } from '../confirmation/GenerateButton.tsx';

@@ -1,4 +1,4 @@
-import { uiTexts } from '../../app-shell/uiTexts.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
 import { CheckBox } from '../../ui/CheckBox.tsx';
 import { TextArea } from '../../ui/TextArea.tsx';
 import styles from '../configuration/ConfigPane.module.css';

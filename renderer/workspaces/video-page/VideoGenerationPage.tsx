@@ -1,8 +1,8 @@
 import { formatCredits } from '../../../shared/creditPricing.ts';
-import { getAvailablePoints } from '../../account/walletPoints.ts';
-import { uiTexts } from '../../app-shell/uiTexts.ts';
+import { getAvailablePoints } from '../../page/walletPoints.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
 import { Tag } from '../../ui/Tag.tsx';
-import { videoModelDisplayName } from '../displayNames.ts';
+import { videoModelDisplayName } from '../../works/displayNames.ts';
 import { GenerationWorkspaceShell } from '../GenerationWorkspaceShell.tsx';
 import { WorkflowRibbon } from '../WorkflowRibbon.tsx';
 import { VideoCommandActions } from './VideoCommandActions.tsx';

@@ -3,8 +3,8 @@ import type { VideoGenerationJob, VideoGenerationResult, VideoProgress } from '.
 import type { ImportedImage } from '../../../shared/records/images.ts';
 import type { ManagedVideoModel, VideoSettlementMode } from '../../../shared/records/models.ts';
 import type { WalletSummary } from '../../../shared/records/wallet.ts';
-import type { PromptGeneratorRequest, WorkspaceLayout } from '../../app-shell/AppState.ts';
-import type { WorkflowStep } from '../workspaceValues.ts';
+import type { PromptGeneratorRequest, WorkspaceLayout } from '../../page/AppState.ts';
+import type { WorkflowStep } from '../../works/workspaceValues.ts';
 
 /** Everything that the page shows and changes belongs to what is around it. */
 export interface VideoGenerationPageProps {

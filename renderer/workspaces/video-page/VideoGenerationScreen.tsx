@@ -1,12 +1,12 @@
 import { useState } from 'react';
 import type { ImportedImage } from '../../../shared/records/images.ts';
 import type { VideoGenerationResult } from '../../../shared/records/generation.ts';
-import type { AppState } from '../../app-shell/AppState.ts';
-import { useGalleryPaths, usePage, usePageState } from '../../app-shell/usePage.ts';
+import type { AppState } from '../../page/AppState.ts';
+import { useGalleryPaths, usePage, usePageState } from '../../page/usePage.ts';
 import { createSourcePreview, listVideoPreviews, toVideoPreview } from '../createPreviewRecords.ts';
 import { deriveVideoWorkspace, listVisibleVideos, videoBlockReason } from '../deriveVideoWorkspace.ts';
-import { countItems, hasActiveItems } from '../queue/generationQueue.ts';
-import { findVideoJobWith } from '../jobRecords.ts';
+import { countItems, hasActiveItems } from '../../works/generationQueue.ts';
+import { findVideoJobWith } from '../../works/jobRecords.ts';
 import { listVideoWorkflowSteps } from './listVideoWorkflowSteps.ts';
 import { VideoGenerationPage } from './VideoGenerationPage.tsx';
 

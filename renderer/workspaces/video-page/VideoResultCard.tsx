@@ -1,8 +1,8 @@
 import { Check, Download, EyeOff, Images, Play, Trash2 } from 'lucide-react';
 import { type CSSProperties, useState } from 'react';
 import type { VideoGenerationResult } from '../../../shared/records/generation.ts';
-import { toFileUrl } from '../../app-shell/toFileUrl.ts';
-import { uiTexts } from '../../app-shell/uiTexts.ts';
+import { toFileUrl } from '../../utils/toFileUrl.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
 import { classNames } from '../../ui/classNames.ts';
 import corners from '../../ui/corners.module.css';
 import { IconButton } from '../../ui/IconButton.tsx';

@@ -1,4 +1,4 @@
-import { uiTexts } from '../../app-shell/uiTexts.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
 import { SourcePane } from '../SourcePane.tsx';
 import type { VideoGenerationPageProps } from './VideoGenerationPageProps.ts';
 

@@ -1,6 +1,6 @@
-import { usePage, usePageState } from '../../app-shell/usePage.ts';
+import { usePage, usePageState } from '../../page/usePage.ts';
 import { buildVideoGenerationRequest, deriveVideoWorkspace } from '../deriveVideoWorkspace.ts';
-import { countItems } from '../queue/generationQueue.ts';
+import { countItems } from '../../works/generationQueue.ts';
 import { VideoPreviewDialog } from '../preview/VideoPreviewDialog.tsx';
 import { VideoGenerateConfirmDialog } from '../confirmation/VideoGenerateConfirmDialog.tsx';
 import { VideoQueueDialog } from '../queue/VideoQueueDialog.tsx';

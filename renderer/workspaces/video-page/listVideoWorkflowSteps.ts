@@ -1,7 +1,7 @@
-import type { AppState } from '../../app-shell/AppState.ts';
-import { uiTexts } from '../../app-shell/uiTexts.ts';
+import type { AppState } from '../../page/AppState.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
 import { deriveVideoWorkspace } from '../deriveVideoWorkspace.ts';
-import { sequenceWorkflowSteps, type WorkflowStep } from '../workspaceValues.ts';
+import { sequenceWorkflowSteps, type WorkflowStep } from '../../works/workspaceValues.ts';
 
 /** Where the user stands on the way from a picture to an exported video. */
 export function listVideoWorkflowSteps(state: AppState): WorkflowStep[] {

@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { createLocalMediaResponse } from '../../../main/createLocalMediaResponse.ts';
+import { createLocalMediaResponse } from '../../../main/window/createLocalMediaResponse.ts';
 import { openTestShell, type TestShell } from './openTestShell.ts';
 
 let app: TestShell;

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { ModelPriceTable } from '../../../renderer/account/recharge/ModelPriceTable.tsx';
-import { PageReference } from '../../../renderer/app-shell/usePage.ts';
+import { PageReference } from '../../../renderer/page/usePage.ts';
 import { openTestPage } from '../../doubles/openTestPage.ts';
 
 test('prices that the page knows stay when they can’t be read again', async () => {

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { PersonalCenterScreen } from '../../../renderer/account/personal-center/PersonalCenterScreen.tsx';
-import { PageReference } from '../../../renderer/app-shell/usePage.ts';
+import { PageReference } from '../../../renderer/page/usePage.ts';
 import type { ProductShotRequest } from '../../../shared/records/generation.ts';
 import { createJob, openTestPage } from '../../doubles/openTestPage.ts';
 

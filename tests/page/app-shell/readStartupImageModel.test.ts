@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { takeMigrationNotice } from '../../../renderer/app-shell/pageStorage.ts';
+import { takeMigrationNotice } from '../../../renderer/page/pageStorage.ts';
 import { readStartupImageModel } from '../../../renderer/app-shell/readStartupImageModel.ts';
 
 beforeEach(() => localStorage.clear());

@@ -4,7 +4,7 @@ import { render } from 'vitest-browser-react';
 import { InfiniteProductionBoard } from '../../../renderer/infinite-canvas/board/InfiniteProductionBoard.tsx';
 import type { CanvasQueueStatus } from '../../../shared/records/workflow.ts';
 import { createScriptedBridge } from '../../doubles/createScriptedBridge.ts';
-import { createNode, createQueueItem, createRun, createStep } from '../../unit/library/canvasRecords.ts';
+import { createNode, createQueueItem, createRun, createStep } from '../../unit/main/library/canvasRecords.ts';
 
 beforeEach(() => vi.stubGlobal('lensmora', createScriptedBridge().api));
 afterEach(() => vi.unstubAllGlobals());

@@ -7,7 +7,7 @@ import { CanvasReference } from '../../../renderer/infinite-canvas/useCanvas.ts'
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import { createCanvasProps } from '../../doubles/createCanvasProps.ts';
 import { createScriptedBridge } from '../../doubles/createScriptedBridge.ts';
-import { makeEdge, makeNode } from '../../unit/infinite-canvas/graph.ts';
+import { makeEdge, makeNode } from '../../unit/renderer/infinite-canvas/graph.ts';
 
 beforeEach(() => {
   localStorage.clear();

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { userEvent } from 'vitest/browser';
-import { announceReceivedWorks } from '../../../renderer/app-shell/receivedWorks.ts';
+import { announceReceivedWorks } from '../../../renderer/page/receivedWorks.ts';
 import type { InfiniteCanvasWorkspaceProps } from '../../../renderer/infinite-canvas/InfiniteCanvasWorkspaceProps.ts';
 import { InfiniteCanvasWorkspace } from '../../../renderer/infinite-canvas/InfiniteCanvasWorkspace.tsx';
 import { createCanvasProps } from '../../doubles/createCanvasProps.ts';

@@ -6,7 +6,7 @@ import { createRaster } from '../../../renderer/personal-canvas/engine/pixels/Ra
 import type { CanvasAiEditQuoteRequest, CanvasAiEditResult, CanvasAiEditTask } from '../../../shared/records/canvas.ts';
 import { createGate } from '../../doubles/createGate.ts';
 import { openTestEditor } from '../../doubles/openTestEditor.ts';
-import { createPicture, createRandom } from '../../unit/personal-canvas/createPicture.ts';
+import { createPicture, createRandom } from '../../unit/renderer/personal-canvas/createPicture.ts';
 
 let close = (): void => undefined;
 afterEach(() => close());

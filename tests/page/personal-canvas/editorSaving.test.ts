@@ -4,7 +4,7 @@ import type {
   PersonalCanvasEditorSaveRequest,
 } from '../../../renderer/personal-canvas/editor/editorProps.ts';
 import { createTextLayer } from '../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
-import { requestPersonalCanvasSaveBeforeNavigation } from '../../../renderer/workspaces/requestPersonalCanvasSaveBeforeNavigation.ts';
+import { requestPersonalCanvasSaveBeforeNavigation } from '../../../renderer/page/requestPersonalCanvasSaveBeforeNavigation.ts';
 import { createGate } from '../../doubles/createGate.ts';
 import { openTestEditor } from '../../doubles/openTestEditor.ts';
 

@@ -16,7 +16,7 @@ import {
   rasterizeTextRegion,
 } from '../../../renderer/personal-canvas/engine/layers/rasterizeLayer.ts';
 import { runWebglAdjustments } from '../../../renderer/personal-canvas/engine/adjustments/runWebglAdjustments.ts';
-import { createPicture, createRandom } from '../../unit/personal-canvas/createPicture.ts';
+import { createPicture, createRandom } from '../../unit/renderer/personal-canvas/createPicture.ts';
 
 const region = { x: 100, y: 60, width: 120, height: 90 };
 

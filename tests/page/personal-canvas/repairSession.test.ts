@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { announceReceivedWorks } from '../../../renderer/app-shell/receivedWorks.ts';
+import { announceReceivedWorks } from '../../../renderer/page/receivedWorks.ts';
 import type { PersonalCanvasEditorSaveRequest } from '../../../renderer/personal-canvas/editor/editorProps.ts';
 import { createTextLayer } from '../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
 import { createRepairActions } from '../../../renderer/personal-canvas/repair/createRepairActions.ts';

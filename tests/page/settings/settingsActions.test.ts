@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { readCanvasAutoSave } from '../../../renderer/app-shell/pageStorage.ts';
+import { readCanvasAutoSave } from '../../../renderer/page/pageStorage.ts';
 import { openTestPage } from '../../doubles/openTestPage.ts';
 
 let close = (): void => {};

@@ -8,9 +8,9 @@ import { SettingsPageV2 } from '../../../renderer/settings/SettingsPageV2.tsx';
 import {
   createDefaultSettingsPreferences,
   normalizeSettingsPreferences,
-} from '../../../renderer/settings/settingsPreferencesStore.ts';
+} from '../../../renderer/page/settingsPreferencesStore.ts';
 import type { AppUpdateStatus } from '../../../shared/records/app.ts';
-import { updateAnnouncements } from '../../../shared/updateAnnouncements.ts';
+import { updateAnnouncements } from '../../../renderer/settings/updates/updateAnnouncements.ts';
 import { createScriptedBridge } from '../../doubles/createScriptedBridge.ts';
 
 beforeEach(() => vi.stubGlobal('lensmora', createScriptedBridge().api));

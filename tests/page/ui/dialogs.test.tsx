@@ -3,13 +3,13 @@ import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { AppConfirmationDialog } from '../../../renderer/app-shell/AppConfirmationDialog.tsx';
-import { DeleteResultDialog } from '../../../renderer/app-shell/DeleteResultDialog.tsx';
+import { DeleteResultDialog } from '../../../renderer/works/DeleteResultDialog.tsx';
 import type {
   AppConfirmationRequest,
   DeleteResultChoice,
   DeleteResultTarget,
-} from '../../../renderer/app-shell/dialogRequests.ts';
-import { NotificationViewport } from '../../../renderer/app-shell/NotificationViewport.tsx';
+} from '../../../renderer/works/dialogRequests.ts';
+import { NotificationViewport } from '../../../renderer/ui/NotificationViewport.tsx';
 import { AnchoredConfigPopover } from '../../../renderer/ui/AnchoredConfigPopover.tsx';
 import { Dialog } from '../../../renderer/ui/Dialog.tsx';
 import { Menu } from '../../../renderer/ui/Menu.tsx';

@@ -7,7 +7,7 @@ import { explainImageQueueFailure } from '../../../renderer/workspaces/queue/exp
 import { GenerateConfirmDialog } from '../../../renderer/workspaces/confirmation/GenerateConfirmDialog.tsx';
 import { createImageQueueItem } from '../../../renderer/workspaces/queue/imageQueue.ts';
 import { ImageQueueDialog } from '../../../renderer/workspaces/queue/ImageQueueDialog.tsx';
-import type { ImageQueueItem } from '../../../renderer/workspaces/queue/queueRecords.ts';
+import type { ImageQueueItem } from '../../../renderer/works/queueRecords.ts';
 import type { AiRatioAdaptationQuote } from '../../../shared/records/images.ts';
 import { createImage } from '../../doubles/openTestPage.ts';
 

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { Page } from '../../../renderer/app-shell/createPage.ts';
 import { buildImageGenerationRequest } from '../../../renderer/workspaces/deriveImageWorkspace.ts';
-import type { ImageQueueItem } from '../../../renderer/workspaces/queue/queueRecords.ts';
+import type { ImageQueueItem } from '../../../renderer/works/queueRecords.ts';
 import type { ImageGenerationJob, ProductShotRequest } from '../../../shared/records/generation.ts';
 import { ben, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { AppState } from '../../../renderer/app-shell/AppState.ts';
+import type { AppState } from '../../../renderer/page/AppState.ts';
 import { buildImageGenerationRequest } from '../../../renderer/workspaces/deriveImageWorkspace.ts';
 import { createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
 

@@ -1,9 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import type { AppConfirmationRequest } from '../../../renderer/app-shell/dialogRequests.ts';
+import type { AppConfirmationRequest } from '../../../renderer/works/dialogRequests.ts';
 import { ImagePreviewDialog } from '../../../renderer/workspaces/preview/ImagePreviewDialog.tsx';
-import type { ImagePreviewRecord } from '../../../renderer/workspaces/previewRecords.ts';
+import type { ImagePreviewRecord } from '../../../renderer/works/previewRecords.ts';
 import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
 import { createScriptedBridge } from '../../doubles/createScriptedBridge.ts';
 import { createImage } from '../../doubles/openTestPage.ts';

@@ -7,7 +7,7 @@ import {
 import { imagePromptTargets, videoPromptTargets } from '../../../renderer/workspaces/prompt-assistant/promptTargets.ts';
 import { PromptGeneratorDialog } from '../../../renderer/workspaces/prompt-assistant/PromptGeneratorDialog.tsx';
 import { loadPromptHistory } from '../../../renderer/workspaces/prompt-assistant/promptHistory.ts';
-import type { PromptModel } from '../../../renderer/workspaces/promptModels.ts';
+import type { PromptModel } from '../../../renderer/page/promptModels.ts';
 import type { PromptGenerationRequest, PromptGenerationResult } from '../../../shared/records/prompt.ts';
 
 const model: PromptModel = {

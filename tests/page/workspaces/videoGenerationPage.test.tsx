@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
-import { defaultPageLayouts } from '../../../renderer/app-shell/pageStorage.ts';
+import { defaultPageLayouts } from '../../../renderer/page/pageStorage.ts';
 import { VideoGenerationPage } from '../../../renderer/workspaces/video-page/VideoGenerationPage.tsx';
 import type { VideoGenerationPageProps } from '../../../renderer/workspaces/video-page/VideoGenerationPageProps.ts';
 import type { VideoGenerationResult } from '../../../shared/records/generation.ts';

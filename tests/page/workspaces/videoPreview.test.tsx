@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { VideoPreviewDialog } from '../../../renderer/workspaces/preview/VideoPreviewDialog.tsx';
-import type { VideoPreviewRecord } from '../../../renderer/workspaces/previewRecords.ts';
+import type { VideoPreviewRecord } from '../../../renderer/works/previewRecords.ts';
 import { RetryingVideo } from '../../../renderer/workspaces/results/RetryingVideo.tsx';
 
 afterEach(() => {

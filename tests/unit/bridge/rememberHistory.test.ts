@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { createLensmoraApi } from '../../../bridge/createLensmoraApi.ts';
 import { rememberHistory } from '../../../bridge/rememberHistory.ts';
 import { createHistoryHandlers } from '../../../main/handlers/historyHandlers.ts';
-import { createImageJob, createImageResults, openMemoryLibrary } from '../library/testLibrary.ts';
+import { createImageJob, createImageResults, openMemoryLibrary } from '../main/library/testLibrary.ts';
 
 test('the page gets its whole history each time, while only what has changed travels', async () => {
   const database = await openMemoryLibrary();

@@ -1,6 +1,6 @@
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { BackendClient } from '../../../main/services/BackendClient.ts';
+import { BackendClient } from '../../../main/cloud/BackendClient.ts';
 import { type StandIn, startStandIn } from '../../doubles/startStandIn.ts';
 
 let standIn: StandIn;

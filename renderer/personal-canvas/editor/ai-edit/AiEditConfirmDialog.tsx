@@ -3,7 +3,7 @@ import { Button } from '../../../ui/Button.tsx';
 import { Dialog } from '../../../ui/Dialog.tsx';
 import { Facts } from '../../../ui/Facts.tsx';
 import { Picture } from '../../../ui/Picture.tsx';
-import { qualityLabel } from '../../../workspaces/displayNames.ts';
+import { qualityLabel } from '../../../works/displayNames.ts';
 import type { CanvasAiEditAnnotation } from '../editorProps.ts';
 import { useEditor, useEditorState } from '../useEditor.ts';
 import styles from './AiEditConfirmDialog.module.css';

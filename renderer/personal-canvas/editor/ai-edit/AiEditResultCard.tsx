@@ -1,6 +1,6 @@
 import { Download, ImagePlus, Images, Replace, Trash2 } from 'lucide-react';
 import { useEffect, useRef } from 'react';
-import { toFileUrl } from '../../../app-shell/toFileUrl.ts';
+import { toFileUrl } from '../../../utils/toFileUrl.ts';
 import { Button } from '../../../ui/Button.tsx';
 import { IconButton } from '../../../ui/IconButton.tsx';
 import { Picture } from '../../../ui/Picture.tsx';

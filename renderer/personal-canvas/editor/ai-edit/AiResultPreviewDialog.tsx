@@ -1,12 +1,12 @@
 import { Copy, Download, ImagePlus, Images, Maximize, Minus, Plus, Trash2 } from 'lucide-react';
 import { useRef } from 'react';
-import { toFileUrl } from '../../../app-shell/toFileUrl.ts';
+import { toFileUrl } from '../../../utils/toFileUrl.ts';
 import { Button } from '../../../ui/Button.tsx';
 import { Facts } from '../../../ui/Facts.tsx';
 import { IconButton } from '../../../ui/IconButton.tsx';
 import { PrivateImage } from '../../../ui/PrivateImage.tsx';
-import { qualityLabel } from '../../../workspaces/displayNames.ts';
-import { fileNameFromPath, saysNothing } from '../../../workspaces/results/fileNames.ts';
+import { qualityLabel } from '../../../works/displayNames.ts';
+import { fileNameFromPath, saysNothing } from '../../../works/fileNames.ts';
 import { formatPreviewTime } from '../../../workspaces/preview/PreviewFacts.tsx';
 import { PreviewFrame } from '../../../workspaces/preview/PreviewFrame.tsx';
 import factStyles from '../../../workspaces/preview/PreviewFacts.module.css';

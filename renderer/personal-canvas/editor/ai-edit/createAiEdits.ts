@@ -1,4 +1,4 @@
-import { errorMessage } from '../../../app-shell/errorMessage.ts';
+import { errorMessage } from '../../../utils/errorMessage.ts';
 import type { EditorCore } from '../createEditor.ts';
 import { findSourceKey } from '../createSourceLoading.ts';
 import type { EditorState } from '../EditorState.ts';

@@ -1,5 +1,5 @@
 import type { CanvasAiEditTask } from '../../../../shared/records/canvas.ts';
-import { errorMessage } from '../../../app-shell/errorMessage.ts';
+import { errorMessage } from '../../../utils/errorMessage.ts';
 import { createImageLayer } from '../../engine/document/personalCanvasLayers.ts';
 import { createCanvas, encodeCanvas } from '../canvasPictures.ts';
 import type { EditorCore } from '../createEditor.ts';

@@ -1,4 +1,4 @@
-import { errorMessage } from '../../../app-shell/errorMessage.ts';
+import { errorMessage } from '../../../utils/errorMessage.ts';
 import { createPersonalCanvasId } from '../../engine/document/createPersonalCanvasId.ts';
 import type { CanvasRect } from '../../engine/document/PersonalCanvasDocument.ts';
 import type { EditorCore } from '../createEditor.ts';

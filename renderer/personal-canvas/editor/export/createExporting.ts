@@ -1,4 +1,4 @@
-import { errorMessage } from '../../../app-shell/errorMessage.ts';
+import { errorMessage } from '../../../utils/errorMessage.ts';
 import { effectiveCropRect } from '../../engine/geometry/cropGeometry.ts';
 import type { ImageLayer } from '../../engine/document/PersonalCanvasDocument.ts';
 import type { createSaving } from '../createSaving.ts';

@@ -1,4 +1,4 @@
-import { errorMessage } from '../../../app-shell/errorMessage.ts';
+import { errorMessage } from '../../../utils/errorMessage.ts';
 import type { ImageLayer } from '../../engine/document/PersonalCanvasDocument.ts';
 import { createImageLayer } from '../../engine/document/personalCanvasLayers.ts';
 import { layerCorners } from '../../engine/geometry/perspective.ts';

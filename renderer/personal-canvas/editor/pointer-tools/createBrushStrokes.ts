@@ -1,4 +1,4 @@
-import { errorMessage } from '../../../app-shell/errorMessage.ts';
+import { errorMessage } from '../../../utils/errorMessage.ts';
 import { brushSizeToProxy } from '../../engine/geometry/editorView.ts';
 import type { CanvasPoint, CanvasRect } from '../../engine/document/PersonalCanvasDocument.ts';
 import { PersonalCanvasOperationCancelledError } from '../../engine/pixels/PixelOperationHooks.ts';

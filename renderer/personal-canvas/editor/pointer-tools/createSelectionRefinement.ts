@@ -1,4 +1,4 @@
-import { errorMessage } from '../../../app-shell/errorMessage.ts';
+import { errorMessage } from '../../../utils/errorMessage.ts';
 import { maskToPixelSelection } from '../../engine/selections/maskToPixelSelection.ts';
 import { refineSelectionEdge } from '../../engine/selections/refineSelectionEdge.ts';
 import type { EditorCore } from '../createEditor.ts';

@@ -1,5 +1,5 @@
-import { NotificationViewport } from '../../../app-shell/NotificationViewport.tsx';
-import { StatusToast } from '../../../app-shell/StatusToast.tsx';
+import { NotificationViewport } from '../../../ui/NotificationViewport.tsx';
+import { StatusToast } from '../../../ui/StatusToast.tsx';
 import { useEditor, useEditorState } from '../useEditor.ts';
 
 const tones = { neutral: 'normal', success: 'success', warning: 'warn', error: 'error' } as const;

@@ -1,4 +1,4 @@
-import { fileNameFromPath } from '../../../workspaces/results/fileNames.ts';
+import { fileNameFromPath } from '../../../works/fileNames.ts';
 import { activeLayerOf } from '../activeLayerOf.ts';
 import { useEditorState } from '../useEditor.ts';
 import styles from './StatusBar.module.css';

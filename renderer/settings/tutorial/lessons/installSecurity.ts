@@ -1,4 +1,4 @@
-import { officialSite } from '../../../../shared/vendorAddresses.ts';
+import { officialSite } from '../../vendorAddresses.ts';
 import type { TutorialTopic } from '../TutorialTopic.ts';
 
 export const installSecurity: TutorialTopic = {

@@ -1,0 +1,161 @@
+import { readFile, stat } from 'node:fs/promises';
+import { detectImageMimeType } from '../../../shared/imageFileValidation.ts';
+import type { CanvasAiEditResult } from '../../../shared/records/canvas.ts';
+import type { ImageGenerationJob, ImageGenerationResult } from '../../../shared/records/generation.ts';
+import type { ImageDimensions } from '../../../shared/records/images.ts';
+import { toUserFacingErrorMessage } from '../../../shared/toUserFacingErrorMessage.ts';
+import { getErrorMessage } from '../../../shared/node/getErrorMessage.ts';
+import { readImageSize } from '../../../shared/node/imageCodec.ts';
+import { ManagedNetworkError } from '../../cloud/managedRequestErrors.ts';
+import type { BackendClient } from '../../cloud/BackendClient.ts';
+import type { CanvasAssetService } from '../assets/CanvasAssetService.ts';
+import { MAX_IMAGE_ARTIFACT_BYTES } from '../../generation/artifactFiles.ts';
+import { isRecoverableManagedFailure } from '../../generation/isRecoverableManagedFailure.ts';
+import type { ProductShotService } from '../../generation/ProductShotService.ts';
+import type { CanvasAiEditTaskRecord } from './CanvasAiEditTaskRecord.ts';
+
+export interface CanvasAiEditRunDependencies {
+  backend: Pick<BackendClient, 'getManagedImageJob'>;
+  productShotService: Pick<ProductShotService, 'generate'>;
+  canvasAssetService: Pick<CanvasAssetService, 'saveManagedImage'>;
+  assertProjectOwned: (userId: string, projectId: string) => void | Promise<void>;
+  /** Stops the image job, as far as it is this task's alone. */
+  cancelJob: (task: CanvasAiEditTaskRecord) => Promise<void>;
+  /** Renews the task's time, stores it and tells the page. */
+  save: (task: CanvasAiEditTaskRecord) => Promise<void>;
+}
+
+export const editCanceled = '画布 AI 操作已取消，未完成部分不会扣积分。';
+const cutOff = '画布 AI 暂时失败，可重新登录后继续恢复。';
+const maximumMessageLength = 500;
+const ignore = (): void => undefined;
+
+/** One attempt to bring a paid edit to its end. The image job under it is always the same one. */
+export class CanvasAiEditRun {
+  readonly #task: CanvasAiEditTaskRecord;
+  readonly #dependencies: CanvasAiEditRunDependencies;
+
+  constructor(task: CanvasAiEditTaskRecord, dependencies: CanvasAiEditRunDependencies) {
+    this.#task = task;
+    this.#dependencies = dependencies;
+  }
+
+  async runTask(): Promise<CanvasAiEditResult> {
+    const task = this.#task;
+    const { save } = this.#dependencies;
+    try {
+      await this.#assertProjectOwned();
+      await save(task);
+      task.result = await this.#importResult(await this.#generate());
+      task.status = 'completed';
+      task.recoverable = false;
+      task.cancelRequested = false;
+      await save(task);
+      return structuredClone(task.result);
+    } catch (error) {
+      if (task.status !== 'completed') await this.#settleFailure(error);
+      throw error;
+    }
+  }
+
+  /** A deleted project doesn't come back. */
+  async #assertProjectOwned(): Promise<void> {
+    const { userId, projectId } = this.#task;
+    try {
+      await this.#dependencies.assertProjectOwned(userId, projectId);
+    } catch (error) {
+      this.#task.recoverable = false;
+      throw error;
+    }
+  }
+
+  async #generate(): Promise<ImageGenerationJob> {
+    const task = this.#task;
+    const { productShotService, cancelJob, save } = this.#dependencies;
+    const job = await productShotService.generate(
+      task.productRequest,
+      ({ jobId }) => {
+        task.localJobId = jobId;
+        save(task).catch(ignore);
+        if (task.cancelRequested) cancelJob(task).catch(ignore);
+      },
+      task.userId,
+      (remoteJobId) => {
+        task.remoteJobId = remoteJobId;
+        return save(task);
+      },
+    );
+    task.localJobId = job.id;
+    if (job.remoteJobId) task.remoteJobId = job.remoteJobId;
+    if (job.status === 'canceled') task.cancelRequested = true;
+    if (task.cancelRequested) throw new Error(editCanceled);
+    return job;
+  }
+
+  async #importResult(job: ImageGenerationJob): Promise<CanvasAiEditResult> {
+    const { requestId, userId, projectId, operation, quote, remoteJobId } = this.#task;
+    const { backend, canvasAssetService } = this.#dependencies;
+    const [made] = job.results;
+    if (!made) {
+      // Another run of the same job was cut off; the cloud may still be at work on it.
+      if (job.status === 'running' || job.status === 'queued') throw new ManagedNetworkError(cutOff);
+      this.#failForGood(job.errors[0]?.message || '画布 AI 未返回可用图片，本次不会扣除未生成部分的积分。');
+    }
+    const { size } = await stat(made.imagePath);
+    if (size > MAX_IMAGE_ARTIFACT_BYTES) this.#failForGood('画布 AI 结果超过允许大小，已停止导入。');
+    const bytes = await readFile(made.imagePath);
+    const mimeType = detectImageMimeType(bytes);
+    if (!mimeType) this.#failForGood('画布 AI 结果文件类型无效，已停止导入。');
+    const { imagePath } = await canvasAssetService.saveManagedImage({ projectId, role: 'ai-result', bytes, mimeType });
+    const dimensions = await readDimensions(made, bytes);
+    const remote = remoteJobId
+      ? await backend.getManagedImageJob(remoteJobId, { expectedUserId: userId }).catch(ignore)
+      : undefined;
+    return {
+      requestId,
+      localJobId: job.id,
+      ...(remoteJobId && { remoteJobId }),
+      projectId,
+      operation,
+      imagePath,
+      mimeType,
+      dimensions,
+      estimatedPoints: quote.estimatedPoints,
+      chargedPoints: remote?.chargedPoints ?? quote.unitPoints,
+      pricingVersion: quote.pricingVersion,
+      ...(made.warnings.length > 0 && { warning: made.warnings.join('；') }),
+    };
+  }
+
+  /** No later attempt can do better. */
+  #failForGood(message: string): never {
+    this.#task.recoverable = false;
+    throw new Error(message);
+  }
+
+  async #settleFailure(failure: unknown): Promise<void> {
+    const task = this.#task;
+    task.status = task.cancelRequested ? 'canceled' : 'failed';
+    if (task.cancelRequested) task.recoverable = false;
+    if (!isRecoverableManagedFailure(failure, task.remoteJobId !== undefined)) task.isRefused = true;
+    task.errorMessage = describeFailure(failure);
+    await this.#dependencies.save(task).catch(ignore); // The page hears of the failure itself.
+  }
+}
+
+/** What the system says of its files is technical, and the page shows this message as it is. */
+function describeFailure(failure: unknown): string {
+  const isOfSystem = failure instanceof Error && 'errno' in failure;
+  const message = isOfSystem ? toUserFacingErrorMessage(failure) : getErrorMessage(failure);
+  return message.trim().slice(0, maximumMessageLength) || cutOff;
+}
+
+async function readDimensions({ dimensions }: ImageGenerationResult, bytes: Uint8Array): Promise<ImageDimensions> {
+  const isSize = ({ width, height }: ImageDimensions): boolean => width > 0 && height > 0;
+  if (isSize(dimensions)) return { ...dimensions };
+  const size = await readImageSize(bytes).catch((cause: unknown) => {
+    throw new Error('无法读取画布 AI 结果尺寸。', { cause });
+  });
+  if (!isSize(size)) throw new Error('画布 AI 结果尺寸无效。');
+  return size;
+}

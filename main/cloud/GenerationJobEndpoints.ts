@@ -1,0 +1,180 @@
+import { createHash } from 'node:crypto';
+import { basename } from 'node:path';
+import { ALIYUN_MANAGED_PROVIDER_ID, getDomesticImageModelById } from '../../shared/domesticImageModels.ts';
+import { createBlob } from './createBlob.ts';
+import { readValidatedGenerationImages, type ValidatedImageFile } from '../images/readValidatedImageFile.ts';
+import type { BackendSession, CapturedSession } from './session/BackendSession.ts';
+import type {
+  ManagedArtifactContext,
+  ManagedImageJob,
+  ManagedImageJobInput,
+  ManagedRequestContext,
+  ManagedVideoArtifact,
+  ManagedVideoJob,
+  ManagedVideoJobInput,
+} from './managedJobRecords.ts';
+import { type ManagedTransport, parseManagedJsonResponse } from './ManagedTransport.ts';
+import { prepareCloudImage } from './prepareCloudImage.ts';
+import { type PresignedUploadReceipt, putPresigned } from './putPresigned.ts';
+
+type InputRole = 'source' | 'mask' | 'reference';
+
+export interface GenerationInputUpload {
+  role: InputRole;
+  bytes: Uint8Array;
+  mimeType: string;
+  fileName: string;
+}
+
+const jsonHeaders = { 'Content-Type': 'application/json' };
+const imageJobs = '/api/generation/image-jobs';
+const videoJobs = '/api/generation/video-jobs';
+
+/** The life of paid jobs: made once for each key, read, cancelled, fetched. */
+export class GenerationJobEndpoints {
+  readonly #session: BackendSession;
+  readonly #transport: ManagedTransport;
+
+  constructor(session: BackendSession, transport: ManagedTransport) {
+    this.#session = session;
+    this.#transport = transport;
+  }
+
+  async createManagedImageJob(input: ManagedImageJobInput): Promise<ManagedImageJob> {
+    const { expectedUserId, idempotencyKey, request, signal } = input;
+    const captured = await this.#transport.captureManagedSession(expectedUserId);
+    const inputs = await readInputs(input);
+    this.#transport.assertManagedSessionUnchanged(captured);
+    const { contentType, body } = await this.#pack(captured, request, inputs, signal);
+    const answer = await this.#transport.fetchManagedImageCreateWithRetry(
+      body,
+      idempotencyKey,
+      captured,
+      signal,
+      contentType,
+    );
+    return (await parseManagedJsonResponse(answer)) as ManagedImageJob;
+  }
+
+  async createManagedVideoJob(input: ManagedVideoJobInput): Promise<ManagedVideoJob> {
+    const { expectedUserId, idempotencyKey, sourceImagePath, request, signal } = input;
+    const captured = await this.#transport.captureManagedSession(expectedUserId);
+    const files = await readValidatedGenerationImages([{ path: sourceImagePath, label: '视频首帧' }]);
+    this.#transport.assertManagedSessionUnchanged(captured);
+    const inputs = files.map((file) => toInput('source', file));
+    const { contentType, body } = await this.#pack(captured, request, inputs, signal);
+    const headers = { 'Idempotency-Key': idempotencyKey, ...(contentType && { 'Content-Type': contentType }) };
+    const init = { method: 'POST', headers, body };
+    return this.#transport.managedJsonRequestWithSession(captured, videoJobs, init, { expectedUserId, signal });
+  }
+
+  getManagedImageJob(jobId: string, context?: ManagedRequestContext): Promise<ManagedImageJob> {
+    return this.#transport.managedJsonRequest(`${imageJobs}/${encodeURIComponent(jobId)}`, {}, context);
+  }
+
+  cancelManagedImageJob(jobId: string, context?: ManagedRequestContext): Promise<ManagedImageJob> {
+    const endpoint = `${imageJobs}/${encodeURIComponent(jobId)}/cancel`;
+    return this.#transport.managedJsonRequest(endpoint, { method: 'POST' }, context);
+  }
+
+  downloadManagedArtifact(jobId: string, artifactId: string, context: ManagedArtifactContext): Promise<Uint8Array> {
+    const endpoint = `${imageJobs}/${encodeURIComponent(jobId)}/artifacts/${encodeURIComponent(artifactId)}`;
+    return this.#transport.managedArtifactRequest(endpoint, context);
+  }
+
+  getManagedVideoJob(jobId: string, context?: ManagedRequestContext): Promise<ManagedVideoJob> {
+    return this.#transport.managedJsonRequest(`${videoJobs}/${encodeURIComponent(jobId)}`, {}, context);
+  }
+
+  cancelManagedVideoJob(jobId: string, context?: ManagedRequestContext): Promise<ManagedVideoJob> {
+    const endpoint = `${videoJobs}/${encodeURIComponent(jobId)}/cancel`;
+    return this.#transport.managedJsonRequest(endpoint, { method: 'POST' }, context);
+  }
+
+  /** A video comes from the backend itself, whatever address its record names. */
+  async downloadManagedVideoArtifact(
+    { downloadUrl }: ManagedVideoArtifact,
+    context: ManagedArtifactContext,
+  ): Promise<Uint8Array | AsyncIterable<Uint8Array>> {
+    const endpoint = String(downloadUrl ?? '').trim();
+    if (!endpoint.startsWith(`${videoJobs}/`)) throw new Error('服务端返回了无效的视频下载地址。');
+    if (context.inPieces) return this.#transport.streamManagedArtifact(endpoint, context);
+    return this.#transport.managedArtifactRequest(endpoint, context);
+  }
+
+  /** The body of a creation: files go to the storage first where that is possible, else along with the request. */
+  async #pack(
+    captured: CapturedSession,
+    request: object,
+    inputs: GenerationInputUpload[],
+    signal: AbortSignal | undefined,
+  ): Promise<{ contentType?: string; body: string | FormData }> {
+    if (inputs.length > 0 && (await this.supportsDirectGenerationUploads(captured, signal))) {
+      const inputAssetIds: string[] = [];
+      for (const input of inputs) inputAssetIds.push(await this.uploadGenerationInput(captured, input, signal));
+      return { contentType: 'application/json', body: JSON.stringify({ request, inputAssetIds }) };
+    }
+    const form = new FormData();
+    form.set('request', JSON.stringify(request));
+    for (const { role, bytes, mimeType, fileName } of inputs) {
+      form.append(role, createBlob(bytes, mimeType), fileName);
+    }
+    return { body: form };
+  }
+
+  async supportsDirectGenerationUploads(captured: CapturedSession, signal?: AbortSignal): Promise<boolean> {
+    const context = { expectedUserId: captured.userId, signal };
+    const status = await this.#transport
+      .managedJsonRequestWithSession<{ cosEnabled?: unknown }>(captured, '/api/storage/status', {}, context)
+      .catch(() => undefined);
+    return status?.cosEnabled === true;
+  }
+
+  async uploadGenerationInput(
+    captured: CapturedSession,
+    input: GenerationInputUpload,
+    signal?: AbortSignal,
+  ): Promise<string> {
+    const { role, bytes, mimeType, fileName } = input;
+    const context = { expectedUserId: captured.userId, signal };
+    const post = <Answer>(endpoint: string, content: object): Promise<Answer> => {
+      const init = { method: 'POST', headers: jsonHeaders, body: JSON.stringify(content) };
+      return this.#transport.managedJsonRequestWithSession(captured, endpoint, init, context);
+    };
+    const receipt = await post<PresignedUploadReceipt>('/api/generation/input-assets/uploads', {
+      role,
+      originalName: fileName,
+      mimeType,
+      sizeBytes: bytes.length,
+      sha256: createHash('sha256').update(bytes).digest('hex'),
+    });
+    if (!(await putPresigned(this.#session.fetchImpl, receipt, createBlob(bytes, mimeType), signal))) {
+      throw new Error('生成输入上传到 COS 失败，请检查网络后重试。');
+    }
+    this.#transport.assertManagedSessionUnchanged(captured);
+    const endpoint = `/api/generation/input-assets/${encodeURIComponent(receipt.assetId)}/complete`;
+    return (await post<{ id: string }>(endpoint, { uploadToken: receipt.uploadToken })).id;
+  }
+}
+
+async function readInputs(input: ManagedImageJobInput): Promise<GenerationInputUpload[]> {
+  const { sourceImagePath, maskImagePath, referenceImagePath, request } = input;
+  const references = input.referenceImagePaths ?? (referenceImagePath ? [referenceImagePath] : []);
+  const entries: { role: InputRole; path: string; label: string }[] = [
+    ...(sourceImagePath ? [{ role: 'source' as const, path: sourceImagePath, label: '商品主图' }] : []),
+    ...(maskImagePath ? [{ role: 'mask' as const, path: maskImagePath, label: '画布 AI 蒙版' }] : []),
+    ...references.map((path, index) => ({ role: 'reference' as const, path, label: `参考图 ${index + 1}` })),
+  ];
+  const files = await readValidatedGenerationImages(entries);
+  const isPrepared = getDomesticImageModelById(request.modelId ?? '')?.provider === ALIYUN_MANAGED_PROVIDER_ID;
+  const inputs: GenerationInputUpload[] = [];
+  for (const [index, file] of files.entries()) {
+    const { role } = entries[index]!;
+    inputs.push(isPrepared ? { role, ...(await prepareCloudImage(file)) } : toInput(role, file));
+  }
+  return inputs;
+}
+
+function toInput(role: InputRole, { path, bytes, mimeType }: ValidatedImageFile): GenerationInputUpload {
+  return { role, bytes, mimeType, fileName: basename(path) };
+}

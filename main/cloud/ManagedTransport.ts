@@ -1,0 +1,268 @@
+import { withTimeLimit } from '../../shared/withTimeLimit.ts';
+import { delay } from '../../shared/node/delay.ts';
+import { describeErrorAnswer } from './backendAnswers.ts';
+import { BackendNetworkError, unreachableMessage } from './backendErrors.ts';
+import type { BackendRequestInit, BackendSession, CapturedSession } from './session/BackendSession.ts';
+import { replaceBody } from './bufferResponse.ts';
+import type { ManagedArtifactContext, ManagedRequestContext } from './managedJobRecords.ts';
+import {
+  isManagedSessionPausedError,
+  isOpenOutcomeStatus,
+  ManagedHttpError,
+  ManagedNetworkError,
+  ManagedSessionPausedError,
+} from './managedRequestErrors.ts';
+import { readResponseBytesWithLimit } from './readResponseBytesWithLimit.ts';
+import type { ImageRetryOptions } from './retryOptions.ts';
+
+export const MAX_MANAGED_JSON_RESPONSE_BYTES = 2 * 1024 * 1024;
+const maximumErrorBytes = 64 * 1024;
+const maximumArtifactBytes = 512 * 1024 * 1024;
+
+const oversizedMessage = '云端响应体超过客户端安全上限，已停止接收。';
+
+/** A file over its limit stays over it, however often it is fetched. */
+class OversizedBodyError extends Error {
+  constructor() {
+    super(oversizedMessage);
+  }
+}
+
+class OverdueError extends ManagedNetworkError {
+  constructor() {
+    super('云端请求超时，请稍后重试。');
+  }
+}
+
+/**
+ * The road of everything that belongs to a paid job. A request is bound to the session that it began with, has a time
+ * limit, and fails in a way that tells whether the job goes on.
+ */
+export class ManagedTransport {
+  readonly #session: BackendSession;
+  readonly #timing: Required<ImageRetryOptions>;
+
+  constructor(session: BackendSession, timing: Required<ImageRetryOptions>) {
+    this.#session = session;
+    this.#timing = timing;
+  }
+
+  async captureManagedSession(expectedUserId?: string): Promise<CapturedSession> {
+    const { token, session } = await this.#session.takeFreshSession().catch((error: unknown) => {
+      // A lost sign-in pauses the work of the user that it was for; it never ends it.
+      if (expectedUserId && !(error instanceof ManagedNetworkError)) throw new ManagedSessionPausedError();
+      throw error;
+    });
+    if (!token || !session?.userId) throw new ManagedSessionPausedError();
+    if (expectedUserId && expectedUserId !== session.userId) throw new ManagedSessionPausedError();
+    return Object.freeze({ token, userId: session.userId });
+  }
+
+  assertManagedSessionUnchanged(captured: CapturedSession): void {
+    if (!this.#session.isCurrent(captured)) throw new ManagedSessionPausedError();
+  }
+
+  async managedJsonRequest<Answer>(
+    endpoint: string,
+    init: BackendRequestInit = {},
+    context: ManagedRequestContext = {},
+  ): Promise<Answer> {
+    const captured = await this.captureManagedSession(context.expectedUserId);
+    return this.managedJsonRequestWithSession(captured, endpoint, init, context);
+  }
+
+  async managedJsonRequestWithSession<Answer>(
+    captured: CapturedSession,
+    endpoint: string,
+    init: BackendRequestInit = {},
+    context: ManagedRequestContext = {},
+  ): Promise<Answer> {
+    const limit = MAX_MANAGED_JSON_RESPONSE_BYTES;
+    const answer = await this.managedFetchBufferedWithSession(captured, endpoint, init, context, limit);
+    return (await parseManagedJsonResponse(answer)) as Answer;
+  }
+
+  /** What a job has made. Its bytes are as many and of the type as the job's record says. */
+  async managedArtifactRequest(endpoint: string, context: ManagedArtifactContext): Promise<Uint8Array> {
+    const { limit, size } = readArtifactLimits(context);
+    const captured = await this.captureManagedSession(context.expectedUserId);
+    const timeoutMs = context.timeoutMs ?? this.#timing.artifactTimeoutMs;
+    const { head, bytes } = await this.#fetchWhole(captured, endpoint, {}, { ...context, timeoutMs }, limit).catch(
+      (error: unknown) => {
+        throw error instanceof ManagedNetworkError && error.cause instanceof OversizedBodyError ? error.cause : error;
+      },
+    );
+    if (!head.ok) throw await managedResponseError(replaceBody(head, bytes));
+    assertArtifactType(head, context);
+    assertArtifactSize(bytes.length, size);
+    return bytes;
+  }
+
+  /**
+   * The same piece by piece, for files that are too large to hold. A large file may take long on a slow line, so the
+   * time limit holds for each piece.
+   */
+  async *streamManagedArtifact(endpoint: string, context: ManagedArtifactContext): AsyncGenerator<Uint8Array> {
+    const { limit, size } = readArtifactLimits(context);
+    const captured = await this.captureManagedSession(context.expectedUserId);
+    const wait = <Answer>(step: (signal: AbortSignal) => Promise<Answer>): Promise<Answer> =>
+      takeStep(context.signal, context.timeoutMs ?? this.#timing.artifactTimeoutMs, step);
+
+    const response = await wait((signal) =>
+      this.#session.authenticatedFetchWithSession(captured, endpoint, { signal }),
+    );
+    if (!response.ok) {
+      const bytes = await wait((signal) => readBody(response, limit, signal));
+      throw await managedResponseError(replaceBody(response, bytes));
+    }
+    const reader = response.body?.getReader();
+    let total = 0;
+    try {
+      assertArtifactType(response, context);
+      for (;;) {
+        const piece = await wait(async () => reader?.read());
+        if (!piece?.value) break;
+        total += piece.value.length;
+        if (total > limit) throw new OversizedBodyError();
+        yield piece.value;
+      }
+      assertArtifactSize(total, size);
+      this.assertManagedSessionUnchanged(captured);
+    } finally {
+      await reader?.cancel().catch(() => undefined);
+    }
+  }
+
+  /** Sends the same creation under the same key until its outcome is clear or the time is up. */
+  async fetchManagedImageCreateWithRetry(
+    body: NonNullable<BackendRequestInit['body']>,
+    idempotencyKey: string,
+    captured: CapturedSession,
+    signal?: AbortSignal,
+    contentType?: string,
+  ): Promise<Response> {
+    const headers = { 'Idempotency-Key': idempotencyKey, ...(contentType && { 'Content-Type': contentType }) };
+    const init = { method: 'POST', headers, body };
+    const { retryWindowMs, networkRetryDelayMs, maxRetryDelayMs } = this.#timing;
+    const deadline = Date.now() + retryWindowMs;
+    const isOver = (): boolean => Date.now() >= deadline;
+    for (let failures = 0; ; failures += 1) {
+      if (failures > 0 && isOver()) {
+        throw new BackendNetworkError('图片任务创建结果暂时无法确认；原任务编号已安全保留，请稍后重试同一任务。');
+      }
+      const context = { expectedUserId: captured.userId, signal, timeoutMs: deadline - Date.now() };
+      const endpoint = '/api/generation/image-jobs';
+      const answer = await this.managedFetchBufferedWithSession(
+        captured,
+        endpoint,
+        init,
+        context,
+        MAX_MANAGED_JSON_RESPONSE_BYTES,
+      ).catch((error: unknown) => {
+        if (isManagedSessionPausedError(error)) throw error;
+        if (signal?.aborted && signal.reason instanceof Error) throw signal.reason;
+        // An attempt may take all the time that is left, and its timer may be a little ahead of the clock.
+        const isLast = signal?.aborted || isOver() || error instanceof OverdueError;
+        if (isLast) throw new BackendNetworkError(unreachableMessage, { cause: error });
+        return undefined;
+      });
+      if (answer && (!isOpenOutcomeStatus(answer.status) || isOver())) return answer;
+      const pause = Math.min(maxRetryDelayMs, networkRetryDelayMs * 2 ** Math.min(failures, 20));
+      await delay(Math.max(0, Math.min(pause, deadline - Date.now())), signal);
+    }
+  }
+
+  /** Sends once, under the session that the operation began with. */
+  async managedFetchBufferedWithSession(
+    captured: CapturedSession,
+    endpoint: string,
+    init: BackendRequestInit,
+    context: ManagedRequestContext,
+    maximumBytes: number,
+  ): Promise<Response> {
+    const { head, bytes } = await this.#fetchWhole(captured, endpoint, init, context, maximumBytes);
+    return replaceBody(head, bytes);
+  }
+
+  /** The body stays apart from its answer, which would only give it back as a copy. */
+  async #fetchWhole(
+    captured: CapturedSession,
+    endpoint: string,
+    init: BackendRequestInit,
+    { expectedUserId, signal: callerSignal, timeoutMs = this.#timing.requestTimeoutMs }: ManagedRequestContext,
+    maximumBytes: number,
+  ): Promise<{ head: Response; bytes: Uint8Array }> {
+    this.assertManagedSessionUnchanged(captured);
+    if (expectedUserId && expectedUserId !== captured.userId) throw new ManagedSessionPausedError();
+    return takeStep(callerSignal, timeoutMs, async (signal) => {
+      const head = await this.#session.authenticatedFetchWithSession(captured, endpoint, { ...init, signal });
+      const bytes = await readBody(head, maximumBytes, signal);
+      this.assertManagedSessionUnchanged(captured);
+      return { head, bytes };
+    });
+  }
+}
+
+/** One wait for the backend: in time, and failing in a way that tells whether the job goes on. */
+async function takeStep<Answer>(
+  callerSignal: AbortSignal | undefined,
+  timeoutMs: number,
+  step: (signal: AbortSignal) => Promise<Answer>,
+): Promise<Answer> {
+  const overdue = new OverdueError();
+  try {
+    callerSignal?.throwIfAborted();
+    return await withTimeLimit(Math.max(1, Math.floor(timeoutMs)), overdue, (limitSignal) =>
+      step(callerSignal ? AbortSignal.any([callerSignal, limitSignal]) : limitSignal),
+    );
+  } catch (error) {
+    if (isManagedSessionPausedError(error)) throw error;
+    if (callerSignal?.aborted && callerSignal.reason instanceof Error) throw callerSignal.reason;
+    if (error === overdue) throw error;
+    const cause = error instanceof BackendNetworkError ? error.cause : error;
+    throw new ManagedNetworkError(unreachableMessage, { cause });
+  }
+}
+
+function readBody(response: Response, maximumBytes: number, signal: AbortSignal): Promise<Uint8Array> {
+  const { ok } = response;
+  const limit = ok ? maximumBytes : Math.min(maximumBytes, maximumErrorBytes);
+  // A long error page says nothing about the file behind it.
+  const createOverflowError = (): Error => (ok ? new OversizedBodyError() : new Error(oversizedMessage));
+  return readResponseBytesWithLimit(response, limit, signal, createOverflowError);
+}
+
+function readArtifactLimits(context: ManagedArtifactContext): { limit: number; size: number } {
+  const limit = Math.floor(Number(context.maximumBytes));
+  if (!(limit > 0 && limit <= maximumArtifactBytes)) throw new Error('云端产物下载大小上限无效，已停止下载。');
+  const size = Math.floor(Number(context.expectedSize ?? 0));
+  if (!(size >= 0 && size <= limit)) throw new Error('云端产物大小声明异常，已停止下载。');
+  return { limit, size };
+}
+
+function assertArtifactType({ headers }: { headers: Headers }, { expectedMimeType }: ManagedArtifactContext): void {
+  const type = normalizeResponseMimeType(headers.get('content-type'));
+  if (!type || type !== normalizeResponseMimeType(expectedMimeType)) {
+    throw new Error('云端产物响应类型与任务声明不一致，已停止保存。');
+  }
+}
+
+function assertArtifactSize(size: number, expectedSize: number): void {
+  if (expectedSize > 0 && size !== expectedSize) throw new Error('云端产物响应大小与任务声明不一致，已停止保存。');
+}
+
+/** The content of a success; anything else is thrown. */
+export async function parseManagedJsonResponse(answer: Response): Promise<unknown> {
+  if (!answer.ok) throw await managedResponseError(answer);
+  return answer.json().catch((cause: unknown) => {
+    throw new Error('云端任务响应格式异常，已停止处理。', { cause });
+  });
+}
+
+export async function managedResponseError(answer: Response): Promise<ManagedHttpError> {
+  return new ManagedHttpError(answer.status, await describeErrorAnswer(answer));
+}
+
+function normalizeResponseMimeType(value: string | null | undefined): string {
+  return (value ?? '').split(';')[0]!.trim().toLowerCase();
+}

@@ -1,0 +1,55 @@
+import {
+  type AccountAvatarClient,
+  type AvatarRequestInit,
+  type AvatarSessionCapture,
+  createAccountAvatarClient,
+} from './createAccountAvatarClient.ts';
+import { BackendNetworkError } from '../backendErrors.ts';
+import type { BackendSession } from '../session/BackendSession.ts';
+
+/** The avatar client of the signed-in account. */
+export function createBackendAvatarClient(session: BackendSession, timeoutMs: number): AccountAvatarClient {
+  return createAccountAvatarClient({
+    timeoutMs,
+    capture: (userId) => captureAvatarSession(session, userId),
+    fetch: (path, init, capture) => fetchAccountAvatar(session, path, init, capture),
+  });
+}
+
+function captureAvatarSession(session: BackendSession, userId: string): AvatarSessionCapture {
+  const accountSwitched = '账号已切换，请重新操作。';
+  const assertCurrent = session.watchAccount(accountSwitched);
+  if (session.requireSession().userId !== userId) throw new Error(accountSwitched);
+  return { userId, cacheKey: `${session.sessionEpoch}:${userId}`, assertCurrent };
+}
+
+/** Sends under the session that the call began with, and once more after a renewal of its token. */
+export async function fetchAccountAvatar(
+  session: BackendSession,
+  path: string,
+  init: AvatarRequestInit,
+  capture: AvatarSessionCapture,
+): Promise<Response> {
+  const check = (): void => {
+    init.signal.throwIfAborted();
+    capture.assertCurrent();
+  };
+  check();
+  const fresh = await session.ensureFreshSession(session.currentSession);
+  return session.sendWithRenewal(fresh, check, async (token) => {
+    check();
+    const headers = {
+      ...init.headers,
+      // The announced length of a compressed answer is not that of its content, by which it is checked.
+      'Accept-Encoding': 'identity',
+      Authorization: `Bearer ${token}`,
+      'X-Tovira-UserId': capture.userId,
+    };
+    try {
+      return await session.fetchImpl(session.baseUrl + path, { ...init, headers });
+    } catch (cause) {
+      check();
+      throw new BackendNetworkError('头像服务暂时无法连接，请稍后刷新确认。', { cause });
+    }
+  });
+}

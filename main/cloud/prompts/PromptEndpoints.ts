@@ -1,0 +1,297 @@
+import { randomUUID } from 'node:crypto';
+import { isValidPromptIdempotencyKey } from '../../../shared/promptIdempotencyKey.ts';
+import type {
+  PromptBatchGenerationRequest,
+  PromptBatchGenerationResult,
+  PromptDelivery,
+  PromptDeliveryReceipt,
+  PromptGenerationRequest,
+  PromptGenerationResult,
+  PromptServiceConfig,
+} from '../../../shared/records/prompt.ts';
+import { PromptResponseIntegrityError } from '../backendErrors.ts';
+import type { BackendSession, CapturedSession } from '../session/BackendSession.ts';
+import { claimPromptIdempotencyKey } from './claimPromptIdempotencyKey.ts';
+import {
+  fetchPromptWithRetry,
+  readPromptIdempotencyStatus,
+  shouldReleasePromptIdempotencyKey,
+} from './fetchPromptWithRetry.ts';
+import { createPromptContent, packPromptRequest } from './packPromptRequest.ts';
+import { hasExactKeys, validatePromptBatchGenerateResponse, validatePromptGenerateResponse } from './promptAnswers.ts';
+import { type CompletedPrompt, isRegistryId, isUuid, type PromptRegistry } from './PromptRegistry.ts';
+import { createClientPromptRequestSignature, createPromptRegistryId } from './promptRequestSignature.ts';
+import type { PromptRetryOptions } from '../retryOptions.ts';
+
+type PromptResult = PromptGenerationResult | PromptBatchGenerationResult;
+
+/** One request on its way. Identical calls share it, and it ends early only when nobody waits any more. */
+interface Flight {
+  delivery: Promise<PromptDelivery<PromptResult>>;
+  controller: AbortController;
+  callers: number;
+}
+
+interface PromptOrder {
+  kind: 'single' | 'batch';
+  endpoint: string;
+  body: FormData;
+  /** Only for a request that has no key yet. */
+  proposedKey: string;
+  registryId: string;
+  captured: CapturedSession;
+  validate: (answer: unknown) => PromptResult;
+}
+
+class AccountSwitchedError extends Error {
+  constructor() {
+    super('账号已切换；原账号的提示词结果仍已安全保留，请切回原账号后重试同一操作。');
+  }
+}
+
+function promptRegistryIntegrityError(): Error {
+  return new Error('本地提示词请求去重状态损坏；为避免重复扣费，已停止本次请求。请保留数据目录并检查文件完整性。');
+}
+
+/** Prompts written by the backend: each request is paid once, and its answer is kept until it has arrived. */
+export class PromptEndpoints {
+  readonly #session: BackendSession;
+  readonly #registry: PromptRegistry;
+  readonly #timing: Required<PromptRetryOptions>;
+  readonly #flights = new Map<string, Flight>();
+  /** How often a delivery was handed out and not acknowledged yet. */
+  readonly #handOuts = new Map<string, number>();
+
+  constructor(session: BackendSession, registry: PromptRegistry, timing: Required<PromptRetryOptions>) {
+    this.#session = session;
+    this.#registry = registry;
+    this.#timing = timing;
+  }
+
+  getPromptServiceConfig(): Promise<PromptServiceConfig> {
+    return this.#session.request('/api/prompt/config');
+  }
+
+  async generatePrompt(request: PromptGenerationRequest): Promise<PromptGenerationResult> {
+    const { payload, receipt } = await this.generatePromptForDelivery(request);
+    await this.acknowledgePromptDelivery(receipt);
+    return payload;
+  }
+
+  async generatePromptBatch(request: PromptBatchGenerationRequest): Promise<PromptBatchGenerationResult> {
+    const { payload, receipt } = await this.generatePromptBatchForDelivery(request);
+    await this.acknowledgePromptDelivery(receipt);
+    return payload;
+  }
+
+  generatePromptForDelivery(request: PromptGenerationRequest, signal?: AbortSignal): Promise<PromptDelivery> {
+    return this.#repeatAfterRenewal(async () => {
+      const captured = await this.#capturePromptSession();
+      const content = createPromptContent(request, request.mediaType ?? 'image');
+      const { body, images } = await packPromptRequest(request, content);
+      const signature = createClientPromptRequestSignature('single', content, [], images);
+      const order: PromptOrder = {
+        kind: 'single',
+        endpoint: '/api/prompt/generate',
+        body,
+        proposedKey: requirePromptIdempotencyKey(request.idempotencyKey),
+        registryId: createPromptRegistryId(captured.userId, signature),
+        captured,
+        validate: validatePromptGenerateResponse,
+      };
+      return (await this.#join(order, signal)) as PromptDelivery;
+    });
+  }
+
+  generatePromptBatchForDelivery(
+    request: PromptBatchGenerationRequest,
+  ): Promise<PromptDelivery<PromptBatchGenerationResult>> {
+    return this.#repeatAfterRenewal(async () => {
+      const captured = await this.#capturePromptSession();
+      const { targets } = request;
+      const content = createPromptContent(request, 'image');
+      const { body, images } = await packPromptRequest(request, { ...content, targets });
+      const signature = createClientPromptRequestSignature('batch', content, targets, images);
+      const nodeIds = targets.map(({ nodeId }) => nodeId);
+      const order: PromptOrder = {
+        kind: 'batch',
+        endpoint: '/api/prompt/generate-batch',
+        body,
+        proposedKey: requirePromptIdempotencyKey(request.idempotencyKey),
+        registryId: createPromptRegistryId(captured.userId, signature),
+        captured,
+        validate: (answer) => validatePromptBatchGenerateResponse(answer, nodeIds),
+      };
+      return (await this.#join(order)) as PromptDelivery<PromptBatchGenerationResult>;
+    });
+  }
+
+  /** The answer has arrived: the same request is from now on a new one. */
+  async acknowledgePromptDelivery(receipt: PromptDeliveryReceipt): Promise<void> {
+    if (!isPromptDeliveryReceipt(receipt)) throw promptRegistryIntegrityError();
+    await this.#repeatAfterRenewal(async () => {
+      const captured = await this.#capturePromptSession();
+      if (captured.userId !== receipt.userId) throw new AccountSwitchedError();
+      const { registryId, deliveryId } = receipt;
+      await this.#registry.change((entries) => {
+        this.#assertPromptSessionUnchanged(captured);
+        const entry = entries.get(registryId);
+        const isKept = entry?.state === 'completed' && entry.deliveryId === deliveryId;
+        const handOuts = this.#handOuts.get(deliveryId) ?? 0;
+        // Callers that shared the request acknowledge it one after another; the first has settled it.
+        if (!isKept && handOuts === 0) throw promptRegistryIntegrityError();
+        if (handOuts > 1) this.#handOuts.set(deliveryId, handOuts - 1);
+        else this.#handOuts.delete(deliveryId);
+        if (isKept) entries.delete(registryId);
+        return { result: undefined, hasChanged: isKept };
+      });
+    });
+  }
+
+  fetchPromptWithRetry(
+    endpoint: string,
+    body: FormData,
+    key: string,
+    captured: CapturedSession,
+    signal?: AbortSignal,
+  ): Promise<Response> {
+    return fetchPromptWithRetry(this.#session, { endpoint, body, key, captured, signal }, this.#timing);
+  }
+
+  async #capturePromptSession(): Promise<CapturedSession> {
+    const { token, session } = await this.#session.takeFreshSession();
+    if (!token || !session?.userId) throw new Error('请先登录账号。');
+    return { token, userId: session.userId };
+  }
+
+  #assertPromptSessionUnchanged(captured: CapturedSession): void {
+    if (!this.#session.isCurrent(captured)) throw new AccountSwitchedError();
+  }
+
+  /** A renewed token looks like a change of account; for the same user the step simply runs again, free of charge. */
+  async #repeatAfterRenewal<Result>(step: () => Promise<Result>): Promise<Result> {
+    const userId = this.#session.getSession()?.userId;
+    try {
+      return await step();
+    } catch (error) {
+      const isSameUser = userId !== undefined && this.#session.getSession()?.userId === userId;
+      if (error instanceof AccountSwitchedError && isSameUser) return step();
+      throw error;
+    }
+  }
+
+  async #join(order: PromptOrder, signal?: AbortSignal): Promise<PromptDelivery<PromptResult>> {
+    const flight = this.#flights.get(order.registryId) ?? this.#start(order);
+    flight.callers += 1;
+    const left = new Promise<never>((_resolve, reject) => {
+      const leave = (): void => reject(new Error('已取消提示词生成。'));
+      if (signal?.aborted) leave();
+      else signal?.addEventListener('abort', leave, { once: true });
+    });
+    try {
+      const delivery = await Promise.race([flight.delivery, left]);
+      const { deliveryId } = delivery.receipt;
+      this.#handOuts.set(deliveryId, (this.#handOuts.get(deliveryId) ?? 0) + 1);
+      return delivery;
+    } finally {
+      flight.callers -= 1;
+      if (flight.callers === 0) {
+        this.#end(order.registryId, flight);
+        // Once the last caller hears of its cancel, nothing is sent or written any more.
+        await flight.delivery.catch(() => undefined);
+      }
+    }
+  }
+
+  #start(order: PromptOrder): Flight {
+    const controller = new AbortController();
+    const delivery = this.#deliver(order, controller.signal);
+    const flight = { delivery, controller, callers: 0 };
+    const end = (): void => this.#end(order.registryId, flight);
+    delivery.then(end, end);
+    this.#flights.set(order.registryId, flight);
+    return flight;
+  }
+
+  #end(registryId: string, flight: Flight): void {
+    flight.controller.abort();
+    if (this.#flights.get(registryId) === flight) this.#flights.delete(registryId);
+  }
+
+  async #deliver(order: PromptOrder, signal: AbortSignal): Promise<PromptDelivery<PromptResult>> {
+    const { kind, endpoint, body, captured, registryId, validate } = order;
+    const { entry, isNew } = await this.#registry.change((entries) =>
+      claimPromptIdempotencyKey(entries, registryId, order.proposedKey, (id) => this.#flights.has(id)),
+    );
+    if (entry.state === 'completed') {
+      if (entry.kind !== kind) throw promptRegistryIntegrityError();
+      return this.#createPromptDelivery(order, entry.deliveryId, validate(entry.response));
+    }
+    let isOutcomeOpen = !isNew;
+    const onOutcomeOpen = (): void => {
+      isOutcomeOpen = true;
+    };
+    const attempt = { endpoint, body, key: entry.key, captured, signal, onOutcomeOpen };
+    const answer = await fetchPromptWithRetry(this.#session, attempt, this.#timing);
+    if (!answer.ok) {
+      if (await mayRelease(answer, isOutcomeOpen)) await this.#releasePromptIdempotencyKey(registryId, entry.key);
+      if (kind === 'batch' && answer.status === 404) {
+        throw new Error('云端尚未部署整套提示词能力，请更新服务端后重试。此次操作未扣除积分。');
+      }
+      throw await this.#session.responseError(answer);
+    }
+    const result = validate(await readBufferedJsonResponse(answer));
+    const deliveryId = randomUUID();
+    const completed = { ...entry, state: 'completed', kind, deliveryId, response: result } as CompletedPrompt;
+    await this.#persistCompletedPromptDelivery(registryId, completed);
+    return this.#createPromptDelivery(order, deliveryId, result);
+  }
+
+  #persistCompletedPromptDelivery(registryId: string, completed: CompletedPrompt): Promise<void> {
+    return this.#registry.change((entries) => {
+      if (entries.get(registryId)?.key !== completed.key) throw promptRegistryIntegrityError();
+      entries.set(registryId, completed);
+      return { result: undefined, hasChanged: true };
+    });
+  }
+
+  #createPromptDelivery(
+    { captured, registryId }: PromptOrder,
+    deliveryId: string,
+    payload: PromptResult,
+  ): PromptDelivery<PromptResult> {
+    this.#assertPromptSessionUnchanged(captured);
+    return { payload, receipt: { registryId, deliveryId, userId: captured.userId } };
+  }
+
+  #releasePromptIdempotencyKey(registryId: string, key: string): Promise<void> {
+    return this.#registry.change((entries) => {
+      const hasChanged = entries.get(registryId)?.key === key && entries.delete(registryId);
+      return { result: undefined, hasChanged };
+    });
+  }
+}
+
+/** Without a clear word of the backend, a refusal now says nothing about an attempt that it may have taken on before. */
+async function mayRelease(answer: Response, isOutcomeOpen: boolean): Promise<boolean> {
+  const isUnclear = (answer.status === 401 || answer.status === 429) && !(await readPromptIdempotencyStatus(answer));
+  return !(isOutcomeOpen && isUnclear) && shouldReleasePromptIdempotencyKey(answer);
+}
+
+export function requirePromptIdempotencyKey(value: unknown): string {
+  if (!isValidPromptIdempotencyKey(value)) throw new Error('提示词生成请求缺少有效的去重标识，请重新发起操作。');
+  return String(value).trim();
+}
+
+export async function readBufferedJsonResponse(answer: Response): Promise<unknown> {
+  return answer.json().catch(() => {
+    throw new PromptResponseIntegrityError();
+  });
+}
+
+export function isPromptDeliveryReceipt(value: unknown): value is PromptDeliveryReceipt {
+  if (!hasExactKeys(value, ['registryId', 'deliveryId', 'userId'])) return false;
+  const { registryId, deliveryId, userId } = value;
+  const isUserId = typeof userId === 'string' && userId.length >= 1 && userId.length <= 128;
+  return isRegistryId(registryId) && isUuid(deliveryId) && isUserId;
+}

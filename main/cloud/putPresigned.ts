@@ -1,0 +1,21 @@
+import type { HttpFetch } from './fetchPatiently.ts';
+
+/** Where a file may be put, and what the backend will call it. */
+export interface PresignedUploadReceipt {
+  uploadUrl: string;
+  headers: Record<string, string>;
+  assetId: string;
+  uploadToken: string;
+}
+
+/** Puts a file, typed, into the storage. The address itself is the permission, so no token goes along. */
+export async function putPresigned(
+  fetch: HttpFetch,
+  { uploadUrl, headers }: PresignedUploadReceipt,
+  body: Blob,
+  signal?: AbortSignal,
+): Promise<boolean> {
+  const response = await fetch(uploadUrl, { method: 'PUT', headers, body, signal });
+  await response.body?.cancel().catch(() => undefined);
+  return response.ok;
+}

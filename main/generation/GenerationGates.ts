@@ -1,0 +1,69 @@
+import { isManagedDomesticImageModel } from '../../shared/domesticImageModels.ts';
+import type {
+  GenerationJob,
+  GenerationProgress,
+  ProductShotRequest,
+  VideoGenerationRequest,
+  VideoProgress,
+} from '../../shared/records/generation.ts';
+import { normalizeProviderError } from './providers/normalizeProviderError.ts';
+import type { AccountService } from '../account/AccountService.ts';
+import type { ProductShotService } from './ProductShotService.ts';
+import type { VideoGenerationService } from './VideoGenerationService.ts';
+
+export interface GenerationGateDependencies {
+  accountService: Pick<AccountService, 'requireSession'>;
+  productShotService: Pick<ProductShotService, 'generate'>;
+  videoGenerationService: Pick<VideoGenerationService, 'generate'>;
+}
+
+type RemoteJobCallback = (remoteJobId: string) => void | Promise<void>;
+const ignore = (): void => undefined;
+
+/** Every paid generation passes here, whether the page or a workflow asks for it. */
+export class GenerationGates {
+  readonly #dependencies: GenerationGateDependencies;
+
+  constructor(dependencies: GenerationGateDependencies) {
+    this.#dependencies = dependencies;
+  }
+
+  async executeProductShotRequest(
+    request: ProductShotRequest,
+    userId: string,
+    onProgress: (progress: GenerationProgress) => void = ignore,
+    onRemoteJobId: RemoteJobCallback = ignore,
+  ): Promise<GenerationJob> {
+    this.#requireSameUser(userId);
+    const { providerId, modelId } = request;
+    if (providerId !== 'tovira-cloud' && !isManagedDomesticImageModel(providerId, modelId)) {
+      throw new Error('旧版本地直连图片模型已停用，请选择Tovira云端或服务端托管模型。');
+    }
+    return this.#dependencies.productShotService
+      .generate(request, onProgress, userId, onRemoteJobId)
+      .catch((error: unknown) => fail(providerId, error));
+  }
+
+  async executeVideoRequest(
+    request: VideoGenerationRequest,
+    userId: string,
+    onProgress: (progress: VideoProgress) => void = ignore,
+    onRemoteJobId: RemoteJobCallback = ignore,
+  ): Promise<GenerationJob> {
+    this.#requireSameUser(userId);
+    return this.#dependencies.videoGenerationService
+      .generate(request, onProgress, userId, onRemoteJobId)
+      .catch((error: unknown) => fail(request.providerId, error));
+  }
+
+  #requireSameUser(userId: string): void {
+    if (this.#dependencies.accountService.requireSession().userId !== userId) {
+      throw new Error('当前登录账号与工作流不一致。');
+    }
+  }
+}
+
+/** The provider's own words stay behind; the user reads the normalised message. */
+function fail(providerId: string, error: unknown): never {
+  throw new Error(normalizeProviderError({ providerId, error }).message);
+}

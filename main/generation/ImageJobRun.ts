@@ -1,0 +1,254 @@
+import { getManagedDomesticImageModel } from '../../shared/domesticImageModels.ts';
+import type {
+  GenerationProgress,
+  GenerationProgressStatus,
+  ImageGenerationJob,
+  ProviderError,
+} from '../../shared/records/generation.ts';
+import { normalizeProviderError } from './providers/normalizeProviderError.ts';
+import type { ManagedImageJob, ManagedImageJobRequest } from '../cloud/managedJobRecords.ts';
+import { ManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
+import { MAX_IMAGE_ARTIFACT_BYTES, resolveContainedJobDirectory } from './artifactFiles.ts';
+import { downloadManagedResults, listMadeResults } from './downloadManagedResults.ts';
+import { createCloudSubmission, createDomesticSubmission, type ImageSubmission } from './imageSubmissions.ts';
+import { isPendingStatus } from './isPendingStatus.ts';
+import type { JobRunDependencies } from './JobRunDependencies.ts';
+import { JobRequests } from './JobRequests.ts';
+import { buildProductShotPromptSnapshots, resolveSeriesGenerationStrategy } from './productShotPrompts.ts';
+import { countOrderedImages, isServerManagedRequest } from './productShotRequests.ts';
+import { tellRemoteJobId } from './tellRemoteJobId.ts';
+
+const jobTimeLimit = 20 * 60 * 1000;
+const pollPeriod = 1000;
+const stoppingPollPeriod = 500;
+const deletedJob = '本地图片任务记录已删除，已停止同步显示。';
+
+/** The remote life of one image job: created once, followed to its end, its pictures fetched. */
+export class ImageJobRun {
+  /** The cloud has finished the job; what is left is to fetch its pictures. */
+  hasEnded = false;
+  readonly #job: ImageGenerationJob;
+  readonly #dependencies: JobRunDependencies<GenerationProgress>;
+  readonly #requests: JobRequests;
+  /** Server-managed models and the vendor's own report and end a little differently. */
+  readonly #isDomestic: boolean;
+  /** A job that was only now submitted gets its full time, however long ago the user ordered it. */
+  #startedAt: number;
+  #promptsByPreset: Record<string, string>;
+
+  constructor(job: ImageGenerationJob, dependencies: JobRunDependencies<GenerationProgress>) {
+    this.#job = job;
+    this.#dependencies = dependencies;
+    this.#requests = new JobRequests(dependencies.backendClient, job.userId, dependencies.signal);
+    this.#isDomestic = isServerManagedRequest(job.request);
+    this.#startedAt = Date.parse(job.createdAt) || dependencies.clock.now();
+    this.#promptsByPreset = job.promptSnapshots ?? buildProductShotPromptSnapshots(job.request);
+  }
+
+  async run(): Promise<void> {
+    const folder = resolveContainedJobDirectory(this.#dependencies.generatedDir, this.#job.id);
+    const ended = await this.#poll(await this.#open());
+    this.hasEnded = true;
+    if (!this.#dependencies.exists()) throw new Error(deletedJob);
+    await this.#download(ended, folder);
+    this.#reportOutcome(ended);
+  }
+
+  get #isCancellationRequested(): boolean {
+    return this.#job.status === 'canceled' || this.#job.cancelRequestedAt !== undefined;
+  }
+
+  get #firstPresetId(): string {
+    return this.#job.request.presetIds[0] ?? 'custom';
+  }
+
+  #report(presetId: string, status: GenerationProgressStatus, message: string): void {
+    this.#dependencies.onProgress({ jobId: this.#job.id, presetId, status, message });
+  }
+
+  #open(): Promise<ManagedImageJob> {
+    const { remoteJobId } = this.#job;
+    if (remoteJobId) return this.#resumeKnownManagedJob(remoteJobId);
+    return this.#isDomestic ? this.#generateDomesticManaged() : this.#generateManaged();
+  }
+
+  async #resumeKnownManagedJob(remoteJobId: string): Promise<ManagedImageJob> {
+    const { backendClient, onManagedJobCreated } = this.#dependencies;
+    await tellRemoteJobId(onManagedJobCreated, remoteJobId);
+    return this.#requests.send((context) => backendClient.getManagedImageJob(remoteJobId, context));
+  }
+
+  async #generateManaged(): Promise<ManagedImageJob> {
+    const job = this.#job;
+    const submission = createCloudSubmission(job.request);
+    const { presetPrompts } = submission.request;
+    this.#promptsByPreset = Object.fromEntries(presetPrompts.map(({ presetId, prompt }) => [presetId, prompt]));
+    job.promptSnapshots ??= this.#promptsByPreset;
+    job.seriesGenerationStrategy = resolveSeriesGenerationStrategy(job.request) ?? job.seriesGenerationStrategy;
+    for (const { presetId } of presetPrompts) this.#report(presetId, 'running', '云端生成中');
+    return this.#submit(submission);
+  }
+
+  async #generateDomesticManaged(): Promise<ManagedImageJob> {
+    const { request } = this.#job;
+    const { providerId, modelId } = request;
+    const shipped = getManagedDomesticImageModel(providerId, modelId);
+    if (!shipped) throw new Error('未找到所选云端图片模型，请刷新模型目录后重试。');
+    const catalogue = await this.#dependencies.backendClient.listDomesticImageModels().catch((error: unknown) => {
+      throw this.#requests.isOwnerSignedIn() ? error : new ManagedSessionPausedError();
+    });
+    const model = catalogue.find((entry) => entry.provider === providerId && entry.id === modelId);
+    if (!model?.enabled) {
+      throw new Error(model?.disabledReason || shipped.disabledReason || '所选云端图片模型暂未开放。');
+    }
+    const { seriesGenerationStrategy, ...submission } = createDomesticSubmission(request, model);
+    request.outputCount = submission.request.outputCount;
+    request.sizePresetId = submission.request.sizePresetId;
+    this.#job.promptSnapshots ??= { [this.#firstPresetId]: submission.request.prompt };
+    if (seriesGenerationStrategy) this.#job.seriesGenerationStrategy = seriesGenerationStrategy;
+    this.#report(this.#firstPresetId, 'running', '云端图片生成中');
+    return this.#submit(submission);
+  }
+
+  /** Always under the job's one key, so that it is made and paid once. */
+  async #submit(submission: ImageSubmission<ManagedImageJobRequest>): Promise<ManagedImageJob> {
+    const { backendClient, clock } = this.#dependencies;
+    const idempotencyKey = this.#job.request.idempotencyKey ?? this.#job.id;
+    this.#startedAt = clock.now();
+    const remote = await this.#requests.send((context) =>
+      backendClient.createManagedImageJob({ ...submission, ...context, idempotencyKey }),
+    );
+    await this.#rememberRemoteJob(remote.id);
+    return remote;
+  }
+
+  async #rememberRemoteJob(remoteJobId: string): Promise<void> {
+    const { persist, onManagedJobCreated } = this.#dependencies;
+    this.#job.remoteJobId = remoteJobId;
+    if (!(await persist())) throw new Error(deletedJob);
+    await tellRemoteJobId(onManagedJobCreated, remoteJobId);
+  }
+
+  /** Follows the remote job to its end, or ends it when it has been stopped or its time is over. */
+  async #poll(remote: ManagedImageJob): Promise<ManagedImageJob> {
+    const { backendClient, signal, clock } = this.#dependencies;
+    let current = remote;
+    let isCancelSent = false;
+    const cancel = async (): Promise<ManagedImageJob | undefined> => {
+      const answer = await backendClient
+        .cancelManagedImageJob(remote.id, this.#requests.requestContext)
+        .catch(() => undefined);
+      signal.throwIfAborted();
+      return answer;
+    };
+    const read = (): Promise<ManagedImageJob> =>
+      this.#requests.send((context) => backendClient.getManagedImageJob(remote.id, context));
+
+    while (isPendingStatus(current.status)) {
+      const isStopping = this.#isCancellationRequested;
+      if (isStopping && (this.#isDomestic || !isCancelSent)) {
+        const answer = await cancel();
+        isCancelSent = answer !== undefined;
+        current = answer ?? current;
+        if (!isPendingStatus(current.status)) break;
+      }
+      const isPatient = isStopping && !this.#isDomestic;
+      if (!isPatient && clock.now() - this.#startedAt > jobTimeLimit) {
+        return this.#expire((await cancel()) ?? (await read()));
+      }
+      await clock.delay(isPatient ? stoppingPollPeriod : pollPeriod, signal);
+      current = await read();
+    }
+    return current;
+  }
+
+  /** What was made in time has been paid and is fetched; without anything the job has failed. */
+  #expire(remote: ManagedImageJob): ManagedImageJob {
+    const errorMessage = this.#isDomestic
+      ? '云端图片生成超过总时限，任务已取消；已成功结果按实际数量结算。'
+      : '云端生成超过总时限，任务已取消；已成功的结果按张结算，其余预留积分将释放。';
+    if (!remote.artifacts?.length) throw new Error(errorMessage);
+    const isCutOff = isPendingStatus(remote.status) || remote.status === 'canceled';
+    return isCutOff && !this.#isCancellationRequested ? { ...remote, status: 'partial', errorMessage } : remote;
+  }
+
+  async #download(remote: ManagedImageJob, folder: string): Promise<void> {
+    const { backendClient, clock } = this.#dependencies;
+    const { request } = this.#job;
+    const prompts = this.#isDomestic
+      ? { fallbackPrompt: this.#promptsByPreset[this.#firstPresetId] ?? request.productBrief ?? '' }
+      : { promptsByPreset: this.#promptsByPreset };
+    await downloadManagedResults(this.#job, remote, {
+      ...prompts,
+      folder,
+      now: clock.now,
+      fallbackPresetId: this.#isDomestic || request.presetIds.length === 1 ? this.#firstPresetId : undefined,
+      fetchArtifact: ({ id, mimeType }) =>
+        this.#requests.send((context) =>
+          backendClient.downloadManagedArtifact(remote.id, id, {
+            ...context,
+            expectedMimeType: mimeType,
+            maximumBytes: MAX_IMAGE_ARTIFACT_BYTES,
+          }),
+        ),
+    });
+  }
+
+  #reportOutcome(remote: ManagedImageJob): void {
+    const job = this.#job;
+    const presetIds = this.#isDomestic ? [this.#firstPresetId] : job.request.presetIds;
+    if (job.status === 'canceled' || remote.status === 'canceled') {
+      job.status = 'canceled';
+      for (const presetId of presetIds) {
+        const count = this.#countResults(presetId);
+        if (count > 0) this.#report(presetId, 'completed', `取消前已完成 ${count} 张，已按张结算。`);
+        else this.#report(presetId, 'canceled', '已取消，未生成结果。');
+      }
+      return;
+    }
+    for (const presetId of presetIds) {
+      if (this.#isDomestic) this.#reportDomesticPreset(presetId, remote);
+      else this.#reportCloudPreset(presetId, remote);
+    }
+  }
+
+  #countResults(presetId: string): number {
+    return listMadeResults(this.#job).filter((result) => result.presetId === presetId).length;
+  }
+
+  #describeShortfall({ errorMessage }: ManagedImageJob, made: number): string {
+    return errorMessage || `云端模型仅返回 ${made}/${countOrderedImages(this.#job.request)} 张图片。`;
+  }
+
+  #addError(presetId: string, message: string): void {
+    const { providerId } = this.#job.request;
+    addImageJobError(this.#job, normalizeProviderError({ providerId, presetId, error: message }));
+  }
+
+  #reportCloudPreset(presetId: string, remote: ManagedImageJob): void {
+    const made = this.#countResults(presetId);
+    if (made === countOrderedImages(this.#job.request)) return this.#report(presetId, 'completed', '云端生成完成');
+    const message = this.#describeShortfall(remote, made);
+    this.#addError(presetId, message);
+    this.#report(presetId, 'failed', message);
+  }
+
+  #reportDomesticPreset(presetId: string, remote: ManagedImageJob): void {
+    const made = listMadeResults(this.#job).length;
+    if (made === 0) {
+      const message = remote.errorMessage || '云端图片模型未返回可用图片，本次不会扣除生成积分。';
+      this.#addError(presetId, message);
+      return this.#report(presetId, 'failed', message);
+    }
+    const isComplete = made >= countOrderedImages(this.#job.request);
+    if (!isComplete) this.#addError(presetId, this.#describeShortfall(remote, made));
+    const actual = `实际生成 ${made} 张图片，已按实际结果结算。`;
+    this.#report(presetId, 'completed', isComplete ? '云端图片生成完成' : actual);
+  }
+}
+
+/** A job that is taken up again may meet the same failure again. */
+export function addImageJobError({ errors }: ImageGenerationJob, error: ProviderError): void {
+  const isKnown = errors.some(({ presetId, message }) => presetId === error.presetId && message === error.message);
+  if (!isKnown) errors.push(error);
+}

@@ -1,0 +1,34 @@
+import type { BackendClient } from '../cloud/BackendClient.ts';
+import { isManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
+
+const patience = 3;
+
+/** What one run asks of the backend: always for the job's owner, and never after the run has been stopped. */
+export class JobRequests {
+  readonly requestContext: { expectedUserId: string; signal: AbortSignal };
+  readonly #backendClient: BackendClient;
+
+  constructor(backendClient: BackendClient, expectedUserId: string, signal: AbortSignal) {
+    this.#backendClient = backendClient;
+    this.requestContext = { expectedUserId, signal };
+  }
+
+  /**
+   * Makes one request. A renewed access token looks like a change of account to a request under way; unless somebody
+   * has stopped the run, it is simply made again. For an owner who has really left, that sends nothing.
+   */
+  async send<Answer>(request: (context: JobRequests['requestContext']) => Promise<Answer>): Promise<Answer> {
+    for (let attempt = 1; ; attempt += 1) {
+      try {
+        return await request(this.requestContext);
+      } catch (error) {
+        const isRepeatable = isManagedSessionPausedError(error) && !this.requestContext.signal.aborted;
+        if (attempt > patience || !isRepeatable) throw error;
+      }
+    }
+  }
+
+  isOwnerSignedIn(): boolean {
+    return this.#backendClient.getSession()?.userId === this.requestContext.expectedUserId;
+  }
+}

@@ -1,0 +1,18 @@
+import type { Clock } from '../../shared/node/systemClock.ts';
+import type { BackendClient } from '../cloud/BackendClient.ts';
+
+/** What one run of a job works with. */
+export interface JobRunDependencies<Progress> {
+  backendClient: BackendClient;
+  /** Each job has a folder of its own in it. */
+  generatedDir: string;
+  /** Stores the job; false when its record is gone. */
+  persist: () => Promise<boolean>;
+  /** False when the user has deleted the job. */
+  exists: () => boolean;
+  onProgress: (progress: Progress) => void;
+  /** Called once the remote id is stored. */
+  onManagedJobCreated: (remoteJobId: string) => void | Promise<void>;
+  signal: AbortSignal;
+  clock: Clock;
+}

@@ -1,0 +1,97 @@
+import { randomUUID } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { normalize } from 'node:path';
+import { appendAspectRatioWarning } from '../../shared/aspectRatio.ts';
+import type { ImageGenerationJob, ImageGenerationResult } from '../../shared/records/generation.ts';
+import { readImageSize } from '../../shared/node/imageCodec.ts';
+import { parseImageDimensions } from '../images/parseImageDimensions.ts';
+import type { ManagedImageArtifact, ManagedImageJob } from '../cloud/managedJobRecords.ts';
+import {
+  assertArtifactSize,
+  isCompleteArtifactFile,
+  nameImageArtifact,
+  resolveContainedFile,
+  validateImageArtifact,
+  writeArtifactAtomically,
+} from './artifactFiles.ts';
+import { fetchSoundFile } from './fetchSoundFile.ts';
+
+export interface ResultDownload {
+  /** Where the job keeps its pictures. */
+  folder: string;
+  fetchArtifact: (artifact: ManagedImageArtifact) => Promise<Uint8Array>;
+  now: () => number;
+  /** The template of pictures that name none. */
+  fallbackPresetId?: string;
+  /** What the pictures were made from, where no template's own prompt is known. */
+  fallbackPrompt?: string;
+  promptsByPreset?: Record<string, string>;
+}
+
+/** Fetches what is not there yet. Each picture is listed once, also when an earlier attempt broke off. */
+export async function downloadManagedResults(
+  job: ImageGenerationJob,
+  remote: ManagedImageJob,
+  download: ResultDownload,
+): Promise<void> {
+  const { fallbackPresetId, fallbackPrompt = '提示词由Tovira云端安全处理。', promptsByPreset = {}, now } = download;
+  const { providerId, modelId, presetIds, aspectRatio } = job.request;
+  for (const artifact of remote.artifacts ?? []) {
+    const presetId = artifact.presetId || fallbackPresetId;
+    if (presetId === undefined || !presetIds.includes(presetId)) continue;
+    const imagePath = await storeArtifact(remote.id, artifact, presetId, download);
+    if (listMadeResults(job).some((result) => normalize(result.imagePath) === normalize(imagePath))) continue;
+    const result = {
+      presetId,
+      providerId,
+      modelId,
+      imagePath,
+      promptUsed: promptsByPreset[presetId] ?? fallbackPrompt,
+      dimensions: { width: 0, height: 0 },
+      warnings: [],
+      createdAt: new Date(now()).toISOString(),
+    };
+    job.results.push(await withDimensions(result, aspectRatio));
+  }
+}
+
+/** Everything that the job has made, also what the user has already put into the bin. */
+export function listMadeResults({ results, trashedResults = [] }: ImageGenerationJob): ImageGenerationResult[] {
+  return [...results, ...trashedResults.map(({ result }) => result)];
+}
+
+async function storeArtifact(
+  remoteJobId: string,
+  artifact: ManagedImageArtifact,
+  presetId: string,
+  { folder, fetchArtifact }: ResultDownload,
+): Promise<string> {
+  const { id, mimeType, sizeBytes } = artifact;
+  assertArtifactSize(sizeBytes);
+  const outputIndex = Math.max(0, Number(artifact.outputIndex) || 0);
+  const name = nameImageArtifact([remoteJobId, id, presetId, outputIndex], mimeType);
+  const path = resolveContainedFile(folder, name);
+  if (await isCompleteArtifactFile(path, sizeBytes, mimeType)) return path;
+  const bytes = await fetchSoundFile(async () => {
+    const fetched = await fetchArtifact(artifact);
+    validateImageArtifact(fetched, mimeType, sizeBytes);
+    return fetched;
+  });
+  await writeArtifactAtomically(path, bytes);
+  return path;
+}
+
+/** Adds what is still missing: an id, the picture's upright size, and a warning when that is not the ordered ratio. */
+export async function withDimensions(
+  recorded: Omit<ImageGenerationResult, 'resultId'> & { resultId?: string },
+  aspectRatio: string,
+): Promise<ImageGenerationResult> {
+  const { imagePath, warnings } = recorded;
+  const result = { ...recorded, resultId: recorded.resultId || randomUUID() };
+  const dimensions = await readImageSize(imagePath)
+    .catch(async () => parseImageDimensions(await readFile(imagePath)))
+    .catch(() => null);
+  return dimensions
+    ? { ...result, dimensions, warnings: appendAspectRatioWarning(warnings, dimensions, aspectRatio) }
+    : result;
+}

@@ -1,0 +1,70 @@
+import { appendFile, readFile, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
+import { syncDirectoryBestEffort } from '../../shared/node/syncDirectoryBestEffort.ts';
+import type { Change } from './sqliteEngine.ts';
+
+/** A smaller file is written whole as quickly. */
+const smallestImage = 32 * 1024 ** 2;
+/** Longer logs would delay the next start. */
+const largestLog = 64 * 1024 ** 2;
+
+/**
+ * The changes that a large library's file doesn't hold yet: writing them takes a millisecond, writing the whole file up
+ * to seconds. Each line is the changes of one write. The first names the state of the file that the log continues; with
+ * any other state the log is a leftover.
+ */
+export class ChangeLog {
+  readonly #path: string;
+  /** The file's state; undefined while only a whole write of the file will do. */
+  #base: string | undefined;
+  #size = 0;
+
+  constructor(path: string) {
+    this.#path = path;
+  }
+
+  /** The changes that the file with this content lacks. Without a log one can begin. */
+  async read(image: Uint8Array): Promise<Change[]> {
+    const text = await readFile(this.#path, 'utf8').catch((error: unknown) => {
+      if (hasErrorCode(error, 'ENOENT')) return '';
+      throw error;
+    });
+    if (!text) this.#base = readState(image);
+    const [base, ...lines] = text.split('\n').slice(0, -1); // nobody has awaited a last line that is cut off
+    return base === readState(image) ? lines.flatMap((line) => JSON.parse(line) as Change[]) : [];
+  }
+
+  /** False when the file must be written whole instead. */
+  async append(changes: Change[] | undefined): Promise<boolean> {
+    const base = this.#base;
+    this.#base = undefined; // for good, should this write fail: what it leaves behind can't be continued
+    if (!base || !changes || this.#size > largestLog) return false;
+    const isNew = this.#size === 0;
+    const lines = `${isNew ? `${base}\n` : ''}${JSON.stringify(changes)}\n`;
+    await appendFile(this.#path, lines, { mode: 0o600, flag: isNew ? 'w' : 'a', flush: true });
+    if (isNew) await syncDirectoryBestEffort(dirname(this.#path));
+    this.#size += lines.length;
+    this.#base = base;
+    return true;
+  }
+
+  /** The file has been written whole, with this content. */
+  async restart(image: Uint8Array): Promise<void> {
+    await rm(this.#path, { force: true });
+    this.#size = 0;
+    this.#base = readState(image);
+  }
+
+  /** Lets the next write be a whole one. Answers whether the file lacks anything. */
+  end(): boolean {
+    this.#base = undefined;
+    return this.#size > 0;
+  }
+}
+
+/** Nothing for a small file. SQLite counts every change in the head of its files. */
+function readState(image: Uint8Array): string | undefined {
+  if (image.length < smallestImage) return undefined;
+  return `${image.length} ${Buffer.from(image.buffer, image.byteOffset).readUInt32BE(24)}`;
+}

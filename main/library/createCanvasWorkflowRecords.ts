@@ -1,0 +1,114 @@
+import type {
+  CanvasQueueItem,
+  CanvasQueueStatus,
+  CanvasRunStep,
+  CanvasWorkflowRun,
+} from '../../shared/records/workflow.ts';
+import {
+  mapCanvasQueueItemRow,
+  mapCanvasRunStepRow,
+  mapCanvasWorkflowRunRow,
+  writeCanvasQueueItem,
+  writeCanvasRunStep,
+  writeCanvasWorkflowRun,
+} from './canvasWorkflowRows.ts';
+import type { LibraryStore } from './LibraryStore.ts';
+
+const listedRuns = 50;
+
+/** The queued pictures of each workflow, their runs, and each run's steps. */
+export function createCanvasWorkflowRecords(store: LibraryStore) {
+  const ofProject = 'FROM canvas_queue_items WHERE user_id = ? AND project_id = ?';
+
+  const listCanvasQueue = (userId: string, projectId: string): CanvasQueueItem[] =>
+    store.rows(`SELECT * ${ofProject} ORDER BY sort_order, created_at`, [userId, projectId]).map(mapCanvasQueueItemRow);
+
+  return {
+    listCanvasQueue,
+
+    getCanvasQueueItem(userId: string, itemId: string): CanvasQueueItem | null {
+      const [row] = store.rows('SELECT * FROM canvas_queue_items WHERE user_id = ? AND id = ?', [userId, itemId]);
+      return row ? mapCanvasQueueItemRow(row) : null;
+    },
+
+    findCanvasQueueItemByHash(userId: string, projectId: string, contentHash: string): CanvasQueueItem | null {
+      const [row] = store.rows(`SELECT * ${ofProject} AND content_hash = ?`, [userId, projectId, contentHash]);
+      return row ? mapCanvasQueueItemRow(row) : null;
+    },
+
+    getNextCanvasQueueSortOrder(userId: string, projectId: string): number {
+      const [row] = store.rows(`SELECT max(sort_order) AS last ${ofProject}`, [userId, projectId]);
+      return Number(row?.last ?? -1) + 1;
+    },
+
+    async upsertCanvasQueueItem(item: CanvasQueueItem): Promise<CanvasQueueItem> {
+      writeCanvasQueueItem(store, item);
+      await store.persist();
+      return item;
+    },
+
+    /** The named items first, in that order; the others follow in theirs. */
+    async reorderCanvasQueue(userId: string, projectId: string, itemIds: string[]): Promise<CanvasQueueItem[]> {
+      const ids = listCanvasQueue(userId, projectId).map(({ id }) => id);
+      const order = new Set([...itemIds.filter((id) => ids.includes(id)), ...ids]);
+      const now = new Date().toISOString();
+      for (const [position, id] of [...order].entries()) {
+        store.run('UPDATE canvas_queue_items SET sort_order = ?, updated_at = ? WHERE id = ?', [position, now, id]);
+      }
+      await store.persist();
+      return listCanvasQueue(userId, projectId);
+    },
+
+    /** An item that runs stays. */
+    async removeCanvasQueueItem(userId: string, projectId: string, itemId: string): Promise<void> {
+      store.run(`DELETE ${ofProject} AND id = ? AND status <> 'running'`, [userId, projectId, itemId]);
+      await store.persist();
+    },
+
+    /** Newest first, with those of items that have left the queue. */
+    listCanvasWorkflowRuns: (userId: string, projectId: string, limit = listedRuns): CanvasWorkflowRun[] =>
+      store
+        .rows(
+          'SELECT * FROM canvas_workflow_runs WHERE user_id = ? AND project_id = ? ORDER BY created_at DESC LIMIT ?',
+          [userId, projectId, Math.max(1, Math.floor(limit || listedRuns))],
+        )
+        .map(mapCanvasWorkflowRunRow),
+
+    getCanvasWorkflowRun(userId: string, runId: string): CanvasWorkflowRun | null {
+      const [row] = store.rows('SELECT * FROM canvas_workflow_runs WHERE user_id = ? AND id = ?', [userId, runId]);
+      return row ? mapCanvasWorkflowRunRow(row) : null;
+    },
+
+    async upsertCanvasWorkflowRun(run: CanvasWorkflowRun): Promise<CanvasWorkflowRun> {
+      writeCanvasWorkflowRun(store, run);
+      await store.persist();
+      return run;
+    },
+
+    /** Oldest first. The caller knows whose run it is. */
+    listCanvasRunSteps: (runId: string): CanvasRunStep[] =>
+      store
+        .rows('SELECT * FROM canvas_run_steps WHERE run_id = ? ORDER BY created_at', [runId])
+        .map(mapCanvasRunStepRow),
+
+    async upsertCanvasRunStep(step: CanvasRunStep): Promise<CanvasRunStep> {
+      writeCanvasRunStep(store, step);
+      await store.persist();
+      return step;
+    },
+
+    /** Settles what is still open in a run. */
+    async transitionCanvasRunSteps(
+      runId: string,
+      status: CanvasQueueStatus,
+      time = new Date().toISOString(),
+    ): Promise<void> {
+      store.run(
+        `UPDATE canvas_run_steps SET status = ?, error = NULL, finished_at = ?, updated_at = ?
+         WHERE run_id = ? AND status IN ('pending', 'running')`,
+        [status, status === 'canceled' ? time : null, time, runId],
+      );
+      await store.persist();
+    },
+  };
+}

@@ -1,0 +1,211 @@
+import type { CanvasProject, CanvasProjectVersion } from '../../shared/records/canvas.ts';
+import type { CanvasQueueItem, CanvasRunStep, CanvasWorkflowRun } from '../../shared/records/workflow.ts';
+import { completeCanvasProject, writeCanvasProject } from './canvasProjectRows.ts';
+import { writeCanvasQueueItem, writeCanvasRunStep, writeCanvasWorkflowRun } from './canvasWorkflowRows.ts';
+import { withoutAbsentFields } from './columnValues.ts';
+import { createCanvasProjects } from './createCanvasProjects.ts';
+import { createCanvasVersions, toVersionRow } from './createCanvasVersions.ts';
+import { createCanvasWorkflowRecords } from './createCanvasWorkflowRecords.ts';
+import { createCloudCanvasExtensions } from './createCloudCanvasExtensions.ts';
+import { createCloudSyncRecords } from './createCloudSyncRecords.ts';
+import type { LibraryStore } from './LibraryStore.ts';
+import { upsertRow } from './rowWrites.ts';
+import { adoptWorkflowSettings } from './workflowActivity.ts';
+import { validateCloudCanvasExtensions } from './validateCloudCanvasExtensions.ts';
+
+/** A canvas as it travels between computers. The order of its lists is part of it. */
+export interface CloudCanvasSnapshot {
+  project: CanvasProject;
+  queue: CanvasQueueItem[];
+  /** Newest first; the steps follow in the same order. */
+  runs: CanvasWorkflowRun[];
+  steps: CanvasRunStep[];
+  versions?: CanvasProjectVersion[];
+  /** Retouch tasks of another computer: kept and sent back as they came. */
+  aiTasks?: unknown[];
+}
+
+/** Each run holds its whole graph: the runs of a few busy days would be more than the cloud takes. */
+const travellingRuns = 100;
+const listTables = { versions: 'canvas_project_versions', queue: 'canvas_queue_items' };
+
+export interface CanvasTakeover {
+  /** Lists that are exactly those of the cloud afterwards. All others only grow. */
+  replaces?: (keyof typeof listTables)[];
+}
+
+/** Canvases for the cloud library, and from it. */
+export function createCloudCanvasSnapshots(store: LibraryStore) {
+  const projects = createCanvasProjects(store);
+  const versions = createCanvasVersions(store);
+  const workflows = createCanvasWorkflowRecords(store);
+  const extensions = createCloudCanvasExtensions(store);
+  const syncRecords = createCloudSyncRecords(store);
+
+  function listSynchronizedVersions(userId: string, projectId: string, ids?: string[]): CanvasProjectVersion[] {
+    if (!ids) return versions.listCanvasProjectVersions(userId, projectId);
+    return ids.map((id) => {
+      const version = versions.getCanvasProjectVersion(userId, projectId, id);
+      if (!version) throw new Error('A synchronized canvas version is missing locally.');
+      return version;
+    });
+  }
+
+  function getCloudSyncCanvasSnapshot(userId: string, projectId: string): CloudCanvasSnapshot | null {
+    const project = projects.getCanvasProject(userId, projectId);
+    if (!project) return null;
+    const runs = workflows.listCanvasWorkflowRuns(userId, projectId, travellingRuns);
+    const { versionsPresent, versionIds, aiTasks } = extensions.getCloudCanvasExtensions(userId, projectId);
+    const listed = listSynchronizedVersions(userId, projectId, versionIds);
+    const isNew = syncRecords.getCloudSyncEntity(userId, 'canvas_project', projectId) === null;
+    return withoutAbsentFields({
+      project,
+      queue: workflows.listCanvasQueue(userId, projectId),
+      runs,
+      steps: runs.flatMap(({ id }) => workflows.listCanvasRunSteps(id)),
+      versions: versionsPresent || (isNew && listed.length > 0) ? listed : undefined,
+      aiTasks,
+    });
+  }
+
+  function removeOthers(list: keyof typeof listTables, { project, [list]: kept }: CloudCanvasSnapshot): void {
+    if (!kept) return;
+    const ids = JSON.stringify(kept.map(({ id }) => id));
+    store.run(
+      `DELETE FROM ${listTables[list]}
+       WHERE user_id = ? AND project_id = ? AND id NOT IN (SELECT value FROM json_each(?))`,
+      [project.userId, project.id, ids],
+    );
+  }
+
+  /** What has got further stays: an item that was done here must not be made, and paid, again. */
+  function takeQueueItem(item: CanvasQueueItem): void {
+    const { userId, projectId, id, contentHash } = item;
+    const own =
+      workflows.getCanvasQueueItem(userId, id) ?? workflows.findCanvasQueueItemByHash(userId, projectId, contentHash);
+    if (own && compareProgress(own, item) > 0) return;
+    // Both computers may have queued the same picture.
+    if (own && own.id !== id) store.run('DELETE FROM canvas_queue_items WHERE id = ?', [own.id]);
+    writeCanvasQueueItem(store, item);
+  }
+
+  function takeRun(run: CanvasWorkflowRun): void {
+    const own = workflows.getCanvasWorkflowRun(run.userId, run.id);
+    if (!own || own.updatedAt <= run.updatedAt) writeCanvasWorkflowRun(store, run);
+  }
+
+  function takeStep(step: CanvasRunStep): void {
+    const own = store.rows('SELECT id, updated_at FROM canvas_run_steps WHERE id = ? OR idempotency_key = ?', [
+      step.id,
+      step.idempotencyKey,
+    ]);
+    if (own.some((row) => String(row.updated_at) > step.updatedAt)) return;
+    // Both computers may have gone on with the same run.
+    for (const { id } of own) if (id !== step.id) store.run('DELETE FROM canvas_run_steps WHERE id = ?', [id]);
+    writeCanvasRunStep(store, step);
+  }
+
+  /** The caller writes the file. */
+  function writeCloudCanvasExtensions(snapshot: CloudCanvasSnapshot): void {
+    const { userId, id } = snapshot.project;
+    extensions.saveCloudCanvasExtensions(userId, id, {
+      ...extensions.getCloudCanvasExtensions(userId, id),
+      hydrated: true,
+      ...(snapshot.versions && { versionsPresent: true, versionIds: snapshot.versions.map((version) => version.id) }),
+      ...(snapshot.aiTasks && { aiTasks: snapshot.aiTasks }),
+    });
+    for (const version of snapshot.versions ?? []) {
+      upsertRow(store, 'canvas_project_versions', toVersionRow(version), {
+        key: ['id'],
+        fixed: ['project_id', 'user_id'],
+      });
+    }
+  }
+
+  return {
+    getCloudSyncCanvasSnapshot,
+    writeCloudCanvasExtensions,
+
+    validateCloudCanvasExtensions: (snapshot: CloudCanvasSnapshot): void =>
+      validateCloudCanvasExtensions(store, snapshot),
+
+    /** Those created since the user's sync began, and those that are linked already. */
+    listCloudSyncCanvasSnapshots(userId: string, startedAt: string): CloudCanvasSnapshot[] {
+      const linked = new Set(
+        syncRecords
+          .listCloudSyncEntities(userId)
+          .flatMap(({ kind, localId }) => (kind === 'canvas_project' ? localId : [])),
+      );
+      return projects
+        .listCanvasProjects(userId)
+        .filter(({ id, createdAt }) => createdAt >= startedAt || linked.has(id))
+        .flatMap(({ id }) => getCloudSyncCanvasSnapshot(userId, id) ?? []);
+    },
+
+    /** After an upload: this computer holds all that the cloud item does. */
+    async markCloudCanvasExtensionsHydrated(userId: string, projectId: string, hasVersions: boolean): Promise<void> {
+      const held = extensions.getCloudCanvasExtensions(userId, projectId);
+      const versionIds = held.versionIds ?? versions.listCanvasProjectVersions(userId, projectId).map(({ id }) => id);
+      extensions.saveCloudCanvasExtensions(userId, projectId, {
+        ...held,
+        hydrated: true,
+        ...(hasVersions && { versionsPresent: true, versionIds }),
+      });
+      await store.persist();
+    },
+
+    /** Adds the cloud's versions and tasks to a project whose graph stays as it is here. */
+    async hydrateCloudCanvasExtensions(snapshot: CloudCanvasSnapshot): Promise<void> {
+      const { userId, id } = snapshot.project;
+      if (!projects.getCanvasProject(userId, id)) {
+        throw new Error('Local canvas is unavailable for metadata hydration.');
+      }
+      validateCloudCanvasExtensions(store, snapshot);
+      const { versionIds: own = [] } = extensions.getCloudCanvasExtensions(userId, id);
+      writeCloudCanvasExtensions(snapshot);
+      if (own.length > 0 && snapshot.versions) {
+        const received = snapshot.versions.map((version) => version.id);
+        const versionIds = [...own.filter((ownId) => !received.includes(ownId)), ...received];
+        const held = extensions.getCloudCanvasExtensions(userId, id);
+        extensions.saveCloudCanvasExtensions(userId, id, { ...held, versionIds });
+      }
+      await store.persist();
+    },
+
+    /** Takes a canvas over from the cloud; one that was deleted here stays deleted. */
+    async upsertCloudCanvasSnapshot(
+      snapshot: CloudCanvasSnapshot,
+      { replaces = [] }: CanvasTakeover = {},
+    ): Promise<void> {
+      const { userId, id } = snapshot.project;
+      if (projects.isCanvasProjectTombstoned(userId, id)) return;
+      const own = projects.getCanvasProject(userId, id)?.workflowSettings;
+      const project = completeCanvasProject(snapshot.project);
+      store.transaction(() => {
+        for (const list of replaces) removeOthers(list, snapshot);
+        validateCloudCanvasExtensions(store, snapshot);
+        const workflowSettings = adoptWorkflowSettings(project.workflowSettings, own);
+        writeCanvasProject(store, { ...project, workflowSettings });
+        writeCloudCanvasExtensions(snapshot);
+        snapshot.queue.forEach(takeQueueItem);
+        snapshot.runs.forEach(takeRun);
+        snapshot.steps.forEach(takeStep);
+      });
+      await store.persist();
+    },
+  };
+}
+
+/** Above 0 when the first has got further. Every computer comes to the same answer. */
+function compareProgress(a: CanvasQueueItem, b: CanvasQueueItem): number {
+  const rank = ({ attempt, status, updatedAt, id }: CanvasQueueItem): [number, number, string, string] => [
+    attempt,
+    Number(status !== 'pending' && status !== 'running'),
+    updatedAt,
+    id,
+  ];
+  const [ranks, others] = [rank(a), rank(b)];
+  const different = ranks.findIndex((value, index) => value !== others[index]);
+  if (different < 0) return 0;
+  return ranks[different]! > others[different]! ? 1 : -1;
+}

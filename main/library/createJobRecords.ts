@@ -1,0 +1,157 @@
+import type { GenerationJob, TrashedGenerationJob } from '../../shared/records/generation.ts';
+import { optionalText } from './columnValues.ts';
+import { addTrashMark, deleteJob, findJob, readJob, removeTrashMark, updateJob } from './jobRows.ts';
+import type { LibraryStore } from './LibraryStore.ts';
+import { upsertRow } from './rowWrites.ts';
+
+const liveJobs = `FROM product_jobs
+  WHERE user_id = ? AND id NOT IN (SELECT job_id FROM product_job_trash) ORDER BY created_at DESC`;
+
+/** The generation history: every job with its results, and the recycle bin for whole jobs. */
+export function createJobRecords(store: LibraryStore) {
+  const listJobsByAge = (userId: string, condition = '', ...values: string[]): GenerationJob[] =>
+    store
+      .rows(`SELECT payload_json FROM product_jobs WHERE user_id = ? ${condition} ORDER BY created_at`, [
+        userId,
+        ...values,
+      ])
+      .map(readJob);
+  const listPendingJobs = (userId: string) => listJobsByAge(userId, "AND status IN ('queued', 'running')");
+
+  return {
+    async upsertJob(job: GenerationJob): Promise<void> {
+      const row = {
+        id: job.id,
+        user_id: job.userId,
+        provider_id: job.request.providerId,
+        status: job.status,
+        source_image_path: job.sourceImagePath,
+        created_at: job.createdAt,
+        updated_at: job.updatedAt,
+        payload_json: JSON.stringify(job),
+      };
+      upsertRow(store, 'product_jobs', row, { key: ['id'], fixed: ['created_at'] });
+      await store.persist();
+    },
+
+    /** False when the job is gone or another user's: whoever works on it stops then. */
+    async updateJobForUser(job: GenerationJob, userId: string): Promise<boolean> {
+      if (job.userId && job.userId !== userId) return false;
+      if (!updateJob(store, { ...job, userId })) return false;
+      await store.persist();
+      return true;
+    },
+
+    getJobForUser: (jobId: string, userId: string): GenerationJob | null => findJob(store, jobId, userId),
+
+    jobBelongsToUser: (jobId: string, userId: string): boolean =>
+      store.rows('SELECT id FROM product_jobs WHERE id = ? AND user_id = ?', [jobId, userId]).length > 0,
+
+    /** Whether anything was made of the picture. */
+    hasJobFrom: (userId: string, sourceImagePath: string): boolean =>
+      store.rows('SELECT id FROM product_jobs WHERE user_id = ? AND source_image_path = ? LIMIT 1', [
+        userId,
+        sourceImagePath,
+      ]).length > 0,
+
+    /** Jobs from before there were accounts go to the first user who looks at the history. */
+    async claimUnownedJobs(userId: string): Promise<void> {
+      store.run("UPDATE product_jobs SET user_id = ? WHERE user_id IS NULL OR user_id = ''", [userId]);
+      await store.persist();
+    },
+
+    /** Newest first, without the recycle bin. */
+    listJobs(userId: string, limit?: number): GenerationJob[] {
+      return store.rows(`SELECT payload_json ${liveJobs} LIMIT ?`, [userId, toCount(limit) ?? -1]).map(readJob);
+    },
+
+    /** The ids of `listJobs`, without reading the jobs. */
+    listJobIds: (userId: string): string[] => store.rows(`SELECT id ${liveJobs}`, [userId]).map(({ id }) => String(id)),
+
+    /** Jobs in the bin and jobs with results in it, newest deletion first. */
+    listTrashedJobs(userId: string, limit?: number): TrashedGenerationJob[] {
+      return store
+        .rows(
+          `SELECT payload_json, deleted_at FROM product_jobs LEFT JOIN product_job_trash ON job_id = id
+           WHERE user_id = ? AND (deleted_at IS NOT NULL OR payload_json GLOB '*"trashedResults"*')
+           ORDER BY coalesce(deleted_at, updated_at) DESC`,
+          [userId],
+        )
+        .flatMap((row) => {
+          const job = readJob(row);
+          const trashedAt = latestResultTrashDate(job) ?? optionalText(row.deleted_at);
+          return trashedAt ? { trashedAt, job: { ...job, wholeJobTrashed: row.deleted_at !== null } } : [];
+        })
+        .toSorted((a, b) => compareTexts(b.trashedAt, a.trashedAt))
+        .slice(0, toCount(limit))
+        .map(({ job }) => job);
+    },
+
+    /** Newest first, with the recycle bin. */
+    listAllStoredJobs: (userId: string): GenerationJob[] => listJobsByAge(userId).toReversed(),
+
+    /** Newest first, with the recycle bin. Much faster than reading all. */
+    listJobsByIdempotencyKeys: (userId: string, keys: string[]): GenerationJob[] =>
+      listJobsByAge(
+        userId,
+        "AND trim(json_extract(payload_json, '$.request.idempotencyKey')) IN (SELECT value FROM json_each(?))",
+        JSON.stringify(keys),
+      ).toReversed(),
+
+    listPendingImageJobs: (userId: string) => listPendingJobs(userId).filter((job) => job.mediaType === 'image'),
+    listPendingVideoJobs: (userId: string) => listPendingJobs(userId).filter((job) => job.mediaType === 'video'),
+
+    /**
+     * Oldest first, finished and trashed ones too: a key once used never starts a second paid job. With a key, only the
+     * unfinished ones and those that hold it anywhere, which is much faster.
+     */
+    listImageJobsForDedup: (userId: string, key = '') =>
+      listJobsByAge(
+        userId,
+        "AND (status IN ('queued', 'running') OR instr(payload_json, ?))",
+        JSON.stringify(key).slice(1, -1),
+      ).filter((job) => job.mediaType === 'image'),
+
+    hasUnsettledJobForIdempotencyKeys(userId: string, keys: ReadonlySet<string>): boolean {
+      if (keys.size === 0) return false;
+      return listPendingJobs(userId).some(({ request }) => {
+        const key = request.idempotencyKey?.trim();
+        return key !== undefined && key !== '' && keys.has(key);
+      });
+    },
+
+    async trashJob(jobId: string, userId: string): Promise<void> {
+      addTrashMark(store, jobId, userId);
+      await store.persist();
+    },
+
+    async restoreJob(jobId: string, userId: string): Promise<void> {
+      removeTrashMark(store, jobId, userId);
+      await store.persist();
+    },
+
+    async deleteJobForever(jobId: string, userId: string): Promise<void> {
+      deleteJob(store, jobId, userId);
+      await store.persist();
+    },
+  };
+}
+
+/** When the newest of the job's results in the recycle bin went there. */
+export function latestResultTrashDate(job: GenerationJob): string | undefined {
+  if (job.mediaType === 'video') return undefined;
+  return job.trashedResults
+    ?.map(({ deletedAt }) => deletedAt)
+    .toSorted(compareTexts)
+    .at(-1);
+}
+
+/** A whole number of 1 or more; anything else sets no limit. */
+function toCount(limit = 0): number | undefined {
+  return limit >= 1 ? Math.floor(limit) : undefined;
+}
+
+function compareTexts(a: string, b: string): number {
+  if (a === b) return 0;
+  return a < b ? -1 : 1;
+}

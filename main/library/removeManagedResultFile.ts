@@ -1,0 +1,40 @@
+import * as fileSystem from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
+import { isPathInside } from '../../shared/node/isInsideFolder.ts';
+
+type FileOperations = Pick<typeof fileSystem, 'lstat' | 'realpath' | 'unlink'>;
+
+/**
+ * Deletes a file only when it really lies inside the managed folder: true when it is gone afterwards, false when it is
+ * not the folder's to delete. Of a link only the link itself is removed.
+ */
+export async function removeManagedResultFile(
+  filePath: string,
+  managedRoot: string,
+  files: FileOperations = fileSystem,
+): Promise<boolean> {
+  const path = resolve(filePath);
+  const root = resolve(managedRoot);
+  // The folder itself counts, so that an attempt on it fails instead of passing for a foreign file.
+  if (!isPathInside(root, path)) return false;
+  try {
+    await files.lstat(path);
+    if (!isPathInside(await files.realpath(root), await followLinks(path, files))) return false;
+    await files.unlink(path);
+    return true;
+  } catch (error) {
+    if (hasErrorCode(error, 'ENOENT')) return true;
+    throw new Error('电脑本地文件删除失败，回收站记录已保留，请关闭占用文件的程序后重试。', { cause: error });
+  }
+}
+
+/** A link that leads nowhere stands for its own place. */
+async function followLinks(path: string, { realpath }: FileOperations): Promise<string> {
+  try {
+    return await realpath(path);
+  } catch (error) {
+    if (!hasErrorCode(error, 'ENOENT')) throw error;
+    return join(await realpath(dirname(path)), basename(path));
+  }
+}

@@ -1,0 +1,330 @@
+import { join } from 'node:path';
+import type {
+  AiRatioAdaptationModelOption,
+  AiRatioAdaptationQuote,
+  AiRatioAdaptationQuoteRequest,
+  AiRatioAdaptationTask,
+} from '../../shared/records/images.ts';
+import type { QuoteConfirmation } from '../../shared/records/models.ts';
+import { getErrorMessage } from '../../shared/node/getErrorMessage.ts';
+import { readValidatedImageFile } from '../images/readValidatedImageFile.ts';
+import { type Clock, systemClock } from '../../shared/node/systemClock.ts';
+import type { BackendClient } from '../cloud/BackendClient.ts';
+import { ManagedHttpError } from '../cloud/managedRequestErrors.ts';
+import { type ImageCodec, nativeImageCodec } from '../images/inspectImage.ts';
+import { resolveManagedSourcePath, sourceFolders } from '../images/resolveManagedSourcePath.ts';
+import { DiskFailures } from '../generation/DiskFailures.ts';
+import { isRecoverableManagedFailure } from '../generation/isRecoverableManagedFailure.ts';
+import { PriceQuotes, type Unquoted } from '../generation/PriceQuotes.ts';
+import { quietly } from '../generation/quietly.ts';
+import { TaskFile } from '../generation/TaskFile.ts';
+import { removeManagedResultFile } from '../library/removeManagedResultFile.ts';
+import { OutpaintOffers } from './OutpaintOffers.ts';
+import { OutpaintRun, OversizedResultError } from './OutpaintRun.ts';
+import { createOutpaintTask, isPersistedTask, type OutpaintTask } from './OutpaintTask.ts';
+
+export interface AiRatioAdaptationOptions {
+  userDataPath: string;
+  backend: BackendClient;
+  imageCodec?: ImageCodec;
+  now?: () => number | Date;
+  delay?: Clock['delay'];
+  onTaskUpdated?: (task: AiRatioAdaptationTask) => void;
+}
+
+const maximumMessageLength = 500;
+const quoteSentences = {
+  expired: 'AI 扩图报价已失效，请重新获取报价后确认。',
+  differs: 'AI 扩图确认价格与最新报价不一致，请重新确认。',
+};
+const ignore = (): void => undefined;
+const isUnderWay = ({ status }: OutpaintTask): boolean => ['creating', 'queued', 'running'].includes(status);
+
+/** Extends pictures to another ratio with the cloud's models: paid, and only after the user has seen the price. */
+export class AiRatioAdaptationService {
+  readonly #userDataPath: string;
+  readonly #backend: BackendClient;
+  readonly #imageCodec: ImageCodec;
+  readonly #now: Clock['now'];
+  readonly #delay: Clock['delay'];
+  readonly #emit: (task: AiRatioAdaptationTask) => void;
+  readonly #offers: OutpaintOffers;
+  readonly #quotes: PriceQuotes<Unquoted<AiRatioAdaptationQuote>>;
+  readonly #file: TaskFile<OutpaintTask>;
+  readonly #runs = new Map<string, OutpaintRun>();
+  readonly #diskFailures: DiskFailures;
+  #loaded: Promise<Map<string, OutpaintTask>> | undefined;
+
+  constructor({
+    userDataPath,
+    backend,
+    imageCodec = nativeImageCodec,
+    now = systemClock.now,
+    delay = systemClock.delay,
+    onTaskUpdated = ignore,
+  }: AiRatioAdaptationOptions) {
+    this.#userDataPath = userDataPath;
+    this.#backend = backend;
+    this.#imageCodec = imageCodec;
+    this.#now = () => Number(now());
+    this.#delay = delay;
+    this.#emit = quietly(onTaskUpdated);
+    this.#offers = new OutpaintOffers(backend);
+    this.#quotes = new PriceQuotes(this.#now, quoteSentences);
+    this.#file = new TaskFile(join(userDataPath, 'ai-ratio-adaptation', 'tasks.json'), isPersistedTask);
+    this.#diskFailures = new DiskFailures(this.#now);
+  }
+
+  hasActiveWork(): boolean {
+    return this.#runs.size > 0;
+  }
+
+  listCompatibleModels(targetAspectRatio: string): Promise<AiRatioAdaptationModelOption[]> {
+    return this.#offers.listCompatibleModels(targetAspectRatio);
+  }
+
+  /** Nothing is charged and no task exists yet. */
+  async quote(userId: string, request: AiRatioAdaptationQuoteRequest): Promise<AiRatioAdaptationQuote> {
+    const owner = requireUser(userId);
+    const sourceImagePath = await this.#resolveSource(request.sourceImagePath);
+    await readValidatedImageFile(sourceImagePath, '待扩展图片');
+    const model = await this.#offers.requireCompatibleModel(request);
+    const { estimatedPoints, unitPoints, pricingVersion } = await this.#offers.fetchPrice(model);
+    const { targetAspectRatio } = model;
+    const price = { estimatedPoints, unitPoints, pricingVersion };
+    return this.#quotes.add(owner, { sourceImagePath, targetAspectRatio, model, ...price });
+  }
+
+  async confirm(userId: string, confirmation: QuoteConfirmation): Promise<AiRatioAdaptationTask> {
+    const owner = requireUser(userId);
+    const tasks = await this.#load();
+    const quote = this.#quotes.claim(owner, confirmation);
+    const sourceImagePath = await this.#resolveSource(quote.sourceImagePath);
+    const model = await this.#offers.requireCompatibleModel(quote.model);
+    if (!isSameModelOption(model, quote.model)) throw new Error('AI 扩图模型能力已更新，请重新获取报价。');
+    const { estimatedPoints, pricingVersion } = await this.#offers.fetchPrice(model);
+    if (estimatedPoints !== quote.estimatedPoints || pricingVersion !== quote.pricingVersion) {
+      throw new Error('AI 扩图价格已更新，请重新获取报价后确认。');
+    }
+    // One that the disk refused to store has been agreed to already, and is still going to be ordered.
+    const waiting = [...tasks.values()].find(
+      (task) =>
+        task.userId === owner &&
+        task.status === 'creating' &&
+        !this.#runs.has(task.id) &&
+        task.sourceImagePath === sourceImagePath &&
+        isSameModelOption(task.model, model),
+    );
+    const terms = { sourceImagePath, model, estimatedPoints, pricingVersion };
+    const task = waiting ? Object.assign(waiting, terms) : createOutpaintTask(owner, terms, this.#timestamp());
+    tasks.set(task.id, task);
+    await this.#save(task);
+    this.#startRun(task);
+    return structuredClone(task);
+  }
+
+  async listTasks(userId: string): Promise<AiRatioAdaptationTask[]> {
+    const owner = requireUser(userId);
+    const tasks = await this.#load();
+    await this.#file.whenWritten(tasks.values()); // What the page reads would survive a crash.
+    const own = [...tasks.values()].filter((task) => task.userId === owner);
+    return structuredClone(own.toSorted((a, b) => b.createdAt.localeCompare(a.createdAt)));
+  }
+
+  async getTask(userId: string, taskId: string): Promise<AiRatioAdaptationTask | null> {
+    const owner = requireUser(userId);
+    const tasks = await this.#load();
+    await this.#file.whenWritten(tasks.values());
+    const task = tasks.get(taskId);
+    return task?.userId === owner ? structuredClone(task) : null;
+  }
+
+  /** Takes up what was cut off. What the cloud has refused waits for the user's own retry. */
+  async resumeForUser(userId: string): Promise<void> {
+    const owner = requireUser(userId);
+    for (const task of (await this.#load()).values()) {
+      if (task.userId !== owner || this.#diskFailures.isResting(task.id)) continue;
+      const isCutOff = task.status === 'failed' && task.recoverable && !task.isRefused;
+      if (isUnderWay(task) || isCutOff || task.isOrderOpen) this.#startRun(task);
+    }
+  }
+
+  async retry(userId: string, taskId: string): Promise<AiRatioAdaptationTask> {
+    const task = await this.#requireTask(userId, taskId);
+    if (task.status !== 'failed' || !task.recoverable) throw new Error('该 AI 扩图任务当前不能重试。');
+    task.status = task.remoteJobId ? 'running' : 'creating';
+    delete task.warning;
+    delete task.errorMessage;
+    delete task.isRefused;
+    await this.#save(task);
+    this.#startRun(task);
+    return structuredClone(task);
+  }
+
+  async cancel(userId: string, taskId: string): Promise<AiRatioAdaptationTask> {
+    const task = await this.#requireTask(userId, taskId);
+    if (task.status === 'completed' || task.status === 'canceled') return structuredClone(task);
+    // The cloud may be at work on an open order already: a run waits for the answer and stops the job then.
+    if (this.#runs.get(taskId)?.hasOrdered === false) delete task.isOrderOpen;
+    if (!task.isOrderOpen) this.#dropRun(taskId);
+    if (task.remoteJobId) await this.#cancelRemoteJob(task, task.remoteJobId);
+    else markCanceled(task);
+    await this.#save(task);
+    if (task.isOrderOpen) this.#startRun(task);
+    return structuredClone(task);
+  }
+
+  async discard(userId: string, taskId: string): Promise<true> {
+    const task = await this.#requireTask(userId, taskId);
+    if (isUnderWay(task)) throw new Error('AI 扩图任务仍在运行，请先取消后再清理。');
+    if (task.derivative) {
+      const folder = join(this.#userDataPath, sourceFolders.outpaints);
+      if (!(await removeManagedResultFile(task.derivative.sourceImagePath, folder))) {
+        throw new Error('只能清理Tovira创建的 AI 扩图派生文件。');
+      }
+    }
+    (await this.#load()).delete(taskId);
+    await this.#store();
+    return true;
+  }
+
+  /** Ends the user's work on this computer. The cloud's jobs go on. */
+  suspendUser(userId: string): void {
+    for (const run of this.#runs.values()) if (run.userId === userId) run.controller.abort(abortError());
+  }
+
+  #load(): Promise<Map<string, OutpaintTask>> {
+    return (this.#loaded ??= this.#file.read().then((tasks) => new Map(tasks.map((task) => [task.id, task]))));
+  }
+
+  async #requireTask(userId: string, taskId: string): Promise<OutpaintTask> {
+    const owner = requireUser(userId);
+    const task = (await this.#load()).get(taskId);
+    if (task?.userId !== owner) throw new Error('AI 扩图任务不存在。');
+    return task;
+  }
+
+  async #resolveSource(path: string): Promise<string> {
+    if (typeof path !== 'string' || !path.trim()) throw new Error('缺少待扩展的原始图片。');
+    const source = await resolveManagedSourcePath(this.#userDataPath, Object.values(sourceFolders), path);
+    if (!source) throw new Error('只能对已导入Tovira的图片进行 AI 扩图。');
+    return source;
+  }
+
+  #createRun(task: OutpaintTask): OutpaintRun {
+    return new OutpaintRun(task, {
+      backend: this.#backend,
+      userDataPath: this.#userDataPath,
+      imageCodec: this.#imageCodec,
+      now: this.#now,
+      delay: this.#delay,
+      resolveSource: (path) => this.#resolveSource(path),
+      store: () => this.#store(),
+      save: (changed) => this.#save(changed),
+      announce: (changed) => this.#announce(changed),
+    });
+  }
+
+  /** At most one run for a task. */
+  #startRun(task: OutpaintTask): void {
+    if (this.#runs.has(task.id)) return;
+    const run = this.#createRun(task);
+    this.#runs.set(task.id, run);
+    const isCurrent = (): boolean => this.#runs.get(task.id) === run;
+    run
+      .runTask()
+      .catch((error: unknown) => (isCurrent() ? this.#settleFailure(task, error) : undefined))
+      .catch(ignore)
+      .finally(() => isCurrent() && this.#runs.delete(task.id));
+  }
+
+  /** Whoever ends a run this way says himself how its task ends. */
+  #dropRun(taskId: string): void {
+    this.#runs.get(taskId)?.controller.abort(abortError());
+    this.#runs.delete(taskId);
+  }
+
+  async #settleFailure(task: OutpaintTask, error: unknown): Promise<void> {
+    // An order that nobody has refused may come out differently next time; its key keeps it from being paid twice.
+    const isRefused = task.remoteJobId !== undefined || error instanceof ManagedHttpError;
+    const isCutOff = !isRefused || isRecoverableManagedFailure(error, task.remoteJobId !== undefined);
+    this.#diskFailures.note(task.id, error);
+    if (!isCutOff) delete task.isOrderOpen;
+    // A stop has already said how the task ends.
+    if (task.status === 'canceled' || task.status === 'completed') return isCutOff ? undefined : this.#save(task);
+    const errorMessage = isAbort(error)
+      ? '账号已切换或任务同步已暂停；重新登录后会继续恢复。'
+      : describeFailure(error, 'AI 扩图暂时失败，可稍后重试。');
+    // Without a network a task fails every few seconds: the user reads of it once.
+    if (isCutOff && task.status === 'failed' && task.errorMessage === errorMessage) return;
+    if (isCutOff) delete task.isRefused;
+    else task.isRefused = true;
+    task.status = 'failed';
+    task.recoverable = !(error instanceof OversizedResultError);
+    task.errorMessage = errorMessage;
+    await this.#save(task);
+  }
+
+  async #cancelRemoteJob(task: OutpaintTask, remoteJobId: string): Promise<void> {
+    try {
+      const answer = await this.#backend.cancelManagedImageJob(remoteJobId, { expectedUserId: task.userId });
+      task.chargedPoints = answer.chargedPoints ?? 0;
+      if (answer.artifacts?.length) return await this.#createRun(task).finishFromRemote(answer);
+      if (answer.status === 'canceled') return markCanceled(task);
+      task.errorMessage = '云端取消状态暂未确认，可稍后重试。';
+    } catch (error) {
+      task.errorMessage = describeFailure(error, '暂时无法确认云端取消状态，可稍后重试。');
+    }
+    task.status = 'failed';
+    task.recoverable = true;
+  }
+
+  #announce(task: OutpaintTask): void {
+    task.updatedAt = this.#timestamp();
+    this.#emit(structuredClone(task));
+  }
+
+  async #store(): Promise<void> {
+    await this.#file.write((await this.#load()).values());
+  }
+
+  async #save(task: OutpaintTask): Promise<void> {
+    if (!(await this.#load()).has(task.id)) return; // The user has discarded it.
+    task.updatedAt = this.#timestamp();
+    await this.#store();
+    this.#emit(structuredClone(task));
+  }
+
+  #timestamp(): string {
+    return new Date(this.#now()).toISOString();
+  }
+}
+
+function requireUser(userId: string): string {
+  const owner = (userId ?? '').trim();
+  if (!owner) throw new Error('请先登录后再使用 AI 扩图。');
+  return owner;
+}
+
+function isSameModelOption(a: AiRatioAdaptationModelOption, b: AiRatioAdaptationModelOption): boolean {
+  const members = ['providerId', 'modelId', 'targetAspectRatio', 'quality', 'sizePresetId', 'outputFormat'] as const;
+  return members.every((member) => a[member] === b[member]);
+}
+
+function markCanceled(task: OutpaintTask): void {
+  task.status = 'canceled';
+  task.recoverable = false;
+  delete task.errorMessage;
+}
+
+function describeFailure(error: unknown, fallback: string): string {
+  return getErrorMessage(error).trim().slice(0, maximumMessageLength) || fallback;
+}
+
+function abortError(): Error {
+  return new DOMException('aborted', 'AbortError');
+}
+
+function isAbort(error: unknown): boolean {
+  return error instanceof Error && (error.name === 'AbortError' || /\babort/i.test(error.message));
+}

@@ -1,0 +1,185 @@
+import { join } from 'node:path';
+import { matchesAspectRatio } from '../../shared/aspectRatio.ts';
+import { detectImageMimeType, MAX_GENERATION_IMAGE_BYTES } from '../../shared/imageFileValidation.ts';
+import type { ImageMimeType } from '../../shared/records/images.ts';
+import { encodeJpegWithin } from '../images/encodeJpegWithin.ts';
+import { readValidatedImageFile } from '../images/readValidatedImageFile.ts';
+import type { Clock } from '../../shared/node/systemClock.ts';
+import type { BackendClient } from '../cloud/BackendClient.ts';
+import type { ManagedImageJob } from '../cloud/managedJobRecords.ts';
+import { type ImageCodec, inspectImage } from '../images/inspectImage.ts';
+import { sourceFolders } from '../images/resolveManagedSourcePath.ts';
+import { storeByDigest } from '../images/storeByDigest.ts';
+import { MAX_IMAGE_ARTIFACT_BYTES } from '../generation/artifactFiles.ts';
+import { fetchSoundFile } from '../generation/fetchSoundFile.ts';
+import { isPendingStatus } from '../generation/isPendingStatus.ts';
+import { JobRequests } from '../generation/JobRequests.ts';
+import type { OutpaintTask } from './OutpaintTask.ts';
+import { buildJobRequest } from './outpaintRequests.ts';
+
+export interface OutpaintRunDependencies {
+  backend: BackendClient;
+  userDataPath: string;
+  imageCodec: ImageCodec;
+  now: Clock['now'];
+  delay: Clock['delay'];
+  resolveSource: (path: string) => Promise<string>;
+  /** Stores the tasks as they are. */
+  store: () => Promise<void>;
+  /** Renews the task's time, stores it and tells the page. */
+  save: (task: OutpaintTask) => Promise<void>;
+  /** Renews the task's time and tells the page. */
+  announce: (task: OutpaintTask) => void;
+}
+
+const pollPeriod = 1000;
+
+/** One attempt to bring a task to its end. */
+export class OutpaintRun {
+  readonly controller = new AbortController();
+  /** Its order has gone out, now or in an earlier run. */
+  hasOrdered: boolean;
+  readonly #task: OutpaintTask;
+  readonly #dependencies: OutpaintRunDependencies;
+  readonly #requests: JobRequests;
+
+  constructor(task: OutpaintTask, dependencies: OutpaintRunDependencies) {
+    this.hasOrdered = task.isOrderOpen === true;
+    this.#task = task;
+    this.#dependencies = dependencies;
+    this.#requests = new JobRequests(dependencies.backend, task.userId, this.controller.signal);
+  }
+
+  get userId(): string {
+    return this.#task.userId;
+  }
+
+  async runTask(): Promise<void> {
+    const task = this.#task;
+    const { backend, resolveSource, announce, delay } = this.#dependencies;
+    task.sourceImagePath = await resolveSource(task.sourceImagePath);
+    await readValidatedImageFile(task.sourceImagePath, '待扩展图片');
+    const read = (id: string): Promise<ManagedImageJob> =>
+      this.#requests.send((context) => backend.getManagedImageJob(id, context));
+
+    let remote = task.remoteJobId ? await read(task.remoteJobId) : await this.#order();
+    if (task.status === 'canceled') return this.#stop(remote);
+    while (isPendingStatus(remote.status)) {
+      task.status = remote.status;
+      delete task.errorMessage;
+      announce(task);
+      await delay(pollPeriod, this.controller.signal);
+      remote = await read(remote.id);
+    }
+    await this.finishFromRemote(remote);
+  }
+
+  /** Always under the task's one key, so that it is made and paid once. */
+  async #order(): Promise<ManagedImageJob> {
+    const task = this.#task;
+    this.controller.signal.throwIfAborted();
+    if (!this.hasOrdered) {
+      task.isOrderOpen = true;
+      await this.#dependencies.store(); // Also a stop after a crash must find the order.
+      this.controller.signal.throwIfAborted();
+      this.hasOrdered = true;
+    }
+    const remote = await this.#requests.send((context) =>
+      this.#dependencies.backend.createManagedImageJob({
+        ...context,
+        idempotencyKey: task.idempotencyKey,
+        request: buildJobRequest(task.model),
+        sourceImagePath: task.sourceImagePath,
+        referenceImagePaths: [],
+      }),
+    );
+    task.remoteJobId = remote.id;
+    if (task.status !== 'canceled') {
+      task.status = isPendingStatus(remote.status) ? remote.status : 'creating';
+      delete task.isOrderOpen;
+    }
+    await this.#dependencies.save(task);
+    return remote;
+  }
+
+  /** The user stopped the task while its order was on the way. What the cloud has made until now is the user's. */
+  async #stop({ id }: ManagedImageJob): Promise<void> {
+    const { backend, save } = this.#dependencies;
+    const remote = await this.#requests.send((context) => backend.cancelManagedImageJob(id, context));
+    if (remote.artifacts?.length) return this.finishFromRemote(remote);
+    if (isPendingStatus(remote.status)) return; // Not confirmed: the next resumption asks again.
+    delete this.#task.isOrderOpen;
+    await save(this.#task);
+  }
+
+  /** Stores what an ended job has made. */
+  async finishFromRemote(remote: ManagedImageJob): Promise<void> {
+    const task = this.#task;
+    task.chargedPoints = remote.chargedPoints ?? 0;
+    const artifact = remote.artifacts?.[0];
+    if (!artifact) {
+      task.status = remote.status === 'canceled' ? 'canceled' : 'failed';
+      task.recoverable = false;
+      task.errorMessage =
+        remote.errorMessage || (task.status === 'canceled' ? undefined : '云端未返回可用的扩图结果。');
+      return this.#dependencies.save(task);
+    }
+    const { backend, userDataPath, imageCodec, now, save } = this.#dependencies;
+    if (artifact.sizeBytes > MAX_IMAGE_ARTIFACT_BYTES) throw new OversizedResultError();
+    const limits = { expectedMimeType: artifact.mimeType, maximumBytes: MAX_IMAGE_ARTIFACT_BYTES };
+    const { bytes, mimeType } = await fetchSoundFile(async () => {
+      const original = await this.#requests.send((context) =>
+        backend.downloadManagedArtifact(remote.id, artifact.id, { ...context, ...limits }),
+      );
+      const type = detectImageMimeType(original);
+      if (!type || type !== artifact.mimeType) throw new Error('AI 扩图结果文件类型校验失败，可重试下载。');
+      return fitSource(original, type);
+    });
+    const { dimensions, previewDataUrl } = await inspectImage(imageCodec, bytes, '无法读取 AI 扩图结果，请稍后重试。');
+
+    const { sourceImagePath: originalPath, targetAspectRatio } = task;
+    const folder = join(userDataPath, sourceFolders.outpaints);
+    const origin = [originalPath, targetAspectRatio, remote.id, artifact.id];
+    task.derivative = {
+      sourceImagePath: await storeByDigest(folder, origin, bytes, mimeType),
+      originalPath,
+      previewDataUrl,
+      mimeType,
+      sizeBytes: bytes.length,
+      dimensions,
+      derivative: {
+        kind: 'ai-outpaint',
+        sourceImagePath: originalPath,
+        targetAspectRatio,
+        createdAt: new Date(now()).toISOString(),
+        billedPoints: task.chargedPoints,
+      },
+    };
+    task.ratioMatched = matchesAspectRatio(dimensions, targetAspectRatio);
+    task.status = 'completed';
+    task.recoverable = false;
+    delete task.errorMessage;
+    delete task.warning;
+    delete task.isOrderOpen;
+    if (!task.ratioMatched) {
+      task.warning = `AI 扩图已完成，但云端实际尺寸未严格匹配 ${targetAspectRatio}，请勿直接作为比例适配图使用。`;
+    }
+    await save(task);
+  }
+}
+
+/** A result this large is never fetched, however often it is asked for. */
+export class OversizedResultError extends Error {
+  constructor() {
+    super('AI 扩图结果超过 50MB，无法作为比例适配图保存。');
+  }
+}
+
+/** A paid result may be larger than what serves as a source: it keeps its pixels and gets a smaller encoding. */
+async function fitSource(
+  bytes: Uint8Array,
+  mimeType: ImageMimeType,
+): Promise<{ bytes: Uint8Array; mimeType: ImageMimeType }> {
+  if (bytes.length <= MAX_GENERATION_IMAGE_BYTES) return { bytes, mimeType };
+  return { bytes: await encodeJpegWithin(MAX_GENERATION_IMAGE_BYTES, bytes), mimeType: 'image/jpeg' };
+}

@@ -1,0 +1,216 @@
+import { mapWithLimit, requireAll } from '../../shared/mapWithLimit.ts';
+import type { CloudSyncKind, GalleryItem } from '../../shared/records/library.ts';
+import type { CanvasQueueItem } from '../../shared/records/workflow.ts';
+import type { AppDatabase } from '../library/AppDatabase.ts';
+import { queueImageFolder } from '../canvas/assets/canvasAssetNames.ts';
+import { isPendingStatus } from '../generation/isPendingStatus.ts';
+import type { CloudCanvasSnapshot } from '../library/createCloudCanvasSnapshots.ts';
+import type { CloudSyncJob } from '../library/createCloudSyncListings.ts';
+import { restWorkflow } from '../library/workflowActivity.ts';
+import { entityKey } from './cloudPayloads.ts';
+import {
+  CLOUD_ASSET_PREFIX,
+  collectPathReferences,
+  isPlaceholder,
+  maskTrashedResultPaths,
+  toLocalOnlyPlaceholder,
+} from './filePlaceholders.ts';
+import { hashJson } from './hashJson.ts';
+import type { CloudSyncFile, LocalFiles } from './LocalFiles.ts';
+import { listFileUses, SharedFiles } from './SharedFiles.ts';
+
+/** A local record that takes part in the sync. */
+export interface CloudSyncCandidate {
+  kind: CloudSyncKind;
+  localId: string;
+  title: string;
+  mediaType: string;
+  updatedAt: string;
+  /** It lies in the recycle bin. */
+  deleted: boolean;
+  /** Work on it goes on here. Another computer would take that up, too. */
+  isBusy: boolean;
+  payload: object;
+}
+
+export interface PreparedCandidate extends CloudSyncCandidate {
+  /** The payload with a placeholder for each file. */
+  canonicalPayload: object;
+  contentHash: string;
+  files: CloudSyncFile[];
+  /** The record's last change when it was read. */
+  change: number;
+}
+
+/** What is kept of a candidate: thousands of whole ones would fill the memory. */
+export interface KnownCandidate extends Pick<PreparedCandidate, 'kind' | 'localId' | 'deleted' | 'isBusy' | 'change'> {
+  /** Works of it have vanished here, which the cloud may still have. */
+  hasLostWorks: boolean;
+  /** Absent when the record could not be prepared. */
+  contentHash?: string;
+  failure?: unknown;
+}
+
+const schemaVersion = 1;
+const filesAtOnce = 8;
+const kinds: CloudSyncKind[] = ['history_job', 'gallery_item', 'canvas_project'];
+
+/** The local records as they travel. Each is prepared again only after it has changed. */
+export class CloudSyncCandidates {
+  readonly sharedFiles = new SharedFiles();
+  readonly #database: AppDatabase;
+  readonly #files: LocalFiles;
+  #known = new Map<string, KnownCandidate>();
+  /** What `#known` was made for; undefined when a part of it must be tried again. */
+  #state: string | undefined;
+  #scope = '';
+
+  constructor(database: AppDatabase, files: LocalFiles) {
+    this.#database = database;
+    this.#files = files;
+  }
+
+  /** By key: jobs, gallery items, canvases. */
+  async prepareCandidates(userId: string, startedAt: string): Promise<Map<string, KnownCandidate>> {
+    const scope = `${userId} ${startedAt}`;
+    const { recordChanges } = this.#database;
+    const state = `${scope} ${recordChanges.count}`;
+    if (this.#state === state) return new Map(this.#known);
+    const before = this.#scope === scope ? this.#known : new Map<string, KnownCandidate>();
+    const known = new Map<string, KnownCandidate>();
+    for (const kind of kinds) {
+      for (const id of this.#database.listCloudSyncIds(kind, userId, startedAt)) {
+        const key = entityKey(kind, id);
+        const old = before.get(key);
+        const isCurrent = old && !old.failure && old.change === recordChanges.numberOf(kind, id);
+        const candidate = isCurrent ? old : await this.#know(userId, kind, id);
+        if (candidate) known.set(key, candidate);
+      }
+    }
+    await this.#files.save();
+    const hasFailures = [...known.values()].some(({ failure }) => failure);
+    this.#known = known;
+    this.#scope = scope;
+    this.#state = hasFailures ? undefined : state;
+    return new Map(known);
+  }
+
+  /** A record that cannot be read stays known, so that nobody takes it for a deleted one. */
+  async #know(userId: string, kind: CloudSyncKind, localId: string): Promise<KnownCandidate | undefined> {
+    const change = this.#database.recordChanges.numberOf(kind, localId);
+    const known = { kind, localId, deleted: false, isBusy: false, hasLostWorks: false, change };
+    try {
+      // A workflow changes all the time while it is at work, and takes long to read.
+      const queue = kind === 'canvas_project' ? this.#database.listCanvasQueue(userId, localId) : [];
+      if (hasRunningItem(queue)) return { ...known, isBusy: true };
+      const candidate = await this.readCandidate(userId, kind, localId);
+      if (!candidate) return undefined;
+      const { deleted, isBusy, contentHash, files } = candidate;
+      const lost = files.filter(({ isLost }) => isLost && !deleted);
+      // What works were made from may have been cleaned up to save space.
+      const uses = lost.length > 0 ? listFileUses(kind, candidate.payload) : undefined;
+      const hasLostWorks = lost.some(({ filePath }) => uses?.get(filePath) === 'work');
+      return { ...known, deleted, isBusy, hasLostWorks, contentHash };
+    } catch (failure) {
+      return { ...known, failure };
+    }
+  }
+
+  /** The record as it is now, whether or not it takes part. */
+  async readCandidate(userId: string, kind: CloudSyncKind, id: string): Promise<PreparedCandidate | undefined> {
+    const [candidate] = this.#listCandidates(userId, kind, id);
+    if (!candidate) return undefined;
+    const prepared = await this.prepareCandidate(candidate);
+    const uses = listFileUses(kind, candidate.payload);
+    for (const { sha256, filePath } of prepared.files) {
+      const use = uses.get(filePath);
+      // The pictures of a queue go with their canvas.
+      if (use && !filePath.includes(queueImageFolder)) this.sharedFiles.add(userId, use, sha256, filePath);
+    }
+    return prepared;
+  }
+
+  forgetFile(filePath: string): void {
+    this.#files.forget(filePath);
+  }
+
+  hasChangedSince({ kind, localId, change }: Pick<PreparedCandidate, 'kind' | 'localId' | 'change'>): boolean {
+    return this.#database.recordChanges.numberOf(kind, localId) !== change;
+  }
+
+  async prepareCandidate(candidate: CloudSyncCandidate): Promise<PreparedCandidate> {
+    const change = this.#database.recordChanges.numberOf(candidate.kind, candidate.localId);
+    const { canonicalPayload, files } = await this.replaceLocalPaths(candidate.payload);
+    return { ...candidate, canonicalPayload, contentHash: hashJson(canonicalPayload), files, change };
+  }
+
+  /** Each file travels once, however many paths lead to the same content. */
+  async replaceLocalPaths(payload: object): Promise<{ canonicalPayload: object; files: CloudSyncFile[] }> {
+    const canonicalPayload = JSON.parse(JSON.stringify(payload)) as object;
+    maskTrashedResultPaths(canonicalPayload);
+    const references = collectPathReferences(canonicalPayload).filter(({ path }) => !isPlaceholder(path));
+    const paths = [...new Set(references.map(({ path }) => path))];
+    const prepared = requireAll(await mapWithLimit(paths, filesAtOnce, (path) => this.#files.prepareLocalFile(path)));
+    const filesByPath = new Map(paths.map((path, index) => [path, prepared[index]]));
+    const files = new Map<string, CloudSyncFile>();
+    for (const { container, key, path } of references) {
+      const file = filesByPath.get(path);
+      container[key] = file ? CLOUD_ASSET_PREFIX + file.role : toLocalOnlyPlaceholder(path);
+      if (file && !files.has(file.sha256)) files.set(file.sha256, file);
+    }
+    return { canonicalPayload, files: [...files.values()] };
+  }
+
+  #listCandidates(userId: string, kind: CloudSyncKind, id: string): CloudSyncCandidate[] {
+    if (kind === 'history_job') return this.#database.listCloudSyncJobs(userId, '', id).map(jobCandidate);
+    if (kind === 'gallery_item') return this.#database.listCloudSyncGalleryItems(userId, '', id).map(galleryCandidate);
+    const snapshot = this.#database.getCloudSyncCanvasSnapshot(userId, id);
+    return snapshot ? [canvasCandidate(snapshot)] : [];
+  }
+}
+
+const hasRunningItem = (queue: CanvasQueueItem[]): boolean => queue.some(({ status }) => status === 'running');
+
+function jobCandidate({ job, deletedAt }: CloudSyncJob): CloudSyncCandidate {
+  return {
+    kind: 'history_job',
+    localId: job.id,
+    title: job.mediaType === 'video' ? '视频作品' : '图片作品',
+    mediaType: job.mediaType === 'video' ? 'video' : 'image',
+    updatedAt: job.updatedAt,
+    deleted: deletedAt !== undefined,
+    isBusy: isPendingStatus(job.status),
+    payload: { schemaVersion, job },
+  };
+}
+
+function galleryCandidate(item: GalleryItem): CloudSyncCandidate {
+  return {
+    kind: 'gallery_item',
+    localId: item.id,
+    title: item.title,
+    mediaType: item.mediaType,
+    updatedAt: item.createdAt,
+    deleted: false,
+    isBusy: false,
+    payload: { schemaVersion, item },
+  };
+}
+
+export function canvasCandidate({ project, ...rest }: CloudCanvasSnapshot): CloudSyncCandidate {
+  const { watchEnabled } = project.workflowSettings;
+  const workflowSettings = {
+    ...restWorkflow(project.workflowSettings),
+    ...(watchEnabled && { watchDirectory: undefined }), // The folder is one of this computer.
+  };
+  return {
+    kind: 'canvas_project',
+    localId: project.id,
+    title: project.title,
+    mediaType: 'canvas',
+    updatedAt: project.updatedAt,
+    deleted: false,
+    isBusy: hasRunningItem(rest.queue),
+    payload: { schemaVersion, project: { ...project, workflowSettings }, ...rest },
+  };
+}

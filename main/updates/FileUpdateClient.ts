@@ -1,0 +1,109 @@
+import { spawn } from 'node:child_process';
+import { EventEmitter } from 'node:events';
+import { copyFile, mkdir, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { hashFileIfPresent } from '../../shared/node/hashFileIfPresent.ts';
+import { isInsideFolder } from '../../shared/node/isInsideFolder.ts';
+import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
+import type { UpdateClient } from './AppUpdateService.ts';
+import { fetchFromFeed, readNewestRelease, type Release, type ReleaseFeed, type ReleaseFile } from './releaseFeed.ts';
+import { updateFolders } from './replaceInstalledFiles.ts';
+
+export interface FileUpdateOptions {
+  feed: ReleaseFeed;
+  installFolder: string;
+  currentVersion: string;
+  quit: () => void;
+}
+
+const countBytes = (files: ReleaseFile[]): number => files.reduce((sum, { size }) => sum + size, 0);
+
+/** Renews an installed app file by file: what has not changed is taken from the installed version. */
+export class FileUpdateClient extends EventEmitter implements UpdateClient {
+  autoDownload = false;
+  autoInstallOnAppQuit = false;
+  disableDifferentialDownload = false;
+  disableWebInstaller = true;
+  logger: UpdateClient['logger'] = null;
+  readonly #options: FileUpdateOptions;
+  #release: Release | null = null;
+
+  constructor(options: FileUpdateOptions) {
+    super();
+    this.#options = options;
+  }
+
+  async checkForUpdates(): Promise<void> {
+    const { feed, currentVersion, installFolder } = this.#options;
+    this.emit('checking-for-update');
+    // What an earlier update has left behind: it could not remove the program that it ran as.
+    await rm(updateFolders(installFolder).all, { recursive: true, force: true, maxRetries: 10 });
+    const release = await readNewestRelease(feed);
+    const isNewer = release.version.localeCompare(currentVersion, 'en', { numeric: true }) > 0;
+    this.#release = isNewer ? release : null;
+    this.emit(isNewer ? 'update-available' : 'update-not-available', { version: release.version });
+  }
+
+  /** Puts the whole new version together beside the installed one. */
+  async downloadUpdate(): Promise<void> {
+    const release = this.#release;
+    if (!release) throw new Error('There is no newer release.');
+    const { installFolder } = this.#options;
+    const { fresh } = updateFolders(installFolder);
+    const missing: ReleaseFile[] = [];
+    for (const file of release.files) {
+      const path = join(fresh, file.path);
+      if (!isInsideFolder(fresh, path)) throw new Error(`The release names a file outside the app: ${file.path}`);
+      const installed = join(installFolder, file.path);
+      if ((await hashFileIfPresent(installed)) === file.sha256) {
+        await mkdir(dirname(path), { recursive: true });
+        await copyFile(installed, path);
+      } else missing.push(file);
+    }
+    const [full, total] = [countBytes(release.files), countBytes(missing)];
+    this.logger?.info(`Full: ${full} bytes, To download: ${total} bytes (${Math.ceil((total / full) * 100)}%)`);
+
+    const report = this.#createProgressReport(total);
+    for (const file of missing) await this.#download(file, join(fresh, file.path), report);
+    this.emit('update-downloaded', { version: release.version });
+  }
+
+  /** The new version takes the old one's place once this process has ended. */
+  quitAndInstall(): void {
+    const { installFolder, quit } = this.#options;
+    const program = join(import.meta.dirname, 'installUpdate.js');
+    const options = { cwd: installFolder, detached: true, stdio: 'ignore' } as const;
+    spawn(process.execPath, [program, String(process.pid), installFolder], options).unref();
+    quit();
+  }
+
+  /** Takes the bytes as they arrive, and tells every full percent. */
+  #createProgressReport(total: number): (byteCount: number) => void {
+    const started = Date.now();
+    let [transferred, shownPercent] = [0, 0];
+    return (byteCount) => {
+      transferred += byteCount;
+      const percent = Math.floor((transferred / total) * 100);
+      if (percent === shownPercent) return;
+      shownPercent = percent;
+      const bytesPerSecond = (transferred * 1000) / Math.max(1, Date.now() - started);
+      this.emit('download-progress', { percent, transferred, total, bytesPerSecond });
+    };
+  }
+
+  async #download({ path, sha256 }: ReleaseFile, target: string, report: (byteCount: number) => void): Promise<void> {
+    const { body } = await fetchFromFeed(this.#options.feed.url, `files/${sha256}`);
+    await writeFileAtomically(target, countChunks(body as unknown as AsyncIterable<Uint8Array>, report));
+    if ((await hashFileIfPresent(target)) !== sha256) throw new Error(`${path} did not arrive as it was released.`);
+  }
+}
+
+async function* countChunks(
+  chunks: AsyncIterable<Uint8Array>,
+  report: (byteCount: number) => void,
+): AsyncGenerator<Uint8Array> {
+  for await (const chunk of chunks) {
+    report(chunk.length);
+    yield chunk;
+  }
+}

@@ -1,0 +1,42 @@
+import { mkdir, readdir, rename } from 'node:fs/promises';
+import { join } from 'node:path';
+import { delay } from '../../shared/node/delay.ts';
+import { fileExists } from '../../shared/node/fileExists.ts';
+
+/** Within the folder of the installed app, so that files only have to be renamed. */
+export function updateFolders(installFolder: string) {
+  const all = join(installFolder, 'update');
+  return { all, fresh: join(all, 'new'), replaced: join(all, 'old') };
+}
+
+/** Puts the downloaded version in the place of the installed one. When that fails, the installed one is back. */
+export async function replaceInstalledFiles(installFolder: string, patience = 30_000): Promise<void> {
+  const { fresh, replaced } = updateFolders(installFolder);
+  const moves: [from: string, to: string][] = [];
+  const move = async (from: string, to: string): Promise<void> => {
+    await renameWhenFree(from, to, patience);
+    moves.push([from, to]);
+  };
+  await mkdir(replaced, { recursive: true });
+  try {
+    for (const name of await readdir(fresh)) {
+      const installed = join(installFolder, name);
+      if (await fileExists(installed)) await move(installed, join(replaced, name));
+      await move(join(fresh, name), installed);
+    }
+  } catch (error) {
+    for (const [from, to] of moves.toReversed()) await renameWhenFree(to, from, patience);
+    throw error;
+  }
+}
+
+/** Windows keeps files busy for a while after their program has ended, and virus scanners do. */
+async function renameWhenFree(from: string, to: string, patience: number): Promise<void> {
+  for (const deadline = Date.now() + patience; ; await delay(250)) {
+    try {
+      return await rename(from, to);
+    } catch (error) {
+      if (Date.now() >= deadline) throw error;
+    }
+  }
+}

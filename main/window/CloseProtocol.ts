@@ -1,0 +1,184 @@
+import { randomUUID } from 'node:crypto';
+import type { MessageBoxOptions, Preventable } from '../../platform/index.ts';
+import { ipcChannels } from '../../shared/ipcChannels.ts';
+import type { AppCloseState, CloseConfirmationResponse } from '../../shared/records/app.ts';
+import {
+  createCloseConfirmationOptions,
+  createCloseConfirmationRequest,
+  normalizeCloseState,
+  shouldConfirmAppClose,
+} from './closeConfirmation.ts';
+
+/** What the protocol needs of the main window. */
+interface ClosableWindow {
+  readonly destroyed: boolean;
+  readonly loading: boolean;
+  send(channel: string, ...args: unknown[]): void;
+}
+
+export interface CloseProtocolDependencies<Window extends ClosableWindow> {
+  platform: string;
+  getWindow(): Window | null;
+  isSignedIn: () => boolean;
+  /** Names the kinds of work under way. */
+  collectUpdateInstallBlockers(): string[];
+  showMessageBox(window: Window | null, options: MessageBoxOptions): Promise<number>;
+  /** Leaves everything in a state from which the next start can go on. */
+  prepareForShutdown(): Promise<void>;
+  quit(): void;
+  openWindow(): void;
+  now?(): number;
+}
+
+/** A page that has not answered for so long is taken to be stuck when the user tries to close again. */
+const answerPatience = 3000;
+
+/** Decides whether the window may close and the app may end; asks the user first, in the page or, failing that, natively. */
+export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
+  readonly #dependencies: CloseProtocolDependencies<Window>;
+  #appCloseState: Required<AppCloseState> = normalizeCloseState(undefined);
+  #isApproved = false;
+  #closeConfirmationInProgress = false;
+  #pendingRequest: { id: string; sentAt: number } | null = null;
+
+  constructor(dependencies: CloseProtocolDependencies<Window>) {
+    this.#dependencies = dependencies;
+  }
+
+  get isApproved(): boolean {
+    return this.#isApproved;
+  }
+
+  /** From now on every close and quit passes without a question. */
+  allowAppShutdown(): void {
+    this.#isApproved = true;
+  }
+
+  /** A new window starts without the old one's unsaved work and questions; an approval stays. */
+  reset(): void {
+    this.#appCloseState = normalizeCloseState(undefined);
+    this.#closeConfirmationInProgress = false;
+    this.#pendingRequest = null;
+  }
+
+  setCloseState(state: AppCloseState): void {
+    this.#appCloseState = normalizeCloseState(state);
+  }
+
+  /** The gate of the main window. */
+  handleWindowClose(event: Preventable): void {
+    const { platform, isSignedIn } = this.#dependencies;
+    if (this.#isApproved) return;
+    if (shouldConfirmAppClose(isSignedIn())) {
+      event.preventDefault();
+      this.#askInBackground();
+    } else if (platform !== 'darwin') {
+      this.#isApproved = true; // the app ends with its window
+    }
+  }
+
+  /** The gate of the whole app. Answers whether quitting goes on. */
+  handleBeforeQuit(event: Preventable): boolean {
+    const isAnonymous = !this.#dependencies.isSignedIn();
+    const isIdle =
+      !this.#appCloseState.hasUnsavedContent && this.#dependencies.collectUpdateInstallBlockers().length === 0;
+    if (isAnonymous && isIdle) this.#isApproved = true;
+    if (this.#isApproved) return true;
+    event.preventDefault();
+    this.#askInBackground(isAnonymous);
+    return false;
+  }
+
+  /** While its page hangs, the window can't tell that somebody wants to close it, so they are asked in any case. */
+  handlePageHung(): void {
+    if (this.#pendingRequest) this.handlePageLost();
+    else this.#askInBackground(true);
+  }
+
+  /** The page can no longer answer: it crashed, hangs, or was loaded anew. */
+  handlePageLost(): void {
+    if (!this.#pendingRequest) return;
+    this.#pendingRequest = null;
+    this.#closeConfirmationInProgress = false;
+    this.#askInBackground(true);
+  }
+
+  /** The page's answer. One with another id, or from another window, changes nothing. */
+  async respond(response: CloseConfirmationResponse, sender: Window): Promise<void> {
+    const isExpected = this.#pendingRequest !== null && response?.requestId === this.#pendingRequest.id;
+    if (!isExpected || sender !== this.#findWindow()) return;
+    this.#pendingRequest = null;
+    try {
+      if (response.confirmed) await this.#shutDown();
+    } finally {
+      this.#closeConfirmationInProgress = false;
+    }
+  }
+
+  async confirmAndQuit(forceNative = false): Promise<void> {
+    if (this.#isApproved) return;
+    const now = this.#dependencies.now?.() ?? Date.now();
+    if (this.#pendingRequest && (!this.#findWindow() || now - this.#pendingRequest.sentAt >= answerPatience)) {
+      this.#pendingRequest = null;
+      this.#closeConfirmationInProgress = false;
+      forceNative = true;
+    }
+    if (this.#closeConfirmationInProgress) return;
+    this.#closeConfirmationInProgress = true;
+
+    const activeWork = this.#dependencies.collectUpdateInstallBlockers();
+    if (!forceNative && this.#askPage(activeWork, now)) return;
+    try {
+      if (await this.#askNatively(activeWork)) await this.#shutDown();
+      else this.#stay();
+    } finally {
+      this.#closeConfirmationInProgress = false;
+    }
+  }
+
+  /** Answers whether the app shall end. It also does when its desktop has gone and nobody can be asked any more. */
+  async #askNatively(activeWork: string[]): Promise<boolean> {
+    const options = createCloseConfirmationOptions(activeWork, this.#appCloseState);
+    try {
+      return (await this.#dependencies.showMessageBox(this.#findWindow(), options)) === 1;
+    } catch (error) {
+      if (this.#findWindow()) throw error;
+      return true;
+    }
+  }
+
+  /** Answers whether the page was asked; its answer arrives in `respond`. */
+  #askPage(activeWork: string[], now: number): boolean {
+    const window = this.#findWindow();
+    if (!window || window.loading) return false;
+    const request = createCloseConfirmationRequest(randomUUID(), activeWork, this.#appCloseState);
+    this.#pendingRequest = { id: request.requestId, sentAt: now };
+    try {
+      window.send(ipcChannels.appCloseRequested, request);
+      return true;
+    } catch {
+      this.#pendingRequest = null;
+      return false;
+    }
+  }
+
+  #findWindow(): Window | null {
+    const window = this.#dependencies.getWindow();
+    return window && !window.destroyed ? window : null;
+  }
+
+  /** The window may have gone before the question, with its browser; only macOS has apps without one. */
+  #stay(): void {
+    if (this.#dependencies.platform !== 'darwin' && !this.#findWindow()) this.#dependencies.openWindow();
+  }
+
+  #askInBackground(forceNative = false): void {
+    this.confirmAndQuit(forceNative).catch((error: unknown) => console.warn('[close] The question failed.', error));
+  }
+
+  async #shutDown(): Promise<void> {
+    await this.#dependencies.prepareForShutdown();
+    this.#isApproved = true;
+    this.#dependencies.quit();
+  }
+}

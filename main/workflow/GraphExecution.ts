@@ -1,0 +1,126 @@
+import { parse } from 'node:path';
+import { clamp } from '../../shared/clamp.ts';
+import { isInfiniteCanvasGenerationNode } from '../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
+import { listRunDependencies, type RunDependency } from '../../shared/infiniteCanvas/listRunDependencies.ts';
+import { validateInfiniteCanvasGraph } from '../../shared/infiniteCanvas/validateInfiniteCanvasGraph.ts';
+import type { CanvasRunStep, WorkflowNode } from '../../shared/records/workflow.ts';
+import { describeFailure } from './describeFailure.ts';
+import { NodeExecution, type RunContext } from './NodeExecution.ts';
+import { createStep } from './runSteps.ts';
+import { CancelRequested, isBlockingError, PauseRequested } from './workflowStops.ts';
+
+export interface GraphOutcome {
+  completed: number;
+  failed: number;
+  /** What went wrong this time, in its order. */
+  errors: string[];
+}
+
+const mostParallelNodes = 5;
+
+/** Takes one picture through a workflow's frozen graph, from wherever an earlier attempt has left it. */
+export class GraphExecution {
+  readonly #context: RunContext;
+  readonly #errors: string[] = [];
+
+  constructor(context: RunContext) {
+    this.#context = context;
+  }
+
+  async executeGraph(): Promise<GraphOutcome> {
+    const { run, steps, assertCanContinue } = this.#context;
+    const { nodes, edges, settings } = run.workflowSnapshot;
+    const { valid, errors, topologicalNodeIds } = validateInfiniteCanvasGraph(nodes, edges);
+    if (!valid) throw new Error(errors[0]);
+    const nodesById = new Map(nodes.map((node) => [node.id, node]));
+    const executable = topologicalNodeIds
+      .map((id) => nodesById.get(id)!)
+      .filter(({ kind }) => isInfiniteCanvasGenerationNode(kind) || kind === 'promptExtract');
+    const executableIds = new Set(executable.map(({ id }) => id));
+    const hasStatus = (id: string, isWanted: (step: CanvasRunStep) => boolean): boolean => {
+      const step = steps.get(id);
+      return step !== undefined && isWanted(step);
+    };
+    const isFailed = (id: string): boolean => hasStatus(id, isFailedStep);
+    const isSettled = (id: string): boolean => isFailed(id) || hasStatus(id, isCompletedStep);
+    const listSources = (node: WorkflowNode, links: readonly RunDependency[] = edges): string[] =>
+      links.filter(({ toNodeId }) => toNodeId === node.id).map(({ fromNodeId }) => fromNodeId);
+    const dependencies = listRunDependencies([...executableIds], edges);
+
+    // A workflow that stops at the first failure has stopped for good until the user retries.
+    const mayGoOn = (): boolean => (settings.continueOnError ?? true) || !executable.some(({ id }) => isFailed(id));
+    while (mayGoOn() && executable.some(({ id }) => !isSettled(id))) {
+      assertCanContinue();
+      const ready = executable.filter(
+        (node) => !isSettled(node.id) && listSources(node, dependencies).every(isSettled),
+      );
+      if (ready.length === 0) throw new Error('没有可继续执行的节点，请检查工作流依赖。');
+      const batch = ready.slice(0, toParallelNodes(settings.maxParallelNodes));
+      const outcomes = await Promise.allSettled(
+        batch.map((node) =>
+          listSources(node).some(isFailed)
+            ? this.#saveFailedStep(node, `${node.title} 的上游节点失败。`)
+            : this.#execute(node),
+        ),
+      );
+      const stopped = outcomes.find((outcome) => outcome.status === 'rejected');
+      if (stopped) throw stopped.reason;
+    }
+    await this.#archive();
+    const count = (isWanted: (id: string) => boolean): number => executable.filter(({ id }) => isWanted(id)).length;
+    return { completed: count((id) => hasStatus(id, isCompletedStep)), failed: count(isFailed), errors: this.#errors };
+  }
+
+  async #execute(node: WorkflowNode): Promise<void> {
+    const { steps, assertCanContinue, userId, dependencies } = this.#context;
+    const execution = new NodeExecution(this.#context, node);
+    try {
+      steps.set(node.id, await execution.executeNode());
+    } catch (error) {
+      if (error instanceof PauseRequested || error instanceof CancelRequested) throw error;
+      assertCanContinue(); // A stop shows itself as a failure of what it stops.
+      // The cloud still works on it: the same order goes on later, instead of a new one.
+      const keys = new Set([execution.step.idempotencyKey]);
+      if (dependencies.database.hasUnsettledJobForIdempotencyKeys(userId, keys)) throw new PauseRequested();
+      if (isBlockingError(error)) throw error;
+      await this.#saveFailedStep(node, `${node.title}：${describeFailure(error)}`);
+    }
+  }
+
+  async #saveFailedStep(node: WorkflowNode, error: string): Promise<void> {
+    const { run, steps, dependencies } = this.#context;
+    const stored = dependencies.database.listCanvasRunSteps(run.id).findLast(({ nodeId }) => nodeId === node.id);
+    const now = new Date().toISOString();
+    const step: CanvasRunStep = {
+      ...(stored ?? createStep(run.id, node)),
+      status: 'failed',
+      error,
+      finishedAt: now,
+      updatedAt: now,
+    };
+    steps.set(node.id, await dependencies.database.upsertCanvasRunStep(step));
+    this.#errors.push(error);
+  }
+
+  /** Copies what has been made into the folder that the workflow names. */
+  async #archive(): Promise<void> {
+    const { run, item, steps, dependencies, requireProject } = this.#context;
+    const { outputDirectory } = run.workflowSnapshot.settings;
+    const made = [...steps.values()].filter((step) => isCompletedStep(step) && step.outputPaths.length > 0);
+    if (!outputDirectory || made.length === 0) return;
+    const { title: projectTitle } = requireProject();
+    const skuTitle = parse(item.displayName).name;
+    for (const { nodeId, nodeTitle, outputPaths: paths } of made) {
+      const place = { outputDirectory, projectTitle, skuTitle, nodeId, nodeTitle };
+      await dependencies.canvasAssetService.archiveWorkflowResults({ ...place, paths });
+    }
+  }
+}
+
+const isCompletedStep = ({ status }: CanvasRunStep): boolean => status === 'completed';
+const isFailedStep = ({ status }: CanvasRunStep): boolean => ['failed', 'blocked', 'canceled'].includes(status);
+
+function toParallelNodes(value: unknown = mostParallelNodes): number {
+  const count = Math.floor(Number(value));
+  return Number.isFinite(count) ? clamp(count, 1, mostParallelNodes) : mostParallelNodes;
+}

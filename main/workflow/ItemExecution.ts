@@ -1,0 +1,147 @@
+import type { CanvasQueueItem, CanvasWorkflowRun } from '../../shared/records/workflow.ts';
+import type { CanvasRunnerDependencies } from './CanvasWorkflowRunner.ts';
+import { describeFailure } from './describeFailure.ts';
+import { GraphExecution, type GraphOutcome } from './GraphExecution.ts';
+import type { ActiveRemoteGeneration, RemoteGenerations } from './RemoteGenerations.ts';
+import { nowIso, type ReportDetails, type RunnerRecords } from './RunnerRecords.ts';
+import type { RunnerStops } from './RunnerStops.ts';
+import { createRunId } from './workflowIdentity.ts';
+import { CancelRequested, isBlockingError, PauseRequested } from './workflowStops.ts';
+
+export interface ItemExecutionDependencies {
+  runner: CanvasRunnerDependencies;
+  records: RunnerRecords;
+  stops: RunnerStops;
+  remoteGenerations: RemoteGenerations;
+}
+
+/** Takes one queued picture through its project's workflow. */
+export class ItemExecution {
+  readonly #queued: CanvasQueueItem;
+  readonly #dependencies: ItemExecutionDependencies;
+
+  constructor(queued: CanvasQueueItem, dependencies: ItemExecutionDependencies) {
+    this.#queued = queued;
+    this.#dependencies = dependencies;
+  }
+
+  /** False when the project must not take up further pictures. */
+  async executeQueueItem(): Promise<boolean> {
+    const { id, userId, projectId } = this.#queued;
+    const { records, stops } = this.#dependencies;
+    stops.executingItems.add(id);
+    try {
+      await this.#run();
+      return true;
+    } catch (error) {
+      // What is neither a stop nor blocking is a failure of the library: nothing may be ordered that cannot be stored.
+      if (!isBlockingError(error) || stops.removedProjects.has(projectId)) return false;
+      const item = records.findItem(userId, projectId, id);
+      if (!item) return false;
+      const blockedReason = describeFailure(error);
+      const queueItem = await records.storeItem({ ...item, status: 'blocked', error: blockedReason });
+      records.emitState(userId, projectId, { queueItem }, { status: 'blocked', blockedReason });
+      return false;
+    } finally {
+      stops.executingItems.delete(id);
+      stops.canceledItems.delete(id);
+    }
+  }
+
+  async #run(): Promise<void> {
+    const { userId, projectId } = this.#queued;
+    const { runner, records, stops } = this.#dependencies;
+    const run = await this.#openRun();
+    const item = await records.storeItem({
+      ...this.#queued,
+      status: 'running',
+      activeRunId: run.id,
+      error: undefined,
+    });
+    records.emitState(userId, projectId, { queueItem: item, run });
+    try {
+      const { completed, failed, errors } = await this.#executeGraph(item, run);
+      const statusOfFailures = completed > 0 ? 'partial' : 'failed';
+      const error = errors.join('；') || undefined;
+      await this.#settle(item, { ...run, status: failed > 0 ? statusOfFailures : 'completed' }, error);
+    } catch (error) {
+      if (stops.removedProjects.has(projectId) || !records.hasProject(userId, projectId)) throw error;
+      if (error instanceof CancelRequested || stops.canceledItems.has(item.id)) {
+        await records.storeRun({ ...run, status: 'canceled', finishedAt: nowIso() });
+        await records.storeItem({ ...item, status: 'canceled' });
+        return runner.database.transitionCanvasRunSteps(run.id, 'canceled');
+      }
+      if (error instanceof PauseRequested) {
+        await records.storeItem({ ...item, status: 'pending' });
+        await runner.database.transitionCanvasRunSteps(run.id, 'pending');
+        throw error;
+      }
+      if (isBlockingError(error)) throw error;
+      const message = describeFailure(error);
+      await this.#settle(item, { ...run, status: 'failed', error: message }, message);
+    }
+  }
+
+  #executeGraph(item: CanvasQueueItem, run: CanvasWorkflowRun): Promise<GraphOutcome> {
+    const { userId, projectId } = item;
+    const { runner, records, stops, remoteGenerations } = this.#dependencies;
+    const report = (details: ReportDetails): void => void records.emitState(userId, projectId, details);
+    return new GraphExecution({
+      dependencies: runner,
+      userId,
+      item,
+      run,
+      steps: new Map(runner.database.listCanvasRunSteps(run.id).map((step) => [step.nodeId, step])),
+      assertCanContinue: () => stops.assertCanContinue(item),
+      requireProject: () => records.requireProject(userId, projectId),
+      report: (step) => report({ queueItem: item, run, step }),
+      rememberActiveRemoteGeneration: (key, generation) => this.#rememberActiveRemoteGeneration(key, generation),
+      forgetActiveRemoteGeneration: (key) => remoteGenerations.delete(key),
+    }).executeGraph();
+  }
+
+  async #settle(item: CanvasQueueItem, run: CanvasWorkflowRun, error: string | undefined): Promise<void> {
+    const { records } = this.#dependencies;
+    const settledRun = await records.storeRun({ ...run, finishedAt: nowIso() });
+    const queueItem = await records.storeItem({ ...item, status: run.status, error });
+    records.emitState(item.userId, item.projectId, { queueItem, run: settledRun });
+  }
+
+  /** The item's own unfinished run, or a new one of the workflow as it is now. */
+  async #openRun(): Promise<CanvasWorkflowRun> {
+    const { id, userId, projectId, activeRunId } = this.#queued;
+    const { runner, records } = this.#dependencies;
+    const open = activeRunId ? runner.database.getCanvasWorkflowRun(userId, activeRunId) : null;
+    if (open?.status === 'running' || open?.status === 'partial') return open;
+    const { graphRevision, workflowNodes, workflowEdges, workflowSettings } = records.requireProject(userId, projectId);
+    const workflowSnapshot = { nodes: workflowNodes, edges: workflowEdges, settings: workflowSettings };
+    const runId = createRunId(this.#queued, workflowSnapshot);
+    const arrived = runner.database.getCanvasWorkflowRun(userId, runId);
+    if (arrived) return arrived;
+    const createdAt = nowIso();
+    return runner.database.upsertCanvasWorkflowRun({
+      id: runId,
+      projectId,
+      queueItemId: id,
+      userId,
+      graphRevision,
+      status: 'running',
+      workflowSnapshot,
+      createdAt,
+      startedAt: createdAt,
+      updatedAt: createdAt,
+    });
+  }
+
+  /** A job that the cloud has taken after the stop is cancelled at once. */
+  async #rememberActiveRemoteGeneration(key: string, generation: ActiveRemoteGeneration): Promise<void> {
+    const { records, stops, remoteGenerations } = this.#dependencies;
+    const { userId, projectId, itemId } = generation;
+    remoteGenerations.set(key, generation);
+    const isUnwanted =
+      stops.canceledItems.has(itemId) ||
+      records.findItem(userId, projectId, itemId)?.status === 'canceled' ||
+      !records.isMeantToRun(userId, projectId);
+    if (isUnwanted) await remoteGenerations.cancelRemoteGeneration(generation);
+  }
+}

@@ -1,0 +1,65 @@
+import type { CanvasProject } from '../../shared/records/canvas.ts';
+import type {
+  CanvasQueueItem,
+  CanvasRunnerProgress,
+  CanvasRunnerState,
+  CanvasWorkflowRun,
+} from '../../shared/records/workflow.ts';
+import type { AppDatabase } from '../library/AppDatabase.ts';
+import { createRunnerState, type KnownRunnerState } from './createRunnerState.ts';
+
+export type ReportDetails = Omit<CanvasRunnerProgress, 'projectId' | 'state'>;
+
+export const nowIso = (): string => new Date().toISOString();
+
+/** The runner's records in the library, and the reports about them. */
+export class RunnerRecords {
+  readonly #database: AppDatabase;
+  readonly #onProgress: (progress: CanvasRunnerProgress) => void;
+
+  constructor(database: AppDatabase, onProgress: (progress: CanvasRunnerProgress) => void) {
+    this.#database = database;
+    this.#onProgress = onProgress;
+  }
+
+  requireProject(userId: string, projectId: string): CanvasProject {
+    const project = this.#database.getCanvasProject(userId, projectId);
+    if (!project) throw new Error('找不到无限画布项目。');
+    return project;
+  }
+
+  hasProject(userId: string, projectId: string): boolean {
+    return this.#database.getCanvasProject(userId, projectId) !== null;
+  }
+
+  isMeantToRun(userId: string, projectId: string): boolean {
+    return this.#database.getCanvasProject(userId, projectId)?.workflowSettings.runnerIntent === 'running';
+  }
+
+  findItem(userId: string, projectId: string, itemId: string): CanvasQueueItem | null {
+    const item = this.#database.getCanvasQueueItem(userId, itemId);
+    return item?.projectId === projectId ? item : null;
+  }
+
+  /** The user may have moved it within the queue meanwhile. */
+  storeItem(item: CanvasQueueItem): Promise<CanvasQueueItem> {
+    const { sortOrder } = this.#database.getCanvasQueueItem(item.userId, item.id) ?? item;
+    return this.#database.upsertCanvasQueueItem({ ...item, sortOrder, updatedAt: nowIso() });
+  }
+
+  storeRun(run: CanvasWorkflowRun): Promise<CanvasWorkflowRun> {
+    return this.#database.upsertCanvasWorkflowRun({ ...run, updatedAt: nowIso() });
+  }
+
+  emitState(
+    userId: string,
+    projectId: string,
+    details: ReportDetails = {},
+    known: KnownRunnerState = {},
+  ): CanvasRunnerState {
+    const project = this.requireProject(userId, projectId);
+    const state = createRunnerState(project, this.#database.listCanvasQueue(userId, projectId), known);
+    this.#onProgress({ projectId, state, ...details });
+    return state;
+  }
+}

@@ -1,0 +1,250 @@
+import { mergeDomesticModelSpecs } from '../../shared/mergeDomesticModelSpecs.ts';
+import { normalizeManagedImageModelForSoftware } from '../../shared/normalizeManagedImageModelForSoftware.ts';
+import type { PromptGenerationRequest, PromptGenerationResult } from '../../shared/records/prompt.ts';
+import type {
+  UsageAnalytics,
+  WalletSummary,
+  WalletTransaction,
+  WalletTransactionQuery,
+} from '../../shared/records/wallet.ts';
+import { buildFallbackUsageAnalytics } from './buildFallbackUsageAnalytics.ts';
+import { pageTransactionsLocally } from './pageTransactionsLocally.ts';
+import { withTodayUsage } from './withTodayUsage.ts';
+import { hasActiveJob } from '../works/jobRecords.ts';
+import { combineStops } from '../utils/combineStops.ts';
+import type { Notices } from './createNotices.ts';
+import { errorMessage } from '../utils/errorMessage.ts';
+import type { PageContext } from './PageContext.ts';
+import { settleNamedLoads } from '../utils/settleNamedLoads.ts';
+
+const sourceLabels = {
+  history: '历史记录',
+  trashedHistory: '回收站',
+  gallery: '个人图库',
+  wallet: '积分余额',
+  transactions: '积分流水',
+  managedImageModels: '云端图片模型',
+  domesticImageModels: '国内图片模型',
+  managedVideoModels: '视频模型',
+  promptConfig: '提示词服务',
+};
+const recentTransactionCount = 500;
+const historyPollPeriod = 3000;
+/** Coming back to the window reports itself twice. */
+const focusRefreshGap = 500;
+
+export type StatusRefresh = ReturnType<typeof createStatusRefresh>;
+
+/** Keeps the page's picture of the account up to date: history, wallet, catalogues and statistics. */
+export function createStatusRefresh({ store, bridge, epochs }: PageContext, { showToast }: Notices) {
+  const readings = { status: 0, history: 0, ledger: 0, day: 0, analytics: 0 };
+
+  /** Answers whether what is read now is still wanted: nobody has asked anew since, and the user is the same. */
+  function beginReading(kind: keyof typeof readings): () => boolean {
+    const reading = (readings[kind] += 1);
+    const sessionEpoch = epochs.session;
+    return () => reading === readings[kind] && sessionEpoch === epochs.session;
+  }
+
+  async function loadHistory(): Promise<void> {
+    const isLatest = beginReading('history');
+    const historyJobs = await bridge.listHistory();
+    if (isLatest()) store.set({ historyJobs });
+  }
+
+  async function loadDailyUsageTransactions(date: string | undefined, isCurrent: () => boolean = () => true) {
+    if (!isCurrent()) return undefined;
+    const isLatest = beginReading('day');
+    const keep = (value: WalletTransaction[], error = ''): void => {
+      if (isCurrent() && isLatest()) store.set({ dailyUsage: { value, isLoading: false, error } });
+    };
+    if (!date) {
+      keep([]);
+      return undefined;
+    }
+    store.set(({ dailyUsage }) => ({ dailyUsage: { ...dailyUsage, isLoading: true, error: '' } }));
+    try {
+      const usage = await bridge.listDailyUsageTransactions(date);
+      keep(usage.items);
+      return usage;
+    } catch (error) {
+      keep([], errorMessage(error, '无法加载该日积分流水。'));
+      return undefined;
+    }
+  }
+
+  async function refreshStatus(): Promise<{ failedKeys: string[]; stale: boolean }> {
+    const isCurrent = beginReading('status');
+    store.set(({ dailyUsage }) => ({ dailyUsage: { ...dailyUsage, isLoading: false } }));
+    let wallet: WalletSummary | undefined;
+    let transactions: WalletTransaction[] | undefined;
+    const settledCatalogues = new Set<string>();
+
+    return settleNamedLoads(
+      {
+        history: loadHistory(),
+        trashedHistory: bridge.listTrashedHistory(),
+        gallery: bridge.listGalleryItems(),
+        wallet: bridge.getWallet(),
+        transactions: bridge.listWalletTransactions(recentTransactionCount),
+        managedImageModels: bridge.listManagedImageModels(),
+        domesticImageModels: bridge.listDomesticImageModels(),
+        managedVideoModels: bridge.listManagedVideoModels(),
+        promptConfig: bridge.getPromptServiceConfig(),
+      },
+      {
+        history: () => undefined,
+        trashedHistory: (trashedJobs) => store.set({ trashedJobs }),
+        gallery: (galleryItems) => {
+          const ids = new Set(galleryItems.map(({ id }) => id));
+          store.set(({ selectedGalleryIds }) => ({
+            galleryItems,
+            selectedGalleryIds: new Set([...selectedGalleryIds].filter((id) => ids.has(id))),
+          }));
+        },
+        wallet: (loaded) => {
+          wallet = loaded;
+          const current = withTodayUsage(loaded, transactions ?? store.get().transactions);
+          store.set({ wallet: current });
+          return loadDailyUsageTransactions(current.usageDate, isCurrent);
+        },
+        transactions: (loaded) => {
+          transactions = loaded;
+          store.set({ transactions: loaded, ...(wallet && { wallet: withTodayUsage(wallet, loaded) }) });
+        },
+        managedImageModels: (models) =>
+          store.set({ managedImageModels: models.map(normalizeManagedImageModelForSoftware) }),
+        domesticImageModels: (models) => store.set({ domesticImageModels: mergeDomesticModelSpecs(models) }),
+        managedVideoModels: (managedVideoModels) => store.set({ managedVideoModels }),
+        promptConfig: (promptConfig) => store.set({ promptConfig }),
+      },
+      {
+        isCurrent,
+        onRejected: async (name) => {
+          console.warn(`[status-refresh] 数据刷新失败：${name}`);
+          const known = await bridge.getSession().catch(() => undefined);
+          if (!isCurrent()) return;
+          if (known === null && store.get().session) store.set({ isSessionOver: true });
+          else showToast(`暂未刷新${sourceLabels[name]}，其他可用内容会继续更新。`, 'warn');
+        },
+        onSettled: (name) => {
+          if (name === 'managedImageModels' || name === 'domesticImageModels') settledCatalogues.add(name);
+          if (settledCatalogues.size === 2) store.set({ areImageCataloguesLoaded: true });
+        },
+      },
+    );
+  }
+
+  /** For moments when nobody waits: after an action, or when the window comes back. */
+  function refreshInBackground(): void {
+    if (store.get().session) refreshStatus().catch(() => undefined);
+  }
+
+  async function loadTransactionPage({ page = 1, date, type = 'all' }: WalletTransactionQuery = {}): Promise<void> {
+    const isLatest = beginReading('ledger');
+    if (!store.get().session) {
+      store.set({ transactionPage: { value: null, isLoading: false, error: '' } });
+      return;
+    }
+    const query = { page, pageSize: 20, date, type };
+    store.set(({ transactionPage }) => ({ transactionPage: { ...transactionPage, isLoading: true, error: '' } }));
+    let value;
+    let error = '';
+    try {
+      value = await bridge.listWalletTransactionPage(query);
+    } catch (failure) {
+      value = pageTransactionsLocally(store.get().transactions, query);
+      const message = errorMessage(failure, '');
+      const notice = '当前服务端暂不支持完整流水筛选，已使用最近记录临时统计';
+      error = message ? `${notice}：${message}` : `${notice}。`;
+    }
+    if (isLatest()) store.set({ transactionPage: { value, isLoading: false, error } });
+  }
+
+  async function loadUsageAnalytics(days = 30): Promise<UsageAnalytics | undefined> {
+    const isLatest = beginReading('analytics');
+    const keep = (value: UsageAnalytics | null, error = ''): void => {
+      if (isLatest()) store.set({ usageAnalytics: { value, isLoading: false, error } });
+    };
+    store.set(({ usageAnalytics }) => ({ usageAnalytics: { ...usageAnalytics, isLoading: true, error: '' } }));
+    try {
+      const analytics = await bridge.getUsageAnalytics(days).catch(async () => {
+        const [transactions, jobs] = await Promise.all([
+          bridge.listWalletTransactions(recentTransactionCount).catch(() => store.get().transactions),
+          bridge.listHistory().catch(() => store.get().historyJobs),
+        ]);
+        return buildFallbackUsageAnalytics(transactions, jobs, days);
+      });
+      keep(analytics);
+      return analytics;
+    } catch (error) {
+      keep(null, errorMessage(error, '无法加载消费分析，请稍后重试。'));
+      return undefined;
+    }
+  }
+
+  async function refreshBalance(): Promise<void> {
+    const sessionEpoch = epochs.session;
+    const recent = bridge.listWalletTransactions(recentTransactionCount).catch(() => store.get().transactions);
+    const [wallet, transactions] = await Promise.all([bridge.getWallet(), recent]);
+    if (sessionEpoch === epochs.session) store.set({ wallet: withTodayUsage(wallet, transactions), transactions });
+  }
+
+  /** Answers as soon as the prompt is there; what it cost is looked up afterwards. */
+  async function generatePromptWithSettlement(request: PromptGenerationRequest): Promise<PromptGenerationResult> {
+    const result = await bridge.generatePrompt(request);
+    refreshBalance().catch(() => showToast('提示词已生成并完成结算，但余额和流水暂未刷新。', 'warn'));
+    return result;
+  }
+
+  /** Follows running jobs, and refreshes whenever the user comes back. Answers the function that stops it. */
+  function start(): () => void {
+    let pollTimer: ReturnType<typeof setInterval> | undefined;
+    let isPolling = false;
+    const poll = async (): Promise<void> => {
+      if (isPolling) return;
+      isPolling = true;
+      await loadHistory().catch(() => undefined);
+      isPolling = false;
+    };
+    let lastReturn = -focusRefreshGap;
+    const handleReturn = (): void => {
+      const now = performance.now();
+      if (document.visibilityState !== 'visible' || now - lastReturn < focusRefreshGap) return;
+      lastReturn = now;
+      refreshInBackground();
+    };
+    window.addEventListener('focus', handleReturn);
+    document.addEventListener('visibilitychange', handleReturn);
+    return combineStops(
+      store.watch(
+        ({ session, historyJobs }) => [session?.userId, hasActiveJob(historyJobs)],
+        () => {
+          clearInterval(pollTimer);
+          const { session, historyJobs } = store.get();
+          if (session && hasActiveJob(historyJobs)) pollTimer = setInterval(() => void poll(), historyPollPeriod);
+        },
+        true,
+      ),
+      store.watch(
+        ({ page }) => [page],
+        () => {
+          if (store.get().page === 'personal') refreshInBackground();
+        },
+      ),
+      () => clearInterval(pollTimer),
+      () => window.removeEventListener('focus', handleReturn),
+      () => document.removeEventListener('visibilitychange', handleReturn),
+    );
+  }
+
+  return {
+    refreshStatus,
+    refreshInBackground,
+    loadDailyUsageTransactions,
+    loadTransactionPage,
+    loadUsageAnalytics,
+    generatePromptWithSettlement,
+    start,
+  };
+}

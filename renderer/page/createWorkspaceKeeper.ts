@@ -1,0 +1,198 @@
+import type { AppState } from './AppState.ts';
+import { combineStops } from '../utils/combineStops.ts';
+import type { Notices } from './createNotices.ts';
+import {
+  applyGenerationWorkspaceSnapshot,
+  buildGenerationWorkspaceSnapshot,
+  type GenerationWorkspaceSnapshot,
+  parseGenerationWorkspace,
+  readLegacyWorkspaceSnapshot,
+  removeLegacyWorkspaceSnapshot,
+  serializeGenerationWorkspace,
+  writeLegacyWorkspaceSnapshot,
+} from './generationWorkspaceSnapshot.ts';
+import type { PageContext } from './PageContext.ts';
+
+const saveDelay = 180;
+const retryDelay = 1000;
+
+/** What only the user's work changes. */
+const selectWork = (state: AppState): readonly unknown[] => [
+  state.imagePresetIds,
+  state.imagePrompt,
+  state.importedImages,
+  state.activeImagePath,
+  state.referenceImages,
+  state.ratioAdaptationMode,
+  state.activeImageJob,
+  state.imageResults,
+  state.imageFailures,
+  state.dismissedImagePaths,
+  state.dismissedFailureKeys,
+  state.imageQueue,
+  state.videoPrompt,
+  state.videoPresetId,
+  state.firstFrames,
+  state.activeFirstFramePath,
+  state.activeVideoJob,
+  state.videoResults,
+  state.dismissedVideoPaths,
+  state.videoQueue,
+];
+
+/** Every value of the state that a snapshot holds; the settings also follow the catalogues. */
+const selectWorkspace = (state: AppState): readonly unknown[] => [
+  ...selectWork(state),
+  state.imageProviderId,
+  state.imageModelId,
+  state.imageAspectRatio,
+  state.imageQuality,
+  state.imageSizePresetId,
+  state.imageOutputCount,
+  state.imageCapability,
+  state.ratioAdaptedImages,
+  state.videoProviderId,
+  state.videoModelId,
+  state.videoAspectRatio,
+  state.videoDurationSeconds,
+  state.videoResolution,
+  state.videoAudio,
+];
+
+export type WorkspaceKeeper = ReturnType<typeof createWorkspaceKeeper>;
+
+/** Keeps each user's workspace: loads it at the sign-in, saves it after each change. */
+export function createWorkspaceKeeper({ store, bridge }: PageContext, { showToast }: Notices) {
+  /** Nothing is saved before this user's own record has been read. */
+  let loadedUserId: string | null = null;
+  /** Raised by each change of the user: what was asked for before is not for this one. */
+  let userChanges = 0;
+  /** The library's record could not be read and is still there: only new work may take its place. */
+  let isRecordUnread = false;
+  let saveTimer: ReturnType<typeof setTimeout> | undefined;
+  let savedContent = '';
+  let lastSave = Promise.resolve();
+  let isFailing = false;
+
+  /** Completes, also without anything new to save, when the last save has ended. Never fails. */
+  function saveGenerationWorkspace(userId: string, snapshot: GenerationWorkspaceSnapshot): Promise<void> {
+    const text = serializeGenerationWorkspace(snapshot);
+    const content = text.replace(snapshot.savedAt, '');
+    if (content !== savedContent) {
+      savedContent = content;
+      lastSave = writeSnapshot(userId, snapshot, text);
+    }
+    return lastSave;
+  }
+
+  async function writeSnapshot(userId: string, snapshot: GenerationWorkspaceSnapshot, text: string): Promise<void> {
+    try {
+      await bridge.saveGenerationWorkspaceSnapshot(userId, text);
+      removeLegacyWorkspaceSnapshot(userId);
+      if (isFailing) showToast('生成工作区已恢复自动保存。', 'success');
+      isFailing = false;
+    } catch {
+      savedContent = '';
+      const isCopied = writeLegacyWorkspaceSnapshot(userId, snapshot);
+      if (isCopied && (await isSignedOut(userId))) return store.set({ isSessionOver: true });
+      if (!isFailing) {
+        const message = isCopied
+          ? '生成工作区数据库保存失败，已临时回退到浏览器存储。'
+          : '生成工作区保存失败，请立即导出重要结果并检查本地磁盘。';
+        showToast(message, 'error');
+      }
+      isFailing = true;
+    }
+  }
+
+  /** The backend can end a session at any time; the copy then waits for the next sign-in. */
+  async function isSignedOut(userId: string): Promise<boolean> {
+    const session = await bridge.getSession().catch(() => undefined);
+    return session === null && store.get().session?.userId === userId;
+  }
+
+  /** Saves what has changed now, without waiting for the usual moment. */
+  async function saveNow(): Promise<void> {
+    cancelSave();
+    const { session } = store.get();
+    if (!session || loadedUserId !== session.userId || isRecordUnread) return;
+    await saveGenerationWorkspace(session.userId, buildGenerationWorkspaceSnapshot(store.get()));
+  }
+
+  function cancelSave(): void {
+    clearTimeout(saveTimer);
+    saveTimer = undefined;
+  }
+
+  function saveSoon(): void {
+    clearTimeout(saveTimer);
+    saveTimer = setTimeout(() => void saveNow(), saveDelay);
+  }
+
+  async function readStored(userId: string): Promise<string | null> {
+    const read = (): Promise<string | null> => bridge.getGenerationWorkspaceSnapshot(userId);
+    return read().catch(async () => {
+      await new Promise((next) => setTimeout(next, retryDelay));
+      return read();
+    });
+  }
+
+  async function load(userId: string): Promise<void> {
+    const change = userChanges;
+    const record = await readStored(userId).catch(() => undefined);
+    // What was ordered just before the page ended is found again in the history, which takes long to read.
+    const isCutOff = record?.includes('"status":"running"');
+    const jobs = isCutOff ? await bridge.listHistory().catch(() => []) : [];
+    if (change !== userChanges) return;
+    const stored = parseGenerationWorkspace(record ?? null, bridge.toFileUrl, jobs);
+    const copy = readLegacyWorkspaceSnapshot(userId, bridge.toFileUrl, jobs);
+    // A copy exists because a save failed: then the library holds the older state.
+    const snapshot = copy && (!stored || copy.savedAt > stored.savedAt) ? copy : stored;
+    savedContent = '';
+    loadedUserId = userId; // an entry that waits starts at once, and is saved as running before it is ordered
+    if (snapshot) {
+      const workspace = applyGenerationWorkspaceSnapshot(snapshot);
+      // Extensions that were finished while the page was closed may have come in before.
+      store.set(({ ratioAdaptedImages }) => ({
+        ...workspace,
+        ratioAdaptedImages: { ...workspace.ratioAdaptedImages, ...ratioAdaptedImages },
+      }));
+    }
+    isRecordUnread = record === undefined;
+    if (isRecordUnread) showToast('生成工作区数据库读取失败，已尝试读取旧版本地快照。', 'warn');
+    else saveSoon();
+  }
+
+  function start(): () => void {
+    const flush = (): void => {
+      if (saveTimer) void saveNow();
+    };
+    window.addEventListener('beforeunload', flush);
+    window.addEventListener('pagehide', flush);
+    return combineStops(
+      store.watch(
+        ({ session }) => [session?.userId],
+        () => {
+          const userId = store.get().session?.userId;
+          if (userId && userId === loadedUserId) return;
+          cancelSave();
+          loadedUserId = null;
+          userChanges += 1;
+          if (userId) void load(userId);
+        },
+        true,
+      ),
+      store.watch(selectWork, () => {
+        isRecordUnread = false;
+      }),
+      store.watch(selectWorkspace, () => {
+        if (loadedUserId && !isRecordUnread) saveSoon();
+      }),
+      cancelSave,
+      () => window.removeEventListener('beforeunload', flush),
+      () => window.removeEventListener('pagehide', flush),
+    );
+  }
+
+  return { saveGenerationWorkspace, saveNow, start };
+}

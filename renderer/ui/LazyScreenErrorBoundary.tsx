@@ -1,0 +1,24 @@
+import { Component, type ReactNode } from 'react';
+import { PartError } from './PartError.tsx';
+
+interface LazyScreenErrorBoundaryProps {
+  /** A short noun: what could not be opened. */
+  label: string;
+  onRetry: () => void;
+  children: ReactNode;
+}
+
+/** Keeps the frame usable when one part of the page fails to load or to draw. */
+export class LazyScreenErrorBoundary extends Component<LazyScreenErrorBoundaryProps, { hasFailed: boolean }> {
+  override state = { hasFailed: false };
+
+  static getDerivedStateFromError() {
+    return { hasFailed: true };
+  }
+
+  override render() {
+    const { label, onRetry, children } = this.props;
+    if (!this.state.hasFailed) return children;
+    return <PartError text={`暂时无法打开${label}，请重试。`} retryLabel="重试加载" onRetry={onRetry} />;
+  }
+}

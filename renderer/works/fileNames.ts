@@ -1,0 +1,40 @@
+import type { ImageGenerationResult } from '../../shared/records/generation.ts';
+import type { ImageExportEntry } from '../../shared/records/library.ts';
+import { isLocalOnlyPath, readLocalOnlyName } from '../../shared/localOnlyPaths.ts';
+import { withoutImportTime } from '../../shared/withoutImportTime.ts';
+import { presetName } from './displayNames.ts';
+
+const unnamedPaths = ['/api/library/assets', '/api/generation/', 'browser-input://'];
+
+/** The last part of a path; the fallback for paths that carry no name of their own. */
+export function fileNameFromPath(path: string | undefined, fallback: string): string {
+  const trimmed = path?.trim() ?? '';
+  if (!trimmed || unnamedPaths.some((prefix) => trimmed.startsWith(prefix))) return fallback;
+  if (isLocalOnlyPath(trimmed)) return readLocalOnlyName(trimmed) || fallback;
+  return trimmed.split(/[/\\]/).findLast(Boolean) ?? fallback;
+}
+
+export const stripExtension = (fileName: string): string => fileName.replace(/\.[^.]+$/, '');
+
+/** A digest, as queued pictures are called, or an id, as files from other computers are. */
+const nameless = /^(?:[\da-f]{64}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})$/;
+export const saysNothing = (fileName: string): boolean => nameless.test(stripExtension(fileName));
+
+/** The name that the user gave a picture, without what the import and other steps added to it. */
+export function exportOriginalName(sourcePath: string | undefined, imagePath?: string): string {
+  const name = fileNameFromPath(sourcePath || imagePath, '图片')
+    .replace(/\.[a-z0-9]{1,10}$/i, '')
+    .replace(/-prepared$/i, '');
+  return (!nameless.test(name) && withoutImportTime(name)) || '图片';
+}
+
+export function toExportImageEntry(
+  result: Pick<ImageGenerationResult, 'imagePath' | 'presetId'>,
+  job?: { sourceImagePath?: string } | null,
+): ImageExportEntry {
+  return {
+    imagePath: result.imagePath,
+    originalName: exportOriginalName(job?.sourceImagePath, result.imagePath),
+    templateName: presetName(result.presetId),
+  };
+}

@@ -1,3 +1,0 @@
-import type { ImageExportFormat } from '../../../shared/records/generation.ts';
-
-export const exportFormats: readonly ImageExportFormat[] = ['png', 'jpg', 'webp'];

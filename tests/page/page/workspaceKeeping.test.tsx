@@ -1,0 +1,217 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { buildGenerationWorkspaceSnapshot } from '../../../renderer/page/generationWorkspaceSnapshot.ts';
+import type { GenerationJob } from '../../../shared/records/generation.ts';
+import { anna, ben, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
+
+afterEach(() => void vi.useRealTimers());
+
+/** A library record for each user, as the main process keeps them. */
+function createLibrary() {
+  const records = new Map<string, string>();
+  return {
+    records,
+    script: {
+      getGenerationWorkspaceSnapshot: async (userId: string) => records.get(userId) ?? null,
+      saveGenerationWorkspaceSnapshot: async (userId: string, text: string) => void records.set(userId, text),
+    },
+  };
+}
+
+test('each user finds the own workspace again', async () => {
+  const library = createLibrary();
+  const { page } = openTestPage({ ...library.script, generateProductShots: () => new Promise(() => {}) });
+  const { store, session } = page;
+  await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
+  store.set({ imagePrompt: '安娜的杯子', importedImages: [createImage()] });
+  await vi.waitUntil(() => library.records.get(anna.userId)?.includes('安娜的杯子'));
+
+  await session.logoutSession();
+  expect(store.get().imagePrompt).toBe('');
+  await session.adoptSession(ben);
+  await vi.waitUntil(() => library.records.has(ben.userId)); // also before any change
+  store.set({ imagePrompt: '本的椅子' });
+  await vi.waitUntil(() => library.records.get(ben.userId)?.includes('本的椅子'));
+  expect(library.records.get(ben.userId)).not.toContain('安娜');
+
+  await session.logoutSession();
+  await session.adoptSession(anna);
+  await vi.waitUntil(() => store.get().imagePrompt === '安娜的杯子');
+  expect(store.get().importedImages).toHaveLength(1);
+});
+
+test('after a start in the middle, a running entry asks to be checked and a waiting one goes on', async () => {
+  const library = createLibrary();
+  const first = openTestPage({ ...library.script, generateProductShots: () => new Promise(() => {}) });
+  const { store } = first.page;
+  await vi.waitUntil(() => store.get().areImageCataloguesLoaded && store.get().wallet);
+  const model = { imageProviderId: 'tovira-cloud', imageModelId: 'gpt-image-2' };
+  store.set({ ...model, imagePrompt: '杯子', importedImages: [createImage()] });
+  first.page.imageGeneration.enqueueImageConfiguration('queued');
+  first.page.imageGeneration.enqueueImageConfiguration('queued');
+  await vi.waitUntil(() => library.records.get(anna.userId)?.includes('"running"'));
+  first.close();
+
+  const started: string[] = [];
+  const second = openTestPage({
+    ...library.script,
+    generateProductShots: (request) => {
+      started.push(request.sourceImagePath);
+      return new Promise(() => {});
+    },
+  });
+  await vi.waitUntil(() => started.length === 1);
+  const [interrupted, next] = second.page.store.get().imageQueue;
+  expect(interrupted).toMatchObject({ status: 'failed', errorMessage: expect.stringContaining('软件关闭时') });
+  expect(next?.status).toBe('running');
+});
+
+test('what was ordered just before the end, unheard by the page, is not ordered again', async () => {
+  const { records, script } = createLibrary();
+  const hang = () => new Promise<never>(() => {});
+  const first = openTestPage({ ...script, generateProductShots: hang, generateProductVideo: hang });
+  const { store } = first.page;
+  await vi.waitUntil(() => store.get().areImageCataloguesLoaded && records.has(anna.userId));
+  const model = { imageProviderId: 'tovira-cloud', imageModelId: 'gpt-image-2' };
+  store.set({ ...model, imagePrompt: '杯子', importedImages: [createImage()] });
+  store.set({ videoPrompt: '镜头缓慢推近', firstFrames: [createImage()] });
+  first.page.imageGeneration.enqueueImageConfiguration('queued');
+  first.page.videoGeneration.enqueueVideoConfiguration('draft');
+  const { videoQueue } = store.get();
+  store.set({ videoQueue: videoQueue.map((item) => ({ ...item, status: 'queued' })) });
+  await vi.waitUntil(() => records.get(anna.userId)?.match(/"status":"running"/g)?.length === 2);
+  const { imageQueue, currentVideoRequestId } = store.get();
+  first.close();
+
+  const { request } = imageQueue[0]!.snapshot;
+  const pictures = createJob(request, { id: 'pictures' });
+  const video = {
+    ...createJob(request, { id: 'video' }),
+    mediaType: 'video',
+    results: [{ videoPath: '/data/a.webm' }],
+  };
+  const withKey = (job: object, idempotencyKey: string) => ({ ...job, request: { ...request, idempotencyKey } });
+  const jobs = [
+    withKey(createJob(request, { id: 'earlier', createdAt: '2020' }), 'earlier'),
+    withKey(createJob(request), 'of a canvas'),
+    withKey(pictures, 'pictures'),
+    withKey(video, currentVideoRequestId!),
+  ] as GenerationJob[];
+  const { page } = openTestPage({ ...script, listHistory: async () => jobs });
+  const listQueues = () => [...page.store.get().imageQueue, ...page.store.get().videoQueue];
+  await vi.waitUntil(() => listQueues().length === 2 && listQueues().every(({ status }) => status === 'completed'));
+  expect(listQueues().map(({ jobId }) => jobId)).toEqual(['pictures', 'video']);
+});
+
+test('a video that waited for the next start is stored as running before it is ordered', async () => {
+  const { records, script } = createLibrary();
+  const { page, close } = openTestPage(script);
+  await vi.waitUntil(() => records.has(anna.userId));
+  page.store.set({ videoPrompt: '镜头缓慢推近', firstFrames: [createImage()] });
+  page.videoGeneration.enqueueVideoConfiguration('draft');
+  const state = page.store.get();
+  close();
+  const videoQueue = state.videoQueue.map((item) => ({ ...item, status: 'queued' as const }));
+  records.set(anna.userId, JSON.stringify(buildGenerationWorkspaceSnapshot({ ...state, videoQueue })));
+
+  const known: string[] = [];
+  openTestPage({
+    ...script,
+    generateProductVideo: () => {
+      known.push(records.get(anna.userId)!);
+      return new Promise(() => {});
+    },
+  });
+  await vi.waitUntil(() => known.length === 1);
+  expect(JSON.parse(known[0]!).video.queue).toMatchObject([{ status: 'running' }]);
+});
+
+test('when the backend has ended the session, the user is asked to sign in, and told of no failure', async () => {
+  const { script } = createLibrary();
+  let session: typeof anna | null = anna;
+  const { page } = openTestPage({
+    ...script,
+    getSession: async () => session,
+    saveGenerationWorkspaceSnapshot: async () => {
+      if (!session) throw new Error('请先登录账号。');
+    },
+  });
+  const { store } = page;
+  await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
+  session = null;
+  store.set({ imagePrompt: '新的' });
+  await vi.waitUntil(() => store.get().confirmation?.title === '登录已过期');
+  expect(store.get().toast.text).not.toContain('保存失败');
+});
+
+test('the copy of a save that failed wins over the older record', async () => {
+  const library = createLibrary();
+  const saving = { isBroken: false };
+  const script = {
+    ...library.script,
+    saveGenerationWorkspaceSnapshot: async (userId: string, text: string) => {
+      if (saving.isBroken) throw new Error('disk full');
+      library.records.set(userId, text);
+    },
+  };
+  const first = openTestPage(script);
+  const { store } = first.page;
+  await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
+  store.set({ imagePrompt: '旧的' });
+  await vi.waitUntil(() => library.records.get(anna.userId)?.includes('旧的'));
+  saving.isBroken = true;
+  store.set({ imagePrompt: '新的' });
+  await vi.waitUntil(() => store.get().toast.text.includes('已临时回退到浏览器存储'));
+  const copies = Object.entries(localStorage) as [string, string][];
+  first.close();
+
+  saving.isBroken = false;
+  const second = openTestPage({
+    ...script,
+    getGenerationWorkspaceSnapshot: async (userId) => library.records.get(userId) ?? null,
+    getSession: async () => null,
+  });
+  for (const [key, value] of copies) localStorage.setItem(key, value);
+  await second.page.session.adoptSession(anna);
+  await vi.waitUntil(() => library.records.get(anna.userId)?.includes('新的'));
+  expect(second.page.store.get().imagePrompt).toBe('新的');
+});
+
+test('a record that cannot be read gives way only to new work', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const saved: string[] = [];
+  const { page } = openTestPage({
+    getGenerationWorkspaceSnapshot: async () => {
+      throw new Error('database is locked');
+    },
+    saveGenerationWorkspaceSnapshot: async (_userId, text) => void saved.push(text),
+  });
+  await vi.advanceTimersByTimeAsync(3000);
+  page.store.set({ imageAspectRatio: '4:5', videoAudio: false });
+  await page.session.manualRefresh();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(saved).toEqual([]);
+
+  page.store.set({ imagePrompt: '新的杯子' });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(saved).toEqual([expect.stringContaining('新的杯子')]);
+});
+
+test('the record stays small however much was made', () => {
+  const { page } = openTestPage();
+  const job = createJob({
+    providerId: 'tovira-cloud',
+    modelId: 'gpt-image-2',
+    sourceImagePath: '',
+    presetIds: ['custom'],
+    fidelity: 'strict',
+    outputCount: 1,
+    aspectRatio: '1:1',
+    exportFormat: 'png',
+  });
+  const results = Array.from({ length: 2000 }, (_, index) => ({ ...job.results[0]!, imagePath: `/made/${index}.png` }));
+  const dismissed = new Set(['/made/0.png', '/made/1999.png']);
+  page.store.set({ imageResults: results, dismissedImagePaths: dismissed });
+  const { image } = buildGenerationWorkspaceSnapshot(page.store.get());
+  expect(image.sessionResults).toHaveLength(300);
+  expect(image.dismissedResultPaths).toEqual(['/made/0.png']);
+});

@@ -1,0 +1,113 @@
+import { once } from 'node:events';
+import { afterEach, expect, test, vi } from 'vitest';
+import { type AccountTransitionDependencies, AccountTransitions } from '../../../../main/AccountTransitions.ts';
+import { CloudWork, type CloudWorkDependencies } from '../../../../main/CloudWork.ts';
+import { PromptRequests } from '../../../../main/cloud/prompts/PromptRequests.ts';
+import { ipcChannels } from '../../../../shared/ipcChannels.ts';
+import type { GenerationProgress } from '../../../../shared/records/generation.ts';
+
+type Forward = (progress: GenerationProgress) => void;
+
+afterEach(() => vi.useRealTimers());
+
+/** The services write down what they are told; whoever signs in is the user of that name. */
+function createStudio() {
+  vi.useFakeTimers();
+  const log: string[] = [];
+  const sent: unknown[] = [];
+  const forwards: Forward[] = [];
+  let userId: string | null = null;
+  const note = (name: string) => (who: string) => void log.push(`${name} ${who}`);
+  const accountService = {
+    getSession: () => userId && { userId },
+    login: async ({ username }: { username: string }) => {
+      if (username === 'nobody') throw new Error('账号或密码不正确。');
+      userId = username;
+      return { userId };
+    },
+    logout: async () => void (userId = null),
+  };
+  const cloudWork = new CloudWork({
+    accountService,
+    backendClient: { heartbeat: async () => void log.push('beat'), markOffline: async () => void log.push('offline') },
+    cloudLibrarySyncService: { syncNow: async () => {} },
+    productShotService: {
+      suspendUser: note('suspend'),
+      resumePendingJobs: async (who: string, forward: Forward) => {
+        log.push(`resume ${who}`);
+        forwards.push(forward);
+      },
+    },
+    videoGenerationService: { suspendUser: () => {}, resumePendingJobs: async () => {} },
+    aiRatioAdaptationService: { suspendUser: () => {}, resumeForUser: async () => {} },
+    canvasAiEditService: { resumeForUser: async () => {} },
+    canvasWorkflowRunner: { suspendUser: () => {}, resumeForUser: async () => {} },
+    sendEvent: (channel: string, progress: unknown) => sent.push([channel, progress]),
+  } as unknown as CloudWorkDependencies);
+  const promptRequests = new PromptRequests();
+  const checkout = { close: () => void log.push('close checkout') };
+  const dependencies = { accountService, checkout, cloudWork, promptRequests };
+  const transitions = new AccountTransitions(dependencies as unknown as AccountTransitionDependencies);
+  const login = (username: string) => transitions.login({ username, password: '' });
+  return { log, sent, forwards, cloudWork, promptRequests, transitions, login };
+}
+
+test('the old user’s work rests when somebody else signs in, and only then', async () => {
+  const { log, sent, forwards, login } = createStudio();
+  await login('ann');
+  await login('ann');
+  await expect(login('nobody')).rejects.toThrow('账号或密码不正确。');
+  expect(log.filter((entry) => entry.startsWith('suspend'))).toEqual([]);
+  log.length = 0;
+  await login('bob');
+  expect(log).toEqual(['close checkout', 'suspend ann', 'beat', 'resume bob']);
+
+  const progress = { jobId: 'job' } as GenerationProgress;
+  for (const forward of forwards) forward(progress);
+  expect(sent).toEqual([[ipcChannels.productProgress, progress]]);
+
+  log.length = 0;
+  vi.advanceTimersByTime(60_000);
+  expect(log).toEqual(['beat', 'beat']); // one heartbeat, however many have signed in
+});
+
+test('logging out ends the prompts under way, the work and the heartbeat', async () => {
+  const { log, promptRequests, transitions, login } = createStudio();
+  await login('ann');
+  const prompt = promptRequests.run('key', (signal) => once(signal, 'abort'));
+  await transitions.logout();
+  await prompt;
+  expect(promptRequests.abort('key')).toBe(false);
+  log.length = 0;
+  vi.advanceTimersByTime(60_000);
+  expect(log).toEqual([]);
+});
+
+test('a second prompt under the same key is the one that can be taken back', async () => {
+  const { promptRequests } = createStudio();
+  const ends: (() => void)[] = [];
+  const signals: AbortSignal[] = [];
+  const start = () =>
+    promptRequests.run(' key ', (signal) => {
+      signals.push(signal);
+      return new Promise<void>((resolve) => ends.push(resolve));
+    });
+  const first = start();
+  const second = start();
+  ends[0]?.();
+  await first;
+  expect(promptRequests.abort('key')).toBe(true);
+  expect(signals.map(({ aborted }) => aborted)).toEqual([false, true]);
+  ends[1]?.();
+  await second;
+  expect(promptRequests.abort('key')).toBe(false);
+});
+
+test('the end of the app rests the work once, and no listing wakes it up again', async () => {
+  const { log, cloudWork, login } = createStudio();
+  await login('ann');
+  log.length = 0;
+  await Promise.all([cloudWork.prepareForShutdown(), cloudWork.prepareForShutdown()]);
+  cloudWork.resumePendingCloudJobs('ann');
+  expect(log).toEqual(['suspend ann', 'offline']);
+});

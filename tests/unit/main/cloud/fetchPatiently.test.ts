@@ -1,0 +1,71 @@
+import { createServer, type RequestListener, type Server } from 'node:http';
+import { afterEach, expect, test } from 'vitest';
+import { createPatientFetch } from '../../../../main/cloud/fetchPatiently.ts';
+
+let server: Server | undefined;
+afterEach(() => {
+  server?.closeAllConnections();
+  server?.close();
+});
+
+async function listen(answer: RequestListener): Promise<string> {
+  server = createServer(answer);
+  await new Promise<void>((resolve) => server?.listen(0, '127.0.0.1', resolve));
+  return `http://127.0.0.1:${(server.address() as { port: number }).port}`;
+}
+
+test('it sends and reads what the built-in fetch does', async () => {
+  const url = await listen((request, response) => {
+    const chunks: Buffer[] = [];
+    request.on('data', (chunk: Buffer) => chunks.push(chunk));
+    request.on('end', () => {
+      const { 'content-type': type, 'content-length': length, authorization } = request.headers;
+      const text = Buffer.concat(chunks)
+        .toString()
+        .replaceAll(/formdata-\S+/g, 'boundary');
+      response.writeHead(201, { 'x-many': ['a', 'b'] });
+      response.end(
+        JSON.stringify([request.method, type?.replace(/formdata-.*/, 'boundary'), length, authorization, text]),
+      );
+    });
+  });
+  const form = new FormData();
+  form.append('file', new Blob(['图'], { type: 'image/png' }), 'a.png');
+  const requests: RequestInit[] = [
+    {},
+    { method: 'POST' },
+    { method: 'DELETE', body: '{}', headers: { 'Content-Type': 'application/json', Authorization: 'Bearer x' } },
+    { method: 'PUT', body: new Blob(['bytes'], { type: 'image/webp' }) },
+    { method: 'PUT', body: Buffer.from('bytes') },
+    { method: 'POST', body: form },
+  ];
+  const patientFetch = createPatientFetch(10_000);
+  for (const init of requests) {
+    const [expected, actual] = await Promise.all([fetch(url, init), patientFetch(url, init)]);
+    expect(actual.status).toBe(201);
+    expect(actual.headers.get('x-many')).toBe('a, b');
+    expect(await actual.json()).toEqual(await expected.json());
+  }
+});
+
+test('a silent connection and an abort end it, at any point', async () => {
+  const url = await listen((request, response) => {
+    if (request.url === '/half') response.write('half');
+  });
+  const patientFetch = createPatientFetch(50);
+  await expect(patientFetch(url)).rejects.toThrow('timed out');
+  await expect(createPatientFetch(10_000)(url, { silenceLimitMs: 50 })).rejects.toThrow('timed out');
+  await expect(patientFetch(`${url}/half`).then((response) => response.text())).rejects.toThrow();
+
+  const abort = new AbortController();
+  const waiting = createPatientFetch(10_000)(url, { signal: abort.signal });
+  abort.abort(new Error('不再需要'));
+  await expect(waiting).rejects.toThrow('不再需要');
+});
+
+test('a redirect is handed back, or refused where it must not be', async () => {
+  const url = await listen((_request, response) => response.writeHead(302, { location: '/elsewhere' }).end());
+  const patientFetch = createPatientFetch(10_000);
+  expect((await patientFetch(url)).status).toBe(302);
+  await expect(patientFetch(url, { redirect: 'error' })).rejects.toThrow('redirect');
+});

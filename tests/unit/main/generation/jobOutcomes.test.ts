@@ -1,0 +1,82 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { GenerationProgress, ProductShotRequest } from '../../../../shared/records/generation.ts';
+import { openStudio, type Studio, studioPassword } from '../../../doubles/openStudio.ts';
+import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
+
+let standIn: StandIn;
+let studio: Studio;
+beforeAll(async () => void (standIn = await startStandIn()));
+afterAll(() => standIn.stop());
+beforeEach(async () => void (studio = await openStudio(standIn)));
+afterEach(async () => {
+  vi.restoreAllMocks();
+  standIn.control.reset();
+  await studio.close();
+});
+
+const ignore = (): void => {};
+const cloudModel = { providerId: 'tovira-cloud', modelId: 'gpt-image-2' };
+const serverManagedModel = { providerId: 'volcano', modelId: 'doubao-seedream-5-lite' };
+
+function order(
+  model: typeof cloudModel,
+  onProgress: (progress: GenerationProgress) => void = ignore,
+  onManagedJobCreated?: () => void,
+) {
+  const request: ProductShotRequest = {
+    ...model,
+    sourceImagePath: studio.photo,
+    generationCapability: 'image_to_image_batch',
+    presetIds: ['scene'],
+    fidelity: 'strict',
+    productBrief: '清晨的窗边',
+    outputCount: 3,
+    aspectRatio: '1:1',
+    exportFormat: 'png',
+  };
+  return studio.images.generate(request, onProgress, studio.userId, onManagedJobCreated);
+}
+
+test.each([
+  ['a cloud model', cloudModel, 'failed', '只有两张'],
+  ['a server-managed model', serverManagedModel, 'completed', '实际生成 2 张图片，已按实际结果结算。'],
+])('%s that makes less than was ordered', async (_name, model, status, message) => {
+  standIn.control.job({ next: { make: 2, errorMessage: '只有两张' } });
+  const reports: GenerationProgress[] = [];
+  const job = await order(model, (progress) => reports.push(progress));
+  expect(job).toMatchObject({ status: 'partial', errors: [{ presetId: 'scene', message: '只有两张' }] });
+  expect(job.results).toHaveLength(2);
+  expect(reports.at(-1)).toMatchObject({ status, message });
+});
+
+test('a sign-in that ends before the catalogue is read leaves the order for the next one', async () => {
+  standIn.control.token({ user: studio.userId, end: 'session' });
+  await expect(order(serverManagedModel)).rejects.toThrow('请重新登录原账号后继续同步');
+  const [job] = studio.database.listJobs(studio.userId);
+  expect(job).toMatchObject({ status: 'running', errors: [] });
+  await studio.client.login({ username: studio.username, password: studioPassword });
+  await studio.images.resumePendingJobs(studio.userId, ignore);
+  expect(studio.database.getJobForUser(job!.id, studio.userId)).toMatchObject({ status: 'completed' });
+});
+
+test('a listener that fails once the order is paid ends neither pictures nor videos', async () => {
+  const fail = (): never => {
+    throw new Error('full');
+  };
+  await expect(order(cloudModel, ignore, fail)).rejects.toThrow('full');
+  const video = {
+    providerId: 'aliyun',
+    modelId: 'happyhorse-1.1-i2v',
+    sourceImagePath: studio.photo,
+    prompt: '',
+    aspectRatio: '跟随首帧',
+    durationSeconds: 5,
+    resolution: '720p' as const,
+    watermark: false,
+    enableAudio: true,
+  };
+  await expect(studio.videos.generate(video, ignore, studio.userId, fail)).rejects.toThrow('full');
+  await studio.images.resumePendingJobs(studio.userId, ignore);
+  await studio.videos.resumePendingJobs(studio.userId, ignore);
+  expect(studio.database.listJobs(studio.userId).map(({ status }) => status)).toEqual(['completed', 'completed']);
+});

@@ -1,0 +1,280 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { BackendClient } from '../../../../main/cloud/BackendClient.ts';
+import type {
+  GenerationJob,
+  ProductShotRequest,
+  VideoGenerationRequest,
+} from '../../../../shared/records/generation.ts';
+import { dieAt } from '../../../doubles/dieAt.ts';
+import { openStudio, type Studio, studioPassword } from '../../../doubles/openStudio.ts';
+import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
+
+let standIn: StandIn;
+let studio: Studio;
+const opened: Studio[] = [];
+beforeAll(async () => void (standIn = await startStandIn()));
+afterAll(() => standIn.stop());
+beforeEach(async () => {
+  studio = await openStudio(standIn);
+  opened.push(studio);
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  standIn.control.release();
+  standIn.control.reset();
+  for (const one of opened.splice(0)) await one.close();
+});
+
+const key = 'the-key-of-this-order';
+const ignore = (): void => {};
+
+interface Engine {
+  createPath: string;
+  price: number;
+  fileCount: number;
+  folder: string;
+  calls: Record<'create' | 'read' | 'download', keyof BackendClient>;
+  generate: (at: Studio, idempotencyKey?: string) => Promise<GenerationJob>;
+  resume: (at: Studio) => Promise<void>;
+  suspend: (at: Studio) => void;
+  cancel: (at: Studio, jobId: string) => Promise<unknown>;
+}
+
+const imageRequest = (at: Studio): ProductShotRequest => ({
+  providerId: 'tovira-cloud',
+  modelId: 'gpt-image-2',
+  sourceImagePath: at.photo,
+  generationCapability: 'image_to_image_batch',
+  presetIds: ['scene'],
+  fidelity: 'strict',
+  quality: 'standard',
+  productBrief: '清晨的窗边',
+  outputCount: 3,
+  aspectRatio: '4:5',
+  exportFormat: 'png',
+});
+const videoRequest = (at: Studio): VideoGenerationRequest => ({
+  providerId: 'aliyun',
+  modelId: 'happyhorse-1.1-i2v',
+  sourceImagePath: at.photo,
+  prompt: '缓慢旋转',
+  aspectRatio: '跟随首帧',
+  durationSeconds: 5,
+  resolution: '720p',
+  watermark: false,
+  enableAudio: true,
+});
+
+const engines: Record<string, Engine> = {
+  images: {
+    createPath: '/api/generation/image-jobs',
+    price: 3 * 8,
+    fileCount: 3,
+    folder: 'generated-images',
+    calls: { create: 'createManagedImageJob', read: 'getManagedImageJob', download: 'downloadManagedArtifact' },
+    generate: (at, idempotencyKey = key) =>
+      at.images.generate({ ...imageRequest(at), idempotencyKey }, ignore, at.userId),
+    resume: (at) => at.images.resumePendingJobs(at.userId, ignore),
+    suspend: (at) => at.images.suspendUser(at.userId),
+    cancel: (at, jobId) => at.images.cancel(jobId, at.userId),
+  },
+  videos: {
+    createPath: '/api/generation/video-jobs',
+    price: 40,
+    fileCount: 1,
+    folder: 'generated-videos',
+    calls: { create: 'createManagedVideoJob', read: 'getManagedVideoJob', download: 'downloadManagedVideoArtifact' },
+    generate: (at, idempotencyKey = key) =>
+      at.videos.generate({ ...videoRequest(at), idempotencyKey }, ignore, at.userId),
+    resume: (at) => at.videos.resumePendingJobs(at.userId, ignore),
+    suspend: (at) => at.videos.suspendUser(at.userId),
+    cancel: (at, jobId) => at.videos.cancel(jobId, at.userId),
+  },
+};
+
+const listFiles = (job: GenerationJob): string[] =>
+  job.mediaType === 'video'
+    ? job.results.map(({ videoPath }) => videoPath)
+    : job.results.map(({ imagePath }) => imagePath);
+
+async function readOnlyJob(at: Studio): Promise<GenerationJob> {
+  const jobs = at.database.listJobs(at.userId);
+  expect(jobs).toHaveLength(1);
+  return jobs[0]!;
+}
+
+async function waitForRemoteJob(at: Studio): Promise<string> {
+  return vi.waitUntil(() => at.database.listJobs(at.userId)[0]?.remoteJobId);
+}
+
+/** Each leaves the order to be finished by the next start of the app. */
+const troubles: Record<string, (engine: Engine) => Promise<void>> = {
+  'two clicks': async ({ generate }) => {
+    const [one, other] = await Promise.all([generate(studio), generate(studio)]);
+    expect(one.id).toBe(other.id);
+  },
+  'an answer that was lost on its way': async ({ createPath, generate }) => {
+    standIn.control.rule({ match: { method: 'POST', path: createPath }, action: { drop: 'after' } });
+    await generate(studio).catch(ignore);
+  },
+  'an answer that was cut short': async ({ createPath, generate }) => {
+    standIn.control.rule({ match: { method: 'POST', path: createPath }, action: { bytes: 'short' } });
+    await generate(studio).catch(ignore);
+  },
+  'a file that arrived spoilt': async ({ createPath, generate }) => {
+    standIn.control.rule({ match: { path: `${createPath}/*/artifacts/*` }, action: { bytes: 'other-type' } });
+    await generate(studio).catch(ignore);
+  },
+  'an end of the app while the cloud works': async ({ generate, suspend }) => {
+    standIn.control.job({ next: { hold: true } });
+    const generation = generate(studio).catch(ignore);
+    await waitForRemoteJob(studio);
+    suspend(studio);
+    await generation;
+    standIn.control.release();
+  },
+  'a death before the order leaves': async ({ calls, generate }) => {
+    const death = dieAt(studio.client, calls.create);
+    generate(studio).catch(ignore);
+    await death;
+  },
+  'a death before the answer to the order': async ({ calls, generate }) => {
+    const death = dieAt(studio.client, calls.create, { isDone: true });
+    generate(studio).catch(ignore);
+    await death;
+  },
+  'a death while the cloud works': async ({ calls, generate }) => {
+    standIn.control.job({ next: { hold: true } });
+    const death = dieAt(studio.client, calls.read, { skip: 1 });
+    generate(studio).catch(ignore);
+    await death;
+    standIn.control.release();
+  },
+  'a death before the last file': async ({ calls, fileCount, generate }) => {
+    const death = dieAt(studio.client, calls.download, { skip: fileCount - 1 });
+    generate(studio).catch(ignore);
+    await death;
+  },
+  'a death before the files are noted': async ({ generate }) => {
+    const death = dieAt(studio.database, 'updateJobForUser', { skip: 1 });
+    generate(studio).catch(ignore);
+    await death;
+  },
+  'a clock that takes an expired sign-in for a fresh one': async ({ generate }) => {
+    standIn.control.job({ next: { hold: true } });
+    const generation = generate(studio).catch(ignore);
+    await waitForRemoteJob(studio);
+    standIn.control.clock({ addMs: 24 * 3_600_000 });
+    await generation;
+    standIn.control.release();
+  },
+  'a full disk': async ({ generate }) => {
+    const refuse = (): never => {
+      throw Object.assign(new Error('no space left on device'), { code: 'ENOSPC' });
+    };
+    vi.spyOn(studio.client, 'downloadManagedArtifact').mockImplementationOnce(refuse);
+    vi.spyOn(studio.client, 'downloadManagedVideoArtifact').mockImplementationOnce(refuse);
+    await generate(studio).catch(ignore);
+  },
+};
+
+describe.each(Object.entries(engines))('%s', (_name, engine) => {
+  test.each(Object.entries(troubles))('%s: one job, one charge, all files', async (_trouble, run) => {
+    await run(engine);
+    const next = await studio.restart();
+    await engine.resume(next);
+    const job = await readOnlyJob(next);
+    expect(job).toMatchObject({ status: 'completed', errors: [] });
+    const files = listFiles(job);
+    expect(files).toHaveLength(engine.fileCount);
+    expect(files.every((path) => existsSync(path))).toBe(true);
+    expect(await next.readCharge()).toBe(engine.price);
+    expect((await engine.generate(next)).id).toBe(job.id);
+    expect(await next.readCharge()).toBe(engine.price);
+  });
+
+  test('a renewed access token disturbs nothing', async () => {
+    standIn.control.job({ next: { hold: true } });
+    const generation = engine.generate(studio);
+    await waitForRemoteJob(studio);
+    standIn.control.rule({ match: { path: '/api/wallet' }, action: { status: 401 } });
+    await studio.client.getWallet();
+    standIn.control.release();
+    expect(await generation).toMatchObject({ status: 'completed' });
+  });
+
+  test('after a sign-out nothing starts by itself, and the next sign-in finishes it', async () => {
+    // Pictures of the same content are the same order.
+    const keys = engine === engines.images ? ['first-order'] : ['first-order', 'second-order'];
+    for (let order = 0; order < keys.length; order += 1) standIn.control.job({ next: { hold: true } });
+    const generations = keys.map((each) => engine.generate(studio, each).catch(ignore));
+    await waitForRemoteJob(studio);
+    engine.suspend(studio);
+    await Promise.all(generations);
+    await studio.client.logout();
+    await engine.resume(studio);
+    expect(studio.database.listJobs(studio.userId).map(({ status }) => status)).not.toContain('failed');
+
+    standIn.control.release();
+    await studio.client.login({ username: studio.username, password: studioPassword });
+    await engine.resume(studio);
+    const jobs = studio.database.listJobs(studio.userId);
+    expect(jobs.map(({ status }) => status)).toEqual(jobs.map(() => 'completed'));
+    expect(await studio.readCharge()).toBe(engine.price * generations.length);
+  });
+
+  test('a stop reaches the cloud, also from the next start', async () => {
+    standIn.control.job({ next: { hold: true } });
+    const generation = engine.generate(studio).catch(ignore);
+    await waitForRemoteJob(studio);
+    engine.suspend(studio);
+    await generation;
+    const next = await studio.restart();
+    await engine.cancel(next, (await readOnlyJob(next)).id);
+    await vi.waitUntil(async () => (await readOnlyJob(next)).status === 'canceled');
+    expect(await next.readCharge()).toBe(0);
+  });
+
+  test('a job deleted while it runs leaves no file and does not come back', async () => {
+    standIn.control.job({ next: { hold: true } });
+    const generation = engine.generate(studio).catch(ignore);
+    await waitForRemoteJob(studio);
+    const { id } = await readOnlyJob(studio);
+    await studio.database.deleteJobForever(id, studio.userId);
+    standIn.control.release();
+    await generation;
+    expect(studio.database.listAllStoredJobs(studio.userId)).toEqual([]);
+    expect(existsSync(join(studio.folder, engine.folder, id))).toBe(false);
+  });
+
+  test('an order that is refused and stopped ends, and is not sent again', async () => {
+    standIn.control.credits({ user: studio.userId, permanent: 0 });
+    const release = studio.hold(engine.createPath);
+    const generation = engine.generate(studio).catch(ignore);
+    const { id } = await vi.waitUntil(() => studio.database.listJobs(studio.userId)[0], { interval: 5 });
+    await engine.cancel(studio, id);
+    release();
+    await generation;
+    await engine.resume(studio);
+    expect(await readOnlyJob(studio)).toMatchObject({ status: 'canceled' });
+    const orders = standIn.control.log().filter(({ path, method }) => method === 'POST' && path === engine.createPath);
+    expect(orders).toHaveLength(1);
+  });
+});
+
+test('a key means one content', async () => {
+  await engines.images!.generate(studio);
+  const changed = { ...imageRequest(studio), productBrief: '夜里', idempotencyKey: key };
+  await expect(studio.images.generate(changed, ignore, studio.userId)).rejects.toThrow('已用于不同请求');
+  await engines.videos!.generate(studio);
+  const longer = { ...videoRequest(studio), durationSeconds: 10, idempotencyKey: key };
+  await expect(studio.videos.generate(longer, ignore, studio.userId)).rejects.toThrow('已用于不同请求');
+});
+
+test('a stop by its key prevents a video that does not exist yet', async () => {
+  await studio.videos.cancelByIdempotencyKey(key, studio.userId);
+  expect(await engines.videos!.generate(studio)).toMatchObject({ status: 'canceled' });
+  expect(await studio.readCharge()).toBe(0);
+});

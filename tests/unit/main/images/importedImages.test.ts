@@ -1,0 +1,90 @@
+import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import sharp from 'sharp';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { ImageService } from '../../../../main/images/ImageService.ts';
+import { RatioAdaptationService } from '../../../../main/ratio-adaptation/RatioAdaptationService.ts';
+import { readLocalCanvasImage } from '../../../../main/canvas/readLocalCanvasImage.ts';
+import { getErrorMessage } from '../../../../shared/node/getErrorMessage.ts';
+
+let folder: string;
+let userData: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'tovira-images-'));
+  userData = join(folder, 'data');
+  await mkdir(userData);
+});
+afterEach(() => rm(folder, { recursive: true }));
+
+const draw = (width: number, height: number) => sharp({ create: { width, height, channels: 3, background: 'teal' } });
+
+test('a photo is kept byte for byte, upright, under its true type', async () => {
+  const sideways = await draw(300, 200).withMetadata({ orientation: 6 }).jpeg().toBuffer();
+  const path = join(folder, '红 鞋.png');
+  await writeFile(path, sideways);
+  const image = await new ImageService(userData).importImage(path);
+  expect(image).toMatchObject({
+    mimeType: 'image/jpeg',
+    dimensions: { width: 200, height: 300 },
+    originalPath: path,
+    sizeBytes: sideways.length,
+  });
+  expect(basename(image.sourceImagePath)).toMatch(/^\d{4}-\d\d-\d\dT[\d-]+Z-红 鞋\.jpg$/);
+  expect(await readFile(image.sourceImagePath)).toEqual(sideways);
+});
+
+test('twenty photos at once stay twenty files, however long their name', async () => {
+  const path = join(folder, `${'长'.repeat(80)}.png`);
+  await draw(10, 10).toFile(path);
+  const service = new ImageService(userData);
+  const images = await Promise.all(Array.from({ length: 20 }, () => service.importImage(path)));
+  expect(new Set(images.map(({ sourceImagePath }) => sourceImagePath)).size).toBe(20);
+});
+
+test('a spoilt picture leaves nothing behind', async () => {
+  const path = join(folder, 'spoilt.png');
+  const picture = await draw(300, 200).png().toBuffer();
+  await writeFile(path, picture.subarray(0, picture.length / 2));
+  await expect(new ImageService(userData).importImage(path)).rejects.toThrow('无法读取所选图片');
+});
+
+test('the page reads the pictures of the data folder and no others', async () => {
+  const inside = join(userData, 'a.png');
+  const outside = join(folder, 'b.png');
+  await draw(10, 10).toFile(inside);
+  await draw(10, 10).toFile(outside);
+  await symlink(outside, join(userData, 'link.png'));
+  await mkdir(join(folder, 'elsewhere'));
+  await draw(10, 10).toFile(join(folder, 'elsewhere', 'c.png'));
+  await symlink(join(folder, 'elsewhere'), join(userData, 'linked'));
+  const read = (path: string) => readLocalCanvasImage(userData, path).then(({ mimeType }) => mimeType, getErrorMessage);
+  expect(await read(inside)).toBe('image/png');
+  expect(await read('a.png')).toBe('画布图片路径无效。');
+  expect(await read(outside)).toBe('画布只能读取应用管理目录内的图片。');
+  expect(await read(join(userData, 'link.png'))).toBe('画布图片不存在或不是普通文件。');
+  expect(await read(join(userData, 'linked', 'c.png'))).toBe('画布只能读取应用管理目录内的图片。');
+  expect(await read(userData)).toBe('画布图片不存在或不是普通文件。');
+});
+
+test('a background extension is kept only in exactly its ratio', async () => {
+  const photo = join(folder, 'cup.png');
+  await draw(100, 100).toFile(photo);
+  const { sourceImagePath } = await new ImageService(userData).importImage(photo);
+  const service = new RatioAdaptationService(userData);
+  const store = async (width: number, height: number, targetAspectRatio: string, path = sourceImagePath) => {
+    const jpeg = await draw(width, height).jpeg().toBuffer();
+    const dataUrl = `data:image/jpeg;base64,${jpeg.toString('base64')}`;
+    return service.persistLocalBackgroundExtension({ sourceImagePath: path, targetAspectRatio, dataUrl });
+  };
+  const kept = await store(1000, 1250, '8:10');
+  expect(kept.derivative).toMatchObject({ kind: 'ratio-background-extension', targetAspectRatio: '4:5' });
+  expect((await store(1000, 1250, '4:5')).sourceImagePath).toBe(kept.sourceImagePath);
+  await expect(store(1000, 1251, '4:5')).rejects.toThrow('比例适配结果不是严格的 4:5');
+  await expect(store(9000, 3000, '3:1')).rejects.toThrow('像素尺寸无效或过大');
+  await expect(store(100, 100, '1:1', photo)).rejects.toThrow('只能对已导入Tovira的图片');
+
+  await expect(service.discardLocalBackgroundExtension(sourceImagePath)).rejects.toThrow('只能清理Tovira创建的');
+  expect(await service.discardLocalBackgroundExtension(kept.sourceImagePath)).toBe(true);
+  expect(await service.discardLocalBackgroundExtension(kept.sourceImagePath)).toBe(true);
+});

@@ -1,0 +1,177 @@
+import { randomBytes } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { MAX_GENERATION_IMAGE_BYTES } from '../../../../shared/imageFileValidation.ts';
+import type { AiRatioAdaptationTask } from '../../../../shared/records/images.ts';
+import { dieAt } from '../../../doubles/dieAt.ts';
+import { openStudio, type Studio } from '../../../doubles/openStudio.ts';
+import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
+
+let standIn: StandIn;
+let studio: Studio;
+beforeAll(async () => void (standIn = await startStandIn()));
+afterAll(() => standIn.stop());
+beforeEach(async () => void (studio = await openStudio(standIn)));
+afterEach(async () => {
+  vi.restoreAllMocks();
+  standIn.control.release();
+  standIn.control.reset();
+  await studio.close();
+});
+
+const price = 8;
+
+async function order(at = studio): Promise<AiRatioAdaptationTask> {
+  const quote = await at.outpaints.quote(at.userId, {
+    sourceImagePath: at.photo,
+    targetAspectRatio: '16:9',
+    providerId: 'tovira-cloud',
+    modelId: 'gpt-image-2',
+  });
+  return at.outpaints.confirm(at.userId, { ...quote, expectedPoints: quote.estimatedPoints });
+}
+
+const readTask = async (at = studio): Promise<AiRatioAdaptationTask> => (await at.outpaints.listTasks(at.userId))[0]!;
+const waitFor = (status: AiRatioAdaptationTask['status'], at = studio): Promise<AiRatioAdaptationTask> =>
+  vi.waitUntil(async () => {
+    const task = await readTask(at);
+    return task?.status === status && task;
+  });
+const countOrders = (): number =>
+  standIn.control.log().filter(({ method, path }) => method === 'POST' && path === '/api/generation/image-jobs').length;
+
+test('a confirmed quote makes one picture, once', async () => {
+  const quote = await studio.outpaints.quote(studio.userId, {
+    sourceImagePath: studio.photo,
+    targetAspectRatio: '32:18',
+    providerId: 'tovira-cloud',
+    modelId: 'gpt-image-2',
+  });
+  const confirm = (expectedPoints: number) => studio.outpaints.confirm(studio.userId, { ...quote, expectedPoints });
+  await expect(confirm(1)).rejects.toThrow('确认价格与最新报价不一致');
+  const answers = await Promise.allSettled([confirm(quote.estimatedPoints), confirm(quote.estimatedPoints)]);
+  expect(answers.map(({ status }) => status).toSorted()).toEqual(['fulfilled', 'rejected']);
+  const { derivative, chargedPoints } = await waitFor('completed');
+  expect(derivative?.derivative).toMatchObject({ kind: 'ai-outpaint', targetAspectRatio: '16:9' });
+  expect(existsSync(derivative!.sourceImagePath)).toBe(true);
+  expect([chargedPoints, await studio.readCharge()]).toEqual([price, price]);
+
+  await studio.outpaints.discard(studio.userId, (await readTask()).id);
+  expect(existsSync(derivative!.sourceImagePath)).toBe(false);
+  expect(existsSync(studio.photo)).toBe(true);
+});
+
+test('a paid picture that is too large for a source is encoded anew', async () => {
+  const side = 2700;
+  const raw = { width: side, height: side, channels: 3 } as const;
+  const large = await sharp(randomBytes(side * side * 3), { raw })
+    .png({ compressionLevel: 0 })
+    .toBuffer();
+  vi.spyOn(studio.client, 'downloadManagedArtifact').mockResolvedValueOnce(large);
+  await order();
+  const { derivative } = await waitFor('completed');
+  expect(derivative).toMatchObject({ mimeType: 'image/jpeg', dimensions: { width: side, height: side } });
+  expect(large.length).toBeGreaterThan(MAX_GENERATION_IMAGE_BYTES);
+  expect((await stat(derivative!.sourceImagePath)).size).toBeLessThan(MAX_GENERATION_IMAGE_BYTES);
+});
+
+test('a sign-out in the middle costs nothing twice, also over a restart', async () => {
+  standIn.control.job({ next: { hold: true } });
+  await order();
+  await waitFor('running');
+  studio.outpaints.suspendUser(studio.userId);
+  expect(await waitFor('failed')).toMatchObject({ recoverable: true });
+  standIn.control.release();
+  const next = await studio.restart();
+  await next.outpaints.resumeForUser(next.userId);
+  await waitFor('completed', next);
+  expect(await next.readCharge()).toBe(price);
+});
+
+test('a death before the answer to the order costs nothing twice', async () => {
+  const death = dieAt(studio.client, 'createManagedImageJob', { isDone: true });
+  await order();
+  await death;
+  const next = await studio.restart();
+  await next.outpaints.resumeForUser(next.userId);
+  await waitFor('completed', next);
+  expect(await next.readCharge()).toBe(price);
+});
+
+test('what was refused waits for the user', async () => {
+  standIn.control.rule({ match: { method: 'POST', path: '/api/generation/image-jobs' }, action: { status: 402 } });
+  await order();
+  await waitFor('failed');
+  studio.pass(3_600_000);
+  await studio.outpaints.resumeForUser(studio.userId);
+  expect(countOrders()).toBe(1);
+  await studio.outpaints.retry(studio.userId, (await readTask()).id);
+  await waitFor('completed');
+});
+
+test('a stop while the order is on its way reaches the cloud', async () => {
+  standIn.control.job({ next: { hold: true } });
+  const release = studio.hold('/api/generation/image-jobs');
+  const { id } = await order();
+  await vi.waitUntil(() => countOrders() === 1, { interval: 5 });
+  expect(await studio.outpaints.cancel(studio.userId, id)).toMatchObject({ status: 'canceled' });
+  release();
+  await vi.waitUntil(async () => (await readTask()).remoteJobId);
+  const remote = (await readTask()).remoteJobId!;
+  await vi.waitUntil(async () => (await studio.client.getManagedImageJob(remote)).status === 'canceled');
+  expect(await studio.readCharge()).toBe(0);
+});
+
+test('a stop after an order whose answer was lost reaches the cloud', async () => {
+  standIn.control.job({ next: { hold: true } });
+  vi.spyOn(studio.client, 'createManagedImageJob').mockImplementationOnce(async (input) => {
+    await studio.client.createManagedImageJob(input);
+    throw new Error('socket hang up');
+  });
+  const { id } = await order();
+  await waitFor('failed');
+  expect(await studio.outpaints.cancel(studio.userId, id)).toMatchObject({ status: 'canceled' });
+  const remote = await vi.waitUntil(async () => (await readTask()).remoteJobId);
+  await vi.waitUntil(async () => (await studio.client.getManagedImageJob(remote)).status === 'canceled');
+  expect(await studio.readCharge()).toBe(0);
+});
+
+test('a stop after a death in the middle of the order reaches the cloud', async () => {
+  standIn.control.job({ next: { hold: true } });
+  const death = dieAt(studio.client, 'createManagedImageJob', { isDone: true });
+  const { id } = await order();
+  await death;
+  const next = await studio.restart();
+  expect(await next.outpaints.cancel(next.userId, id)).toMatchObject({ status: 'canceled' });
+  const remote = await vi.waitUntil(async () => (await readTask(next)).remoteJobId);
+  await vi.waitUntil(async () => (await next.client.getManagedImageJob(remote)).status === 'canceled');
+});
+
+test('an extension that the disk refused to store is made once, however often it is confirmed', async () => {
+  const folder = join(studio.folder, 'ai-ratio-adaptation');
+  await writeFile(folder, 'in the way');
+  await expect(order()).rejects.toThrow();
+  await expect(readTask()).rejects.toThrow();
+  await rm(folder);
+  await order();
+  await waitFor('completed');
+  await studio.outpaints.resumeForUser(studio.userId);
+  expect([countOrders(), await studio.readCharge()]).toEqual([1, price]);
+});
+
+test('a task file of a later version is kept aside', async () => {
+  await order();
+  await waitFor('completed');
+  const folder = join(studio.folder, 'ai-ratio-adaptation');
+  const later = JSON.stringify({ version: 2, tasks: [{ id: 'paid' }] });
+  await writeFile(join(folder, 'tasks.json'), later);
+  const next = await studio.restart();
+  expect(await next.outpaints.listTasks(next.userId)).toEqual([]);
+  await order(next);
+  await waitFor('completed', next);
+  const kept = (await readdir(folder)).find((name) => name !== 'tasks.json');
+  expect(await readFile(join(folder, kept!), 'utf8')).toBe(later);
+});

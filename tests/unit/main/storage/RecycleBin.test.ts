@@ -1,0 +1,136 @@
+import { access, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { RecycleBin } from '../../../../main/storage/RecycleBin.ts';
+import type { CloudSyncEntity } from '../../../../shared/records/library.ts';
+import { createImageJob, createTestFolder, openMemoryLibrary } from '../library/testLibrary.ts';
+
+const entity: CloudSyncEntity = {
+  userId: 'ann',
+  kind: 'history_job',
+  localId: 'job',
+  cloudItemId: 'item',
+  revision: 1,
+  contentHash: '',
+  assetRefs: [],
+  status: 'synced',
+};
+const request = { jobId: 'job', resultId: 'A' };
+
+/** One synchronised job with the results A and B, over a cloud library that answers as scripted. */
+async function openBin(cloudAnswer: () => string, { isSynced = true } = {}) {
+  const folder = await createTestFolder();
+  const [pathA, pathB] = [join(folder, 'A.png'), join(folder, 'B.png')] as const;
+  await Promise.all([pathA, pathB].map((path) => writeFile(path, path)));
+  const results = [
+    { resultId: 'A', imagePath: pathA },
+    { resultId: 'B', imagePath: pathB },
+  ] as never;
+  const database = await openMemoryLibrary();
+  await database.upsertJob(createImageJob('job', { results }));
+  if (isSynced) await database.upsertCloudSyncEntity(entity);
+  const calls: string[] = [];
+  const answer = (name: string) => async () => {
+    calls.push(name);
+    return { status: cloudAnswer(), itemRevision: 7 };
+  };
+  const cloudLibrary = {
+    trashCloudLibraryResultAsset: answer('trash'),
+    restoreCloudLibraryResultAsset: answer('restore'),
+    purgeCloudLibraryResultAsset: answer('purge'),
+    purgeCloudLibraryItem: () => answer('purge item')().then(() => undefined),
+  };
+  const bin = new RecycleBin(folder, database, cloudLibrary, {
+    findFile: async (sha256) => (sha256 === 'known' ? pathB : undefined),
+    ensureCachedAsset: async (_userId, itemId, { id }) => `/cache/${itemId}/${id}.png`,
+  });
+  const exists = (path: string) =>
+    access(path).then(
+      () => true,
+      () => false,
+    );
+  const readEntry = () => database.getTrashedJobResult('ann', request);
+  const readEntity = () => database.getCloudSyncEntity('ann', 'history_job', 'job');
+  const trash = (resultId: string, resultPath: string) =>
+    bin.trashResult('ann', { jobId: 'job', resultId, resultPath });
+  return { bin, database, calls, pathA, pathB, exists, readEntry, readEntity, trash };
+}
+
+const offline = (): never => {
+  throw new Error('云端连接已断开。');
+};
+
+test.each([
+  ['moved in the cloud too', () => 'trashed', { cloudState: 'trashed', cloudItemId: 'item' }],
+  ['unknown to the cloud', () => 'missing', { cloudState: 'not-synced' }],
+  ['while the cloud is out of reach', offline, { cloudState: 'failed', cloudError: '云端连接已断开。' }],
+])('a result always moves into the bin: %s', async (_case, cloudAnswer, outcome) => {
+  const { trash, pathA, readEntry } = await openBin(cloudAnswer);
+  expect(await trash('A', pathA)).toMatchObject({ removed: true, movedToTrash: false });
+  expect(readEntry()).toMatchObject(outcome);
+});
+
+test('the cloud is asked only about files that it can know', async () => {
+  const unsynced = await openBin(offline, { isSynced: false });
+  await unsynced.trash('A', unsynced.pathA);
+  expect(unsynced.readEntry()).toMatchObject({ cloudState: 'not-synced' });
+
+  const { trash, calls, readEntry, database } = await openBin(offline);
+  await database.upsertJob(createImageJob('job', { results: [{ resultId: 'A', imagePath: '/gone.png' }] as never }));
+  await trash('A', '/gone.png');
+  expect(readEntry()).toMatchObject({
+    cloudState: 'failed',
+    cloudError: '无法读取本地图片校验值，云端文件尚未移入回收站。',
+  });
+  expect([...unsynced.calls, ...calls]).toEqual([]);
+});
+
+test('a result comes back only when the cloud has it back', async () => {
+  let cloudAnswer: () => string = () => 'trashed';
+  const { bin, trash, pathA, readEntry, readEntity } = await openBin(() => cloudAnswer());
+  await trash('A', pathA);
+  cloudAnswer = offline;
+  await expect(bin.restoreResult('ann', request)).rejects.toThrow('云端连接已断开。');
+  expect(readEntry()).toMatchObject({ cloudState: 'failed', cloudError: '云端连接已断开。' });
+  cloudAnswer = () => 'restored';
+  expect(await bin.restoreResult('ann', request)).toMatchObject({ changed: true, job: { results: [{}, {}] } });
+  expect(readEntity()?.revision).toBe(7);
+});
+
+test('a result is gone for good only when the cloud says so; the last one takes the job along', async () => {
+  let cloudAnswer = 'trashed';
+  const { bin, trash, calls, exists, pathA, pathB, readEntry, readEntity, database } = await openBin(() => cloudAnswer);
+  await trash('A', pathA);
+  await trash('B', pathB);
+  await expect(bin.deleteResultForever('ann', request)).rejects.toThrow('云端未确认图片已永久删除');
+  expect([await exists(pathA), readEntry()?.cloudState]).toEqual([true, 'failed']);
+
+  cloudAnswer = 'purged';
+  const deletion = await bin.deleteResultForever('ann', request);
+  expect(deletion).toMatchObject({ changed: true, cloudDeleted: true, localFileDeleted: true, job: { id: 'job' } });
+  expect([await exists(pathA), calls.includes('purge item')]).toEqual([false, false]);
+  expect(await bin.deleteResultForever('ann', { jobId: 'job', resultId: 'B' })).not.toHaveProperty('job');
+  expect(calls.at(-1)).toBe('purge item');
+  expect([database.getJobForUser('job', 'ann'), readEntity()]).toEqual([null, null]);
+});
+
+test('a whole job stays as it is while the cloud keeps it', async () => {
+  const { bin, database, exists, pathA } = await openBin(offline);
+  await expect(bin.deleteJobForever('ann', 'job')).rejects.toThrow('云端连接已断开。');
+  expect([await exists(pathA), database.getJobForUser('job', 'ann')?.id]).toEqual([true, 'job']);
+});
+
+test.each([
+  ['known', (pathB: string) => [pathB, pathB]],
+  ['unknown', () => ['local-only://A.png', '/cache/item/asset.png']],
+])('a result thrown away on another computer returns with its picture: %s', async (sha256, listPaths) => {
+  const { bin, database, pathB } = await openBin(() => 'restored');
+  const result = { resultId: 'A', imagePath: 'local-only://A.png' };
+  const cloudFile = { cloudItemId: 'item', cloudAssetId: 'asset', sha256 };
+  const trashedResults = [{ resultId: 'A', result, originalIndex: 0, deletedAt: '2026', ...cloudFile }] as never;
+  await database.upsertJob(createImageJob('job', { results: [], trashedResults }));
+  const [shown, restored] = listPaths(pathB);
+  expect(await bin.listTrash('ann')).toMatchObject([{ trashedResults: [{ result: { imagePath: shown } }] }]);
+  expect(await bin.restoreResult('ann', request)).toMatchObject({ job: { results: [{ imagePath: restored }] } });
+  expect(database.getJobForUser('job', 'ann')?.results).toMatchObject([{ imagePath: restored }]);
+});

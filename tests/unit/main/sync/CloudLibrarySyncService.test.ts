@@ -1,0 +1,523 @@
+import { randomUUID } from 'node:crypto';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { AppDatabase } from '../../../../main/library/AppDatabase.ts';
+import { BackendClient } from '../../../../main/cloud/BackendClient.ts';
+import { CloudLibrarySyncService } from '../../../../main/sync/CloudLibrarySyncService.ts';
+import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
+import { createNode, createQueueItem, createWorkflow } from '../library/canvasRecords.ts';
+import { createImageJob } from '../library/testLibrary.ts';
+
+const password = 'long enough';
+let standIn: StandIn;
+let username: string;
+let closings: (() => Promise<void>)[];
+beforeAll(async () => void (standIn = await startStandIn()));
+afterAll(() => standIn.stop());
+beforeEach(async () => {
+  username = randomUUID();
+  await new BackendClient(standIn.dataDir, standIn.url).signUp({ username, password });
+  closings = [];
+});
+afterEach(() => Promise.all(closings.map((close) => close())));
+
+type Computer = Awaited<ReturnType<typeof openComputer>>;
+
+/** A computer on which the test's user is signed in, and whose sync has begun. */
+async function openComputer() {
+  const folder = await mkdtemp(join(tmpdir(), 'tovira-sync-'));
+  const database = new AppDatabase(folder);
+  await database.init();
+  const backendClient = new BackendClient(folder, standIn.url);
+  const { userId } = await backendClient.login({ username, password });
+  const service = new CloudLibrarySyncService({ userDataPath: folder, database, backendClient });
+  const addFile = async (name: string, content = name) => {
+    await writeFile(join(folder, name), content);
+    return join(folder, name);
+  };
+  const addJob = async (id: string, imagePath: string) => {
+    const times = { createdAt: new Date().toISOString(), updatedAt: new Date().toISOString() };
+    const results = [{ resultId: '1', imagePath }] as never;
+    const sourceImagePath = join(folder, 'missing 1.png');
+    await database.upsertJob(createImageJob(id, { userId, results, sourceImagePath, ...times }));
+  };
+  const readPicture = (id: string) => {
+    const job = database.getJobForUser(id, userId);
+    return job?.mediaType === 'image' ? readFile(job.results[0]!.imagePath, 'utf8') : null;
+  };
+  closings.push(async () => {
+    await database.whenIdle();
+    await rm(folder, { recursive: true });
+  });
+  await service.syncNow();
+  return { database, backendClient, userId, service, addFile, addJob, readPicture };
+}
+
+const listRequests = (method: string): string[] =>
+  standIn.control.log().flatMap((request) => (request.method === method ? request.path : []));
+
+test('works made on one computer arrive on the other with their files, and travel once', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const picture = await studio.addFile('cup.png');
+  await studio.addJob('job', picture);
+  const item = await studio.database.addGalleryItem(studio.userId, { imagePath: picture, title: '杯子' });
+  const { id } = await studio.database.saveCanvasProject(
+    studio.userId,
+    createWorkflow([createNode('a', { sourcePath: picture })]),
+  );
+  await studio.database.createCanvasProjectVersion(studio.userId, id, 'manualSave');
+  await studio.service.syncNow();
+  await laptop.service.syncNow();
+
+  expect(await laptop.readPicture('job')).toBe('cup.png');
+  expect(laptop.database.getJobForUser('job', laptop.userId)?.sourceImagePath).toBe('local-only://missing%201.png');
+  const [arrived] = laptop.database.listGalleryItems(laptop.userId);
+  expect(arrived).toMatchObject({ id: item.id, title: '杯子' });
+  const canvas = laptop.database.getCanvasProject(laptop.userId, id);
+  expect(await readFile(canvas!.workflowNodes[0]!.sourcePath!, 'utf8')).toBe('cup.png');
+  expect(laptop.database.listCanvasProjectVersions(laptop.userId, id)).toHaveLength(1);
+
+  await Promise.all([studio.service.syncNow(), studio.service.syncNow()]);
+  await laptop.service.syncNow();
+  standIn.control.reset();
+  const changes = [studio, laptop].map(({ database }) => database.requireDb().changeCount);
+  await studio.service.syncNow();
+  await laptop.service.syncNow();
+  expect(listRequests('PUT')).toEqual([]);
+  expect([studio, laptop].map(({ database }) => database.requireDb().changeCount)).toEqual(changes);
+  expect(studio.database.listGalleryItems(studio.userId)[0]?.imagePath).toBe(picture);
+});
+
+test('a work that was deleted on one computer goes on the other one too, and comes back with it', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const picture = await studio.addFile('cup.png');
+  await studio.addJob('job', picture);
+  const item = await studio.database.addGalleryItem(studio.userId, { imagePath: picture, title: 'x' });
+  const { id } = await studio.database.saveCanvasProject(studio.userId, createWorkflow([]));
+  await studio.service.syncNow();
+  await laptop.service.syncNow();
+  await laptop.database.trashJob('job', laptop.userId);
+  await laptop.database.removeGalleryItem(laptop.userId, item.id);
+  await laptop.database.deleteCanvasProject(laptop.userId, id);
+  await laptop.service.syncNow();
+  await studio.service.syncNow();
+  expect(studio.database.listJobs(studio.userId)).toEqual([]);
+  expect(studio.database.listGalleryItems(studio.userId)).toEqual([]);
+  expect(studio.database.isCanvasProjectTombstoned(studio.userId, id)).toBe(true);
+
+  standIn.control.reset();
+  await studio.database.restoreJob('job', studio.userId);
+  await studio.service.syncNow();
+  await laptop.service.syncNow();
+  expect(laptop.database.listJobs(laptop.userId).map((job) => job.id)).toEqual(['job']);
+  expect(listRequests('PUT')).toEqual([]);
+});
+
+test('a work that was deleted for good stays so, unless it is restored on another computer', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  await studio.addJob('job', await studio.addFile('cup.png'));
+  await settle(studio, laptop);
+  await studio.backendClient.purgeCloudLibraryItem('job');
+  await studio.database.deleteJobForever('job', studio.userId);
+  await studio.database.deleteCloudSyncEntity(studio.userId, 'history_job', 'job');
+  standIn.control.reset();
+  await laptop.service.syncNow();
+  await studio.service.syncNow();
+  await laptop.service.syncNow();
+  expect(listRequests('PUT')).toEqual([]);
+  await laptop.database.restoreJob('job', laptop.userId);
+  await settle(laptop, studio);
+  expect(await studio.readPicture('job')).toBe('cup.png');
+});
+
+test('when both computers changed a canvas, both versions stay', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const save = ({ database, userId }: Computer, title: string, projectId?: string) =>
+    database.saveCanvasProject(userId, { ...createWorkflow([]), title, id: projectId });
+  const { id } = await save(studio, '夏');
+  await studio.service.syncNow();
+  await laptop.service.syncNow();
+  await save(studio, '秋', id);
+  await save(laptop, '冬', id);
+  await studio.service.syncNow();
+  await laptop.service.syncNow();
+  await studio.service.syncNow();
+  const { graphRevision } = laptop.database.getCanvasProject(laptop.userId, id)!;
+  expect(graphRevision, 'an open editor must not save over what came').toBe(3);
+  for (const { database, userId } of [studio, laptop]) {
+    const titles = database.listCanvasProjects(userId).map((project) => project.title);
+    expect(titles).toHaveLength(2);
+    expect(database.getCanvasProject(userId, id)?.title).toBe('秋');
+    expect(titles.some((title) => title.includes('冬'))).toBe(true);
+  }
+});
+
+/** Lets every change reach both, and shows that nothing goes back and forth after that. */
+async function settle(...computers: Computer[]) {
+  for (let round = 0; round < 3; round += 1) for (const { service } of computers) await service.syncNow();
+  standIn.control.reset();
+  for (const { service } of computers) await service.syncNow();
+  expect(listRequests('PUT')).toEqual([]);
+}
+
+test('a change from elsewhere leaves the files of this computer where they are', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const binned = { resultId: '2', imagePath: await studio.addFile('binned.png') };
+  await studio.addJob('job', await studio.addFile('cup.png'));
+  const job = studio.database.getJobForUser('job', studio.userId)!;
+  const trashedResults = [{ resultId: '2', result: binned, originalIndex: 1, deletedAt: job.createdAt }] as never;
+  await studio.database.upsertJob({ ...job, trashedResults } as typeof job);
+  await studio.service.syncNow();
+  const own = studio.database.getJobForUser('job', studio.userId);
+  await laptop.service.syncNow();
+  const received = laptop.database.getJobForUser('job', laptop.userId)!;
+  await laptop.database.upsertJob({ ...received, updatedAt: '2030' });
+  await settle(laptop, studio);
+  expect(studio.database.getJobForUser('job', studio.userId)).toEqual({ ...own, updatedAt: '2030' });
+  expect((await studio.service.getCacheStatus(studio.userId)).cacheBytes).toBe(0);
+});
+
+test('the copy that a conflict leaves is a canvas like any other', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const { userId } = studio;
+  const { id } = await studio.database.saveCanvasProject(userId, createWorkflow([]));
+  await settle(studio, laptop);
+  const save = ({ database }: Computer, projectId: string, title: string) =>
+    database.saveCanvasProject(userId, { ...createWorkflow([]), id: projectId, title });
+  await save(studio, id, '秋');
+  await save(laptop, id, '冬');
+  await settle(studio, laptop);
+  const copy = studio.database.listCanvasProjects(userId).find((project) => project.id !== id)!;
+  await studio.database.upsertCanvasQueueItem(createQueueItem(copy.id, 'cup', { userId }));
+  await settle(studio, laptop);
+  await save(laptop, copy.id, '春');
+  await settle(laptop, studio);
+  for (const { database } of [studio, laptop]) {
+    expect(database.getCanvasProject(userId, copy.id)?.title).toBe('春');
+    expect(database.listCanvasQueue(userId, copy.id)).toHaveLength(1);
+  }
+});
+
+test('a picture that vanished from the cache is fetched again', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  await studio.addJob('job', await studio.addFile('cup.png'));
+  await settle(studio, laptop);
+  const job = laptop.database.getJobForUser('job', laptop.userId)!;
+  await rm(job.mediaType === 'image' ? job.results[0]!.imagePath : '');
+  await laptop.database.upsertJob(job);
+  await settle(laptop, studio);
+  expect(await laptop.readPicture('job')).toBe('cup.png');
+});
+
+test('when both computers saved versions of a canvas, it still settles', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const save = async ({ database, userId }: Computer, title: string, id?: string) => {
+    const project = await database.saveCanvasProject(userId, { id, title, canvasKind: 'personal', nodes: [] });
+    await database.createCanvasProjectVersion(userId, project.id, 'manualSave');
+    return project.id;
+  };
+  const id = await save(studio, '夏');
+  await settle(studio, laptop);
+  await save(studio, '秋', id);
+  await save(laptop, '冬', id);
+  await settle(studio, laptop);
+  for (const { database, userId } of [studio, laptop]) {
+    const projects = database.listCanvasProjects(userId);
+    expect(projects.map(({ title }) => title).toSorted()).toEqual(['冬（冲突副本）', '秋']);
+    const versions = projects.flatMap((project) => database.listCanvasProjectVersions(userId, project.id));
+    expect(versions.map(({ snapshot }) => snapshot.title).toSorted()).toEqual(['冬', '秋']);
+  }
+});
+
+test.each(['deletion', 'change'])(
+  'a canvas that was changed on one computer after it was deleted on the other goes on as a new one: %s first',
+  async (first) => {
+    const [studio, laptop] = [await openComputer(), await openComputer()];
+    const { id } = await studio.database.saveCanvasProject(studio.userId, createWorkflow([]));
+    await settle(studio, laptop);
+    await studio.database.deleteCanvasProject(studio.userId, id);
+    const { deletedAt } = studio.database.getCanvasProjectTombstone(studio.userId, id)!;
+    await vi.waitUntil(() => new Date().toISOString() > deletedAt, { interval: 1 });
+    await laptop.database.saveCanvasProject(laptop.userId, { ...createWorkflow([createNode('work')]), id });
+    await (first === 'deletion' ? studio : laptop).service.syncNow();
+    vi.spyOn(studio.backendClient, 'trashCloudLibraryItem').mockRejectedValueOnce(new Error('offline'));
+    await studio.service.syncNow().catch(() => undefined);
+    await settle(studio, laptop);
+    for (const { database, userId } of [studio, laptop]) {
+      const [kept, ...others] = database.listCanvasProjects(userId);
+      expect(others).toEqual([]);
+      expect(kept?.id).not.toBe(id);
+      expect(database.getCanvasProject(userId, kept!.id)?.workflowNodes).toHaveLength(1);
+    }
+  },
+);
+
+test('a canvas that is deleted elsewhere while the user works on it goes on as one new canvas', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const { database, userId } = laptop;
+  const { id } = await studio.database.saveCanvasProject(studio.userId, createWorkflow([]));
+  await settle(studio, laptop);
+  await database.saveCanvasProject(userId, { ...createWorkflow([createNode('work')]), id });
+  const put = laptop.backendClient.putCloudLibraryItem.bind(laptop.backendClient);
+  vi.spyOn(laptop.backendClient, 'putCloudLibraryItem').mockImplementationOnce(async (itemId, input) => {
+    await studio.database.deleteCanvasProject(studio.userId, id);
+    await studio.service.syncNow();
+    await database.saveCanvasProject(userId, { ...createWorkflow([createNode('work'), createNode('more')]), id });
+    return put(itemId, input);
+  });
+  await expect(laptop.service.syncNow()).rejects.toThrow('changed during the sync');
+  await settle(laptop, studio);
+  const [kept, ...others] = database.listCanvasProjects(userId);
+  expect(others).toEqual([]);
+  expect(database.getCanvasProject(userId, kept!.id)?.workflowNodes).toHaveLength(2);
+});
+
+test('a work that changes between two runs while it leaves the recycle bin arrives as it is', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  await studio.addJob('job', await studio.addFile('cup.png'));
+  await settle(studio, laptop);
+  await studio.database.trashJob('job', studio.userId);
+  await settle(studio, laptop);
+  const job = studio.database.getJobForUser('job', studio.userId)!;
+  const updatedAt = new Date(Date.parse(job.updatedAt) + 1).toISOString();
+  await studio.database.updateJobForUser({ ...job, status: 'partial', sourceImagePath: '', updatedAt }, studio.userId);
+  await studio.database.restoreJob('job', studio.userId);
+  await settle(studio, laptop);
+  const arrived = laptop.database.listJobs(laptop.userId);
+  expect(arrived).toMatchObject([{ status: 'partial', sourceImagePath: '' }]);
+  expect(await laptop.readPicture('job')).toBe('cup.png');
+});
+
+test('a picture that was taken out of the gallery and pinned again stays in it everywhere', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const request = { imagePath: await studio.addFile('cup.png'), title: '杯子' };
+  const { id, createdAt } = await studio.database.addGalleryItem(studio.userId, request);
+  await settle(studio, laptop);
+  await studio.database.removeGalleryItem(studio.userId, id);
+  await vi.waitUntil(() => new Date().toISOString() > createdAt, { interval: 1 });
+  await studio.database.addGalleryItem(studio.userId, request);
+  await settle(studio, laptop);
+  expect(laptop.database.listGalleryItems(laptop.userId)).toHaveLength(1);
+});
+
+test('a gallery that was sorted on both computers holds each picture once', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const pin = async (name: string) =>
+    studio.database.addGalleryItem(studio.userId, { imagePath: await studio.addFile(name), title: name });
+  const [a, b, c] = [await pin('a'), await pin('b'), await pin('c')];
+  await settle(studio, laptop);
+  await studio.database.reorderGalleryItems(studio.userId, [c.id, b.id, a.id]);
+  await laptop.database.reorderGalleryItems(laptop.userId, [b.id, a.id, c.id]);
+  await settle(studio, laptop);
+  const [titles, others] = [studio, laptop].map(({ database, userId }) =>
+    database.listGalleryItems(userId).map(({ title }) => title),
+  );
+  expect(titles).toEqual(others);
+  expect(titles?.toSorted()).toEqual(['a', 'b', 'c']);
+});
+
+test('a queued picture that was made on one computer does not wait again because of the other', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const { userId } = studio;
+  const { id } = await studio.database.saveCanvasProject(userId, createWorkflow([]));
+  const items = ['cup', 'jug'].map((name) => createQueueItem(id, name, { userId }));
+  for (const item of items) await studio.database.upsertCanvasQueueItem(item);
+  await settle(studio, laptop);
+  await studio.database.upsertCanvasQueueItem({ ...items[0]!, status: 'completed' });
+  await laptop.database.reorderCanvasQueue(userId, id, ['jug']);
+  await laptop.database.saveCanvasProject(userId, { ...createWorkflow([]), id, title: '冬' });
+  await settle(laptop, studio);
+  const readQueue = ({ database }: Computer) =>
+    database.listCanvasQueue(userId, id).map((item) => `${item.id} ${item.status}`);
+  expect([studio, laptop].map((computer) => readQueue(computer).toSorted())).toEqual([
+    ['cup completed', 'jug pending'],
+    ['cup completed', 'jug pending'],
+  ]);
+  await laptop.database.removeCanvasQueueItem(userId, id, 'jug');
+  await settle(laptop, studio);
+  expect([studio, laptop].map(readQueue)).toEqual([['cup completed'], ['cup completed']]);
+});
+
+test('a conflict with what only a later version can read makes one copy', async () => {
+  const studio = await openComputer();
+  await studio.addJob('job', await studio.addFile('cup.png'));
+  await studio.service.syncNow();
+  const { items } = await studio.backendClient.listCloudLibraryChanges();
+  const payload = { schemaVersion: 2, work: {} };
+  const later = { ...items[0]!, expectedRevision: items[0]!.revision, payload, assetIds: [] };
+  await studio.backendClient.putCloudLibraryItem('job', later);
+  const job = studio.database.getJobForUser('job', studio.userId)!;
+  await studio.database.upsertJob({ ...job, updatedAt: '2030' });
+  await settle(studio);
+  expect(studio.database.listJobs(studio.userId)).toHaveLength(2);
+  expect(await studio.readPicture('job')).toBe('cup.png');
+});
+
+test('what is still being made stays with the computer that makes it', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  await studio.addJob('job', await studio.addFile('cup.png'));
+  const job = studio.database.getJobForUser('job', studio.userId)!;
+  await studio.database.upsertJob({ ...job, status: 'running' });
+  await settle(studio, laptop);
+  expect(laptop.database.listJobs(laptop.userId)).toEqual([]);
+  await studio.database.upsertJob(job);
+  await settle(studio, laptop);
+  expect(laptop.database.listJobs(laptop.userId)).toHaveLength(1);
+});
+
+test('what the user saves while files come in is not overwritten', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const { database, userId } = laptop;
+  const { id } = await studio.database.saveCanvasProject(userId, createWorkflow([]));
+  await settle(studio, laptop);
+  const sourcePath = await studio.addFile('cup.png');
+  await studio.database.saveCanvasProject(userId, { ...createWorkflow([createNode('a', { sourcePath })]), id });
+  await studio.service.syncNow();
+  const download = laptop.backendClient.downloadCloudLibraryAsset.bind(laptop.backendClient);
+  vi.spyOn(laptop.backendClient, 'downloadCloudLibraryAsset').mockImplementationOnce(async (assetId) => {
+    await database.saveCanvasProject(userId, { ...createWorkflow([]), id, title: '冬' });
+    return download(assetId);
+  });
+  await expect(laptop.service.syncNow()).rejects.toThrow('changed during the sync');
+  expect(database.getCanvasProject(userId, id)?.title).toBe('冬');
+  await settle(laptop, studio);
+  expect(database.listCanvasProjects(userId)).toHaveLength(2);
+});
+
+test('a record that cannot be brought over holds up none of the others', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const put = (id: string, kind: 'history_job' | 'canvas_project', payload: object) =>
+    studio.backendClient.putCloudLibraryItem(id, {
+      kind,
+      title: 'x',
+      mediaType: 'image',
+      sourceEntityId: id,
+      expectedRevision: 0,
+      payload,
+      assetIds: [],
+    });
+  await put('broken', 'canvas_project', { project: { id: 'broken', nodes: [] }, versions: 'none' });
+  await put('later', 'history_job', { schemaVersion: 2, work: {} });
+  await studio.addJob('job', await studio.addFile('cup.png'));
+  await studio.addJob('unreadable', `/${'x'.repeat(300)}.png`);
+  await expect(studio.service.syncNow()).rejects.toThrow('Cloud canvas extension fields are invalid.');
+  await expect(laptop.service.syncNow()).rejects.toThrow('Cloud canvas extension fields');
+  expect(await laptop.readPicture('job')).toBe('cup.png');
+  const { items } = await laptop.backendClient.listCloudLibraryChanges();
+  expect(items.filter(({ deletedAt }) => deletedAt)).toEqual([]);
+});
+
+test('a run ends when another user signs in', async () => {
+  const studio = await openComputer();
+  await studio.addJob('job', await studio.addFile('cup.png'));
+  vi.spyOn(studio.backendClient, 'getCloudLibraryStatus').mockImplementationOnce(async () => {
+    await studio.backendClient.signUp({ username: randomUUID(), password });
+    return { enabled: true };
+  });
+  await expect(studio.service.syncNow()).rejects.toThrow('the active account changed');
+  expect(await studio.backendClient.listCloudLibraryChanges()).toMatchObject({ items: [] });
+});
+
+test('the cache lets go what no record names, the longest unused first', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  for (const name of ['a', 'b', 'c']) await studio.addJob(name, await studio.addFile(`${name}.png`, name.repeat(100)));
+  await studio.service.syncNow();
+  await laptop.service.syncNow();
+  expect(await laptop.service.getCacheStatus(laptop.userId)).toEqual({
+    cacheBytes: 300,
+    cacheLimitBytes: 10 * 1024 ** 3,
+  });
+  await laptop.database.deleteJobForever('a', laptop.userId);
+  await laptop.database.deleteJobForever('c', laptop.userId);
+  const limit = (bytes: number) => laptop.service.setCacheLimitAndEnforce(laptop.userId, bytes);
+  expect(await limit(299.9)).toMatchObject({ cacheBytes: 200, cacheLimitBytes: 299, removedFiles: 1, freedBytes: 100 });
+  expect(await limit(0)).toMatchObject({ cacheBytes: 100, removedFiles: 1 });
+  expect(await laptop.readPicture('b')).toBe('b'.repeat(100));
+  await expect(limit(-1)).rejects.toThrow('non-negative safe number');
+  await expect(laptop.service.getCacheStatus(' ')).rejects.toThrow('A signed-in user is required');
+});
+
+test('a work keeps one path in all records that show it, also where it arrives', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const picture = await studio.addFile('cup.png');
+  await studio.addJob('job', picture);
+  await studio.service.syncNow();
+  await laptop.service.syncNow();
+  const pin = ({ database, userId }: Computer) => {
+    const job = database.getJobForUser('job', userId);
+    return database.addGalleryItem(userId, {
+      imagePath: job?.mediaType === 'image' ? job.results[0]!.imagePath : '',
+      title: '杯子',
+    });
+  };
+  const first = await pin(laptop);
+  const { id } = await laptop.database.saveCanvasProject(
+    laptop.userId,
+    createWorkflow([createNode('a', { sourcePath: first.imagePath })]),
+  );
+  await vi.waitUntil(() => new Date().toISOString() > first.createdAt, { interval: 1 });
+  const second = await pin(studio);
+  await settle(laptop, studio);
+  expect(studio.database.listGalleryItems(studio.userId)).toEqual([second]);
+  expect(laptop.database.listGalleryItems(laptop.userId)).toEqual([{ ...second, imagePath: first.imagePath }]);
+  expect(studio.database.getCanvasProject(studio.userId, id)?.workflowNodes[0]?.sourcePath).toBe(picture);
+});
+
+test('a photo that works were made from arrives once, with its name', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const sourceImagePath = await studio.addFile('2026-01-02T03-04-05-678Z-保温杯.png');
+  for (const id of ['a', 'b']) {
+    await studio.addJob(id, await studio.addFile(`${id}.png`));
+    const job = studio.database.getJobForUser(id, studio.userId)!;
+    await studio.database.upsertJob({ ...job, sourceImagePath });
+  }
+  await settle(studio, laptop);
+  const paths = laptop.database.listJobs(laptop.userId).map((job) => job.sourceImagePath);
+  expect(paths.map((path) => basename(path))).toEqual([basename(sourceImagePath), basename(sourceImagePath)]);
+  expect(new Set(paths).size).toBe(1);
+});
+
+test('the copy that a conflict left stays when the first canvas is deleted', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const save = ({ database, userId }: Computer, title: string, id?: string) =>
+    database.saveCanvasProject(userId, { ...createWorkflow([]), title, id });
+  const { id } = await save(studio, '夏');
+  await settle(studio, laptop);
+  await save(studio, '秋', id);
+  await save(laptop, '冬', id);
+  await settle(studio, laptop);
+  await studio.database.deleteCanvasProject(studio.userId, id);
+  const [copy] = laptop.database.listCanvasProjects(laptop.userId).filter((project) => project.id !== id);
+  await save(laptop, '春', copy!.id);
+  await settle(laptop, studio);
+  await save(studio, '雪', copy!.id);
+  const newComputer = await openComputer();
+  await settle(studio, laptop, newComputer);
+  for (const { database, userId } of [studio, laptop, newComputer]) {
+    expect(database.listCanvasProjects(userId).map(({ title }) => title)).toEqual(['雪']);
+  }
+});
+
+test('a file that one computer loses stays on the others', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const picture = await studio.addFile('cup.png');
+  await studio.addJob('job', picture);
+  await settle(studio, laptop);
+  await rm(picture);
+  await studio.database.upsertJob({ ...studio.database.getJobForUser('job', studio.userId)!, updatedAt: '2030' });
+  await settle(studio, laptop);
+  expect(laptop.database.getJobForUser('job', laptop.userId)?.updatedAt).toBe('2030');
+  expect(await laptop.readPicture('job')).toBe('cup.png');
+  await laptop.database.upsertJob({ ...laptop.database.getJobForUser('job', laptop.userId)!, updatedAt: '2031' });
+  await settle(laptop, studio);
+  expect(await studio.readPicture('job'), 'it comes back with the next change').toBe('cup.png');
+
+  await studio.addJob('unsent', picture);
+  await studio.service.syncNow().catch(() => undefined);
+  await settle(studio, laptop);
+  expect(laptop.database.getJobForUser('unsent', laptop.userId)?.results).toMatchObject([
+    { imagePath: 'local-only://cup.png' },
+  ]);
+});

@@ -1,0 +1,295 @@
+import { createHash } from 'node:crypto';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { AppDatabase } from '../../../../main/library/AppDatabase.ts';
+import { CanvasWorkflowRunner } from '../../../../main/workflow/CanvasWorkflowRunner.ts';
+import type {
+  CanvasRunnerProgress,
+  CanvasRunStep,
+  WorkflowNode,
+  WorkflowSettings,
+} from '../../../../shared/records/workflow.ts';
+import { ProductShotService } from '../../../../main/generation/ProductShotService.ts';
+import { delay } from '../../../../shared/node/delay.ts';
+import { openStudio, type Studio } from '../../../doubles/openStudio.ts';
+import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
+import { createNode, createWorkflow } from '../library/canvasRecords.ts';
+
+let standIn: StandIn;
+let studio: Studio;
+let photos: string[];
+beforeAll(async () => void (standIn = await startStandIn()));
+afterAll(() => standIn.stop());
+beforeEach(async () => {
+  studio = await openStudio(standIn);
+  photos = await Promise.all(['teal', 'red', 'gold'].map((color) => addPhoto(color)));
+});
+afterEach(async () => {
+  standIn.control.release();
+  standIn.control.reset();
+  await studio.close();
+});
+
+async function addPhoto(color: string, folder = studio.folder): Promise<string> {
+  const path = join(folder, `${color}.png`);
+  const picture = { width: 80, height: 80, channels: 3 as const, background: color };
+  await writeFile(path, await sharp({ create: picture }).png().toBuffer());
+  return path;
+}
+
+const price = 8;
+const ignore = (): void => undefined;
+
+function openRunner(at: Studio) {
+  const { database, client, images, videos } = at;
+  const progress: CanvasRunnerProgress[] = [];
+  const runner = new CanvasWorkflowRunner({
+    database,
+    canvasAssetService: {
+      stageQueueImage: async (_projectId, path) => {
+        const contentHash = createHash('sha256')
+          .update(await readFile(path))
+          .digest('hex');
+        return { sourcePath: path, originalPath: path, displayName: basename(path), contentHash };
+      },
+      archiveWorkflowResults: async ({ paths }) => paths,
+    },
+    getManagedImageModels: () => client.listManagedImageModels(),
+    getManagedVideoModels: () => client.listManagedVideoModels(),
+    generateProductShots: (request, userId, onRemoteJobId) => images.generate(request, ignore, userId, onRemoteJobId),
+    generateVideo: (request, userId, onRemoteJobId) => videos.generate(request, ignore, userId, onRemoteJobId),
+    cancelImageGeneration: async (id, expectedUserId) => {
+      await client.cancelManagedImageJob(id, { expectedUserId });
+    },
+    cancelVideoGeneration: async (id, expectedUserId) => {
+      await client.cancelManagedVideoJob(id, { expectedUserId });
+    },
+    generatePrompt: (request) => client.generatePrompt(request),
+    hasJobFrom: (userId, sourceImagePath) => database.hasJobFrom(userId, sourceImagePath),
+    onProgress: (report) => void progress.push(report),
+  });
+  return { runner, progress };
+}
+
+/** A queue of pictures, a first picture of each, and one more made from that. */
+async function openWorkflow(settings: Partial<WorkflowSettings> = {}, change: Partial<WorkflowNode> = {}) {
+  const shot = { providerId: 'tovira-cloud', modelId: 'gpt-image-2', prompt: '木桌上' };
+  const nodes = [
+    createNode('queue', { kind: 'imageQueue' }),
+    createNode('first', shot),
+    createNode('second', { ...shot, kind: 'imageToImage', prompt: '阳光', ...change }),
+  ];
+  const edge = { fromPort: 'image', toPort: 'sourceImage', dataType: 'image' } as const;
+  const workflowEdges = [
+    { id: '1', fromNodeId: 'queue', toNodeId: 'first', ...edge },
+    { id: '2', fromNodeId: 'first', toNodeId: 'second', ...edge },
+  ];
+  const { database, userId } = studio;
+  const { id } = await database.saveCanvasProject(userId, { ...createWorkflow(nodes), workflowEdges });
+  await database.updateCanvasWorkflowSettings(userId, id, settings);
+  const read = (at = studio) => {
+    const queue = at.database.listCanvasQueue(userId, id);
+    const steps = queue.flatMap(({ activeRunId }) => (activeRunId ? at.database.listCanvasRunSteps(activeRunId) : []));
+    return { queue, steps, items: queue.map(({ status }) => status) };
+  };
+  const waitFor = (isReached: (steps: CanvasRunStep[], items: string[]) => boolean, at = studio) =>
+    vi.waitUntil(() => {
+      const { steps, items } = read(at);
+      return isReached(steps, items);
+    });
+  return { ...openRunner(studio), userId, projectId: id, read, waitFor };
+}
+
+const areAll = (status: string) => (_steps: unknown, items: string[]) => items.every((item) => item === status);
+
+test('each queued picture goes through the workflow once', async () => {
+  const { runner, progress, userId, projectId, read, waitFor } = await openWorkflow();
+  await runner.enqueueFiles(userId, projectId, [photos[0]!, photos[1]!, photos[0]!, join(studio.folder, 'gone.png')]);
+  expect(read().items).toEqual(['pending', 'pending']);
+  await runner.start(userId, projectId);
+  await waitFor(areAll('completed'));
+  await vi.waitUntil(() => !runner.hasActiveWork());
+  const { steps } = read();
+  expect(steps.map(({ nodeId, status, outputPaths }) => [nodeId, status, outputPaths.length])).toEqual([
+    ['first', 'completed', 1],
+    ['second', 'completed', 1],
+    ['first', 'completed', 1],
+    ['second', 'completed', 1],
+  ]);
+  expect(await studio.readCharge()).toBe(4 * price);
+  expect(progress.at(-1)?.state).toMatchObject({ status: 'waiting', intent: 'running', completedCount: 2 });
+
+  await runner.enqueueFiles(userId, projectId, photos);
+  await waitFor((_steps, items) => items.length === 3 && items.every((item) => item === 'completed'));
+  expect(await studio.readCharge()).toBe(6 * price);
+});
+
+test('a sign-out while the cloud works, and a new start of the app, cost nothing twice', async () => {
+  const { runner, userId, projectId, waitFor } = await openWorkflow();
+  standIn.control.job({ next: { hold: true } });
+  await runner.enqueueFiles(userId, projectId, [photos[0]!]);
+  await runner.start(userId, projectId);
+  await waitFor((steps) => steps.some(({ remoteJobId }) => remoteJobId));
+  runner.suspendUser(userId);
+  studio.images.suspendUser(userId);
+  await vi.waitUntil(() => !runner.hasActiveWork());
+  await waitFor((steps, items) => items[0] === 'pending' && steps[0]?.status === 'pending');
+
+  standIn.control.release();
+  const next = await studio.restart();
+  const restarted = openRunner(next).runner;
+  await next.images.resumePendingJobs(userId, ignore);
+  await restarted.resumeForUser(userId);
+  await waitFor(areAll('completed'), next);
+  expect(await studio.readCharge()).toBe(2 * price);
+});
+
+test('two computers that take up the same picture pay for it once', async () => {
+  const { runner, userId, projectId, waitFor } = await openWorkflow();
+  await runner.enqueueFiles(userId, projectId, [photos[0]!]);
+  const folder = join(studio.folder, 'laptop');
+  const database = new AppDatabase(folder);
+  await database.init();
+  await database.upsertCloudCanvasSnapshot(studio.database.getCloudSyncCanvasSnapshot(userId, projectId)!);
+  const laptop: Studio = { ...studio, database, images: new ProductShotService(folder, database, studio.client) };
+
+  await Promise.all([runner.start(userId, projectId), openRunner(laptop).runner.start(userId, projectId)]);
+  await waitFor(areAll('completed'));
+  await waitFor(areAll('completed'), laptop);
+  await database.whenIdle();
+  expect(await studio.readCharge()).toBe(2 * price);
+});
+
+test('after a pause, a retry orders only what is missing', async () => {
+  const { runner, userId, projectId, read, waitFor } = await openWorkflow();
+  const { database } = studio;
+  for (const next of [{}, { hold: true }]) standIn.control.job({ next });
+  await runner.enqueueFiles(userId, projectId, [photos[0]!]);
+  await runner.start(userId, projectId);
+  await waitFor((steps) => steps.some(({ nodeId, remoteJobId }) => nodeId === 'second' && remoteJobId));
+  expect(await runner.pause(userId, projectId)).toMatchObject({ status: 'paused', intent: 'paused' });
+  runner.suspendUser(userId); // A sign-out changes nothing about what the user has stopped.
+  standIn.control.release();
+  await vi.waitUntil(() => !runner.hasActiveWork());
+  expect(read().items).toEqual(['canceled']);
+  const charge = await studio.readCharge();
+
+  const project = database.getCanvasProject(userId, projectId)!;
+  // Neither where the nodes lie nor which other pictures are ticked changes what is made of this one.
+  const ticks = { queueImagePaths: photos, selectedQueueImagePaths: [photos[0]!] };
+  const workflowNodes = project.workflowNodes.map((node) => ({
+    ...node,
+    x: node.x + 10,
+    ...(node.kind === 'imageQueue' && ticks),
+  }));
+  await database.saveCanvasProject(userId, { ...project, workflowNodes });
+  await runner.start(userId, projectId);
+  const retry = runner.retryQueueItem(userId, projectId, read().queue[0]!.id).then(() => true);
+  let isRetried: boolean | void = false;
+  // Every look at the history resumes.
+  while (!isRetried) isRetried = await Promise.race([retry, runner.resumeForUser(userId).then(() => delay(1))]);
+  await waitFor(areAll('completed'));
+  expect(read().steps.map(({ nodeId, attempt }) => [nodeId, attempt])).toEqual([
+    ['first', 0],
+    ['second', 1],
+  ]);
+  expect(await studio.readCharge()).toBe(charge + price);
+});
+
+test('without credits the workflow waits, and goes on in the same run, also after a new start', async () => {
+  const { runner, progress, userId, projectId, read, waitFor } = await openWorkflow();
+  const creation = { method: 'POST', path: '/api/generation/image-jobs' };
+  const refusal = { status: 402, body: { message: '积分余额不足，请先充值。' } };
+  standIn.control.rule({ match: creation, action: refusal, skip: 1, times: 9 });
+  await runner.enqueueFiles(userId, projectId, [photos[0]!]);
+  await runner.start(userId, projectId);
+  await waitFor(areAll('blocked'));
+  await vi.waitUntil(() => !runner.hasActiveWork());
+  expect(progress.at(-1)?.state).toMatchObject({ status: 'blocked', intent: 'running', failedCount: 1 });
+  const runId = read().queue[0]!.activeRunId;
+
+  standIn.control.reset();
+  const next = await studio.restart();
+  const restarted = openRunner(next).runner;
+  await restarted.resumeForUser(userId);
+  await restarted.retryQueueItem(userId, projectId, read(next).queue[0]!.id);
+  await waitFor(areAll('completed'), next);
+  expect(read(next).queue[0]!.activeRunId).toBe(runId);
+  expect(await studio.readCharge()).toBe(2 * price);
+});
+
+test.each<[continueOnError: boolean, statuses: string[]]>([
+  [true, ['failed', 'failed']],
+  [false, ['failed']],
+])('when a node fails and continueOnError is %s, its steps end %o', async (continueOnError, statuses) => {
+  const { runner, userId, projectId, read, waitFor } = await openWorkflow({ continueOnError });
+  const creation = { method: 'POST', path: '/api/generation/image-jobs' };
+  standIn.control.rule({ match: creation, action: { status: 422 }, times: 9 });
+  await runner.enqueueFiles(userId, projectId, [photos[0]!]);
+  await runner.start(userId, projectId);
+  await waitFor(areAll('failed'));
+  const { steps, queue } = read();
+  expect(steps.map(({ status }) => status)).toEqual(statuses);
+  expect(queue[0]!.error).toMatch(continueOnError ? /^first：.+；second 的上游节点失败。$/ : /^first：/);
+  expect(await studio.readCharge()).toBe(0);
+});
+
+test('a workflow stops when the library cannot be written', async () => {
+  const { runner, userId, projectId, read } = await openWorkflow();
+  await runner.enqueueFiles(userId, projectId, photos);
+  const write = vi.spyOn(studio.database, 'upsertCanvasWorkflowRun').mockRejectedValue(new Error('ENOSPC'));
+  await runner.start(userId, projectId);
+  await vi.waitUntil(() => !runner.hasActiveWork());
+  expect(write).toHaveBeenCalledTimes(photos.length);
+  expect(read().items).toEqual(['pending', 'pending', 'pending']);
+  write.mockRestore();
+});
+
+test('pictures that are saved into a watched folder join the queue, each once', async () => {
+  const { runner, progress, userId, projectId, read, waitFor } = await openWorkflow();
+  const folder = join(studio.folder, 'inbox');
+  await mkdir(join(folder, 'new'), { recursive: true });
+  await addPhoto('teal', folder);
+  await runner.setWatchDirectory(userId, projectId, folder, true);
+  expect(read().items).toEqual(['pending']);
+  expect(progress.at(-1)).toMatchObject({ source: 'watch-folder', discoveredCount: 1 });
+  await addPhoto('red', join(folder, 'new'));
+  await writeFile(join(folder, 'notes.txt'), 'x');
+  await waitFor((_steps, items) => items.length === 2);
+  expect(await studio.readCharge()).toBe(0);
+
+  await expect(runner.setWatchDirectory(userId, projectId, photos[0]!, true)).rejects.toThrow('监听路径不是文件夹。');
+  runner.suspendUser(userId);
+  await addPhoto('gold', folder);
+  await studio.database.updateCanvasWorkflowSettings(userId, projectId, { watchDirectory: folder, watchEnabled: true });
+  await runner.resumeForUser(userId);
+  expect(read().items).toHaveLength(3);
+  runner.suspendUser(userId);
+  await rm(folder, { recursive: true });
+});
+
+test('a picture whose works were made does not come back from the watched folder at the next start', async () => {
+  const { runner, userId, projectId, read, waitFor } = await openWorkflow();
+  const folder = join(studio.folder, 'inbox');
+  await mkdir(folder);
+  await addPhoto('teal', folder);
+  await runner.setWatchDirectory(userId, projectId, folder, true);
+  await runner.start(userId, projectId);
+  await waitFor(areAll('completed'));
+  await vi.waitUntil(() => !runner.hasActiveWork());
+  await runner.removeQueueItem(userId, projectId, read().queue[0]!.id);
+  runner.suspendUser(userId);
+  await runner.resumeForUser(userId);
+  expect(read().items).toEqual([]);
+  runner.suspendUser(userId);
+  await rm(folder, { recursive: true });
+});
+
+test('a workflow without a picture to make does not start', async () => {
+  const { runner, userId } = await openWorkflow();
+  const { id } = await studio.database.saveCanvasProject(userId, createWorkflow([createNode('a', { kind: 'note' })]));
+  await expect(runner.start(userId, id)).rejects.toThrow('请至少添加一个图片生成节点后再开始。');
+  await expect(runner.start(userId, 'gone')).rejects.toThrow('找不到无限画布项目。');
+});

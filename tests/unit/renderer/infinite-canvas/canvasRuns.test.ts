@@ -1,0 +1,229 @@
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { deriveDisplayedNodes } from '../../../../renderer/infinite-canvas/runs/displayedNodes.ts';
+import { estimateRangePoints } from '../../../../renderer/infinite-canvas/runs/runRanges.ts';
+import type { WorkflowEdge, WorkflowNode } from '../../../../shared/records/workflow.ts';
+import { type OpenCanvas, openCanvas } from '../../../doubles/openCanvas.ts';
+import { openStudio, type Studio } from '../../../doubles/openStudio.ts';
+import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
+import { makeEdge, makeNode } from './graph.ts';
+
+const price = 8;
+const shot = { providerId: 'tovira-cloud', modelId: 'gpt-image-2', quality: 'standard', prompt: '木桌上' };
+
+let standIn: StandIn;
+let studio: Studio;
+let canvas: OpenCanvas;
+beforeAll(async () => void (standIn = await startStandIn()));
+afterAll(() => standIn.stop());
+beforeEach(async () => {
+  studio = await openStudio(standIn);
+  canvas = await openCanvas(studio);
+});
+afterEach(async () => {
+  standIn.control.release();
+  standIn.control.reset();
+  canvas.close();
+  await studio.close();
+});
+
+async function addPhotos(...colors: string[]): Promise<void> {
+  canvas.picked.length = 0;
+  for (const background of colors) {
+    const path = join(studio.folder, `${background}.png`);
+    const picture = { width: 80, height: 80, channels: 3 as const, background };
+    await sharp({ create: picture }).png().toFile(path);
+    canvas.picked.push(path);
+  }
+  await canvas.runs.importQueueNodeImages('queue');
+}
+
+/** "queue" holds the products; the others follow. */
+function draw(nodes: WorkflowNode[], edges: WorkflowEdge[]): void {
+  canvas.editing.changeProject({ workflowNodes: [makeNode('queue', 'imageQueue'), ...nodes], workflowEdges: edges });
+}
+
+const findNode = (nodeId: string): WorkflowNode =>
+  deriveDisplayedNodes(canvas.store.get()).find(({ id }) => id === nodeId)!;
+const readMessage = (): string => canvas.store.get().statusMessage;
+const listStatuses = (): string[] => canvas.store.get().queueItems.map(({ status }) => status);
+
+test('a node orders each product by itself, and keeps what was paid when a later one fails', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal', 'red', 'gold');
+  for (const next of [{}, { make: 0, status: 'failed' as const }]) standIn.control.job({ next });
+  await canvas.runs.runCanvasNode('scene');
+  expect(findNode('scene')).toMatchObject({ status: 'failed', selectedOutputIndices: [0] });
+  expect(findNode('scene').resultPaths).toHaveLength(1);
+  expect(await studio.readCharge()).toBe(price);
+  expect(canvas.notices).toEqual(['无限画布图片节点未完成']);
+
+  await canvas.runs.runCanvasNode('scene');
+  expect(findNode('scene')).toMatchObject({ status: 'done', stale: false, selectedOutputIndices: [0] });
+  expect(findNode('scene').resultPaths).toHaveLength(4);
+  const stored = await canvas.bridge.getCanvasProject(canvas.store.get().project.id);
+  expect(stored?.workflowNodes.find(({ id }) => id === 'scene')?.resultPaths).toHaveLength(4);
+});
+
+test('what is edited before a node while it runs leaves it to be run again', async () => {
+  const nodes = [makeNode('first', 'textToImage', shot), makeNode('second', 'imageToImage', shot)];
+  draw(nodes, [makeEdge('first.image > second.sourceImage')]);
+  await canvas.runs.runChangedNodes();
+  expect(findNode('second').stale).toBe(false);
+
+  standIn.control.job({ next: { hold: true } });
+  const run = canvas.runs.runCanvasNode('second');
+  await vi.waitUntil(() => canvas.localGenerations.get('second')?.jobId);
+  canvas.editing.patchCanvasNode('first', { prompt: '阳光' });
+  standIn.control.release();
+  await run;
+  expect(findNode('second')).toMatchObject({ status: 'done', stale: true });
+});
+
+test('a second press cancels the node instead of ordering it again', async () => {
+  draw([makeNode('scene', 'textToImage', shot)], []);
+  standIn.control.job({ next: { hold: true } });
+  const run = canvas.runs.runCanvasNode('scene');
+  await vi.waitUntil(() => canvas.localGenerations.get('scene')?.jobId);
+  const cancellation = canvas.runs.runCanvasNode('scene');
+  await canvas.runs.runCanvasNode('scene');
+  expect(readMessage()).toBe('当前节点正在取消，请等待云端确认。');
+  await Promise.all([run, cancellation]);
+  expect(readMessage()).toBe('已取消当前节点。');
+  expect(findNode('scene')).toMatchObject({ status: 'ready' });
+  expect(canvas.localGenerations.size).toBe(0);
+  expect(await studio.readCharge()).toBe(0);
+});
+
+test('a node waits for what reaches it through a collection, in a range and in a whole run', async () => {
+  const nodes = [
+    makeNode('first', 'textToImage', shot),
+    makeNode('all', 'collection'),
+    makeNode('second', 'imageToImage', shot),
+  ];
+  draw(nodes, [makeEdge('first.image > all.items', 'bundle'), makeEdge('all.image > second.sourceImage')]);
+  await canvas.runs.runChangedNodes();
+  expect(readMessage()).toBe('仅运行变化节点已结束。');
+  expect(findNode('second').status).toBe('done');
+  expect(await studio.readCharge()).toBe(2 * price);
+  await canvas.runs.runChangedNodes();
+  expect(readMessage()).toBe('当前范围没有需要运行的节点。');
+
+  await addPhotos('teal');
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => listStatuses().join() === 'completed');
+  const steps = await canvas.bridge.listCanvasRunSteps(canvas.store.get().queueItems[0]!.activeRunId!);
+  const [first, second] = ['first', 'second'].map((id) => steps.find(({ nodeId }) => nodeId === id)!);
+  expect(second!.startedAt! >= first!.finishedAt!).toBe(true);
+});
+
+test('a whole run starts only after its cost was confirmed, goes on while the user edits, and is not paid twice', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal', 'red');
+  await canvas.runs.runOrStopWorkflow();
+  const { images, estimatedTotalPoints } = canvas.store.get().runConfirmation!;
+  expect([images.length, estimatedTotalPoints]).toEqual([2, 2 * price]);
+  canvas.runs.cancelWorkflowRun();
+  expect(await studio.readCharge()).toBe(0);
+
+  await canvas.runs.runOrStopWorkflow();
+  standIn.control.job({ next: { hold: true } });
+  await canvas.runs.confirmWorkflowRun();
+  canvas.editing.patchCanvasNode('scene', { title: '场景' });
+  await canvas.saving.saveInfiniteCanvas();
+  await vi.waitUntil(() => canvas.store.get().liveSteps.some(({ remoteJobId }) => remoteJobId));
+  standIn.control.release();
+  await vi.waitUntil(() => listStatuses().join() === 'completed,completed');
+  expect(await studio.readCharge()).toBe(2 * price);
+  await vi.waitUntil(() => findNode('scene').resultPaths?.length === 1);
+
+  // An image that is added to a running workflow is taken up at once.
+  await addPhotos('gold');
+  await vi.waitUntil(() => listStatuses().join() === 'completed,completed,completed');
+  await canvas.runs.runOrStopWorkflow();
+  expect(canvas.store.get().runnerState?.intent).toBe('paused');
+
+  // What the page makes afterwards is not hidden behind the run.
+  const { selectedQueueItemId } = canvas.store.get();
+  await canvas.runs.runCanvasNode('scene');
+  expect(findNode('scene').resultPaths).toHaveLength(3);
+  canvas.board.openCell(selectedQueueItemId!, 'scene');
+  expect(findNode('scene').resultPaths).toHaveLength(1);
+});
+
+test('after a whole run only what was edited is run again, from what the stage shows', async () => {
+  const nodes = [makeNode('first', 'imageToImage', shot), makeNode('second', 'imageToImage', shot)];
+  draw(nodes, [makeEdge('queue.image > first.sourceImage'), makeEdge('first.image > second.sourceImage')]);
+  await addPhotos('teal');
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(
+    () => findNode('second').status === 'done' && canvas.store.get().runnerState?.status === 'waiting',
+  );
+  await canvas.runs.runChangedNodes();
+  expect(readMessage()).toBe('当前范围没有需要运行的节点。');
+
+  await vi.waitUntil(() => canvas.store.get().shownWorkflow);
+  canvas.editing.patchCanvasNode('second', { prompt: '阳光' });
+  expect(['first', 'second'].map((id) => findNode(id).stale)).toEqual([false, true]);
+  expect(estimateRangePoints(canvas.store.get(), 'changed')).toBe(price);
+  await canvas.runs.runChangedNodes();
+  expect(findNode('second')).toMatchObject({ status: 'done', stale: false });
+  expect(await studio.readCharge()).toBe(3 * price);
+});
+
+test('undoing an import keeps what was edited while it was under way', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], []);
+  const stop = canvas.store.watch(
+    ({ statusMessage }) => [statusMessage],
+    () => {
+      if (!readMessage().startsWith('正在加入')) return;
+      stop();
+      canvas.editing.patchCanvasNode('scene', { prompt: '阳光' });
+    },
+  );
+  await addPhotos('teal');
+  expect(findNode('queue').queueImagePaths).toHaveLength(1);
+  canvas.editing.undoCanvasChange();
+  expect(findNode('queue').queueImagePaths).toBeUndefined();
+  expect(findNode('scene').prompt).toBe('阳光');
+});
+
+test('an image that is unticked sits out, and one that has been run keeps its results', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal', 'red');
+  const [teal, red] = findNode('queue').queueImagePaths!;
+  await canvas.runs.toggleQueueNodeImage('queue', red!);
+  expect(listStatuses()).toEqual(['pending']);
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => listStatuses().join() === 'completed');
+  await canvas.runs.runOrStopWorkflow();
+
+  await canvas.runs.toggleQueueNodeImage('queue', teal!);
+  await canvas.runs.toggleQueueNodeImage('queue', red!);
+  expect(listStatuses()).toEqual(['completed', 'pending']);
+  await canvas.runs.runOrStopWorkflow();
+  expect(canvas.store.get().runConfirmation!.images).toMatchObject([{ path: red }]);
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => listStatuses().join() === 'completed,completed');
+  await vi.waitUntil(() => readMessage() === '本次图片已全部处理，工作流正在等待新图片。');
+  expect(await studio.readCharge()).toBe(2 * price);
+
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.toggleQueueNodeImage('queue', red!);
+  await canvas.runs.runOrStopWorkflow();
+  expect(readMessage()).toBe('请先在图片队列节点中勾选至少一张图片。');
+});
+
+test('a workflow that has run out of credits says so', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  standIn.control.credits({ user: studio.userId, permanent: 0 });
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => canvas.store.get().runnerState?.status === 'blocked');
+  expect(readMessage()).toMatch(/^工作流已停下：.*余额不足/);
+});

@@ -1,0 +1,143 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { saveOpenScreens } from '../../../../renderer/page/leavingSaves.ts';
+import { makeEdge, makeNode } from './graph.ts';
+import { openCanvasLibrary } from './openCanvasLibrary.ts';
+
+let library: Awaited<ReturnType<typeof openCanvasLibrary>>;
+beforeEach(async () => void (library = await openCanvasLibrary()));
+afterEach(() => void vi.useRealTimers());
+
+const note = (id: string, text?: string) => makeNode(id, 'note', text === undefined ? {} : { note: text });
+const readStored = (projectId: string) => library.database.getCanvasProject('ann', projectId)!;
+
+/** A canvas whose project holds two notes and is saved. */
+async function openSavedCanvas() {
+  const canvas = library.openCanvas();
+  canvas.editing.commitGraphChange([note('a'), note('b')]);
+  const { id } = (await canvas.saving.saveInfiniteCanvas())!;
+  return { ...canvas, id };
+}
+
+test('two saves of a new project store one', async () => {
+  const { store, editing, saving } = library.openCanvas();
+  editing.commitGraphChange([note('a')]);
+  const [first, second] = await Promise.all([saving.saveInfiniteCanvas(), saving.saveInfiniteCanvas()]);
+  expect(second).toMatchObject({ id: first!.id, graphRevision: 2 });
+  expect(store.get()).toMatchObject({ dirty: false, project: { id: first!.id, draft: false } });
+  expect(library.database.listCanvasProjects('ann')).toHaveLength(1);
+  expect(library.app).toMatchObject({ activeProjectId: first!.id, isDirty: false });
+});
+
+test('what the user changes while a save is under way stays, unsaved', async () => {
+  const { store, editing, saving, id } = await openSavedCanvas();
+  const { saveCanvasProject } = library.requests;
+  library.requests.saveCanvasProject = async (request) => {
+    const stored = await saveCanvasProject(request);
+    editing.patchCanvasNode('b', { note: '后来' });
+    return stored;
+  };
+  editing.patchCanvasNode('a', { note: '先' });
+  await saving.saveInfiniteCanvas();
+  expect(store.get()).toMatchObject({ dirty: true, project: { workflowNodes: [{ note: '先' }, { note: '后来' }] } });
+  expect(readStored(id).workflowNodes).toMatchObject([{ note: '先' }, { id: 'b' }]);
+  expect(library.app.isDirty).toBe(true);
+});
+
+test('changes of two places both stay', async () => {
+  const { store, editing, saving, id } = await openSavedCanvas();
+  const { workflowNodes: nodes, ...project } = readStored(id);
+  const elsewhere = [{ ...nodes[0]!, resultPath: '/retouched.png' }, nodes[1]!, note('repaired')];
+  await library.database.saveCanvasProject('ann', { ...project, workflowNodes: elsewhere });
+  const moved = makeNode('a', 'upload', { x: 40 });
+  editing.commitGraphChange([moved, makeNode('c', 'collection')], [makeEdge('a.image > c.items')]);
+  expect(await saving.saveInfiniteCanvas()).toMatchObject({ graphRevision: 3 });
+
+  const both = [{ id: 'a', x: 40, resultPath: '/retouched.png' }, { id: 'c' }, { id: 'repaired' }];
+  expect(readStored(id).workflowNodes).toMatchObject(both);
+  expect(readStored(id).workflowEdges).toHaveLength(1);
+  expect(store.get()).toMatchObject({ dirty: false, project: { workflowNodes: both } });
+});
+
+test('a change that the main process makes for the canvas leaves unsaved edits alone', async () => {
+  const { store, editing, saving, id } = await openSavedCanvas();
+  editing.patchCanvasNode('b', { note: '未保存' });
+  await saving.changeStoredProject(async () => {
+    const { workflowNodes, ...project } = readStored(id);
+    const changed = workflowNodes.map((node) => (node.id === 'a' ? { ...node, resultPath: '/kept.png' } : node));
+    return library.database.saveCanvasProject('ann', { ...project, workflowNodes: changed });
+  });
+  const both = [{ resultPath: '/kept.png' }, { note: '未保存' }];
+  expect(store.get()).toMatchObject({ dirty: true, project: { graphRevision: 2, workflowNodes: both } });
+  expect(await saving.saveInfiniteCanvas()).toMatchObject({ graphRevision: 3, workflowNodes: both });
+});
+
+test('the open project is stored anew when it was deleted elsewhere', async () => {
+  const { editing, saving, id } = await openSavedCanvas();
+  await library.database.deleteCanvasProject('ann', id);
+  editing.patchCanvasNode('a', { note: '还在' });
+  const stored = await saving.saveInfiniteCanvas();
+  expect(stored?.id).not.toBe(id);
+  expect(stored?.workflowNodes).toMatchObject([{ note: '还在' }, { id: 'b' }]);
+  expect(library.app).toEqual(expect.objectContaining({ activeProjectId: stored!.id, isDirty: false }));
+});
+
+test('a canvas that is closed with unsaved edits shows them when it is opened again at once', async () => {
+  const { editing, close } = await openSavedCanvas();
+  editing.patchCanvasNode('a', { note: '最后' });
+  close();
+  const { store } = library.openCanvas();
+  await vi.waitFor(() => expect(store.get().project.workflowNodes).toMatchObject([{ note: '最后' }, {}]));
+  expect(library.app.isDirty).toBe(false);
+});
+
+test('edits that can’t be saved when the canvas closes are kept until the user has decided', async () => {
+  const { editing, close, id } = await openSavedCanvas();
+  editing.patchCanvasNode('a', { note: '最后' });
+  vi.spyOn(library.requests, 'saveCanvasProject').mockRejectedValueOnce(new Error('磁盘已满。'));
+  close();
+  await vi.waitFor(() => expect(library.app.question).toMatchObject({ message: '磁盘已满。' }));
+  expect(library.app.isDirty).toBe(true);
+  await library.app.question!.onConfirm();
+  expect(readStored(id).workflowNodes[0]).toMatchObject({ note: '最后' });
+  expect(library.app.isDirty).toBe(false);
+});
+
+test('a new project that was emptied again is not stored when the canvas closes', () => {
+  const { editing, close } = library.openCanvas();
+  editing.commitGraphChange([note('a')]);
+  editing.commitGraphChange([]);
+  expect(library.app.isDirty).toBe(true);
+  close();
+  expect(library.app.isDirty).toBe(false);
+  expect(library.database.listCanvasProjects('ann')).toEqual([]);
+});
+
+test('unsaved edits are saved before the user leaves the app, and keep the user when that fails', async () => {
+  const { editing, id } = await openSavedCanvas();
+  editing.patchCanvasNode('a', { note: '退出前' });
+  const { saveCanvasProject } = library.requests;
+  library.requests.saveCanvasProject = () => Promise.reject(new Error('磁盘已满。'));
+  await expect(saveOpenScreens()).rejects.toThrow('无限画布保存失败');
+  library.requests.saveCanvasProject = saveCanvasProject;
+  await saveOpenScreens();
+  expect(readStored(id).workflowNodes[0]).toMatchObject({ note: '退出前' });
+});
+
+test('edits save themselves after a pause, and again after a failure, but never while a run starts', async () => {
+  vi.useFakeTimers();
+  const { store, editing, guards } = library.openCanvas({ autoSaveDelay: 1000 });
+  const saves = vi.spyOn(library.requests, 'saveCanvasProject').mockRejectedValueOnce(new Error('磁盘已满。'));
+  editing.commitGraphChange([note('a')]);
+  await vi.advanceTimersByTimeAsync(4000);
+  editing.patchCanvasNode('a', { note: '1' });
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(saves).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(store.get()).toMatchObject({ dirty: true, saveStatus: 'failed', statusMessage: '磁盘已满。' });
+  guards.beginRunTransition();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(saves).toHaveBeenCalledTimes(1);
+  guards.endRunTransition();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(store.get()).toMatchObject({ dirty: false, saveStatus: 'saved' });
+});

@@ -1,0 +1,130 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createCanvasHandlers } from '../../../../main/handlers/canvasHandlers.ts';
+import type { RequestContext } from '../../../../main/handlers/IpcHandlers.ts';
+import { createCanvasWorkspace } from '../../../../renderer/infinite-canvas/createCanvasWorkspace.ts';
+import type { CanvasRepairSource } from '../../../../shared/records/canvas.ts';
+import type { GalleryItem } from '../../../../shared/records/library.ts';
+import type { WorkflowNode } from '../../../../shared/records/workflow.ts';
+import { createCanvasProps } from '../../../doubles/createCanvasProps.ts';
+import { createScriptedBridge } from '../../../doubles/createScriptedBridge.ts';
+import { createQueueItem, createRun, createStep, createWorkflow } from '../../main/library/canvasRecords.ts';
+import { openMemoryLibrary } from '../../main/library/testLibrary.ts';
+import { makeNode } from './graph.ts';
+
+const outputs = ['/made/0.png', '/made/1.png', '/made/2.png'];
+const ann = { userId: 'ann' } as RequestContext;
+
+beforeEach(() => vi.stubGlobal('window', { lensmora: { toFileUrl: (path: string) => `media:${path}` } }));
+afterEach(() => vi.unstubAllGlobals());
+
+/** A saved workflow a → b that is open in the canvas, over a real library. */
+async function openResults(fields: Partial<WorkflowNode> = {}) {
+  const database = await openMemoryLibrary();
+  const handlers = createCanvasHandlers({ database, cloudWork: { queueCloudLibrarySync: () => {} } } as never);
+  const nodes = [makeNode('a', 'productShot', { resultPath: outputs[0], resultPaths: outputs, ...fields })];
+  const request = createWorkflow([...nodes, makeNode('b', 'productShot')], ['a>b']);
+  const project = await database.saveCanvasProject('ann', request);
+  const gallery: GalleryItem[] = [];
+  const repaired: CanvasRepairSource[] = [];
+  const props = createCanvasProps({
+    galleryItems: gallery,
+    onGalleryItemAdded: (item) => void gallery.push(item),
+    onOpenRepair: (source) => void repaired.push(source),
+  });
+  const { api } = createScriptedBridge({
+    listCanvasProjects: async () => [],
+    getCanvasProject: async (id) => structuredClone(database.getCanvasProject('ann', id)),
+    listCanvasQueue: async () => [createQueueItem(project.id, 'cup', { activeRunId: 'run' })],
+    getCanvasRunnerState: async () => null as never,
+    listCanvasRunSteps: async (runId) => structuredClone(database.listCanvasRunSteps(runId)),
+    saveCanvasProject: async (change) => structuredClone(await handlers['canvas:save-project'](ann, change)),
+    addGalleryItem: async (item) => database.addGalleryItem('ann', item),
+    selectCanvasRunStepOutput: async (change) => handlers['canvas:select-run-step-output'](ann, change),
+    dismissCanvasRunStepOutput: async (change) => handlers['canvas:dismiss-run-step-output'](ann, change),
+    setCanvasManualRevisionEnabled: async (change) => handlers['canvas:set-manual-revision-enabled'](ann, change),
+    restoreCanvasGeneratedResult: async (change) => handlers['canvas:restore-generated-result'](ann, change),
+  });
+  const canvas = createCanvasWorkspace(api, props);
+  await canvas.projects.openInfiniteCanvasProject(project.id);
+  const readNode = (id = 'a') => canvas.store.get().project.workflowNodes.find((node) => node.id === id)!;
+
+  /** The same nodes with the results of a run over them. */
+  async function showRun(): Promise<void> {
+    const workflowSnapshot = { nodes: project.workflowNodes, edges: project.workflowEdges, settings: {} as never };
+    await database.upsertCanvasWorkflowRun(createRun(project.id, 'run', { workflowSnapshot }));
+    await database.upsertCanvasRunStep(createStep('run', 'a', { outputPaths: outputs, status: 'completed' }));
+    canvas.store.set({
+      queueItems: [createQueueItem(project.id, 'cup', { activeRunId: 'run' })],
+      persistedSteps: database.listCanvasRunSteps('run'),
+    });
+  }
+  return { ...canvas, database, projectId: project.id, gallery, repaired, readNode, showRun };
+}
+
+test('an old node has chosen nothing; a choice passes on what is ticked and outdates what is behind', async () => {
+  const { nodes, readNode, store } = await openResults();
+  await nodes.toggleCandidateOutput('a', 2);
+  await nodes.toggleCandidateOutput('a', 0);
+  expect(readNode()).toMatchObject({ selectedOutputIndex: 0, selectedOutputIndices: [0, 2] });
+  expect([readNode().stale, readNode('b').stale]).toEqual([undefined, true]);
+  await nodes.toggleCandidateOutput('a', 0);
+  await nodes.toggleCandidateOutput('a', 2);
+  expect(readNode().selectedOutputIndices).toEqual([]);
+  expect(store.get().statusMessage).toBe('已取消全部结果选择；下游暂时不会接收图片。');
+});
+
+test.each<[before: Partial<WorkflowNode>, selected: number[] | undefined]>([
+  [{ selectedOutputIndices: [1] }, []],
+  [{ selectedOutputIndex: 1 }, [0]],
+  [{ selectedOutputIndex: 2 }, [2]],
+  [{}, undefined],
+])('after an output was taken off a node with %o, %o is chosen', async (before, selected) => {
+  const { nodes, readNode } = await openResults(before);
+  await nodes.dismissCandidateOutput('a', 1);
+  expect(readNode().dismissedOutputIndices).toEqual([1]);
+  expect(readNode().selectedOutputIndices).toEqual(selected);
+});
+
+test('choices in a run are stored one after another, however fast they come', async () => {
+  const { nodes, database, showRun, store, readNode } = await openResults();
+  await showRun();
+  await Promise.all([
+    nodes.toggleCandidateOutput('a', 0),
+    nodes.toggleCandidateOutput('a', 2),
+    nodes.dismissCandidateOutput('a', 0),
+  ]);
+  const stored = { selectedOutputIndices: [2], dismissedOutputIndices: [0] };
+  expect(database.listCanvasRunSteps('run')[0]).toMatchObject(stored);
+  expect(store.get().persistedSteps[0]).toMatchObject(stored);
+  expect(store.get().pendingCandidateKey).toBeNull();
+  expect(readNode().selectedOutputIndices).toBeUndefined();
+});
+
+test('a retouched picture is switched off and taken back without losing unsaved edits', async () => {
+  const { nodes, projects, editing, database, projectId, readNode, store, repaired } = await openResults();
+  await nodes.openCanvasRepair('a', 1);
+  const [source] = repaired;
+  expect(source).toMatchObject({ projectId, nodeId: 'a', outputIndex: 1, imagePath: outputs[1], graphRevision: 1 });
+  const { id: repairProjectId } = await database.saveCanvasProject('ann', { title: 'x', nodes: [] });
+  const repair = { repairProjectId, resultPath: '/retouched.png', mode: 'replace' as const, source: source! };
+  await database.commitCanvasRepairResult('ann', repair);
+  await projects.openInfiniteCanvasProject(projectId);
+
+  editing.patchCanvasNode('b', { prompt: '还没保存' });
+  await nodes.setManualRevisionEnabled('a', 1, false);
+  expect(readNode().manualOverrides).toMatchObject([{ outputIndex: 1, enabled: false }]);
+  expect(nodes.nodeHasManualOverride('a', 1)).toBe(true);
+  await nodes.restoreGeneratedResult('a', 1);
+  expect(store.get().statusMessage).toBe('已恢复原生成结果，修复文件仍保留在 AI修图版本中。');
+  expect(nodes.nodeHasManualOverride('a', 1)).toBe(false);
+  expect(readNode('b').prompt).toBe('还没保存');
+  expect(store.get().dirty).toBe(true);
+});
+
+test('a result is added to the gallery once', async () => {
+  const { nodes, gallery, readNode, store } = await openResults();
+  await nodes.addCanvasResultToGallery(readNode(), 1);
+  await nodes.addCanvasResultToGallery(readNode(), 1);
+  expect(gallery).toMatchObject([{ imagePath: outputs[1], title: 'a', mediaType: 'image' }]);
+  expect(store.get().statusMessage).toBe('这张图片已经在个人图库中。');
+});

@@ -1,0 +1,101 @@
+import { expect, test } from 'vitest';
+import { createPersonalCanvasDocument } from '../../../../renderer/personal-canvas/engine/document/createPersonalCanvasDocument.ts';
+import type {
+  DocumentCommand,
+  RasterPatchCommand,
+} from '../../../../renderer/personal-canvas/engine/history/HistoryCommand.ts';
+import { createImageLayer } from '../../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
+import { loadPersistedHistory } from '../../../../renderer/personal-canvas/project/loadPersistedHistory.ts';
+import type {
+  PersistedDocumentCommand,
+  PersistedPatchCommand,
+  PersistedPersonalCanvasHistory,
+} from '../../../../renderer/personal-canvas/project/PersistedPersonalCanvasHistory.ts';
+import { persistHistory } from '../../../../renderer/personal-canvas/project/persistHistory.ts';
+
+const createPatch = (id: string, change: Partial<RasterPatchCommand['patch']> = {}): RasterPatchCommand => ({
+  id,
+  kind: 'raster-patch',
+  label: '画笔',
+  createdAt: 5,
+  patch: {
+    layerId: 'layer',
+    rect: { x: 1, y: 2, width: 2, height: 1 },
+    before: new Uint8ClampedArray(8),
+    after: new Uint8ClampedArray(8).fill(9),
+    ...change,
+  },
+});
+
+function createDeletion(): DocumentCommand {
+  const after = createPersonalCanvasDocument('p', 40, 30);
+  const layer = createImageLayer('C:\\data\\"mug".png', 40, 30);
+  const before = { ...after, layers: [...after.layers, layer] };
+  return { id: 'deletion', kind: 'document', label: '删除图层', createdAt: 6, mergeKey: 'k', before, after };
+}
+
+/** Keeps pixels under names, as the library does. */
+function openFiles() {
+  const files = new Map<string, Uint8ClampedArray>();
+  const write = async (pixels: Uint8ClampedArray): Promise<string> => {
+    const path = `/history/${files.size}.png`;
+    files.set(path, pixels);
+    return path;
+  };
+  const read = async (path: string): Promise<Uint8ClampedArray> => {
+    const pixels = files.get(path);
+    if (!pixels) throw new Error('missing');
+    return pixels;
+  };
+  return { files, write, read };
+}
+
+const reload = (history: PersistedPersonalCanvasHistory): PersistedPersonalCanvasHistory =>
+  JSON.parse(JSON.stringify(history));
+
+test('the steps of an editing session can be undone in the next one, and their pixels are stored once', async () => {
+  const { files, write, read } = openFiles();
+  const stacks = { undoStack: [createDeletion(), createPatch('a')], redoStack: [createPatch('b')] };
+  const stored = reload(await persistHistory(stacks, null, write));
+  expect(await loadPersistedHistory(stored, read)).toEqual(stacks);
+  expect(files.size).toBe(4);
+  expect(await persistHistory(stacks, stored, write)).toEqual(stored);
+  expect(files.size).toBe(4);
+  // The id alone doesn't make a patch the same.
+  await persistHistory({ undoStack: [createPatch('a', { resolution: 'document' })], redoStack: [] }, stored, write);
+  expect(files.size).toBe(6);
+});
+
+test('the files of deleted layers are named for the library, and found where it has put them', async () => {
+  const { write, read } = openFiles();
+  const stored = reload(await persistHistory({ undoStack: [createDeletion()], redoStack: [] }, null, write));
+  const [command] = stored.undoStack as [PersistedDocumentCommand];
+  expect(command.assetPaths).toEqual(['C:\\data\\"mug".png']);
+  command.assetPaths = ['/home/mug.png'];
+  const { undoStack } = await loadPersistedHistory(stored, read);
+  expect((undoStack[0] as DocumentCommand).before.layers.at(-1)).toMatchObject({ sourcePath: '/home/mug.png' });
+  command.assetPaths = [];
+  await expect(loadPersistedHistory(stored, read)).rejects.toThrow('gone');
+});
+
+test.each<[string, (patch: PersistedPatchCommand, history: PersistedPersonalCanvasHistory) => void]>([
+  ['another version', (_patch, history) => Object.assign(history, { schemaVersion: 2 })],
+  ['an empty label', (command) => (command.label = '')],
+  ['a size that is no whole number', ({ patch }) => (patch.rect.width = 1.5)],
+  ['a wrong length', ({ patch }) => (patch.byteLength = 15)],
+  ['a missing file', ({ patch }) => (patch.beforePath = '/gone.png')],
+  [
+    'pixels of another size',
+    ({ patch }) => Object.assign(patch, { rect: { x: 0, y: 0, width: 1, height: 1 }, byteLength: 8 }),
+  ],
+  [
+    'more than fits',
+    ({ patch }) =>
+      Object.assign(patch, { rect: { x: 0, y: 0, width: 8192, height: 2100 }, byteLength: 8192 * 2100 * 8 }),
+  ],
+])('a history with %s is not loaded', async (_fault, damage) => {
+  const { write, read } = openFiles();
+  const stored = reload(await persistHistory({ undoStack: [createPatch('a')], redoStack: [] }, null, write));
+  damage(stored.undoStack[0] as PersistedPatchCommand, stored);
+  await expect(loadPersistedHistory(stored, read)).rejects.toThrow();
+});
