@@ -4,9 +4,7 @@ import type { TutorialDestination } from '../settings/tutorial/TutorialTopic.ts'
 import type { ImagePreviewRecord } from '../works/previewRecords.ts';
 import type { AppPage, AppState, GalleryViewMode, WorkspaceLayout } from '../page/AppState.ts';
 import { combineStops } from '../utils/combineStops.ts';
-import type { CloseProtocol } from '../page/createCloseProtocol.ts';
-import type { Notices } from '../page/createNotices.ts';
-import type { PageContext } from '../page/PageContext.ts';
+import type { PageCore } from '../page/createPageCore.ts';
 import {
   activeProjectStorageKeys,
   clampPageLayout,
@@ -21,11 +19,8 @@ export const isCanvasNodeRunning = ({ page, galleryViewMode, isInfiniteGeneratio
   isInfiniteGenerationActive && page === 'gallery' && galleryViewMode === 'infiniteCanvas';
 
 /** Moves between the pages and arranges them. */
-export function createNavigation(
-  { store, bridge }: PageContext,
-  { showToast }: Notices,
-  { guardPersonalCanvasLeave }: CloseProtocol,
-) {
+export function createNavigation({ store, bridge, notices: { showToast }, closeProtocol }: PageCore) {
+  const { guardPersonalCanvasLeave } = closeProtocol;
   /** When a node runs there, the user is told that it would be lost. */
   function isCanvasBusy(): boolean {
     if (!isCanvasNodeRunning(store.get())) return false;

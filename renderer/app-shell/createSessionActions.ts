@@ -4,27 +4,22 @@ import { type PromptModelSelection, resolvePromptModel, storePromptModelSelectio
 import type { PromptGeneratorRequest } from '../page/AppState.ts';
 import { combineStops } from '../utils/combineStops.ts';
 import { createUserState } from '../page/createAppState.ts';
-import { type CloseProtocol, listDirtyCanvasLabels } from '../page/createCloseProtocol.ts';
+import { listDirtyCanvasLabels } from '../page/createCloseProtocol.ts';
 import { isCanvasNodeRunning } from './createNavigation.ts';
-import type { Notices } from '../page/createNotices.ts';
-import type { StatusRefresh } from '../page/createStatusRefresh.ts';
-import type { WorkspaceKeeper } from '../page/createWorkspaceKeeper.ts';
 import { errorMessage } from '../utils/errorMessage.ts';
 import { saveOpenScreens } from '../page/leavingSaves.ts';
-import type { PageContext } from '../page/PageContext.ts';
+import type { PageCore } from '../page/createPageCore.ts';
 import { takeMigrationNotice } from '../page/pageStorage.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
 
 const refreshFlagTime = 450;
 
 /** Signing in and out, and what belongs to the signed-in user. */
-export function createSessionActions(
-  { store, bridge, epochs }: PageContext,
-  { showToast }: Notices,
-  { refreshStatus }: StatusRefresh,
-  workspaceKeeper: WorkspaceKeeper,
-  { guardPersonalCanvasLeave, requestAppConfirmation }: CloseProtocol,
-) {
+export function createSessionActions(core: PageCore) {
+  const { store, bridge, epochs, workspaceKeeper } = core;
+  const { showToast } = core.notices;
+  const { refreshStatus } = core.status;
+  const { guardPersonalCanvasLeave, requestAppConfirmation } = core.closeProtocol;
   /** A page that is loaded anew goes on with the user whom the main process knows. */
   async function loadSession(): Promise<void> {
     const session = await bridge.getSession().catch(() => null);

@@ -4,12 +4,10 @@ import { type ImageGeneration, imageJobOutcomeText } from '../workspaces/createI
 import type { VideoGeneration } from '../workspaces/createVideoGeneration.ts';
 import { isImageJob, isVideoJob } from '../works/jobRecords.ts';
 import { ratioAdaptationKey } from '../works/workspaceValues.ts';
-import type { ToastTone } from '../page/AppState.ts';
+import type { ToastTone } from '../ui/StatusToast.tsx';
 import { combineStops } from '../utils/combineStops.ts';
-import type { Notices } from '../page/createNotices.ts';
-import type { StatusRefresh } from '../page/createStatusRefresh.ts';
 import { errorMessage } from '../utils/errorMessage.ts';
-import type { PageContext } from '../page/PageContext.ts';
+import type { PageCore } from '../page/createPageCore.ts';
 import { announceReceivedWorks } from '../page/receivedWorks.ts';
 import {
   collectTerminalFingerprints,
@@ -32,12 +30,11 @@ const videoNotices: Record<string, string> = {
 
 /** Listens to what the main process reports of jobs and tasks, also of those that this page did not start. */
 export function createTaskEvents(
-  { store, bridge }: PageContext,
-  { showToast, showTaskNotification, notifyImageJobOutcome, notifyVideoJobOutcome }: Notices,
-  { refreshInBackground }: StatusRefresh,
+  { store, bridge, notices, status: { refreshInBackground } }: PageCore,
   { handleLiveProgress }: ImageGeneration,
   { attachProgress }: VideoGeneration,
 ) {
+  const { showToast, showTaskNotification, notifyImageJobOutcome, notifyVideoJobOutcome } = notices;
   /** Ends that have been announced; each is announced once. */
   const announced = new Set<string>();
   const checkTimers = new Map<string, ReturnType<typeof setTimeout>>();

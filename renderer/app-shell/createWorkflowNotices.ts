@@ -1,18 +1,13 @@
 import type { CanvasQueueItem, CanvasQueueStatus, CanvasRunnerProgress } from '../../shared/records/workflow.ts';
 import { combineStops } from '../utils/combineStops.ts';
-import type { Notices } from '../page/createNotices.ts';
-import type { StatusRefresh } from '../page/createStatusRefresh.ts';
-import type { PageContext } from '../page/PageContext.ts';
+import type { PageCore } from '../page/createPageCore.ts';
 
 const refreshDelay = 350;
 const finalStatuses: readonly (CanvasQueueStatus | undefined)[] = ['completed', 'partial', 'failed', 'canceled'];
 
 /** Tells how the workflows get on that the main process runs, on every page of the app. */
-export function createWorkflowNotices(
-  { store, bridge }: PageContext,
-  { showToast, showTaskNotification }: Notices,
-  { refreshInBackground }: StatusRefresh,
-) {
+export function createWorkflowNotices({ store, bridge, notices, status: { refreshInBackground } }: PageCore) {
+  const { showToast, showTaskNotification } = notices;
   let refreshTimer: ReturnType<typeof setTimeout> | undefined;
 
   function announceItem({ id, projectId, displayName, status, sourcePath, error }: CanvasQueueItem): void {

@@ -38,12 +38,12 @@ import type { SettingsPreferences } from './SettingsPreferences.ts';
 import type { ImageQueueItem, RatioAdaptationMode, VideoQueueItem } from '../works/queueRecords.ts';
 import type { ImagePreviewRecord, VideoPreviewRecord } from '../works/previewRecords.ts';
 import type { AppConfirmationRequest, DeleteResultTarget } from '../works/dialogRequests.ts';
+import type { ToastTone } from '../ui/StatusToast.tsx';
 import type { CanvasAutoSaveSettings } from './pageStorage.ts';
 
 export type AppPage = 'image' | 'video' | 'gallery' | 'personal' | 'settings';
 export type PersonalCenterTab = 'overview' | 'recharge' | 'trash';
 export type GalleryViewMode = 'works' | 'personalCanvas' | 'infiniteCanvas';
-export type ToastTone = 'normal' | 'success' | 'warn' | 'error';
 export type ExportPhase = 'idle' | 'running' | 'done';
 
 export interface Toast {

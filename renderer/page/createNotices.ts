@@ -8,7 +8,7 @@ import {
   recordGenerationSubmission,
   saveProtectionState,
 } from './generationProtection.ts';
-import type { ToastTone } from './AppState.ts';
+import type { ToastTone } from '../ui/StatusToast.tsx';
 import { combineStops } from '../utils/combineStops.ts';
 import type { PageContext } from './PageContext.ts';
 import { type NotificationCategory, notificationBody, videoOutcomeNotice } from './taskNotices.ts';

@@ -10,7 +10,7 @@ import type { ImportedImage } from '../../shared/records/images.ts';
 import type { ImageQuality } from '../../shared/records/models.ts';
 import { clampOutputCount, pickActiveImagePath } from '../works/workspaceValues.ts';
 import type { ImageQueueItem, RatioAdaptationMode, VideoQueueItem } from '../works/queueRecords.ts';
-import type { AppState, FailureEntry } from './AppState.ts';
+import type { AppState, FailureEntry, ImageWorkspace, VideoWorkspace } from './AppState.ts';
 
 /** What a user has set up on the two generation pages, as it is kept between starts. */
 export interface GenerationWorkspaceSnapshot {
@@ -127,7 +127,7 @@ export function buildGenerationWorkspaceSnapshot(state: AppState): GenerationWor
 
 /** The page's state for a snapshot. What a record lacks stays on the page as it is. */
 export function applyGenerationWorkspaceSnapshot({ image, video }: GenerationWorkspaceSnapshot): Partial<AppState> {
-  const workspace: Partial<AppState> = {
+  const workspace: ImageWorkspace & VideoWorkspace = {
     imageProviderId: image.providerId,
     imageModelId: image.modelId,
     imagePresetIds: image.selectedPresets.length > 0 ? image.selectedPresets : ['custom'],

@@ -1,5 +1,6 @@
 import { createContext, use } from 'react';
 import type { AppState } from './AppState.ts';
+// oxlint-disable-next-line no-restricted-imports -- the page's controllers come from all folders; only their type is used
 import type { Page } from '../app-shell/createPage.ts';
 import { useStoreValue } from '../utils/useStoreValue.ts';
 

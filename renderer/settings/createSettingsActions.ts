@@ -1,8 +1,7 @@
 import type { ImageModelOption } from '../../shared/buildImageModelOptions.ts';
 import type { ImageExportFormat } from '../../shared/records/generation.ts';
 import type { StorageStatus } from '../../shared/records/library.ts';
-import type { Notices } from '../page/createNotices.ts';
-import type { PageContext } from '../page/PageContext.ts';
+import type { PageCore } from '../page/createPageCore.ts';
 import {
   type CanvasAutoSaveSettings,
   clampAutoSaveDelay,
@@ -33,7 +32,7 @@ const resetNotices = {
 };
 
 /** Changes the settings; every change is kept at once. */
-export function createSettingsActions({ store, bridge }: PageContext, { showToast }: Notices) {
+export function createSettingsActions({ store, bridge, notices: { showToast } }: PageCore) {
   const save = (change: Partial<SettingsPreferences>): void =>
     store.set(({ preferences }) => ({ preferences: saveSettingsPreferences({ ...preferences, ...change }) }));
 

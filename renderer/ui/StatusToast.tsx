@@ -3,8 +3,9 @@ import { classNames } from './classNames.ts';
 import { easeOut, entrance } from './entrance.ts';
 import { IconButton } from './IconButton.tsx';
 import { Spinner } from './Spinner.tsx';
-import type { ToastTone } from '../page/AppState.ts';
 import styles from './StatusToast.module.css';
+
+export type ToastTone = 'normal' | 'success' | 'warn' | 'error';
 
 const icons = { normal: Info, success: CircleCheck, warn: TriangleAlert, error: CircleAlert };
 const comeDown = entrance(

@@ -1,10 +1,8 @@
 import { mapWithLimit, requireAll } from '../../shared/mapWithLimit.ts';
 import type { GenerationJob, ImageGenerationResult, VideoGenerationResult } from '../../shared/records/generation.ts';
 import type { GalleryItem, GalleryItemRequest } from '../../shared/records/library.ts';
-import type { CloseProtocol } from '../page/createCloseProtocol.ts';
-import type { Notices } from '../page/createNotices.ts';
 import { errorMessage } from '../utils/errorMessage.ts';
-import type { PageContext } from '../page/PageContext.ts';
+import type { PageCore } from '../page/createPageCore.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
 import {
   galleryItemToPreview,
@@ -39,11 +37,8 @@ function toVideoItem({ videoPath, providerId, modelId }: VideoGenerationResult, 
 }
 
 /** Puts works into the user's gallery and takes them out. */
-export function createGalleryActions(
-  { store, bridge, epochs }: PageContext,
-  { showToast }: Notices,
-  { requestAppConfirmation }: CloseProtocol,
-) {
+export function createGalleryActions({ store, bridge, epochs, notices: { showToast }, closeProtocol }: PageCore) {
+  const { requestAppConfirmation } = closeProtocol;
   let reorderings = 0;
 
   function insertItems(added: readonly GalleryItem[]): void {

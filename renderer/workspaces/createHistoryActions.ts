@@ -4,10 +4,8 @@ import type {
   ImageGenerationResult,
   VideoGenerationJob,
 } from '../../shared/records/generation.ts';
-import type { Notices } from '../page/createNotices.ts';
-import type { StatusRefresh } from '../page/createStatusRefresh.ts';
 import { errorMessage } from '../utils/errorMessage.ts';
-import type { PageContext } from '../page/PageContext.ts';
+import type { PageCore } from '../page/createPageCore.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
 import { listVideoPreviews, toImagePreview, toVideoPreview } from './createPreviewRecords.ts';
 import type { ResultDeletion } from './results/createResultDeletion.ts';
@@ -22,9 +20,7 @@ export interface JobImage {
 
 /** What can be done with the works of the history and with what lies in the recycle bin. */
 export function createHistoryActions(
-  { store, bridge }: PageContext,
-  { showToast }: Notices,
-  { refreshStatus }: StatusRefresh,
+  { store, bridge, notices: { showToast }, status: { refreshStatus } }: PageCore,
   { deleteForever, removeFromSessionResults }: ResultDeletion,
 ) {
   const refreshQuietly = (): Promise<unknown> => refreshStatus().catch(() => undefined);

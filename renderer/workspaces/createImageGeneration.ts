@@ -1,12 +1,9 @@
 import type { GenerationJob, GenerationProgress, ImageGenerationJob } from '../../shared/records/generation.ts';
 import type { FailureEntry } from '../page/AppState.ts';
 import { combineStops } from '../utils/combineStops.ts';
-import type { Notices } from '../page/createNotices.ts';
-import type { StatusRefresh } from '../page/createStatusRefresh.ts';
 import { errorMessage } from '../utils/errorMessage.ts';
-import type { PageContext } from '../page/PageContext.ts';
+import type { PageCore } from '../page/createPageCore.ts';
 import { rememberUser } from '../page/rememberUser.ts';
-import type { WorkspaceKeeper } from '../page/createWorkspaceKeeper.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
 import type { ImageInputs } from './createImageInputs.ts';
 import { createImageQueueActions } from './queue/createImageQueueActions.ts';
@@ -39,15 +36,14 @@ export type ImageGeneration = ReturnType<typeof createImageGeneration>;
 
 /** Runs the entries of the image queue one by one, and shows what comes of them. */
 export function createImageGeneration(
-  context: PageContext,
-  notices: Notices,
-  { refreshStatus, refreshInBackground }: StatusRefresh,
+  core: PageCore,
   imageInputs: ImageInputs,
   ratioAdaptation: RatioAdaptation,
   { autoExportImageJob }: ResultExports,
-  { saveNow }: WorkspaceKeeper,
 ) {
-  const { store, bridge } = context;
+  const { store, bridge, notices } = core;
+  const { refreshStatus, refreshInBackground } = core.status;
+  const { saveNow } = core.workspaceKeeper;
   const { showToast, showTaskNotification, tickContinuousGenerationReminder, notifyImageJobOutcome } = notices;
   /** From the start of a generation until its call returns: all reports in between belong to it. */
   let isRunning = false;
@@ -55,13 +51,7 @@ export function createImageGeneration(
   let runningItemId: string | null = null;
   /** What was in the history when the generation began. A page that was loaded anew also hears of its former orders. */
   let earlierJobs: readonly GenerationJob[] = [];
-  const queueActions = createImageQueueActions(
-    context,
-    notices,
-    imageInputs,
-    ratioAdaptation,
-    (id) => id === runningItemId,
-  );
+  const queueActions = createImageQueueActions(core, imageInputs, ratioAdaptation, (id) => id === runningItemId);
 
   const changeQueue = (change: (queue: ImageQueueItem[]) => ImageQueueItem[]): void =>
     store.set(({ imageQueue }) => ({ imageQueue: change(imageQueue) }));
@@ -113,7 +103,7 @@ export function createImageGeneration(
 
   async function runImageQueueItem({ id, snapshot }: ImageQueueItem): Promise<void> {
     const { request, sourceImage, ratioAdaptationMode } = snapshot;
-    const isSameUser = rememberUser(context);
+    const isSameUser = rememberUser(core);
     try {
       const image = await ratioAdaptation.prepareRatioAdaptation(
         sourceImage,
@@ -151,7 +141,7 @@ export function createImageGeneration(
 
   /** One generation at a time; the end of each is the start of the next. */
   async function runAlone(itemId: string | null, generate: () => Promise<void>): Promise<void> {
-    const isSameUser = rememberUser(context);
+    const isSameUser = rememberUser(core);
     isRunning = true;
     runningItemId = itemId;
     earlierJobs = store.get().historyJobs;
@@ -198,7 +188,7 @@ export function createImageGeneration(
   }
 
   async function runRetry(failed: ImageGenerationJob): Promise<void> {
-    const isSameUser = rememberUser(context);
+    const isSameUser = rememberUser(core);
     const { activeImageJob, imageFailures } = store.get();
     const bringFailuresBack = (): void =>
       store.set((state) => ({
@@ -289,7 +279,7 @@ export function createImageGeneration(
         runQueue,
       ),
       store.watch(({ imageQueue, historyJobs }) => [imageQueue, historyJobs], takeLateJob),
-      watchDomesticQuote(context),
+      watchDomesticQuote(core),
     );
   }
 

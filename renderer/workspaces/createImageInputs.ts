@@ -2,11 +2,10 @@ import type { ImageModelOption } from '../../shared/buildImageModelOptions.ts';
 import { normalizeSelectableImageModel, providerConfigs } from '../../shared/imageModelChoices.ts';
 import type { ImageGenerationCapability } from '../../shared/domesticImageModels.ts';
 import { productShotPresets } from '../../shared/productShotPresets.ts';
-import type { ImageGenerationJob } from '../../shared/records/generation.ts';
-import type { ConfigPanel } from '../page/AppState.ts';
-import type { Notices } from '../page/createNotices.ts';
+import type { ImageGenerationJob, ProductShotField } from '../../shared/records/generation.ts';
+import type { AppState, ConfigPanel } from '../page/AppState.ts';
 import { errorMessage } from '../utils/errorMessage.ts';
-import type { PageContext } from '../page/PageContext.ts';
+import type { PageCore } from '../page/createPageCore.ts';
 import { isKnownProvider, storeExportFormat } from '../page/pageStorage.ts';
 import { isCommerceRatio } from '../works/commerceAspectRatios.ts';
 import { createPictureImports } from './createPictureImports.ts';
@@ -26,10 +25,10 @@ import { clampOutputCount } from '../works/workspaceValues.ts';
 export type ImageInputs = ReturnType<typeof createImageInputs>;
 
 /** What the user puts into the image page and chooses there, also by way of a queue entry or an earlier job. */
-export function createImageInputs(context: PageContext, notices: Notices) {
-  const { store, bridge } = context;
+export function createImageInputs(core: PageCore) {
+  const { store, bridge, notices } = core;
   const { showToast } = notices;
-  const pictures = createPictureImports(context, notices);
+  const pictures = createPictureImports(core);
   const closeConfigPanel = (): void => store.set({ configPanel: null });
 
   /** What else the new model cannot do is put right, and said, by the rules that watch the workspace. */
@@ -104,22 +103,36 @@ export function createImageInputs(context: PageContext, notices: Notices) {
   }: ImageQueueSnapshot): void {
     const { importedImages, imageCapability } = store.get();
     const isImported = importedImages.some((image) => image.sourceImagePath === sourceImage?.sourceImagePath);
+    const references = { referenceImages: referenceImages.map(cloneImportedImage) };
+    const settings: Record<ProductShotField, Partial<AppState>> = {
+      providerId: { imageProviderId: request.providerId },
+      modelId: { imageModelId: request.modelId },
+      presetIds: { imagePresetIds: [...request.presetIds] },
+      productBrief: { imagePrompt: request.productBrief ?? '' },
+      quality: { imageQuality: request.quality ?? 'standard' },
+      sizePresetId: { imageSizePresetId: request.sizePresetId ?? '' },
+      aspectRatio: { imageAspectRatio: request.aspectRatio },
+      outputCount: { imageOutputCount: clampOutputCount(request.outputCount) },
+      generationCapability: { imageCapability: request.generationCapability ?? imageCapability },
+      exportFormat: { exportFormat: request.exportFormat },
+      sourceImagePath: {
+        importedImages:
+          sourceImage && !isImported ? [...importedImages, cloneImportedImage(sourceImage)] : importedImages,
+        activeImagePath: sourceImage?.sourceImagePath ?? null,
+      },
+      referenceImagePaths: references,
+      referenceImagePath: references,
+      // Nothing on this page sets these.
+      maskImagePath: {},
+      purpose: {},
+      background: {},
+      fidelity: {},
+      styleGuide: {},
+      posterCopy: {},
+    };
     store.set({
-      imageProviderId: request.providerId,
-      imageModelId: request.modelId,
-      imagePresetIds: [...request.presetIds],
-      imagePrompt: request.productBrief ?? '',
-      imageQuality: request.quality ?? 'standard',
-      imageSizePresetId: request.sizePresetId ?? '',
-      imageAspectRatio: request.aspectRatio,
-      imageOutputCount: clampOutputCount(request.outputCount),
-      imageCapability: request.generationCapability ?? imageCapability,
-      referenceImages: referenceImages.map(cloneImportedImage),
+      ...Object.assign({}, ...Object.values(settings)),
       ratioAdaptationMode,
-      exportFormat: request.exportFormat,
-      importedImages:
-        sourceImage && !isImported ? [...importedImages, cloneImportedImage(sourceImage)] : importedImages,
-      activeImagePath: sourceImage?.sourceImagePath ?? null,
       configPanel: null,
       outpaintQuote: null,
       isOutpaintConfirmOpen: false,

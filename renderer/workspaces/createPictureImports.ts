@@ -2,9 +2,8 @@ import type { DragEvent } from 'react';
 import { mapWithLimit, requireAll } from '../../shared/mapWithLimit.ts';
 import type { ImageGenerationResult } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
-import type { Notices } from '../page/createNotices.ts';
 import { errorMessage } from '../utils/errorMessage.ts';
-import type { PageContext } from '../page/PageContext.ts';
+import type { PageCore } from '../page/createPageCore.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
 import { deriveImageWorkspace, findActiveImage } from './deriveImageWorkspace.ts';
 import { capabilityAfterProductImageAdded, generationCapabilityOrder } from '../works/generationModes.ts';
@@ -17,7 +16,7 @@ const importsAtOnce = 4;
 type WorkspaceMedia = 'image' | 'video';
 
 /** Brings the user's pictures onto the pages that make something of them, and takes them off again. */
-export function createPictureImports({ store, bridge, epochs }: PageContext, { showToast }: Notices) {
+export function createPictureImports({ store, bridge, epochs, notices: { showToast } }: PageCore) {
   /** Answers whether a text mode gave way to the mode that uses the pictures. */
   function addImportedImages(images: ImportedImage[], mediaType: WorkspaceMedia = 'image'): boolean {
     if (mediaType === 'video') {

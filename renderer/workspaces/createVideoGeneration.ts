@@ -2,12 +2,9 @@ import { getVideoPromptPreset } from '../../shared/videoPromptPresets.ts';
 import type { VideoGenerationJob, VideoProgress } from '../../shared/records/generation.ts';
 import type { ManagedVideoModel, VideoResolution } from '../../shared/records/models.ts';
 import { combineStops } from '../utils/combineStops.ts';
-import type { Notices } from '../page/createNotices.ts';
-import type { StatusRefresh } from '../page/createStatusRefresh.ts';
 import { errorMessage } from '../utils/errorMessage.ts';
-import type { PageContext } from '../page/PageContext.ts';
+import type { PageCore } from '../page/createPageCore.ts';
 import { rememberUser } from '../page/rememberUser.ts';
-import type { WorkspaceKeeper } from '../page/createWorkspaceKeeper.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
 import type { ResultExports } from './results/createResultExports.ts';
 import { createVideoQueueActions } from './queue/createVideoQueueActions.ts';
@@ -28,14 +25,10 @@ import { createVideoRequestId, snapVideoDuration } from '../works/workspaceValue
 export type VideoGeneration = ReturnType<typeof createVideoGeneration>;
 
 /** Runs the entries of the video queue one by one, beside the queue of the pictures. */
-export function createVideoGeneration(
-  context: PageContext,
-  notices: Notices,
-  { refreshStatus, refreshInBackground }: StatusRefresh,
-  { autoExportVideoJob }: ResultExports,
-  { saveNow }: WorkspaceKeeper,
-) {
-  const { store, bridge } = context;
+export function createVideoGeneration(core: PageCore, { autoExportVideoJob }: ResultExports) {
+  const { store, bridge, notices } = core;
+  const { refreshStatus, refreshInBackground } = core.status;
+  const { saveNow } = core.workspaceKeeper;
   const { showToast, showTaskNotification, tickContinuousGenerationReminder, notifyVideoJobOutcome } = notices;
   /** Taken before the first wait of a run, so that no second one can start. */
   let isRunning = false;
@@ -188,7 +181,7 @@ export function createVideoGeneration(
   }
 
   return {
-    ...createVideoQueueActions(context, notices),
+    ...createVideoQueueActions(core),
     cancelVideoGeneration,
     attachProgress,
     selectVideoTemplate,

@@ -1,7 +1,7 @@
 import { matchesAspectRatio } from '../../shared/aspectRatio.ts';
 import { estimateRequestCostCents, getUnitPriceCents } from '../../shared/creditPricing.ts';
 import type { DomesticImageModelDefinition, ImageGenerationCapability } from '../../shared/domesticImageModels.ts';
-import type { ProductShotRequest } from '../../shared/records/generation.ts';
+import type { ProductShotField, ProductShotRequest } from '../../shared/records/generation.ts';
 import type { AiRatioAdaptationTask, ImportedImage } from '../../shared/records/images.ts';
 import type { ManagedImageModel } from '../../shared/records/models.ts';
 import { getAvailablePoints } from '../page/walletPoints.ts';
@@ -132,6 +132,16 @@ function deriveRatioFacts(state: AppState, activeImage: ImportedImage | undefine
   };
 }
 
+/** References stand in the order only when its mode uses them; the others belong to edits and to older orders. */
+type SetElsewhere =
+  | 'referenceImagePaths'
+  | 'referenceImagePath'
+  | 'maskImagePath'
+  | 'purpose'
+  | 'background'
+  | 'styleGuide'
+  | 'posterCopy';
+
 /** The request for what is set up on the page now. It never carries a key: the new job's id becomes it. */
 export function buildImageGenerationRequest(
   state: AppState,
@@ -158,7 +168,7 @@ export function buildImageGenerationRequest(
     outputCount: state.imageOutputCount,
     aspectRatio: state.imageAspectRatio,
     exportFormat: state.exportFormat,
-  };
+  } satisfies Record<Exclude<ProductShotField, SetElsewhere>, unknown>;
 }
 
 export function isPromptRequired(state: AppState, capability: ImageGenerationCapability | undefined): boolean {

@@ -32,6 +32,9 @@ export interface ProductShotRequest {
   exportFormat: ImageExportFormat;
 }
 
+/** What makes an order what it is. Whoever copies, compares or restores orders names each of these, or nothing compiles. */
+export type ProductShotField = Exclude<keyof ProductShotRequest, 'idempotencyKey'>;
+
 export interface VideoGenerationRequest {
   /** The first frame. */
   sourceImagePath: string;

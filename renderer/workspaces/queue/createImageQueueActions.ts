@@ -1,9 +1,8 @@
 import type { ImageGenerationCapability } from '../../../shared/domesticImageModels.ts';
 import type { ImportedImage } from '../../../shared/records/images.ts';
 import type { GenerationConfirmMode } from '../../page/AppState.ts';
-import type { Notices } from '../../page/createNotices.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
-import type { PageContext } from '../../page/PageContext.ts';
+import type { PageCore } from '../../page/createPageCore.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import type { ImageInputs } from '../createImageInputs.ts';
 import { createQueueEditing } from './createQueueEditing.ts';
@@ -42,18 +41,16 @@ const texts = {
 
 /** Turns what is set up on the image page into queue entries, and changes those until they run. */
 export function createImageQueueActions(
-  context: PageContext,
-  notices: Notices,
+  core: PageCore,
   { loadImageQueueSnapshot }: ImageInputs,
   { needsAiOutpaintConfirmation, requestAiOutpaintQuote }: RatioAdaptation,
   /** Whether the runner still waits for an answer about this entry, whatever its status. */
   isHeld: (id: string) => boolean,
 ) {
-  const { store, bridge } = context;
+  const { store, bridge, notices } = core;
   const { showToast } = notices;
   const editing = createQueueEditing(
-    context,
-    notices,
+    core,
     {
       read: ({ imageQueue, editedImageItemId }) => ({ items: imageQueue, editedId: editedImageItemId }),
       write: ({ items, editedId }) => ({ imageQueue: items, editedImageItemId: editedId }),

@@ -1,6 +1,5 @@
 import type { AppState } from '../../page/AppState.ts';
-import type { Notices } from '../../page/createNotices.ts';
-import type { PageContext } from '../../page/PageContext.ts';
+import type { PageCore } from '../../page/createPageCore.ts';
 import {
   clearFinishedItems,
   findRetryProblem,
@@ -43,8 +42,7 @@ interface QueueTexts {
 
 /** What the user does with the entries of a queue before and after they run. Both queues work alike. */
 export function createQueueEditing<Item extends ImageQueueItem | VideoQueueItem>(
-  { store }: PageContext,
-  { showToast }: Notices,
+  { store, notices: { showToast } }: PageCore,
   place: QueuePlace<Item>,
   operations: QueueOperations<Item>,
   texts: QueueTexts,

@@ -1,7 +1,6 @@
 import type { ImportedImage } from '../../../shared/records/images.ts';
-import type { Notices } from '../../page/createNotices.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
-import type { PageContext } from '../../page/PageContext.ts';
+import type { PageCore } from '../../page/createPageCore.ts';
 import { createQueueEditing } from './createQueueEditing.ts';
 import {
   buildVideoGenerationRequest,
@@ -29,12 +28,11 @@ const texts = {
 };
 
 /** Turns what is set up on the video page into queue entries, and changes those until they run. */
-export function createVideoQueueActions(context: PageContext, notices: Notices) {
-  const { store, bridge } = context;
+export function createVideoQueueActions(core: PageCore) {
+  const { store, bridge, notices } = core;
   const { showToast } = notices;
   const editing = createQueueEditing(
-    context,
-    notices,
+    core,
     {
       read: ({ videoQueue, editedVideoItemId }) => ({ items: videoQueue, editedId: editedVideoItemId }),
       write: ({ items, editedId }) => ({ videoQueue: items, editedVideoItemId: editedId }),

@@ -5,14 +5,13 @@ import type {
   AiRatioAdaptationTask,
   ImportedImage,
 } from '../../../shared/records/images.ts';
-import type { Notices } from '../../page/createNotices.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
-import type { PageContext } from '../../page/PageContext.ts';
+import type { PageCore } from '../../page/createPageCore.ts';
 import { deriveImageWorkspace, findActiveImage, isOutpaintActive } from '../deriveImageWorkspace.ts';
 import { ratioAdaptationKey } from '../../works/workspaceValues.ts';
 
 /** Lets a model extend pictures to the wanted ratio, which costs extra: nothing is ordered before its price is confirmed. */
-export function createOutpaintOrders({ store, bridge }: PageContext, { showToast }: Notices) {
+export function createOutpaintOrders({ store, bridge, notices: { showToast } }: PageCore) {
   /** Where the focus goes back to when the price dialog closes. */
   let opener: HTMLElement | null = null;
   let modelReading = 0;

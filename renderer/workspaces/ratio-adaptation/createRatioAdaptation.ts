@@ -1,9 +1,8 @@
 import { matchesAspectRatio } from '../../../shared/aspectRatio.ts';
 import type { ImageGenerationCapability } from '../../../shared/domesticImageModels.ts';
 import type { ImportedImage } from '../../../shared/records/images.ts';
-import type { Notices } from '../../page/createNotices.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
-import type { PageContext } from '../../page/PageContext.ts';
+import type { PageCore } from '../../page/createPageCore.ts';
 import { createOutpaintOrders } from './createOutpaintOrders.ts';
 import { deriveImageWorkspace, findActiveImage } from '../deriveImageWorkspace.ts';
 import { capabilityInputKind } from '../../works/generationModes.ts';
@@ -21,10 +20,10 @@ const modeNotices: Record<RatioAdaptationMode, string> = {
 export type RatioAdaptation = ReturnType<typeof createRatioAdaptation>;
 
 /** Fits product pictures to the wanted ratio before a generation: free by the page, or paid by a model after a quote. */
-export function createRatioAdaptation(context: PageContext, notices: Notices) {
-  const { store, bridge } = context;
+export function createRatioAdaptation(core: PageCore) {
+  const { store, bridge, notices } = core;
   const { showToast } = notices;
-  const { forgetQuote, ...orders } = createOutpaintOrders(context, notices);
+  const { forgetQuote, ...orders } = createOutpaintOrders(core);
 
   function setRatioAdaptationMode(mode: RatioAdaptationMode): void {
     store.set({ ratioAdaptationMode: mode });

@@ -4,11 +4,9 @@ import type {
   TrashedJobResult,
   VideoGenerationResult,
 } from '../../../shared/records/generation.ts';
-import type { Notices } from '../../page/createNotices.ts';
-import type { StatusRefresh } from '../../page/createStatusRefresh.ts';
 import type { DeleteResultChoice, DeleteResultTarget } from '../../works/dialogRequests.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
-import type { PageContext } from '../../page/PageContext.ts';
+import type { PageCore } from '../../page/createPageCore.ts';
 import { imageModelDisplayName, presetName, videoModelDisplayName } from '../../works/displayNames.ts';
 import { isImageJob, isVideoJob } from '../../works/jobRecords.ts';
 import type { ImagePreviewRecord } from '../../works/previewRecords.ts';
@@ -16,11 +14,7 @@ import type { ImagePreviewRecord } from '../../works/previewRecords.ts';
 export type ResultDeletion = ReturnType<typeof createResultDeletion>;
 
 /** Takes works off the page, into the recycle bin, or away for good; the dialog asks how far to go. */
-export function createResultDeletion(
-  { store, bridge }: PageContext,
-  { showToast }: Notices,
-  { refreshStatus }: StatusRefresh,
-) {
+export function createResultDeletion({ store, bridge, notices: { showToast }, status: { refreshStatus } }: PageCore) {
   const openDialog = (deleteTarget: DeleteResultTarget): void => store.set({ deleteTarget });
 
   function requestImageDeletion(

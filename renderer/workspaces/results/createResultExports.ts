@@ -6,9 +6,8 @@ import type {
   VideoGenerationResult,
 } from '../../../shared/records/generation.ts';
 import type { ExportResponse, ImageExportEntry } from '../../../shared/records/library.ts';
-import type { Notices } from '../../page/createNotices.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
-import type { PageContext } from '../../page/PageContext.ts';
+import type { PageCore } from '../../page/createPageCore.ts';
 import { readExportFolder, storeExportFolder } from '../../page/pageStorage.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { fileNameFromPath, toExportImageEntry } from '../../works/fileNames.ts';
@@ -34,7 +33,8 @@ interface ExportTexts {
 export type ResultExports = ReturnType<typeof createResultExports>;
 
 /** Writes works into the user's folder, by hand or after each generation. */
-export function createResultExports({ store, bridge }: PageContext, { showToast, showTaskNotification }: Notices) {
+export function createResultExports({ store, bridge, notices }: PageCore) {
+  const { showToast, showTaskNotification } = notices;
   async function resolveDefaultExportDir(): Promise<string> {
     const { exportFolder } = store.get();
     if (exportFolder) return exportFolder;

@@ -92,8 +92,11 @@ test('a failure is told with the request that led to it', async () => {
 
 test('of many results none stays invisible for long', async () => {
   const cards = Array.from({ length: 300 }, (_, index) => <div key={index} data-result-enter="" />);
+  // Looked at where they begin: on a busy machine they may be over before the test goes on.
+  const begun = vi.spyOn(Element.prototype, 'animate');
   await render(<ResultGrid signature="all">{cards}</ResultGrid>);
-  const ends = document.getAnimations().map(({ effect }) => Number(effect?.getComputedTiming().endTime));
+  const ends = begun.mock.results.map(({ value }) => Number((value as Animation).effect?.getComputedTiming().endTime));
+  begun.mockRestore();
   expect(ends.length).toBeGreaterThan(0);
   expect(Math.max(...ends)).toBeLessThan(2000);
 });

@@ -12,7 +12,7 @@ const anything: unknown = new Proxy(() => {}, {
   apply: () => anything,
 });
 
-const folder = resolve(import.meta.dirname, '../../../main/handlers');
+const folder = resolve(import.meta.dirname, '../../../../main/handlers');
 const handlers = new Map<string, RequestHandler>();
 for (const file of await readdir(folder)) {
   const module = (await import(resolve(folder, file))) as Record<string, CreateHandlers>;

@@ -3,12 +3,7 @@ import {
   migrateLegacyVolcanoModelSelection,
 } from '../../shared/legacyImageModelIds.ts';
 import { type ImageModelRef, normalizeSelectableImageModel } from '../../shared/imageModelChoices.ts';
-import {
-  readStoredModelId,
-  readStoredProviderId,
-  storeMigrationNotice,
-  storeStartupModel,
-} from '../page/pageStorage.ts';
+import { readStoredModelId, readStoredProviderId, storeMigrationNotice, storeStartupModel } from './pageStorage.ts';
 
 const migrations = { volcano: migrateLegacyVolcanoModelSelection, aliyun: migrateLegacyAliyunModelSelection };
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { takeMigrationNotice } from '../../../renderer/page/pageStorage.ts';
-import { readStartupImageModel } from '../../../renderer/app-shell/readStartupImageModel.ts';
+import { readStartupImageModel } from '../../../renderer/page/readStartupImageModel.ts';
 
 beforeEach(() => localStorage.clear());
 

@@ -1,0 +1,51 @@
+import type { LensmoraApi } from '../../bridge/createLensmoraApi.ts';
+import { createStore } from '../utils/createStore.ts';
+import type { AppState } from './AppState.ts';
+import { createAppState } from './createAppState.ts';
+import { createCloseProtocol } from './createCloseProtocol.ts';
+import { createNotices } from './createNotices.ts';
+import { createStatusRefresh } from './createStatusRefresh.ts';
+import { createWorkspaceKeeper } from './createWorkspaceKeeper.ts';
+import type { PageContext } from './PageContext.ts';
+import {
+  activeProjectStorageKeys,
+  readActiveProjectId,
+  readCanvasAutoSave,
+  readExportFormat,
+  readGalleryViewMode,
+  readPageLayout,
+  readSidebarCollapsed,
+} from './pageStorage.ts';
+import { readPromptModelSelection } from './promptModels.ts';
+import { readStartupImageModel } from './readStartupImageModel.ts';
+import { loadSettingsPreferences } from './settingsPreferencesStore.ts';
+
+export type PageCore = ReturnType<typeof createPageCore>;
+
+/** The page's state and what every screen asks of it. Each controller is a function `createX(core, …)` on top. */
+export function createPageCore(bridge: LensmoraApi) {
+  const preferences = loadSettingsPreferences();
+  const readLastProject = (canvas: 'personal' | 'infinite'): string | null =>
+    preferences.canvas.reopenLastProject ? readActiveProjectId(activeProjectStorageKeys[canvas]) : null;
+  const store = createStore<AppState>(
+    createAppState({
+      isSidebarCollapsed: readSidebarCollapsed(),
+      galleryViewMode: readGalleryViewMode(),
+      preferences,
+      exportFormat: readExportFormat(),
+      exportFolder: '',
+      imageLayout: readPageLayout('image'),
+      videoLayout: readPageLayout('video'),
+      promptModel: readPromptModelSelection(),
+      startupModel: readStartupImageModel(),
+      canvasAutoSave: readCanvasAutoSave(),
+      activeCanvasProjects: { personal: readLastProject('personal'), infinite: readLastProject('infinite') },
+    }),
+  );
+  const context: PageContext = { store, bridge, epochs: { session: 0 } };
+  const notices = createNotices(context);
+  const status = createStatusRefresh(context, notices);
+  const workspaceKeeper = createWorkspaceKeeper(context, notices);
+  const closeProtocol = createCloseProtocol(context, workspaceKeeper);
+  return { ...context, notices, status, workspaceKeeper, closeProtocol };
+}
