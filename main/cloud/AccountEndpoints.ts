@@ -27,42 +27,29 @@ const offlineMarkTimeout = 2000;
 const heartbeatTimeout = 5000;
 
 /** Sign-in, the accounts of this computer, presence and feedback. */
-export class AccountEndpoints {
-  readonly #session: BackendSession;
-  readonly #accounts: RememberedAccountsFile;
-  readonly #forgetAvatar: () => void;
-
-  constructor({ session, accounts, forgetAvatar }: AccountDependencies) {
-    this.#session = session;
-    this.#accounts = accounts;
-    this.#forgetAvatar = forgetAvatar;
+export function createAccountEndpoints({ session, accounts, forgetAvatar }: AccountDependencies) {
+  function signUp(credentials: AuthCredentials): Promise<SessionSummary> {
+    return enter('/api/auth/register', credentials);
   }
 
-  signUp(credentials: AuthCredentials): Promise<SessionSummary> {
-    return this.#enter('/api/auth/register', credentials);
+  function login(credentials: AuthCredentials): Promise<SessionSummary> {
+    return enter('/api/auth/login', credentials);
   }
 
-  login(credentials: AuthCredentials): Promise<SessionSummary> {
-    return this.#enter('/api/auth/login', credentials);
-  }
-
-  async resumeRememberedSession(): Promise<SessionSummary | null> {
-    const stored = await this.#session.readStoredSession();
+  async function resumeRememberedSession(): Promise<SessionSummary | null> {
+    const stored = await session.readStoredSession();
     if (!stored) return null;
-    await this.#session.ensureFreshSession(stored);
-    const requireSameAccount = this.#session.watchAccount('账号已切换，请重新操作。');
-    const { session: profile } = await this.#session.request<{ session?: SessionSummary }>('/api/me');
+    await session.ensureFreshSession(stored);
+    const requireSameAccount = session.watchAccount('账号已切换，请重新操作。');
+    const { session: profile } = await session.request<{ session?: SessionSummary }>('/api/me');
     if (profile?.userId !== requireSameAccount().userId) throw new Error('账号已切换，请重新操作。');
-    await this.#session.adoptProfile(profile);
-    await this.#welcome(profile);
+    await session.adoptProfile(profile);
+    await welcome(profile);
     return profile;
   }
 
-  async listAccounts(): Promise<AccountListEntry[]> {
-    const [entries, remembered] = await Promise.all([
-      this.#accounts.readCachedAccounts(),
-      this.#session.getRememberedSession(),
-    ]);
+  async function listAccounts(): Promise<AccountListEntry[]> {
+    const [entries, remembered] = await Promise.all([accounts.readCachedAccounts(), session.getRememberedSession()]);
     return entries.map(({ userId, accountId, username, createdAt }) => ({
       userId,
       accountId: accountId || username,
@@ -73,35 +60,35 @@ export class AccountEndpoints {
   }
 
   /** Forgets the account on this computer; the server keeps it. */
-  async deleteAccount(userId: string): Promise<void> {
-    await this.#accounts.forgetAccount(userId);
-    if (this.#session.getSession()?.userId === userId) this.#forgetAvatar();
-    await this.#session.forgetUser(userId);
+  async function deleteAccount(userId: string): Promise<void> {
+    await accounts.forgetAccount(userId);
+    if (session.getSession()?.userId === userId) forgetAvatar();
+    await session.forgetUser(userId);
   }
 
-  async logout(): Promise<void> {
-    const { sessionEpoch, currentSession } = this.#session;
-    await this.markOffline().catch(() => undefined);
-    const hasNewToken = this.#session.currentSession?.token !== currentSession?.token;
-    const hasNewSession = this.#session.sessionEpoch !== sessionEpoch && hasNewToken;
+  async function logout(): Promise<void> {
+    const { sessionEpoch, currentSession } = session;
+    await markOffline().catch(() => undefined);
+    const hasNewToken = session.currentSession?.token !== currentSession?.token;
+    const hasNewSession = session.sessionEpoch !== sessionEpoch && hasNewToken;
     if (hasNewSession) return;
-    this.#forgetAvatar();
-    await this.#session.endSession();
+    forgetAvatar();
+    await session.endSession();
   }
 
-  async heartbeat(): Promise<void> {
-    await this.#reportPresence('/api/presence/heartbeat', heartbeatTimeout);
+  async function heartbeat(): Promise<void> {
+    await reportPresence('/api/presence/heartbeat', heartbeatTimeout);
   }
 
   /** Leaves the session as it is. */
-  async markOffline(): Promise<void> {
-    if (this.#session.currentSession) await this.#reportPresence('/api/auth/logout', offlineMarkTimeout);
+  async function markOffline(): Promise<void> {
+    if (session.currentSession) await reportPresence('/api/auth/logout', offlineMarkTimeout);
   }
 
-  async submitFeedback(
+  async function submitFeedback(
     feedback: FeedbackSubmission & { appVersion: string; userAgent: string },
   ): Promise<FeedbackReceipt> {
-    const answer = await this.#session.request<{ feedback: FeedbackReceipt }>('/api/feedback', {
+    const answer = await session.request<{ feedback: FeedbackReceipt }>('/api/feedback', {
       method: 'POST',
       body: feedback,
     });
@@ -109,32 +96,44 @@ export class AccountEndpoints {
   }
 
   /** Stops waiting, but a token refresh that the request has begun goes on, since others share it. */
-  async #reportPresence(endpoint: string, timeout: number): Promise<void> {
+  async function reportPresence(endpoint: string, timeout: number): Promise<void> {
     const overdue = new Error('云端服务没有及时响应，已停止等待。');
-    await withTimeLimit(timeout, overdue, () => this.#session.request(endpoint, { method: 'POST' }));
+    await withTimeLimit(timeout, overdue, () => session.request(endpoint, { method: 'POST' }));
   }
 
-  async #enter(endpoint: string, credentials: AuthCredentials): Promise<SessionSummary> {
-    const answer = await this.#session.request<AuthResponse>(endpoint, {
+  async function enter(endpoint: string, credentials: AuthCredentials): Promise<SessionSummary> {
+    const answer = await session.request<AuthResponse>(endpoint, {
       method: 'POST',
       body: credentials,
       skipAuth: true,
     });
-    return this.#setAuthenticatedSession(normalizeAuthResponse(answer));
+    return setAuthenticatedSession(normalizeAuthResponse(answer));
   }
 
-  async #setAuthenticatedSession(session: StoredBackendSession): Promise<SessionSummary> {
-    this.#forgetAvatar();
-    await this.#session.beginSession(session);
-    await this.#welcome(session.session);
-    return session.session;
+  async function setAuthenticatedSession(stored: StoredBackendSession): Promise<SessionSummary> {
+    forgetAvatar();
+    await session.beginSession(stored);
+    await welcome(stored.session);
+    return stored.session;
   }
 
-  async #welcome(profile: SessionSummary): Promise<void> {
-    await this.#accounts.rememberAccount(() => {
-      const current = this.#session.getSession();
+  async function welcome(profile: SessionSummary): Promise<void> {
+    await accounts.rememberAccount(() => {
+      const current = session.getSession();
       return current?.userId === profile.userId ? current : profile;
     });
-    await this.heartbeat().catch(() => undefined);
+    await heartbeat().catch(() => undefined);
   }
+
+  return {
+    signUp,
+    login,
+    resumeRememberedSession,
+    listAccounts,
+    deleteAccount,
+    logout,
+    heartbeat,
+    markOffline,
+    submitFeedback,
+  };
 }

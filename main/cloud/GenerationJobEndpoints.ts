@@ -31,22 +31,14 @@ const imageJobs = '/api/generation/image-jobs';
 const videoJobs = '/api/generation/video-jobs';
 
 /** The life of paid jobs: made once for each key, read, cancelled, fetched. */
-export class GenerationJobEndpoints {
-  readonly #session: BackendSession;
-  readonly #transport: ManagedTransport;
-
-  constructor(session: BackendSession, transport: ManagedTransport) {
-    this.#session = session;
-    this.#transport = transport;
-  }
-
-  async createManagedImageJob(input: ManagedImageJobInput): Promise<ManagedImageJob> {
+export function createGenerationJobEndpoints(session: BackendSession, transport: ManagedTransport) {
+  async function createManagedImageJob(input: ManagedImageJobInput): Promise<ManagedImageJob> {
     const { expectedUserId, idempotencyKey, request, signal } = input;
-    const captured = await this.#transport.captureManagedSession(expectedUserId);
+    const captured = await transport.captureManagedSession(expectedUserId);
     const inputs = await readInputs(input);
-    this.#transport.assertManagedSessionUnchanged(captured);
-    const { contentType, body } = await this.#pack(captured, request, inputs, signal);
-    const answer = await this.#transport.fetchManagedImageCreateWithRetry(
+    transport.assertManagedSessionUnchanged(captured);
+    const { contentType, body } = await pack(captured, request, inputs, signal);
+    const answer = await transport.fetchManagedImageCreateWithRetry(
       body,
       idempotencyKey,
       captured,
@@ -56,62 +48,66 @@ export class GenerationJobEndpoints {
     return (await parseManagedJsonResponse(answer)) as ManagedImageJob;
   }
 
-  async createManagedVideoJob(input: ManagedVideoJobInput): Promise<ManagedVideoJob> {
+  async function createManagedVideoJob(input: ManagedVideoJobInput): Promise<ManagedVideoJob> {
     const { expectedUserId, idempotencyKey, sourceImagePath, request, signal } = input;
-    const captured = await this.#transport.captureManagedSession(expectedUserId);
+    const captured = await transport.captureManagedSession(expectedUserId);
     const files = await readValidatedGenerationImages([{ path: sourceImagePath, label: '视频首帧' }]);
-    this.#transport.assertManagedSessionUnchanged(captured);
+    transport.assertManagedSessionUnchanged(captured);
     const inputs = files.map((file) => toInput('source', file));
-    const { contentType, body } = await this.#pack(captured, request, inputs, signal);
+    const { contentType, body } = await pack(captured, request, inputs, signal);
     const headers = { 'Idempotency-Key': idempotencyKey, ...(contentType && { 'Content-Type': contentType }) };
     const init = { method: 'POST', headers, body };
-    return this.#transport.managedJsonRequestWithSession(captured, videoJobs, init, { expectedUserId, signal });
+    return transport.managedJsonRequestWithSession(captured, videoJobs, init, { expectedUserId, signal });
   }
 
-  getManagedImageJob(jobId: string, context?: ManagedRequestContext): Promise<ManagedImageJob> {
-    return this.#transport.managedJsonRequest(`${imageJobs}/${encodeURIComponent(jobId)}`, {}, context);
+  function getManagedImageJob(jobId: string, context?: ManagedRequestContext): Promise<ManagedImageJob> {
+    return transport.managedJsonRequest(`${imageJobs}/${encodeURIComponent(jobId)}`, {}, context);
   }
 
-  cancelManagedImageJob(jobId: string, context?: ManagedRequestContext): Promise<ManagedImageJob> {
+  function cancelManagedImageJob(jobId: string, context?: ManagedRequestContext): Promise<ManagedImageJob> {
     const endpoint = `${imageJobs}/${encodeURIComponent(jobId)}/cancel`;
-    return this.#transport.managedJsonRequest(endpoint, { method: 'POST' }, context);
+    return transport.managedJsonRequest(endpoint, { method: 'POST' }, context);
   }
 
-  downloadManagedArtifact(jobId: string, artifactId: string, context: ManagedArtifactContext): Promise<Uint8Array> {
+  function downloadManagedArtifact(
+    jobId: string,
+    artifactId: string,
+    context: ManagedArtifactContext,
+  ): Promise<Uint8Array> {
     const endpoint = `${imageJobs}/${encodeURIComponent(jobId)}/artifacts/${encodeURIComponent(artifactId)}`;
-    return this.#transport.managedArtifactRequest(endpoint, context);
+    return transport.managedArtifactRequest(endpoint, context);
   }
 
-  getManagedVideoJob(jobId: string, context?: ManagedRequestContext): Promise<ManagedVideoJob> {
-    return this.#transport.managedJsonRequest(`${videoJobs}/${encodeURIComponent(jobId)}`, {}, context);
+  function getManagedVideoJob(jobId: string, context?: ManagedRequestContext): Promise<ManagedVideoJob> {
+    return transport.managedJsonRequest(`${videoJobs}/${encodeURIComponent(jobId)}`, {}, context);
   }
 
-  cancelManagedVideoJob(jobId: string, context?: ManagedRequestContext): Promise<ManagedVideoJob> {
+  function cancelManagedVideoJob(jobId: string, context?: ManagedRequestContext): Promise<ManagedVideoJob> {
     const endpoint = `${videoJobs}/${encodeURIComponent(jobId)}/cancel`;
-    return this.#transport.managedJsonRequest(endpoint, { method: 'POST' }, context);
+    return transport.managedJsonRequest(endpoint, { method: 'POST' }, context);
   }
 
   /** A video comes from the backend itself, whatever address its record names. */
-  async downloadManagedVideoArtifact(
+  async function downloadManagedVideoArtifact(
     { downloadUrl }: ManagedVideoArtifact,
     context: ManagedArtifactContext,
   ): Promise<Uint8Array | AsyncIterable<Uint8Array>> {
     const endpoint = String(downloadUrl ?? '').trim();
     if (!endpoint.startsWith(`${videoJobs}/`)) throw new Error('服务端返回了无效的视频下载地址。');
-    if (context.inPieces) return this.#transport.streamManagedArtifact(endpoint, context);
-    return this.#transport.managedArtifactRequest(endpoint, context);
+    if (context.inPieces) return transport.streamManagedArtifact(endpoint, context);
+    return transport.managedArtifactRequest(endpoint, context);
   }
 
   /** The body of a creation: files go to the storage first where that is possible, else along with the request. */
-  async #pack(
+  async function pack(
     captured: CapturedSession,
     request: object,
     inputs: GenerationInputUpload[],
     signal: AbortSignal | undefined,
   ): Promise<{ contentType?: string; body: string | FormData }> {
-    if (inputs.length > 0 && (await this.supportsDirectGenerationUploads(captured, signal))) {
+    if (inputs.length > 0 && (await supportsDirectGenerationUploads(captured, signal))) {
       const inputAssetIds: string[] = [];
-      for (const input of inputs) inputAssetIds.push(await this.uploadGenerationInput(captured, input, signal));
+      for (const input of inputs) inputAssetIds.push(await uploadGenerationInput(captured, input, signal));
       return { contentType: 'application/json', body: JSON.stringify({ request, inputAssetIds }) };
     }
     const form = new FormData();
@@ -122,15 +118,15 @@ export class GenerationJobEndpoints {
     return { body: form };
   }
 
-  async supportsDirectGenerationUploads(captured: CapturedSession, signal?: AbortSignal): Promise<boolean> {
+  async function supportsDirectGenerationUploads(captured: CapturedSession, signal?: AbortSignal): Promise<boolean> {
     const context = { expectedUserId: captured.userId, signal };
-    const status = await this.#transport
+    const status = await transport
       .managedJsonRequestWithSession<{ cosEnabled?: unknown }>(captured, '/api/storage/status', {}, context)
       .catch(() => undefined);
     return status?.cosEnabled === true;
   }
 
-  async uploadGenerationInput(
+  async function uploadGenerationInput(
     captured: CapturedSession,
     input: GenerationInputUpload,
     signal?: AbortSignal,
@@ -139,7 +135,7 @@ export class GenerationJobEndpoints {
     const context = { expectedUserId: captured.userId, signal };
     const post = <Answer>(endpoint: string, content: object): Promise<Answer> => {
       const init = { method: 'POST', headers: jsonHeaders, body: JSON.stringify(content) };
-      return this.#transport.managedJsonRequestWithSession(captured, endpoint, init, context);
+      return transport.managedJsonRequestWithSession(captured, endpoint, init, context);
     };
     const receipt = await post<PresignedUploadReceipt>('/api/generation/input-assets/uploads', {
       role,
@@ -148,13 +144,26 @@ export class GenerationJobEndpoints {
       sizeBytes: bytes.length,
       sha256: createHash('sha256').update(bytes).digest('hex'),
     });
-    if (!(await putPresigned(this.#session.fetchImpl, receipt, createBlob(bytes, mimeType), signal))) {
+    if (!(await putPresigned(session.fetchImpl, receipt, createBlob(bytes, mimeType), signal))) {
       throw new Error('生成输入上传到 COS 失败，请检查网络后重试。');
     }
-    this.#transport.assertManagedSessionUnchanged(captured);
+    transport.assertManagedSessionUnchanged(captured);
     const endpoint = `/api/generation/input-assets/${encodeURIComponent(receipt.assetId)}/complete`;
     return (await post<{ id: string }>(endpoint, { uploadToken: receipt.uploadToken })).id;
   }
+
+  return {
+    createManagedImageJob,
+    createManagedVideoJob,
+    getManagedImageJob,
+    cancelManagedImageJob,
+    downloadManagedArtifact,
+    getManagedVideoJob,
+    cancelManagedVideoJob,
+    downloadManagedVideoArtifact,
+    supportsDirectGenerationUploads,
+    uploadGenerationInput,
+  };
 }
 
 async function readInputs(input: ManagedImageJobInput): Promise<GenerationInputUpload[]> {

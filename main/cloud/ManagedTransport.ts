@@ -34,60 +34,54 @@ class OverdueError extends ManagedNetworkError {
   }
 }
 
+export type ManagedTransport = ReturnType<typeof createManagedTransport>;
+
 /**
  * The road of everything that belongs to a paid job. A request is bound to the session that it began with, has a time
  * limit, and fails in a way that tells whether the job goes on.
  */
-export class ManagedTransport {
-  readonly #session: BackendSession;
-  readonly #timing: Required<ImageRetryOptions>;
-
-  constructor(session: BackendSession, timing: Required<ImageRetryOptions>) {
-    this.#session = session;
-    this.#timing = timing;
-  }
-
-  async captureManagedSession(expectedUserId?: string): Promise<CapturedSession> {
-    const { token, session } = await this.#session.takeFreshSession().catch((error: unknown) => {
+export function createManagedTransport(session: BackendSession, timing: Required<ImageRetryOptions>) {
+  async function captureManagedSession(expectedUserId?: string): Promise<CapturedSession> {
+    const { token, session: profile } = await session.takeFreshSession().catch((error: unknown) => {
       // A lost sign-in pauses the work of the user that it was for; it never ends it.
       if (expectedUserId && !(error instanceof ManagedNetworkError)) throw new ManagedSessionPausedError();
       throw error;
     });
-    if (!token || !session?.userId) throw new ManagedSessionPausedError();
-    if (expectedUserId && expectedUserId !== session.userId) throw new ManagedSessionPausedError();
-    return Object.freeze({ token, userId: session.userId });
+    if (!token || !profile?.userId) throw new ManagedSessionPausedError();
+    if (expectedUserId && expectedUserId !== profile.userId) throw new ManagedSessionPausedError();
+    return Object.freeze({ token, userId: profile.userId });
   }
 
-  assertManagedSessionUnchanged(captured: CapturedSession): void {
-    if (!this.#session.isCurrent(captured)) throw new ManagedSessionPausedError();
+  function assertManagedSessionUnchanged(captured: CapturedSession): void {
+    if (!session.isCurrent(captured)) throw new ManagedSessionPausedError();
   }
 
-  async managedJsonRequest<Answer>(
+  async function managedJsonRequest<Answer>(
     endpoint: string,
     init: BackendRequestInit = {},
     context: ManagedRequestContext = {},
   ): Promise<Answer> {
-    const captured = await this.captureManagedSession(context.expectedUserId);
-    return this.managedJsonRequestWithSession(captured, endpoint, init, context);
+    const captured = await captureManagedSession(context.expectedUserId);
+    return managedJsonRequestWithSession(captured, endpoint, init, context);
   }
 
-  async managedJsonRequestWithSession<Answer>(
+  async function managedJsonRequestWithSession<Answer>(
     captured: CapturedSession,
     endpoint: string,
     init: BackendRequestInit = {},
     context: ManagedRequestContext = {},
   ): Promise<Answer> {
     const limit = MAX_MANAGED_JSON_RESPONSE_BYTES;
-    const answer = await this.managedFetchBufferedWithSession(captured, endpoint, init, context, limit);
+    const answer = await managedFetchBufferedWithSession(captured, endpoint, init, context, limit);
     return (await parseManagedJsonResponse(answer)) as Answer;
   }
 
   /** What a job has made. Its bytes are as many and of the type as the job's record says. */
-  async managedArtifactRequest(endpoint: string, context: ManagedArtifactContext): Promise<Uint8Array> {
+  async function managedArtifactRequest(endpoint: string, context: ManagedArtifactContext): Promise<Uint8Array> {
     const { limit, size } = readArtifactLimits(context);
-    const captured = await this.captureManagedSession(context.expectedUserId);
-    const timeoutMs = context.timeoutMs ?? this.#timing.artifactTimeoutMs;
-    const { head, bytes } = await this.#fetchWhole(captured, endpoint, {}, { ...context, timeoutMs }, limit).catch(
+    const captured = await captureManagedSession(context.expectedUserId);
+    const timeoutMs = context.timeoutMs ?? timing.artifactTimeoutMs;
+    const { head, bytes } = await fetchWhole(captured, endpoint, {}, { ...context, timeoutMs }, limit).catch(
       (error: unknown) => {
         throw error instanceof ManagedNetworkError && error.cause instanceof OversizedBodyError ? error.cause : error;
       },
@@ -102,15 +96,13 @@ export class ManagedTransport {
    * The same piece by piece, for files that are too large to hold. A large file may take long on a slow line, so the
    * time limit holds for each piece.
    */
-  async *streamManagedArtifact(endpoint: string, context: ManagedArtifactContext): AsyncGenerator<Uint8Array> {
+  async function* streamManagedArtifact(endpoint: string, context: ManagedArtifactContext): AsyncGenerator<Uint8Array> {
     const { limit, size } = readArtifactLimits(context);
-    const captured = await this.captureManagedSession(context.expectedUserId);
+    const captured = await captureManagedSession(context.expectedUserId);
     const wait = <Answer>(step: (signal: AbortSignal) => Promise<Answer>): Promise<Answer> =>
-      takeStep(context.signal, context.timeoutMs ?? this.#timing.artifactTimeoutMs, step);
+      takeStep(context.signal, context.timeoutMs ?? timing.artifactTimeoutMs, step);
 
-    const response = await wait((signal) =>
-      this.#session.authenticatedFetchWithSession(captured, endpoint, { signal }),
-    );
+    const response = await wait((signal) => session.authenticatedFetchWithSession(captured, endpoint, { signal }));
     if (!response.ok) {
       const bytes = await wait((signal) => readBody(response, limit, signal));
       throw await managedResponseError(replaceBody(response, bytes));
@@ -127,14 +119,14 @@ export class ManagedTransport {
         yield piece.value;
       }
       assertArtifactSize(total, size);
-      this.assertManagedSessionUnchanged(captured);
+      assertManagedSessionUnchanged(captured);
     } finally {
       await reader?.cancel().catch(() => undefined);
     }
   }
 
   /** Sends the same creation under the same key until its outcome is clear or the time is up. */
-  async fetchManagedImageCreateWithRetry(
+  async function fetchManagedImageCreateWithRetry(
     body: NonNullable<BackendRequestInit['body']>,
     idempotencyKey: string,
     captured: CapturedSession,
@@ -143,7 +135,7 @@ export class ManagedTransport {
   ): Promise<Response> {
     const headers = { 'Idempotency-Key': idempotencyKey, ...(contentType && { 'Content-Type': contentType }) };
     const init = { method: 'POST', headers, body };
-    const { retryWindowMs, networkRetryDelayMs, maxRetryDelayMs } = this.#timing;
+    const { retryWindowMs, networkRetryDelayMs, maxRetryDelayMs } = timing;
     const deadline = Date.now() + retryWindowMs;
     const isOver = (): boolean => Date.now() >= deadline;
     for (let failures = 0; ; failures += 1) {
@@ -152,7 +144,7 @@ export class ManagedTransport {
       }
       const context = { expectedUserId: captured.userId, signal, timeoutMs: deadline - Date.now() };
       const endpoint = '/api/generation/image-jobs';
-      const answer = await this.managedFetchBufferedWithSession(
+      const answer = await managedFetchBufferedWithSession(
         captured,
         endpoint,
         init,
@@ -173,34 +165,45 @@ export class ManagedTransport {
   }
 
   /** Sends once, under the session that the operation began with. */
-  async managedFetchBufferedWithSession(
+  async function managedFetchBufferedWithSession(
     captured: CapturedSession,
     endpoint: string,
     init: BackendRequestInit,
     context: ManagedRequestContext,
     maximumBytes: number,
   ): Promise<Response> {
-    const { head, bytes } = await this.#fetchWhole(captured, endpoint, init, context, maximumBytes);
+    const { head, bytes } = await fetchWhole(captured, endpoint, init, context, maximumBytes);
     return replaceBody(head, bytes);
   }
 
   /** The body stays apart from its answer, which would only give it back as a copy. */
-  async #fetchWhole(
+  async function fetchWhole(
     captured: CapturedSession,
     endpoint: string,
     init: BackendRequestInit,
-    { expectedUserId, signal: callerSignal, timeoutMs = this.#timing.requestTimeoutMs }: ManagedRequestContext,
+    { expectedUserId, signal: callerSignal, timeoutMs = timing.requestTimeoutMs }: ManagedRequestContext,
     maximumBytes: number,
   ): Promise<{ head: Response; bytes: Uint8Array }> {
-    this.assertManagedSessionUnchanged(captured);
+    assertManagedSessionUnchanged(captured);
     if (expectedUserId && expectedUserId !== captured.userId) throw new ManagedSessionPausedError();
     return takeStep(callerSignal, timeoutMs, async (signal) => {
-      const head = await this.#session.authenticatedFetchWithSession(captured, endpoint, { ...init, signal });
+      const head = await session.authenticatedFetchWithSession(captured, endpoint, { ...init, signal });
       const bytes = await readBody(head, maximumBytes, signal);
-      this.assertManagedSessionUnchanged(captured);
+      assertManagedSessionUnchanged(captured);
       return { head, bytes };
     });
   }
+
+  return {
+    captureManagedSession,
+    assertManagedSessionUnchanged,
+    managedJsonRequest,
+    managedJsonRequestWithSession,
+    managedArtifactRequest,
+    streamManagedArtifact,
+    fetchManagedImageCreateWithRetry,
+    managedFetchBufferedWithSession,
+  };
 }
 
 /** One wait for the backend: in time, and failing in a way that tells whether the job goes on. */

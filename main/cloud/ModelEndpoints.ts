@@ -23,15 +23,9 @@ type SentImageModel = Omit<ManagedImageModel, 'supportsReferenceImage'> & { supp
 const readItems = <Entry>(items: Entry[] | undefined): Entry[] => (Array.isArray(items) ? items : []);
 
 /** The models on offer and what their work costs. */
-export class ModelEndpoints {
-  readonly #session: BackendSession;
-
-  constructor(session: BackendSession) {
-    this.#session = session;
-  }
-
-  async listManagedImageModels(): Promise<ManagedImageModel[]> {
-    const answer = await this.#session.request<Catalogue<SentImageModel> & { capabilitiesVersion?: unknown }>(
+export function createModelEndpoints(session: BackendSession) {
+  async function listManagedImageModels(): Promise<ManagedImageModel[]> {
+    const answer = await session.request<Catalogue<SentImageModel> & { capabilitiesVersion?: unknown }>(
       '/api/models/images',
     );
     const catalogCapabilitiesVersion = Number(answer.capabilitiesVersion) || 0;
@@ -48,24 +42,34 @@ export class ModelEndpoints {
     });
   }
 
-  async listDomesticImageModels(): Promise<DomesticImageModelDefinition[]> {
-    const { domesticItems, items } = await this.#session.request<
+  async function listDomesticImageModels(): Promise<DomesticImageModelDefinition[]> {
+    const { domesticItems, items } = await session.request<
       Catalogue<DomesticImageModelDefinition> & { domesticItems?: DomesticImageModelDefinition[] }
     >('/api/models/images?catalogVersion=3');
     if (Array.isArray(domesticItems)) return domesticItems;
     return readItems(items).filter(({ provider }) => provider === 'volcano' || provider === 'aliyun');
   }
 
-  async listManagedVideoModels(): Promise<ManagedVideoModel[]> {
-    const { items } = await this.#session.request<Catalogue<unknown>>('/api/models/videos');
+  async function listManagedVideoModels(): Promise<ManagedVideoModel[]> {
+    const { items } = await session.request<Catalogue<unknown>>('/api/models/videos');
     return readItems(items).flatMap((entry) => normalizeManagedVideoModel(entry) ?? []);
   }
 
-  quoteManagedImageJob(request: ManagedImageQuoteRequest | DomesticImageQuoteRequest): Promise<ManagedImageQuote> {
-    return this.#session.request('/api/generation/image-quotes', { method: 'POST', body: request });
+  function quoteManagedImageJob(
+    request: ManagedImageQuoteRequest | DomesticImageQuoteRequest,
+  ): Promise<ManagedImageQuote> {
+    return session.request('/api/generation/image-quotes', { method: 'POST', body: request });
   }
 
-  quoteManagedVideoJob(request: VideoQuoteRequest): Promise<ManagedVideoQuote> {
-    return this.#session.request('/api/generation/video-jobs/quote', { method: 'POST', body: request });
+  function quoteManagedVideoJob(request: VideoQuoteRequest): Promise<ManagedVideoQuote> {
+    return session.request('/api/generation/video-jobs/quote', { method: 'POST', body: request });
   }
+
+  return {
+    listManagedImageModels,
+    listDomesticImageModels,
+    listManagedVideoModels,
+    quoteManagedImageJob,
+    quoteManagedVideoJob,
+  };
 }

@@ -10,24 +10,18 @@ import { parsePaymentOrderCheckoutResult } from './parsePaymentOrderCheckoutResu
 import { type BackendWallet, mapWallet } from './WalletEndpoints.ts';
 
 /** Orders by which credits are bought. */
-export class PaymentEndpoints {
-  readonly #session: BackendSession;
-
-  constructor(session: BackendSession) {
-    this.#session = session;
-  }
-
-  getPaymentConfig(): Promise<PaymentConfig> {
-    return this.#session.request('/api/payments/methods');
+export function createPaymentEndpoints(session: BackendSession) {
+  function getPaymentConfig(): Promise<PaymentConfig> {
+    return session.request('/api/payments/methods');
   }
 
   /** The same key always stands for the same order, however often it is sent. */
-  async createPaymentOrder(
+  async function createPaymentOrder(
     channel: PaymentChannel,
     planId: string,
     idempotencyKey: string,
   ): Promise<PaymentOrderCheckoutResult> {
-    const answer = await this.#session.request('/api/payments/orders', {
+    const answer = await session.request('/api/payments/orders', {
       method: 'POST',
       headers: { 'Idempotency-Key': idempotencyKey },
       body: { channel, planId },
@@ -35,34 +29,44 @@ export class PaymentEndpoints {
     return parsePaymentOrderCheckoutResult(answer);
   }
 
-  async getPaymentCheckout(orderId: string): Promise<PaymentOrderCheckoutResult> {
-    return parsePaymentOrderCheckoutResult(await this.#post(orderId, 'checkout'));
+  async function getPaymentCheckout(orderId: string): Promise<PaymentOrderCheckoutResult> {
+    return parsePaymentOrderCheckoutResult(await post(orderId, 'checkout'));
   }
 
   /** The order after the server has asked the payment provider about it. */
-  refreshPaymentOrder(orderId: string): Promise<{ order: PaymentOrder }> {
-    return this.#post(orderId, 'refresh');
+  function refreshPaymentOrder(orderId: string): Promise<{ order: PaymentOrder }> {
+    return post(orderId, 'refresh');
   }
 
-  getPaymentOrder(orderId: string): Promise<PaymentOrder> {
-    return this.#session.request(`/api/payments/orders/${encodeURIComponent(orderId)}`);
+  function getPaymentOrder(orderId: string): Promise<PaymentOrder> {
+    return session.request(`/api/payments/orders/${encodeURIComponent(orderId)}`);
   }
 
-  async listPaymentOrders(limit = 50): Promise<PaymentOrder[]> {
-    const { items } = await this.#session.request<{ items?: PaymentOrder[] }>(`/api/payments/orders?limit=${limit}`);
+  async function listPaymentOrders(limit = 50): Promise<PaymentOrder[]> {
+    const { items } = await session.request<{ items?: PaymentOrder[] }>(`/api/payments/orders?limit=${limit}`);
     if (!Array.isArray(items)) throw new Error('The answer lists no orders.');
     return items;
   }
 
-  async confirmMockPayment(orderId: string): Promise<MockPaymentConfirmation> {
-    const { order, wallet, duplicate } = await this.#post<
+  async function confirmMockPayment(orderId: string): Promise<MockPaymentConfirmation> {
+    const { order, wallet, duplicate } = await post<
       Omit<MockPaymentConfirmation, 'wallet'> & { wallet: BackendWallet }
     >(orderId, 'mock-confirm');
     return { order, wallet: mapWallet(wallet), duplicate };
   }
 
-  #post<Answer>(orderId: string, action: string): Promise<Answer> {
+  function post<Answer>(orderId: string, action: string): Promise<Answer> {
     const endpoint = `/api/payments/orders/${encodeURIComponent(orderId)}/${action}`;
-    return this.#session.request(endpoint, { method: 'POST', body: {} });
+    return session.request(endpoint, { method: 'POST', body: {} });
   }
+
+  return {
+    getPaymentConfig,
+    createPaymentOrder,
+    getPaymentCheckout,
+    refreshPaymentOrder,
+    getPaymentOrder,
+    listPaymentOrders,
+    confirmMockPayment,
+  };
 }

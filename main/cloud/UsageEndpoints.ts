@@ -39,28 +39,24 @@ interface WalletAnswer {
 }
 
 /** Credits held back for a job until it has ended. */
-export class UsageEndpoints {
-  readonly #session: BackendSession;
-
-  constructor(session: BackendSession) {
-    this.#session = session;
-  }
-
-  async reserveUsage(request: UsageReservationRequest): Promise<UsageReservation> {
-    const answer = await this.#post<Omit<UsageReservation, 'wallet'> & WalletAnswer>('reserve', request);
+export function createUsageEndpoints(session: BackendSession) {
+  async function reserveUsage(request: UsageReservationRequest): Promise<UsageReservation> {
+    const answer = await post<Omit<UsageReservation, 'wallet'> & WalletAnswer>('reserve', request);
     const { reservationId, estimatedPoints, wallet } = answer;
     return { reservationId, estimatedPoints, wallet: mapWallet(wallet) };
   }
 
-  async commitUsage(commit: UsageCommit): Promise<WalletSummary> {
-    return mapWallet((await this.#post<WalletAnswer>('commit', commit)).wallet);
+  async function commitUsage(commit: UsageCommit): Promise<WalletSummary> {
+    return mapWallet((await post<WalletAnswer>('commit', commit)).wallet);
   }
 
-  async cancelUsage(cancellation: UsageCancellation): Promise<WalletSummary> {
-    return mapWallet((await this.#post<WalletAnswer>('cancel', cancellation)).wallet);
+  async function cancelUsage(cancellation: UsageCancellation): Promise<WalletSummary> {
+    return mapWallet((await post<WalletAnswer>('cancel', cancellation)).wallet);
   }
 
-  #post<Answer>(action: string, body: unknown): Promise<Answer> {
-    return this.#session.request(`/api/usage/${action}`, { method: 'POST', body });
+  function post<Answer>(action: string, body: unknown): Promise<Answer> {
+    return session.request(`/api/usage/${action}`, { method: 'POST', body });
   }
+
+  return { reserveUsage, commitUsage, cancelUsage };
 }

@@ -39,42 +39,44 @@ interface BackendTransaction extends Omit<WalletTransaction, 'amountCents' | 'ba
 type Unmapped<Answer> = Omit<Answer, 'items'> & { items: BackendTransaction[] };
 
 /** Credits, their ledger and what they were spent on. */
-export class WalletEndpoints {
-  readonly #session: BackendSession;
-
-  constructor(session: BackendSession) {
-    this.#session = session;
-  }
-
-  async getWallet(): Promise<WalletSummary> {
-    const { wallet } = await this.#session.request<{ wallet: BackendWallet }>('/api/wallet');
+export function createWalletEndpoints(session: BackendSession) {
+  async function getWallet(): Promise<WalletSummary> {
+    const { wallet } = await session.request<{ wallet: BackendWallet }>('/api/wallet');
     return mapWallet(wallet);
   }
 
-  async listWalletTransactions(limit = 100): Promise<WalletTransaction[]> {
+  async function listWalletTransactions(limit = 100): Promise<WalletTransaction[]> {
     const endpoint = `/api/wallet/transactions?limit=${encodeURIComponent(limit)}`;
-    const { items } = await this.#session.request<{ items: BackendTransaction[] }>(endpoint);
+    const { items } = await session.request<{ items: BackendTransaction[] }>(endpoint);
     return items.map(mapTransaction);
   }
 
-  async listWalletTransactionPage(query: WalletTransactionQuery = {}): Promise<WalletTransactionPage> {
+  async function listWalletTransactionPage(query: WalletTransactionQuery = {}): Promise<WalletTransactionPage> {
     const { page = 1, pageSize = 20, type = 'all', date } = query;
     const parameters = new URLSearchParams({ page: String(page), pageSize: String(pageSize), type });
     if (date) parameters.set('date', date);
     const endpoint = `/api/wallet/transactions?${parameters.toString()}`;
-    const answer = await this.#session.request<Unmapped<WalletTransactionPage>>(endpoint);
+    const answer = await session.request<Unmapped<WalletTransactionPage>>(endpoint);
     return { ...answer, items: answer.items.map(mapTransaction) };
   }
 
-  async listDailyUsageTransactions(usageDate: string): Promise<DailyUsageTransactions> {
+  async function listDailyUsageTransactions(usageDate: string): Promise<DailyUsageTransactions> {
     const endpoint = `/api/wallet/usage-days/${encodeURIComponent(usageDate)}/transactions`;
-    const answer = await this.#session.request<Unmapped<DailyUsageTransactions>>(endpoint);
+    const answer = await session.request<Unmapped<DailyUsageTransactions>>(endpoint);
     return { ...answer, items: answer.items.map(mapTransaction) };
   }
 
-  getUsageAnalytics(days = 30): Promise<UsageAnalytics> {
-    return this.#session.request(`/api/wallet/usage-analytics?days=${encodeURIComponent(days)}`);
+  function getUsageAnalytics(days = 30): Promise<UsageAnalytics> {
+    return session.request(`/api/wallet/usage-analytics?days=${encodeURIComponent(days)}`);
   }
+
+  return {
+    getWallet,
+    listWalletTransactions,
+    listWalletTransactionPage,
+    listDailyUsageTransactions,
+    getUsageAnalytics,
+  };
 }
 
 export function mapWallet(wallet: BackendWallet): WalletSummary {

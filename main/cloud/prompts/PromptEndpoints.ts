@@ -13,7 +13,7 @@ import { PromptResponseIntegrityError } from '../backendErrors.ts';
 import type { BackendSession, CapturedSession } from '../session/BackendSession.ts';
 import { claimPromptIdempotencyKey } from './claimPromptIdempotencyKey.ts';
 import {
-  fetchPromptWithRetry,
+  fetchPromptWithRetry as sendWithRetry,
   readPromptIdempotencyStatus,
   shouldReleasePromptIdempotencyKey,
 } from './fetchPromptWithRetry.ts';
@@ -54,39 +54,34 @@ function promptRegistryIntegrityError(): Error {
 }
 
 /** Prompts written by the backend: each request is paid once, and its answer is kept until it has arrived. */
-export class PromptEndpoints {
-  readonly #session: BackendSession;
-  readonly #registry: PromptRegistry;
-  readonly #timing: Required<PromptRetryOptions>;
-  readonly #flights = new Map<string, Flight>();
+export function createPromptEndpoints(
+  session: BackendSession,
+  registry: PromptRegistry,
+  timing: Required<PromptRetryOptions>,
+) {
+  const flights = new Map<string, Flight>();
   /** How often a delivery was handed out and not acknowledged yet. */
-  readonly #handOuts = new Map<string, number>();
+  const handOuts = new Map<string, number>();
 
-  constructor(session: BackendSession, registry: PromptRegistry, timing: Required<PromptRetryOptions>) {
-    this.#session = session;
-    this.#registry = registry;
-    this.#timing = timing;
+  function getPromptServiceConfig(): Promise<PromptServiceConfig> {
+    return session.request('/api/prompt/config');
   }
 
-  getPromptServiceConfig(): Promise<PromptServiceConfig> {
-    return this.#session.request('/api/prompt/config');
-  }
-
-  async generatePrompt(request: PromptGenerationRequest): Promise<PromptGenerationResult> {
-    const { payload, receipt } = await this.generatePromptForDelivery(request);
-    await this.acknowledgePromptDelivery(receipt);
+  async function generatePrompt(request: PromptGenerationRequest): Promise<PromptGenerationResult> {
+    const { payload, receipt } = await generatePromptForDelivery(request);
+    await acknowledgePromptDelivery(receipt);
     return payload;
   }
 
-  async generatePromptBatch(request: PromptBatchGenerationRequest): Promise<PromptBatchGenerationResult> {
-    const { payload, receipt } = await this.generatePromptBatchForDelivery(request);
-    await this.acknowledgePromptDelivery(receipt);
+  async function generatePromptBatch(request: PromptBatchGenerationRequest): Promise<PromptBatchGenerationResult> {
+    const { payload, receipt } = await generatePromptBatchForDelivery(request);
+    await acknowledgePromptDelivery(receipt);
     return payload;
   }
 
-  generatePromptForDelivery(request: PromptGenerationRequest, signal?: AbortSignal): Promise<PromptDelivery> {
-    return this.#repeatAfterRenewal(async () => {
-      const captured = await this.#capturePromptSession();
+  function generatePromptForDelivery(request: PromptGenerationRequest, signal?: AbortSignal): Promise<PromptDelivery> {
+    return repeatAfterRenewal(async () => {
+      const captured = await capturePromptSession();
       const content = createPromptContent(request, request.mediaType ?? 'image');
       const { body, images } = await packPromptRequest(request, content);
       const signature = createClientPromptRequestSignature('single', content, [], images);
@@ -99,15 +94,15 @@ export class PromptEndpoints {
         captured,
         validate: validatePromptGenerateResponse,
       };
-      return (await this.#join(order, signal)) as PromptDelivery;
+      return (await join(order, signal)) as PromptDelivery;
     });
   }
 
-  generatePromptBatchForDelivery(
+  function generatePromptBatchForDelivery(
     request: PromptBatchGenerationRequest,
   ): Promise<PromptDelivery<PromptBatchGenerationResult>> {
-    return this.#repeatAfterRenewal(async () => {
-      const captured = await this.#capturePromptSession();
+    return repeatAfterRenewal(async () => {
+      const captured = await capturePromptSession();
       const { targets } = request;
       const content = createPromptContent(request, 'image');
       const { body, images } = await packPromptRequest(request, { ...content, targets });
@@ -122,66 +117,66 @@ export class PromptEndpoints {
         captured,
         validate: (answer) => validatePromptBatchGenerateResponse(answer, nodeIds),
       };
-      return (await this.#join(order)) as PromptDelivery<PromptBatchGenerationResult>;
+      return (await join(order)) as PromptDelivery<PromptBatchGenerationResult>;
     });
   }
 
   /** The answer has arrived: the same request is from now on a new one. */
-  async acknowledgePromptDelivery(receipt: PromptDeliveryReceipt): Promise<void> {
+  async function acknowledgePromptDelivery(receipt: PromptDeliveryReceipt): Promise<void> {
     if (!isPromptDeliveryReceipt(receipt)) throw promptRegistryIntegrityError();
-    await this.#repeatAfterRenewal(async () => {
-      const captured = await this.#capturePromptSession();
+    await repeatAfterRenewal(async () => {
+      const captured = await capturePromptSession();
       if (captured.userId !== receipt.userId) throw new AccountSwitchedError();
       const { registryId, deliveryId } = receipt;
-      await this.#registry.change((entries) => {
-        this.#assertPromptSessionUnchanged(captured);
+      await registry.change((entries) => {
+        assertPromptSessionUnchanged(captured);
         const entry = entries.get(registryId);
         const isKept = entry?.state === 'completed' && entry.deliveryId === deliveryId;
-        const handOuts = this.#handOuts.get(deliveryId) ?? 0;
+        const open = handOuts.get(deliveryId) ?? 0;
         // Callers that shared the request acknowledge it one after another; the first has settled it.
-        if (!isKept && handOuts === 0) throw promptRegistryIntegrityError();
-        if (handOuts > 1) this.#handOuts.set(deliveryId, handOuts - 1);
-        else this.#handOuts.delete(deliveryId);
+        if (!isKept && open === 0) throw promptRegistryIntegrityError();
+        if (open > 1) handOuts.set(deliveryId, open - 1);
+        else handOuts.delete(deliveryId);
         if (isKept) entries.delete(registryId);
         return { result: undefined, hasChanged: isKept };
       });
     });
   }
 
-  fetchPromptWithRetry(
+  function fetchPromptWithRetry(
     endpoint: string,
     body: FormData,
     key: string,
     captured: CapturedSession,
     signal?: AbortSignal,
   ): Promise<Response> {
-    return fetchPromptWithRetry(this.#session, { endpoint, body, key, captured, signal }, this.#timing);
+    return sendWithRetry(session, { endpoint, body, key, captured, signal }, timing);
   }
 
-  async #capturePromptSession(): Promise<CapturedSession> {
-    const { token, session } = await this.#session.takeFreshSession();
-    if (!token || !session?.userId) throw new Error('请先登录账号。');
-    return { token, userId: session.userId };
+  async function capturePromptSession(): Promise<CapturedSession> {
+    const { token, session: profile } = await session.takeFreshSession();
+    if (!token || !profile?.userId) throw new Error('请先登录账号。');
+    return { token, userId: profile.userId };
   }
 
-  #assertPromptSessionUnchanged(captured: CapturedSession): void {
-    if (!this.#session.isCurrent(captured)) throw new AccountSwitchedError();
+  function assertPromptSessionUnchanged(captured: CapturedSession): void {
+    if (!session.isCurrent(captured)) throw new AccountSwitchedError();
   }
 
   /** A renewed token looks like a change of account; for the same user the step simply runs again, free of charge. */
-  async #repeatAfterRenewal<Result>(step: () => Promise<Result>): Promise<Result> {
-    const userId = this.#session.getSession()?.userId;
+  async function repeatAfterRenewal<Result>(step: () => Promise<Result>): Promise<Result> {
+    const userId = session.getSession()?.userId;
     try {
       return await step();
     } catch (error) {
-      const isSameUser = userId !== undefined && this.#session.getSession()?.userId === userId;
+      const isSameUser = userId !== undefined && session.getSession()?.userId === userId;
       if (error instanceof AccountSwitchedError && isSameUser) return step();
       throw error;
     }
   }
 
-  async #join(order: PromptOrder, signal?: AbortSignal): Promise<PromptDelivery<PromptResult>> {
-    const flight = this.#flights.get(order.registryId) ?? this.#start(order);
+  async function join(order: PromptOrder, signal?: AbortSignal): Promise<PromptDelivery<PromptResult>> {
+    const flight = flights.get(order.registryId) ?? start(order);
     flight.callers += 1;
     const left = new Promise<never>((_resolve, reject) => {
       const leave = (): void => reject(new Error('已取消提示词生成。'));
@@ -191,85 +186,95 @@ export class PromptEndpoints {
     try {
       const delivery = await Promise.race([flight.delivery, left]);
       const { deliveryId } = delivery.receipt;
-      this.#handOuts.set(deliveryId, (this.#handOuts.get(deliveryId) ?? 0) + 1);
+      handOuts.set(deliveryId, (handOuts.get(deliveryId) ?? 0) + 1);
       return delivery;
     } finally {
       flight.callers -= 1;
       if (flight.callers === 0) {
-        this.#end(order.registryId, flight);
+        end(order.registryId, flight);
         // Once the last caller hears of its cancel, nothing is sent or written any more.
         await flight.delivery.catch(() => undefined);
       }
     }
   }
 
-  #start(order: PromptOrder): Flight {
+  function start(order: PromptOrder): Flight {
     const controller = new AbortController();
-    const delivery = this.#deliver(order, controller.signal);
+    const delivery = deliver(order, controller.signal);
     const flight = { delivery, controller, callers: 0 };
-    const end = (): void => this.#end(order.registryId, flight);
-    delivery.then(end, end);
-    this.#flights.set(order.registryId, flight);
+    const land = (): void => end(order.registryId, flight);
+    delivery.then(land, land);
+    flights.set(order.registryId, flight);
     return flight;
   }
 
-  #end(registryId: string, flight: Flight): void {
+  function end(registryId: string, flight: Flight): void {
     flight.controller.abort();
-    if (this.#flights.get(registryId) === flight) this.#flights.delete(registryId);
+    if (flights.get(registryId) === flight) flights.delete(registryId);
   }
 
-  async #deliver(order: PromptOrder, signal: AbortSignal): Promise<PromptDelivery<PromptResult>> {
+  async function deliver(order: PromptOrder, signal: AbortSignal): Promise<PromptDelivery<PromptResult>> {
     const { kind, endpoint, body, captured, registryId, validate } = order;
-    const { entry, isNew } = await this.#registry.change((entries) =>
-      claimPromptIdempotencyKey(entries, registryId, order.proposedKey, (id) => this.#flights.has(id)),
+    const { entry, isNew } = await registry.change((entries) =>
+      claimPromptIdempotencyKey(entries, registryId, order.proposedKey, (id) => flights.has(id)),
     );
     if (entry.state === 'completed') {
       if (entry.kind !== kind) throw promptRegistryIntegrityError();
-      return this.#createPromptDelivery(order, entry.deliveryId, validate(entry.response));
+      return createPromptDelivery(order, entry.deliveryId, validate(entry.response));
     }
     let isOutcomeOpen = !isNew;
     const onOutcomeOpen = (): void => {
       isOutcomeOpen = true;
     };
     const attempt = { endpoint, body, key: entry.key, captured, signal, onOutcomeOpen };
-    const answer = await fetchPromptWithRetry(this.#session, attempt, this.#timing);
+    const answer = await sendWithRetry(session, attempt, timing);
     if (!answer.ok) {
-      if (await mayRelease(answer, isOutcomeOpen)) await this.#releasePromptIdempotencyKey(registryId, entry.key);
+      if (await mayRelease(answer, isOutcomeOpen)) await releasePromptIdempotencyKey(registryId, entry.key);
       if (kind === 'batch' && answer.status === 404) {
         throw new Error('云端尚未部署整套提示词能力，请更新服务端后重试。此次操作未扣除积分。');
       }
-      throw await this.#session.responseError(answer);
+      throw await session.responseError(answer);
     }
     const result = validate(await readBufferedJsonResponse(answer));
     const deliveryId = randomUUID();
     const completed = { ...entry, state: 'completed', kind, deliveryId, response: result } as CompletedPrompt;
-    await this.#persistCompletedPromptDelivery(registryId, completed);
-    return this.#createPromptDelivery(order, deliveryId, result);
+    await persistCompletedPromptDelivery(registryId, completed);
+    return createPromptDelivery(order, deliveryId, result);
   }
 
-  #persistCompletedPromptDelivery(registryId: string, completed: CompletedPrompt): Promise<void> {
-    return this.#registry.change((entries) => {
+  function persistCompletedPromptDelivery(registryId: string, completed: CompletedPrompt): Promise<void> {
+    return registry.change((entries) => {
       if (entries.get(registryId)?.key !== completed.key) throw promptRegistryIntegrityError();
       entries.set(registryId, completed);
       return { result: undefined, hasChanged: true };
     });
   }
 
-  #createPromptDelivery(
+  function createPromptDelivery(
     { captured, registryId }: PromptOrder,
     deliveryId: string,
     payload: PromptResult,
   ): PromptDelivery<PromptResult> {
-    this.#assertPromptSessionUnchanged(captured);
+    assertPromptSessionUnchanged(captured);
     return { payload, receipt: { registryId, deliveryId, userId: captured.userId } };
   }
 
-  #releasePromptIdempotencyKey(registryId: string, key: string): Promise<void> {
-    return this.#registry.change((entries) => {
+  function releasePromptIdempotencyKey(registryId: string, key: string): Promise<void> {
+    return registry.change((entries) => {
       const hasChanged = entries.get(registryId)?.key === key && entries.delete(registryId);
       return { result: undefined, hasChanged };
     });
   }
+
+  return {
+    getPromptServiceConfig,
+    generatePrompt,
+    generatePromptBatch,
+    generatePromptForDelivery,
+    generatePromptBatchForDelivery,
+    acknowledgePromptDelivery,
+    fetchPromptWithRetry,
+  };
 }
 
 /** Without a clear word of the backend, a refusal now says nothing about an attempt that it may have taken on before. */
