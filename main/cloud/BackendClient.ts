@@ -1,15 +1,15 @@
 import { join } from 'node:path';
 import { fetchPatiently, type HttpFetch } from './fetchPatiently.ts';
-import { createAccountEndpoints } from './AccountEndpoints.ts';
+import { createAccountEndpoints } from './createAccountEndpoints.ts';
 import { type AvatarRequestInit, type AvatarSessionCapture } from './avatars/createAccountAvatarClient.ts';
 import { createBackendAvatarClient, fetchAccountAvatar } from './avatars/createBackendAvatarClient.ts';
 import { resolveBackendUrl, withoutTrailingSlashes } from './backendUrl.ts';
-import { createGenerationJobEndpoints } from './GenerationJobEndpoints.ts';
-import { createLibraryEndpoints } from './LibraryEndpoints.ts';
-import { createManagedTransport, managedResponseError } from './ManagedTransport.ts';
-import { createModelEndpoints } from './ModelEndpoints.ts';
-import { createPaymentEndpoints } from './PaymentEndpoints.ts';
-import { createPromptEndpoints } from './prompts/PromptEndpoints.ts';
+import { createGenerationJobEndpoints } from './createGenerationJobEndpoints.ts';
+import { createLibraryEndpoints } from './createLibraryEndpoints.ts';
+import { createManagedTransport, managedResponseError } from './createManagedTransport.ts';
+import { createModelEndpoints } from './createModelEndpoints.ts';
+import { createPaymentEndpoints } from './createPaymentEndpoints.ts';
+import { createPromptEndpoints } from './prompts/createPromptEndpoints.ts';
 import { PromptRegistry } from './prompts/PromptRegistry.ts';
 import {
   type ImageRetryOptions,
@@ -22,8 +22,8 @@ import { BackendSession } from './session/BackendSession.ts';
 import { MemoryBackendSessionStore } from './session/MemoryBackendSessionStore.ts';
 import { RememberedAccountsFile } from './session/RememberedAccountsFile.ts';
 import type { BackendSessionStore } from './session/StoredBackendSession.ts';
-import { createUsageEndpoints } from './UsageEndpoints.ts';
-import { createWalletEndpoints } from './WalletEndpoints.ts';
+import { createUsageEndpoints } from './createUsageEndpoints.ts';
+import { createWalletEndpoints } from './createWalletEndpoints.ts';
 
 /** All calls that are made under a session. Their operations are the client's own. */
 function createEndpoints(

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { parsePaymentOrderCheckoutResult } from '../../../../main/cloud/parsePaymentOrderCheckoutResult.ts';
-import { type BackendWallet, mapWallet } from '../../../../main/cloud/WalletEndpoints.ts';
+import { type BackendWallet, mapWallet } from '../../../../main/cloud/createWalletEndpoints.ts';
 
 test.each([
   [

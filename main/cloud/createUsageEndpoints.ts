@@ -1,6 +1,6 @@
 import type { WalletSummary } from '../../shared/records/wallet.ts';
 import type { BackendSession } from './session/BackendSession.ts';
-import { type BackendWallet, mapWallet } from './WalletEndpoints.ts';
+import { type BackendWallet, mapWallet } from './createWalletEndpoints.ts';
 
 export interface UsageReservationRequest {
   estimatedPoints: number;

@@ -13,7 +13,7 @@ import type {
   ManagedVideoJob,
   ManagedVideoJobInput,
 } from './managedJobRecords.ts';
-import { type ManagedTransport, parseManagedJsonResponse } from './ManagedTransport.ts';
+import { type ManagedTransport, parseManagedJsonResponse } from './createManagedTransport.ts';
 import { prepareCloudImage } from './prepareCloudImage.ts';
 import { type PresignedUploadReceipt, putPresigned } from './putPresigned.ts';
 

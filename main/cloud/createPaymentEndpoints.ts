@@ -7,7 +7,7 @@ import type {
 } from '../../shared/records/wallet.ts';
 import type { BackendSession } from './session/BackendSession.ts';
 import { parsePaymentOrderCheckoutResult } from './parsePaymentOrderCheckoutResult.ts';
-import { type BackendWallet, mapWallet } from './WalletEndpoints.ts';
+import { type BackendWallet, mapWallet } from './createWalletEndpoints.ts';
 
 /** Orders by which credits are bought. */
 export function createPaymentEndpoints(session: BackendSession) {
