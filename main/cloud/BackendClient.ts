@@ -36,15 +36,14 @@ function createEndpoints(
   const timeoutMs = imageTiming.requestTimeoutMs;
   const accounts = new RememberedAccountsFile(join(userDataPath, 'backend-accounts.json'));
   const nameChange = new AccountNameChange({ session, accounts, timeoutMs });
-  const { getAccountAvatar, updateAccountAvatar, clear } = createBackendAvatarClient(session, timeoutMs);
+  const { clear: forgetAvatar, ...avatar } = createBackendAvatarClient(session, timeoutMs);
   const transport = createManagedTransport(session, imageTiming);
   const registry = new PromptRegistry(join(userDataPath, 'prompt-idempotency.json'));
   const models = createModelEndpoints(session);
   return {
-    ...createAccountEndpoints({ session, accounts, forgetAvatar: clear }),
+    ...createAccountEndpoints({ session, accounts, forgetAvatar }),
     updateAccountName: (username: string) => nameChange.updateAccountName(username),
-    getAccountAvatar,
-    updateAccountAvatar,
+    ...avatar,
     fetchAccountAvatar: (path: string, init: AvatarRequestInit, capture: AvatarSessionCapture) =>
       fetchAccountAvatar(session, path, init, capture),
     ...createWalletEndpoints(session),
@@ -75,6 +74,7 @@ export class BackendClient extends SessionWithEndpoints {
     sessionStore: BackendSessionStore = new MemoryBackendSessionStore(),
   ) {
     super({ baseUrl: withoutTrailingSlashes(baseUrl), fetchImpl, sessionStore });
+    // oxlint-disable-next-line typescript/no-unsafe-class-instance-assignment -- it is one; the rule loses sight of it
     Object.assign(this, createEndpoints(this, userDataPath, promptRetryOptions, imageRetryOptions));
   }
 

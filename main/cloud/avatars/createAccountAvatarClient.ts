@@ -37,7 +37,7 @@ export interface AccountAvatarDependencies {
 export interface AccountAvatarClient {
   getAccountAvatar(userId: string): Promise<AccountAvatarProfile>;
   updateAccountAvatar(update: AccountAvatarUpdate): Promise<AccountAvatarProfile>;
-  clear(): void;
+  clear: () => void;
 }
 
 const profileLimit = 16_384;
