@@ -32,7 +32,7 @@ function OpenImagePreview() {
 
 /** The library to compare with is put together only while somebody looks at a picture. */
 function ImagePreview() {
-  const { store, notices, exports, gallery, deletion, closeProtocol, navigation } = usePage();
+  const { store, notices, exports, gallery, deletion, questions, navigation } = usePage();
   const preview = usePageState((state) => state.imagePreview);
   const exportFormat = usePageState((state) => state.exportFormat);
   const exportFolder = usePageState((state) => state.exportFolder);
@@ -55,7 +55,7 @@ function ImagePreview() {
       onSaved={(path) => notices.showToast(`${uiTexts.saved} ${path}`)}
       onDelete={gallery.removePreviewedGalleryItem}
       onRequestHistoryDelete={deletion.requestHistoryImageDeletion}
-      onRequestConfirmation={closeProtocol.requestAppConfirmation}
+      onRequestConfirmation={questions.requestAppConfirmation}
       onRepair={navigation.retouchPreview}
     />
   );
@@ -108,7 +108,7 @@ function OpenPromptGenerator() {
 
 /** Lies above every other dialog, and is there on the sign-in screen too: the window's end asks through it. */
 export function OpenConfirmation() {
-  const { closeProtocol } = usePage();
+  const { questions } = usePage();
   const request = usePageState((state) => state.confirmation);
-  return request && <AppConfirmationDialog request={request} onSettled={closeProtocol.settleAppConfirmation} />;
+  return request && <AppConfirmationDialog request={request} onSettled={questions.settleAppConfirmation} />;
 }

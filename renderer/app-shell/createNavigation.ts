@@ -19,8 +19,8 @@ export const isCanvasNodeRunning = ({ page, galleryViewMode, isInfiniteGeneratio
   isInfiniteGenerationActive && page === 'gallery' && galleryViewMode === 'infiniteCanvas';
 
 /** Moves between the pages and arranges them. */
-export function createNavigation({ store, bridge, notices: { showToast }, closeProtocol }: PageCore) {
-  const { guardPersonalCanvasLeave } = closeProtocol;
+export function createNavigation({ store, bridge, notices: { showToast }, questions }: PageCore) {
+  const { guardPersonalCanvasLeave } = questions;
   /** When a node runs there, the user is told that it would be lost. */
   function isCanvasBusy(): boolean {
     if (!isCanvasNodeRunning(store.get())) return false;

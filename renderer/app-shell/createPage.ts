@@ -24,7 +24,7 @@ export type Page = ReturnType<typeof createPage>;
 /** The page without its looks: one state, and the controllers that change it. `start` brings it to life. */
 export function createPage(bridge: LensmoraApi) {
   const core = createPageCore(bridge);
-  const { store, notices, status, workspaceKeeper, closeProtocol } = core;
+  const { store, notices, status, workspaceKeeper, questions, closeProtocol } = core;
   const session = createSessionActions(core);
   const navigation = createNavigation(core);
   const exports = createResultExports(core);
@@ -95,7 +95,7 @@ export function createPage(bridge: LensmoraApi) {
     bridge,
     notices,
     status,
-    closeProtocol,
+    questions,
     session,
     navigation,
     exports,

@@ -19,7 +19,7 @@ export function createSessionActions(core: PageCore) {
   const { store, bridge, epochs, workspaceKeeper } = core;
   const { showToast } = core.notices;
   const { refreshStatus } = core.status;
-  const { guardPersonalCanvasLeave, requestAppConfirmation } = core.closeProtocol;
+  const { guardPersonalCanvasLeave, requestAppConfirmation } = core.questions;
   /** A page that is loaded anew goes on with the user whom the main process knows. */
   async function loadSession(): Promise<void> {
     const session = await bridge.getSession().catch(() => null);

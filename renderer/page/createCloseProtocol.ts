@@ -1,9 +1,8 @@
 import type { CloseConfirmationRequest } from '../../shared/records/app.ts';
 import { hasUnfinishedItems } from '../works/generationQueue.ts';
-import { requestPersonalCanvasSaveBeforeNavigation } from './requestPersonalCanvasSaveBeforeNavigation.ts';
 import type { AppState } from './AppState.ts';
 import { combineStops } from '../utils/combineStops.ts';
-import type { AppConfirmationRequest } from '../works/dialogRequests.ts';
+import type { Questions } from './createQuestions.ts';
 import { saveOpenScreens } from './leavingSaves.ts';
 import type { PageContext } from './PageContext.ts';
 import type { WorkspaceKeeper } from './createWorkspaceKeeper.ts';
@@ -36,24 +35,12 @@ export function updateInstallBlockedReason(state: AppState): string {
   return dirty.length > 0 ? `${dirty.join('、')}有未保存更改，请先保存后再安装更新。` : '';
 }
 
-export type CloseProtocol = ReturnType<typeof createCloseProtocol>;
-
-/** The app's one question at a time, among them the one before closing. */
-export function createCloseProtocol({ store, bridge }: PageContext, workspaceKeeper: WorkspaceKeeper) {
-  let lastId = 0;
-
-  /** A question that is still open is taken back first. */
-  function requestAppConfirmation(request: AppConfirmationRequest): void {
-    const takeBack = async (): Promise<void> => store.get().confirmation?.onCancel?.();
-    takeBack().catch(() => undefined);
-    lastId += 1;
-    store.set({ confirmation: { ...request, id: lastId } });
-  }
-
-  function settleAppConfirmation(id: number): void {
-    if (store.get().confirmation?.id === id) store.set({ confirmation: null });
-  }
-
+/** Keeps the main process informed of what closing would lose, and asks when the window is to close. */
+export function createCloseProtocol(
+  { store, bridge }: PageContext,
+  { requestAppConfirmation }: Questions,
+  workspaceKeeper: WorkspaceKeeper,
+) {
   function askBeforeClosing(request: CloseConfirmationRequest): void {
     const { requestId, detailLines } = request;
     requestAppConfirmation({
@@ -72,35 +59,6 @@ export function createCloseProtocol({ store, bridge }: PageContext, workspaceKee
     });
   }
 
-  /** Runs an action that would leave the retouch editor; with unsaved edits in it the user is asked first. */
-  function guardPersonalCanvasLeave(action: () => Promise<void> | void): void {
-    const { page, galleryViewMode, canvasDirty } = store.get();
-    if (page !== 'gallery' || galleryViewMode !== 'personalCanvas' || !canvasDirty.personal) {
-      void action();
-      return;
-    }
-    const leave = async (): Promise<void> => {
-      store.set((state) => ({ canvasDirty: { ...state.canvasDirty, personal: false } }));
-      await action();
-    };
-    requestAppConfirmation({
-      title: '保存 AI修图修改？',
-      message: '当前图片还有未保存的修改，离开前请选择如何处理。',
-      detailLines: ['保存并离开会更新唯一的最新版本；不保存离开会丢弃本次未保存修改。'],
-      cancelLabel: '继续编辑',
-      alternateLabel: '不保存离开',
-      confirmLabel: '保存并离开',
-      tone: 'warning',
-      onAlternate: leave,
-      onConfirm: async () => {
-        if (!(await requestPersonalCanvasSaveBeforeNavigation())) {
-          throw new Error('AI修图保存失败，已留在当前页面，请重试。');
-        }
-        await leave();
-      },
-    });
-  }
-
   function start(): () => void {
     const report = (): void => {
       const unsavedContentLabels = listUnsavedWork(store.get());
@@ -114,5 +72,5 @@ export function createCloseProtocol({ store, bridge }: PageContext, workspaceKee
     );
   }
 
-  return { requestAppConfirmation, settleAppConfirmation, guardPersonalCanvasLeave, start };
+  return { start };
 }

@@ -4,6 +4,7 @@ import type { AppState } from './AppState.ts';
 import { createAppState } from './createAppState.ts';
 import { createCloseProtocol } from './createCloseProtocol.ts';
 import { createNotices } from './createNotices.ts';
+import { createQuestions } from './createQuestions.ts';
 import { createStatusRefresh } from './createStatusRefresh.ts';
 import { createWorkspaceKeeper } from './createWorkspaceKeeper.ts';
 import type { PageContext } from './PageContext.ts';
@@ -46,6 +47,7 @@ export function createPageCore(bridge: LensmoraApi) {
   const notices = createNotices(context);
   const status = createStatusRefresh(context, notices);
   const workspaceKeeper = createWorkspaceKeeper(context, notices);
-  const closeProtocol = createCloseProtocol(context, workspaceKeeper);
-  return { ...context, notices, status, workspaceKeeper, closeProtocol };
+  const questions = createQuestions(context);
+  const closeProtocol = createCloseProtocol(context, questions, workspaceKeeper);
+  return { ...context, notices, status, workspaceKeeper, questions, closeProtocol };
 }

@@ -37,8 +37,8 @@ function toVideoItem({ videoPath, providerId, modelId }: VideoGenerationResult, 
 }
 
 /** Puts works into the user's gallery and takes them out. */
-export function createGalleryActions({ store, bridge, epochs, notices: { showToast }, closeProtocol }: PageCore) {
-  const { requestAppConfirmation } = closeProtocol;
+export function createGalleryActions({ store, bridge, epochs, notices: { showToast }, questions }: PageCore) {
+  const { requestAppConfirmation } = questions;
   let reorderings = 0;
 
   function insertItems(added: readonly GalleryItem[]): void {

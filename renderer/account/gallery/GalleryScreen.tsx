@@ -7,7 +7,7 @@ import { GalleryPage } from './GalleryPage.tsx';
 
 /** Joins the gallery and its canvases to the state of the app. */
 export function GalleryScreen() {
-  const { store, navigation, gallery, notices, status, session, closeProtocol } = usePage();
+  const { store, navigation, gallery, notices, status, session, questions } = usePage();
   const works = usePageState(({ galleryItems, selectedGalleryIds }) => ({
     items: galleryItems,
     selectedIds: selectedGalleryIds,
@@ -65,7 +65,7 @@ export function GalleryScreen() {
       }
       onPreviewCanvasVideo={gallery.previewCanvasVideo}
       onOpenPromptGenerator={session.openPromptGenerator}
-      requestAppConfirmation={closeProtocol.requestAppConfirmation}
+      requestAppConfirmation={questions.requestAppConfirmation}
       onRefreshStatus={() => void status.refreshStatus()}
       onTaskSystemNotification={notices.showTaskNotification}
     />

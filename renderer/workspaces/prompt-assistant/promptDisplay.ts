@@ -1,4 +1,8 @@
-export { modelKey as promptModelKey } from '../../../shared/imageModelChoices.ts';
+import { modelKey } from '../../../shared/imageModelChoices.ts';
+import type { PromptModelSelection } from '../../page/promptModels.ts';
+
+/** The value of a model in the list. */
+export const promptModelKey = (model: PromptModelSelection): string => modelKey(model);
 
 const dateTime = new Intl.DateTimeFormat('zh-CN', {
   year: 'numeric',
