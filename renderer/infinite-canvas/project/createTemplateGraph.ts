@@ -16,15 +16,16 @@ export function createTemplateGraph(
   domesticImageModels: readonly DomesticImageModelDefinition[],
 ): { nodes: WorkflowNode[]; edges: WorkflowEdge[] } {
   const { nodes, edges } = createInfiniteCanvasTemplate(templateId, createId);
-  const cards = layoutInfiniteCanvasTemplateNodes(nodes.map(reserveResults));
+  const cards = layoutInfiniteCanvasTemplateNodes(nodes.map(prepareNode));
   return {
     nodes: applyDefaultNodeModels(cards, managedImageModels, managedVideoModels, domesticImageModels),
     edges,
   };
 }
 
-/** Leaves room below a card for its first results: a long prompt has made it taller than the layout expects. */
-const reserveResults = (node: WorkflowNode): WorkflowNode =>
-  isGenerationNodeKind(node.kind)
-    ? { ...node, height: getInfiniteNodeCardSize({ ...node, resultPath: 'result' }).height }
-    : node;
+function prepareNode(node: WorkflowNode): WorkflowNode {
+  if (node.kind === 'imageQueue') return { ...node, queueImagePaths: [] };
+  if (!isGenerationNodeKind(node.kind)) return node;
+  // Leaves room below the card for its first results: a long prompt has made it taller than the layout expects.
+  return { ...node, height: getInfiniteNodeCardSize({ ...node, resultPath: 'result' }).height };
+}

@@ -43,6 +43,7 @@ export function createNodeAdditions(
       x: 0,
       y: 0,
     });
+    if (kind === 'imageQueue') return { ...node, queueImagePaths: [] };
     const [textModel] = kind === 'promptExtract' ? listTextNodeModels(promptServiceConfig) : [];
     return textModel ? { ...node, promptProviderId: textModel.providerId, promptModelId: textModel.modelId } : node;
   }

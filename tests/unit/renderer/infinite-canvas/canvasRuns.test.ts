@@ -191,6 +191,20 @@ test('undoing an import keeps what was edited while it was under way', async () 
   expect(findNode('scene').prompt).toBe('阳光');
 });
 
+test('what was added to a new queue and undone stays away when the project is opened again', async () => {
+  canvas.stage.addCanvasNode('imageQueue');
+  const [node] = canvas.store.get().project.workflowNodes;
+  canvas.editing.changeProject({ workflowNodes: [{ ...node!, id: 'queue' }] });
+  await addPhotos('teal');
+  canvas.editing.undoCanvasChange();
+  const stored = await canvas.saving.saveInfiniteCanvas();
+  canvas.close();
+  canvas = await openCanvas(studio);
+  await canvas.projects.openInfiniteCanvasProject(stored!.id);
+  await vi.waitUntil(() => canvas.store.get().queueItems.length === 1);
+  expect(canvas.store.get().project.workflowNodes[0]!.queueImagePaths).toEqual([]);
+});
+
 test('an image that is unticked sits out, and one that has been run keeps its results', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal', 'red');
