@@ -7,6 +7,9 @@ import { type ProductionBoardRow, productionBoardProgress } from './buildProduct
 import styles from './ProductCell.module.css';
 import { canvasRunStatusLabel } from './productionStatus.tsx';
 
+/** As much as the column shows. */
+const shortTime = { month: 'numeric', day: 'numeric', hour: '2-digit', minute: '2-digit' } as const;
+
 interface ProductCellProps {
   row: ProductionBoardRow;
   isSelected: boolean;
@@ -35,7 +38,7 @@ export function ProductCell({ row, isSelected, runs, selectedRunId, onSelect, on
           value={selectedRunId ?? activeRunId ?? runs[0]!.id}
           options={runs.map(({ id, createdAt }, index) => ({
             value: id,
-            label: `第 ${runs.length - index} 次 · ${new Date(createdAt).toLocaleString('zh-CN')}`,
+            label: `第 ${runs.length - index} 次 · ${new Date(createdAt).toLocaleString('zh-CN', shortTime)}`,
           }))}
           onChange={onSelectRun}
         />
