@@ -1,5 +1,5 @@
 import { Brush, Images, ToggleLeft, ToggleRight, Trash2 } from 'lucide-react';
-import type { DragEvent } from 'react';
+import { type DragEvent, useLayoutEffect, useRef } from 'react';
 import { IconButton } from '../../ui/IconButton.tsx';
 import type { CanvasCandidateSet, CanvasOutputCandidate } from './buildCanvasCandidateSet.ts';
 import { DraggableImage } from './DraggableImage.tsx';
@@ -26,11 +26,17 @@ interface InfiniteCandidateStripProps extends CandidateActions {
 /** The pictures of a node; the ticked ones go on to the nodes behind it. */
 export function InfiniteCandidateStrip({ candidateSet, pendingOutputIndex, ...actions }: InfiniteCandidateStripProps) {
   const { candidates } = candidateSet;
+  const gridRef = useRef<HTMLDivElement>(null);
+  const newestIndex = candidates.at(-1)?.outputIndex;
+  useLayoutEffect(() => {
+    const { current: grid } = gridRef;
+    if (grid && newestIndex) grid.scrollTop = grid.scrollHeight;
+  }, [newestIndex]);
   if (candidates.length === 0) return null;
   return (
     <section aria-label="候选生成结果" className={styles.strip}>
       <header>{candidates.length} 张候选</header>
-      <div className={styles.grid} data-keeps-wheel={candidates.length > 4 || undefined}>
+      <div ref={gridRef} className={styles.grid} data-keeps-wheel={candidates.length > 4 || undefined}>
         {candidates.map((candidate) => (
           <Candidate
             key={candidate.outputIndex}
