@@ -33,7 +33,10 @@ export function NodeRunButton({ state, order, onClick }: NodeRunButtonProps) {
       disabled={!icon}
       title={total}
       className={styles.button}
-      onClick={onClick}
+      onClick={({ detail }) => {
+        // Whoever clicks twice out of habit doesn't mean to cancel.
+        if (detail < 2) onClick();
+      }}
     >
       {label}
       {total && <small aria-hidden>{total}</small>}

@@ -27,10 +27,11 @@ export function createCanvasView({ store, elements }: CanvasCore) {
 
   /** What scrolls by itself keeps the wheel, marked `data-keeps-wheel`, but for a pinch, which comes with `ctrlKey`. */
   function handleStageWheel(event: WheelEvent): void {
-    const { target, deltaY, ctrlKey } = event;
+    const { target, deltaX, deltaY, ctrlKey } = event;
     if (!ctrlKey && target instanceof Element && target.closest('[data-keeps-wheel], textarea, select')) return;
     event.preventDefault();
-    zoomCanvasAt(store.get().viewport.zoom * (deltaY > 0 ? 0.9 : 1.1), event);
+    if (Math.abs(deltaX) > Math.abs(deltaY)) return;
+    zoomCanvasAt(store.get().viewport.zoom * (deltaY > 0 ? 0.9 : 1.1) ** countNotches(event), event);
   }
 
   function centerViewOn(x: number, y: number): void {
@@ -63,4 +64,12 @@ export function createCanvasView({ store, elements }: CanvasCore) {
     centerViewOn,
     handleMinimapPointerDown,
   };
+}
+
+/** A mouse sends one event for each notch, a touch pad many small ones for each movement of the fingers. */
+function countNotches({ deltaY, deltaMode, ctrlKey }: WheelEvent): number {
+  if (deltaMode !== WheelEvent.DOM_DELTA_PIXEL) return 1;
+  // The fingers of a pinch keep their distance on the stage.
+  const notch = ctrlKey ? 10 : 100 / devicePixelRatio;
+  return Math.min(1, Math.abs(deltaY) / notch || 1);
 }

@@ -57,9 +57,9 @@ export function createStageKeys(
   }
 
   /** A button keeps the keys for itself while it has the focus: nothing could be undone right after a click. */
-  function releaseClickedButton({ target, detail }: MouseEvent): void {
+  function releaseUsedButton({ target, type, detail }: MouseEvent): void {
     const button = target instanceof Element && target.closest<HTMLButtonElement>('button:not([role="tab"])');
-    const isByPointer = detail > 0;
+    const isByPointer = type === 'dragend' || detail > 0;
     if (isByPointer && button && button === document.activeElement && isStageInSight()) button.blur();
   }
 
@@ -67,7 +67,9 @@ export function createStageKeys(
     const end = new AbortController();
     addEventListener('keydown', handleCanvasKeyDown, end);
     // Before the click opens a dialog, which gives the focus back where it was.
-    addEventListener('click', releaseClickedButton, { capture: true, signal: end.signal });
+    for (const use of ['click', 'dragend'] as const) {
+      addEventListener(use, releaseUsedButton, { capture: true, signal: end.signal });
+    }
     return () => end.abort();
   }
 

@@ -92,12 +92,16 @@ test('selected nodes move together on the grid of the grabbed one, as one step b
 test('the wheel zooms around the pointer within bounds, the empty stage is dragged, and a box selects', async () => {
   const { store, findCard } = await openStage(notes(['a', 100, 100], ['b', 400, 100], ['c', 100, 600]));
   const stage = findCard('a').element().closest('[class*=stage]')!;
-  const wheel = (deltaY: number): boolean =>
-    stage.dispatchEvent(
-      new WheelEvent('wheel', { deltaY, clientX: 100, clientY: 100, bubbles: true, cancelable: true }),
-    );
-  for (let turn = 0; turn < 20; turn += 1) wheel(-1);
-  expect(store.get().viewport.zoom).toBe(2.2);
+  const turnWheel = (times: number, init: WheelEventInit): number => {
+    const event = { clientX: 100, clientY: 100, bubbles: true, cancelable: true, ...init };
+    for (let turn = 0; turn < times; turn += 1) stage.dispatchEvent(new WheelEvent('wheel', event));
+    return store.get().viewport.zoom;
+  };
+  expect(turnWheel(1, { deltaY: -100 })).toBeCloseTo(1.1);
+  // A touch pad sends many small events for one movement, also sideways.
+  expect(turnWheel(50, { deltaY: -2 })).toBeCloseTo(1.21);
+  expect(turnWheel(50, { deltaX: 8, deltaY: 2 })).toBeCloseTo(1.21);
+  expect(turnWheel(20, { deltaY: -100 })).toBe(2.2);
   expect(Math.abs(findCard('a').element().getBoundingClientRect().left - 100)).toBeLessThan(2);
   store.set({ viewport: { panX: 0, panY: 0, zoom: 1 } });
 
@@ -247,4 +251,19 @@ test('the menu of a node offers to restore the output that is chosen now', async
   editing.patchCanvasNode('shot', { selectedOutputIndex: 1 });
   await openMenu();
   await expect.element(restore).toBeVisible();
+});
+
+test('a double click on the run button runs the node once, and a dragged result leaves the keys to the canvas', async () => {
+  const node = makeNode('shot', 'productShot', { x: 100, y: 100, resultPath: '/a.png' });
+  const { runs, editing, findCard, readPlaces } = await openStage([node]);
+  const run = vi.spyOn(runs, 'runCanvasNode').mockResolvedValue();
+  await findCard('shot').getByRole('button', { name: '运行' }).dblClick();
+  expect(run).toHaveBeenCalledOnce();
+
+  editing.patchCanvasNode('shot', { x: 300 });
+  const preview = findCard('shot').getByTitle('预览第 1 张').element() as HTMLElement;
+  preview.focus();
+  preview.firstElementChild!.dispatchEvent(new DragEvent('dragend', { bubbles: true }));
+  await userEvent.keyboard('{Control>}z{/Control}');
+  expect(readPlaces()).toEqual(['shot 100,100']);
 });
