@@ -127,7 +127,8 @@ function settleStep(
     return { ...step, status: 'canceled', error: undefined, finishedAt: endedAt };
   }
   if (job?.status === 'failed') {
-    return { ...step, status: 'failed', error: step.error ?? '任务已中断，可重试。', finishedAt: endedAt };
+    const error = step.error ?? job.errors[0]?.message ?? '任务已中断，可重试。';
+    return { ...step, status: 'failed', error, finishedAt: endedAt };
   }
   // Under its old key it reaches the job that exists already, instead of a second one.
   return { ...step, status: 'pending', error: undefined, finishedAt: undefined };

@@ -12,6 +12,7 @@ import type {
   CanvasRunnerState,
   CanvasRunStep,
   CanvasWorkflowRun,
+  WorkflowSnapshot,
 } from '../../shared/records/workflow.ts';
 import { mapWithLimit } from '../../shared/mapWithLimit.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
@@ -220,10 +221,25 @@ export class CanvasWorkflowRunner {
   /** Orders those of its steps anew that have ended without a result. */
   async #reopenRun(run: CanvasWorkflowRun, steps: CanvasRunStep[]): Promise<void> {
     const ended = steps.filter(({ status }) => ['failed', 'blocked', 'canceled'].includes(status));
+    const workflowSnapshot = this.#noteRunsOfNodes(run, steps);
     await Promise.all([
       ...ended.map((step) => this.#database.upsertCanvasRunStep(retryStep(step))),
-      this.#records.storeRun({ ...run, status: 'running', error: undefined, finishedAt: undefined }),
+      this.#records.storeRun({ ...run, workflowSnapshot, status: 'running', error: undefined, finishedAt: undefined }),
     ]);
+  }
+
+  /** What the run is still to make comes later than what its nodes have been run for by themselves until now. */
+  #noteRunsOfNodes(
+    { userId, projectId, workflowSnapshot }: CanvasWorkflowRun,
+    steps: CanvasRunStep[],
+  ): WorkflowSnapshot {
+    const made = new Set(steps.filter(({ status }) => status === 'completed').map(({ nodeId }) => nodeId));
+    const { workflowNodes } = this.#records.requireProject(userId, projectId);
+    const nodes = workflowSnapshot.nodes.map((node) => {
+      const now = made.has(node.id) ? undefined : workflowNodes.find(({ id }) => id === node.id);
+      return now?.runId ? { ...node, runId: now.runId } : node;
+    });
+    return { ...workflowSnapshot, nodes };
   }
 
   /** A run that has ended goes on only if it holds paid work and the workflow is still the same. */

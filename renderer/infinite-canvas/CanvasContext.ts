@@ -21,8 +21,6 @@ export interface LocalNodeGeneration {
   nodeId: string;
   /** A draft's own id until its first save. */
   projectId: string;
-  /** Tells this run from others of the node in the system's notifications. */
-  operationId: string;
   cancelRequested: boolean;
   /** Idempotency key of the request in flight. */
   requestId?: string;

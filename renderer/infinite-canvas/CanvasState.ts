@@ -10,7 +10,6 @@ import type {
   WorkflowPortId,
   WorkflowPortType,
   WorkflowSettings,
-  WorkflowSnapshot,
 } from '../../shared/records/workflow.ts';
 import type { InfiniteCanvasWorkspaceProps } from './InfiniteCanvasWorkspaceProps.ts';
 
@@ -88,17 +87,13 @@ export interface RunState {
   queueItems: CanvasQueueItem[];
   selectedQueueItemId: string | null;
   runnerState: CanvasRunnerState | null;
+  /** The newest first. */
   runs: CanvasWorkflowRun[];
+  /** As far as they are shown. */
   stepsByRunId: Record<string, CanvasRunStep[]>;
   selectedRunIdByQueueItemId: Record<string, string>;
   /** The user asked for this run: its results are shown even where a node has newer ones of its own. */
   isRunPinned: boolean;
-  /** The workflow as it was when the run that is shown began. */
-  shownWorkflow: WorkflowSnapshot | null;
-  /** Stored steps of that run. */
-  persistedSteps: CanvasRunStep[];
-  /** Steps of the run under way, as they are reported. */
-  liveSteps: CanvasRunStep[];
   /** The whole workflow is being started or stopped: nothing may be edited or saved meanwhile. */
   runTransitionActive: boolean;
   /** Several nodes are being run one after another by the page. */
@@ -140,9 +135,6 @@ export const noRuns = {
   stepsByRunId: {},
   selectedRunIdByQueueItemId: {},
   isRunPinned: false,
-  shownWorkflow: null,
-  persistedSteps: [],
-  liveSteps: [],
 } satisfies Partial<RunState>;
 
 export const originalViewport: CanvasViewport = { panX: 0, panY: 0, zoom: 1 };

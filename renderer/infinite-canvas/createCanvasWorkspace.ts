@@ -3,7 +3,6 @@ import { combineStops } from '../utils/combineStops.ts';
 import { createStore } from '../utils/createStore.ts';
 import { errorMessage } from '../utils/errorMessage.ts';
 import { createArrangement } from './arrangement/createArrangement.ts';
-import { createProductionBoard } from './board/createProductionBoard.ts';
 import type { CanvasContext } from './CanvasContext.ts';
 import type { InfiniteCanvasWorkspaceProps } from './InfiniteCanvasWorkspaceProps.ts';
 import { type CanvasState, createCanvasState } from './CanvasState.ts';
@@ -40,7 +39,6 @@ export function createCanvasWorkspace(bridge: LensmoraApi, props: InfiniteCanvas
   const stage = createCanvasStage(core);
   const nodes = createNodeCards(core);
   const runs = createCanvasRuns(core);
-  const board = createProductionBoard(core);
 
   /** Brings the canvas to life, until the returned function is called. */
   function start(): () => void {
@@ -51,11 +49,11 @@ export function createCanvasWorkspace(bridge: LensmoraApi, props: InfiniteCanvas
       core.showCanvasMessage('无限画布接口还未加载。请重新构建主进程并重启软件。');
       return () => undefined;
     }
-    const parts = [core.runner, core.frame, stage, runs, board, core.projects, core.saving];
+    const parts = [core.runner, core.frame, stage, runs, core.projects, core.saving];
     return combineStops(keepCanvasViewMode(core), followReceivedProjects(core), ...parts.map((part) => part.start()));
   }
 
-  return { ...core, stage, nodes, runs, board, start };
+  return { ...core, stage, nodes, runs, start };
 }
 
 /** All but what the user touches: enough to open, change and save projects. */

@@ -62,8 +62,8 @@ export interface WorkflowNode {
   resultPath?: string;
   resultPaths?: string[];
   resultMediaType?: 'image' | 'video';
-  /** When the node last made results by itself, outside a run of the workflow. */
-  resultsMadeAt?: string;
+  /** The last run of the node alone, outside a run of the workflow. The keys of what it has ordered begin with it. */
+  runId?: string;
   jobId?: string;
   selectedOutputIndex?: number;
   selectedOutputIndices?: number[];

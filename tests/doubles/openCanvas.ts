@@ -4,12 +4,14 @@ import { GenerationGates } from '../../main/generation/GenerationGates.ts';
 import { createCanvasHandlers } from '../../main/handlers/canvasHandlers.ts';
 import { createCanvasWorkflowHandlers } from '../../main/handlers/canvasWorkflowHandlers.ts';
 import { createGenerationHandlers } from '../../main/handlers/generationHandlers.ts';
+import { createHistoryHandlers } from '../../main/handlers/historyHandlers.ts';
 import type { RequestContext } from '../../main/handlers/IpcHandlers.ts';
 import { createPromptHandlers } from '../../main/handlers/promptHandlers.ts';
 import { PromptRequests } from '../../main/cloud/prompts/PromptRequests.ts';
 import { RunningExports } from '../../main/export/RunningExports.ts';
 import type { AccountService } from '../../main/account/AccountService.ts';
 import { CanvasWorkflowRunner } from '../../main/workflow/CanvasWorkflowRunner.ts';
+import type { RecycleBin } from '../../main/storage/RecycleBin.ts';
 import { ImageService } from '../../main/images/ImageService.ts';
 import { type CanvasWorkspace, createCanvasWorkspace } from '../../renderer/infinite-canvas/createCanvasWorkspace.ts';
 import { ipcChannels } from '../../shared/ipcChannels.ts';
@@ -68,6 +70,11 @@ export async function openCanvas(studio: Studio): Promise<OpenCanvas> {
       cloudWork: { queueCloudLibrarySync: () => {} },
       runningExports: new RunningExports(),
     }),
+    ...createHistoryHandlers({
+      database,
+      recycleBin: {} as unknown as RecycleBin,
+      cloudWork: { queueCloudLibrarySync: () => {}, resumePendingCloudJobs: () => {} },
+    }),
     'image:import': (_context, path: string) => imageService.importImage(path),
     'image:select-many': () => Promise.all(picked.map((path) => imageService.importImage(path))),
   };
@@ -95,7 +102,7 @@ export async function openCanvas(studio: Studio): Promise<OpenCanvas> {
     promptServiceConfig: await client.getPromptServiceConfig(),
     onTaskSystemNotification: (_category, _id, title) => void notices.push(title),
   });
-  const canvas = createCanvasWorkspace(bridge, props);
+  const canvas = createCanvasWorkspace({ ...bridge }, props); // a copy can be spied on
   const stops = [canvas.runner, canvas.runs].map((part) => part.start());
   return { ...canvas, picked, notices, close: () => stops.forEach((stop) => stop()) };
 }

@@ -53,16 +53,10 @@ export function buildProductionBoardRows({
     const steps = new Map((runId ? stepsByRunId[runId] : undefined)?.map((step) => [step.nodeId, step]));
     return {
       queueItem,
-      cells: nodes.map((node) =>
-        buildCell(node, settleStep(queueItem, steps.get(node.id)), estimatedPointsByNodeId[node.id]),
-      ),
+      cells: nodes.map((node) => buildCell(node, steps.get(node.id), estimatedPointsByNodeId[node.id])),
     };
   });
 }
-
-/** What a blocked product had under way is stored as running, to be taken up again, but nothing goes on. */
-const settleStep = ({ status }: CanvasQueueItem, step?: CanvasRunStep): CanvasRunStep | undefined =>
-  status === 'blocked' && step?.status === 'running' ? { ...step, status } : step;
 
 function buildCell(node: WorkflowNode, step?: CanvasRunStep, estimatedPoints?: number): ProductionBoardCell {
   const subject = { nodeId: node.id, nodeTitle: node.title, nodeKind: node.kind };

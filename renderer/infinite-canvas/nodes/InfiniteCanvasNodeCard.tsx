@@ -10,7 +10,7 @@ import { classNames } from '../../ui/classNames.ts';
 import corners from '../../ui/corners.module.css';
 import type { PromptModel } from '../../page/promptModels.ts';
 import type { CanvasState } from '../CanvasState.ts';
-import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
+import type { DisplayedCanvasNode } from '../runs/displayedNodes.ts';
 import type { NodeRunButtonState } from '../runs/localNodeRuns.ts';
 import type { NodeOrder } from '../runs/nodeCosts.ts';
 import type { CanvasPort, NodeSide } from '../stage/canvasPorts.ts';

@@ -1,5 +1,5 @@
 import { Button } from '../../ui/Button.tsx';
-import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
+import type { DisplayedCanvasNode } from '../runs/displayedNodes.ts';
 import type { ImageDragStart } from '../stage/imageDrags.ts';
 import { DraggableImage } from './DraggableImage.tsx';
 import styles from './ImagePanels.module.css';

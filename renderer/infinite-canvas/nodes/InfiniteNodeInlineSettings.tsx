@@ -8,7 +8,7 @@ import { uiTexts } from '../../ui/uiTexts.ts';
 import { providerDisplayName } from '../../works/displayNames.ts';
 import { PromptFieldHeading } from '../../workspaces/templates/PromptFieldHeading.tsx';
 import { PromptTemplateMenu } from '../../workspaces/templates/PromptTemplateMenu.tsx';
-import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
+import type { DisplayedCanvasNode } from '../runs/displayedNodes.ts';
 import type { ImageDragStart } from '../stage/imageDrags.ts';
 import { CardControls } from './CardControls.tsx';
 import { CardFields, CardSelect } from './CardField.tsx';

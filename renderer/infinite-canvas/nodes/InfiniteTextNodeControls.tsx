@@ -4,7 +4,7 @@ import type { WorkflowNode } from '../../../shared/records/workflow.ts';
 import { IconButton } from '../../ui/IconButton.tsx';
 import { useCopy } from '../../ui/useCopy.ts';
 import type { PromptModel } from '../../page/promptModels.ts';
-import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
+import type { DisplayedCanvasNode } from '../runs/displayedNodes.ts';
 import { isTextNodeModel } from '../runs/textNodeModels.ts';
 import { CardControls } from './CardControls.tsx';
 import { CardFields, CardSelect } from './CardField.tsx';

@@ -4,7 +4,7 @@ import { formatCredits } from '../../../shared/creditPricing.ts';
 import type { NodeCostEstimate } from '../../../shared/infiniteCanvas/estimateInfiniteCanvasNodeCost.ts';
 import type { WorkflowNodeStatus } from '../../../shared/records/workflow.ts';
 import { IconButton } from '../../ui/IconButton.tsx';
-import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
+import type { DisplayedCanvasNode } from '../runs/displayedNodes.ts';
 import styles from './NodeCardHeader.module.css';
 import { NodeKindIcon } from './NodeKindIcon.tsx';
 import { isRunnableNodeKind } from './nodeKinds.ts';

@@ -1,35 +1,25 @@
-import {
-  getCanvasRunStepDisplayPaths,
-  getInfiniteCanvasNodeDisplayPaths,
-} from '../../../shared/infiniteCanvas/canvasOutputs.ts';
 import type { CanvasRepairSource } from '../../../shared/records/canvas.ts';
 import { toFileUrl } from '../../utils/toFileUrl.ts';
 import { imageModelDisplayName, providerDisplayName, videoModelDisplayName } from '../../works/displayNames.ts';
 import { fileNameFromPath } from '../../works/fileNames.ts';
 import type { ImagePreviewRecord, VideoPreviewRecord } from '../../works/previewRecords.ts';
 import type { CanvasState } from '../CanvasState.ts';
-import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
-import { deriveDisplayedNodes, deriveRunStepsByNodeId, findDisplayedNode } from '../runs/displayedNodes.ts';
-import { listRawOutputs } from './buildCanvasCandidateSet.ts';
+import { deriveDisplayedNodes, type DisplayedCanvasNode, findDisplayedNode } from '../runs/displayedNodes.ts';
 import { nodeResultMediaType } from './nodeKinds.ts';
 
 type CanvasImagePreview = ImagePreviewRecord & { filePath: string; repairSource: CanvasRepairSource };
 
 /** One picture of a node for the preview, with what the retouch editor needs to bring it back. */
 export function buildCanvasImagePreview(
-  state: CanvasState,
+  { project }: Pick<CanvasState, 'project'>,
   node: DisplayedCanvasNode,
-  outputIndex = node.selectedOutputIndex ?? 0,
+  wantedIndex = node.selectedOutputIndex ?? 0,
 ): CanvasImagePreview | null {
-  const { project } = state;
-  const storedNode = project.workflowNodes.find(({ id }) => id === node.id);
-  const step = deriveRunStepsByNodeId(state).get(node.id);
-  if (!storedNode || nodeResultMediaType(node) === 'video') return null;
-  const paths = step ? getCanvasRunStepDisplayPaths(step) : getInfiniteCanvasNodeDisplayPaths(storedNode);
-  const index = outputIndex in paths ? outputIndex : 0;
-  const imagePath = paths[index];
-  if (!imagePath) return null;
-  const { title, providerId, modelId, jobId, presetId, sourceDimensions } = node;
+  const { candidates } = node.candidateSet;
+  const candidate = candidates.find(({ outputIndex }) => outputIndex === wantedIndex) ?? candidates[0];
+  if (!candidate || nodeResultMediaType(node) === 'video') return null;
+  const { outputIndex, displayPath: imagePath, originalPath } = candidate;
+  const { outputStep, title, providerId, modelId, jobId, presetId, sourceDimensions } = node;
   return {
     src: toFileUrl(imagePath),
     filePath: imagePath,
@@ -43,10 +33,10 @@ export function buildCanvasImagePreview(
       kind: 'infiniteCanvas',
       ...(!project.draft && { projectId: project.id }),
       nodeId: node.id,
-      ...(step && { runId: step.runId, stepId: step.id }),
-      outputIndex: index,
+      ...(outputStep && { runId: outputStep.runId, stepId: outputStep.id }),
+      outputIndex,
       imagePath,
-      originalPath: listRawOutputs(storedNode, step)[index] ?? imagePath,
+      originalPath,
       graphRevision: project.graphRevision,
       naturalWidth: sourceDimensions?.width ?? 0,
       naturalHeight: sourceDimensions?.height ?? 0,
@@ -76,10 +66,8 @@ export function buildGatheredImagePreview(
 ): ImagePreviewRecord | null {
   if (!resultPath) return null;
   for (const node of deriveDisplayedNodes(state)) {
-    if (node.kind === 'collection') continue;
-    const outputIndex = getInfiniteCanvasNodeDisplayPaths(node).indexOf(resultPath);
-    const preview = outputIndex === -1 ? null : buildCanvasImagePreview(state, node, outputIndex);
-    if (preview?.filePath === resultPath) return preview;
+    const candidate = node.candidateSet.candidates.find(({ displayPath }) => displayPath === resultPath);
+    if (candidate && node.kind !== 'collection') return buildCanvasImagePreview(state, node, candidate.outputIndex);
   }
   const fileName = fileNameFromPath(resultPath, 'canvas-image.png');
   return {

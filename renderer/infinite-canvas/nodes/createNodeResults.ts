@@ -1,8 +1,7 @@
 import { errorMessage } from '../../utils/errorMessage.ts';
 import type { ImagePreviewRecord } from '../../works/previewRecords.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
-import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
-import { deriveDisplayedNodes } from '../runs/displayedNodes.ts';
+import { deriveDisplayedNodes, type DisplayedCanvasNode } from '../runs/displayedNodes.ts';
 import {
   buildCanvasImagePreview,
   buildCanvasVideoPreview,

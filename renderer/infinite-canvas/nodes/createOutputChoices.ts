@@ -1,46 +1,25 @@
 import type { CanvasRepairRestoreResult, CanvasRepairSource } from '../../../shared/records/canvas.ts';
-import type { CanvasRunStep, WorkflowNode } from '../../../shared/records/workflow.ts';
 import { uniqueValues } from '../../../shared/uniqueValues.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
-import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
-import { deriveRunStepsByNodeId, findDisplayedNode } from '../runs/displayedNodes.ts';
-import { buildCanvasCandidateSet, type CanvasCandidateSet } from './buildCanvasCandidateSet.ts';
+import { type DisplayedCanvasNode, findDisplayedNode } from '../runs/displayedNodes.ts';
+import type { CanvasCandidateSet } from './buildCanvasCandidateSet.ts';
 import { findRepairSource } from './canvasPreviews.ts';
 import { nodeResultMediaType } from './nodeKinds.ts';
-
-/** A node with the results that the user chooses among; with a step they belong to one product of a run. */
-interface NodeOutputs {
-  node: DisplayedCanvasNode;
-  storedNode: WorkflowNode;
-  step: CanvasRunStep | undefined;
-  set: CanvasCandidateSet;
-}
 
 /** Says which outputs of a node go on, and whether as they were made or as the user retouched them. */
 export function createOutputChoices({ store, bridge, editing, guards, saving, runner, showCanvasMessage }: CanvasCore) {
   /** One choice after another: each builds on the one before it. */
   let choices: Promise<void> = Promise.resolve();
 
-  function findOutputs(nodeId: string): NodeOutputs | undefined {
-    const state = store.get();
-    const node = findDisplayedNode(state, nodeId);
-    const storedNode = state.project.workflowNodes.find(({ id }) => id === nodeId);
-    if (!node || !storedNode) return undefined;
-    const step = deriveRunStepsByNodeId(state).get(nodeId);
-    return { node, storedNode, step, set: buildCanvasCandidateSet(storedNode, step) };
-  }
+  const findNode = (nodeId: string): DisplayedCanvasNode | undefined => findDisplayedNode(store.get(), nodeId);
 
-  function nodeSelectedOutputIndex(nodeId: string): number {
-    const outputs = findOutputs(nodeId);
-    return outputs?.step?.selectedOutputIndex ?? outputs?.storedNode.selectedOutputIndex ?? 0;
-  }
+  const nodeSelectedOutputIndex = (nodeId: string): number => findNode(nodeId)?.selectedOutputIndex ?? 0;
 
-  function nodeHasManualOverride(nodeId: string, outputIndex: number): boolean {
-    const outputs = findOutputs(nodeId);
-    const { manualOverrides = [] } = outputs?.step ?? outputs?.storedNode ?? {};
-    return manualOverrides.some((override) => override.outputIndex === outputIndex);
-  }
+  const nodeHasManualOverride = (nodeId: string, index: number): boolean =>
+    findNode(nodeId)?.candidateSet.candidates.some(
+      ({ outputIndex, manuallyRevised }) => outputIndex === index && manuallyRevised,
+    ) ?? false;
 
   async function restoreGeneratedResult(nodeId: string, outputIndex: number): Promise<void> {
     if (guards.refuseDuringRunTransition('恢复生成结果')) return;
@@ -73,7 +52,7 @@ export function createOutputChoices({ store, bridge, editing, guards, saving, ru
     outputIndex: number,
     change: (source: CanvasRepairSource) => Promise<CanvasRepairRestoreResult>,
   ): Promise<void> {
-    const runId = findOutputs(nodeId)?.step?.runId;
+    const runId = findNode(nodeId)?.outputStep?.runId;
     await saving.changeStoredProject(async () => (await change(requireSource(nodeId, outputIndex))).sourceProject);
     if (runId) await runner.reloadRunSteps(runId);
     await runner.reloadCanvasQueue(store.get().project.id);
@@ -81,7 +60,7 @@ export function createOutputChoices({ store, bridge, editing, guards, saving, ru
 
   function requireSource(nodeId: string, outputIndex: number): CanvasRepairSource {
     const source = findRepairSource(store.get(), nodeId, outputIndex);
-    if (!source) throw new Error('候选结果已经变化，请重新操作。');
+    if (source?.outputIndex !== outputIndex) throw new Error('候选结果已经变化，请重新操作。');
     return source;
   }
 
@@ -99,11 +78,11 @@ export function createOutputChoices({ store, bridge, editing, guards, saving, ru
     if (store.get().pendingCandidateKey === pendingCandidateKey) store.set({ pendingCandidateKey: null });
   }
 
-  /** The outputs of a node while one of them can still be chosen; otherwise the user is told. */
-  function findChoice(nodeId: string, outputIndex: number, refusal: string): NodeOutputs | undefined {
-    const outputs = findOutputs(nodeId);
-    if (!outputs || nodeResultMediaType(outputs.node) === 'video') return undefined;
-    if (outputs.set.candidates.some((candidate) => candidate.outputIndex === outputIndex)) return outputs;
+  /** The node while that output can still be chosen; otherwise the user is told. */
+  function findChoice(nodeId: string, outputIndex: number, refusal: string): DisplayedCanvasNode | undefined {
+    const node = findNode(nodeId);
+    if (!node || nodeResultMediaType(node) === 'video') return undefined;
+    if (node.candidateSet.candidates.some((candidate) => candidate.outputIndex === outputIndex)) return node;
     showCanvasMessage(refusal);
     return undefined;
   }
@@ -111,11 +90,11 @@ export function createOutputChoices({ store, bridge, editing, guards, saving, ru
   /** Whether an output goes on to the nodes behind. */
   async function toggleCandidateOutput(nodeId: string, outputIndex: number): Promise<void> {
     if (guards.refuseDuringRunTransition('选择结果')) return;
-    const outputs = findChoice(nodeId, outputIndex, '候选结果已经变化，请重新选择。');
-    if (!outputs) return;
-    const { step } = outputs;
-    if (!step) {
-      const selectedOutputIndices = toggleOutput(outputs.set, outputIndex);
+    const node = findChoice(nodeId, outputIndex, '候选结果已经变化，请重新选择。');
+    if (!node) return;
+    const { outputStep, candidateSet } = node;
+    if (!outputStep) {
+      const selectedOutputIndices = toggleOutput(candidateSet, outputIndex);
       const count = selectedOutputIndices.length;
       editing.patchCanvasNode(nodeId, { selectedOutputIndex: selectedOutputIndices[0], selectedOutputIndices });
       return showCanvasMessage(
@@ -124,11 +103,11 @@ export function createOutputChoices({ store, bridge, editing, guards, saving, ru
     }
     await storeChoice(nodeId, outputIndex, '保存候选结果选择失败。', async () => {
       await saving.saveQueue.flush();
-      const selectedOutputIndices = toggleOutput(findOutputs(nodeId)?.set ?? outputs.set, outputIndex);
+      const selectedOutputIndices = toggleOutput(findNode(nodeId)?.candidateSet ?? candidateSet, outputIndex);
       const count = selectedOutputIndices.length;
       const source = requireSource(nodeId, outputIndex);
       await bridge.selectCanvasRunStepOutput({ source, selectedOutputIndices });
-      await runner.reloadRunSteps(step.runId);
+      await runner.reloadRunSteps(outputStep.runId);
       showCanvasMessage(
         count > 0 ? `当前商品已选择 ${count} 张结果；其他商品不受影响。` : '当前商品已取消全部结果选择。',
       );
@@ -138,12 +117,12 @@ export function createOutputChoices({ store, bridge, editing, guards, saving, ru
   /** Takes an output off the canvas. */
   async function dismissCandidateOutput(nodeId: string, outputIndex: number): Promise<void> {
     if (guards.refuseDuringRunTransition('删除结果')) return;
-    const outputs = findChoice(nodeId, outputIndex, '候选结果已经变化，请重新操作。');
-    if (!outputs) return;
-    const { step, storedNode, set } = outputs;
-    if (!step) {
-      const dismissed = uniqueValues([...(storedNode.dismissedOutputIndices ?? []), outputIndex]);
-      const selectedOutputIndices = selectAfterDismissal(storedNode, set, outputIndex);
+    const node = findChoice(nodeId, outputIndex, '候选结果已经变化，请重新操作。');
+    if (!node) return;
+    const { outputStep, dismissedOutputIndices = [] } = node;
+    if (!outputStep) {
+      const dismissed = uniqueValues([...dismissedOutputIndices, outputIndex]);
+      const selectedOutputIndices = selectAfterDismissal(node.candidateSet, outputIndex);
       editing.patchCanvasNode(nodeId, {
         dismissedOutputIndices: dismissed.toSorted((a, b) => a - b),
         selectedOutputIndex: selectedOutputIndices?.[0],
@@ -154,7 +133,7 @@ export function createOutputChoices({ store, bridge, editing, guards, saving, ru
     await storeChoice(nodeId, outputIndex, '删除候选结果失败。', async () => {
       await saving.saveQueue.flush();
       await bridge.dismissCanvasRunStepOutput({ source: requireSource(nodeId, outputIndex) });
-      await runner.reloadRunSteps(step.runId);
+      await runner.reloadRunSteps(outputStep.runId);
       showCanvasMessage('已从当前商品的画布结果中删除；其他商品和历史记录不受影响。');
     });
   }
@@ -180,8 +159,7 @@ function toggleOutput(set: CanvasCandidateSet, outputIndex: number): number[] {
 
 /** Undefined while nobody has chosen: then all that are left go on. */
 function selectAfterDismissal(
-  { selectedOutputIndices, selectedOutputIndex }: WorkflowNode,
-  { candidates }: CanvasCandidateSet,
+  { selectedOutputIndices, selectedOutputIndex, candidates }: CanvasCandidateSet,
   dismissed: number,
 ): number[] | undefined {
   if (selectedOutputIndices) return selectedOutputIndices.filter((index) => index !== dismissed);

@@ -4,7 +4,8 @@ import type { CanvasQueueStatus, CanvasRunStep } from '../../../shared/records/w
 
 const terminalStatuses: readonly CanvasQueueStatus[] = ['completed', 'partial', 'failed', 'blocked', 'canceled'];
 
-export const isTerminalRunStep = ({ status }: CanvasRunStep): boolean => terminalStatuses.includes(status);
+export const isTerminalRunStep = ({ status }: Pick<CanvasRunStep, 'status'>): boolean =>
+  terminalStatuses.includes(status);
 
 export function mergeCanvasRunStep(steps: readonly CanvasRunStep[], incoming: CanvasRunStep): CanvasRunStep[] {
   const { id, runId, nodeId } = incoming;

@@ -7,6 +7,7 @@ import { createRangeRuns } from './createRangeRuns.ts';
 import { createRunnerQueue } from './createRunnerQueue.ts';
 import { createWorkflowRun } from './createWorkflowRun.ts';
 import { migrateLegacyQueues } from './migrateLegacyQueues.ts';
+import { tellRunnerNews } from './tellRunnerNews.ts';
 
 /** Runs single nodes in the page and the whole workflow in the main process, and fills the queues that feed them. */
 export function createCanvasRuns(core: CanvasCore) {
@@ -14,7 +15,8 @@ export function createCanvasRuns(core: CanvasCore) {
   const nodeRuns = createNodeRuns(core, cancels);
   const queue = createRunnerQueue(core);
 
-  const start = (): (() => void) => combineStops(cancels.start(), nodeRuns.start(), migrateLegacyQueues(core));
+  const start = (): (() => void) =>
+    combineStops(cancels.start(), nodeRuns.start(), migrateLegacyQueues(core), tellRunnerNews(core));
 
   return {
     ...cancels,

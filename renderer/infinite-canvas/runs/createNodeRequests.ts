@@ -2,9 +2,11 @@ import { buildNodeImageRequest } from '../../../shared/infiniteCanvas/buildNodeI
 import { resolveInfiniteVideoExecutionSettings } from '../../../shared/infiniteCanvas/infiniteVideoSettings.ts';
 import { nodeInputKind } from '../../../shared/infiniteCanvas/nodeInputKind.ts';
 import { createPromptIdempotencyKey } from '../../../shared/promptIdempotencyKey.ts';
+import type { GenerationJob, ProductShotRequest, VideoGenerationRequest } from '../../../shared/records/generation.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
+import { uniqueValues } from '../../../shared/uniqueValues.ts';
+import { isActiveJob } from '../../works/jobRecords.ts';
 import type { CanvasContext, LocalNodeGeneration } from '../CanvasContext.ts';
-import { createId } from '../../utils/createId.ts';
 import { listNodeModelOptions, resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
 import { collectUpstreamImages, queueImagePathsFeedingNode, resolveUpstreamPrompt } from './nodeInputs.ts';
 import { listTextNodeModels, resolveTextNodeModel } from './textNodeModels.ts';
@@ -15,11 +17,20 @@ export interface LocalNodeRun {
   node: WorkflowNode;
   nodes: readonly WorkflowNode[];
   edges: readonly WorkflowEdge[];
+  /** What the run has ordered before it was cut off, or before one of its products failed. */
+  earlierJobs: readonly GenerationJob[];
+  /** False: it only brings in what was ordered. */
+  mayOrder: boolean;
   /** Hears of what was made and paid, each time as soon as it is there. */
   onResults: (patch: Partial<WorkflowNode>) => void;
 }
 
-/** Orders what single nodes make. Every request has a key of its own, by which it is paid once and can be cancelled. */
+type NodeOrder = ProductShotRequest | VideoGenerationRequest;
+
+const isVideoOrder = (order: NodeOrder): order is VideoGenerationRequest => 'durationSeconds' in order;
+const hasResults = ({ results }: GenerationJob): boolean => results.length > 0;
+
+/** Orders what single nodes make. Every order has a key of its own, by which it is paid once and can be cancelled. */
 export function createNodeRequests({ store, bridge, showCanvasMessage }: CanvasContext) {
   async function executeTextNode({ generation, node, nodes, edges, onResults }: LocalNodeRun): Promise<void> {
     const { promptServiceConfig, onRefreshStatus } = store.get().props;
@@ -43,85 +54,108 @@ export function createNodeRequests({ store, bridge, showCanvasMessage }: CanvasC
     }
   }
 
+  /** Brings in what the run has ordered before, then orders what is missing. */
   async function executeGenerationNode(run: LocalNodeRun): Promise<void> {
-    const { generation, node, nodes, edges, onResults } = run;
+    const { node, earlierJobs, mayOrder } = run;
+    const useful = earlierJobs.filter((job) => isActiveJob(job) || hasResults(job));
+    for (const job of useful) receive(run, job.request, isActiveJob(job) ? await placeOrder(run, job.request) : job);
+    const orders = listOrders(run);
+    const missing = orders.filter(({ idempotencyKey }) => !useful.some((job) => isOrderedBy(job, idempotencyKey!)));
+    if (missing.length > 0 && !mayOrder) {
+      const failure = describeFailure(earlierJobs.filter((job) => !useful.includes(job)));
+      throw new Error(`${node.title} 上次运行被中断，还差 ${missing.length} 次生成；再次运行只会补上这些。${failure}`);
+    }
+    for (const order of missing) {
+      if (orders.length > 1) {
+        showCanvasMessage(`正在运行：${node.title}（${orders.indexOf(order) + 1}/${orders.length} 张商品）`);
+      }
+      // A new try of what has failed is an order of its own.
+      const tries = earlierJobs.filter((job) => isOrderedBy(job, order.idempotencyKey!)).length;
+      const idempotencyKey = tries > 0 ? `${order.idempotencyKey}:${tries}` : order.idempotencyKey;
+      receive(run, order, await placeOrder(run, { ...order, idempotencyKey }));
+    }
+  }
+
+  /** One for each product. */
+  function listOrders({ node, nodes, edges }: LocalNodeRun): NodeOrder[] {
     const prompt = resolveUpstreamPrompt(node.id, nodes, edges);
     const needsImage = node.kind === 'video' || nodeInputKind(node) !== 'text';
     const images = needsImage ? collectUpstreamImages(node.id, nodes, edges) : [];
     if (needsImage && !images[0]) throw new Error(`${node.title} 缺少图片输入。`);
-    if (node.kind === 'video') return onResults(await requestNodeVideo(generation, node, images[0]!, prompt));
-
+    if (node.kind === 'video') return [nameOrder(node, createVideoOrder(node, images[0]!, prompt))];
     const products = needsImage ? queueImagePathsFeedingNode(node.id, nodes, edges) : [];
-    if (products.length < 2) return onResults(await requestNodeImages(generation, node, images, prompt));
     const others = images.filter((path) => !products.includes(path));
-    for (const [index, product] of products.entries()) {
-      showCanvasMessage(`正在运行：${node.title}（${index + 1}/${products.length} 张商品）`);
-      onResults(await requestNodeImages(generation, node, [product, ...others], prompt));
-    }
+    const imageSets = products.length > 1 ? products.map((product) => [product, ...others]) : [images];
+    return imageSets.map((paths) => nameOrder(node, createImageOrder(node, paths, prompt)));
   }
 
-  async function requestNodeImages(
-    generation: LocalNodeGeneration,
-    node: WorkflowNode,
-    images: readonly string[],
-    prompt: string,
-  ): Promise<Partial<WorkflowNode>> {
+  function createImageOrder(node: WorkflowNode, images: readonly string[], prompt: string): ProductShotRequest {
     const { managedImageModels, managedVideoModels, domesticImageModels } = store.get().props;
     const options = listNodeModelOptions(node.kind, managedImageModels, managedVideoModels, domesticImageModels);
-    const choice = resolveNodeImageChoice(node, options);
-    const job = await bridge.generateProductShots({
-      ...buildNodeImageRequest(node, images, prompt),
-      ...choice,
-      idempotencyKey: openRequest(generation, createId(), '图片生成已取消。'),
-    });
-    const results = job.mediaType === 'image' ? job.results : [];
-    const [first] = results;
-    if (!first) throw new Error(`${node.title} 未返回生成结果。`);
-    return {
-      resultPath: first.imagePath,
-      resultPaths: results.map(({ imagePath }) => imagePath),
-      resultMediaType: 'image',
-      jobId: job.id,
-      providerId: first.providerId,
-      modelId: first.modelId,
-      presetId: first.presetId,
-      quality: choice.quality,
-      sizePresetId: choice.sizePresetId,
-      exportFormat: 'png',
-    };
+    return { ...buildNodeImageRequest(node, images, prompt), ...resolveNodeImageChoice(node, options) };
   }
 
-  async function requestNodeVideo(
-    generation: LocalNodeGeneration,
-    node: WorkflowNode,
-    sourceImagePath: string,
-    prompt: string,
-  ): Promise<Partial<WorkflowNode>> {
+  function createVideoOrder(node: WorkflowNode, sourceImagePath: string, prompt: string): VideoGenerationRequest {
     const settings = resolveInfiniteVideoExecutionSettings(node, store.get().props.managedVideoModels);
     if (!settings) throw new Error('当前没有通过服务端验证并启用的视频模型，请刷新模型目录后重试。');
     const { model: _model, ...choice } = settings;
-    const job = await bridge.generateProductVideo({
-      ...choice,
-      sourceImagePath,
-      prompt: prompt || '镜头缓慢推进，商品细节高光流动',
-      watermark: false,
-      idempotencyKey: openRequest(generation, createId(), '视频生成已取消。'),
-    });
-    const [first] = job.mediaType === 'video' ? job.results : [];
-    if (!first) throw new Error(`${node.title} 未返回生成视频。`);
-    const { providerId, modelId, aspectRatio, durationSeconds, videoPath } = first;
-    return {
-      resultPath: videoPath,
-      resultMediaType: 'video',
-      jobId: job.id,
-      providerId,
-      modelId,
-      aspectRatio,
-      durationSeconds,
-    };
+    return { ...choice, sourceImagePath, prompt: prompt || '镜头缓慢推进，商品细节高光流动', watermark: false };
+  }
+
+  /** An order that has been placed before is answered by the job that it has made. */
+  async function placeOrder({ generation }: LocalNodeRun, order: NodeOrder): Promise<GenerationJob> {
+    const isVideo = isVideoOrder(order);
+    openRequest(generation, order.idempotencyKey!, isVideo ? '视频生成已取消。' : '图片生成已取消。');
+    return isVideo ? bridge.generateProductVideo(order) : bridge.generateProductShots(order);
   }
 
   return { executeTextNode, executeGenerationNode };
+}
+
+/** The same order of the same run has the same key, also after a restart. */
+function nameOrder<Order extends NodeOrder>({ runId }: WorkflowNode, order: Order): Order {
+  let digest = 0;
+  for (const character of JSON.stringify(order)) digest = (Math.imul(digest, 31) + character.codePointAt(0)!) >>> 0;
+  return { ...order, idempotencyKey: `${runId}:${digest.toString(36)}` };
+}
+
+/** Also as a repeated try. */
+const isOrderedBy = ({ request }: GenerationJob, key: string): boolean =>
+  request.idempotencyKey === key || Boolean(request.idempotencyKey?.startsWith(`${key}:`));
+
+function receive({ node, onResults }: LocalNodeRun, order: NodeOrder, job: GenerationJob): void {
+  const results = readResults(job, order);
+  if (results) return onResults(results);
+  const medium = isVideoOrder(order) ? '视频' : '结果';
+  throw new Error(`${node.title} 未返回生成${medium}。${describeFailure([job])}`);
+}
+
+const describeFailure = (jobs: readonly GenerationJob[]): string =>
+  uniqueValues(jobs.flatMap(({ errors }) => errors.map(({ message }) => message))).join('');
+
+function readResults(job: GenerationJob, order: NodeOrder): Partial<WorkflowNode> | undefined {
+  if (job.mediaType === 'video') {
+    const [first] = job.results;
+    if (!first) return undefined;
+    const { providerId, modelId, aspectRatio, durationSeconds, videoPath: resultPath } = first;
+    return { resultPath, resultMediaType: 'video', jobId: job.id, providerId, modelId, aspectRatio, durationSeconds };
+  }
+  const [first] = job.results;
+  // The user has thrown the pictures away meanwhile.
+  if (!first && job.trashedResults?.length) return {};
+  if (!first || isVideoOrder(order)) return undefined;
+  return {
+    resultPath: first.imagePath,
+    resultPaths: job.results.map(({ imagePath }) => imagePath),
+    resultMediaType: 'image',
+    jobId: job.id,
+    providerId: first.providerId,
+    modelId: first.modelId,
+    presetId: first.presetId,
+    quality: order.quality,
+    sizePresetId: order.sizePresetId,
+    exportFormat: 'png',
+  };
 }
 
 /** From here on a cancel is meant for this request. */

@@ -1,12 +1,14 @@
+import type { GenerationJob } from '../../../shared/records/generation.ts';
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
+import { combineStops } from '../../utils/combineStops.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import type { LocalNodeGeneration } from '../CanvasContext.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { createId } from '../../utils/createId.ts';
 import { isGenerationNodeKind, isModelNodeKind } from '../nodes/nodeKinds.ts';
 import type { NodeCancels } from './createNodeCancels.ts';
-import { createNodeRequests } from './createNodeRequests.ts';
-import { deriveDisplayedNodes } from './displayedNodes.ts';
+import { createNodeRequests, type LocalNodeRun } from './createNodeRequests.ts';
+import { deriveDisplayedNodes, findDisplayedNode } from './displayedNodes.ts';
 import {
   addResultsToNode,
   applyLocalNodeRun,
@@ -20,7 +22,7 @@ export type NodeRuns = ReturnType<typeof createNodeRuns>;
 
 /** Runs single nodes: orders what they make and puts it into the open project. */
 export function createNodeRuns(core: CanvasCore, { cancelCanvasNode }: NodeCancels) {
-  const { store, localGenerations, showCanvasMessage, editing, saving } = core;
+  const { store, bridge, localGenerations, showCanvasMessage, editing, saving } = core;
   const { executeTextNode, executeGenerationNode } = createNodeRequests(core);
   /** What is under way, for those who wait for a node. */
   const endings = new Map<string, Promise<void>>();
@@ -51,82 +53,110 @@ export function createNodeRuns(core: CanvasCore, { cancelCanvasNode }: NodeCance
         return showCanvasMessage('当前节点正在取消，请等待云端确认。');
       case 'running':
         return showCanvasMessage('当前节点由持续工作流运行器处理；请等待完成，或使用顶部“停止运行”终止工作流。');
-      case 'run': {
-        const ending = startNode(nodeId).finally(() => endings.delete(nodeId));
-        endings.set(nodeId, ending);
-        return ending;
-      }
+      case 'run':
+        return track(nodeId, startNode);
     }
   }
 
   /** As part of a range: a node that is already at work is waited for, not ordered again. */
   const runOrAwaitNode = (nodeId: string): Promise<void> => endings.get(nodeId) ?? runCanvasNode(nodeId);
 
-  async function startNode(nodeId: string): Promise<void> {
-    const projectId = store.get().project.id;
-    const generation: LocalNodeGeneration = { nodeId, projectId, operationId: createId(), cancelRequested: false };
+  /** Keeps the node's entry in the registry while the work goes on. */
+  async function track(nodeId: string, work: (generation: LocalNodeGeneration) => Promise<void>): Promise<void> {
+    const generation: LocalNodeGeneration = { nodeId, projectId: store.get().project.id, cancelRequested: false };
     localGenerations.set(nodeId, generation);
     store.set(({ localRunningNodeIds }) => ({ localRunningNodeIds: [...localRunningNodeIds, nodeId] }));
-    try {
-      if (await isReadyToOrder(generation)) await executeNode(generation);
-    } finally {
-      if (localGenerations.get(nodeId) === generation) {
-        localGenerations.delete(nodeId);
-        store.set(({ localRunningNodeIds }) => ({
-          localRunningNodeIds: localRunningNodeIds.filter((id) => id !== nodeId),
-        }));
-      }
+    const ending = work(generation).finally(() => {
+      endings.delete(nodeId);
+      if (localGenerations.get(nodeId) !== generation) return;
+      localGenerations.delete(nodeId);
+      store.set(({ localRunningNodeIds }) => ({
+        localRunningNodeIds: localRunningNodeIds.filter((id) => id !== nodeId),
+      }));
+    });
+    endings.set(nodeId, ending);
+    return ending;
+  }
+
+  async function startNode(generation: LocalNodeGeneration): Promise<void> {
+    const { nodeId } = generation;
+    const state = store.get();
+    const node = findNode(nodeId)!;
+    // What the user sees flows on, also where a run of the workflow has made it.
+    const nodes = deriveDisplayedNodes(state);
+    const { workflowEdges: edges } = state.project;
+    const earlierJobs = await listEarlierJobs(node);
+    const runId = earlierJobs.length > 0 ? node.runId : createId();
+    editing.pushUndoSnapshot();
+    // Whatever marks it from here on came too late for this run.
+    writeNode(nodeId, { status: 'running', error: undefined, stale: false, runId });
+    store.set({ isRunPinned: false });
+    const refusal = await storeWish(generation);
+    if (refusal) {
+      const { status, error, stale } = node;
+      writeNode(nodeId, { status, error, stale, runId: node.runId });
+      return showCanvasMessage(refusal);
+    }
+    showCanvasMessage(`正在运行：${node.title}`);
+    await executeNode({ generation, node: { ...node, runId }, nodes, edges, earlierJobs, mayOrder: true });
+  }
+
+  /** A run that was cut off, or of which some products failed, goes on where it stopped. */
+  async function listEarlierJobs({ id, runId, status }: WorkflowNode): Promise<GenerationJob[]> {
+    const isOpen = runId && (status === 'running' || status === 'failed');
+    if (!isOpen || findDisplayedNode(store.get(), id)?.source === 'run') return [];
+    return listJobsOfRun(await bridge.listHistory(), runId);
+  }
+
+  /** What is paid is stored before it is ordered: after a crash it is found again by the run's id. */
+  async function storeWish(generation: LocalNodeGeneration): Promise<string | undefined> {
+    if (store.get().project.draft) showCanvasMessage('首次运行前正在保存无限画布…');
+    if (!(await saving.saveInfiniteCanvas())) return '无限画布保存失败，未启动生成任务。';
+    if (!findNode(generation.nodeId)) return '保存后的画布中未找到当前节点，未启动生成任务。';
+    return generation.cancelRequested ? '已取消，本次生成任务尚未提交。' : undefined;
+  }
+
+  /** Brings in what nodes had ordered when the app was closed. Nothing is ordered anew. */
+  async function resumeNodes(): Promise<void> {
+    const { project } = store.get();
+    const cutOff = project.workflowNodes.filter(
+      ({ id, runId, status }) => runId && status === 'running' && !localGenerations.has(id),
+    );
+    const history = cutOff.length > 0 ? await bridge.listHistory() : [];
+    if (store.get().project.id !== project.id) return;
+    const { workflowNodes: nodes, workflowEdges: edges } = project;
+    for (const node of cutOff) {
+      const earlierJobs = listJobsOfRun(history, node.runId!);
+      if (earlierJobs.length === 0 || localGenerations.has(node.id)) continue;
+      void track(node.id, (generation) =>
+        executeNode({ generation, node, nodes, edges, earlierJobs, mayOrder: false }),
+      );
     }
   }
 
-  /** What is paid needs a project that exists: a draft is saved before its first run. */
-  async function isReadyToOrder(generation: LocalNodeGeneration): Promise<boolean> {
-    if (!store.get().project.draft) return true;
-    showCanvasMessage('首次运行前正在保存无限画布…');
-    const isSaved = Boolean(await saving.saveInfiniteCanvas());
-    const node = findNode(generation.nodeId);
-    const refuse = (reason: string): false => {
-      showCanvasMessage(reason);
-      return false;
-    };
-    if (!isSaved) return refuse('无限画布保存失败，未启动生成任务。');
-    if (!node || !isModelNodeKind(node.kind)) return refuse('保存后的画布中未找到当前节点，未启动生成任务。');
-    return !generation.cancelRequested || refuse('已取消，本次生成任务尚未提交。');
-  }
-
-  async function executeNode(generation: LocalNodeGeneration): Promise<void> {
-    const { nodeId } = generation;
-    // What the user sees flows on, also where a run of the workflow has made it.
-    const nodes = deriveDisplayedNodes(store.get());
-    const { workflowEdges: edges } = store.get().project;
-    const node = findNode(nodeId)!;
-    const { title } = node;
-    editing.pushUndoSnapshot();
-    // Whatever marks it from here on came too late for this run.
-    writeNode(nodeId, { status: 'running', error: undefined, stale: false });
-    showCanvasMessage(`正在运行：${title}`);
-
+  async function executeNode(run: Omit<LocalNodeRun, 'onResults'>): Promise<void> {
+    const { generation, node } = run;
+    const { id: nodeId, title } = node;
     let written = findNode(nodeId)!;
     let isEdited = false;
     /** Paid results reach the node at once, whatever becomes of the rest. Settings changed meanwhile stay the user's. */
     const onResults = (results: Partial<WorkflowNode>): void => {
       const current = findNode(nodeId);
       if (!current || !isCurrent(generation)) return;
-      const patch = { ...addResultsToNode(current, results), resultsMadeAt: new Date().toISOString() };
+      const patch = addResultsToNode(current, results);
       for (const field of staleConfigFields.filter((name) => current[name] !== written[name])) {
         isEdited = true;
         delete patch[field];
       }
       writeNode(nodeId, patch, 'downstream');
       written = findNode(nodeId)!;
-      store.set({ isRunPinned: false });
       // The next product may take minutes.
       void saving.saveInfiniteCanvas({ silent: true });
     };
 
     try {
       const execute = isGenerationNodeKind(node.kind) ? executeGenerationNode : executeTextNode;
-      await execute({ generation, node, nodes, edges, onResults });
+      await execute({ ...run, onResults });
       if (!isCurrent(generation)) return;
       if (generation.cancelRequested) throw new Error('当前节点已取消。');
     } catch (error) {
@@ -152,27 +182,35 @@ export function createNodeRuns(core: CanvasCore, { cancelCanvasNode }: NodeCance
   }
 
   function notify(
-    { projectId, operationId }: LocalNodeGeneration,
+    { projectId }: LocalNodeGeneration,
     { kind, title: name }: WorkflowNode,
     status: 'completed' | 'failed',
     path?: string,
   ): void {
     if (!isGenerationNodeKind(kind)) return;
     const scope = kind === 'video' ? 'video' : 'image';
-    const { category, id, title, body } = buildManualCanvasRunNotice(projectId, operationId, scope, status, name);
+    const { category, id, title, body } = buildManualCanvasRunNotice(projectId, createId(), scope, status, name);
     store.get().props.onTaskSystemNotification(category, id, title, body, path);
   }
 
-  function start(): () => void {
-    const stop = store.watch(
-      ({ localRunningNodeIds }) => [localRunningNodeIds.length > 0],
-      () => store.get().props.onGenerationActivityChange(store.get().localRunningNodeIds.length > 0),
+  const start = (): (() => void) =>
+    combineStops(
+      store.watch(
+        ({ localRunningNodeIds }) => [localRunningNodeIds.length > 0],
+        () => store.get().props.onGenerationActivityChange(store.get().localRunningNodeIds.length > 0),
+      ),
+      store.watch(
+        ({ project }) => [project.id],
+        // Without the history they wait for the user's next click.
+        () => void resumeNodes().catch(() => undefined),
+        true,
+      ),
+      () => store.get().props.onGenerationActivityChange(false),
     );
-    return () => {
-      stop();
-      store.get().props.onGenerationActivityChange(false);
-    };
-  }
 
   return { runCanvasNode, runOrAwaitNode, start };
 }
+
+/** The oldest first. */
+const listJobsOfRun = (history: readonly GenerationJob[], runId: string): GenerationJob[] =>
+  history.filter(({ request }) => request.idempotencyKey?.startsWith(`${runId}:`)).toReversed();

@@ -62,7 +62,9 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
       if (staged.length === 0) return showCanvasMessage('所选图片未能加入这个图片队列。');
       deliver(staged);
       const title = findQueueNode(nodeId)?.title ?? '图片队列';
-      void saving.saveInfiniteCanvas({ message: `已向“${title}”加入 ${staged.length} 张有效图片。` });
+      void saving.saveInfiniteCanvas({
+        message: `已向“${title}”加入 ${staged.length} 张有效图片。${queue.describeStartOf(staged)}`,
+      });
     } catch (error) {
       showCanvasMessage(errorMessage(error, '批量导入图片失败。'));
     }
@@ -87,7 +89,7 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
         queueImagePaths.length === imageCount
           ? `所选图片已在“${title}”中，已重新勾选。`
           : `已向“${title}”加入 ${staged.length} 张图片并默认勾选。`;
-      await saving.saveInfiniteCanvas({ message });
+      await saving.saveInfiniteCanvas({ message: message + queue.describeStartOf(staged) });
     } catch (error) {
       showCanvasMessage(errorMessage(error, '拖入图片队列失败。'));
     }
@@ -109,7 +111,8 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
       editing.pushUndoSnapshot();
       editing.changeProject({ workflowNodes: [...workflowNodes, { ...node, ...place }] });
       store.set({ selectedNodeId: node.id, selectedNodeIds: [node.id], selectedEdgeId: null });
-      await saving.saveInfiniteCanvas({ message: `已从 ${staged.length} 张图片新建队列，原来源内容保持不变。` });
+      const message = `已从 ${staged.length} 张图片新建队列，原来源内容保持不变。`;
+      await saving.saveInfiniteCanvas({ message: message + queue.describeStartOf(staged) });
     } catch (error) {
       showCanvasMessage(errorMessage(error, '新建图片队列失败。'));
     }
@@ -136,7 +139,7 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
     if (!(await saving.saveInfiniteCanvas({ silent: true }))) return;
     if (isNowTicked) {
       if (queue.findItems(path).length === 0) await queue.enqueueRunnerImages([path]);
-      return showCanvasMessage('已选中，这张图片会参与下次运行。');
+      return showCanvasMessage(queue.describeStartOf([path]) || '已选中，这张图片会参与下次运行。');
     }
     if (queue.isTickedElsewhere(path, nodeId)) {
       return showCanvasMessage('已取消当前队列的选择；该图片仍被另一个图片队列使用。');

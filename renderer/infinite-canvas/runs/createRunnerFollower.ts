@@ -1,16 +1,27 @@
-import type { CanvasRunnerProgress, CanvasRunnerState, CanvasRunStep } from '../../../shared/records/workflow.ts';
+import type {
+  CanvasQueueItem,
+  CanvasRunnerProgress,
+  CanvasRunStep,
+  CanvasWorkflowRun,
+} from '../../../shared/records/workflow.ts';
 import { combineStops } from '../../utils/combineStops.ts';
 import { keepReferences } from '../../utils/keepReferences.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
-import { noRuns } from '../CanvasState.ts';
-import { mergeCanvasRunStep, mergeRunSteps } from './canvasRunSteps.ts';
+import { type CanvasState, noRuns } from '../CanvasState.ts';
+import { isTerminalRunStep, mergeRunSteps } from './canvasRunSteps.ts';
 import { findActiveRunId, findSelectedRunId } from './runSelection.ts';
 
-/** Keeps queue, runner state and steps of the open project as the main process has them. */
-export function createRunnerFollower({ store, bridge, showCanvasMessage }: CanvasContext) {
+type RunState = Pick<CanvasWorkflowRun, 'status' | 'updatedAt'>;
+
+/** Keeps queue, runner, runs and steps of the open project as the main process has them. */
+export function createRunnerFollower({ store, bridge }: CanvasContext) {
   let queueReloads = 0;
-  let stepLoads = 0;
-  let toldStatus: CanvasRunnerState['status'] | undefined;
+  let isLoading = false;
+  let isOutdated = false;
+  /** The run whose record was asked for last; of a long queue it may not be among those that are known. */
+  let listedRunId: string | undefined;
+  /** When the runs that have ended were read last; their steps are not read again. */
+  const readVersions = new Map<string, string>();
 
   const isOpen = (projectId: string): boolean => store.get().project.id === projectId;
 
@@ -34,17 +45,16 @@ export function createRunnerFollower({ store, bridge, showCanvasMessage }: Canva
     }
   }
 
-  function follow({ projectId, state, queueItem, step }: CanvasRunnerProgress): void {
+  function follow({ projectId, state, queueItem, run, step }: CanvasRunnerProgress): void {
     if (!isOpen(projectId)) return;
-    store.set(({ selectedRunIdByQueueItemId, liveSteps, stepsByRunId }) => ({
+    store.set(({ queueItems, selectedRunIdByQueueItemId, runs, stepsByRunId }) => ({
       runnerState: state,
+      ...(queueItem && { queueItems: queueItems.map((item) => (item.id === queueItem.id ? queueItem : item)) }),
       ...(queueItem?.activeRunId && {
         selectedRunIdByQueueItemId: { ...selectedRunIdByQueueItemId, [queueItem.id]: queueItem.activeRunId },
       }),
-      ...(step && {
-        liveSteps: mergeCanvasRunStep(ofRun(liveSteps, step.runId), step),
-        stepsByRunId: { ...stepsByRunId, [step.runId]: mergeCanvasRunStep(stepsByRunId[step.runId] ?? [], step) },
-      }),
+      ...(run && { runs: putRun(runs, run) }),
+      ...(step && { stepsByRunId: addSteps(stepsByRunId, step.runId, [step]) }),
     }));
     void reloadCanvasQueue(projectId, { keepState: true });
   }
@@ -52,72 +62,83 @@ export function createRunnerFollower({ store, bridge, showCanvasMessage }: Canva
   function followProject(): void {
     const { project } = store.get();
     queueReloads += 1;
+    listedRunId = undefined;
+    readVersions.clear();
     store.set(noRuns);
     if (!project.draft) void reloadCanvasQueue(project.id);
   }
 
-  const readSteps = async (runId: string | undefined): Promise<CanvasRunStep[]> =>
-    runId ? bridge.listCanvasRunSteps(runId).catch(() => []) : [];
-
-  /** Of the run that is shown and of the one under way, which mostly are the same. */
-  async function loadSteps(): Promise<void> {
-    stepLoads += 1;
-    const load = stepLoads;
-    const shownRunId = findSelectedRunId(store.get());
-    const activeRunId = findActiveRunId(store.get());
-    const shownSteps = readSteps(shownRunId);
-    const activeSteps = activeRunId === shownRunId ? shownSteps : readSteps(activeRunId);
-    const [shown, active] = await Promise.all([shownSteps, activeSteps]);
-    if (load !== stepLoads) return;
-    store.set(({ persistedSteps, liveSteps }) => ({
-      persistedSteps: keepReferences(persistedSteps, shown),
-      liveSteps: activeRunId ? mergeRunSteps(ofRun(liveSteps, activeRunId), active) : [],
+  async function readRuns(): Promise<void> {
+    const state = store.get();
+    const { project, canvasViewMode, queueItems } = state;
+    if (project.draft) return;
+    const isBoardShown = canvasViewMode === 'production';
+    const shownRunId = findSelectedRunId(state);
+    const isKnown = shownRunId === listedRunId || state.runs.some(({ id }) => id === shownRunId);
+    const runs = isBoardShown || !isKnown ? await bridge.listCanvasRuns(project.id) : state.runs;
+    // Of a long queue not every run is listed; then its product tells how it stands.
+    const runStates = new Map<string, RunState>(
+      queueItems.flatMap((item) => (item.activeRunId ? [[item.activeRunId, item]] : [])),
+    );
+    for (const run of runs) runStates.set(run.id, run);
+    const shownIds = isBoardShown
+      ? runStates.keys()
+      : [shownRunId, findActiveRunId(state)].filter((id) => id !== undefined);
+    const read = await Promise.all(
+      Array.from(new Set(shownIds), async (runId) => [runId, await readSteps(runId, runStates.get(runId))] as const),
+    );
+    if (!isOpen(project.id)) return;
+    listedRunId = shownRunId;
+    store.set(({ stepsByRunId, selectedRunIdByQueueItemId, ...current }) => ({
+      runs: keepReferences(current.runs, runs),
+      stepsByRunId: read.reduce((known, [runId, steps]) => addSteps(known, runId, steps), stepsByRunId),
+      ...(isBoardShown && {
+        selectedRunIdByQueueItemId: chooseRuns(current.queueItems, runs, selectedRunIdByQueueItemId),
+      }),
     }));
+  }
+
+  async function readSteps(runId: string, run?: RunState): Promise<CanvasRunStep[]> {
+    const version = run && isTerminalRunStep(run) ? run.updatedAt : undefined;
+    const known = store.get().stepsByRunId[runId];
+    if (known && version && readVersions.get(runId) === version) return known;
+    const steps = await bridge.listCanvasRunSteps(runId);
+    if (version) readVersions.set(runId, version);
+    return steps;
+  }
+
+  /** Reports come in bursts: whatever changes while it reads is read once more at the end. */
+  async function loadRuns(): Promise<void> {
+    isOutdated = true;
+    if (isLoading) return;
+    isLoading = true;
+    while (isOutdated) {
+      isOutdated = false;
+      // What can't be read leaves all that is known as it is; the next change reads again.
+      await readRuns().catch(() => undefined);
+    }
+    isLoading = false;
   }
 
   /** For whoever has let the main process change the outputs of a run. */
   async function reloadRunSteps(runId: string): Promise<void> {
     const steps = await bridge.listCanvasRunSteps(runId);
-    store.set(({ persistedSteps, liveSteps, stepsByRunId }) => ({
-      persistedSteps: ofRun(persistedSteps, runId).length > 0 ? steps : persistedSteps,
-      liveSteps: ofRun(liveSteps, runId).length > 0 ? mergeRunSteps(liveSteps, steps) : liveSteps,
-      stepsByRunId: { ...stepsByRunId, [runId]: steps },
-    }));
-  }
-
-  async function loadShownWorkflow(): Promise<void> {
-    const runId = findSelectedRunId(store.get());
-    const runs = runId ? await bridge.listCanvasRuns(store.get().project.id).catch(() => []) : [];
-    if (findSelectedRunId(store.get()) !== runId) return;
-    store.set({ shownWorkflow: runs.find(({ id }) => id === runId)?.workflowSnapshot ?? null });
-  }
-
-  /** Also when nothing goes on until the user does something about it. */
-  function tellHowItGoesOn(): void {
-    const { runnerState } = store.get();
-    const before = toldStatus;
-    toldStatus = runnerState?.status;
-    if (toldStatus === 'blocked') {
-      showCanvasMessage(`工作流已停下：${runnerState?.blockedReason ?? '请查看生产看板。'}`);
-    } else if (before === 'blocked' && toldStatus === 'running') {
-      showCanvasMessage('工作流已继续运行。');
-    } else if (before === 'running' && toldStatus === 'waiting') {
-      showCanvasMessage('本次图片已全部处理，工作流正在等待新图片。');
-    }
+    store.set(({ stepsByRunId }) => ({ stepsByRunId: addSteps(stepsByRunId, runId, steps) }));
   }
 
   function start(): () => void {
     return combineStops(
       bridge.onCanvasRunnerProgress(follow),
       store.watch(({ project: { id, draft } }) => [id, draft], followProject, true),
-      store.watch(({ runnerState }) => [runnerState?.status, runnerState?.blockedReason], tellHowItGoesOn),
       store.watch(
-        (state) => [findSelectedRunId(state), findActiveRunId(state), state.runnerState?.updatedAt],
-        () => void loadSteps(),
-      ),
-      store.watch(
-        (state) => [findSelectedRunId(state)],
-        () => void loadShownWorkflow(),
+        (state) => [
+          state.project.id,
+          state.canvasViewMode,
+          state.queueItems,
+          state.runnerState?.updatedAt,
+          findSelectedRunId(state),
+        ],
+        () => void loadRuns(),
       ),
     );
   }
@@ -125,5 +146,33 @@ export function createRunnerFollower({ store, bridge, showCanvasMessage }: Canva
   return { reloadCanvasQueue, reloadRunSteps, start };
 }
 
-const ofRun = (steps: readonly CanvasRunStep[], id: string): CanvasRunStep[] =>
-  steps.filter(({ runId }) => runId === id);
+const putRun = (runs: CanvasWorkflowRun[], run: CanvasWorkflowRun): CanvasWorkflowRun[] =>
+  runs.some(({ id }) => id === run.id)
+    ? keepReferences(
+        runs,
+        runs.map((known) => (known.id === run.id ? run : known)),
+      )
+    : [run, ...runs];
+
+function addSteps(
+  known: CanvasState['stepsByRunId'],
+  runId: string,
+  steps: readonly CanvasRunStep[],
+): CanvasState['stepsByRunId'] {
+  return keepReferences(known, { ...known, [runId]: mergeRunSteps(known[runId] ?? [], steps) });
+}
+
+/** The user's choice stays as long as the run is listed. */
+function chooseRuns(
+  queueItems: readonly CanvasQueueItem[],
+  runs: readonly CanvasWorkflowRun[],
+  chosen: Readonly<Record<string, string>>,
+): Record<string, string> {
+  return Object.fromEntries(
+    queueItems.flatMap(({ id, activeRunId }) => {
+      const ownRunIds = runs.filter(({ queueItemId }) => queueItemId === id).map((run) => run.id);
+      const runId = ownRunIds.find((ownId) => ownId === chosen[id]) ?? activeRunId ?? ownRunIds[0];
+      return runId ? [[id, runId]] : [];
+    }),
+  );
+}

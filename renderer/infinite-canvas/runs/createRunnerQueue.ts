@@ -4,9 +4,11 @@ import { mapWithLimit } from '../../../shared/mapWithLimit.ts';
 import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
 import { uniqueValues } from '../../../shared/uniqueValues.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
+import { isTerminalRunStep } from './canvasRunSteps.ts';
 import { listTickedImages } from './nodeInputs.ts';
 import { removeImageFromQueueNode } from './queueNodeImages.ts';
 import { isRunnerSwitchedOn } from './runSelection.ts';
+import { describeStart } from './tellRunnerNews.ts';
 
 /** Each import decodes a photo. */
 const importsAtOnce = 4;
@@ -67,6 +69,12 @@ export function createRunnerQueue({ store, bridge, runner, saving, editing, show
     const failure = imports.find((outcome) => outcome.status === 'rejected');
     if (staged.length === 0 && failure) throw failure.reason;
     return staged;
+  }
+
+  /** What the user should know after adding these images. */
+  function describeStartOf(paths: readonly string[]): string {
+    const isTakenUp = (path: string): boolean => findItems(path).some(({ status }) => !isTerminalRunStep({ status }));
+    return describeStart(isRunnerSwitchedOn(store.get()) ? paths.filter(isTakenUp).length : 0);
   }
 
   const reload = (): Promise<void> => runner.reloadCanvasQueue(store.get().project.id);
@@ -130,6 +138,7 @@ export function createRunnerQueue({ store, bridge, runner, saving, editing, show
 
   return {
     findItems,
+    describeStartOf,
     showQueue,
     enqueueRunnerImages,
     stageImagesForQueue,

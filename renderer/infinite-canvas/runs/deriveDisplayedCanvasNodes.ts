@@ -13,9 +13,6 @@ import type {
 import { nodeResultMediaType } from '../nodes/nodeKinds.ts';
 import { selectedRunSteps } from './canvasRunSteps.ts';
 
-/** A node as the stage shows it: with the results that the chosen run made for the chosen product. */
-export type DisplayedCanvasNode = WorkflowNode;
-
 interface ShownRun {
   nodes: readonly WorkflowNode[];
   selectedRunId: string | undefined;
@@ -24,13 +21,14 @@ interface ShownRun {
   liveSteps: readonly CanvasRunStep[];
 }
 
+/** The nodes with the results that the chosen run has made for the chosen product. */
 export function deriveDisplayedCanvasNodes({
   nodes,
   selectedRunId,
   selectedQueueStatus,
   persistedSteps,
   liveSteps,
-}: ShownRun): DisplayedCanvasNode[] {
+}: ShownRun): WorkflowNode[] {
   const steps = selectedRunSteps({ selectedRunId, persistedSteps, liveSteps });
   const stepsByNodeId = new Map(steps.map((step) => [step.nodeId, step]));
   const isLive =
@@ -39,10 +37,10 @@ export function deriveDisplayedCanvasNodes({
   return nodes.map((node) => showNode(node, stepsByNodeId.get(node.id), isLive));
 }
 
-const shownNodes = new WeakMap<WorkflowNode, { step?: CanvasRunStep; isLive: boolean; shown: DisplayedCanvasNode }>();
+const shownNodes = new WeakMap<WorkflowNode, { step?: CanvasRunStep; isLive: boolean; shown: WorkflowNode }>();
 
 /** The same as before while nothing of it has changed: of many nodes a gesture moves a few. */
-function showNode(node: WorkflowNode, step: CanvasRunStep | undefined, isLive: boolean): DisplayedCanvasNode {
+function showNode(node: WorkflowNode, step: CanvasRunStep | undefined, isLive: boolean): WorkflowNode {
   const known = shownNodes.get(node);
   if (known && known.step === step && known.isLive === isLive) return known.shown;
   const shown = step ? layStepOver(node, step, isLive) : showOwnResults(node);
@@ -75,15 +73,18 @@ export function stepStatusToNodeStatus(
   }
 }
 
-function layStepOver(node: WorkflowNode, step: CanvasRunStep, isLive: boolean): DisplayedCanvasNode {
-  const { selectedOutputIndex, selectedOutputIndices, dismissedOutputIndices, stale, prompt, error } = step;
+function layStepOver(node: WorkflowNode, step: CanvasRunStep, isLive: boolean): WorkflowNode {
+  const { stale, prompt, error } = step;
   const stepPaths = getCanvasRunStepDisplayPaths(step);
-  const resultPaths = stepPaths.length > 0 ? stepPaths : getInfiniteCanvasNodeDisplayPaths(node);
+  // Until the step has made something the node keeps what it has, with the choices that belong to it.
+  const maker = stepPaths.length > 0 ? step : node;
+  const { selectedOutputIndex, selectedOutputIndices, dismissedOutputIndices } = maker;
+  const resultPaths = maker === step ? stepPaths : getInfiniteCanvasNodeDisplayPaths(node);
   const status = stepStatusToNodeStatus(step, node.status, isLive, resultPaths.length > 0);
   return {
     ...node,
     resultPaths,
-    resultPath: pickShownPath(resultPaths, step) ?? node.resultPath,
+    resultPath: pickShownPath(resultPaths, maker) ?? node.resultPath,
     selectedOutputIndex,
     selectedOutputIndices,
     dismissedOutputIndices,
@@ -96,7 +97,7 @@ function layStepOver(node: WorkflowNode, step: CanvasRunStep, isLive: boolean): 
   };
 }
 
-function showOwnResults(node: WorkflowNode): DisplayedCanvasNode {
+function showOwnResults(node: WorkflowNode): WorkflowNode {
   const resultPaths = getInfiniteCanvasNodeDisplayPaths(node);
   return resultPaths.length > 0 ? { ...node, resultPaths, resultPath: pickShownPath(resultPaths, node) } : node;
 }
@@ -109,10 +110,10 @@ function pickShownPath(
 }
 
 /** Collections show whatever flows into them; of a queue also what doesn't take part in the next run. */
-export function gatherCollectionImages(
-  nodes: readonly DisplayedCanvasNode[],
+export function gatherCollectionImages<Node extends WorkflowNode>(
+  nodes: readonly Node[],
   edges: readonly WorkflowEdge[],
-): DisplayedCanvasNode[] {
+): Node[] {
   const byId = new Map(nodes.map((node) => [node.id, node]));
   return nodes.map((node) => {
     if (node.kind !== 'collection') return node;

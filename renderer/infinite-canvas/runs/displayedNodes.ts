@@ -1,84 +1,110 @@
 import type { CanvasRunStep, WorkflowNode } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
-import { reachNodes } from './canvasRunOrder.ts';
-import { selectedRunSteps } from './canvasRunSteps.ts';
-import {
-  deriveDisplayedCanvasNodes,
-  type DisplayedCanvasNode,
-  gatherCollectionImages,
-} from './deriveDisplayedCanvasNodes.ts';
-import { deriveEditedNodeIds } from './deriveEditedNodeIds.ts';
-import { findSelectedQueueItem, findSelectedRunId } from './runSelection.ts';
+import { buildCanvasCandidateSet, type CanvasCandidateSet } from '../nodes/buildCanvasCandidateSet.ts';
+import { deriveDisplayedCanvasNodes, gatherCollectionImages } from './deriveDisplayedCanvasNodes.ts';
+import { judgeRunSteps } from './judgeRunSteps.ts';
+import { findRun, findSelectedQueueItem, findSelectedRunId } from './runSelection.ts';
 
-/** The steps whose results the stage shows, by node id. */
-export const deriveRunStepsByNodeId = createDerivation(
-  (state: CanvasState) => [
-    state.project.workflowNodes,
-    state.project.workflowEdges,
-    findSelectedRunId(state),
-    state.persistedSteps,
-    state.liveSteps,
-    state.isRunPinned,
-    deriveEditedNodeIds(state),
-  ],
-  (nodes, edges, selectedRunId, persistedSteps, liveSteps, isRunPinned, editedNodeIds) => {
-    const nodesById = new Map(nodes.map((node) => [node.id, node]));
-    const steps = selectedRunSteps({ selectedRunId, persistedSteps, liveSteps });
-    const overtaken = new Set(
-      isRunPinned ? [] : steps.filter((step) => hasNewerResults(nodesById.get(step.nodeId), step)),
-    );
-    const changedNodeIds = [...editedNodeIds, ...[...overtaken].map(({ nodeId }) => nodeId)];
-    const outdated = reachNodes(changedNodeIds, edges, 'from');
-    const shown = steps.filter((step) => !overtaken.has(step));
-    return new Map<string, CanvasRunStep>(
-      shown.map((step) => [step.nodeId, outdated.has(step.nodeId) ? markStaleStep(step) : step]),
-    );
-  },
-);
-
-const staleSteps = new WeakMap<CanvasRunStep, CanvasRunStep>();
-
-/** Always the same for one step: cards are drawn anew only for a new one. */
-function markStaleStep(step: CanvasRunStep): CanvasRunStep {
-  const staleStep = staleSteps.get(step) ?? { ...step, stale: true };
-  staleSteps.set(step, staleStep);
-  return staleStep;
+/**
+ * A node as the canvas shows it and as the nodes behind it see it: the one answer to what it has made and how it stands.
+ * Either the node speaks, which the page has run by itself, or its step in the run that is shown: whichever began later.
+ */
+export interface DisplayedCanvasNode extends WorkflowNode {
+  /** Who says how it stands. */
+  source: 'node' | 'run';
+  /** The step that has made the outputs; without one they are the node's own. */
+  outputStep?: CanvasRunStep;
+  candidateSet: CanvasCandidateSet;
+  /** Of its step. */
+  estimatedPoints?: number;
+  chargedPoints?: number;
 }
 
-/** What the page has made for a node since the run must not hide behind the run's results. */
-function hasNewerResults(node: WorkflowNode | undefined, { finishedAt, updatedAt }: CanvasRunStep): boolean {
-  return Boolean(node?.resultsMadeAt && node.resultsMadeAt > (finishedAt ?? updatedAt));
-}
+const noSteps: CanvasRunStep[] = [];
 
-/** The nodes as the stage shows them. */
 export const deriveDisplayedNodes = createDerivation(
-  (state: CanvasState) => [
-    state.project.workflowNodes,
-    state.project.workflowEdges,
-    findSelectedRunId(state),
-    findSelectedQueueItem(state)?.status,
-    deriveRunStepsByNodeId(state),
-    state.liveSteps,
-    state.localRunningNodeIds,
-  ],
-  (nodes, edges, selectedRunId, selectedQueueStatus, steps, liveSteps, runningNodeIds) => {
-    const displayed = deriveDisplayedCanvasNodes({
+  (state: CanvasState) => {
+    const runId = findSelectedRunId(state);
+    return [
+      state.project.workflowNodes,
+      state.project.workflowEdges,
+      findSelectedQueueItem(state),
+      runId ? findRun(state, runId) : undefined,
+      (runId && state.stepsByRunId[runId]) || noSteps,
+      state.isRunPinned,
+      state.localRunningNodeIds,
+    ] as const;
+  },
+  (nodes, edges, item, run, runSteps, isRunPinned, runningNodeIds): DisplayedCanvasNode[] => {
+    const nodesThen = new Map(isRunPinned ? [] : run?.workflowSnapshot.nodes.map((node) => [node.id, node]));
+    const ranSince = new Set(nodes.filter((node) => hasRunSince(node, nodesThen.get(node.id))));
+    const overtaken = [...ranSince].filter((node) => hasNewResults(node, nodesThen.get(node.id))).map(({ id }) => id);
+    const steps = judgeRunSteps({ item, run, steps: runSteps }, nodes, edges, overtaken).filter(
+      ({ nodeId }) => !overtaken.includes(nodeId),
+    );
+    const shownNodes = deriveDisplayedCanvasNodes({
       nodes,
-      selectedRunId,
-      selectedQueueStatus,
-      persistedSteps: [...steps.values()],
-      liveSteps: liveSteps.filter(({ nodeId }) => steps.has(nodeId)),
+      selectedRunId: steps[0]?.runId,
+      selectedQueueStatus: item?.status,
+      persistedSteps: steps,
+      liveSteps: noSteps,
     });
-    const showActivity = (node: DisplayedCanvasNode): DisplayedCanvasNode => {
-      if (runningNodeIds.includes(node.id)) return { ...node, status: 'running' };
-      // Stored while it ran; the app was closed before the end.
-      const isStranded = node.status === 'running' && !steps.has(node.id);
-      return isStranded ? { ...node, status: node.resultPath ? 'done' : 'ready', stale: true } : node;
-    };
-    return gatherCollectionImages(displayed.map(showActivity), edges);
+    const stepsByNodeId = new Map(steps.map((step) => [step.nodeId, step]));
+    const answers = shownNodes.map((shown, index) => {
+      const node = nodes[index]!;
+      const step = stepsByNodeId.get(node.id);
+      return answerFor(shown, node, step, !step || ranSince.has(node), runningNodeIds.includes(node.id));
+    });
+    return gatherCollectionImages(answers, edges);
   },
 );
 
 export const findDisplayedNode = (state: CanvasState, nodeId: string): DisplayedCanvasNode | undefined =>
   deriveDisplayedNodes(state).find(({ id }) => id === nodeId);
+
+/** The run's copy of the workflow tells what it has known of a node. Results of older versions don't name their run. */
+const hasRunSince = (node: WorkflowNode, then: WorkflowNode | undefined): boolean =>
+  then !== undefined && (node.runId ? node.runId !== then.runId : hasNewResults(node, then));
+
+function hasNewResults(node: WorkflowNode, then: WorkflowNode | undefined): boolean {
+  const known = then ? listResults(then) : [];
+  return listResults(node).some((result) => !known.includes(result));
+}
+
+const listResults = ({ resultPaths = [], resultPath, generatedPrompt }: WorkflowNode): string[] =>
+  [...resultPaths, resultPath, generatedPrompt].filter((result) => result !== undefined);
+
+const answers = new WeakMap<WorkflowNode, { facts: unknown[]; answer: DisplayedCanvasNode }>();
+
+/** The same as before while nothing of it has changed: of many nodes a gesture moves a few. */
+function answerFor(
+  shown: WorkflowNode,
+  node: WorkflowNode,
+  step: CanvasRunStep | undefined,
+  isOwnWord: boolean,
+  isRunning: boolean,
+): DisplayedCanvasNode {
+  const facts = [node, step, isOwnWord, isRunning];
+  const known = answers.get(shown);
+  if (known?.facts.every((fact, index) => fact === facts[index])) return known.answer;
+  const outputStep = step?.outputPaths.length ? step : undefined;
+  const answer: DisplayedCanvasNode = {
+    ...shown,
+    source: isOwnWord ? 'node' : 'run',
+    ...(isOwnWord && speakForItself(node, shown)),
+    ...(isRunning && { status: 'running', error: undefined }),
+    outputStep,
+    candidateSet: buildCanvasCandidateSet(node, outputStep),
+    estimatedPoints: step?.estimatedPoints,
+    chargedPoints: step?.chargedPoints,
+  };
+  answers.set(shown, { facts, answer });
+  return answer;
+}
+
+function speakForItself({ status, error }: WorkflowNode, { resultPath }: WorkflowNode): Partial<WorkflowNode> {
+  if (status !== 'running') return { status, error };
+  // Stored while the page ran it, and the app was closed before the end.
+  return { status: resultPath ? 'done' : 'ready', stale: true };
+}

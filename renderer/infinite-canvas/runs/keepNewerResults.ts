@@ -4,12 +4,16 @@ import { staleConfigFields } from './markStaleNodes.ts';
 const resultFields = [
   'status',
   'error',
+  'runId',
   'resultPath',
   'resultPaths',
   'resultMediaType',
-  'resultsMadeAt',
   'jobId',
   'generatedPrompt',
+] as const satisfies readonly (keyof WorkflowNode)[];
+
+/** Say something about these results only. */
+const choiceFields = [
   'selectedOutputIndex',
   'selectedOutputIndices',
   'dismissedOutputIndices',
@@ -21,8 +25,8 @@ export function keepNewerResults(earlier: readonly WorkflowNode[], current: read
   const currentById = new Map(current.map((node) => [node.id, node]));
   return earlier.map((node) => {
     const newer = currentById.get(node.id);
-    if (!newer?.resultsMadeAt || newer.resultsMadeAt === node.resultsMadeAt) return node;
-    const results = Object.fromEntries(resultFields.map((field) => [field, newer[field]]));
+    if (!newer?.runId || resultFields.every((field) => newer[field] === node[field])) return node;
+    const results = Object.fromEntries([...resultFields, ...choiceFields].map((field) => [field, newer[field]]));
     const isOutdated = staleConfigFields.some((field) => newer[field] !== node[field]);
     return { ...node, ...results, stale: isOutdated || newer.stale };
   });

@@ -1,4 +1,4 @@
-import type { CanvasQueueItem, CanvasRunnerState } from '../../../shared/records/workflow.ts';
+import type { CanvasQueueItem, CanvasRunnerState, CanvasWorkflowRun } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
 
 // Which runs the canvas shows and follows.
@@ -11,6 +11,10 @@ export function findSelectedRunId(state: CanvasState): string | undefined {
   const item = findSelectedQueueItem(state);
   return item && (state.selectedRunIdByQueueItemId[item.id] ?? item.activeRunId);
 }
+
+/** Of a long queue only the newest runs are known; the oldest of them stands for those before it. */
+export const findRun = ({ runs }: Pick<CanvasState, 'runs'>, runId: string): CanvasWorkflowRun | undefined =>
+  runs.find(({ id }) => id === runId) ?? runs.at(-1);
 
 const findRunnerState = ({ project, runnerState }: CanvasState): CanvasRunnerState | undefined =>
   runnerState?.projectId === project.id ? runnerState : undefined;

@@ -1,8 +1,6 @@
 import { listPromptModels } from '../../page/promptModels.ts';
 import type { CanvasState } from '../CanvasState.ts';
-import { buildCanvasCandidateSet } from '../nodes/buildCanvasCandidateSet.ts';
 import { InfiniteCanvasNodeCard } from '../nodes/InfiniteCanvasNodeCard.tsx';
-import { deriveRunStepsByNodeId } from '../runs/displayedNodes.ts';
 import { nodeRunButtonState } from '../runs/localNodeRuns.ts';
 import { deriveNodeCosts, deriveNodeOrders } from '../runs/nodeCosts.ts';
 import { deriveQueueImageNames } from '../runs/queueNodeImages.ts';
@@ -66,30 +64,25 @@ function NodeCard({ id }: { id: string }) {
   }));
   const facts = useCanvasState((state) => {
     const { selectedNodeId, selectedNodeIds, connectingPort } = state;
-    const step = deriveRunStepsByNodeId(state).get(id);
     return {
       costEstimate: deriveNodeCosts(state).get(id),
       order: deriveNodeOrders(state).get(id),
-      runtimeEstimatedPoints: step?.estimatedPoints,
-      chargedPoints: step?.chargedPoints,
       pendingCandidateOutputIndex: findPendingOutput(state, id),
       runControl: nodeRunButtonState({ id }, localGenerations.get(id), isWorkflowRunning(state)),
       selected: selectedNodeId === id || selectedNodeIds.includes(id),
       connectingPort,
     };
   });
-  const candidateSet = useCanvasState((state) => {
-    const storedNode = state.project.workflowNodes.find((node) => node.id === id);
-    return storedNode && buildCanvasCandidateSet(storedNode, deriveRunStepsByNodeId(state).get(id));
-  });
   const imageNames = useCanvasState(deriveQueueImageNames);
-  if (!card || !candidateSet) return null;
+  if (!card) return null;
   return (
     <InfiniteCanvasNodeCard
       {...card}
       {...catalogues}
       {...facts}
-      candidateSet={candidateSet}
+      candidateSet={card.node.candidateSet}
+      runtimeEstimatedPoints={card.node.estimatedPoints}
+      chargedPoints={card.node.chargedPoints}
       imageNames={imageNames}
       promptModels={listPromptModels(promptServiceConfig)}
       zoom={1}
@@ -115,7 +108,7 @@ function NodeCard({ id }: { id: string }) {
         void nodes.setManualRevisionEnabled(nodeId, index, enabled)
       }
       onDismissOutput={(nodeId, index) => void nodes.dismissCandidateOutput(nodeId, index)}
-      onRunNode={(nodeId) => void runs.runCanvasNode(nodeId)}
+      onRunNode={(nodeId) => tellFailure(runs.runCanvasNode(nodeId))}
       onNodeChange={nodes.changeNode}
       onOpenPromptGenerator={(request) => store.get().props.onOpenPromptGenerator(request)}
       onSelectReference={(nodeId) => void nodes.selectNodeReferenceImage(nodeId)}

@@ -1,7 +1,7 @@
 import { classNames } from '../../ui/classNames.ts';
 import corners from '../../ui/corners.module.css';
 import { NodeKindIcon } from '../nodes/NodeKindIcon.tsx';
-import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
+import type { DisplayedCanvasNode } from '../runs/displayedNodes.ts';
 import { useCanvas } from '../useCanvas.ts';
 import styles from './NodeOutline.module.css';
 

@@ -2,6 +2,7 @@ import type { CanvasPoint, CanvasRect } from '../../../shared/infiniteCanvas/inf
 import type { CanvasRunStep, WorkflowEdge, WorkflowPortType } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
+import { findActiveRunId } from '../runs/runSelection.ts';
 import { type CanvasPort, isPortVisible, nodePortDescriptors, portAnchorFraction } from './canvasPorts.ts';
 import { deriveHiddenNodeIds } from './collapsedGroupNodeIds.ts';
 import { rectFromPoints } from './rectangles.ts';
@@ -92,9 +93,14 @@ export const edgesTouchingNodes = (edges: readonly WorkflowEdge[], nodeIds: Read
     edges.filter(({ fromNodeId, toNodeId }) => nodeIds.has(fromNodeId) || nodeIds.has(toNodeId)).map(({ id }) => id),
   );
 
+const noSteps: CanvasRunStep[] = [];
+
 /** The edges along which something is flowing. */
 export const deriveRunningEdgeIds = createDerivation(
-  ({ project, liveSteps, localRunningNodeIds }: CanvasState) =>
-    [project.workflowEdges, liveSteps, localRunningNodeIds] as const,
+  (state: CanvasState) => {
+    const runId = findActiveRunId(state);
+    const liveSteps = (runId && state.stepsByRunId[runId]) || noSteps;
+    return [state.project.workflowEdges, liveSteps, state.localRunningNodeIds] as const;
+  },
   (edges, liveSteps, localRunningNodeIds) => edgesTouchingNodes(edges, runningNodeIds(liveSteps, localRunningNodeIds)),
 );

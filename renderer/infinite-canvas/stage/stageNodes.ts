@@ -4,7 +4,7 @@ import { keepReferences } from '../../utils/keepReferences.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
-import type { DisplayedCanvasNode } from '../runs/deriveDisplayedCanvasNodes.ts';
+import type { DisplayedCanvasNode } from '../runs/displayedNodes.ts';
 import { deriveDisplayedNodes } from '../runs/displayedNodes.ts';
 
 /** A node as the stage lays it out. While it is only moved, nothing but its place changes. */

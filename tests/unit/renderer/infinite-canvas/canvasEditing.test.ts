@@ -47,7 +47,9 @@ test('nodes that are put in order have room for the results of the run that is s
   editing.commitGraphChange(ids.map((id) => makeNode(id, 'productShot')));
   store.set({
     queueItems: [createQueueItem('p', 'cup', { activeRunId: 'run' })],
-    persistedSteps: ids.map((id) => createStep('run', id, { status: 'completed', outputPaths: ['/made.png'] })),
+    stepsByRunId: {
+      run: ids.map((id) => createStep('run', id, { status: 'completed', outputPaths: ['/made.png'] })),
+    },
   });
   arrangement.tidyCanvasLayout();
   const cards = [...deriveStageNodes(store.get()).values()].map(({ rect }) => rect);
@@ -164,7 +166,7 @@ test('undoing an edit keeps the results that were paid for since', async () => {
   const readNode = () => store.get().project.workflowNodes[0];
   editing.commitGraphChange([makeNode('a', 'productShot', { prompt: '旧' })]);
   editing.patchCanvasNode('a', { prompt: '新' });
-  const results = { resultPaths: ['/made.png'], resultsMadeAt: '2026-01-02', stale: false };
+  const results = { resultPaths: ['/made.png'], runId: 'run', stale: false };
   editing.changeProject({ workflowNodes: [{ ...readNode()!, ...results }] });
   editing.undoCanvasChange();
   expect(readNode()).toMatchObject({ prompt: '旧', resultPaths: ['/made.png'], stale: true });

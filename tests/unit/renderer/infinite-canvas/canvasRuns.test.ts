@@ -1,9 +1,13 @@
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { deriveDisplayedNodes } from '../../../../renderer/infinite-canvas/runs/displayedNodes.ts';
+import {
+  type DisplayedCanvasNode,
+  findDisplayedNode,
+} from '../../../../renderer/infinite-canvas/runs/displayedNodes.ts';
 import { estimateRangePoints } from '../../../../renderer/infinite-canvas/runs/runRanges.ts';
-import type { WorkflowEdge, WorkflowNode } from '../../../../shared/records/workflow.ts';
+import type { CanvasRunStep, WorkflowEdge, WorkflowNode } from '../../../../shared/records/workflow.ts';
+import { dieAt } from '../../../doubles/dieAt.ts';
 import { type OpenCanvas, openCanvas } from '../../../doubles/openCanvas.ts';
 import { openStudio, type Studio } from '../../../doubles/openStudio.ts';
 import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
@@ -44,12 +48,19 @@ function draw(nodes: WorkflowNode[], edges: WorkflowEdge[]): void {
   canvas.editing.changeProject({ workflowNodes: [makeNode('queue', 'imageQueue'), ...nodes], workflowEdges: edges });
 }
 
-const findNode = (nodeId: string): WorkflowNode =>
-  deriveDisplayedNodes(canvas.store.get()).find(({ id }) => id === nodeId)!;
+async function runWorkflow(): Promise<void> {
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => listStatuses().every((status) => status === 'completed'));
+  await canvas.runs.runOrStopWorkflow();
+}
+
+const findNode = (nodeId: string): DisplayedCanvasNode => findDisplayedNode(canvas.store.get(), nodeId)!;
 const readMessage = (): string => canvas.store.get().statusMessage;
+const listSteps = (): CanvasRunStep[] => Object.values(canvas.store.get().stepsByRunId).flat();
 const listStatuses = (): string[] => canvas.store.get().queueItems.map(({ status }) => status);
 
-test('a node orders each product by itself, and keeps what was paid when a later one fails', async () => {
+test('a node orders each product by itself, and after a failure only what is missing', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal', 'red', 'gold');
   for (const next of [{}, { make: 0, status: 'failed' as const }]) standIn.control.job({ next });
@@ -61,9 +72,34 @@ test('a node orders each product by itself, and keeps what was paid when a later
 
   await canvas.runs.runCanvasNode('scene');
   expect(findNode('scene')).toMatchObject({ status: 'done', stale: false, selectedOutputIndices: [0] });
-  expect(findNode('scene').resultPaths).toHaveLength(4);
+  expect(findNode('scene').resultPaths).toHaveLength(3);
+  expect(await studio.readCharge()).toBe(3 * price);
   const stored = await canvas.bridge.getCanvasProject(canvas.store.get().project.id);
-  expect(stored?.workflowNodes.find(({ id }) => id === 'scene')?.resultPaths).toHaveLength(4);
+  expect(stored?.workflowNodes.find(({ id }) => id === 'scene')?.resultPaths).toHaveLength(3);
+
+  await canvas.runs.runCanvasNode('scene');
+  expect(findNode('scene').resultPaths).toHaveLength(6);
+});
+
+test('a node that the death of the app cut off has what it ordered, and orders only the rest', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal', 'red', 'gold');
+  const death = dieAt(canvas.bridge, 'generateProductShots', { isDone: true, skip: 1 });
+  void canvas.runs.runCanvasNode('scene');
+  await death;
+  const { id } = canvas.store.get().project;
+  canvas.close();
+  studio = await studio.restart();
+  canvas = await openCanvas(studio);
+  await canvas.projects.openInfiniteCanvasProject(id);
+  await vi.waitUntil(() => findNode('scene').status === 'failed');
+  expect(findNode('scene').error).toMatch('还差 1 次生成');
+  expect(findNode('scene').resultPaths).toHaveLength(2);
+  expect(await studio.readCharge()).toBe(2 * price);
+  await canvas.runs.runCanvasNode('scene');
+  expect(findNode('scene')).toMatchObject({ status: 'done', error: undefined });
+  expect(findNode('scene').resultPaths).toHaveLength(3);
+  expect(await studio.readCharge()).toBe(3 * price);
 });
 
 test('what is edited before a node while it runs leaves it to be run again', async () => {
@@ -133,24 +169,62 @@ test('a whole run starts only after its cost was confirmed, goes on while the us
   await canvas.runs.confirmWorkflowRun();
   canvas.editing.patchCanvasNode('scene', { title: '场景' });
   await canvas.saving.saveInfiniteCanvas();
-  await vi.waitUntil(() => canvas.store.get().liveSteps.some(({ remoteJobId }) => remoteJobId));
+  await vi.waitUntil(() => listSteps().some(({ remoteJobId }) => remoteJobId));
   standIn.control.release();
   await vi.waitUntil(() => listStatuses().join() === 'completed,completed');
   expect(await studio.readCharge()).toBe(2 * price);
   await vi.waitUntil(() => findNode('scene').resultPaths?.length === 1);
 
   // An image that is added to a running workflow is taken up at once.
+  standIn.control.job({ next: { hold: true } });
   await addPhotos('gold');
+  await vi.waitUntil(() => readMessage().includes('已开始生成其中 1 张'));
+  standIn.control.release();
   await vi.waitUntil(() => listStatuses().join() === 'completed,completed,completed');
   await canvas.runs.runOrStopWorkflow();
   expect(canvas.store.get().runnerState?.intent).toBe('paused');
 
   // What the page makes afterwards is not hidden behind the run.
-  const { selectedQueueItemId } = canvas.store.get();
   await canvas.runs.runCanvasNode('scene');
   expect(findNode('scene').resultPaths).toHaveLength(3);
-  canvas.board.openCell(selectedQueueItemId!, 'scene');
+  canvas.store.set({ isRunPinned: true });
   expect(findNode('scene').resultPaths).toHaveLength(1);
+});
+
+test('a node that has failed by itself says so after a run of the workflow, whose pictures stay', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  await runWorkflow();
+  await vi.waitUntil(() => findNode('scene').status === 'done');
+  const made = findNode('scene').resultPaths;
+  standIn.control.job({ next: { make: 0, status: 'failed' } });
+  await canvas.runs.runCanvasNode('scene');
+  expect(findNode('scene')).toMatchObject({ status: 'failed', resultPaths: made });
+  expect(findNode('scene').error).toMatch(/未返回生成结果。.+/);
+
+  vi.spyOn(canvas.bridge, 'listCanvasRunSteps').mockRejectedValue(new Error('The library is busy.'));
+  await runWorkflow();
+  await vi.waitUntil(() => findNode('scene').status === 'done');
+  expect(findNode('scene').resultPaths).toHaveLength(1);
+  expect(findNode('scene').resultPaths).not.toEqual(made);
+});
+
+test('of a node’s own run and a retry in the run of the workflow the later one is shown', async () => {
+  const edges = ['queue.image > a.sourceImage', 'queue.image > b.sourceImage'].map((ends) => makeEdge(ends));
+  draw([makeNode('a', 'imageToImage', shot), makeNode('b', 'imageToImage', { ...shot, prompt: '阳光' })], edges);
+  await addPhotos('teal');
+  standIn.control.job({ next: { make: 0, status: 'failed' } });
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => listStatuses().join() === 'partial' && listSteps().length === 2);
+  const nodeId = listSteps().find(({ status }) => status === 'failed')!.nodeId;
+  await vi.waitUntil(() => findNode(nodeId).status === 'failed');
+  await canvas.runs.runCanvasNode(nodeId);
+  expect(findNode(nodeId)).toMatchObject({ status: 'done', source: 'node' });
+  await canvas.runs.retryRunnerQueueItem(canvas.store.get().queueItems[0]!);
+  await vi.waitUntil(() => listStatuses().join() === 'completed');
+  await vi.waitUntil(() => findNode(nodeId).source === 'run' && findNode(nodeId).status === 'done');
+  expect(await studio.readCharge()).toBe(3 * price);
 });
 
 test('after a whole run only what was edited is run again, from what the stage shows', async () => {
@@ -165,7 +239,7 @@ test('after a whole run only what was edited is run again, from what the stage s
   await canvas.runs.runChangedNodes();
   expect(readMessage()).toBe('当前范围没有需要运行的节点。');
 
-  await vi.waitUntil(() => canvas.store.get().shownWorkflow);
+  await vi.waitUntil(() => canvas.store.get().runs.length === 1);
   canvas.editing.patchCanvasNode('second', { prompt: '阳光' });
   expect(['first', 'second'].map((id) => findNode(id).stale)).toEqual([false, true]);
   expect(estimateRangePoints(canvas.store.get(), 'changed')).toBe(price);
@@ -232,12 +306,33 @@ test('an image that is unticked sits out, and one that has been run keeps its re
   expect(readMessage()).toBe('请先在图片队列节点中勾选至少一张图片。');
 });
 
-test('a workflow that has run out of credits says so', async () => {
+test('a workflow that has run out of credits names what waits, and says nothing better before it is over', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
-  await addPhotos('teal');
-  standIn.control.credits({ user: studio.userId, permanent: 0 });
+  await addPhotos('teal', 'red', 'gold');
+  standIn.control.credits({ user: studio.userId, permanent: price });
+  const messages: string[] = [];
+  canvas.store.watch(
+    ({ statusMessageSerial }) => [statusMessageSerial],
+    () => void messages.push(readMessage()),
+  );
   await canvas.runs.runOrStopWorkflow();
   await canvas.runs.confirmWorkflowRun();
-  await vi.waitUntil(() => canvas.store.get().runnerState?.status === 'blocked');
-  expect(readMessage()).toMatch(/^工作流已停下：.*余额不足/);
+  const countBlocked = (): number => listStatuses().filter((status) => status === 'blocked').length;
+  await vi.waitUntil(() => countBlocked() === 2 && listStatuses().includes('completed'));
+  expect(messages.at(-1)).toMatch(/^工作流已停下：.*余额不足.*等待处理：\w+\.png、\w+\.png。$/);
+  expect(messages).not.toContain('工作流已继续运行。');
+  const blocked = canvas.store.get().queueItems.find(({ status }) => status === 'blocked')!;
+  canvas.store.set({ selectedQueueItemId: blocked.id });
+  expect(findNode('scene')).toMatchObject({ status: 'failed', error: expect.stringContaining('余额不足') });
+
+  messages.length = 0;
+  await canvas.runs.retryRunnerQueueItem(blocked);
+  await vi.waitUntil(() => messages.length > 0);
+  expect(messages[0]).toMatch('工作流已停下');
+
+  standIn.control.credits({ user: studio.userId, permanent: 2 * price });
+  for (const item of canvas.store.get().queueItems.filter(({ status }) => status === 'blocked')) {
+    await canvas.runs.retryRunnerQueueItem(item);
+  }
+  await vi.waitUntil(() => messages.includes('工作流已继续运行。'));
 });

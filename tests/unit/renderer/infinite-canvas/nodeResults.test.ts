@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createCanvasHandlers } from '../../../../main/handlers/canvasHandlers.ts';
 import type { RequestContext } from '../../../../main/handlers/IpcHandlers.ts';
 import { createCanvasWorkspace } from '../../../../renderer/infinite-canvas/createCanvasWorkspace.ts';
+import { findDisplayedNode } from '../../../../renderer/infinite-canvas/runs/displayedNodes.ts';
 import type { CanvasRepairSource } from '../../../../shared/records/canvas.ts';
 import type { GalleryItem } from '../../../../shared/records/library.ts';
 import type { WorkflowNode } from '../../../../shared/records/workflow.ts';
@@ -55,7 +56,7 @@ async function openResults(fields: Partial<WorkflowNode> = {}) {
     await database.upsertCanvasRunStep(createStep('run', 'a', { outputPaths: outputs, status: 'completed' }));
     canvas.store.set({
       queueItems: [createQueueItem(project.id, 'cup', { activeRunId: 'run' })],
-      persistedSteps: database.listCanvasRunSteps('run'),
+      stepsByRunId: { run: database.listCanvasRunSteps('run') },
     });
   }
   return { ...canvas, database, projectId: project.id, gallery, repaired, readNode, showRun };
@@ -95,7 +96,7 @@ test('choices in a run are stored one after another, however fast they come', as
   ]);
   const stored = { selectedOutputIndices: [2], dismissedOutputIndices: [0] };
   expect(database.listCanvasRunSteps('run')[0]).toMatchObject(stored);
-  expect(store.get().persistedSteps[0]).toMatchObject(stored);
+  expect(store.get().stepsByRunId.run![0]).toMatchObject(stored);
   expect(store.get().pendingCandidateKey).toBeNull();
   expect(readNode().selectedOutputIndices).toBeUndefined();
 });
@@ -122,9 +123,10 @@ test('a retouched picture is switched off and taken back without losing unsaved 
 });
 
 test('a result is added to the gallery once', async () => {
-  const { nodes, gallery, readNode, store } = await openResults();
-  await nodes.addCanvasResultToGallery(readNode(), 1);
-  await nodes.addCanvasResultToGallery(readNode(), 1);
+  const { nodes, gallery, store } = await openResults();
+  const node = findDisplayedNode(store.get(), 'a')!;
+  await nodes.addCanvasResultToGallery(node, 1);
+  await nodes.addCanvasResultToGallery(node, 1);
   expect(gallery).toMatchObject([{ imagePath: outputs[1], title: 'a', mediaType: 'image' }]);
   expect(store.get().statusMessage).toBe('这张图片已经在个人图库中。');
 });

@@ -12,6 +12,7 @@ import {
   deriveDisplayedCanvasNodes,
   gatherCollectionImages,
 } from '../../../../renderer/infinite-canvas/runs/deriveDisplayedCanvasNodes.ts';
+import { judgeRunSteps } from '../../../../renderer/infinite-canvas/runs/judgeRunSteps.ts';
 import { markStaleNodes, nodeChangeScope } from '../../../../renderer/infinite-canvas/runs/markStaleNodes.ts';
 import {
   collectUpstreamImages,
@@ -158,13 +159,12 @@ test('a cell of the board shows what was chosen, what there is and what it cost'
   expect(productionBoardProgress(row!)).toEqual({ completed: 2, total: 4 });
 });
 
-test('the board shows nothing at work for a product that is blocked', () => {
-  const [row] = buildProductionBoardRows({
-    queueItems: [createQueueItem('p', 'cup', { activeRunId: 'run', status: 'blocked' })],
-    nodes: shots.slice(0, 2),
-    stepsByRunId: { run: [makeStep('a'), makeStep('b', { status: 'running' })] },
-    estimatedPointsByNodeId: {},
-    selectedRunIdByQueueItemId: {},
-  });
-  expect(row!.cells.map(({ status }) => status)).toEqual(['completed', 'blocked']);
+test('a product that is blocked has nothing at work, and says why', () => {
+  const item = createQueueItem('p', 'cup', { status: 'blocked', error: '积分余额不足。' });
+  const steps = judgeRunSteps(
+    { item, run: undefined, steps: [makeStep('a'), makeStep('b', { status: 'running' })] },
+    shots,
+    [],
+  );
+  expect(steps).toMatchObject([{ status: 'completed' }, { status: 'blocked', error: '积分余额不足。' }]);
 });

@@ -1,0 +1,81 @@
+import type {
+  CanvasQueueItem,
+  CanvasRunStep,
+  CanvasWorkflowRun,
+  WorkflowEdge,
+  WorkflowNode,
+} from '../../../shared/records/workflow.ts';
+import { keepReferences } from '../../utils/keepReferences.ts';
+import { reachNodes } from './canvasRunOrder.ts';
+import { staleConfigFields } from './markStaleNodes.ts';
+
+/** A run of the workflow for one product. Its record holds the workflow as it was when the run began. */
+export interface ProductRun {
+  item: Pick<CanvasQueueItem, 'status' | 'error'> | undefined;
+  run: Pick<CanvasWorkflowRun, 'workflowSnapshot'> | undefined;
+  steps: readonly CanvasRunStep[];
+}
+
+/**
+ * What the steps of a run say now. Those are stale that would turn out otherwise with the workflow as it is, or with
+ * what the overtaken nodes have made since. A blocked product has nothing under way, whatever is stored of its steps.
+ */
+export function judgeRunSteps(
+  { item, run, steps }: ProductRun,
+  nodes: readonly WorkflowNode[],
+  edges: readonly WorkflowEdge[],
+  overtakenNodeIds: readonly string[] = [],
+): CanvasRunStep[] {
+  const outdated = reachNodes([...listEditedNodeIds(run, nodes, edges), ...overtakenNodeIds], edges, 'from');
+  return steps.map((step) => {
+    const isStuck = item?.status === 'blocked' && step.status === 'running';
+    const stale = step.stale || outdated.has(step.nodeId);
+    if (!isStuck && stale === step.stale) return step;
+    return remember(step, { ...step, stale, ...(isStuck && { status: 'blocked', error: item.error }) });
+  });
+}
+
+const judgedSteps = new WeakMap<CanvasRunStep, CanvasRunStep>();
+
+/** The same verdict is the same object: cards are drawn anew only for a new one. */
+function remember(step: CanvasRunStep, verdict: CanvasRunStep): CanvasRunStep {
+  const judged = keepReferences(judgedSteps.get(step), verdict);
+  judgedSteps.set(step, judged);
+  return judged;
+}
+
+/** Queues don't count: a run is about one product, whichever others there are. */
+function listEditedNodeIds(
+  run: ProductRun['run'],
+  nodes: readonly WorkflowNode[],
+  edges: readonly WorkflowEdge[],
+): string[] {
+  if (!run) return [];
+  const { workflowSnapshot } = run;
+  const nodesThen = new Map(workflowSnapshot.nodes.map((node) => [node.id, node]));
+  const inputs = describeInputs(edges);
+  const inputsThen = describeInputs(workflowSnapshot.edges);
+  return nodes.flatMap((node) => {
+    const then = nodesThen.get(node.id);
+    if (!then || node.kind === 'imageQueue') return [];
+    const isSame = describeSettings(node) === describeSettings(then) && inputs.get(node.id) === inputsThen.get(node.id);
+    return isSame ? [] : [node.id];
+  });
+}
+
+const settings = new WeakMap<WorkflowNode, string>();
+
+/** Nodes are never changed in place, so each is read once. */
+function describeSettings(node: WorkflowNode): string {
+  const text = settings.get(node) ?? JSON.stringify(staleConfigFields.map((field) => node[field] ?? null));
+  settings.set(node, text);
+  return text;
+}
+
+function describeInputs(edges: readonly WorkflowEdge[]): Map<string, string> {
+  const inputs = new Map<string, string>();
+  for (const { fromNodeId, fromPort, toNodeId, toPort } of edges) {
+    inputs.set(toNodeId, `${inputs.get(toNodeId) ?? ''} ${fromNodeId}.${fromPort}>${toPort}`);
+  }
+  return inputs;
+}

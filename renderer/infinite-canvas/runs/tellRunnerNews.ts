@@ -1,0 +1,52 @@
+import type { CanvasRunnerProgress, CanvasRunnerState } from '../../../shared/records/workflow.ts';
+import { combineStops } from '../../utils/combineStops.ts';
+import type { CanvasContext } from '../CanvasContext.ts';
+
+const mostNames = 3;
+
+/** Says when the workflow stops until the user does something about it, when it goes on, and when it begins by itself. */
+export function tellRunnerNews({ store, bridge, showCanvasMessage }: CanvasContext): () => void {
+  let told: { status?: CanvasRunnerState['status']; stops: string[] } = { stops: [] };
+
+  function tellHowItGoesOn(): void {
+    const { runnerState, queueItems } = store.get();
+    const { status, blockedReason } = runnerState ?? {};
+    const blocked = status === 'paused' ? [] : queueItems.filter((item) => item.status === 'blocked');
+    const before = told;
+    // A retry that meets the same wall is a stop of its own.
+    told = { status, stops: blocked.map(({ id, attempt }) => `${id}:${attempt}`) };
+    const hasStopped = told.stops.some((stop) => !before.stops.includes(stop));
+    const isFolderLost = status === 'blocked' && before.status !== 'blocked' && blocked.length === 0;
+    if (hasStopped || isFolderLost) {
+      const reason = blocked[0]?.error ?? blockedReason ?? '请查看生产看板。';
+      showCanvasMessage(`工作流已停下：${reason}${describeWaiting()}`);
+    } else if (blocked.length > 0) {
+      // Others may still be ending; nothing goes on before the user has seen to these.
+    } else if (before.stops.length > 0 && status === 'running') {
+      showCanvasMessage('工作流已继续运行。');
+    } else if (before.status === 'running' && status === 'waiting') {
+      showCanvasMessage('本次图片已全部处理，工作流正在等待新图片。');
+    }
+  }
+
+  function describeWaiting(): string {
+    const waiting = store.get().queueItems.filter(({ status }) => status === 'blocked' || status === 'pending');
+    const names = waiting.slice(0, mostNames).map(({ displayName }) => displayName);
+    const rest = waiting.length > mostNames ? ` 等 ${waiting.length} 张` : '';
+    return waiting.length > 0 ? ` 等待处理：${names.join('、')}${rest}。` : '';
+  }
+
+  function tellDiscovery({ projectId, state, discoveredCount = 0 }: CanvasRunnerProgress): void {
+    if (projectId !== store.get().project.id || state.intent === 'paused' || discoveredCount === 0) return;
+    showCanvasMessage(`监听文件夹中有 ${discoveredCount} 张新图片。${describeStart(discoveredCount)}`);
+  }
+
+  return combineStops(
+    bridge.onCanvasRunnerProgress(tellDiscovery),
+    store.watch(({ runnerState, queueItems }) => [runnerState?.status, queueItems], tellHowItGoesOn),
+  );
+}
+
+/** For whatever adds pictures to a workflow that is switched on: they are paid without a further question. */
+export const describeStart = (count: number): string =>
+  count > 0 ? `已开始生成其中 ${count} 张；要停止，请在“运行范围”中选择“停止全部运行”。` : '';
