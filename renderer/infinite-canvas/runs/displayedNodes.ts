@@ -54,7 +54,8 @@ export const deriveDisplayedNodes = createDerivation(
     const answers = shownNodes.map((shown, index) => {
       const node = nodes[index]!;
       const step = stepsByNodeId.get(node.id);
-      return answerFor(shown, node, step, !step || ranSince.has(node), runningNodeIds.includes(node.id));
+      const isRunning = runningNodeIds.includes(node.id);
+      return answerFor(shown, node, step, isRunning || !step || ranSince.has(node), isRunning);
     });
     return gatherCollectionImages(answers, edges);
   },
@@ -92,8 +93,7 @@ function answerFor(
   const answer: DisplayedCanvasNode = {
     ...shown,
     source: isOwnWord ? 'node' : 'run',
-    ...(isOwnWord && speakForItself(node, shown)),
-    ...(isRunning && { status: 'running', error: undefined }),
+    ...(isOwnWord && speakForItself(node, shown, isRunning)),
     outputStep,
     candidateSet: buildCanvasCandidateSet(node, outputStep),
     estimatedPoints: step?.estimatedPoints,
@@ -103,7 +103,12 @@ function answerFor(
   return answer;
 }
 
-function speakForItself({ status, error }: WorkflowNode, { resultPath }: WorkflowNode): Partial<WorkflowNode> {
+function speakForItself(
+  { status, error }: WorkflowNode,
+  { resultPath }: WorkflowNode,
+  isRunning: boolean,
+): Partial<WorkflowNode> {
+  if (isRunning) return { status: 'running', error: undefined };
   if (status !== 'running') return { status, error };
   // Stored while the page ran it, and the app was closed before the end.
   return { status: resultPath ? 'done' : 'ready', stale: true };

@@ -33,7 +33,7 @@ export function tellRunnerNews({ store, bridge, showCanvasMessage }: CanvasConte
     const waiting = store.get().queueItems.filter(({ status }) => status === 'blocked' || status === 'pending');
     const names = waiting.slice(0, mostNames).map(({ displayName }) => displayName);
     const rest = waiting.length > mostNames ? ` 等 ${waiting.length} 张` : '';
-    return waiting.length > 0 ? ` 等待处理：${names.join('、')}${rest}。` : '';
+    return waiting.length > 0 ? `等待处理：${names.join('、')}${rest}。` : '';
   }
 
   function tellDiscovery({ projectId, state, discoveredCount = 0 }: CanvasRunnerProgress): void {
