@@ -5,7 +5,7 @@ import { ProductionBoardView } from './board/ProductionBoardView.tsx';
 import type { InfiniteCanvasWorkspaceProps } from './InfiniteCanvasWorkspaceProps.ts';
 import { createCanvasWorkspace } from './createCanvasWorkspace.ts';
 import styles from './InfiniteCanvasWorkspace.module.css';
-import { RunConfirmation } from './runs/RunConfirmation.tsx';
+import { InfiniteRunConfirmDialog } from './runs/InfiniteRunConfirmDialog.tsx';
 import { CanvasStatus } from './screen/CanvasStatus.tsx';
 import { CanvasTopBar } from './screen/CanvasTopBar.tsx';
 import { EmptyStage } from './screen/EmptyStage.tsx';
@@ -49,4 +49,22 @@ function GroupFrames() {
 function Board() {
   const isShown = useCanvasState(({ canvasViewMode }) => canvasViewMode === 'production');
   return isShown && <ProductionBoardView />;
+}
+
+/** Asks before the whole workflow runs. */
+function RunConfirmation() {
+  const { runs } = useCanvas();
+  const { state, confirming } = useCanvasState(({ runConfirmation, runConfirming }) => ({
+    state: runConfirmation,
+    confirming: runConfirming,
+  }));
+  if (!state) return null;
+  return (
+    <InfiniteRunConfirmDialog
+      state={state}
+      confirming={confirming}
+      onCancel={runs.cancelWorkflowRun}
+      onConfirm={() => void runs.confirmWorkflowRun()}
+    />
+  );
 }

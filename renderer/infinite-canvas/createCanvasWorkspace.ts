@@ -1,4 +1,5 @@
 import type { LensmoraApi } from '../../bridge/createLensmoraApi.ts';
+import { keep } from '../page/pageStorage.ts';
 import { combineStops } from '../utils/combineStops.ts';
 import { createStore } from '../utils/createStore.ts';
 import { errorMessage } from '../utils/errorMessage.ts';
@@ -6,7 +7,6 @@ import { createArrangement } from './arrangement/createArrangement.ts';
 import type { CanvasContext } from './CanvasContext.ts';
 import type { InfiniteCanvasWorkspaceProps } from './InfiniteCanvasWorkspaceProps.ts';
 import { type CanvasState, createCanvasState } from './CanvasState.ts';
-import { keepCanvasViewMode } from './keepCanvasViewMode.ts';
 import { createCanvasEditing } from './createCanvasEditing.ts';
 import { createRunGuards } from './createRunGuards.ts';
 import { createNodeCards } from './nodes/createNodeCards.ts';
@@ -15,9 +15,23 @@ import { createCanvasSaving } from './project/createCanvasSaving.ts';
 import { createPreferredDraft } from './project/createInfiniteCanvasDraft.ts';
 import { createTemplates } from './project/createTemplates.ts';
 import { followReceivedProjects } from './project/followReceivedProjects.ts';
-import { createCanvasRuns } from './runs/createCanvasRuns.ts';
 import { createRunnerFollower } from './runs/createRunnerFollower.ts';
-import { createCanvasStage } from './stage/createCanvasStage.ts';
+import { createCanvasSelection } from './stage/createCanvasSelection.ts';
+import { createCanvasView } from './stage/createCanvasView.ts';
+import { createConnections } from './stage/createConnections.ts';
+import { createNodeAdditions } from './stage/createNodeAdditions.ts';
+import { createNodeCopies } from './stage/createNodeCopies.ts';
+import { createNodeDrag } from './stage/createNodeDrag.ts';
+import { createStageGestures } from './stage/createStageGestures.ts';
+import { createStageKeys } from './stage/createStageKeys.ts';
+import { createNodeCancels } from './runs/createNodeCancels.ts';
+import { createNodeRuns } from './runs/createNodeRuns.ts';
+import { createQueueNodes } from './runs/createQueueNodes.ts';
+import { createRangeRuns } from './runs/createRangeRuns.ts';
+import { createRunnerQueue } from './runs/createRunnerQueue.ts';
+import { createWorkflowRun } from './runs/createWorkflowRun.ts';
+import { migrateLegacyQueues } from './runs/migrateLegacyQueues.ts';
+import { tellRunnerNews } from './runs/tellRunnerNews.ts';
 import { createStageFrame } from './stage/createStageFrame.ts';
 
 export type CanvasWorkspace = ReturnType<typeof createCanvasWorkspace>;
@@ -56,6 +70,43 @@ export function createCanvasWorkspace(bridge: LensmoraApi, props: InfiniteCanvas
   return { ...core, stage, nodes, runs, start };
 }
 
+/** Moves the view, the selection and the nodes with the pointer and the keyboard, and connects the nodes. */
+function createCanvasStage(core: CanvasCore) {
+  const view = createCanvasView(core);
+  const selection = createCanvasSelection(core, view);
+  const copies = createNodeCopies(core, selection);
+  return {
+    ...view,
+    ...selection,
+    ...copies,
+    ...createStageGestures(core, view, selection),
+    ...createNodeDrag(core),
+    ...createNodeAdditions(core, selection),
+    ...createConnections(core, selection),
+    start: createStageKeys(core, selection, copies).start,
+  };
+}
+
+/** Runs single nodes in the page and the whole workflow in the main process, and fills the queues that feed them. */
+function createCanvasRuns(core: CanvasCore) {
+  const cancels = createNodeCancels(core);
+  const nodeRuns = createNodeRuns(core, cancels);
+  const queue = createRunnerQueue(core);
+
+  const start = (): (() => void) =>
+    combineStops(cancels.start(), nodeRuns.start(), migrateLegacyQueues(core), tellRunnerNews(core));
+
+  return {
+    ...cancels,
+    ...nodeRuns,
+    ...createRangeRuns(core, nodeRuns),
+    ...queue,
+    ...createQueueNodes(core, queue),
+    ...createWorkflowRun(core, queue),
+    start,
+  };
+}
+
 /** All but what the user touches: enough to open, change and save projects. */
 export function createCanvasCore(bridge: LensmoraApi, props: InfiniteCanvasWorkspaceProps) {
   const store = createStore<CanvasState>(createCanvasState(props, createPreferredDraft(props)));
@@ -82,4 +133,16 @@ export function createCanvasCore(bridge: LensmoraApi, props: InfiniteCanvasWorks
   const templates = createTemplates(context, guards, editing);
   const runner = createRunnerFollower(context);
   return { ...context, guards, editing, frame, arrangement, saving, projects, templates, runner };
+}
+
+const viewModeKey = 'lensmora.infiniteCanvasViewMode';
+
+/** Shows the view that was last chosen on this computer, and remembers each choice. */
+function keepCanvasViewMode({ store }: Pick<CanvasContext, 'store'>): () => void {
+  store.set({ canvasViewMode: localStorage.getItem(viewModeKey) === 'production' ? 'production' : 'workflow' });
+  return store.watch(
+    ({ canvasViewMode }) => [canvasViewMode],
+    () => keep(viewModeKey, store.get().canvasViewMode),
+    true,
+  );
 }

@@ -1,9 +1,11 @@
+import { ImagePlus, Trash2, Upload } from 'lucide-react';
 import type { DomesticImageModelDefinition } from '../../../shared/domesticImageModels.ts';
 import { modelKey } from '../../../shared/imageModelChoices.ts';
 import { nodeInputKind } from '../../../shared/infiniteCanvas/nodeInputKind.ts';
 import type { ManagedImageModel, ManagedVideoModel } from '../../../shared/records/models.ts';
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
 import type { PromptGeneratorRequest } from '../../page/AppState.ts';
+import { IconButton } from '../../ui/IconButton.tsx';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { providerDisplayName } from '../../works/displayNames.ts';
 import { PromptFieldHeading } from '../../workspaces/templates/PromptFieldHeading.tsx';
@@ -12,13 +14,13 @@ import type { DisplayedCanvasNode } from '../runs/displayedNodes.ts';
 import type { ImageDragStart } from '../stage/imageDrags.ts';
 import { CardControls } from './CardControls.tsx';
 import { CardFields, CardSelect } from './CardField.tsx';
+import { DraggableImage } from './DraggableImage.tsx';
 import { estimateTextBlockHeight } from './cardTextEstimates.ts';
 import { CardTextArea } from './CardTextArea.tsx';
 import { connectedPromptHeight } from './getInfiniteNodeCardSize.ts';
 import { ImageNodeFields } from './ImageNodeFields.tsx';
 import styles from './InfiniteNodeInlineSettings.module.css';
 import { buildNodeModelPatch, listNodeModelOptions, resolveNodeModelOption } from './nodeModelOptions.ts';
-import { NodeReferenceImage } from './NodeReferenceImage.tsx';
 import { VideoNodeFields } from './VideoNodeFields.tsx';
 
 interface InfiniteNodeInlineSettingsProps {
@@ -130,3 +132,29 @@ function NodePrompt({
     </div>
   );
 }
+
+interface NodeReferenceImageProps {
+  path: string | undefined;
+  onSelect: () => void;
+  onRemove: () => void;
+  onDragImage: ImageDragStart;
+}
+
+/** Whose style a node's pictures follow. */
+const NodeReferenceImage = ({ path, onSelect, onRemove, onDragImage }: NodeReferenceImageProps) => (
+  <div className={styles.reference}>
+    <span className={styles.referencePicture}>
+      {path ? (
+        <DraggableImage path={path} alt="当前参考图" onDragImage={onDragImage} />
+      ) : (
+        <Upload size={16} aria-hidden />
+      )}
+    </span>
+    <p>
+      <strong>{path ? '参考图' : '尚未选择参考图'}</strong>
+      影响风格、构图与光线。
+    </p>
+    <IconButton icon={ImagePlus} size="small" label={path ? '更换节点参考图' : '选择节点参考图'} onClick={onSelect} />
+    {path && <IconButton icon={Trash2} size="small" label="删除节点参考图" isDanger onClick={onRemove} />}
+  </div>
+);

@@ -1,9 +1,12 @@
 import { FileOutput, Upload } from 'lucide-react';
-import type { WorkflowNode } from '../../../shared/records/workflow.ts';
+import { listPromptModels } from '../../page/promptModels.ts';
 import { Button } from '../../ui/Button.tsx';
+import type { DisplayedCanvasNode } from '../runs/displayedNodes.ts';
+import { deriveQueueImageNames } from '../runs/queueNodeImages.ts';
+import { startInfiniteImageDrag } from '../stage/imageDrags.ts';
+import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import { describeInfiniteNode } from './describeInfiniteNode.ts';
 import { DraggableImage } from './DraggableImage.tsx';
-import type { InfiniteCanvasNodeCardProps } from './InfiniteCanvasNodeCard.tsx';
 import { InfiniteCollectionPanel } from './InfiniteCollectionPanel.tsx';
 import { InfiniteImageQueuePanel } from './InfiniteImageQueuePanel.tsx';
 import { InfiniteNodeInlineSettings } from './InfiniteNodeInlineSettings.tsx';
@@ -12,41 +15,38 @@ import styles from './NodeCardBody.module.css';
 import { isGenerationNodeKind } from './nodeKinds.ts';
 import { ResultActions } from './ResultActions.tsx';
 
-/** What a card shows between its head and its run button. */
-export function NodeCardBody(props: InfiniteCanvasNodeCardProps) {
-  const { node, rect, onNodeChange, onSelect, onDragImage } = props;
-  const { id, kind, sourcePath, resultPath, queueImagePaths = [] } = node;
-  const select = (): void => onSelect(id, false);
-  const change = (patch: Partial<WorkflowNode>): void => onNodeChange(id, patch);
-  const toggleDisplayMode = (): void =>
-    change({ mediaDisplayMode: node.mediaDisplayMode === 'expanded' ? 'scroll' : 'expanded' });
+interface NodeCardBodyProps {
+  node: DisplayedCanvasNode;
+  width: number;
+  promptInputConnected: boolean;
+}
 
-  if (kind === 'upload' && (sourcePath || resultPath)) return <OwnPicture {...props} path={sourcePath || resultPath} />;
+/** What a card shows between its head and its run button. */
+export function NodeCardBody({ node, width, promptInputConnected }: NodeCardBodyProps) {
+  const { stage, nodes, store } = useCanvas();
+  const { promptServiceConfig, ...catalogues } = useCanvasState(({ props }) => ({
+    managedImageModels: props.managedImageModels,
+    domesticImageModels: props.domesticImageModels,
+    managedVideoModels: props.managedVideoModels,
+    promptServiceConfig: props.promptServiceConfig,
+  }));
+  const { id, kind, sourcePath, resultPath } = node;
+  const select = (): void => stage.selectCanvasNode(id, false);
+  const toggleDisplayMode = (): void =>
+    nodes.changeNode(id, { mediaDisplayMode: node.mediaDisplayMode === 'expanded' ? 'scroll' : 'expanded' });
+
+  if (kind === 'upload' && (sourcePath || resultPath))
+    return <OwnPicture node={node} path={sourcePath || resultPath} />;
   if ((kind === 'result' || kind === 'repairResult') && (resultPath || sourcePath)) {
-    return <OwnPicture {...props} path={resultPath || sourcePath} />;
+    return <OwnPicture node={node} path={resultPath || sourcePath} />;
   }
-  if (kind === 'imageQueue') {
-    return (
-      <InfiniteImageQueuePanel
-        paths={queueImagePaths}
-        names={props.imageNames}
-        selectedPaths={node.selectedQueueImagePaths ?? queueImagePaths}
-        displayMode={node.mediaDisplayMode ?? 'scroll'}
-        onImport={() => props.onImportQueueImages(id)}
-        onRemove={(path) => props.onRemoveQueueImage(id, path)}
-        onToggleSelection={(path) => props.onToggleQueueImage(id, path)}
-        onDropImages={(paths) => props.onDropQueueImages(id, paths)}
-        onDragImage={onDragImage}
-        onToggle={toggleDisplayMode}
-      />
-    );
-  }
+  if (kind === 'imageQueue') return <Queue node={node} onToggle={toggleDisplayMode} />;
   if (kind === 'collection') {
     return (
       <InfiniteCollectionPanel
         node={node}
-        onPreview={props.onPreviewImage}
-        onDragImage={onDragImage}
+        onPreview={nodes.previewCanvasNode}
+        onDragImage={startInfiniteImageDrag}
         onToggle={toggleDisplayMode}
       />
     );
@@ -55,10 +55,10 @@ export function NodeCardBody(props: InfiniteCanvasNodeCardProps) {
     return (
       <InfiniteTextNodeControls
         node={node}
-        nodeWidth={rect.width}
-        promptModels={props.promptModels}
+        nodeWidth={width}
+        promptModels={listPromptModels(promptServiceConfig)}
         onSelect={select}
-        onChange={change}
+        onChange={(patch) => nodes.changeNode(id, patch)}
       />
     );
   }
@@ -66,17 +66,15 @@ export function NodeCardBody(props: InfiniteCanvasNodeCardProps) {
     return (
       <InfiniteNodeInlineSettings
         node={node}
-        nodeWidth={rect.width}
-        managedImageModels={props.managedImageModels}
-        domesticImageModels={props.domesticImageModels}
-        managedVideoModels={props.managedVideoModels}
+        nodeWidth={width}
+        {...catalogues}
         onSelect={select}
-        onChange={change}
-        onOpenPromptGenerator={props.onOpenPromptGenerator}
-        onSelectReference={() => props.onSelectReference(id)}
-        onRemoveReference={() => props.onRemoveReference(id)}
-        onDragImage={onDragImage}
-        promptInputConnected={props.connectedInputPorts.includes('prompt')}
+        onChange={(patch) => nodes.changeNode(id, patch)}
+        onOpenPromptGenerator={(request) => store.get().props.onOpenPromptGenerator(request)}
+        onSelectReference={() => void nodes.selectNodeReferenceImage(id)}
+        onRemoveReference={() => void nodes.setNodeReferenceImage(id, undefined, '节点参考图已移除。')}
+        onDragImage={startInfiniteImageDrag}
+        promptInputConnected={promptInputConnected}
       />
     );
   }
@@ -89,12 +87,8 @@ export function NodeCardBody(props: InfiniteCanvasNodeCardProps) {
       </div>
     );
   }
-  const lines = describeInfiniteNode(
-    node,
-    props.managedImageModels,
-    props.managedVideoModels,
-    props.domesticImageModels,
-  );
+  const { managedImageModels, managedVideoModels, domesticImageModels } = catalogues;
+  const lines = describeInfiniteNode(node, managedImageModels, managedVideoModels, domesticImageModels);
   return (
     <ul className={styles.summary}>
       {lines.map((line) => (
@@ -104,32 +98,52 @@ export function NodeCardBody(props: InfiniteCanvasNodeCardProps) {
   );
 }
 
+function Queue({ node, onToggle }: { node: DisplayedCanvasNode; onToggle: () => void }) {
+  const { runs, tellFailure } = useCanvas();
+  const names = useCanvasState(deriveQueueImageNames);
+  const { id, queueImagePaths = [], selectedQueueImagePaths = queueImagePaths, mediaDisplayMode = 'scroll' } = node;
+  return (
+    <InfiniteImageQueuePanel
+      paths={queueImagePaths}
+      names={names}
+      selectedPaths={selectedQueueImagePaths}
+      displayMode={mediaDisplayMode}
+      onImport={() => void runs.importQueueNodeImages(id)}
+      onRemove={(path) => tellFailure(runs.removeQueueNodeImage(id, path))}
+      onToggleSelection={(path) => tellFailure(runs.toggleQueueNodeImage(id, path))}
+      onDropImages={(paths) => void runs.dropQueueNodeImages(id, paths)}
+      onDragImage={startInfiniteImageDrag}
+      onToggle={onToggle}
+    />
+  );
+}
+
 /** The one picture that an upload or a result is about. */
-function OwnPicture({ path = '', ...props }: InfiniteCanvasNodeCardProps & { path: string | undefined }) {
-  const { node, onPreviewImage, onNodeChange, onDragImage } = props;
+function OwnPicture({ node, path = '' }: { node: DisplayedCanvasNode; path: string | undefined }) {
+  const { nodes } = useCanvas();
   const { id, kind, title, sourceDimensions } = node;
   const isUpload = kind === 'upload';
   return (
     <div data-card-action className={styles.picture}>
-      <button type="button" title="打开预览" onClick={() => onPreviewImage(node)}>
+      <button type="button" title="打开预览" onClick={() => nodes.previewCanvasNode(node)}>
         <DraggableImage
           path={path}
           alt={title}
-          onDragImage={onDragImage}
+          onDragImage={startInfiniteImageDrag}
           onLoad={({ currentTarget: { naturalWidth: width, naturalHeight: height } }) => {
             // The card takes the picture's shape, which is no edit of the user's.
             if (isUpload && !sourceDimensions && width > 0 && height > 0) {
-              onNodeChange(id, { sourceDimensions: { width, height } }, { remember: false });
+              nodes.changeNode(id, { sourceDimensions: { width, height } }, { remember: false });
             }
           }}
         />
       </button>
       {isUpload ? (
-        <Button size="small" onClick={() => props.onAttachImage(id)}>
+        <Button size="small" onClick={() => void nodes.pickUploadNodeImage(id)}>
           更改图片
         </Button>
       ) : (
-        <ResultActions onPreview={() => onPreviewImage(node)} onAddToGallery={() => props.onAddToGallery(node)} />
+        <ResultActions node={node} />
       )}
     </div>
   );

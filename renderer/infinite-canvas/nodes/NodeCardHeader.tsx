@@ -5,30 +5,23 @@ import type { NodeCostEstimate } from '../../../shared/infiniteCanvas/estimateIn
 import type { WorkflowNodeStatus } from '../../../shared/records/workflow.ts';
 import { IconButton } from '../../ui/IconButton.tsx';
 import type { DisplayedCanvasNode } from '../runs/displayedNodes.ts';
+import { deriveNodeCosts } from '../runs/nodeCosts.ts';
+import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import styles from './NodeCardHeader.module.css';
 import { NodeKindIcon } from './NodeKindIcon.tsx';
 import { isRunnableNodeKind } from './nodeKinds.ts';
 import { nodeStatusLabel } from './statusLabels.ts';
 
-interface NodeCosts {
-  costEstimate?: NodeCostEstimate | null;
-  runtimeEstimatedPoints?: number;
-  chargedPoints?: number;
-}
-
-interface NodeCardHeaderProps extends NodeCosts {
-  node: DisplayedCanvasNode;
-  onRename: (title: string) => void;
-}
-
-export function NodeCardHeader({ node, onRename, ...costs }: NodeCardHeaderProps) {
+export function NodeCardHeader({ node }: { node: DisplayedCanvasNode }) {
+  const { nodes } = useCanvas();
+  const costEstimate = useCanvasState((state) => deriveNodeCosts(state).get(node.id));
   const { kind, title, stale } = node;
   const status = findShownStatus(node);
   const [isRenaming, setIsRenaming] = useState(false);
-  const cost = describeCost(kind === 'promptExtract', costs);
+  const cost = describeCost(node, costEstimate);
   const rename = (text: string): void => {
     const newTitle = text.trim();
-    if (newTitle && newTitle !== title) onRename(newTitle);
+    if (newTitle && newTitle !== title) nodes.changeNode(node.id, { title: newTitle });
     setIsRenaming(false);
   };
   return (
@@ -59,7 +52,7 @@ export function NodeCardHeader({ node, onRename, ...costs }: NodeCardHeaderProps
         </p>
       </div>
       {cost && (
-        <span className={styles.cost} title={costs.costEstimate?.formula}>
+        <span className={styles.cost} title={costEstimate?.formula}>
           {cost}
         </span>
       )}
@@ -103,12 +96,13 @@ function TitleInput({ title, onCommit, onCancel }: TitleInputProps) {
 
 /** What was charged, else what the run or the price list expects. */
 function describeCost(
-  isTextNode: boolean,
-  { chargedPoints, runtimeEstimatedPoints, costEstimate }: NodeCosts,
+  { kind, chargedPoints, estimatedPoints }: DisplayedCanvasNode,
+  costEstimate: NodeCostEstimate | undefined,
 ): string | null {
   if (chargedPoints !== undefined) return `实扣 ${formatCredits(chargedPoints)}`;
+  const isTextNode = kind === 'promptExtract';
   const estimate = costEstimate?.estimatedPoints;
-  const points = isTextNode ? (estimate ?? runtimeEstimatedPoints) : (runtimeEstimatedPoints ?? estimate);
+  const points = isTextNode ? (estimate ?? estimatedPoints) : (estimatedPoints ?? estimate);
   if (points === undefined) return null;
   return `${isTextNode ? '预留' : '预计'} ${formatCredits(points)}`;
 }

@@ -1,18 +1,18 @@
 import { areInfiniteCanvasPortsCompatible } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
-import type { CanvasState } from '../CanvasState.ts';
 import { type CanvasPort, isPortVisible, nodePortDescriptors, portAnchorFraction } from '../stage/canvasPorts.ts';
+import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import styles from './NodePorts.module.css';
 
 interface NodePortsProps {
   node: WorkflowNode;
-  connectingPort: CanvasState['connectingPort'];
   connectedInputPorts: readonly string[];
-  onPortClick: (node: WorkflowNode, port: CanvasPort) => void;
 }
 
 /** Inputs on the left edge of the card, outputs on the right. */
-export function NodePorts({ node, connectingPort, connectedInputPorts, onPortClick }: NodePortsProps) {
+export function NodePorts({ node, connectedInputPorts }: NodePortsProps) {
+  const { stage } = useCanvas();
+  const connectingPort = useCanvasState((state) => state.connectingPort);
   const ports = nodePortDescriptors(node.kind).filter((port) =>
     isPortVisible(port, connectedInputPorts, connectingPort?.dataType),
   );
@@ -35,7 +35,7 @@ export function NodePorts({ node, connectingPort, connectedInputPorts, onPortCli
         title={`${label} / ${dataType}`}
         className={styles.port}
         style={{ top: `${portAnchorFraction(ports, id, direction) * 100}%` }}
-        onClick={() => onPortClick(node, port)}
+        onClick={() => stage.handlePortClick(node, port)}
       >
         <span />
       </button>

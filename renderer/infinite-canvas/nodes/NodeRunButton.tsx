@@ -2,7 +2,8 @@ import { type LucideIcon, Play, Square } from 'lucide-react';
 import { formatCredits } from '../../../shared/creditPricing.ts';
 import { Button } from '../../ui/Button.tsx';
 import type { NodeRunButtonState } from '../runs/localNodeRuns.ts';
-import type { NodeOrder } from '../runs/nodeCosts.ts';
+import { deriveNodeOrders } from '../runs/nodeCosts.ts';
+import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import styles from './NodeRunButton.module.css';
 
 const looks: Readonly<Record<NodeRunButtonState, { label: string; icon?: LucideIcon }>> = {
@@ -12,14 +13,11 @@ const looks: Readonly<Record<NodeRunButtonState, { label: string; icon?: LucideI
   running: { label: '工作流运行中' },
 };
 
-interface NodeRunButtonProps {
-  state: NodeRunButtonState;
-  order?: NodeOrder;
-  onClick: () => void;
-}
-
 /** Orders what the node makes, or calls the order off. The card's head names the cost of one request. */
-export function NodeRunButton({ state, order, onClick }: NodeRunButtonProps) {
+export function NodeRunButton({ id }: { id: string }) {
+  const { runs, tellFailure } = useCanvas();
+  const state = useCanvasState(() => runs.findRunControl(id));
+  const order = useCanvasState((canvas) => deriveNodeOrders(canvas).get(id));
   const { label, icon } = looks[state];
   const { requestCount = 1, points } = (state === 'run' && order) || {};
   const total =
@@ -35,7 +33,7 @@ export function NodeRunButton({ state, order, onClick }: NodeRunButtonProps) {
       className={styles.button}
       onClick={({ detail }) => {
         // Whoever clicks twice out of habit doesn't mean to cancel.
-        if (detail < 2) onClick();
+        if (detail < 2) tellFailure(runs.runCanvasNode(id));
       }}
     >
       {label}

@@ -1,21 +1,18 @@
 import { Plus } from 'lucide-react';
 import { useRef, useState } from 'react';
-import type { WorkflowNodeKind } from '../../../shared/records/workflow.ts';
+import type { WorkflowNode, WorkflowNodeKind } from '../../../shared/records/workflow.ts';
 import { useEscape } from '../../ui/useEscape.ts';
 import { useOutsidePointer } from '../../ui/useOutsidePointer.ts';
 import { canAutoConnect, type NodeSide } from '../stage/canvasPorts.ts';
+import { useCanvas } from '../useCanvas.ts';
 import { infiniteNodePalette } from './infiniteNodePalette.ts';
 import styles from './NodeSideMenus.module.css';
-
-interface NodeSideMenusProps {
-  kind: WorkflowNodeKind;
-  onAdd: (side: NodeSide, kind: WorkflowNodeKind) => void;
-}
 
 const sides = { left: '左', right: '右' } as const;
 
 /** Add a node beside this one, already connected. */
-export function NodeSideMenus({ kind, onAdd }: NodeSideMenusProps) {
+export function NodeSideMenus({ node }: { node: WorkflowNode }) {
+  const { stage } = useCanvas();
   const [openSide, setOpenSide] = useState<NodeSide | null>(null);
   return (['left', 'right'] as const).map((side) => {
     const label = `在${sides[side]}侧添加节点`;
@@ -33,11 +30,11 @@ export function NodeSideMenus({ kind, onAdd }: NodeSideMenusProps) {
         </button>
         {openSide === side && (
           <AddMenu
-            kind={kind}
+            kind={node.kind}
             side={side}
             onAdd={(newKind) => {
               setOpenSide(null);
-              onAdd(side, newKind);
+              stage.addCanvasNode(newKind, undefined, { nodeId: node.id, side });
             }}
             onClose={() => setOpenSide(null)}
           />

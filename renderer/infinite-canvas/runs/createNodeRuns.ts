@@ -13,6 +13,7 @@ import {
   addResultsToNode,
   applyLocalNodeRun,
   buildManualCanvasRunNotice,
+  type NodeRunButtonState,
   nodeRunButtonState,
 } from './localNodeRuns.ts';
 import { markStaleNodes, staleConfigFields, type StaleScope } from './markStaleNodes.ts';
@@ -42,11 +43,15 @@ export function createNodeRuns(core: CanvasCore, { cancelCanvasNode }: NodeCance
     store.set({ project: { ...project, workflowNodes }, dirty: true });
   }
 
+  /** What the run button of a card does now. */
+  const findRunControl = (nodeId: string): NodeRunButtonState =>
+    nodeRunButtonState({ id: nodeId }, localGenerations.get(nodeId), isWorkflowRunning(store.get()));
+
   /** The run button of a card: starts the node, or asks to cancel it. */
   async function runCanvasNode(nodeId: string): Promise<void> {
     const node = findNode(nodeId);
     if (!node || !isModelNodeKind(node.kind)) return;
-    switch (nodeRunButtonState(node, localGenerations.get(nodeId), isWorkflowRunning(store.get()))) {
+    switch (findRunControl(nodeId)) {
       case 'cancel':
         return cancelCanvasNode(nodeId);
       case 'canceling':
@@ -208,7 +213,7 @@ export function createNodeRuns(core: CanvasCore, { cancelCanvasNode }: NodeCance
       () => store.get().props.onGenerationActivityChange(false),
     );
 
-  return { runCanvasNode, runOrAwaitNode, start };
+  return { findRunControl, runCanvasNode, runOrAwaitNode, start };
 }
 
 /** The oldest first. */

@@ -1,6 +1,6 @@
 import { combineStops } from '../../utils/combineStops.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
-import { migrateLegacyQueueNodes } from './queueNodeImages.ts';
+import type { CanvasQueueItem, WorkflowNode } from '../../../shared/records/workflow.ts';
 
 /** Looks once at each project that is opened, for images that were queued before its nodes held any. */
 export function migrateLegacyQueues({ store, editing, showCanvasMessage }: CanvasCore): () => void {
@@ -28,5 +28,22 @@ export function migrateLegacyQueues({ store, editing, showCanvasMessage }: Canva
   return combineStops(
     store.watch(({ project }) => [project.id], beginProject, true),
     store.watch(({ queueItems }) => [queueItems], checkQueue),
+  );
+}
+
+/**
+ * Projects from before queue nodes held images: the first queue node takes over those of the project. Null for all
+ * others. There an empty queue node is just that, and must not pick up what was added to another one.
+ */
+export function migrateLegacyQueueNodes(
+  nodes: readonly WorkflowNode[],
+  queueItems: readonly CanvasQueueItem[],
+): WorkflowNode[] | null {
+  const queueNodes = nodes.filter(({ kind }) => kind === 'imageQueue');
+  if (queueNodes.length === 0 || queueItems.length === 0) return null;
+  if (queueNodes.some(({ queueImagePaths }) => queueImagePaths)) return null;
+  const queueImagePaths = queueItems.map(({ sourcePath }) => sourcePath);
+  return nodes.map((node) =>
+    node.kind === 'imageQueue' ? { ...node, queueImagePaths: node === queueNodes[0] ? queueImagePaths : [] } : node,
   );
 }

@@ -1,5 +1,5 @@
 import { sameAssetPath } from '../../../shared/assetPathIdentity.ts';
-import type { CanvasQueueItem, WorkflowNode } from '../../../shared/records/workflow.ts';
+import type { WorkflowNode } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { listTickedImages } from './nodeInputs.ts';
@@ -29,20 +29,3 @@ export const removeImageFromQueueNode = (node: WorkflowNode, path: string): Work
   queueImagePaths: removePath(node.queueImagePaths ?? [], path),
   selectedQueueImagePaths: removePath(listTickedImages(node), path),
 });
-
-/**
- * Projects from before queue nodes held images: the first queue node takes over those of the project. Null for all
- * others. There an empty queue node is just that, and must not pick up what was added to another one.
- */
-export function migrateLegacyQueueNodes(
-  nodes: readonly WorkflowNode[],
-  queueItems: readonly CanvasQueueItem[],
-): WorkflowNode[] | null {
-  const queueNodes = nodes.filter(({ kind }) => kind === 'imageQueue');
-  if (queueNodes.length === 0 || queueItems.length === 0) return null;
-  if (queueNodes.some(({ queueImagePaths }) => queueImagePaths)) return null;
-  const queueImagePaths = queueItems.map(({ sourcePath }) => sourcePath);
-  return nodes.map((node) =>
-    node.kind === 'imageQueue' ? { ...node, queueImagePaths: node === queueNodes[0] ? queueImagePaths : [] } : node,
-  );
-}

@@ -1,5 +1,4 @@
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
-import { isEditableTarget } from '../isEditableTarget.ts';
 import { listSelectedNodeIds } from '../listSelectedNodeIds.ts';
 import type { CanvasSelection } from './createCanvasSelection.ts';
 import type { NodeCopies } from './createNodeCopies.ts';
@@ -75,3 +74,9 @@ export function createStageKeys(
 
   return { start };
 }
+
+const editable = 'input, textarea, select, button, summary, [contenteditable="true"], [role="dialog"]';
+
+/** Whether keys pressed there are meant for the element itself rather than for the canvas. */
+const isEditableTarget = (target: EventTarget | null): boolean =>
+  target instanceof Element && target.closest(editable) !== null;

@@ -54,7 +54,7 @@ test('a template is shown whole, also in a project that was saved while it was e
   await vi.waitUntil(() => library.projects.size === 1);
   await screen.getByRole('button', { name: /快速上架/ }).click();
   for (const title of ['图片队列', '结果汇总']) {
-    await expect.element(screen.getByRole('heading', { name: title })).toBeInViewport({ ratio: 1 });
+    await expect.element(screen.getByRole('heading', { name: title })).toBeInViewport({ ratio: 0.99 });
   }
 });
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { bindInfiniteCanvasReferenceStylePrompt } from '../../../../shared/infiniteCanvas/bindInfiniteCanvasReferenceStylePrompt.ts';
+import { bindInfiniteCanvasReferenceStylePrompt } from '../../../../shared/infiniteCanvas/buildNodeImageRequest.ts';
 import {
   getInfiniteCanvasNodeDisplayPaths,
   getInfiniteCanvasNodeSelectedPaths,
