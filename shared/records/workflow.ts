@@ -64,6 +64,8 @@ export interface WorkflowNode {
   resultMediaType?: 'image' | 'video';
   /** The last run of the node alone, outside a run of the workflow. The keys of what it has ordered begin with it. */
   runId?: string;
+  /** What that run consists of. */
+  orderCount?: number;
   jobId?: string;
   selectedOutputIndex?: number;
   selectedOutputIndices?: number[];

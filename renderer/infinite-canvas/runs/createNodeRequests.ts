@@ -29,6 +29,9 @@ type NodeOrder = ProductShotRequest | VideoGenerationRequest;
 
 const isVideoOrder = (order: NodeOrder): order is VideoGenerationRequest => 'durationSeconds' in order;
 const hasResults = ({ results }: GenerationJob): boolean => results.length > 0;
+/** Made before, and put into the recycle bin by the user. */
+const isThrownAway = (job: GenerationJob): boolean =>
+  job.mediaType === 'image' && !hasResults(job) && Boolean(job.trashedResults?.length);
 
 /** Orders what single nodes make. Every order has a key of its own, by which it is paid once and can be cancelled. */
 export function createNodeRequests({ store, bridge, showCanvasMessage }: CanvasContext) {
@@ -56,23 +59,26 @@ export function createNodeRequests({ store, bridge, showCanvasMessage }: CanvasC
 
   /** Brings in what the run has ordered before, then orders what is missing. */
   async function executeGenerationNode(run: LocalNodeRun): Promise<void> {
-    const { node, earlierJobs, mayOrder } = run;
+    const { node, earlierJobs, mayOrder, onResults } = run;
     const useful = earlierJobs.filter((job) => isActiveJob(job) || hasResults(job));
-    for (const job of useful) receive(run, job.request, isActiveJob(job) ? await placeOrder(run, job.request) : job);
-    const orders = listOrders(run);
-    const missing = orders.filter(({ idempotencyKey }) => !useful.some((job) => isOrderedBy(job, idempotencyKey!)));
-    if (missing.length > 0 && !mayOrder) {
-      const failure = describeFailure(earlierJobs.filter((job) => !useful.includes(job)));
-      throw new Error(`${node.title} 上次运行被中断，还差 ${missing.length} 次生成；再次运行只会补上这些。${failure}`);
+    for (const job of useful) {
+      const ended = isActiveJob(job) ? await placeOrder(run, job.request) : job;
+      // The settings may have been changed since.
+      const { resultPath, resultPaths, resultMediaType, jobId } = readResults(node, ended, job.request);
+      onResults({ resultPath, resultPaths, resultMediaType, jobId });
     }
-    for (const order of missing) {
+    if (!mayOrder) return tellMissing(node, (node.orderCount ?? 0) - useful.length, earlierJobs);
+    const orders = listOrders(run);
+    for (const order of orders) {
+      if (useful.some((job) => isOrderedBy(job, order.idempotencyKey!))) continue;
       if (orders.length > 1) {
         showCanvasMessage(`正在运行：${node.title}（${orders.indexOf(order) + 1}/${orders.length} 张商品）`);
       }
       // A new try of what has failed is an order of its own.
       const tries = earlierJobs.filter((job) => isOrderedBy(job, order.idempotencyKey!)).length;
       const idempotencyKey = tries > 0 ? `${order.idempotencyKey}:${tries}` : order.idempotencyKey;
-      receive(run, order, await placeOrder(run, { ...order, idempotencyKey }));
+      const job = await placeOrder(run, { ...order, idempotencyKey });
+      if (!isThrownAway(job)) onResults(readResults(node, job, order));
     }
   }
 
@@ -123,27 +129,25 @@ function nameOrder<Order extends NodeOrder>({ runId }: WorkflowNode, order: Orde
 const isOrderedBy = ({ request }: GenerationJob, key: string): boolean =>
   request.idempotencyKey === key || Boolean(request.idempotencyKey?.startsWith(`${key}:`));
 
-function receive({ node, onResults }: LocalNodeRun, order: NodeOrder, job: GenerationJob): void {
-  const results = readResults(job, order);
-  if (results) return onResults(results);
-  const medium = isVideoOrder(order) ? '视频' : '结果';
-  throw new Error(`${node.title} 未返回生成${medium}。${describeFailure([job])}`);
+function tellMissing({ title }: WorkflowNode, count: number, jobs: readonly GenerationJob[]): void {
+  if (count <= 0) return;
+  const failure = describeFailure(jobs.filter((job) => !hasResults(job)));
+  throw new Error(`${title} 上次运行被中断，还差 ${count} 次生成；再次运行只会补上这些。${failure}`);
 }
 
 const describeFailure = (jobs: readonly GenerationJob[]): string =>
   uniqueValues(jobs.flatMap(({ errors }) => errors.map(({ message }) => message))).join('');
 
-function readResults(job: GenerationJob, order: NodeOrder): Partial<WorkflowNode> | undefined {
+function readResults({ title }: WorkflowNode, job: GenerationJob, order: NodeOrder): Partial<WorkflowNode> {
   if (job.mediaType === 'video') {
     const [first] = job.results;
-    if (!first) return undefined;
+    if (!first) throw new Error(`${title} 未返回生成视频。${describeFailure([job])}`);
     const { providerId, modelId, aspectRatio, durationSeconds, videoPath: resultPath } = first;
     return { resultPath, resultMediaType: 'video', jobId: job.id, providerId, modelId, aspectRatio, durationSeconds };
   }
   const [first] = job.results;
-  // The user has thrown the pictures away meanwhile.
-  if (!first && job.trashedResults?.length) return {};
-  if (!first || isVideoOrder(order)) return undefined;
+  if (!first) throw new Error(`${title} 未返回生成结果。${describeFailure([job])}`);
+  const { quality, sizePresetId }: Partial<ProductShotRequest> = isVideoOrder(order) ? {} : order;
   return {
     resultPath: first.imagePath,
     resultPaths: job.results.map(({ imagePath }) => imagePath),
@@ -152,8 +156,8 @@ function readResults(job: GenerationJob, order: NodeOrder): Partial<WorkflowNode
     providerId: first.providerId,
     modelId: first.modelId,
     presetId: first.presetId,
-    quality: order.quality,
-    sizePresetId: order.sizePresetId,
+    quality,
+    sizePresetId,
     exportFormat: 'png',
   };
 }

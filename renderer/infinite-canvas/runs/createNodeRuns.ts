@@ -17,6 +17,7 @@ import {
   nodeRunButtonState,
 } from './localNodeRuns.ts';
 import { markStaleNodes, staleConfigFields, type StaleScope } from './markStaleNodes.ts';
+import { deriveNodeOrders } from './nodeCosts.ts';
 import { isWorkflowRunning } from './runSelection.ts';
 
 export type NodeRuns = ReturnType<typeof createNodeRuns>;
@@ -94,7 +95,8 @@ export function createNodeRuns(core: CanvasCore, { cancelCanvasNode }: NodeCance
     const runId = earlierJobs.length > 0 ? node.runId : createId();
     editing.pushUndoSnapshot();
     // Whatever marks it from here on came too late for this run.
-    writeNode(nodeId, { status: 'running', error: undefined, stale: false, runId });
+    const orderCount = deriveNodeOrders(state).get(nodeId)?.requestCount;
+    writeNode(nodeId, { status: 'running', error: undefined, stale: false, runId, orderCount });
     store.set({ isRunPinned: false });
     const refusal = await storeWish(generation);
     if (refusal) {

@@ -5,6 +5,7 @@ const resultFields = [
   'status',
   'error',
   'runId',
+  'orderCount',
   'resultPath',
   'resultPaths',
   'resultMediaType',

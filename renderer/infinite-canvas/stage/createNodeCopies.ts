@@ -35,7 +35,7 @@ export function createNodeCopies(
   function insertCopies({ nodes, edges }: Omit<CanvasNodeClipboard, 'pasteCount'>, offset: number): void {
     const { workflowNodes, workflowEdges } = store.get().project;
     const newIds = new Map(nodes.map(({ id }) => [id, createId()]));
-    const copies = nodes.map(({ jobId: _jobId, error: _error, ...node }): WorkflowNode => ({
+    const copies = nodes.map(({ runId: _runId, jobId: _jobId, error: _error, ...node }): WorkflowNode => ({
       ...node,
       id: newIds.get(node.id)!,
       x: node.x + offset,
