@@ -7,7 +7,7 @@ import type { CanvasNodeGroup, WorkflowNode } from '../../../shared/records/work
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
-import { deriveDisplayedNodes } from '../runs/displayedNodes.ts';
+import { derivePlacedNodes } from '../stage/stageNodes.ts';
 
 const headerHeight = 22;
 const collapsedSize: CanvasSize = { width: 260, height: 54 };
@@ -42,7 +42,7 @@ export interface CanvasGroupFrame {
 }
 
 export const deriveGroupFrames = createDerivation(
-  (state: CanvasState) => [state.project.workflowSettings.groups, deriveDisplayedNodes(state)] as const,
+  (state: CanvasState) => [state.project.workflowSettings.groups, derivePlacedNodes(state)] as const,
   (groups = [], nodes): CanvasGroupFrame[] =>
     groups.flatMap((group) => {
       const rect = getCanvasGroupFrameRect(group, nodes, undefined, getInfiniteNodeCardSize);

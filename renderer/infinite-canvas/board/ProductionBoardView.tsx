@@ -5,6 +5,7 @@ import { isRunnableNodeKind } from '../nodes/nodeKinds.ts';
 import { judgeRunSteps } from '../runs/judgeRunSteps.ts';
 import { deriveNodeCosts } from '../runs/nodeCosts.ts';
 import { findRun, findSelectedQueueItem } from '../runs/runSelection.ts';
+import { deriveUnplacedNodes } from '../unplacedNodes.ts';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import { InfiniteProductionBoard } from './InfiniteProductionBoard.tsx';
 
@@ -12,7 +13,7 @@ import { InfiniteProductionBoard } from './InfiniteProductionBoard.tsx';
 const deriveBoardSteps = createDerivation(
   (state: CanvasState) =>
     [
-      state.project.workflowNodes,
+      deriveUnplacedNodes(state),
       state.project.workflowEdges,
       state.queueItems,
       state.runs,
@@ -36,7 +37,7 @@ export function ProductionBoardView() {
   const { store, runs, tellFailure } = useCanvas();
   const facts = useCanvasState((state) => ({
     queueItems: state.queueItems,
-    nodes: state.project.workflowNodes.filter(({ kind }) => isRunnableNodeKind(kind)),
+    nodes: deriveUnplacedNodes(state).filter(({ kind }) => isRunnableNodeKind(kind)),
     runs: state.runs,
     selectedRunIdByQueueItemId: state.selectedRunIdByQueueItemId,
     selectedQueueItemId: findSelectedQueueItem(state)?.id,

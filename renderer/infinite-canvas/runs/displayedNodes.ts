@@ -2,13 +2,14 @@ import type { CanvasRunStep, WorkflowNode } from '../../../shared/records/workfl
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { buildCanvasCandidateSet, type CanvasCandidateSet } from '../nodes/buildCanvasCandidateSet.ts';
+import { deriveUnplacedNodes } from '../unplacedNodes.ts';
 import { deriveDisplayedCanvasNodes, gatherCollectionImages } from './deriveDisplayedCanvasNodes.ts';
-import { judgeRunSteps } from './judgeRunSteps.ts';
+import { indexNodes, judgeRunSteps } from './judgeRunSteps.ts';
 import { findRun, findSelectedQueueItem, findSelectedRunId } from './runSelection.ts';
 
 /**
  * A node as the canvas shows it and as the nodes behind it see it: the one answer to what it has made and how it stands.
- * Either the node speaks, which the page has run by itself, or its step in the run that is shown: whichever began later.
+ * Where it lies only the stage knows. Either the node speaks, which the page has run by itself, or its step in the run that is shown: whichever began later.
  */
 export interface DisplayedCanvasNode extends WorkflowNode {
   /** Who says how it stands. */
@@ -27,7 +28,7 @@ export const deriveDisplayedNodes = createDerivation(
   (state: CanvasState) => {
     const runId = findSelectedRunId(state);
     return [
-      state.project.workflowNodes,
+      deriveUnplacedNodes(state),
       state.project.workflowEdges,
       findSelectedQueueItem(state),
       runId ? findRun(state, runId) : undefined,
@@ -37,9 +38,9 @@ export const deriveDisplayedNodes = createDerivation(
     ] as const;
   },
   (nodes, edges, item, run, runSteps, isRunPinned, runningNodeIds): DisplayedCanvasNode[] => {
-    const nodesThen = new Map(isRunPinned ? [] : run?.workflowSnapshot.nodes.map((node) => [node.id, node]));
-    const ranSince = new Set(nodes.filter((node) => hasRunSince(node, nodesThen.get(node.id))));
-    const overtaken = [...ranSince].filter((node) => hasNewResults(node, nodesThen.get(node.id))).map(({ id }) => id);
+    const nodesThen = isRunPinned || !run ? undefined : indexNodes(run.workflowSnapshot.nodes);
+    const ranSince = new Set(nodes.filter((node) => hasRunSince(node, nodesThen?.get(node.id))));
+    const overtaken = [...ranSince].filter((node) => hasNewResults(node, nodesThen?.get(node.id))).map(({ id }) => id);
     const steps = judgeRunSteps({ item, run, steps: runSteps }, nodes, edges, overtaken).filter(
       ({ nodeId }) => !overtaken.includes(nodeId),
     );

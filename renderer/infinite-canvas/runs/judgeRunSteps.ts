@@ -6,6 +6,7 @@ import type {
   WorkflowNode,
 } from '../../../shared/records/workflow.ts';
 import { keepReferences } from '../../utils/keepReferences.ts';
+import { deriveOnce } from '../createDerivation.ts';
 import { reachNodes } from './canvasRunOrder.ts';
 import { staleConfigFields } from './markStaleNodes.ts';
 
@@ -51,31 +52,28 @@ function listEditedNodeIds(
   edges: readonly WorkflowEdge[],
 ): string[] {
   if (!run) return [];
-  const { workflowSnapshot } = run;
-  const nodesThen = new Map(workflowSnapshot.nodes.map((node) => [node.id, node]));
+  const nodesThen = indexNodes(run.workflowSnapshot.nodes);
   const inputs = describeInputs(edges);
-  const inputsThen = describeInputs(workflowSnapshot.edges);
-  return nodes.flatMap((node) => {
+  const inputsThen = describeInputs(run.workflowSnapshot.edges);
+  const isEdited = (node: WorkflowNode): boolean => {
     const then = nodesThen.get(node.id);
-    if (!then || node.kind === 'imageQueue') return [];
-    const isSame = describeSettings(node) === describeSettings(then) && inputs.get(node.id) === inputsThen.get(node.id);
-    return isSame ? [] : [node.id];
-  });
+    if (!then || node.kind === 'imageQueue') return false;
+    return (
+      inputs.get(node.id) !== inputsThen.get(node.id) ||
+      !staleConfigFields.every((field) => isSame(node[field], then[field]))
+    );
+  };
+  return nodes.filter(isEdited).map(({ id }) => id);
 }
 
-const settings = new WeakMap<WorkflowNode, string>();
+const isSame = (a: unknown, b: unknown): boolean => a === b || JSON.stringify(a ?? null) === JSON.stringify(b ?? null);
 
-/** Nodes are never changed in place, so each is read once. */
-function describeSettings(node: WorkflowNode): string {
-  const text = settings.get(node) ?? JSON.stringify(staleConfigFields.map((field) => node[field] ?? null));
-  settings.set(node, text);
-  return text;
-}
+export const indexNodes = deriveOnce((nodes: readonly WorkflowNode[]) => new Map(nodes.map((node) => [node.id, node])));
 
-function describeInputs(edges: readonly WorkflowEdge[]): Map<string, string> {
+const describeInputs = deriveOnce((edges: readonly WorkflowEdge[]) => {
   const inputs = new Map<string, string>();
   for (const { fromNodeId, fromPort, toNodeId, toPort } of edges) {
     inputs.set(toNodeId, `${inputs.get(toNodeId) ?? ''} ${fromNodeId}.${fromPort}>${toPort}`);
   }
   return inputs;
-}
+});

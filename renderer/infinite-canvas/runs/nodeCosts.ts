@@ -9,6 +9,7 @@ import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { isGenerationNodeKind, isModelNodeKind } from '../nodes/nodeKinds.ts';
 import { listNodeModelOptions, resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
+import { deriveUnplacedNodes } from '../unplacedNodes.ts';
 import { queueImagePathsFeedingNode } from './nodeInputs.ts';
 import { listTextNodeModels } from './textNodeModels.ts';
 
@@ -30,7 +31,7 @@ const deriveEdgesByTarget = createDerivation(
 /** What one run of each node is expected to cost, by node id; without an entry no price is known. */
 export const deriveNodeCosts = createDerivation(
   (state: CanvasState) => [
-    state.project.workflowNodes,
+    deriveUnplacedNodes(state),
     deriveEdgesByTarget(state),
     state.props.managedImageModels,
     state.props.domesticImageModels,
@@ -69,7 +70,7 @@ export interface NodeOrder {
 }
 
 export const deriveNodeOrders = createDerivation(
-  (state: CanvasState) => [state.project.workflowNodes, deriveEdgesByTarget(state), deriveNodeCosts(state)],
+  (state: CanvasState) => [deriveUnplacedNodes(state), deriveEdgesByTarget(state), deriveNodeCosts(state)],
   (nodes, edgesByTarget, costs) => {
     const nodesById = new Map(nodes.map((node) => [node.id, node]));
     const countProducts = ({ id }: WorkflowNode): number => {

@@ -1,8 +1,8 @@
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
 import { keepReferences } from '../../utils/keepReferences.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
-import { deriveDisplayedNodes } from '../runs/displayedNodes.ts';
 import { fitInfiniteCanvasView, normalizeCanvasViewport } from './canvasViewport.ts';
+import { derivePlacedNodes } from './stageNodes.ts';
 
 export type StageFrame = ReturnType<typeof createStageFrame>;
 
@@ -30,7 +30,7 @@ export function createStageFrame({ store, elements }: CanvasContext) {
   }
 
   /** Shows all nodes. */
-  function fitCanvasView(nodes: readonly WorkflowNode[] = deriveDisplayedNodes(store.get())): void {
+  function fitCanvasView(nodes: readonly WorkflowNode[] = derivePlacedNodes(store.get())): void {
     const { stageSize } = store.get();
     if (nodes.length > 0 && stageSize.width > 0) store.set({ viewport: fitInfiniteCanvasView(nodes, stageSize) });
   }
@@ -39,7 +39,7 @@ export function createStageFrame({ store, elements }: CanvasContext) {
     const state = store.get();
     const { viewInitialized, stageSize, project, props } = state;
     if (viewInitialized || stageSize.width === 0) return;
-    const nodes = deriveDisplayedNodes(state);
+    const nodes = derivePlacedNodes(state);
     if (nodes.length === 0) {
       emptyProjectId = project.id;
       return;

@@ -1,11 +1,9 @@
-import type { CanvasRect } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
-import type { WorkflowEdge } from '../../../shared/records/workflow.ts';
-import { keepReferences } from '../../utils/keepReferences.ts';
+import type { CanvasPoint, CanvasRect } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
+import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
-import type { DisplayedCanvasNode } from '../runs/displayedNodes.ts';
-import { deriveDisplayedNodes } from '../runs/displayedNodes.ts';
+import { deriveDisplayedNodes, type DisplayedCanvasNode } from '../runs/displayedNodes.ts';
 
 /** A node as the stage lays it out. While it is only moved, nothing but its place changes. */
 export interface StageNode {
@@ -31,24 +29,36 @@ const deriveConnectedInputPorts = createDerivation(
 
 /** Every node of the project by its id, also those that a folded group hides. */
 export const deriveStageNodes: (state: CanvasState) => StageNodes = createDerivation(
-  (state: CanvasState) => [deriveDisplayedNodes(state), deriveConnectedInputPorts(state)] as const,
+  (state: CanvasState) =>
+    [deriveDisplayedNodes(state), state.project.workflowNodes, deriveConnectedInputPorts(state)] as const,
   createStageNodeKeeper(),
 );
 
 /** Of a thousand nodes a gesture moves a few: all others stay the objects that they were. */
 function createStageNodeKeeper() {
-  let known = new Map<string, StageNode & { source: DisplayedCanvasNode }>();
-  return (nodes: readonly DisplayedCanvasNode[], inputPorts: ReadonlyMap<string, readonly string[]>): StageNodes => {
+  let known = new Map<string, StageNode>();
+  return (
+    nodes: readonly DisplayedCanvasNode[],
+    places: readonly CanvasPoint[],
+    inputPorts: ReadonlyMap<string, readonly string[]>,
+  ): StageNodes => {
     known = new Map(
-      nodes.map((source) => {
-        const old = known.get(source.id);
-        const connectedInputPorts = inputPorts.get(source.id) ?? noPorts;
-        if (old?.source === source && old.connectedInputPorts === connectedInputPorts) return [source.id, old];
-        const node = keepReferences(old?.node, { ...source, x: 0, y: 0 });
+      nodes.map((node, index) => {
+        const { x, y } = places[index]!;
+        const old = known.get(node.id);
+        const connectedInputPorts = inputPorts.get(node.id) ?? noPorts;
+        const isSame = old?.node === node && old.connectedInputPorts === connectedInputPorts;
+        if (isSame && old.rect.x === x && old.rect.y === y) return [node.id, old];
         const size = getInfiniteNodeCardSize(node, { promptInputConnected: connectedInputPorts.includes('prompt') });
-        return [source.id, { source, node, rect: { x: source.x, y: source.y, ...size }, connectedInputPorts }];
+        return [node.id, { node, rect: { x, y, ...size }, connectedInputPorts }];
       }),
     );
     return known;
   };
 }
+
+/** For whatever measures nodes where they lie. */
+export const derivePlacedNodes = createDerivation(
+  (state: CanvasState) => [deriveStageNodes(state)] as const,
+  (nodes) => Array.from(nodes.values(), ({ node, rect: { x, y } }): WorkflowNode => ({ ...node, x, y })),
+);
