@@ -19,11 +19,8 @@ export function runWebglAdjustments(
   adjustments: Partial<ImageAdjustments>,
   mask?: CoverageMask | null,
 ): RasterImage | null {
-  const { width, height, data } = raster;
-  if (data.length !== width * height * 4) throw new RangeError('Invalid raster data.');
-  if (mask && mask.length !== width * height) {
-    throw new RangeError('Adjustment mask dimensions do not match the raster.');
-  }
+  assertAdjustable(raster, mask);
+  const { width, height } = raster;
   if (shared === undefined) shared = createSurface();
   if (!shared) return null;
   const { context, program } = shared;
@@ -38,6 +35,13 @@ export function runWebglAdjustments(
   }
   if (!pixels || normal.sharpness <= 0) return pixels;
   return applyAdjustments(pixels, { ...defaultImageAdjustments, sharpness: normal.sharpness }, mask);
+}
+
+export function assertAdjustable({ width, height, data }: RasterImage, mask?: CoverageMask | null): void {
+  if (data.length !== width * height * 4) throw new RangeError('Invalid raster data.');
+  if (mask && mask.length !== width * height) {
+    throw new RangeError('Adjustment mask dimensions do not match the raster.');
+  }
 }
 
 function createSurface(): Surface | null {

@@ -8,6 +8,7 @@ import { computeHistogram } from '../../../../renderer/personal-canvas/engine/pi
 import { defaultImageAdjustments } from '../../../../renderer/personal-canvas/engine/adjustments/defaultImageAdjustments.ts';
 import type { ImageAdjustments } from '../../../../renderer/personal-canvas/engine/document/PersonalCanvasDocument.ts';
 import { createRaster } from '../../../../renderer/personal-canvas/engine/pixels/RasterImage.ts';
+import { renderAdjustments } from '../../../../renderer/personal-canvas/engine/adjustments/renderAdjustments.ts';
 import { resizeRasterBilinear } from '../../../../renderer/personal-canvas/engine/pixels/resizeRasterBilinear.ts';
 import { createPicture, createRandom } from './createPicture.ts';
 
@@ -42,6 +43,12 @@ describe('adjustments', () => {
     const picture = createPicture(30, 20, createRandom(1), 200);
     expect(applyAdjustments(picture, {})).toEqual(picture);
     expect(applyAdjustments(picture, { exposure: 1, sharpness: 50 }, new Uint8Array(600))).toEqual(picture);
+  });
+
+  test.each([{ exposure: 1 }, { saturation: 20 }])('refuse spoilt pixels in the same words: %j', (change) => {
+    const spoilt = { width: 2, height: 2, data: new Uint8ClampedArray(15) };
+    const adjustments = { ...defaultImageAdjustments, ...change };
+    expect(() => renderAdjustments(spoilt, adjustments)).toThrow(new RangeError('Invalid raster data.'));
   });
 });
 
