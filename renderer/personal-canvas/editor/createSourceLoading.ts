@@ -1,18 +1,15 @@
 import { errorMessage } from '../../utils/errorMessage.ts';
 import { createPersonalCanvasDocument } from '../engine/document/createPersonalCanvasDocument.ts';
-import type { HistoryStacks } from '../engine/history/HistoryCommand.ts';
 import { isOriginalLayer } from '../engine/document/layerEdits.ts';
-import type { PersonalCanvasDocument, PersonalCanvasLayer } from '../engine/document/PersonalCanvasDocument.ts';
+import type { PersonalCanvasDocument } from '../engine/document/PersonalCanvasDocument.ts';
 import { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
 import { decodeImageToRaster } from './canvasPictures.ts';
-import { clearUnstoredPlaces } from './clearUnstoredPlaces.ts';
 import { createDraftProjectId } from './createDraftProjectId.ts';
 import type { createView } from './createView.ts';
 import type { EditorContext } from './EditorContext.ts';
 import type { PersonalCanvasEditorProps } from './editorProps.ts';
 import { createPictureState } from './EditorState.ts';
-import { loadLayerTiles } from './loadLayerTiles.ts';
-import { loadOverlayImage } from './loadOverlayImage.ts';
+import { loadLayerPixels } from './loadLayerPixels.ts';
 
 /** Tells one picture from another. */
 export const findSourceKey = ({ source }: PersonalCanvasEditorProps): string =>
@@ -94,63 +91,15 @@ export function createSourceLoading({ store, dispatch }: EditorContext, view: Re
 async function fillEngine(
   engine: PersonalCanvasRasterEngine,
   document: PersonalCanvasDocument,
-  { initialHistory, onLoadLayerRaster }: PersonalCanvasEditorProps,
+  { onLoadLayerRaster }: PersonalCanvasEditorProps,
   signal: AbortSignal,
 ): Promise<PersonalCanvasRasterEngine> {
   const original = document.layers.find(isOriginalLayer);
   if (!original) throw new Error('修图项目缺少原始图片图层。');
   engine.setRaster(original.id, engine.proxy);
-  const { width, height } = engine.proxy;
-  const load = async (layer: PersonalCanvasLayer): Promise<void> => {
-    if (layer.kind === 'raster' && layer.id !== original.id) {
-      engine.createEmptyRaster(layer.id); // stays when nothing was painted
-      const raster = await onLoadLayerRaster(layer, width, height);
-      signal.throwIfAborted();
-      if (raster) engine.setRaster(layer.id, raster, true);
-      await loadLayerTiles(engine, layer);
-      clearUnstoredPlaces(engine, layer);
-    } else if (layer.kind === 'image') {
-      engine.setImageSource(layer.id, await loadOverlayImage(layer.sourcePath));
-    }
-  };
-  for (const layer of collectLayers(document, initialHistory)) {
-    try {
-      await load(layer);
-    } catch (error) {
-      // A file that only an undo would need keeps nobody from the picture.
-      if (document.layers.some(({ id }) => id === layer.id)) throw error;
-    }
+  for (const layer of document.layers) {
+    if (layer !== original) await loadLayerPixels(engine, layer, onLoadLayerRaster);
     signal.throwIfAborted();
   }
-  repaintDeletedLayers(engine, document, initialHistory);
   return engine;
-}
-
-/** Each layer once, also those that only an undo or redo brings back. */
-export function collectLayers(
-  document: PersonalCanvasDocument,
-  { undoStack, redoStack }: HistoryStacks,
-): PersonalCanvasLayer[] {
-  const layers = new Map<string, PersonalCanvasLayer>();
-  const commands = [...undoStack, ...redoStack].filter((command) => command.kind === 'document');
-  for (const layer of commands.flatMap(({ before, after }) => [...before.layers, ...after.layers])) {
-    const known = layers.get(layer.id);
-    // A copied layer has no strokes to be painted again: only a snapshot made after a save knows its pixels.
-    if (!known || (layer.kind === 'raster' && layer.tiles?.length)) layers.set(layer.id, layer);
-  }
-  for (const layer of document.layers) layers.set(layer.id, layer);
-  return [...layers.values()];
-}
-
-/** A deleted layer's pixels are stored nowhere but in its strokes; an undo needs them. */
-function repaintDeletedLayers(
-  engine: PersonalCanvasRasterEngine,
-  { layers }: PersonalCanvasDocument,
-  { undoStack }: HistoryStacks,
-): void {
-  for (const command of undoStack) {
-    if (command.kind !== 'raster-patch') continue;
-    const { layerId } = command.patch;
-    if (engine.getRaster(layerId) && !layers.some(({ id }) => id === layerId)) engine.applyRasterPatch(command, 'redo');
-  }
 }

@@ -4,7 +4,13 @@ import type { CoverageMask } from './pixels/CoverageMask.ts';
 import { createPersonalCanvasId } from './document/createPersonalCanvasId.ts';
 import { DocumentRenderer } from './DocumentRenderer.ts';
 import { fillInWorker } from './smart-fill/fillInWorker.ts';
-import type { HistoryCommand, RasterPatch, RasterPatchCommand } from './history/HistoryCommand.ts';
+import {
+  type HistoryCommand,
+  isStored,
+  type PatchPixels,
+  type RasterPatch,
+  type RasterPatchCommand,
+} from './history/HistoryCommand.ts';
 import type { CanvasPoint, CanvasRect, PersonalCanvasDocument } from './document/PersonalCanvasDocument.ts';
 import { PersonalCanvasOperationCancelledError } from './pixels/PixelOperationHooks.ts';
 import { planFullResolutionStroke } from './brushes/planFullResolutionStroke.ts';
@@ -255,9 +261,10 @@ export class PersonalCanvasRasterEngine extends DocumentRenderer {
     if (command.kind === 'raster-patch') this.applyRasterPatch(command, direction);
   }
 
-  applyRasterPatch({ patch }: RasterPatchCommand, direction: 'undo' | 'redo'): void {
+  applyRasterPatch({ patch }: RasterPatchCommand<PatchPixels>, direction: 'undo' | 'redo'): void {
     const { layerId, rect } = patch;
     const bytes = direction === 'undo' ? patch.before : patch.after;
+    if (isStored(bytes)) throw new Error('The pixels of this step have not been read.');
     if (patch.resolution === 'document') {
       this.#writeFullResolution(layerId, rect, bytes);
     } else {

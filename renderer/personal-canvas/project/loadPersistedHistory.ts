@@ -1,9 +1,8 @@
 import { mapWithLimit, requireAll } from '../../../shared/mapWithLimit.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import { parseDocument } from '../engine/document/documentText.ts';
-import type { HistoryCommand, HistoryStacks } from '../engine/history/HistoryCommand.ts';
+import type { HistoryCommand, HistoryStacks, PatchPixels } from '../engine/history/HistoryCommand.ts';
 import { listFilePaths, replaceFilePaths } from './filePathsInJson.ts';
-import { decodeHistoryPatchPng } from './historyPatchPng.ts';
 import {
   patchByteLength,
   type PersistedDocumentCommand,
@@ -13,8 +12,8 @@ import {
 } from './PersistedPersonalCanvasHistory.ts';
 import { historyCommandsAtOnce } from './persistHistory.ts';
 
-/** Reads the pixels of one half of a patch. */
-type HistoryPatchReader = (path: string, width: number, height: number) => Promise<Uint8ClampedArray>;
+/** Answers the pixels of one half of a patch, or where they will be found. */
+type HistoryPatchReader = (path: string, width: number, height: number) => Promise<PatchPixels>;
 
 /** No undo or redo step yet. */
 export const emptyPersonalCanvasHistory: HistoryStacks = { undoStack: [], redoStack: [] };
@@ -32,8 +31,8 @@ export async function loadPersistedHistory(
     if (command.kind === 'document') return { ...common, kind: 'document', ...readDocuments(command, knownLists) };
     const { layerId, resolution, rect, beforePath, afterPath } = command.patch;
     const halves = await Promise.all([beforePath, afterPath].map((path) => read(path, rect.width, rect.height)));
-    const [before, after] = halves as [Uint8ClampedArray, Uint8ClampedArray];
-    if (halves.some(({ length }) => length !== patchByteLength(rect.width, rect.height))) {
+    const [before, after] = halves as [PatchPixels, PatchPixels];
+    if (halves.some(({ byteLength }) => byteLength !== patchByteLength(rect.width, rect.height))) {
       throw new Error('Loaded raster history asset dimensions do not match its command.');
     }
     const place = { layerId, ...(resolution && { resolution }), rect: { ...rect } };
@@ -58,11 +57,14 @@ function readDocuments(
   return { before: read(beforeJson), after: read(afterJson) };
 }
 
-/** A project whose history can't be read opens without one. */
+/** The steps without their pixels, which can be hundreds of pictures. A project with an invalid history opens without. */
 export async function loadSavedHistory(project: CanvasProject): Promise<HistoryStacks> {
   try {
     const stored = project.personalCanvasHistory as PersistedPersonalCanvasHistory | undefined;
-    return await loadPersistedHistory(stored, decodeHistoryPatchPng);
+    return await loadPersistedHistory(stored, async (path, width, height) => ({
+      path,
+      byteLength: patchByteLength(width, height),
+    }));
   } catch {
     return emptyPersonalCanvasHistory;
   }

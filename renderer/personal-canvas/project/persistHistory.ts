@@ -1,6 +1,12 @@
 import { mapWithLimit, requireAll } from '../../../shared/mapWithLimit.ts';
 import { serializeDocument } from '../engine/document/documentText.ts';
-import type { HistoryCommand, HistoryStacks, RasterPatchCommand } from '../engine/history/HistoryCommand.ts';
+import {
+  type HistoryCommand,
+  type HistoryStacks,
+  isStored,
+  type PatchPixels,
+  type RasterPatchCommand,
+} from '../engine/history/HistoryCommand.ts';
 import { sameRect } from '../engine/geometry/rects.ts';
 import { listFilePaths } from './filePathsInJson.ts';
 import type { PersistedHistoryCommand, PersistedPersonalCanvasHistory } from './PersistedPersonalCanvasHistory.ts';
@@ -38,8 +44,8 @@ export async function persistHistory(
     }
     const { layerId, resolution, rect, before, after } = command.patch;
     const [beforePath, afterPath] = await Promise.all([
-      write(before, rect.width, rect.height, id, 'before'),
-      write(after, rect.width, rect.height, id, 'after'),
+      isStored(before) ? before.path : write(before, rect.width, rect.height, id, 'before'),
+      isStored(after) ? after.path : write(after, rect.width, rect.height, id, 'after'),
     ]);
     const byteLength = before.byteLength + after.byteLength;
     const place = { layerId, ...(resolution && { resolution }), rect: { ...rect } };
@@ -53,7 +59,7 @@ export async function persistHistory(
 
 export function canReusePersistedPatch(
   stored: PersistedHistoryCommand | undefined,
-  { patch }: RasterPatchCommand,
+  { patch }: RasterPatchCommand<PatchPixels>,
 ): stored is Extract<PersistedHistoryCommand, { kind: 'raster-patch' }> {
   if (stored?.kind !== 'raster-patch') return false;
   const { layerId, resolution = 'proxy', rect, beforePath, afterPath, byteLength } = stored.patch;

@@ -28,8 +28,6 @@ import { newProjectOptions, type RepairViewProps, resolvePersonalCanvasEntryMode
 
 const loadingLimit = 60_000;
 const refreshLimit = 2000;
-/** A history that is given up is lost with the next save, so it gets its time. */
-const historyLimit = 10_000;
 /** Stands for a side of a picture whose size isn't known yet. */
 const unknownSide = 1024;
 
@@ -105,9 +103,7 @@ export function createRepairSession(initialProps: RepairViewProps) {
   ): Promise<void> {
     const [currentSource, history, [shown, document]] = await Promise.all([
       refresh,
-      withPersonalCanvasTimeout(loadSavedHistory(project), historyLimit, '读取修图历史超时。').catch(
-        () => emptyPersonalCanvasHistory,
-      ),
+      loadSavedHistory(project),
       migrate(project, source),
     ]);
     if (!isWanted()) return;

@@ -7,6 +7,10 @@ import type { RasterLayer } from '../../../renderer/personal-canvas/engine/docum
 import { createRepairLayer } from '../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
 import { PersonalCanvasRasterEngine } from '../../../renderer/personal-canvas/engine/PersonalCanvasRasterEngine.ts';
 import { createRaster } from '../../../renderer/personal-canvas/engine/pixels/RasterImage.ts';
+import { encodeHistoryPatchPng } from '../../../renderer/personal-canvas/project/historyPatchPng.ts';
+import { loadSavedHistory } from '../../../renderer/personal-canvas/project/loadPersistedHistory.ts';
+import { persistHistory } from '../../../renderer/personal-canvas/project/persistHistory.ts';
+import { createScriptedBridge } from '../../doubles/createScriptedBridge.ts';
 import { openTestEditor, servePictures } from '../../doubles/openTestEditor.ts';
 
 const closes: (() => void)[] = [];
@@ -54,7 +58,42 @@ test('an undo brings back a deleted layer with its pixels, also after the projec
   const after = await open({ initialDocument, initialHistory: { undoStack, redoStack } });
   expect(after.readPixel(50, 50)).toBe(176);
   after.history.undoEditor();
-  expect(after.readPixel(50, 50)).toBe(32);
+  await expect.poll(() => after.readPixel(50, 50)).toBe(32);
+});
+
+test('strokes of an earlier session are read when they are undone, in the order of the wish', async () => {
+  const before = await open();
+  before.tools.selectEditorTool('clone');
+  before.store.set({ cloneSampleAnchor: { x: 200, y: 150 } });
+  for (const x of [50, 80, 110]) before.drag([[x, 50]]);
+  const { document: initialDocument, undoStack, redoStack } = before.read();
+  const files = new Map<string, Uint8Array>();
+  const stored = await persistHistory({ undoStack, redoStack }, null, async (pixels, width, height) => {
+    files.set(`/${files.size}.png`, await encodeHistoryPatchPng(pixels, width, height));
+    return `/${files.size - 1}.png`;
+  });
+  const initialHistory = await loadSavedHistory({ personalCanvasHistory: stored } as never);
+  const after = await open({ initialDocument, initialHistory });
+  const reads: string[] = [];
+  const readLocalImageForCanvas = async (path: string) => {
+    reads.push(path);
+    const bytes = files.get(path);
+    return bytes ? { bytes, mimeType: 'image/png' as const } : Promise.reject(new Error('busy'));
+  };
+  Object.assign(window, { lensmora: createScriptedBridge({ readLocalImageForCanvas }).api });
+  after.history.undoEditor();
+  after.history.undoEditor();
+  after.history.redoEditor();
+  await expect.poll(() => [reads.length, after.read().redoStack.length]).toEqual([3, 1]);
+
+  const kept = new Map(files);
+  files.clear();
+  after.history.undoEditor();
+  await expect.poll(() => after.read().editorToast?.tone).toBe('error');
+  expect(after.read().undoStack).toHaveLength(2);
+  for (const [path, bytes] of kept) files.set(path, bytes);
+  after.history.undoEditor();
+  await expect.poll(() => after.read().undoStack.length).toBe(1);
 });
 
 test('a copied layer that was deleted comes back with the pixels that were stored for it', async () => {
@@ -73,7 +112,7 @@ test('a copied layer that was deleted comes back with the pixels that were store
     tiles ? createRaster(width, height, new Uint8ClampedArray(width * height * 4).fill(255)) : null;
   const after = await open({ initialDocument, initialHistory: { undoStack, redoStack }, onLoadLayerRaster });
   after.history.undoEditor();
-  expect(after.readPixel(5, 5)).toBe(255);
+  await expect.poll(() => after.readPixel(5, 5)).toBe(255);
 });
 
 test('a stored tile shows nothing beyond its edge', async () => {

@@ -4,7 +4,7 @@ import type { CanvasRect, PersonalCanvasDocument } from '../document/PersonalCan
 import { historyBudgetBytes, historyMaxCommands } from '../document/personalCanvasLimits.ts';
 
 /** One step of the undo history; never changed once it is made. */
-export type HistoryCommand = DocumentCommand | RasterPatchCommand;
+export type HistoryCommand = DocumentCommand | RasterPatchCommand<PatchPixels>;
 
 interface CommandBase {
   id: string;
@@ -19,20 +19,29 @@ export interface DocumentCommand extends CommandBase {
   after: PersonalCanvasDocument;
 }
 
-export interface RasterPatchCommand extends CommandBase {
+export interface RasterPatchCommand<Pixels = Uint8ClampedArray> extends CommandBase {
   kind: 'raster-patch';
-  patch: RasterPatch;
+  patch: RasterPatch<Pixels>;
 }
 
 /** The pixels of one rectangle of a raster layer before and after a stroke. */
-export interface RasterPatch {
+export interface RasterPatch<Pixels = Uint8ClampedArray> {
   layerId: string;
   /** Whether `rect` counts full-size or proxy pixels; the latter when absent. */
   resolution?: 'document' | 'proxy';
   rect: CanvasRect;
-  before: Uint8ClampedArray;
-  after: Uint8ClampedArray;
+  before: Pixels;
+  after: Pixels;
 }
+
+/** Those of an earlier session stay among the project's files until their step is undone or redone. */
+export type PatchPixels = Uint8ClampedArray | StoredPixels;
+export interface StoredPixels {
+  path: string;
+  byteLength: number;
+}
+
+export const isStored = (pixels: PatchPixels): pixels is StoredPixels => 'path' in pixels;
 
 export interface HistoryStacks {
   undoStack: HistoryCommand[];

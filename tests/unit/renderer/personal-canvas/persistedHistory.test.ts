@@ -1,11 +1,15 @@
 import { expect, test } from 'vitest';
 import { createPersonalCanvasDocument } from '../../../../renderer/personal-canvas/engine/document/createPersonalCanvasDocument.ts';
-import type {
-  DocumentCommand,
-  RasterPatchCommand,
+import {
+  type DocumentCommand,
+  historyCommandCost,
+  type RasterPatchCommand,
 } from '../../../../renderer/personal-canvas/engine/history/HistoryCommand.ts';
 import { createImageLayer } from '../../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
-import { loadPersistedHistory } from '../../../../renderer/personal-canvas/project/loadPersistedHistory.ts';
+import {
+  loadPersistedHistory,
+  loadSavedHistory,
+} from '../../../../renderer/personal-canvas/project/loadPersistedHistory.ts';
 import type {
   PersistedDocumentCommand,
   PersistedPatchCommand,
@@ -64,6 +68,18 @@ test('the steps of an editing session can be undone in the next one, and their p
   // The id alone doesn't make a patch the same.
   await persistHistory({ undoStack: [createPatch('a', { resolution: 'document' })], redoStack: [] }, stored, write);
   expect(files.size).toBe(6);
+});
+
+test('steps of an earlier session are kept without reading their pixels', async () => {
+  const { write, files } = openFiles();
+  const stacks = { undoStack: [createDeletion(), createPatch('a')], redoStack: [createPatch('b')] };
+  const stored = reload(await persistHistory(stacks, null, write));
+  files.clear();
+  const opened = await loadSavedHistory({ personalCanvasHistory: stored } as never);
+  expect(opened.undoStack.map(historyCommandCost)).toEqual(stacks.undoStack.map(historyCommandCost));
+  // Also in a project of another id, which has stored none of them.
+  expect(await persistHistory(opened, null, write)).toEqual(stored);
+  expect(files.size).toBe(0);
 });
 
 test('the files of deleted layers are named for the library, and found where it has put them', async () => {

@@ -1,0 +1,81 @@
+import { mapWithLimit, requireAll } from '../../../shared/mapWithLimit.ts';
+import type { PersonalCanvasLayer } from '../engine/document/PersonalCanvasDocument.ts';
+import {
+  type HistoryCommand,
+  type HistoryStacks,
+  isStored,
+  type PatchPixels,
+  type RasterPatchCommand,
+} from '../engine/history/HistoryCommand.ts';
+import type { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
+import { decodeHistoryPatchPng } from '../project/historyPatchPng.ts';
+import { historyCommandsAtOnce } from '../project/persistHistory.ts';
+import type { EditorState } from './EditorState.ts';
+import { loadLayerPixels } from './loadLayerPixels.ts';
+
+type Direction = 'undo' | 'redo';
+type StoredStroke = RasterPatchCommand<PatchPixels>;
+
+/**
+ * Reads what a step of an earlier session needs: its pixels, or the layers that it brings back. Null when the step can
+ * be taken at once.
+ */
+export function readHistoryStep(
+  { rasterEngine: engine, undoStack, redoStack, props }: EditorState,
+  command: HistoryCommand,
+  direction: Direction,
+): Promise<HistoryCommand> | null {
+  if (command.kind === 'raster-patch') {
+    const { before, after } = command.patch;
+    return isStored(direction === 'undo' ? before : after) ? readPatch(command, direction) : null;
+  }
+  const { layers } = direction === 'undo' ? command.before : command.after;
+  const missing = engine ? layers.filter((layer) => lacksPixels(engine, layer)) : [];
+  if (!engine || missing.length === 0) return null;
+  return bringBack(engine, missing, { undoStack, redoStack }, props.onLoadLayerRaster).then(() => command);
+}
+
+async function readPatch(command: StoredStroke, direction: Direction): Promise<StoredStroke> {
+  const half = direction === 'undo' ? 'before' : 'after';
+  const { [half]: pixels, rect } = command.patch;
+  if (!isStored(pixels)) return command;
+  const read = await decodeHistoryPatchPng(pixels.path, rect.width, rect.height);
+  return { ...command, patch: { ...command.patch, [half]: read } };
+}
+
+function lacksPixels(engine: PersonalCanvasRasterEngine, { id, kind }: PersonalCanvasLayer): boolean {
+  return (kind === 'raster' && !engine.getRaster(id)) || (kind === 'image' && !engine.getImageSource(id));
+}
+
+/** A deleted layer's newest pixels are stored nowhere but in its strokes. */
+async function bringBack(
+  engine: PersonalCanvasRasterEngine,
+  layers: readonly PersonalCanvasLayer[],
+  stacks: HistoryStacks,
+  onLoadLayerRaster: EditorState['props']['onLoadLayerRaster'],
+): Promise<void> {
+  for (const layer of layers) {
+    const strokes = stacks.undoStack.filter(
+      (command): command is StoredStroke => command.kind === 'raster-patch' && command.patch.layerId === layer.id,
+    );
+    try {
+      const painted = await mapWithLimit(strokes, historyCommandsAtOnce, (stroke) => readPatch(stroke, 'redo'));
+      await loadLayerPixels(engine, findStoredLayer(layer, stacks), onLoadLayerRaster);
+      for (const stroke of requireAll(painted)) engine.applyRasterPatch(stroke, 'redo');
+    } catch (error) {
+      engine.removeRaster(layer.id);
+      throw error;
+    }
+  }
+}
+
+/** A copied layer has no strokes to be painted again: only a snapshot made after a save knows its pixels. */
+function findStoredLayer(layer: PersonalCanvasLayer, { undoStack, redoStack }: HistoryStacks): PersonalCanvasLayer {
+  const isUsable = (other: PersonalCanvasLayer): boolean =>
+    other.id === layer.id && other.kind === 'raster' && Boolean(other.tiles?.length);
+  if (layer.kind !== 'raster' || isUsable(layer)) return layer;
+  const documents = [...undoStack, ...redoStack].flatMap((command) =>
+    command.kind === 'document' ? [command.before, command.after] : [],
+  );
+  return documents.flatMap(({ layers }) => layers).find(isUsable) ?? layer;
+}
