@@ -17,6 +17,11 @@ else await serve();
 /** Started by `npm start` or by the app's own launcher, both without a terminal: what happens goes to a file. */
 async function serve(): Promise<void> {
   const { env } = process;
+  let close = (): Promise<void> => Promise.resolve();
+  const end = (): void => void close().finally(() => process.exit());
+  for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, end);
+  process.once('disconnect', end); // a parent that was killed can't end its children
+  if (process.connected === false) end(); // it was killed before this program had loaded
   const host = env.HOST ?? '127.0.0.1';
   if (!['127.0.0.1', 'localhost', '::1'].includes(host)) {
     console.error(`The stand-in backend serves this computer only, not ${host}.`);
@@ -46,10 +51,8 @@ async function serve(): Promise<void> {
       writeLog(error instanceof Error ? (error.stack ?? error.message) : String(error));
     },
   });
+  close = server.close;
   writeLog(`Listening on ${server.url}`);
-  const end = (): void => void server.close().then(() => process.exit());
-  for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, end);
-  process.once('disconnect', end); // a parent that was killed can't end its children
   process.send?.(server.url); // whoever started it as a child waits for this
 }
 
