@@ -60,7 +60,7 @@ const end = (): void => {
 };
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, end);
 process.once('disconnect', end); // `npm start` was killed and takes the backend along
-if (process.connected === false) end();
+if ('connected' in process && !process.connected) end();
 
 if (!(await shell.requestSingleInstanceLock())) process.exit(); // the running instance shows itself
 

@@ -21,7 +21,7 @@ async function serve(): Promise<void> {
   const end = (): void => void close().finally(() => process.exit());
   for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, end);
   process.once('disconnect', end); // a parent that was killed can't end its children
-  if (process.connected === false) end(); // it was killed before this program had loaded
+  if ('connected' in process && !process.connected) end(); // it was killed before this program had loaded
   const host = env.HOST ?? '127.0.0.1';
   if (!['127.0.0.1', 'localhost', '::1'].includes(host)) {
     console.error(`The stand-in backend serves this computer only, not ${host}.`);

@@ -9,7 +9,7 @@ export const avatarRoutes = ({ avatars }: Services): Routes => ({
   'GET /api/me/avatar': (call) => avatars.getProfile(requireOwnAccount(call)),
   'GET /api/me/avatar/bytes': (call) => {
     const { path, mimeType } = avatars.getPicture(requireOwnAccount(call), call.query.get('revision'));
-    return new Reply(path, { 'content-type': mimeType });
+    return Reply.file(path, mimeType);
   },
   'PUT /api/me/avatar': async (call) => {
     const userId = requireOwnAccount(call);

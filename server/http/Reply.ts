@@ -19,6 +19,12 @@ export class Reply {
     return new Reply(Buffer.from(text), { ...headers, 'content-type': 'application/json' }, status);
   }
 
+  /** A file that a user has sent or made: only what its type says, and never a page of the server's own. */
+  static file(path: string, mimeType: string): Reply {
+    const confinement = { 'x-content-type-options': 'nosniff', 'content-security-policy': 'sandbox' };
+    return new Reply(path, { 'content-type': mimeType, ...confinement });
+  }
+
   static html(text: string, status = 200, headers: Record<string, string> = {}): Reply {
     return new Reply(Buffer.from(text), { ...headers, 'content-type': 'text/html; charset=utf-8' }, status);
   }

@@ -17,7 +17,21 @@ export function parseRecord(text: string): JsonRecord {
   } catch {
     throw malformed();
   }
+  if (isTooDeep(value)) throw malformed();
   return requireRecord(value);
+}
+
+/** Far below the depth at which writing it down again would fail. */
+const mostLevels = 500;
+
+function isTooDeep(value: unknown): boolean {
+  let level = [value];
+  for (let depth = 0; level.length > 0; depth += 1) {
+    if (depth > mostLevels) return true;
+    const holders = level.filter((one) => typeof one === 'object' && one !== null);
+    level = holders.flatMap((one) => Object.values(one) as unknown[]);
+  }
+  return false;
 }
 
 /** The JSON record that a form carries beside its files. */

@@ -43,7 +43,7 @@ export function createJobRoutes(services: Services, { media, createOrder, descri
     [`GET ${path}/*/artifacts/*`]: ({ userId, parts: [id = '', artifactId] }) => {
       const artifact = jobs.get(userId, media, id).artifacts.find((one) => one.id === artifactId);
       if (!artifact) throw notFound();
-      return new Reply(files.path(artifact.id), { 'content-type': artifact.mimeType });
+      return Reply.file(files.path(artifact.id), artifact.mimeType);
     },
   };
 }

@@ -10,6 +10,6 @@ export const fileRoutes = ({ assets, files }: Services): Routes => ({
   },
   'GET /files/*': ({ parts: [id = ''], query }) => {
     const asset = assets.findForDownload(id, query);
-    return new Reply(files.path(asset.file), { 'content-type': asset.mime_type });
+    return Reply.file(files.path(asset.file), asset.mime_type);
   },
 });

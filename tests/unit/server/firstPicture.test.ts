@@ -80,6 +80,37 @@ function ask(headers: Record<string, string>): Promise<number | undefined> {
   });
 }
 
+test('an uploaded page stays a file', async () => {
+  const { send } = await standIn.signUp('trickster');
+  const page = '<script>fetch("/api/me")</script>';
+  const { body: receipt } = await send('POST', '/api/library/assets/uploads', {
+    role: 'page',
+    originalName: 'a.html',
+    mimeType: 'text/html',
+    sizeBytes: page.length,
+    sha256: createHash('sha256').update(page).digest('hex'),
+  });
+  await fetch(receipt.uploadUrl, { method: 'PUT', body: page });
+  await send('POST', `/api/library/assets/${receipt.assetId}/complete`, { uploadToken: receipt.uploadToken });
+  const { url } = (await send('GET', `/api/library/assets/${receipt.assetId}/download`)).body;
+  const { headers } = await fetch(url);
+  expect([headers.get('x-content-type-options'), headers.get('content-security-policy')]).toEqual([
+    'nosniff',
+    'sandbox',
+  ]);
+});
+
+test('a record nested without end is refused', async () => {
+  const depth = 100_000;
+  const payload = `${'['.repeat(depth)}${']'.repeat(depth)}`;
+  const item = { kind: 'history_job', title: '', mediaType: 'image', sourceEntityId: 'a', expectedRevision: 0 };
+  const body = new Blob([JSON.stringify({ ...item, assetIds: [] }).replace('}', `,"payload":${payload}}`)]);
+  const { token } = await standIn.signUp('digger');
+  const headers = { authorization: `Bearer ${token}` };
+  const answer = await fetch(`${standIn.url}/api/library/items/a`, { method: 'PUT', headers, body });
+  expect(answer.status).toBe(400);
+});
+
 test('health tells whose server it is', async () => {
   expect((await request(standIn.url, 'GET', '/health')).body).toEqual({ ok: true, service: 'tovira-standin' });
 });
