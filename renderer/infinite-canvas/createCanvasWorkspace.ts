@@ -30,7 +30,6 @@ import { createQueueNodes } from './runs/createQueueNodes.ts';
 import { createRangeRuns } from './runs/createRangeRuns.ts';
 import { createRunnerQueue } from './runs/createRunnerQueue.ts';
 import { createWorkflowRun } from './runs/createWorkflowRun.ts';
-import { migrateLegacyQueues } from './runs/migrateLegacyQueues.ts';
 import { tellRunnerNews } from './runs/tellRunnerNews.ts';
 import { createStageFrame } from './stage/createStageFrame.ts';
 
@@ -93,8 +92,7 @@ function createCanvasRuns(core: CanvasCore) {
   const nodeRuns = createNodeRuns(core, cancels);
   const queue = createRunnerQueue(core);
 
-  const start = (): (() => void) =>
-    combineStops(cancels.start(), nodeRuns.start(), migrateLegacyQueues(core), tellRunnerNews(core));
+  const start = (): (() => void) => combineStops(cancels.start(), nodeRuns.start(), tellRunnerNews(core));
 
   return {
     ...cancels,

@@ -1,16 +1,15 @@
-import type { CanvasRunStep } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { isRunnableNodeKind } from '../nodes/nodeKinds.ts';
 import { judgeRunSteps } from '../runs/judgeRunSteps.ts';
 import { deriveNodeCosts } from '../runs/nodeCosts.ts';
-import { findRun, findSelectedQueueItem } from '../runs/runSelection.ts';
+import { findProductRunId, findRun, findSelectedQueueItem } from '../runs/runSelection.ts';
 import { deriveUnplacedNodes } from '../unplacedNodes.ts';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import { InfiniteProductionBoard } from './InfiniteProductionBoard.tsx';
 
-/** The steps of the run that each product shows, as the stage would show them. */
-const deriveBoardSteps = createDerivation(
+/** The run that each product shows, and its steps as the stage would show them. */
+const deriveShownRuns = createDerivation(
   (state: CanvasState) =>
     [
       deriveUnplacedNodes(state),
@@ -20,16 +19,18 @@ const deriveBoardSteps = createDerivation(
       state.stepsByRunId,
       state.selectedRunIdByQueueItemId,
     ] as const,
-  (nodes, edges, queueItems, runs, stepsByRunId, selectedRunIds): Record<string, CanvasRunStep[]> =>
-    Object.fromEntries(
-      queueItems.flatMap((item) => {
-        const runId = selectedRunIds[item.id] ?? item.activeRunId;
-        const steps = runId ? stepsByRunId[runId] : undefined;
-        return runId && steps
-          ? [[runId, judgeRunSteps({ item, run: findRun({ runs }, runId), steps }, nodes, edges)]]
-          : [];
-      }),
-    ),
+  (nodes, edges, queueItems, runs, stepsByRunId, selectedRunIdByQueueItemId) => {
+    const shown = queueItems.flatMap((item) => {
+      const runId = findProductRunId({ selectedRunIdByQueueItemId, runs }, item);
+      if (!runId) return [];
+      const run = { item, run: findRun({ runs }, runId), steps: stepsByRunId[runId] ?? [] };
+      return [{ itemId: item.id, runId, steps: judgeRunSteps(run, nodes, edges) }];
+    });
+    return {
+      selectedRunIdByQueueItemId: Object.fromEntries(shown.map(({ itemId, runId }) => [itemId, runId])),
+      stepsByRunId: Object.fromEntries(shown.map(({ runId, steps }) => [runId, steps])),
+    };
+  },
 );
 
 /** The production board of the open workflow. */
@@ -39,16 +40,15 @@ export function ProductionBoardView() {
     queueItems: state.queueItems,
     nodes: deriveUnplacedNodes(state).filter(({ kind }) => isRunnableNodeKind(kind)),
     runs: state.runs,
-    selectedRunIdByQueueItemId: state.selectedRunIdByQueueItemId,
     selectedQueueItemId: findSelectedQueueItem(state)?.id,
   }));
-  const stepsByRunId = useCanvasState(deriveBoardSteps);
+  const shownRuns = useCanvasState(deriveShownRuns);
   const costEstimates = useCanvasState(deriveNodeCosts);
   const selectQueueItem = (id: string): void => store.set({ selectedQueueItemId: id, isRunPinned: true });
   return (
     <InfiniteProductionBoard
       {...facts}
-      stepsByRunId={stepsByRunId}
+      {...shownRuns}
       estimatedPointsByNodeId={Object.fromEntries(
         [...costEstimates].map(([id, { estimatedPoints }]) => [id, estimatedPoints]),
       )}
@@ -59,7 +59,9 @@ export function ProductionBoardView() {
       onSelectQueueItem={selectQueueItem}
       onSelectRun={(itemId, runId) => {
         selectQueueItem(itemId);
-        store.set({ selectedRunIdByQueueItemId: { ...facts.selectedRunIdByQueueItemId, [itemId]: runId } });
+        store.set((state) => ({
+          selectedRunIdByQueueItemId: { ...state.selectedRunIdByQueueItemId, [itemId]: runId },
+        }));
       }}
       onCancelQueueItem={(item) => tellFailure(runs.cancelRunnerQueueItem(item))}
       onRetryQueueItem={(item) => tellFailure(runs.retryRunnerQueueItem(item))}

@@ -1,8 +1,3 @@
-import {
-  infiniteCanvasTemplateLayoutVersion,
-  upgradeLegacyInfiniteCanvasTemplateLayout,
-} from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
-import { upgradeLegacyInfiniteCanvasTextNodeTitles } from '../../../shared/infiniteCanvas/upgradeInfiniteCanvasGraph.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
@@ -12,6 +7,7 @@ import type { RunGuards } from '../createRunGuards.ts';
 import { buildInfiniteCanvasSavePayload } from './buildInfiniteCanvasSavePayload.ts';
 import type { CanvasSaving } from './createCanvasSaving.ts';
 import { createPreferredDraft } from './createInfiniteCanvasDraft.ts';
+import { upgradeStoredProject } from './upgradeStoredProject.ts';
 
 const longestTitle = 80;
 
@@ -74,7 +70,8 @@ export function createCanvasProjects(
         if (clearMissing) showFreshDraft();
         return;
       }
-      const { project, message } = upgradeStoredProject(stored);
+      const queueItems = await bridge.listCanvasQueue(projectId).catch(() => []);
+      const { project, message } = upgradeStoredProject(stored, queueItems);
       showProject(project, { isUpgraded: message !== undefined });
       if (message || !silent) showCanvasMessage(message ?? '已打开无限画布项目。');
     }, '打开无限画布失败。');
@@ -207,24 +204,5 @@ export function createCanvasProjects(
     confirmDeleteInfiniteCanvasProject,
     deleteInfiniteCanvasProject,
     start,
-  };
-}
-
-/** Brings projects of older versions up to date. The message tells what has changed. */
-function upgradeStoredProject(stored: CanvasProject): { project: OpenCanvasProject; message?: string } {
-  const titles = upgradeLegacyInfiniteCanvasTextNodeTitles(stored.workflowNodes);
-  const project = { ...stored, workflowNodes: titles.nodes, draft: false };
-  const layout = upgradeLegacyInfiniteCanvasTemplateLayout(titles.nodes);
-  if (!layout.upgraded) {
-    return titles.upgraded ? { project, message: '已将旧版“提示词提取”节点更新为“文本节点”。' } : { project };
-  }
-  const workflowSettings = {
-    ...stored.workflowSettings,
-    templateLayoutVersion: infiniteCanvasTemplateLayoutVersion,
-  };
-  return {
-    // The view is fitted to the new places.
-    project: { ...project, workflowNodes: layout.nodes, workflowSettings, viewport: undefined },
-    message: '已整理旧模板布局，节点出图后也不会互相覆盖。',
   };
 }

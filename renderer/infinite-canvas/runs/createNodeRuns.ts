@@ -144,19 +144,13 @@ export function createNodeRuns(core: CanvasCore, { cancelCanvasNode }: NodeCance
   async function executeNode(run: Omit<LocalNodeRun, 'onResults'>): Promise<void> {
     const { generation, node } = run;
     const { id: nodeId, title } = node;
-    let written = findNode(nodeId)!;
-    let isEdited = false;
     /** Paid results reach the node at once, whatever becomes of the rest. Settings changed meanwhile stay the user's. */
     const onResults = (results: Partial<WorkflowNode>): void => {
       const current = findNode(nodeId);
       if (!current || !isCurrent(generation)) return;
       const patch = addResultsToNode(current, results);
-      for (const field of staleConfigFields.filter((name) => current[name] !== written[name])) {
-        isEdited = true;
-        delete patch[field];
-      }
+      for (const field of staleConfigFields) if (current[field] !== node[field]) delete patch[field];
       writeNode(nodeId, patch, 'downstream');
-      written = findNode(nodeId)!;
       // The next product may take minutes.
       void saving.saveInfiniteCanvas({ silent: true });
     };
@@ -170,7 +164,7 @@ export function createNodeRuns(core: CanvasCore, { cancelCanvasNode }: NodeCance
       if (isCurrent(generation)) failNode(generation, node, errorMessage(error, '节点运行失败。'));
       return;
     }
-    writeNode(nodeId, { stale: isEdited || findNode(nodeId)?.stale, status: 'done', error: undefined });
+    writeNode(nodeId, { status: 'done', error: undefined });
     const { resultPath } = findNode(nodeId) ?? {};
     await saving.saveInfiniteCanvas({ message: `${title} 已运行完成。`, refreshStatus: true });
     notify(generation, node, 'completed', resultPath);

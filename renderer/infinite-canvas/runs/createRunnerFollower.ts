@@ -1,9 +1,4 @@
-import type {
-  CanvasQueueItem,
-  CanvasRunnerProgress,
-  CanvasRunStep,
-  CanvasWorkflowRun,
-} from '../../../shared/records/workflow.ts';
+import type { CanvasRunnerProgress, CanvasRunStep, CanvasWorkflowRun } from '../../../shared/records/workflow.ts';
 import { combineStops } from '../../utils/combineStops.ts';
 import { keepReferences } from '../../utils/keepReferences.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
@@ -89,12 +84,9 @@ export function createRunnerFollower({ store, bridge }: CanvasContext) {
     );
     if (!isOpen(project.id)) return;
     listedRunId = shownRunId;
-    store.set(({ stepsByRunId, selectedRunIdByQueueItemId, ...current }) => ({
+    store.set((current) => ({
       runs: keepReferences(current.runs, runs),
-      stepsByRunId: read.reduce((known, [runId, steps]) => addSteps(known, runId, steps), stepsByRunId),
-      ...(isBoardShown && {
-        selectedRunIdByQueueItemId: chooseRuns(current.queueItems, runs, selectedRunIdByQueueItemId),
-      }),
+      stepsByRunId: read.reduce((known, [runId, steps]) => addSteps(known, runId, steps), current.stepsByRunId),
     }));
   }
 
@@ -160,19 +152,4 @@ function addSteps(
   steps: readonly CanvasRunStep[],
 ): CanvasState['stepsByRunId'] {
   return keepReferences(known, { ...known, [runId]: mergeRunSteps(known[runId] ?? [], steps) });
-}
-
-/** The user's choice stays as long as the run is listed. */
-function chooseRuns(
-  queueItems: readonly CanvasQueueItem[],
-  runs: readonly CanvasWorkflowRun[],
-  chosen: Readonly<Record<string, string>>,
-): Record<string, string> {
-  return Object.fromEntries(
-    queueItems.flatMap(({ id, activeRunId }) => {
-      const ownRunIds = runs.filter(({ queueItemId }) => queueItemId === id).map((run) => run.id);
-      const runId = ownRunIds.find((ownId) => ownId === chosen[id]) ?? activeRunId ?? ownRunIds[0];
-      return runId ? [[id, runId]] : [];
-    }),
-  );
 }

@@ -34,18 +34,10 @@ export function deriveDisplayedCanvasNodes({
   const isLive =
     selectedQueueStatus === 'running' ||
     liveSteps.some(({ runId, status }) => runId === selectedRunId && status === 'running');
-  return nodes.map((node) => showNode(node, stepsByNodeId.get(node.id), isLive));
-}
-
-const shownNodes = new WeakMap<WorkflowNode, { step?: CanvasRunStep; isLive: boolean; shown: WorkflowNode }>();
-
-/** The same as before while nothing of it has changed: of many nodes a gesture moves a few. */
-function showNode(node: WorkflowNode, step: CanvasRunStep | undefined, isLive: boolean): WorkflowNode {
-  const known = shownNodes.get(node);
-  if (known && known.step === step && known.isLive === isLive) return known.shown;
-  const shown = step ? layStepOver(node, step, isLive) : showOwnResults(node);
-  shownNodes.set(node, { step, isLive, shown });
-  return shown;
+  return nodes.map((node) => {
+    const step = stepsByNodeId.get(node.id);
+    return step ? layStepOver(node, step, isLive) : showOwnResults(node);
+  });
 }
 
 export function stepStatusToNodeStatus(

@@ -1,4 +1,5 @@
-import type { CanvasRunStep, WorkflowNode } from '../../../shared/records/workflow.ts';
+import type { CanvasQueueStatus, CanvasRunStep, WorkflowNode } from '../../../shared/records/workflow.ts';
+import { keepReferences } from '../../utils/keepReferences.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { buildCanvasCandidateSet, type CanvasCandidateSet } from '../nodes/buildCanvasCandidateSet.ts';
@@ -9,7 +10,8 @@ import { findRun, findSelectedQueueItem, findSelectedRunId } from './runSelectio
 
 /**
  * A node as the canvas shows it and as the nodes behind it see it: the one answer to what it has made and how it stands.
- * Where it lies only the stage knows. Either the node speaks, which the page has run by itself, or its step in the run that is shown: whichever began later.
+ * Either the node speaks, which the page has run by itself, or its step in the run that is shown: whichever began later.
+ * Where it lies only the stage knows.
  */
 export interface DisplayedCanvasNode extends WorkflowNode {
   /** Who says how it stands. */
@@ -44,20 +46,15 @@ export const deriveDisplayedNodes = createDerivation(
     const steps = judgeRunSteps({ item, run, steps: runSteps }, nodes, edges, overtaken).filter(
       ({ nodeId }) => !overtaken.includes(nodeId),
     );
-    const shownNodes = deriveDisplayedCanvasNodes({
-      nodes,
-      selectedRunId: steps[0]?.runId,
-      selectedQueueStatus: item?.status,
-      persistedSteps: steps,
-      liveSteps: noSteps,
-    });
     const stepsByNodeId = new Map(steps.map((step) => [step.nodeId, step]));
-    const answers = shownNodes.map((shown, index) => {
-      const node = nodes[index]!;
-      const step = stepsByNodeId.get(node.id);
-      const isRunning = runningNodeIds.includes(node.id);
-      return answerFor(shown, node, step, isRunning || !step || ranSince.has(node), isRunning);
-    });
+    const answers = nodes.map((node) =>
+      answerFor(node, {
+        step: stepsByNodeId.get(node.id),
+        queueStatus: item?.status,
+        hasRunSince: ranSince.has(node),
+        isRunning: runningNodeIds.includes(node.id),
+      }),
+    );
     return gatherCollectionImages(answers, edges);
   },
 );
@@ -77,40 +74,50 @@ function hasNewResults(node: WorkflowNode, then: WorkflowNode | undefined): bool
 const listResults = ({ resultPaths = [], resultPath, generatedPrompt }: WorkflowNode): string[] =>
   [...resultPaths, resultPath, generatedPrompt].filter((result) => result !== undefined);
 
-const answers = new WeakMap<WorkflowNode, { facts: unknown[]; answer: DisplayedCanvasNode }>();
+interface NodeFacts {
+  step: CanvasRunStep | undefined;
+  queueStatus: CanvasQueueStatus | undefined;
+  /** After the run that is shown, by itself. */
+  hasRunSince: boolean;
+  isRunning: boolean;
+}
 
-/** The same as before while nothing of it has changed: of many nodes a gesture moves a few. */
-function answerFor(
-  shown: WorkflowNode,
-  node: WorkflowNode,
-  step: CanvasRunStep | undefined,
-  isOwnWord: boolean,
-  isRunning: boolean,
-): DisplayedCanvasNode {
-  const facts = [node, step, isOwnWord, isRunning];
-  const known = answers.get(shown);
-  if (known?.facts.every((fact, index) => fact === facts[index])) return known.answer;
+const answers = new WeakMap<WorkflowNode, { facts: NodeFacts; answer: DisplayedCanvasNode }>();
+
+/** The same as before while nothing of it has changed: of many nodes an edit changes a few. */
+function answerFor(node: WorkflowNode, facts: NodeFacts): DisplayedCanvasNode {
+  const known = answers.get(node);
+  if (known && keepReferences(known.facts, facts) === known.facts) return known.answer;
+  const { step, queueStatus, hasRunSince: isLater, isRunning } = facts;
+  const [shown] = deriveDisplayedCanvasNodes({
+    nodes: [node],
+    selectedRunId: step?.runId,
+    selectedQueueStatus: queueStatus,
+    persistedSteps: step ? [step] : noSteps,
+    liveSteps: noSteps,
+  });
+  const isOwnWord = !step || isLater || isRunning;
   const outputStep = step?.outputPaths.length ? step : undefined;
   const answer: DisplayedCanvasNode = {
-    ...shown,
+    ...shown!,
+    ...(isOwnWord && speakForItself(node, Boolean(shown!.resultPath), isRunning)),
     source: isOwnWord ? 'node' : 'run',
-    ...(isOwnWord && speakForItself(node, shown, isRunning)),
     outputStep,
     candidateSet: buildCanvasCandidateSet(node, outputStep),
     estimatedPoints: step?.estimatedPoints,
     chargedPoints: step?.chargedPoints,
   };
-  answers.set(shown, { facts, answer });
+  answers.set(node, { facts, answer });
   return answer;
 }
 
 function speakForItself(
   { status, error }: WorkflowNode,
-  { resultPath }: WorkflowNode,
+  hasResults: boolean,
   isRunning: boolean,
 ): Partial<WorkflowNode> {
   if (isRunning) return { status: 'running', error: undefined };
   if (status !== 'running') return { status, error };
   // Stored while the page ran it, and the app was closed before the end.
-  return { status: resultPath ? 'done' : 'ready', stale: true };
+  return { status: hasResults ? 'done' : 'ready', stale: true };
 }

@@ -1,5 +1,5 @@
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
-import { staleConfigFields } from './markStaleNodes.ts';
+import { choiceFields, staleConfigFields } from './markStaleNodes.ts';
 
 const resultFields = [
   'status',
@@ -11,14 +11,6 @@ const resultFields = [
   'resultMediaType',
   'jobId',
   'generatedPrompt',
-] as const satisfies readonly (keyof WorkflowNode)[];
-
-/** Say something about these results only. */
-const choiceFields = [
-  'selectedOutputIndex',
-  'selectedOutputIndices',
-  'dismissedOutputIndices',
-  'manualOverrides',
 ] as const satisfies readonly (keyof WorkflowNode)[];
 
 /** Earlier nodes with the results that were made, and paid for, since. */

@@ -29,7 +29,7 @@ export const staleConfigFields = [
 ] as const satisfies readonly (keyof WorkflowNode)[];
 
 /** What a node passes on, of the results that it has. */
-const choiceFields = [
+export const choiceFields = [
   'selectedOutputIndex',
   'selectedOutputIndices',
   'dismissedOutputIndices',

@@ -6,10 +6,17 @@ import type { CanvasState } from '../CanvasState.ts';
 export const findSelectedQueueItem = ({ queueItems, selectedQueueItemId }: CanvasState): CanvasQueueItem | undefined =>
   queueItems.find(({ id }) => id === selectedQueueItemId) ?? queueItems[0];
 
+/** The run that is shown for a product: the user's choice, else the last one. */
+export const findProductRunId = (
+  { selectedRunIdByQueueItemId, runs }: Pick<CanvasState, 'selectedRunIdByQueueItemId' | 'runs'>,
+  { id, activeRunId }: CanvasQueueItem,
+): string | undefined =>
+  selectedRunIdByQueueItemId[id] ?? activeRunId ?? runs.find(({ queueItemId }) => queueItemId === id)?.id;
+
 /** The run whose results lie over the nodes. */
 export function findSelectedRunId(state: CanvasState): string | undefined {
   const item = findSelectedQueueItem(state);
-  return item && (state.selectedRunIdByQueueItemId[item.id] ?? item.activeRunId);
+  return item && findProductRunId(state, item);
 }
 
 /** Of a long queue only the newest runs are known; the oldest of them stands for those before it. */

@@ -265,18 +265,24 @@ test('undoing an import keeps what was edited while it was under way', async () 
   expect(findNode('scene').prompt).toBe('阳光');
 });
 
-test('what was added to a new queue and undone stays away when the project is opened again', async () => {
+test('what was undone stays out of a new queue, and a queue from before its nodes held images is taken over', async () => {
   canvas.stage.addCanvasNode('imageQueue');
   const [node] = canvas.store.get().project.workflowNodes;
   canvas.editing.changeProject({ workflowNodes: [{ ...node!, id: 'queue' }] });
   await addPhotos('teal');
   canvas.editing.undoCanvasChange();
-  const stored = await canvas.saving.saveInfiniteCanvas();
-  canvas.close();
-  canvas = await openCanvas(studio);
-  await canvas.projects.openInfiniteCanvasProject(stored!.id);
-  await vi.waitUntil(() => canvas.store.get().queueItems.length === 1);
-  expect(canvas.store.get().project.workflowNodes[0]!.queueImagePaths).toEqual([]);
+  const reopen = async (): Promise<void> => {
+    const stored = await canvas.saving.saveInfiniteCanvas();
+    canvas.close();
+    canvas = await openCanvas(studio);
+    await canvas.projects.openInfiniteCanvasProject(stored!.id);
+    await vi.waitUntil(() => canvas.store.get().queueItems.length === 1);
+  };
+  await reopen();
+  expect(findNode('queue').queueImagePaths).toEqual([]);
+  canvas.editing.changeProject({ workflowNodes: [makeNode('queue', 'imageQueue')] });
+  await reopen();
+  expect(findNode('queue').queueImagePaths).toHaveLength(1);
 });
 
 test('an image that is unticked sits out, and one that has been run keeps its results', async () => {

@@ -19,7 +19,7 @@ import {
   queueImagePathsFeedingNode,
   resolveUpstreamPrompt,
 } from '../../../../renderer/infinite-canvas/runs/nodeInputs.ts';
-import { migrateLegacyQueueNodes } from '../../../../renderer/infinite-canvas/runs/migrateLegacyQueues.ts';
+import { migrateLegacyQueueNodes } from '../../../../renderer/infinite-canvas/project/upgradeStoredProject.ts';
 import { listRunDependencies } from '../../../../shared/infiniteCanvas/listRunDependencies.ts';
 import type { CanvasRunStep } from '../../../../shared/records/workflow.ts';
 import { createQueueItem, createStep } from '../../main/library/canvasRecords.ts';
