@@ -1,7 +1,8 @@
-import { appendFileSync, existsSync, mkdirSync, renameSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { claimInstance } from '../platform/claimInstance.ts';
+import { renameWhenFree } from '../shared/node/renameWhenFree.ts';
 import { answerDrawingRequests } from './drawing/answerDrawingRequests.ts';
 import { createProcessRenderers } from './drawing/createProcessRenderers.ts';
 import { modelRenderers } from './drawing/modelRenderers.ts';
@@ -34,7 +35,7 @@ async function serve(): Promise<void> {
   // Waits for an earlier run to end, however long it is busy: two would overwrite each other's data.
   let isAlone = false;
   while (!isAlone) isAlone = await claimInstance(dataDir, () => false);
-  const writeLog = openLog(dataDir);
+  const writeLog = await openLog(dataDir);
   if (databaseName) writeLog(`Data for the given database address is kept in ${dataDir}`);
 
   const server = await startServer({
@@ -57,9 +58,9 @@ async function serve(): Promise<void> {
 }
 
 /** The log of the run before stays beside the new one. */
-function openLog(folder: string): (line: string) => void {
+async function openLog(folder: string): Promise<(line: string) => void> {
   mkdirSync(folder, { recursive: true });
   const path = join(folder, 'standin.log');
-  if (existsSync(path)) renameSync(path, join(folder, 'standin.previous.log'));
+  if (existsSync(path)) await renameWhenFree(path, join(folder, 'standin.previous.log'));
   return (line) => appendFileSync(path, `${new Date().toISOString()} ${line}\n`);
 }

@@ -1,6 +1,7 @@
-import { readFile, rename } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { createSerialQueue } from '../../shared/node/createSerialQueue.ts';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
+import { renameWhenFree } from '../../shared/node/renameWhenFree.ts';
 import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
 
 const version = 1;
@@ -50,7 +51,7 @@ export class TaskFile<Task extends { createdAt: string }> {
   }
 
   async #putAside(): Promise<void> {
-    await rename(this.#path, `${this.#path}.${Date.now()}.unread`).catch((error: unknown) => {
+    await renameWhenFree(this.#path, `${this.#path}.${Date.now()}.unread`).catch((error: unknown) => {
       if (!hasErrorCode(error, 'ENOENT')) throw error;
     });
     this.#isForeign = false;

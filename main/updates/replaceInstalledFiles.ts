@@ -1,7 +1,7 @@
-import { mkdir, readdir, rename } from 'node:fs/promises';
+import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { delay } from '../../shared/node/delay.ts';
 import { fileExists } from '../../shared/node/fileExists.ts';
+import { renameWhenFree } from '../../shared/node/renameWhenFree.ts';
 
 /** Within the folder of the installed app, so that files only have to be renamed. */
 export function updateFolders(installFolder: string) {
@@ -10,7 +10,7 @@ export function updateFolders(installFolder: string) {
 }
 
 /** Puts the downloaded version in the place of the installed one. When that fails, the installed one is back. */
-export async function replaceInstalledFiles(installFolder: string, patience = 30_000): Promise<void> {
+export async function replaceInstalledFiles(installFolder: string, patience?: number): Promise<void> {
   const { fresh, replaced } = updateFolders(installFolder);
   const moves: [from: string, to: string][] = [];
   const move = async (from: string, to: string): Promise<void> => {
@@ -27,16 +27,5 @@ export async function replaceInstalledFiles(installFolder: string, patience = 30
   } catch (error) {
     for (const [from, to] of moves.toReversed()) await renameWhenFree(to, from, patience);
     throw error;
-  }
-}
-
-/** Windows keeps files busy for a while after their program has ended, and virus scanners do. */
-async function renameWhenFree(from: string, to: string, patience: number): Promise<void> {
-  for (const deadline = Date.now() + patience; ; await delay(250)) {
-    try {
-      return await rename(from, to);
-    } catch (error) {
-      if (Date.now() >= deadline) throw error;
-    }
   }
 }
