@@ -62,7 +62,7 @@ export function createNodeRequests({ store, bridge, showCanvasMessage }: CanvasC
     const { node, earlierJobs, mayOrder, onResults } = run;
     const useful = earlierJobs.filter((job) => isActiveJob(job) || hasResults(job));
     for (const job of useful) {
-      const ended = isActiveJob(job) ? await placeOrder(run, job.request) : job;
+      const ended = isActiveJob(job) ? await placeOrder(run, job.request, job.id) : job;
       // The settings may have been changed since.
       const { resultPath, resultPaths, resultMediaType, jobId } = readResults(node, ended, job.request);
       onResults({ resultPath, resultPaths, resultMediaType, jobId });
@@ -109,9 +109,10 @@ export function createNodeRequests({ store, bridge, showCanvasMessage }: CanvasC
   }
 
   /** An order that has been placed before is answered by the job that it has made. */
-  async function placeOrder({ generation }: LocalNodeRun, order: NodeOrder): Promise<GenerationJob> {
+  async function placeOrder({ generation }: LocalNodeRun, order: NodeOrder, jobId?: string): Promise<GenerationJob> {
     const isVideo = isVideoOrder(order);
     openRequest(generation, order.idempotencyKey!, isVideo ? '视频生成已取消。' : '图片生成已取消。');
+    generation.jobId = jobId;
     return isVideo ? bridge.generateProductVideo(order) : bridge.generateProductShots(order);
   }
 

@@ -12,6 +12,9 @@ import {
   deriveDisplayedCanvasNodes,
   gatherCollectionImages,
 } from '../../../../renderer/infinite-canvas/runs/deriveDisplayedCanvasNodes.ts';
+import { createCanvasState } from '../../../../renderer/infinite-canvas/CanvasState.ts';
+import { createPreferredDraft } from '../../../../renderer/infinite-canvas/project/createInfiniteCanvasDraft.ts';
+import { deriveDisplayedNodes } from '../../../../renderer/infinite-canvas/runs/displayedNodes.ts';
 import { judgeRunSteps } from '../../../../renderer/infinite-canvas/runs/judgeRunSteps.ts';
 import { markStaleNodes, nodeChangeScope } from '../../../../renderer/infinite-canvas/runs/markStaleNodes.ts';
 import {
@@ -21,8 +24,9 @@ import {
 } from '../../../../renderer/infinite-canvas/runs/nodeInputs.ts';
 import { migrateLegacyQueueNodes } from '../../../../renderer/infinite-canvas/project/upgradeStoredProject.ts';
 import { listRunDependencies } from '../../../../shared/infiniteCanvas/listRunDependencies.ts';
-import type { CanvasRunStep } from '../../../../shared/records/workflow.ts';
-import { createQueueItem, createStep } from '../../main/library/canvasRecords.ts';
+import type { CanvasRunStep, WorkflowNode } from '../../../../shared/records/workflow.ts';
+import { createCanvasProps } from '../../../doubles/createCanvasProps.ts';
+import { createQueueItem, createRun, createStep } from '../../main/library/canvasRecords.ts';
 import { makeEdge, makeNode } from './graph.ts';
 
 const makeStep = (nodeId: string, patch: Partial<CanvasRunStep> = {}): CanvasRunStep =>
@@ -88,6 +92,32 @@ test.each<[Partial<CanvasRunStep>, isLive: boolean, status: string, path: string
     liveSteps: [],
   });
   expect(shown).toMatchObject([{ status, resultPath }]);
+});
+
+test.each<[string, own: Partial<WorkflowNode>, then: Partial<WorkflowNode>, shown: object]>([
+  ['knew', { runId: '1', resultPaths: ['own'] }, { runId: '1' }, { source: 'run', resultPaths: ['made'] }],
+  ['did not know', { runId: '2', resultPaths: ['own'] }, { runId: '1' }, { source: 'node', resultPaths: ['own'] }],
+  [
+    'saw no failure of',
+    { runId: '2', status: 'failed' },
+    {},
+    { source: 'node', status: 'failed', resultPaths: ['made'] },
+  ],
+  ['of an older version saw no results of', { resultPaths: ['own'] }, {}, { source: 'node', resultPaths: ['own'] }],
+])('beside a run that %s the node’s own one the later of both is shown', (_case, own, then, shown) => {
+  const workflowSnapshot = { nodes: [makeNode('a', 'productShot', then)], edges: [], settings: {} as never };
+  const state = createCanvasState(createCanvasProps(), createPreferredDraft(createCanvasProps()));
+  state.project.workflowNodes = [makeNode('a', 'productShot', own)];
+  const stage = {
+    ...state,
+    queueItems: [createQueueItem('p', 'cup', { activeRunId: 'run' })],
+    runs: [createRun('p', 'run', { workflowSnapshot })],
+    stepsByRunId: { run: [makeStep('a', { outputPaths: ['made'] })] },
+  };
+  expect(deriveDisplayedNodes(stage)).toMatchObject([shown]);
+  expect(deriveDisplayedNodes({ ...stage, isRunPinned: true })).toMatchObject([
+    { source: 'run', resultPaths: ['made'] },
+  ]);
 });
 
 test('a collection shows a whole queue, and the results of a run with their own revisions only', () => {
