@@ -1,28 +1,22 @@
-import { access, mkdir, readdir } from 'node:fs/promises';
+import { mkdir, readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join, parse, resolve } from 'node:path';
+import { withTimeLimit } from '../shared/withTimeLimit.ts';
 import type { FolderChooserContent, FolderStep } from './dialogContent.ts';
 import type { DialogHost } from './DialogHost.ts';
+import { listDrives } from './listDrives.ts';
 
 type Listing = Pick<FolderChooserContent, 'folder' | 'names' | 'problem'>;
 
-/** On Windows the drives lie side by side above their roots, which is written "". */
-async function listDrives(): Promise<string[]> {
-  const roots = Array.from({ length: 26 }, (_, index) => `${String.fromCharCode(65 + index)}:\\`);
-  const exist = await Promise.all(
-    roots.map((root) =>
-      access(root).then(
-        () => true,
-        () => false,
-      ),
-    ),
-  );
-  return roots.filter((_, index) => exist[index]);
-}
+/** A network drive that sleeps needs a while; one that is gone never answers. */
+const patience = 5000;
 
+/** On Windows the drives lie side by side above their roots, which is written "". */
 async function listFolder(folder: string): Promise<Listing> {
   if (!folder) return { folder, names: await listDrives() };
-  const entries = await readdir(folder, { withFileTypes: true });
+  const entries = await withTimeLimit(patience, new Error('The drive does not answer.'), () =>
+    readdir(folder, { withFileTypes: true }),
+  );
   const names = entries.filter((entry) => entry.isDirectory() && !entry.name.startsWith('.')).map(({ name }) => name);
   return { folder, names: names.toSorted(new Intl.Collator('zh-CN', { numeric: true }).compare) };
 }

@@ -1,8 +1,11 @@
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 
+/** The launcher knows where Windows keeps the documents: on another drive, or in the cloud's folder. */
+const { TOVIRA_DOCUMENTS: documents = join(homedir(), 'Documents') } = process.env;
+
 /** The folder that the user's settings name for exports, or the default one in the documents folder. */
 export function resolveSettingsExportPath(value: unknown): string {
   const path = typeof value === 'string' ? value.trim() : '';
-  return path ? resolve(path) : join(homedir(), 'Documents', 'Tovira导出');
+  return path ? resolve(path) : join(documents, 'Tovira导出');
 }
