@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import packageFile from '../package.json' with { type: 'json' };
-import { DesktopShell } from '../platform/index.ts';
+import { DesktopShell, endRunningInstance } from '../platform/index.ts';
 import { type Application, bootstrap } from './bootstrap.ts';
 import { registerLocalMediaProtocol } from './window/createLocalMediaResponse.ts';
 import { getDevelopmentRendererUrl, pageHost } from './window/navigationPolicy.ts';
@@ -21,6 +21,12 @@ for (const stream of [process.stdout, process.stderr]) {
   stream.on('error', (error: NodeJS.ErrnoException) => {
     if (error.code !== 'EPIPE') process.exitCode = 1;
   });
+}
+
+// Before it replaces or removes files, the installer ends the app that runs from them.
+if (process.argv.includes('--end')) {
+  await endRunningInstance(userDataPath);
+  process.exit();
 }
 
 const shell = new DesktopShell({

@@ -167,6 +167,7 @@ export class DesktopShell extends EventEmitter<DesktopShellEvents> {
   #getBrowser(): Promise<BrowserProcess> {
     if (this.#browser) return this.#browser;
     const browser = BrowserProcess.start({
+      appName: this.#options.name,
       profileFolder: join(this.#options.userDataFolder, 'page-profile'),
       origin: this.#context.origin,
       reachableHosts: this.#options.viewHosts ?? [],

@@ -1,3 +1,4 @@
+export { endRunningInstance } from './claimInstance.ts';
 export type { Keychain } from './createKeychain.ts';
 export { DesktopShell, type DesktopShellOptions } from './DesktopShell.ts';
 export type { MessageBoxOptions } from './dialogContent.ts';
