@@ -8,9 +8,11 @@ import { DevToolsPipe } from './DevToolsPipe.ts';
 import type { DevToolsSession } from './DevToolsSession.ts';
 import type { DevToolsEvents } from './devToolsProtocol.ts';
 import { findBrowser } from './findBrowser.ts';
-import { hideMenuPrograms, prepareProfile } from './prepareProfile.ts';
+import { getAppId, hideMenuPrograms, prepareProfile } from './prepareProfile.ts';
+import { replaceShortcuts } from './replaceShortcuts.ts';
 
 export interface BrowserOptions {
+  appName: string;
   profileFolder: string;
   /** The origin of the app's own pages. */
   origin: string;
@@ -65,6 +67,7 @@ export class BrowserProcess {
       const browser = new BrowserProcess(executable, options);
       try {
         await withTimeLimit(startLimit, new Error('浏览器内核没有响应，请重试。'), () => browser.#prepare());
+        void browser.#replaceShortcuts();
         return browser;
       } catch (error) {
         const endedByItself = browser.devTools.browser.isClosed;
@@ -100,6 +103,13 @@ export class BrowserProcess {
     const timer = setTimeout(() => this.#child.kill('SIGKILL'), endLimit);
     await ended;
     clearTimeout(timer);
+    await this.#replaceShortcuts();
+  }
+
+  async #replaceShortcuts(): Promise<void> {
+    if (process.platform !== 'win32') return;
+    const { appName, origin } = this.#options;
+    await replaceShortcuts(appName, getAppId(origin)).catch(console.warn); // the next start tries again
   }
 
   async #prepare(): Promise<void> {

@@ -73,10 +73,11 @@ export class DesktopShell extends EventEmitter<DesktopShellEvents> {
 
   /** False when the app already runs with this user data; that instance emits "second-instance". */
   requestSingleInstanceLock(): Promise<boolean> {
-    return claimInstance(this.#options.userDataFolder, () => {
+    const show = (): boolean => {
       if (!this.#isQuitting) this.emit('second-instance');
       return !this.#isQuitting;
-    });
+    };
+    return claimInstance(this.#options.userDataFolder, show, () => void this.quit());
   }
 
   /** Before `whenReady`. */

@@ -28,7 +28,7 @@ export function createBrowserArguments(options: BrowserOptions): string[] {
     '--disable-background-timer-throttling',
     '--disable-renderer-backgrounding',
     '--disable-backgrounding-occluded-windows',
-    '--disable-features=IntensiveWakeUpThrottling,CalculateNativeWinOcclusion,Translate,OptimizationHints,MediaRouter',
+    '--disable-features=IntensiveWakeUpThrottling,CalculateNativeWinOcclusion,Translate,OptimizationHints,MediaRouter,msForceBrowserSignIn',
 
     '--enable-features=DesktopPWAsWindowControlsOverlayWithNoToggle', // the page draws the title bar
     '--enable-unsafe-swiftshader', // WebGL2 without a graphics card
@@ -36,6 +36,10 @@ export function createBrowserArguments(options: BrowserOptions): string[] {
     // The profile holds no secret that is worth a question about the keychain.
     '--password-store=basic',
     ...(process.platform === 'darwin' ? ['--use-mock-keychain'] : []),
+
+    // A browser that starts itself anew, without the rights of an administrator or without a compatibility mode, loses the
+    // pipe.
+    ...(process.platform === 'win32' ? ['--do-not-de-elevate', '--edge-skip-compat-layer-relaunch'] : []),
 
     ...(isRoot ? ['--no-sandbox', '--test-type'] : []), // the browser's sandbox refuses to serve root
     ...(options.isHeadless ? ['--headless=new', '--screen-info={1600x1000}'] : []),

@@ -31,7 +31,7 @@ const placement = {
 const sha256 = (data: string | Buffer) => createHash('sha256').update(data).digest();
 
 /** The browser's id of the app that is installed from the origin's root. */
-function getAppId(origin: string): string {
+export function getAppId(origin: string): string {
   const digits = sha256(sha256(`${origin}/`))
     .toString('hex')
     .slice(0, 32);
