@@ -5,33 +5,33 @@ import { createStore } from '../utils/createStore.ts';
 import { errorMessage } from '../utils/errorMessage.ts';
 import { createArrangement } from './arrangement/createArrangement.ts';
 import type { CanvasContext } from './CanvasContext.ts';
-import type { InfiniteCanvasWorkspaceProps } from './InfiniteCanvasWorkspaceProps.ts';
 import { type CanvasState, createCanvasState } from './CanvasState.ts';
 import { createCanvasEditing } from './createCanvasEditing.ts';
 import { createRunGuards } from './createRunGuards.ts';
+import type { InfiniteCanvasWorkspaceProps } from './InfiniteCanvasWorkspaceProps.ts';
 import { createNodeCards } from './nodes/createNodeCards.ts';
 import { createCanvasProjects } from './project/createCanvasProjects.ts';
 import { createCanvasSaving } from './project/createCanvasSaving.ts';
 import { createPreferredDraft } from './project/createInfiniteCanvasDraft.ts';
 import { createTemplates } from './project/createTemplates.ts';
 import { followReceivedProjects } from './project/followReceivedProjects.ts';
+import { createNodeCancels } from './runs/createNodeCancels.ts';
+import { createNodeRuns } from './runs/createNodeRuns.ts';
+import { createQueueNodes } from './runs/createQueueNodes.ts';
+import { createRangeRuns } from './runs/createRangeRuns.ts';
 import { createRunnerFollower } from './runs/createRunnerFollower.ts';
+import { createRunnerQueue } from './runs/createRunnerQueue.ts';
+import { createWorkflowRun } from './runs/createWorkflowRun.ts';
+import { tellRunnerNews } from './runs/tellRunnerNews.ts';
 import { createCanvasSelection } from './stage/createCanvasSelection.ts';
 import { createCanvasView } from './stage/createCanvasView.ts';
 import { createConnections } from './stage/createConnections.ts';
 import { createNodeAdditions } from './stage/createNodeAdditions.ts';
 import { createNodeCopies } from './stage/createNodeCopies.ts';
 import { createNodeDrag } from './stage/createNodeDrag.ts';
+import { createStageFrame } from './stage/createStageFrame.ts';
 import { createStageGestures } from './stage/createStageGestures.ts';
 import { createStageKeys } from './stage/createStageKeys.ts';
-import { createNodeCancels } from './runs/createNodeCancels.ts';
-import { createNodeRuns } from './runs/createNodeRuns.ts';
-import { createQueueNodes } from './runs/createQueueNodes.ts';
-import { createRangeRuns } from './runs/createRangeRuns.ts';
-import { createRunnerQueue } from './runs/createRunnerQueue.ts';
-import { createWorkflowRun } from './runs/createWorkflowRun.ts';
-import { tellRunnerNews } from './runs/tellRunnerNews.ts';
-import { createStageFrame } from './stage/createStageFrame.ts';
 
 export type CanvasWorkspace = ReturnType<typeof createCanvasWorkspace>;
 export type CanvasCore = ReturnType<typeof createCanvasCore>;
@@ -41,9 +41,9 @@ export type CanvasCore = ReturnType<typeof createCanvasCore>;
  *
  * The core opens, edits and saves the project. What works on it is built on the core and added below, each in a folder
  * of its own: `stage/` (view, selection, gestures, edges), `nodes/` (cards with their settings and results), `runs/`
- * (nodes, queues, the whole workflow), `board/` (what the runs made of each product). A controller is a function
- * `createX(core, …)` that answers its operations, and a `start` when it listens to something; `start` answers the
- * function that stops it. Components reach all of it through `useCanvas` and `useCanvasState`.
+ * (nodes, queues, the whole workflow). A controller is a function `createX(core, …)` that answers its operations, and a
+ * `start` when it listens to something; `start` answers the function that stops it. Components reach all of it through
+ * `useCanvas` and `useCanvasState`.
  *
  * The view changes with each movement of the pointer, so select no more of the state than you draw.
  */

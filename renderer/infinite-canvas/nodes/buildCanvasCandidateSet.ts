@@ -55,7 +55,7 @@ export function buildCanvasCandidateSet(node: WorkflowNode, step?: CanvasRunStep
 }
 
 /** As they were made, before any retouching. */
-export function listRawOutputs({ resultPaths, resultPath, sourcePath }: WorkflowNode, step?: CanvasRunStep): string[] {
+function listRawOutputs({ resultPaths, resultPath, sourcePath }: WorkflowNode, step?: CanvasRunStep): string[] {
   if (step) return step.outputPaths;
   if (resultPaths?.length) return resultPaths;
   const path = resultPath || sourcePath;

@@ -117,8 +117,11 @@ export function createNodeRuns(core: CanvasCore, { cancelCanvasNode }: NodeCance
 
   /** What is paid is stored before it is ordered: after a crash it is found again by the run's id. */
   async function storeWish(generation: LocalNodeGeneration): Promise<string | undefined> {
-    if (store.get().project.draft) showCanvasMessage('首次运行前正在保存无限画布…');
-    if (!(await saving.saveInfiniteCanvas())) return '无限画布保存失败，未启动生成任务。';
+    const { draft } = store.get().project;
+    if (draft) showCanvasMessage('首次运行前正在保存无限画布…');
+    const isSaved = Boolean(await saving.saveInfiniteCanvas({ silent: !draft }));
+    // The order itself is kept by the library; only a project that nobody knows can't have any.
+    if (draft && !isSaved) return '无限画布保存失败，未启动生成任务。';
     if (!findNode(generation.nodeId)) return '保存后的画布中未找到当前节点，未启动生成任务。';
     return generation.cancelRequested ? '已取消，本次生成任务尚未提交。' : undefined;
   }

@@ -11,7 +11,7 @@ import { reachNodes } from './canvasRunOrder.ts';
 import { staleConfigFields } from './markStaleNodes.ts';
 
 /** A run of the workflow for one product. Its record holds the workflow as it was when the run began. */
-export interface ProductRun {
+interface ProductRun {
   item: Pick<CanvasQueueItem, 'status' | 'error'> | undefined;
   run: Pick<CanvasWorkflowRun, 'workflowSnapshot'> | undefined;
   steps: readonly CanvasRunStep[];
