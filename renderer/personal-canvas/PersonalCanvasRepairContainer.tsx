@@ -6,7 +6,7 @@ import { PersonalCanvasEditor } from './editor/PersonalCanvasEditor.tsx';
 import { exportLegacyProject } from './legacy/exportLegacyProject.ts';
 import { LegacyPersonalCanvasViewer } from './legacy/LegacyPersonalCanvasViewer.tsx';
 import { loadLayerRasterAtProxy } from './project/loadLayerRasterAtProxy.ts';
-import { repairSourceKey, toDocumentSource } from './project/repairSources.ts';
+import { toDocumentSource } from './project/repairSources.ts';
 import { createNewRepairs, editorTitle } from './repair/createNewRepairs.ts';
 import { createRepairActions } from './repair/createRepairActions.ts';
 import { createRepairProjectList } from './repair/createRepairProjectList.ts';
@@ -38,7 +38,7 @@ export function PersonalCanvasRepairContainer(props: RepairViewProps) {
   useLayoutEffect(() => store.set({ props }), [store, props]);
   useEffect(() => view.start(), [view]);
   const state = useSyncExternalStore(store.subscribe, store.get);
-  const { status, message, project, legacyProject, source, document } = state;
+  const { opening, status, message, project, legacyProject, source, document } = state;
   const mode = resolvePersonalCanvasEntryMode(props.source, props.activeProjectId);
 
   if (mode === 'hub') {
@@ -67,7 +67,7 @@ export function PersonalCanvasRepairContainer(props: RepairViewProps) {
   const { width, height } = document;
   return (
     <PersonalCanvasEditor
-      key={mode === 'source' ? `source-${repairSourceKey(props.source)}` : project?.id}
+      key={opening}
       projectId={project?.id ?? null}
       source={toEditorSource(source)}
       initialDocument={document}

@@ -74,7 +74,8 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
             : { type: 'document/mark-saved' },
         );
       }
-      if (reason === 'manual') showEditorToast('已保存，并更新最新版本。', 'success');
+      if (stored.notice) showEditorToast(stored.notice, 'warning');
+      else if (reason === 'manual') showEditorToast('已保存，并更新最新版本。', 'success');
       return true;
     } catch (error) {
       if (reason === 'manual') showEditorToast(errorMessage(error, '保存失败，请重试。'), 'error');

@@ -106,6 +106,8 @@ export interface PersonalCanvasEditorSaveResult {
   projectId: string;
   /** As stored: its raster layers name their saved tiles. */
   document?: PersonalCanvasDocument;
+  /** What the user has to know about this save. */
+  notice?: string;
 }
 
 export type PersonalCanvasExportFormat = 'png' | 'jpg' | 'webp' | 'psd';

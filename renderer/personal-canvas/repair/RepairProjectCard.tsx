@@ -20,7 +20,9 @@ interface RepairProjectCardProps {
 }
 
 export function RepairProjectCard({ card, isChosen, onPress, onDelete }: RepairProjectCardProps) {
-  const { title, width, height, previewPath, legacy, updatedAt } = card;
+  const { title, width, height, previewPath, thumbnailPath, legacy, updatedAt } = card;
+  // Every save draws it anew into the same file, and the browser would show the former picture.
+  const edition = previewPath === thumbnailPath ? `?${updatedAt}` : '';
   const isOpened = isChosen === null;
   const action = isOpened ? '继续编辑' : isChosen ? '取消选择' : '选择';
   return (
@@ -34,7 +36,7 @@ export function RepairProjectCard({ card, isChosen, onPress, onDelete }: RepairP
           onClick={onPress}
         >
           {previewPath ? (
-            <Picture src={toFileUrl(previewPath)} alt="" loading="lazy" isCheckered />
+            <Picture src={toFileUrl(previewPath) + edition} alt="" loading="lazy" isCheckered />
           ) : (
             <span className={styles.placeholder}>
               <Brush size={20} aria-hidden />

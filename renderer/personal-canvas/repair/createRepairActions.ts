@@ -6,6 +6,7 @@ import type {
   CanvasVersionReason,
 } from '../../../shared/records/canvas.ts';
 import type { ImageMimeType } from '../../../shared/records/images.ts';
+import { keepReferences } from '../../utils/keepReferences.ts';
 import { stripExtension } from '../../works/fileNames.ts';
 import type {
   AiEditRunRequest,
@@ -28,11 +29,18 @@ import { persistHistory } from '../project/persistHistory.ts';
 import { refreshInfiniteCanvasSource } from '../project/refreshInfiniteCanvasSource.ts';
 import { hasSameOriginal, withPictureSize } from '../project/repairSources.ts';
 import type { RepairSession } from './createRepairSession.ts';
+import { drawCardPicture } from './drawCardPicture.ts';
 import { readBytes, readPng, savePng } from './savePng.ts';
 
+interface OpenRepair {
+  project: CanvasProject;
+  source: CanvasRepairSource;
+  currentSource: CanvasRepairSource;
+}
+
 /** What the editor does with the open project beyond its own window. */
-export function createRepairActions({ store: { get, set }, handleDirtyChange }: RepairSession) {
-  function requireOpen(failure = '修图项目尚未准备完成。') {
+export function createRepairActions({ store: { get, set } }: Pick<RepairSession, 'store'>) {
+  function requireOpen(failure = '修图项目尚未准备完成。'): OpenRepair {
     const { project, source, currentSource, status } = get();
     if (!project || !source || !currentSource || status !== 'ready') throw new Error(failure);
     return { project, source, currentSource };
@@ -45,24 +53,54 @@ export function createRepairActions({ store: { get, set }, handleDirtyChange }: 
     await window.lensmora.createCanvasProjectVersion({ projectId, reason });
   };
 
-  /**
-   * Another computer's version of the project that is being saved goes on as a project of its own. When the project was
-   * deleted there, the user's edits do.
-   */
-  async function divideFromElsewhere(project: CanvasProject): Promise<CanvasProject> {
-    if (!get().isChangedElsewhere) return project;
-    const stored = await window.lensmora.getCanvasProject(project.id);
-    const { id: _id, thumbnailPath: _thumbnail, graphRevision: _revision, ...content } = stored ?? project;
-    const title = stored ? `${stored.title}（冲突副本）` : project.title;
-    const copy = await window.lensmora.saveCanvasProject({ ...content, title });
-    set({ isChangedElsewhere: false });
-    return stored ? project : copy;
+  async function saveRepairProject(request: PersonalCanvasEditorSaveRequest): Promise<PersonalCanvasEditorSaveResult> {
+    const saved = await storeEdits(requireOpen(), request);
+    if (request.reason === 'manual') {
+      const { projectId } = saved;
+      const { imagePath: thumbnailPath } = await savePng(projectId, 'thumbnail', request.previewBlob);
+      await window.lensmora.createCanvasProjectVersion({ projectId, reason: 'manualSave', thumbnailPath });
+    }
+    return saved;
   }
 
-  async function saveRepairProject(request: PersonalCanvasEditorSaveRequest): Promise<PersonalCanvasEditorSaveResult> {
-    const { project: opened, source, currentSource } = requireOpen();
-    const project = await divideFromElsewhere(opened);
-    const { id: projectId, title } = project;
+  /**
+   * Against the state that the edits are based on: what another computer has stored since keeps the project, and the
+   * edits go on in one of their own.
+   */
+  async function storeEdits(
+    open: OpenRepair,
+    request: PersonalCanvasEditorSaveRequest,
+  ): Promise<PersonalCanvasEditorSaveResult> {
+    const { project } = open;
+    try {
+      return await writeEdits(open, request);
+    } catch (error) {
+      const stored = await window.lensmora.getCanvasProject(project.id);
+      if (stored?.graphRevision === project.graphRevision) throw error;
+      const isSameWork = stored && keepReferences(project.nodes, stored.nodes) === project.nodes;
+      const base = withPictureSize(isSameWork ? stored : await divide(project, stored));
+      if (get().project?.id === project.id) set({ project: base });
+      const result = await storeEdits({ ...open, project: base }, request);
+      if (isSameWork || !stored) return result;
+      return {
+        ...result,
+        notice: `“${project.title}”也在另一台电脑上修改过，这里的修改已另存为“${base.title}”。`,
+      };
+    }
+  }
+
+  /** A project that was deleted elsewhere keeps its title. */
+  function divide(project: CanvasProject, stored: CanvasProject | null): Promise<CanvasProject> {
+    const { id: _id, thumbnailPath: _thumbnail, graphRevision: _revision, ...content } = project;
+    const title = stored ? `${project.title}（冲突副本）` : project.title;
+    return window.lensmora.saveCanvasProject({ ...content, title });
+  }
+
+  async function writeEdits(
+    { project, source, currentSource }: OpenRepair,
+    request: PersonalCanvasEditorSaveRequest,
+  ): Promise<PersonalCanvasEditorSaveResult> {
+    const { id: projectId, title, graphRevision } = project;
     const tiles = groupSavedTiles(request.document, await saveTiles(projectId, request.tiles));
     const document = withSavedTiles({ ...request.document, projectId }, tiles);
     const history = await persistHistory(
@@ -80,6 +118,7 @@ export function createRepairActions({ store: { get, set }, handleDirtyChange }: 
     const repairSource = { ...currentSource, imagePath, originalPath, cropRect, documentRevision: document.revision };
     const saved = await window.lensmora.saveCanvasProject({
       id: projectId,
+      graphRevision,
       canvasKind: 'personal',
       title,
       width: document.width,
@@ -90,10 +129,11 @@ export function createRepairActions({ store: { get, set }, handleDirtyChange }: 
       personalCanvasHistory: history,
       gridEnabled: false,
       snapEnabled: false,
+      thumbnailDataUrl: await drawCardPicture(request.previewBlob),
     });
     forgetOpenedProjects();
     // The user may have gone on to another picture meanwhile.
-    if (get().project?.id === opened.id) {
+    if (get().project?.id === projectId) {
       set((state) => ({
         project: withPictureSize(saved),
         document,
@@ -101,12 +141,6 @@ export function createRepairActions({ store: { get, set }, handleDirtyChange }: 
         source: state.source && { ...state.source, cropRect },
         currentSource: state.currentSource && { ...state.currentSource, cropRect },
       }));
-      // The project's copy opens in a new editor, which has nothing to save.
-      if (projectId !== opened.id) handleDirtyChange(false);
-    }
-    if (request.reason === 'manual') {
-      const { imagePath: thumbnailPath } = await savePng(projectId, 'thumbnail', request.previewBlob);
-      await window.lensmora.createCanvasProjectVersion({ projectId, reason: 'manualSave', thumbnailPath });
     }
     return { projectId, document };
   }
@@ -157,7 +191,8 @@ export function createRepairActions({ store: { get, set }, handleDirtyChange }: 
 
   async function resaveRepairSource(projectId: string, source: CanvasRepairSource): Promise<void> {
     const stored = await window.lensmora.getCanvasProject(projectId);
-    if (!stored) return;
+    // Another computer's state is not the one that is open.
+    if (!stored || stored.graphRevision !== get().project?.graphRevision) return;
     const { thumbnailPath: _thumbnail, personalCanvasHistory: _history, ...project } = stored;
     const repairSource = { ...source, cropRect: source.cropRect ?? stored.repairSource?.cropRect };
     const saved = await window.lensmora.saveCanvasProject({ ...project, repairSource });

@@ -47,7 +47,8 @@ export function createRepairProjectList() {
       return card?.updatedAt === project.updatedAt ? card : toCard(project);
     });
     store.set({ cards, isLoading: false });
-    await mapWithLimit(listed, readsAtOnce, async (project) => {
+    const unknown = listed.filter((project) => !hasPicture(project));
+    await mapWithLimit(unknown, readsAtOnce, async (project) => {
       if (!isNewest()) return;
       const card = await readCard(project);
       if (!isNewest()) return;
@@ -77,6 +78,10 @@ const toCard = (project: CanvasProjectSummary): PersonalCanvasProjectCard => ({
   previewPath: project.thumbnailPath ?? project.repairSource?.imagePath,
   legacy: false,
 });
+
+/** Every save stores one. Whole projects are read only for those that were last saved before that. */
+const hasPicture = ({ repairSource, thumbnailPath }: CanvasProjectSummary): boolean =>
+  Boolean(repairSource && thumbnailPath);
 
 /** With the picture of the last manual save, and whether the editor can open the project. */
 async function readCard(summary: CanvasProjectSummary): Promise<PersonalCanvasProjectCard> {

@@ -35,6 +35,8 @@ const unknownSide = 1024;
 export interface RepairState {
   /** The newest that the page has given. */
   props: RepairViewProps;
+  /** Counts what was opened: each time it gets an editor of its own. */
+  opening: number;
   /** While it is "loading" with a document, the editor shows the picture and takes no edits yet. */
   status: 'idle' | 'loading' | 'ready' | 'error';
   message: string;
@@ -48,8 +50,6 @@ export interface RepairState {
   document: PersonalCanvasDocument | null;
   history: HistoryStacks;
   hasUnsavedEdits: boolean;
-  /** Another computer has changed or deleted the project while the user was editing it here. */
-  isChangedElsewhere: boolean;
 }
 
 export type RepairStore = Store<RepairState>;
@@ -64,34 +64,31 @@ const nothingOpen = {
   document: null,
   history: emptyPersonalCanvasHistory,
   hasUnsavedEdits: false,
-  isChangedElsewhere: false,
 } as const;
 
 export type RepairSession = ReturnType<typeof createRepairSession>;
 
 /** Opens what the page names: the project of a picture, or a project by its id. */
 export function createRepairSession(initialProps: RepairViewProps) {
-  const store: RepairStore = createStore<RepairState>({ props: initialProps, ...nothingOpen });
-  let lastOpening = 0;
+  const store: RepairStore = createStore<RepairState>({ props: initialProps, opening: 0, ...nothingOpen });
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   /** Closes what is open, and ends the opening before this one. */
   function close(): void {
-    lastOpening += 1;
     clearTimeout(timer);
-    store.set(nothingOpen);
+    store.set(({ opening }) => ({ ...nothingOpen, opening: opening + 1 }));
   }
 
   /** What it answers tells whether this opening still counts. */
   function startOpening(): () => boolean {
     close();
-    const opening = lastOpening;
+    const { opening } = store.get();
     store.set({ status: 'loading' });
     timer = setTimeout(() => {
       const message = '修图项目加载超时。项目若已创建，可返回项目列表直接打开。';
       if (store.get().status === 'loading') store.set({ status: 'error', message });
     }, loadingLimit);
-    return () => opening === lastOpening;
+    return () => opening === store.get().opening;
   }
 
   /** Brings a project's document up to date and shows it. */
@@ -174,9 +171,8 @@ export function createRepairSession(initialProps: RepairViewProps) {
 
   function takeOverReceived(ids: readonly string[]): void {
     const { project, hasUnsavedEdits } = store.get();
-    if (!project || !ids.includes(project.id)) return;
-    if (hasUnsavedEdits) store.set({ isChangedElsewhere: true });
-    else void openProject(project.id);
+    // With edits it stays: their next save makes a project of its own.
+    if (project && !hasUnsavedEdits && ids.includes(project.id)) void openProject(project.id);
   }
 
   function backToRepairHub(): void {

@@ -1,3 +1,4 @@
+import { readAsDataUrl } from '../../utils/readAsDataUrl.ts';
 import { parseAspectRatio } from '../../../shared/aspectRatio.ts';
 import { clamp } from '../../../shared/clamp.ts';
 import type { ImageDimensions } from '../../../shared/records/images.ts';
@@ -103,14 +104,8 @@ function createContext(width: number, height: number): CanvasRenderingContext2D 
   return context;
 }
 
-/** Without holding up the page, as `toDataURL` does. */
 async function encodeCanvas(canvas: HTMLCanvasElement, quality: number): Promise<string> {
   const blob = await new Promise<Blob | null>((done) => canvas.toBlob(done, 'image/jpeg', quality));
   if (!blob) throw new Error('当前设备无法创建图片处理画布。');
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.addEventListener('load', () => resolve(reader.result as string));
-    reader.addEventListener('error', () => reject(reader.error!));
-    reader.readAsDataURL(blob);
-  });
+  return readAsDataUrl(blob);
 }

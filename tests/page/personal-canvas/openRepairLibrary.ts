@@ -11,6 +11,8 @@ export async function drawPng(width: number, height: number, colour = 'teal'): P
   return new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer());
 }
 
+const readPicture = async (dataUrl: string): Promise<Uint8Array> => (await fetch(dataUrl)).bytes();
+
 /** The bridge over a library that keeps projects, versions and files in memory, by the main process's rules. */
 export function openRepairLibrary(script: Script = {}) {
   const projects = new Map<string, CanvasProject>();
@@ -30,7 +32,7 @@ export function openRepairLibrary(script: Script = {}) {
     },
     listCanvasProjects: async () => [...projects.values()],
     getCanvasProject: async (id) => projects.get(id) ?? null,
-    saveCanvasProject: async (request: CanvasProjectSaveRequest) => {
+    saveCanvasProject: async ({ thumbnailDataUrl, ...request }: CanvasProjectSaveRequest) => {
       const stored = request.id ? projects.get(request.id) : undefined;
       if (request.id && !stored) throw new Error('画布项目已删除或不存在，无法继续保存。请重新打开项目或新建画布。');
       if (stored && request.graphRevision !== undefined && request.graphRevision !== stored.graphRevision) {
@@ -40,6 +42,7 @@ export function openRepairLibrary(script: Script = {}) {
       const project: CanvasProject = {
         ...stored,
         ...sent,
+        ...(thumbnailDataUrl && { thumbnailPath: keep('thumbnails', await readPicture(thumbnailDataUrl)) }),
         id: stored?.id ?? `project-${(lastId += 1)}`,
         width: Math.max(320, sent.width),
         height: Math.max(320, sent.height),

@@ -1,11 +1,11 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, describe, expect, test, vi } from 'vitest';
 import { announceReceivedWorks } from '../../../renderer/page/receivedWorks.ts';
 import type { PersonalCanvasEditorSaveRequest } from '../../../renderer/personal-canvas/editor/editorProps.ts';
 import { createTextLayer } from '../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
 import { createRepairActions } from '../../../renderer/personal-canvas/repair/createRepairActions.ts';
 import { createRepairSession } from '../../../renderer/personal-canvas/repair/createRepairSession.ts';
 import type { RepairViewProps } from '../../../renderer/personal-canvas/repair/RepairViewProps.ts';
-import type { CanvasRepairSource } from '../../../shared/records/canvas.ts';
+import type { CanvasProject, CanvasRepairSource } from '../../../shared/records/canvas.ts';
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
 import { drawPng, openRepairLibrary } from './openRepairLibrary.ts';
 
@@ -72,7 +72,7 @@ async function addText(view: ReturnType<typeof openView>, reason: 'auto' | 'manu
     tiles: [{ layerId: painted.id, x: 0, y: 0, width: 50, height: 50, blob }],
     reason,
   };
-  await view.actions.saveRepairProject(request);
+  return view.actions.saveRepairProject(request);
 }
 
 test('a picture has one project, which opens with its layers and its undo history', async () => {
@@ -100,6 +100,15 @@ test('a picture has one project, which opens with its layers and its undo histor
   const byId = openView({ activeProjectId: again.read().project!.id });
   await byId.settle();
   expect(byId.read().document).toMatchObject({ width: 200, height: 100, revision: 1 });
+});
+
+test('an automatic save gives the project its picture, and makes no version', async () => {
+  const library = openRepairLibrary();
+  const view = await openPicture(library, '/cup-l.png');
+  await addText(view);
+  const thumbnail = new Blob([library.files.get(view.read().project!.thumbnailPath!) as BlobPart]);
+  expect(await createImageBitmap(thumbnail)).toMatchObject({ width: 50, height: 50 });
+  expect(library.versions).toEqual([]);
 });
 
 test('a picture that the user has deleted from its project stays deleted', async () => {
@@ -226,28 +235,59 @@ test('a picture that was left while it opened reports nothing', async () => {
   expect(view.read()).toMatchObject({ status: 'idle', document: null });
 });
 
-test('what another computer saves while a picture is being retouched here stays, and so do the edits', async () => {
-  const library = openRepairLibrary();
-  const view = await openPicture(library, '/cup-e.png');
-  const { id } = view.read().project!;
-  const receive = (change?: { title: string }): void => {
-    if (change) library.projects.set(id, { ...library.projects.get(id)!, ...change });
-    else library.projects.delete(id);
-    announceReceivedWorks([id]);
-  };
-  receive({ title: '秋' });
-  await view.settle();
-  expect(view.read().project).toMatchObject({ id, title: '秋' });
+describe('what another computer does to a project that is being retouched here', () => {
+  async function openShared(path: string) {
+    const library = openRepairLibrary();
+    const view = await openPicture(library, path);
+    await addText(view);
+    const { id, title } = view.read().project!;
+    const receive = (change: Partial<CanvasProject> | null): void => {
+      const stored = library.projects.get(id)!;
+      if (change) library.projects.set(id, { ...stored, ...change, graphRevision: stored.graphRevision + 1 });
+      else library.projects.delete(id);
+      announceReceivedWorks([id]);
+    };
+    const listProjects = () => [...library.projects.values()].map((project) => [project.title, project.nodes.length]);
+    return { ...view, view, library, id, title, receive, listProjects };
+  }
 
-  view.handleDirtyChange(true);
-  receive({ title: '冬' });
-  await addText(view);
-  const listTitles = (): string[] => [...library.projects.values()].map(({ title }) => title);
-  expect(listTitles()).toEqual(['秋', '冬（冲突副本）']);
+  test('is shown when there are no edits here', async () => {
+    const { view, receive, id } = await openShared('/cup-e.png');
+    receive({ title: '秋' });
+    await view.settle();
+    expect(view.read().project).toMatchObject({ id, title: '秋' });
+  });
 
-  receive();
-  await addText(view);
-  expect(listTitles()).toEqual(['冬（冲突副本）', '秋']);
-  expect(view.read().project!.id).not.toBe(id);
-  expect(view.read().hasUnsavedEdits).toBe(false);
+  test('keeps the project when it comes during a save, and the edits go on in one of their own', async () => {
+    const { view, receive, id, title, listProjects } = await openShared('/cup-i.png');
+    const { opening } = view.read();
+    view.handleDirtyChange(true);
+    const saving = addText(view);
+    receive({ nodes: [{ type: 'rasterLayer' }] });
+    expect(await saving).toMatchObject({ notice: expect.stringContaining(`“${title}（冲突副本）”`) });
+    await addText(view);
+    expect(listProjects()).toEqual([
+      [title, 1],
+      [`${title}（冲突副本）`, 7],
+    ]);
+    expect(view.read()).toMatchObject({ opening, status: 'ready' }); // in the same editor
+    expect(view.read().project!.id).not.toBe(id);
+  });
+
+  test('divides nothing when the layers are the same', async () => {
+    const { view, receive, title, listProjects } = await openShared('/cup-j.png');
+    view.handleDirtyChange(true);
+    receive({ updatedAt: 'later' });
+    expect(await addText(view)).not.toHaveProperty('notice');
+    expect(listProjects()).toEqual([[title, 6]]);
+  });
+
+  test('does not delete the edits with the project', async () => {
+    const { view, receive, id, title, listProjects } = await openShared('/cup-k.png');
+    view.handleDirtyChange(true);
+    receive(null);
+    await addText(view);
+    expect(listProjects()).toEqual([[title, 6]]);
+    expect(view.read().project!.id).not.toBe(id);
+  });
 });
