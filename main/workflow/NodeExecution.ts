@@ -1,3 +1,4 @@
+import { describeJobErrors } from '../../shared/describeJobErrors.ts';
 import { isManagedDomesticImageModel } from '../../shared/domesticImageModels.ts';
 import { buildNodeImageRequest } from '../../shared/infiniteCanvas/buildNodeImageRequest.ts';
 import {
@@ -60,10 +61,6 @@ export class NodeExecution {
     const prompt = resolveNodePrompt(surroundings, node);
     const outputPaths = node.kind === 'promptExtract' ? [] : await this.#makeFiles(images, prompt);
     if (node.kind === 'promptExtract') await this.#writePrompt(images[0], prompt);
-    else if (outputPaths.length === 0) {
-      assertCanContinue();
-      throw new Error('生成服务没有返回结果。');
-    }
 
     const { dismissedOutputIndices: ___, selectedOutputIndex: ____, ...made } = this.step;
     await this.#store({
@@ -102,12 +99,16 @@ export class NodeExecution {
   }
 
   async #makeFiles(images: string[], prompt: string): Promise<string[]> {
-    const { item, forgetActiveRemoteGeneration } = this.#context;
+    const { item, assertCanContinue, forgetActiveRemoteGeneration } = this.#context;
     const key = `${item.id}:${this.#node.id}`;
     try {
       const job =
         this.#node.kind === 'video' ? await this.#makeVideo(images, prompt) : await this.#makeImages(images, prompt);
       this.step = { ...this.step, remoteJobId: this.step.remoteJobId ?? job.remoteJobId ?? job.id };
+      if (job.results.length === 0) {
+        assertCanContinue();
+        throw new Error(`生成服务没有返回结果。${describeJobErrors(job)}`);
+      }
       return job.mediaType === 'video'
         ? job.results.map(({ videoPath }) => videoPath)
         : job.results.map(({ imagePath }) => imagePath);

@@ -1,10 +1,10 @@
+import { describeJobErrors } from '../../../shared/describeJobErrors.ts';
 import { buildNodeImageRequest } from '../../../shared/infiniteCanvas/buildNodeImageRequest.ts';
 import { resolveInfiniteVideoExecutionSettings } from '../../../shared/infiniteCanvas/infiniteVideoSettings.ts';
 import { nodeInputKind } from '../../../shared/infiniteCanvas/nodeInputKind.ts';
 import { createPromptIdempotencyKey } from '../../../shared/promptIdempotencyKey.ts';
 import type { GenerationJob, ProductShotRequest, VideoGenerationRequest } from '../../../shared/records/generation.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
-import { uniqueValues } from '../../../shared/uniqueValues.ts';
 import { isActiveJob } from '../../works/jobRecords.ts';
 import type { CanvasContext, LocalNodeGeneration } from '../CanvasContext.ts';
 import { listNodeModelOptions, resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
@@ -132,22 +132,19 @@ const isOrderedBy = ({ request }: GenerationJob, key: string): boolean =>
 
 function tellMissing({ title }: WorkflowNode, count: number, jobs: readonly GenerationJob[]): void {
   if (count <= 0) return;
-  const failure = describeFailure(jobs.filter((job) => !hasResults(job)));
+  const failure = describeJobErrors({ errors: jobs.flatMap((job) => (hasResults(job) ? [] : job.errors)) });
   throw new Error(`${title} 上次运行被中断，还差 ${count} 次生成；再次运行只会补上这些。${failure}`);
 }
-
-const describeFailure = (jobs: readonly GenerationJob[]): string =>
-  uniqueValues(jobs.flatMap(({ errors }) => errors.map(({ message }) => message))).join('');
 
 function readResults({ title }: WorkflowNode, job: GenerationJob, order: NodeOrder): Partial<WorkflowNode> {
   if (job.mediaType === 'video') {
     const [first] = job.results;
-    if (!first) throw new Error(`${title} 未返回生成视频。${describeFailure([job])}`);
+    if (!first) throw new Error(`${title} 未返回生成视频。${describeJobErrors(job)}`);
     const { providerId, modelId, aspectRatio, durationSeconds, videoPath: resultPath } = first;
     return { resultPath, resultMediaType: 'video', jobId: job.id, providerId, modelId, aspectRatio, durationSeconds };
   }
   const [first] = job.results;
-  if (!first) throw new Error(`${title} 未返回生成结果。${describeFailure([job])}`);
+  if (!first) throw new Error(`${title} 未返回生成结果。${describeJobErrors(job)}`);
   const { quality, sizePresetId }: Partial<ProductShotRequest> = isVideoOrder(order) ? {} : order;
   return {
     resultPath: first.imagePath,
