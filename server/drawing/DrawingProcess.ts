@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { Refusal } from '../render/Refusal.ts';
 import type { DrawingAnswer, DrawingRequest } from './answerDrawingRequests.ts';
 
 interface Waiting {
@@ -47,7 +48,7 @@ export class DrawingProcess {
   #settle(answer: DrawingAnswer): void {
     const call = this.#waiting.get(answer.id);
     this.#waiting.delete(answer.id);
-    if ('error' in answer) call?.reject(new Error(answer.error));
+    if ('error' in answer) call?.reject(answer.isRefusal ? new Refusal(answer.error) : new Error(answer.error));
     else call?.resolve(answer.result);
     if (this.#waiting.size === 0) this.#idle = setTimeout(() => this.#child.disconnect(), idleTime).unref();
   }

@@ -1,6 +1,7 @@
 import { constants, setPriority } from 'node:os';
 import { getErrorMessage } from '../../shared/node/getErrorMessage.ts';
 import type { Renderers } from '../render/contract.ts';
+import { Refusal } from '../render/Refusal.ts';
 
 export interface DrawingRequest {
   id: number;
@@ -8,7 +9,7 @@ export interface DrawingRequest {
   request: object;
 }
 
-export type DrawingAnswer = { id: number; result: unknown } | { id: number; error: string };
+export type DrawingAnswer = { id: number; result: unknown } | { id: number; error: string; isRefusal: boolean };
 
 /** The drawing process: does what the server's process asks, behind everything else on this computer. */
 export function answerDrawingRequests(renderers: Renderers): void {
@@ -17,7 +18,7 @@ export function answerDrawingRequests(renderers: Renderers): void {
     try {
       return { id, result: await renderers[name](request as never) };
     } catch (error) {
-      return { id, error: getErrorMessage(error) };
+      return { id, error: getErrorMessage(error), isRefusal: error instanceof Refusal };
     }
   };
   const send = (result: DrawingAnswer) => process.send?.(result, undefined, undefined, () => {}); // the asker may be gone

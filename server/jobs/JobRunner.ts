@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { EventEmitter, once, setMaxListeners } from 'node:events';
 import { setTimeout as pause } from 'node:timers/promises';
+import { Refusal } from '../render/Refusal.ts';
 import type { FileStore } from '../storage/FileStore.ts';
 import type { Job, Jobs, JobStatus } from './Jobs.ts';
 
@@ -113,9 +114,10 @@ export class JobRunner {
       await released;
     }
     await this.#takeSlot();
+    let refusal: string | undefined;
     try {
       jobs.begin(job.id, null);
-      await this.#makeFiles(job, script.make ?? job.order.fileCount);
+      refusal = await this.#makeFiles(job, script.make ?? job.order.fileCount);
     } finally {
       this.#freeSlots += 1;
       this.#waiting.shift()?.();
@@ -126,20 +128,24 @@ export class JobRunner {
     jobs.finish(
       job.id,
       script.status ?? (isComplete ? 'completed' : madeCount > 0 ? 'partial' : 'failed'),
-      message ?? (isComplete ? null : missingFiles[job.media]),
+      message ?? (isComplete ? null : (refusal ?? missingFiles[job.media])),
     );
   }
 
-  async #makeFiles(job: Job, count: number): Promise<void> {
+  /** Answers why files are missing, where the models have told it. */
+  async #makeFiles(job: Job, count: number): Promise<string | undefined> {
+    let refusal: string | undefined;
     const finished = new Set(job.artifacts.map(({ position }) => position));
     for (let position = 0; position < count; position += 1) {
       if (finished.has(position)) continue;
-      if (this.#options.jobs.require(job.id).status !== 'running') return;
+      if (this.#options.jobs.require(job.id).status !== 'running') break;
       await this.#makeFile(job, position).catch((error: unknown) => {
         this.#stop.signal.throwIfAborted();
-        this.#options.report(error);
+        if (error instanceof Refusal) refusal = error.message;
+        else this.#options.report(error);
       });
     }
+    return refusal;
   }
 
   async #makeFile(job: Job, position: number): Promise<void> {

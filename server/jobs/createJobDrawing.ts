@@ -21,11 +21,11 @@ export function createJobDrawing(assets: Assets, files: FileStore, renderers: Re
       return renderers.renderVideo({ ...(job.order as VideoOrder), frame: source });
     }
     const { pictures, ...order } = job.order as ImageOrder;
-    const { prompt = '', presetId } = pictures[position] ?? {};
+    const { prompt = '', presetId, outputIndex: variant = 0 } = pictures[position] ?? {};
     const references = inputs.filter(({ role }) => role === 'reference').map(({ bytes }) => bytes);
     // An interrupted picture comes out the same when it is drawn again.
     const seed = `${job.id}:${position}`;
-    const bytes = await renderers.renderImage({ ...order, prompt, presetId, source, mask, references, seed });
+    const bytes = await renderers.renderImage({ ...order, prompt, presetId, source, mask, references, seed, variant });
     return { bytes, mimeType: `image/${order.format}` };
   };
 }

@@ -16,6 +16,8 @@ export interface Shot {
   /** The hue that a set without a colour of its own takes on, in degrees. */
   hue: number;
   random: () => number;
+  /** Which picture of a series this is: each has its own distance, place and side of the set. */
+  variant: number;
   /** The height of the product as a share of the picture's; varies when it isn't given. */
   cover?: number;
   /** The most that its width may take of the picture's. */
@@ -24,18 +26,31 @@ export interface Shot {
   across?: number;
 }
 
+/** Height of the product, its place across the picture, how near the set is, and the brightness of each picture of a series. */
+const takes = [
+  { cover: 0.6, aside: 0, zoom: 1.06, isMirrored: false, light: 1 },
+  { cover: 0.74, aside: -0.05, zoom: 1, isMirrored: true, light: 1.04 },
+  { cover: 0.46, aside: 0.09, zoom: 1.02, isMirrored: false, light: 0.96 },
+  { cover: 0.66, aside: 0.05, zoom: 1.22, isMirrored: true, light: 0.98 },
+  { cover: 0.52, aside: -0.1, zoom: 1.14, isMirrored: false, light: 1.05 },
+];
+type Take = (typeof takes)[number];
+const takeOf = (variant: number) => takes[variant % takes.length]!;
+
 /** Places a product on a set: a picture of exactly `size`, and where the product stands in it. */
 export async function composeShot(shot: Shot): Promise<{ picture: Sharp; place: Place }> {
-  const { cutOut, scene, size, random, breadth = 0.74, across = 0.5 } = shot;
-  const cover = shot.cover ?? 0.53 + random() * 0.13;
+  const { cutOut, scene, size, random, across = 0.5 } = shot;
+  const take = takeOf(shot.variant);
+  const breadth = shot.breadth ?? (scene === 'white' ? 0.78 : take.cover + 0.06);
+  const cover = shot.cover ?? (scene === 'white' ? 0.7 + take.aside : take.cover) + random() * 0.03;
   const { product } = cutOut;
   const scale = Math.min((size.height * cover) / product.height, (size.width * breadth) / product.width);
   const [width, height] = [Math.round(product.width * scale), Math.round(product.height * scale)];
-  const centre = size.width * (across + (scene === 'white' ? 0 : (random() - 0.5) * 0.08));
+  const centre = size.width * (across + (scene === 'white' || shot.across ? 0 : take.aside));
   const foot = Math.min(size.height * 0.9, size.height * 0.53 + height / 2);
   const wished = { left: Math.round(centre - width / 2), top: Math.round(foot - height), width, height };
 
-  const set = placeSet(wished, size, 1 + random() * 0.15);
+  const set = placeSet(wished, size, take.zoom);
   const place =
     scene === 'white'
       ? wished
@@ -65,12 +80,12 @@ function placeSet(product: Place, size: Size, zoom: number): Place {
   };
 }
 
-async function drawOnSet({ cutOut, scene, size, hue }: Shot, place: Place, set: Place): Promise<Sharp> {
+async function drawOnSet({ cutOut, scene, size, hue, variant }: Shot, place: Place, set: Place): Promise<Sharp> {
   const { reflection, shadow, hue: ownHue } = scenes[scene];
   const ground =
     scene === 'white'
       ? sharp({ create: { ...size, channels: 3, background: '#fff' } })
-      : await cropSet(scene, set, size, ownHue === undefined ? 0 : hueTurn(ownHue, hue));
+      : await cropSet(scene, set, size, ownHue === undefined ? 0 : hueTurn(ownHue, hue), takeOf(variant));
   const body = await lightProduct(cutOut.product, place, scene);
   const layers = [
     ...(cutOut.shadow ? [await castShadow(cutOut.shadow, place, size, shadow)] : []),
@@ -94,7 +109,7 @@ async function lightProduct(product: Raster, { width, height }: Size, scene: Sce
   return readRaster(fromRaster(await readRaster(resized)).composite([{ input: Buffer.from(glow), blend: 'atop' }]));
 }
 
-async function cropSet(scene: SceneName, place: Place, size: Size, turn: number): Promise<Sharp> {
+async function cropSet(scene: SceneName, place: Place, size: Size, turn: number, take: Take): Promise<Sharp> {
   const set = sharp(stillPath('sets', scene));
   const pixels = (await set.metadata()).width;
   const scale = pixels / place.width;
@@ -106,9 +121,11 @@ async function cropSet(scene: SceneName, place: Place, size: Size, turn: number)
   };
   region.left = Math.min(region.left, pixels - region.width);
   region.top = Math.min(region.top, pixels - region.height);
+  if (take.isMirrored) region.left = pixels - region.left - region.width; // the stage stays under the product
   return set
     .extract(region)
-    .modulate({ hue: turn, saturation: turn === 0 ? 1 : 0.75 })
+    .flop(take.isMirrored)
+    .modulate({ hue: turn, saturation: turn === 0 ? 1 : 0.75, brightness: take.light })
     .resize(size.width, size.height, { fit: 'fill', kernel: 'cubic' })
     .removeAlpha();
 }

@@ -27,8 +27,10 @@ export interface ImageRequest {
   /** A PNG of the source's size: transparent may change, opaque must stay. */
   mask?: Buffer;
   references: Buffer[];
-  /** The same seed and request give the same picture; the pictures of a series differ by it. */
+  /** The same seed and request give the same picture. */
   seed: string;
+  /** Which picture of a series of the same template this is, from 0: each looks different. */
+  variant: number;
 }
 
 export interface VideoRequest {

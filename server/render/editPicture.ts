@@ -1,13 +1,14 @@
 import sharp, { type Sharp } from 'sharp';
 import { composeAround } from './composeShot.ts';
 import type { ImageRequest } from './contract.ts';
-import { cutOutProduct } from './cutOutProduct.ts';
+import { cutOutProduct, unclearProduct } from './cutOutProduct.ts';
 import { healRegion } from './healRegion.ts';
 import { parseRatio, type Size } from './pictureSize.ts';
 import { randomFrom } from './randomFrom.ts';
 import { readBackgroundHue, readHue } from './readBrief.ts';
 import { recolour } from './recolour.ts';
 import { fromRaster, type Raster, readRaster, toLayer } from './Raster.ts';
+import { Refusal } from './Refusal.ts';
 import { chooseScene } from './scenes.ts';
 
 /**
@@ -66,17 +67,22 @@ async function applyEdit({ prompt, transparent, seed }: ImageRequest, picture: R
   if (/背景/.test(kind)) return replaceBackground(picture, wishes, seed);
   if (/布光|光线|曝光/.test(kind)) return relight(picture);
   const hue = readHue(wishes);
-  return hue === undefined ? retouch(picture) : fromRaster(recolour(picture, hue, free));
+  if (hue !== undefined) return fromRaster(recolour(picture, hue, free));
+  if (/换|替|添|加上|增加|放上|变成|改成|改为|删|去掉|移除/.test(wishes) || kind.includes('只替换')) {
+    throw new Refusal('当前模型只能改变颜色、光线和背景，或清除选中的内容，无法完成这项修改，本次不会扣费。');
+  }
+  return retouch(picture);
 }
 
 async function freeProduct(picture: Raster) {
   const photo = await fromRaster(picture).png({ compressionLevel: 1 }).toBuffer();
-  return cutOutProduct(photo, Math.max(picture.width, picture.height));
+  const cutOut = await cutOutProduct(photo, Math.max(picture.width, picture.height));
+  if (!cutOut) throw new Refusal(unclearProduct);
+  return cutOut;
 }
 
 async function removeBackground(picture: Raster): Promise<Sharp> {
   const cutOut = await freeProduct(picture);
-  if (!cutOut) return fromRaster(picture);
   const { product, place } = cutOut;
   const { width, height } = picture;
   const canvas = sharp({ create: { width, height, channels: 4, background: '#0000' } });
@@ -85,15 +91,15 @@ async function removeBackground(picture: Raster): Promise<Sharp> {
 
 async function replaceBackground(picture: Raster, wishes: string, seed: string): Promise<Sharp> {
   const cutOut = await freeProduct(picture);
-  if (!cutOut) return relight(picture);
   const random = randomFrom(seed);
   const { width, height } = picture;
   const shot = {
     cutOut,
-    scene: chooseScene(wishes, undefined, random),
+    scene: chooseScene(wishes, undefined, 0),
     size: { width, height },
     hue: readBackgroundHue(wishes) ?? 40,
     random,
+    variant: 0,
   };
   return composeAround(shot, cutOut.place);
 }

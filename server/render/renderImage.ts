@@ -2,7 +2,7 @@ import sharp, { type Sharp } from 'sharp';
 import { composeSheet } from './composeSheet.ts';
 import { composeShot, type Shot } from './composeShot.ts';
 import type { ImageRequest } from './contract.ts';
-import { type CutOut, cutOutProduct } from './cutOutProduct.ts';
+import { type CutOut, cutOutProduct, unclearProduct } from './cutOutProduct.ts';
 import { drawProduct } from './drawProduct.ts';
 import { editPicture } from './editPicture.ts';
 import { encodePicture } from './encodePicture.ts';
@@ -12,6 +12,7 @@ import { type Size, sizeForArea } from './pictureSize.ts';
 import { randomFrom } from './randomFrom.ts';
 import { readBackgroundHue, readBrief, readHeadline } from './readBrief.ts';
 import { fromRaster, readRaster, toLayer } from './Raster.ts';
+import { Refusal } from './Refusal.ts';
 import { chooseScene } from './scenes.ts';
 import { sheetLayouts } from './sheetLayouts.ts';
 import { trimSurroundings } from './trimSurroundings.ts';
@@ -28,7 +29,7 @@ export async function renderImage(request: ImageRequest): Promise<Buffer> {
 }
 
 async function photograph(request: ImageRequest): Promise<Sharp> {
-  const { source, references, transparent } = request;
+  const { source, references, transparent, variant } = request;
   const size = sizeForArea(request.aspectRatio, request.area);
   const random = randomFrom(request.seed);
   const { presetId, wishes } = readBrief(request.prompt, request.presetId);
@@ -36,19 +37,24 @@ async function photograph(request: ImageRequest): Promise<Sharp> {
 
   const detail = Math.max(1400, size.width, size.height);
   const cutOut = photo ? await cutOutProduct(await trimSurroundings(photo), detail) : await drawProduct(wishes, random);
-  if (!cutOut) return cropPhoto(photo!, size);
+  const layout = sheetLayouts[presetId ?? ''];
+  const scene = chooseScene(wishes, presetId, variant);
+  if (!cutOut) {
+    if (transparent || layout || scene === 'white') throw new Refusal(unclearProduct);
+    return betterPhoto(photo!, size, variant);
+  }
   if (transparent) return showAlone(cutOut, size);
 
   const moodHue = mood && (await measureColouring(await readRaster(sharp(mood).resize(64, 64).removeAlpha()))).hue;
   const ownHue = (await measureColouring(cutOut.product)).hue ?? 40;
   const shot: Shot = {
     cutOut,
-    scene: chooseScene(wishes, presetId, random),
+    scene,
     size,
     hue: readBackgroundHue(wishes) ?? moodHue ?? ownHue + (random() - 0.5) * 50,
     random,
+    variant,
   };
-  const layout = sheetLayouts[presetId ?? ''];
   return layout ? composeSheet(shot, layout, readHeadline(wishes)) : (await composeShot(shot)).picture;
 }
 
@@ -59,10 +65,36 @@ async function showAlone({ product }: CutOut, size: Size): Promise<Sharp> {
   return sharp({ create: { ...size, channels: 4, background: '#0000' } }).composite([toLayer(shown, left, top)]);
 }
 
-/** A photo that already shows a scene keeps it: cropped around what it shows, a little fresher. */
-const cropPhoto = (photo: Buffer, size: Size): Sharp =>
-  sharp(photo)
-    .rotate()
-    .resize({ ...size, fit: 'cover', position: 'attention' })
-    .modulate({ brightness: 1.03, saturation: 1.06 })
+/** The light of each picture of a series: its side, its colour, and how near the camera is. */
+const moods = [
+  { side: 0.15, light: '#fff6e8', dark: '#6c6a70', nearness: 1 },
+  { side: 0.9, light: '#fff0d6', dark: '#5f5a58', nearness: 1.14 },
+  { side: 0.5, light: '#f6f8ff', dark: '#70727a', nearness: 1.06 },
+  { side: 0.1, light: '#ffe6c4', dark: '#574f52', nearness: 1.22 },
+  { side: 0.85, light: '#eef4ff', dark: '#5e6370', nearness: 1.1 },
+];
+
+/** A photo whose product can't be freed keeps its own scene, in better light and with a closer crop. */
+async function betterPhoto(photo: Buffer, size: Size, variant: number): Promise<Sharp> {
+  const { side, light, dark, nearness } = moods[variant % moods.length]!;
+  const near = { width: Math.round(size.width * nearness), height: Math.round(size.height * nearness) };
+  const cropped = await readRaster(
+    sharp(photo)
+      .rotate()
+      .toColourspace('srgb')
+      .flatten({ background: '#fff' })
+      .resize({ ...near, fit: 'cover', position: 'attention' }),
+  );
+  const left = Math.round((near.width - size.width) * (variant % 2 ? 0.35 : 0.65));
+  const top = Math.round((near.height - size.height) * 0.6);
+  const glow = `<svg xmlns="http://www.w3.org/2000/svg" width="${size.width}" height="${size.height}"><radialGradient id="g" cx="${side}" cy=".15" r="1.1"><stop offset="0" stop-color="${light}"/><stop offset=".6" stop-color="#858381"/><stop offset="1" stop-color="${dark}"/></radialGradient><rect width="100%" height="100%" fill="url(#g)"/></svg>`;
+  const exposed = await readRaster(
+    fromRaster(cropped)
+      .extract({ left, top, ...size })
+      .normalise({ lower: 0.5, upper: 99.5 })
+      .modulate({ saturation: 1.08 }),
+  );
+  return fromRaster(exposed)
+    .composite([{ input: Buffer.from(glow), blend: 'soft-light' }])
     .sharpen({ sigma: 0.8 });
+}

@@ -1,5 +1,6 @@
 import sharp from 'sharp';
 import type { RenderedVideo, VideoRequest } from './contract.ts';
+import { extendPicture } from './extendPicture.ts';
 import { fromRaster, type Raster, readRaster } from './Raster.ts';
 import type { Size } from './pictureSize.ts';
 import softPad from './softPad.json' with { type: 'json' };
@@ -12,13 +13,13 @@ interface View {
   y: number;
 }
 
-/** Camera movements by the words that ask for them; `time` runs from 0 to 1. */
+/** Camera movements by the words that ask for them; `time` runs from 0, where the whole frame is seen, to 1. */
 const movements: [RegExp, (time: number) => View][] = [
   [/推进|特写|细节|微距/, (time) => ({ zoom: 1 + 0.4 * time, x: 0.5, y: 0.5 - 0.05 * time })],
-  [/环绕|旋转|横移|平移/, (time) => ({ zoom: 1.18 + 0.06 * time, x: 0.1 + 0.8 * time, y: 0.5 })],
-  [/拉远|后退/, (time) => ({ zoom: 1.4 - 0.4 * time, x: 0.5, y: 0.5 })],
+  [/环绕|旋转|横移|平移/, (time) => ({ zoom: 1 + 0.2 * time, x: 0.5 + 0.4 * Math.sin(time * Math.PI * 1.5), y: 0.5 })],
+  [/拉远|后退/, (time) => ({ zoom: 1 + 0.25 * Math.sin(time * Math.PI), x: 0.5, y: 0.5 })],
 ];
-const drift = (time: number): View => ({ zoom: 1.03 + 0.11 * time, x: 0.45 + 0.1 * time, y: 0.5 });
+const drift = (time: number): View => ({ zoom: 1 + 0.12 * time, x: 0.5 + 0.1 * time, y: 0.5 });
 
 /** Enlargement of the first frame from which all views are taken. */
 const detail = 1.25;
@@ -32,10 +33,14 @@ const sound: OpusTrack = {
 /** A film of a camera that moves over the first frame. */
 export async function renderVideo(request: VideoRequest): Promise<RenderedVideo> {
   const { prompt, durationSeconds, audio } = request;
-  const upright = sharp(request.frame).rotate().flatten({ background: '#fff' });
   const size = await filmSize(request);
+  const whole = await extendPicture(
+    request.frame,
+    `${size.width}:${size.height}`,
+    Math.max(size.width, size.height) * detail,
+  );
   const [width, height] = [Math.round(size.width * detail), Math.round(size.height * detail)];
-  const still = await readRaster(upright.toColourspace('srgb').resize(width, height, { fit: 'cover' }));
+  const still = await readRaster(fromRaster(await readRaster(whole)).resize(width, height, { fit: 'fill' }));
 
   const framesPerSecond = durationSeconds > 10 ? 15 : 24;
   const count = Math.round(durationSeconds * framesPerSecond);

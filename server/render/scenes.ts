@@ -49,13 +49,13 @@ const scenesOfTemplate: Record<string, SceneName[]> = {
 };
 const anyScene: SceneName[] = ['podium', 'wood', 'studio', 'garden'];
 
-/** The scene that the user's words name most often, else one that suits the template. */
-export function chooseScene(wishes: string, presetId: string | undefined, random: () => number): SceneName {
+/** The scene that the user's words name most often, else one that suits the template: the next for each picture. */
+export function chooseScene(wishes: string, presetId: string | undefined, variant: number): SceneName {
   if (presetId === 'white-main') return 'white';
   const named = words
     .map(([name, pattern]) => ({ name, count: wishes.match(pattern)?.length ?? 0 }))
     .reduce((best, next) => (next.count > best.count ? next : best));
   if (named.count > 0) return named.name;
   const fitting = scenesOfTemplate[presetId ?? ''] ?? anyScene;
-  return fitting[Math.floor(random() * fitting.length)]!;
+  return fitting[variant % fitting.length]!;
 }

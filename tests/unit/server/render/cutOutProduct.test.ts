@@ -1,3 +1,4 @@
+import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { cutOutProduct } from '../../../../server/render/cutOutProduct.ts';
 import { drawPackshot } from './packshot.ts';
@@ -21,4 +22,30 @@ test('frees a product from its backdrop: without its shadow, open at the handle,
   const darknessAt = (x: number, y: number) =>
     data[Math.round((y * width) / 300) * width + Math.round((x * width) / 300)]!;
   expect(darknessAt(225, 318)).toBeGreaterThan(darknessAt(225, 100) + 20);
+});
+
+/** A jug as newcomers photograph it, on a table of the given colours. */
+async function drawSnapshot(body: string, table: [string, string]): Promise<Buffer> {
+  const boards = Array.from(
+    { length: 20 },
+    (_, board) => `<rect y="${board * 40}" width="800" height="40" fill="${table[board % 2]}"/>`,
+  );
+  const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="800" height="800">${boards.join('')}
+    <circle cx="500" cy="400" r="70" fill="none" stroke="${body}" stroke-width="28"/>
+    <rect x="280" y="240" width="220" height="330" rx="14" fill="${body}"/>
+  </svg>`;
+  const grain = { type: 'gaussian', mean: 128, sigma: 4 } as const;
+  const noise = sharp({ create: { width: 800, height: 800, channels: 3, background: '#808080', noise: grain } });
+  return sharp(Buffer.from(drawing))
+    .flatten()
+    .composite([{ input: await noise.png().toBuffer(), blend: 'soft-light' }])
+    .jpeg()
+    .toBuffer();
+}
+
+test('frees a product from a wooden table, and gives none rather than a scrap', async () => {
+  const { product, place } = (await cutOutProduct(await drawSnapshot('#2f5d8a', ['#b98a5e', '#c79a6d']), 800))!;
+  const coverAt = (x: number, y: number) => product.data[((y - place.top) * product.width + x - place.left) * 4 + 3];
+  expect([coverAt(390, 400), coverAt(568, 400), coverAt(528, 400), coverAt(540, 250)]).toEqual([255, 255, 0, 0]);
+  expect(await cutOutProduct(await drawSnapshot('#c09264', ['#b98a5e', '#c79a6d']), 800)).toBeUndefined();
 });

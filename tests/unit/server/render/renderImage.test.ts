@@ -16,6 +16,7 @@ const request: ImageRequest = {
   source: packshot,
   references: [],
   seed: 'job:0',
+  variant: 0,
 };
 
 async function readPixels(picture: Buffer) {
@@ -36,9 +37,9 @@ describe('a new picture', () => {
     expect({ size: [width, height], format }).toEqual({ size, format: wished.format });
   });
 
-  test('comes out the same for the same seed and differs for another', async () => {
+  test('comes out the same when it is drawn again, and differs from the next of its series', async () => {
     const scene = { ...request, presetId: 'scene' };
-    const [first, again, next] = await Promise.all([scene, scene, { ...scene, seed: 'job:1' }].map(renderImage));
+    const [first, again, next] = await Promise.all([scene, scene, { ...scene, variant: 1 }].map(renderImage));
     expect(first!.equals(again!)).toBe(true);
     expect(first!.equals(next!)).toBe(false);
   });

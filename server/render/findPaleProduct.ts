@@ -1,28 +1,25 @@
 import { compareToBackdrop, type Likeness } from './compareToBackdrop.ts';
+import type { Found } from './findDistinctProduct.ts';
 import type { Backdrop } from './fitBackground.ts';
 import { connectedRegions, grow, invert, type Mask, shrink } from './masks.ts';
 import type { Raster } from './Raster.ts';
 import { spreadColours } from './spreadColours.ts';
 
-export interface Found {
-  isProduct: Mask;
-  /** The backdrop alone: neither the product nor other things, such as its cable. */
-  isGround: Mask;
-}
-
-/** The product on a plain backdrop, in a photo of about 500 pixels. */
-export function findProduct(photo: Raster, backdrop: Backdrop): Found {
+/**
+ * The product on a plain and softly lit backdrop, from which it may hardly differ in colour, in a photo of about 500
+ * pixels.
+ */
+export function findPaleProduct(photo: Raster, backdrop: Backdrop): Found {
   const { width } = photo;
   const likeness = compareToBackdrop(photo, backdrop);
   const isProduct = invert(reachFromBorder(likeness, width));
   openHoles(isProduct, likeness, photo, width);
   removeGlow(isProduct, likeness, width);
-  const isGround = invert(isProduct);
   dropCable(isProduct, width, 1);
   dropCable(isProduct, width, -1);
   const cleaned = trimFoot(isProduct, likeness, photo);
   dropSpecks(cleaned, width);
-  return { isProduct: cleaned, isGround };
+  return { isProduct: cleaned, isOther: new Uint8Array(cleaned.length) };
 }
 
 /** The backdrop and the soft shadows on it, as far as they hang together with the border of the photo. */

@@ -1,0 +1,101 @@
+import type { Raster } from './Raster.ts';
+import type { Point } from './traceOutlines.ts';
+
+export interface RefinedOutline {
+  points: Point[];
+  /** The step in colour across each point, in levels. */
+  edges: number[];
+}
+
+/** Pixels between two points of an outline. */
+const spacing = 2.5;
+/** An edge stronger than this is as good as any. */
+const clearEdge = 45;
+
+/** Moves a rough closed outline, by at most `reach` pixels, to where the picture shows an edge all along it. */
+export function refineOutline(picture: Raster, rough: Point[], reach: number): RefinedOutline {
+  const line = resample(soften(rough), spacing);
+  const count = line.length;
+  const offsets = 2 * reach + 1;
+  const normals = line.map((_, at): Point => {
+    const [before, after] = [line[(at + count - 2) % count]!, line[(at + 2) % count]!];
+    const [x, y] = [after[0] - before[0], after[1] - before[1]];
+    const length = Math.hypot(x, y) || 1;
+    return [y / length, -x / length]; // outwards
+  });
+  const edges = line.map((point, at) => measureEdges(picture, point, normals[at]!, reach));
+
+  // the best way along all edges; two rounds, of which the second has forgotten where the first began
+  const rounds = 2 * count;
+  const cameFrom = new Int8Array(rounds * offsets);
+  let worth = new Float64Array(offsets);
+  for (let step = 0; step < rounds; step++) {
+    const next = new Float64Array(offsets);
+    for (let offset = 0; offset < offsets; offset++) {
+      let best = -Infinity;
+      for (let turn = -2; turn <= 2; turn++) {
+        const from = offset + turn;
+        if (from < 0 || from >= offsets) continue;
+        const value = worth[from]! - Math.abs(turn) * 5;
+        if (value > best) [best, cameFrom[step * offsets + offset]] = [value, turn];
+      }
+      const edge = edges[step % count]![offset]!;
+      next[offset] = best + Math.min(edge, clearEdge) - (Math.abs(offset - reach) / reach) * 6;
+    }
+    worth = next;
+  }
+  let offset = worth.indexOf(Math.max(...worth));
+  const chosen: number[] = [];
+  for (let step = rounds - 1; step >= 0; step--) {
+    // the middle of both rounds is far from either end
+    if (step < count * 1.5 && step >= count * 0.5) chosen[step % count] = offset;
+    offset += cameFrom[step * offsets + offset]!;
+  }
+  const even = chosen.map((one, at) => (chosen.at(at - 1)! + 2 * one + chosen[(at + 1) % count]!) / 4 - reach);
+  return {
+    points: line.map(([x, y], at): Point => [x + normals[at]![0] * even[at]!, y + normals[at]![1] * even[at]!]),
+    edges: chosen.map((one, at) => edges[at]![one]!),
+  };
+}
+
+/** The steps in colour at each distance from a point, from the innermost to the outermost. */
+function measureEdges({ data, width, height, channels }: Raster, [x, y]: Point, [dx, dy]: Point, reach: number) {
+  const at = (distance: number): number => {
+    const column = Math.min(width - 1, Math.max(0, Math.round(x + dx * distance - 0.5)));
+    const row = Math.min(height - 1, Math.max(0, Math.round(y + dy * distance - 0.5)));
+    return (row * width + column) * channels;
+  };
+  return Array.from({ length: 2 * reach + 1 }, (_, index) => {
+    const [inner, outer] = [at(index - reach - 1.5), at(index - reach + 1.5)];
+    let most = 0;
+    for (let c = 0; c < 3; c++) most = Math.max(most, Math.abs(data[inner + c]! - data[outer + c]!));
+    return most;
+  });
+}
+
+/** Without the steps of the pixels along which it was traced. */
+function soften(points: Point[]): Point[] {
+  let line = points;
+  for (let pass = 0; pass < 3; pass++) {
+    line = line.map(([x, y], at) => {
+      const [before, after] = [line.at(at - 1)!, line[(at + 1) % line.length]!];
+      return [(before[0] + 2 * x + after[0]) / 4, (before[1] + 2 * y + after[1]) / 4];
+    });
+  }
+  return line;
+}
+
+function resample(points: Point[], distance: number): Point[] {
+  const resampled: Point[] = [];
+  let rest = 0;
+  points.forEach((from, at) => {
+    const to = points[(at + 1) % points.length]!;
+    const length = Math.hypot(to[0] - from[0], to[1] - from[1]);
+    for (; rest < length; rest += distance) {
+      const share = rest / length;
+      resampled.push([from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share]);
+    }
+    rest -= length;
+  });
+  return resampled;
+}
