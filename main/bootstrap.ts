@@ -8,6 +8,7 @@ import { CloseProtocol } from './window/CloseProtocol.ts';
 import { CloudWork, type SendEvent } from './CloudWork.ts';
 import { collectUpdateInstallBlockers } from './updates/collectUpdateInstallBlockers.ts';
 import { createWindow } from './window/createWindow.ts';
+import { explainFailedUpdate } from './updates/explainFailedUpdate.ts';
 import { explainMissingUpdates } from './updates/explainMissingUpdates.ts';
 import { GenerationGates } from './generation/GenerationGates.ts';
 import { createAccountHandlers } from './handlers/accountHandlers.ts';
@@ -274,6 +275,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
   }
   installAppMenu(shell);
   openWindow();
+  explainFailedUpdate((message) => shell.showMessageBox(mainWindow, message)).catch(console.warn);
   cloudLibrarySyncService.start();
 
   return {

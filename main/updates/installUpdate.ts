@@ -1,6 +1,7 @@
 // Runs beside the app that has started it: waits for its end, renews its files and starts it again.
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
+import { handOverFailure } from './explainFailedUpdate.ts';
 import { replaceInstalledFiles } from './replaceInstalledFiles.ts';
 import { delay } from '../../shared/node/delay.ts';
 
@@ -15,9 +16,6 @@ function isRunning(id: number): boolean {
 }
 
 while (isRunning(Number(appId))) await delay(100);
-try {
-  await replaceInstalledFiles(installFolder);
-} finally {
-  const program = join(installFolder, 'app/main/start.js');
-  spawn(process.execPath, [program], { cwd: installFolder, detached: true, stdio: 'ignore' }).unref();
-}
+const failure = await replaceInstalledFiles(installFolder).then(() => ({}), handOverFailure);
+const options = { cwd: installFolder, env: { ...process.env, ...failure }, detached: true, stdio: 'ignore' } as const;
+spawn(join(installFolder, 'Tovira.exe'), options).unref();

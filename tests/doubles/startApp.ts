@@ -28,8 +28,7 @@ const patience = 60_000;
 /** The whole built app in a browser without a window, and a connection that drives its page. */
 export async function startApp({ folder, backendUrl, env }: AppOptions): Promise<RunningApp> {
   const userData = join(folder, 'app');
-  const portFile = join(userData, 'page-profile', 'DevToolsActivePort');
-  await rm(portFile, { force: true });
+  await forgetPage(userData);
   const program = backendUrl ? 'dist/main/main.js' : 'scripts/start.mjs';
   const child = spawn(process.execPath, ['--enable-source-maps', program], {
     stdio: ['ignore', 'inherit', 'inherit'],
@@ -45,9 +44,8 @@ export async function startApp({ folder, backendUrl, env }: AppOptions): Promise
     },
   });
   const ended = once(child, 'exit').then(([code]) => code as number | null);
-  const browser = await connect(portFile);
   return {
-    page: await findPage(browser),
+    page: await findPage(userData),
     process: child,
     ended,
     kill: async () => {
@@ -57,16 +55,23 @@ export async function startApp({ folder, backendUrl, env }: AppOptions): Promise
   };
 }
 
-async function connect(portFile: string): Promise<Browser> {
+const getPortFile = (userData: string): string => join(userData, 'page-profile', 'DevToolsActivePort');
+
+/** Before a start: else the page of the run before would be looked for. */
+export const forgetPage = (userData: string): Promise<void> => rm(getPortFile(userData), { force: true });
+
+async function connect(userData: string): Promise<Browser> {
   for (const deadline = Date.now() + patience; ; await delay(50)) {
-    const [port, path] = (await readFile(portFile, 'utf8').catch(() => '')).split('\n');
+    const [port, path] = (await readFile(getPortFile(userData), 'utf8').catch(() => '')).split('\n');
     // Being local lets the file choosers name real paths.
     if (port && path) return chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`, { isLocal: true });
     if (Date.now() > deadline) throw new Error('The app did not start its browser.');
   }
 }
 
-async function findPage(browser: Browser): Promise<Page> {
+/** The page of the app that keeps its data in the folder. */
+export async function findPage(userData: string): Promise<Page> {
+  const browser = await connect(userData);
   for (const deadline = Date.now() + patience; ; await delay(50)) {
     const page = browser
       .contexts()[0]
