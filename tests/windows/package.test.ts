@@ -1,0 +1,115 @@
+import { execFile } from 'node:child_process';
+import { generateKeyPairSync } from 'node:crypto';
+import { createReadStream, existsSync } from 'node:fs';
+import { cp, copyFile, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import type { Page } from 'playwright';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { findPage, forgetPage } from '../doubles/startApp.ts';
+import { startStandIn, type StandIn } from '../doubles/startStandIn.ts';
+import { chooseFiles, confirmQuit, photo, signIn, signUp } from '../doubles/studioSteps.ts';
+import { openWindows, type WindowsComputer } from './openWindows.ts';
+
+const run = promisify(execFile);
+const { version } = JSON.parse(await readFile('package.json', 'utf8')) as { version: string };
+const nextVersion = '99.0.0';
+
+let releases: string;
+let feedServer: Server;
+
+/** Makes the package, and publishes a later version of it. */
+beforeAll(async () => {
+  releases = await mkdtemp(join(tmpdir(), 'tovira-releases-'));
+  const feed = join(releases, 'feed');
+  feedServer = createServer((request, response) => {
+    const file = createReadStream(join(feed, request.url ?? ''));
+    file.on('error', () => response.writeHead(404).end()).pipe(response);
+  });
+  await new Promise<void>((resolve) => feedServer.listen(0, '127.0.0.1', resolve));
+  const keyFile = join(releases, 'key.pem');
+  const { privateKey } = generateKeyPairSync('ed25519');
+  await writeFile(keyFile, privateKey.export({ type: 'pkcs8', format: 'pem' }));
+  const url = `http://127.0.0.1:${(feedServer.address() as AddressInfo).port}`;
+  const env = { ...process.env, TOVIRA_UPDATE_URL: url, TOVIRA_UPDATE_KEY: keyFile };
+  await run('npm', ['run', 'package:windows'], { env });
+
+  const next = join(releases, 'next');
+  await cp('dist/windows/stage', next, { recursive: true });
+  const program = join(next, 'app/main/main.js');
+  await writeFile(program, (await readFile(program, 'utf8')).replaceAll(`"${version}"`, `"${nextVersion}"`));
+  await run(process.execPath, ['scripts/writeReleaseFeed.mjs', next, feed, nextVersion, keyFile]);
+}, 600_000);
+afterAll(async () => {
+  feedServer.closeAllConnections();
+  feedServer.close();
+  await rm(releases, { recursive: true, force: true });
+});
+
+let backend: StandIn;
+let windows: WindowsComputer;
+beforeEach(async () => {
+  backend = await startStandIn();
+  windows = await openWindows({ LENSMORA_BACKEND_URL: backend.url });
+}, 300_000);
+afterEach(async () => {
+  await windows.close();
+  await backend.stop();
+}, 60_000);
+
+const findFile = async (folder: string, pattern: RegExp): Promise<string | undefined> =>
+  (await readdir(folder, { recursive: true })).find((path) => pattern.test(path));
+const getVersion = (page: Page): Promise<string> =>
+  page.evaluate(async () => (await window.lensmora.getAppUpdateStatus()).currentVersion);
+
+test('a seller installs the app, exports a picture, updates and uninstalls', { timeout: 600_000 }, async () => {
+  const { drive } = windows;
+  const photos = join(drive, 'Photos');
+  const documents = join(drive, 'Cloud/文档');
+  const users = join(drive, 'users');
+  await mkdir(photos);
+  await mkdir(documents, { recursive: true });
+  await copyFile(photo, join(photos, 'bottle.jpg'));
+  const shellFolders = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
+  await windows.run('reg', 'add', shellFolders, '/v', 'Personal', '/t', 'REG_EXPAND_SZ', '/d', 'C:\\Cloud\\文档', '/f');
+
+  await copyFile(`dist/windows/Tovira-${version}-setup.exe`, join(drive, 'setup.exe'));
+  expect(await windows.run('C:\\setup.exe', '/S', '/D=C:\\Photos')).toBe(0);
+  expect(await readdir(photos)).toEqual(expect.arrayContaining(['bottle.jpg', 'Tovira']));
+  const shortcut = await findFile(users, /Start Menu.*Tovira\.lnk$/);
+  const appData = join(users, shortcut!.split('/')[0]!, 'AppData/Roaming/Lensmora');
+
+  await windows.open('C:\\Photos\\Tovira\\Tovira.exe');
+  let page = await findPage(appData);
+  await signUp(page);
+  await chooseFiles(page, page.getByRole('button', { name: '添加图片' }).last(), [join(photos, 'bottle.jpg')]);
+  await page.getByText('已上传 1 个独立商品').waitFor();
+  await page.getByRole('button', { name: /^场景图/ }).click();
+  await page.getByRole('button', { name: /^生成（/ }).click();
+  await page.getByRole('button', { name: /^确认生成/ }).click();
+  await page.getByText(/张商拍图已生成/).waitFor();
+  await page.getByRole('article').first().hover();
+  await page.getByRole('article').first().getByRole('button', { name: '导出' }).click();
+  await vi.waitUntil(() => existsSync(join(documents, 'Tovira导出')), 60_000);
+  await vi.waitUntil(async () => (await readdir(join(documents, 'Tovira导出'))).length === 1, 60_000);
+
+  await page.evaluate(() => window.lensmora.checkForAppUpdate());
+  expect(await page.evaluate(() => window.lensmora.downloadAppUpdate())).toMatchObject({ phase: 'downloaded' });
+  await forgetPage(appData);
+  void page.evaluate(() => window.lensmora.installAppUpdate()).catch(() => undefined);
+  await page.getByRole('button', { name: '重启并安装' }).click();
+  page = await findPage(appData);
+  expect(await getVersion(page)).toBe(nextVersion);
+
+  await signIn(page);
+  await page.getByText(/张商拍图已生成/).waitFor();
+  const uninstalled = windows.run('C:\\Photos\\Tovira\\uninstall.exe', '/S');
+  await confirmQuit(page);
+  await uninstalled;
+  await vi.waitUntil(() => !existsSync(join(photos, 'Tovira')), 60_000);
+  expect(await readdir(photos)).toEqual(['bottle.jpg']);
+  expect(await findFile(users, /Tovira\.lnk$/)).toBeUndefined();
+});
