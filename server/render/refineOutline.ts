@@ -7,14 +7,16 @@ export interface RefinedOutline {
   edges: number[];
 }
 
+/** The outline runs a little within the edge, so that no rim of the surroundings shows. */
+const inset = 0.5;
 /** Pixels between two points of an outline. */
 const spacing = 2.5;
-/** An edge stronger than this is as good as any. */
+/** Beyond this a stronger edge is hardly better, so that those within the product don't draw the outline. */
 const clearEdge = 45;
 
 /** Moves a rough closed outline, by at most `reach` pixels, to where the picture shows an edge all along it. */
 export function refineOutline(picture: Raster, rough: Point[], reach: number): RefinedOutline {
-  const line = resample(soften(rough), spacing);
+  const line = resample(soften(rough, 10), spacing);
   const count = line.length;
   const offsets = 2 * reach + 1;
   const normals = line.map((_, at): Point => {
@@ -40,7 +42,7 @@ export function refineOutline(picture: Raster, rough: Point[], reach: number): R
         if (value > best) [best, cameFrom[step * offsets + offset]] = [value, turn];
       }
       const edge = edges[step % count]![offset]!;
-      next[offset] = best + Math.min(edge, clearEdge) - (Math.abs(offset - reach) / reach) * 6;
+      next[offset] = best + Math.min(edge, clearEdge) + edge * 0.4 - (Math.abs(offset - reach) / reach) * 6;
     }
     worth = next;
   }
@@ -51,9 +53,12 @@ export function refineOutline(picture: Raster, rough: Point[], reach: number): R
     if (step < count * 1.5 && step >= count * 0.5) chosen[step % count] = offset;
     offset += cameFrom[step * offsets + offset]!;
   }
-  const even = chosen.map((one, at) => (chosen.at(at - 1)! + 2 * one + chosen[(at + 1) % count]!) / 4 - reach);
+  const even = chosen.map((one, at) => (chosen.at(at - 1)! + 2 * one + chosen[(at + 1) % count]!) / 4 - reach - inset);
   return {
-    points: line.map(([x, y], at): Point => [x + normals[at]![0] * even[at]!, y + normals[at]![1] * even[at]!]),
+    points: soften(
+      line.map(([x, y], at): Point => [x + normals[at]![0] * even[at]!, y + normals[at]![1] * even[at]!]),
+      5,
+    ),
     edges: chosen.map((one, at) => edges[at]![one]!),
   };
 }
@@ -73,10 +78,10 @@ function measureEdges({ data, width, height, channels }: Raster, [x, y]: Point, 
   });
 }
 
-/** Without the steps of the pixels along which it was traced. */
-function soften(points: Point[]): Point[] {
+/** Without the steps of pixels. */
+function soften(points: Point[], passes: number): Point[] {
   let line = points;
-  for (let pass = 0; pass < 3; pass++) {
+  for (let pass = 0; pass < passes; pass++) {
     line = line.map(([x, y], at) => {
       const [before, after] = [line.at(at - 1)!, line[(at + 1) % line.length]!];
       return [(before[0] + 2 * x + after[0]) / 4, (before[1] + 2 * y + after[1]) / 4];

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import sharp, { type Sharp } from 'sharp';
 import { composeSheet } from './composeSheet.ts';
 import { composeShot, type Shot } from './composeShot.ts';
@@ -36,7 +37,7 @@ async function photograph(request: ImageRequest): Promise<Sharp> {
   const [photo, mood] = source ? [source, ...references] : references;
 
   const detail = Math.max(1400, size.width, size.height);
-  const cutOut = photo ? await cutOutProduct(await trimSurroundings(photo), detail) : await drawProduct(wishes, random);
+  const cutOut = photo ? await freeProduct(photo, detail) : await drawProduct(wishes, random);
   const layout = sheetLayouts[presetId ?? ''];
   const scene = chooseScene(wishes, presetId, variant);
   if (!cutOut) {
@@ -56,6 +57,17 @@ async function photograph(request: ImageRequest): Promise<Sharp> {
     variant,
   };
   return layout ? composeSheet(shot, layout, readHeadline(wishes)) : (await composeShot(shot)).picture;
+}
+
+let latest: { key: string; cutOut: Promise<CutOut | undefined> } | undefined;
+
+/** The pictures of a series share the product, which takes longer to free than to photograph. */
+function freeProduct(photo: Buffer, detail: number): Promise<CutOut | undefined> {
+  const key = `${createHash('sha256').update(photo).digest('hex')} ${detail}`;
+  if (latest?.key !== key) {
+    latest = { key, cutOut: trimSurroundings(photo).then((trimmed) => cutOutProduct(trimmed, detail)) };
+  }
+  return latest.cutOut;
 }
 
 async function showAlone({ product }: CutOut, size: Size): Promise<Sharp> {

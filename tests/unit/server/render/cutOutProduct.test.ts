@@ -5,7 +5,8 @@ import { drawPackshot } from './packshot.ts';
 
 test('frees a product from its backdrop: without its shadow, open at the handle, with its white label', async () => {
   const { product, place, shadow } = (await cutOutProduct(await drawPackshot(3), 400))!;
-  const coverAt = (x: number, y: number) => product.data[((y - place.top) * product.width + x - place.left) * 4 + 3];
+  const coverAt = (x: number, y: number) =>
+    x < place.left ? 0 : product.data[((y - place.top) * product.width + x - place.left) * 4 + 3];
   const cover = {
     body: coverAt(140, 140),
     label: coverAt(145, 210),
