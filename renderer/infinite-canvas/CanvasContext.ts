@@ -22,8 +22,9 @@ export interface LocalNodeGeneration {
   /** A draft's own id until its first save. */
   projectId: string;
   cancelRequested: boolean;
+  /** For those who wait for the node. */
+  ending?: Promise<void>;
   /** Idempotency key of the request in flight. */
   requestId?: string;
   jobId?: string;
-  cancelSentJobId?: string;
 }

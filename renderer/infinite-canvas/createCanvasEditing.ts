@@ -2,8 +2,7 @@ import type { CanvasNodeGroup, WorkflowEdge, WorkflowNode } from '../../shared/r
 import type { CanvasContext } from './CanvasContext.ts';
 import type { CanvasUndoSnapshot, OpenCanvasProject } from './CanvasState.ts';
 import type { RunGuards } from './createRunGuards.ts';
-import { keepNewerResults } from './runs/keepNewerResults.ts';
-import { markStaleNodes, nodeChangeScope } from './runs/markStaleNodes.ts';
+import { choiceFields, markStaleNodes, nodeChangeScope, staleConfigFields } from './runs/markStaleNodes.ts';
 
 const undoDepth = 40;
 
@@ -127,4 +126,28 @@ export function createCanvasEditing(
     undoCanvasChange,
     redoCanvasChange,
   };
+}
+
+const resultFields = [
+  'status',
+  'error',
+  'runId',
+  'orderCount',
+  'resultPath',
+  'resultPaths',
+  'resultMediaType',
+  'jobId',
+  'generatedPrompt',
+] as const satisfies readonly (keyof WorkflowNode)[];
+
+/** Earlier nodes with the results that were made, and paid for, since. */
+function keepNewerResults(earlier: readonly WorkflowNode[], current: readonly WorkflowNode[]): WorkflowNode[] {
+  const currentById = new Map(current.map((node) => [node.id, node]));
+  return earlier.map((node) => {
+    const newer = currentById.get(node.id);
+    if (!newer?.runId || resultFields.every((field) => newer[field] === node[field])) return node;
+    const results = Object.fromEntries([...resultFields, ...choiceFields].map((field) => [field, newer[field]]));
+    const isOutdated = staleConfigFields.some((field) => newer[field] !== node[field]);
+    return { ...node, ...results, stale: isOutdated || newer.stale };
+  });
 }

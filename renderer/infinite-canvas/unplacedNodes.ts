@@ -1,7 +1,11 @@
 import type { WorkflowNode } from '../../shared/records/workflow.ts';
 import { keepReferences } from '../utils/keepReferences.ts';
 import type { CanvasState } from './CanvasState.ts';
-import { createDerivation } from './createDerivation.ts';
+import { createDerivation, deriveOnce } from './createDerivation.ts';
+
+const removePlace = deriveOnce((node: WorkflowNode): WorkflowNode => ({ ...node, x: 0, y: 0 }));
+
+let known: WorkflowNode[] = [];
 
 /**
  * The nodes of the project without their places, which only the stage needs. It is the same list as long as nodes are
@@ -9,23 +13,8 @@ import { createDerivation } from './createDerivation.ts';
  */
 export const deriveUnplacedNodes = createDerivation(
   ({ project }: CanvasState) => [project.workflowNodes],
-  createNodeKeeper(),
+  (nodes) => {
+    known = keepReferences(known, nodes.map(removePlace));
+    return known;
+  },
 );
-
-function createNodeKeeper() {
-  let known = new Map<string, { source: WorkflowNode; node: WorkflowNode }>();
-  let list: WorkflowNode[] = [];
-  return (nodes: readonly WorkflowNode[]): WorkflowNode[] => {
-    known = new Map(
-      nodes.map((source) => {
-        const old = known.get(source.id);
-        if (old?.source === source) return [source.id, old];
-        return [source.id, { source, node: keepReferences(old?.node, { ...source, x: 0, y: 0 }) }];
-      }),
-    );
-    const unplaced = Array.from(known.values(), ({ node }) => node);
-    const isSame = unplaced.length === list.length && unplaced.every((node, index) => node === list[index]);
-    if (!isSame) list = unplaced;
-    return list;
-  };
-}

@@ -60,10 +60,7 @@ export function InfiniteCanvasNodeCard({ id }: { id: string }) {
       onPointerDown={(event) => {
         if (!isAction(event)) stage.startNodeDrag(event, id);
       }}
-      onPointerMove={(event) => stage.moveNodeDrag(event, id)}
-      onPointerUp={stage.endNodeDrag}
-      onPointerCancel={stage.endNodeDrag}
-      onLostPointerCapture={stage.endNodeDrag}
+      {...stage.followNodeDrag(id)}
       onClick={click}
       onContextMenu={(event) => stage.openNodeContextMenu(event, node)}
       {...(isUpload && createImageDropTarget((paths) => void nodes.dropUploadNodeImage(id, paths)))}

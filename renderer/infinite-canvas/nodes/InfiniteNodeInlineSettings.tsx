@@ -53,14 +53,7 @@ export function InfiniteNodeInlineSettings(props: InfiniteNodeInlineSettingsProp
   return (
     <CardControls onSelect={props.onSelect}>
       <NodePrompt {...props} />
-      {!isVideo && nodeInputKind(node) === 'reference' && (
-        <NodeReferenceImage
-          path={node.referenceImagePath}
-          onSelect={props.onSelectReference}
-          onRemove={props.onRemoveReference}
-          onDragImage={props.onDragImage}
-        />
-      )}
+      {!isVideo && nodeInputKind(node) === 'reference' && <NodeReferenceImage {...props} />}
       <CardFields>
         <CardSelect
           label="模型"
@@ -133,15 +126,13 @@ function NodePrompt({
   );
 }
 
-interface NodeReferenceImageProps {
-  path: string | undefined;
-  onSelect: () => void;
-  onRemove: () => void;
-  onDragImage: ImageDragStart;
-}
-
 /** Whose style a node's pictures follow. */
-const NodeReferenceImage = ({ path, onSelect, onRemove, onDragImage }: NodeReferenceImageProps) => (
+const NodeReferenceImage = ({
+  node: { referenceImagePath: path },
+  onSelectReference,
+  onRemoveReference,
+  onDragImage,
+}: InfiniteNodeInlineSettingsProps) => (
   <div className={styles.reference}>
     <span className={styles.referencePicture}>
       {path ? (
@@ -154,7 +145,12 @@ const NodeReferenceImage = ({ path, onSelect, onRemove, onDragImage }: NodeRefer
       <strong>{path ? '参考图' : '尚未选择参考图'}</strong>
       影响风格、构图与光线。
     </p>
-    <IconButton icon={ImagePlus} size="small" label={path ? '更换节点参考图' : '选择节点参考图'} onClick={onSelect} />
-    {path && <IconButton icon={Trash2} size="small" label="删除节点参考图" isDanger onClick={onRemove} />}
+    <IconButton
+      icon={ImagePlus}
+      size="small"
+      label={path ? '更换节点参考图' : '选择节点参考图'}
+      onClick={onSelectReference}
+    />
+    {path && <IconButton icon={Trash2} size="small" label="删除节点参考图" isDanger onClick={onRemoveReference} />}
   </div>
 );

@@ -25,17 +25,15 @@ export function createNodeCancels({ store, bridge, localGenerations, showCanvasM
 
   /** An order that isn't on its way yet sees the wish by itself; that of a picture is cancelled by its job. */
   async function sendCancel(generation: LocalNodeGeneration): Promise<void> {
-    const { nodeId, requestId, jobId, cancelSentJobId } = generation;
+    const { nodeId, requestId, jobId } = generation;
     const medium = findMedium(nodeId);
-    if (!requestId || (medium === 'image' && !jobId) || (jobId && cancelSentJobId === jobId)) return;
-    generation.cancelSentJobId = jobId;
+    if (!requestId || (medium === 'image' && !jobId)) return;
     try {
       if (medium === 'prompt') await bridge.cancelPromptRequest(requestId);
       else if (medium === 'video') await bridge.cancelVideoRequest(requestId);
       else await bridge.cancelProductJob(jobId!);
     } catch {
       generation.cancelRequested = false;
-      delete generation.cancelSentJobId;
       const subject = medium === 'image' ? '' : mediumNames[medium];
       const comfort = medium === 'prompt' ? '' : '；系统不会因此创建新任务';
       showCanvasMessage(`${subject}取消请求暂未完成，可点击“取消”重试${comfort}。`);

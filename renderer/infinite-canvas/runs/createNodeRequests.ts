@@ -164,7 +164,6 @@ function readResults({ title }: WorkflowNode, job: GenerationJob, order: NodeOrd
 function openRequest(generation: LocalNodeGeneration, requestId: string, canceledMessage: string): string {
   if (generation.cancelRequested) throw new Error(canceledMessage);
   delete generation.jobId;
-  delete generation.cancelSentJobId;
   generation.requestId = requestId;
   return requestId;
 }

@@ -26,8 +26,6 @@ export type NodeRuns = ReturnType<typeof createNodeRuns>;
 export function createNodeRuns(core: CanvasCore, { cancelCanvasNode }: NodeCancels) {
   const { store, bridge, localGenerations, showCanvasMessage, editing, saving } = core;
   const { executeTextNode, executeGenerationNode } = createNodeRequests(core);
-  /** What is under way, for those who wait for a node. */
-  const endings = new Map<string, Promise<void>>();
 
   const findNode = (nodeId: string): WorkflowNode | undefined =>
     store.get().project.workflowNodes.find(({ id }) => id === nodeId);
@@ -65,23 +63,22 @@ export function createNodeRuns(core: CanvasCore, { cancelCanvasNode }: NodeCance
   }
 
   /** As part of a range: a node that is already at work is waited for, not ordered again. */
-  const runOrAwaitNode = (nodeId: string): Promise<void> => endings.get(nodeId) ?? runCanvasNode(nodeId);
+  const runOrAwaitNode = (nodeId: string): Promise<void> =>
+    localGenerations.get(nodeId)?.ending ?? runCanvasNode(nodeId);
 
   /** Keeps the node's entry in the registry while the work goes on. */
   async function track(nodeId: string, work: (generation: LocalNodeGeneration) => Promise<void>): Promise<void> {
     const generation: LocalNodeGeneration = { nodeId, projectId: store.get().project.id, cancelRequested: false };
     localGenerations.set(nodeId, generation);
     store.set(({ localRunningNodeIds }) => ({ localRunningNodeIds: [...localRunningNodeIds, nodeId] }));
-    const ending = work(generation).finally(() => {
-      endings.delete(nodeId);
+    generation.ending = work(generation).finally(() => {
       if (localGenerations.get(nodeId) !== generation) return;
       localGenerations.delete(nodeId);
       store.set(({ localRunningNodeIds }) => ({
         localRunningNodeIds: localRunningNodeIds.filter((id) => id !== nodeId),
       }));
     });
-    endings.set(nodeId, ending);
-    return ending;
+    return generation.ending;
   }
 
   async function startNode(generation: LocalNodeGeneration): Promise<void> {

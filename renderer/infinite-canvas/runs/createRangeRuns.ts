@@ -1,10 +1,21 @@
 import { listRunDependencies } from '../../../shared/infiniteCanvas/listRunDependencies.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
+import type { CanvasState } from '../CanvasState.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
-import { type CanvasRunScope, planCanvasRunBatches } from './canvasRunOrder.ts';
+import { isModelNodeKind } from '../nodes/nodeKinds.ts';
+import {
+  type CanvasRunScope,
+  listReachableCanvasNodes,
+  planCanvasRunBatches,
+  runnableNodeIds,
+} from './canvasRunOrder.ts';
 import type { NodeRuns } from './createNodeRuns.ts';
-import { listRangeNodeIds, type RunRange } from './runRanges.ts';
+import { deriveDisplayedNodes } from './displayedNodes.ts';
+import { deriveNodeOrders } from './nodeCosts.ts';
 import { isWorkflowRunning } from './runSelection.ts';
+
+/** The parts of a workflow that the page runs: behind the selected node, up to it, or whatever has no current result. */
+export type RunRange = 'from' | 'to' | 'changed';
 
 const labels: Record<RunRange, string> = { from: '从这里运行', to: '运行到这里', changed: '仅运行变化节点' };
 
@@ -48,4 +59,22 @@ export function createRangeRuns({ store, showCanvasMessage }: CanvasCore, { runO
     store.get().project.workflowNodes.find(({ id }) => id === nodeId)?.status === 'done';
 
   return { runReachableNodes, runChangedNodes, runCanvasNodeRange };
+}
+
+export function listRangeNodeIds(state: CanvasState, range: RunRange): string[] {
+  const nodes = deriveDisplayedNodes(state);
+  const { project, selectedNodeId: startNodeId } = state;
+  const edges = project.workflowEdges;
+  if (range === 'changed') return runnableNodeIds(nodes, edges, isModelNodeKind);
+  if (!startNodeId) return [];
+  return listReachableCanvasNodes({ nodes, edges, startNodeId, scope: range, executable: isModelNodeKind });
+}
+
+/** What a range is expected to cost now; null where some price is not known. */
+export function estimateRangePoints(state: CanvasState, range: RunRange): number | null {
+  const orders = deriveNodeOrders(state);
+  return listRangeNodeIds(state, range).reduce<number | null>((sum, id) => {
+    const points = orders.get(id)?.points;
+    return sum === null || points === undefined ? null : sum + points;
+  }, 0);
 }

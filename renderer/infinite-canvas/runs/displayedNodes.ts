@@ -25,6 +25,7 @@ export interface DisplayedCanvasNode extends WorkflowNode {
 }
 
 const noSteps: CanvasRunStep[] = [];
+const atWork = { status: 'running', error: undefined } as const;
 
 export const deriveDisplayedNodes = createDerivation(
   (state: CanvasState) => {
@@ -100,7 +101,7 @@ function answerFor(node: WorkflowNode, facts: NodeFacts): DisplayedCanvasNode {
   const outputStep = step?.outputPaths.length ? step : undefined;
   const answer: DisplayedCanvasNode = {
     ...shown!,
-    ...(isOwnWord && speakForItself(node, Boolean(shown!.resultPath), isRunning)),
+    ...(isOwnWord && (isRunning ? atWork : speakForItself(node, Boolean(shown!.resultPath)))),
     source: isOwnWord ? 'node' : 'run',
     outputStep,
     candidateSet: buildCanvasCandidateSet(node, outputStep),
@@ -111,13 +112,7 @@ function answerFor(node: WorkflowNode, facts: NodeFacts): DisplayedCanvasNode {
   return answer;
 }
 
-function speakForItself(
-  { status, error }: WorkflowNode,
-  hasResults: boolean,
-  isRunning: boolean,
-): Partial<WorkflowNode> {
-  if (isRunning) return { status: 'running', error: undefined };
-  if (status !== 'running') return { status, error };
-  // Stored while the page ran it, and the app was closed before the end.
-  return { status: hasResults ? 'done' : 'ready', stale: true };
+/** A run that is stored but not under way was cut off by the end of the app. */
+function speakForItself({ status, error }: WorkflowNode, hasResults: boolean): Partial<WorkflowNode> {
+  return status === 'running' ? { status: hasResults ? 'done' : 'ready', stale: true } : { status, error };
 }

@@ -2,7 +2,7 @@ import { ArrowLeftToLine, ArrowRightFromLine, ChevronDown, Play, RefreshCw, Squa
 import { formatCredits } from '../../../shared/creditPricing.ts';
 import { Button, type ButtonProps } from '../../ui/Button.tsx';
 import { DisclosureMenu } from '../../ui/DisclosureMenu.tsx';
-import { estimateRangePoints, type RunRange } from '../runs/runRanges.ts';
+import { estimateRangePoints, type RunRange } from '../runs/createRangeRuns.ts';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import styles from './menus.module.css';
 

@@ -25,10 +25,7 @@ export function NodeOutline({ node, width, height, isSelected }: NodeOutlineProp
       className={classNames(styles.outline, isSelected && [corners.around, corners.nodeCard, corners.chosen].join(' '))}
       style={{ width, height }}
       onPointerDown={(event) => stage.startNodeDrag(event, id)}
-      onPointerMove={(event) => stage.moveNodeDrag(event, id)}
-      onPointerUp={stage.endNodeDrag}
-      onPointerCancel={stage.endNodeDrag}
-      onLostPointerCapture={stage.endNodeDrag}
+      {...stage.followNodeDrag(id)}
       onClick={(event) => {
         if (!stage.shouldSuppressClick()) stage.selectCanvasNode(id, event.ctrlKey || event.metaKey);
       }}

@@ -104,5 +104,13 @@ export function createNodeDrag({ store, editing, guards, showCanvasMessage }: Ca
     console.debug('[InfiniteCanvas]', drag?.nodeId, { runTransitionActive, busy, element, scales });
   }
 
-  return { startNodeDrag, moveNodeDrag, endNodeDrag, shouldSuppressClick: () => suppressNextClick };
+  /** For the element that a drag has begun on. */
+  const followNodeDrag = (nodeId: string) => ({
+    onPointerMove: (event: PointerEvent): void => moveNodeDrag(event, nodeId),
+    onPointerUp: endNodeDrag,
+    onPointerCancel: endNodeDrag,
+    onLostPointerCapture: endNodeDrag,
+  });
+
+  return { startNodeDrag, followNodeDrag, shouldSuppressClick: () => suppressNextClick };
 }

@@ -5,7 +5,7 @@ import {
   type DisplayedCanvasNode,
   findDisplayedNode,
 } from '../../../../renderer/infinite-canvas/runs/displayedNodes.ts';
-import { estimateRangePoints } from '../../../../renderer/infinite-canvas/runs/runRanges.ts';
+import { estimateRangePoints } from '../../../../renderer/infinite-canvas/runs/createRangeRuns.ts';
 import type { CanvasRunStep, WorkflowEdge, WorkflowNode } from '../../../../shared/records/workflow.ts';
 import { dieAt } from '../../../doubles/dieAt.ts';
 import { type OpenCanvas, openCanvas } from '../../../doubles/openCanvas.ts';
