@@ -134,7 +134,8 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       }
     },
   });
-  const chooseExportFolder = (title: string): Promise<string> => shell.showFolderDialog(mainWindow, title);
+  const chooseExportFolder = (title: string, startFolder?: string): Promise<string> =>
+    shell.showFolderDialog(mainWindow, title, startFolder);
   const canvasAssetService = new CanvasAssetService(userDataPath, chooseExportFolder);
   const productShotService = new ProductShotService(userDataPath, database, backendClient);
   const canvasAiEditService = new CanvasAiEditService({

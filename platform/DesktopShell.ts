@@ -131,8 +131,8 @@ export class DesktopShell extends EventEmitter<DesktopShellEvents> {
   }
 
   /** The folder, or "" when the user chose none. */
-  async showFolderDialog(window: ShellWindow | null, title: string): Promise<string> {
-    const folder = await showFolderDialog(this.#createDialog(window), title, this.#lastFolder);
+  async showFolderDialog(window: ShellWindow | null, title: string, startFolder = this.#lastFolder): Promise<string> {
+    const folder = await showFolderDialog(this.#createDialog(window), title, startFolder);
     if (folder) this.#lastFolder = folder;
     return folder;
   }

@@ -32,7 +32,7 @@ export function ExportResultNotice({ notice, onClose }: { notice: ExportNotice; 
         {detail && (
           <em className={styles.detail} title={detail}>
             {detail.split('\n').map((path) => (
-              <PathText key={path} path={path} />
+              <PathText key={path} path={path} keeps="folders" />
             ))}
           </em>
         )}

@@ -1,11 +1,19 @@
 import { classNames } from './classNames.ts';
 import styles from './PathText.module.css';
 
-/** The place of a file on one line. Where room is short the folders give way, never the file's name. */
-export function PathText({ path, title = path, className }: { path: string; title?: string; className?: string }) {
+interface PathTextProps {
+  path: string;
+  title?: string;
+  className?: string;
+  /** What stays whole where room is short. */
+  keeps?: 'name' | 'folders';
+}
+
+/** The place of a file on one line. */
+export function PathText({ path, title = path, className, keeps = 'name' }: PathTextProps) {
   const nameStart = Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\'), 0);
   return (
-    <span title={title} className={classNames(styles.path, className)}>
+    <span title={title} className={classNames(styles.path, keeps === 'folders' && styles.inFolders, className)}>
       <span className={styles.folders}>{path.slice(0, nameStart)}</span>
       <span className={styles.name}>{path.slice(nameStart)}</span>
     </span>

@@ -191,6 +191,8 @@ export interface CanvasImageExportRequest {
 
 export interface CanvasBinaryExportRequest {
   targetDir?: string;
+  /** Where the question for the folder begins when there is no target. */
+  startDir?: string | undefined;
   mimeType: ImageMimeType | 'image/vnd.adobe.photoshop';
   bytes: Uint8Array;
   format?: string;

@@ -34,6 +34,8 @@ const maximumTileSide = 512;
 /** Each write waits for the disk. */
 const tileWritesAtOnce = 8;
 
+type FolderQuestion = (title: string, startFolder?: string) => Promise<string>;
+
 /** The files of both canvases: product pictures of workflows, pictures of retouch projects, thumbnails and exports. */
 export class CanvasAssetService {
   readonly #importFolder: string;
@@ -41,15 +43,11 @@ export class CanvasAssetService {
   readonly #thumbnailFolder: string;
   readonly #renderFolder: string;
   readonly #projectAssets: ProjectAssets;
-  readonly #showFolderDialog: (title: string) => Promise<string>;
+  readonly #showFolderDialog: FolderQuestion;
   readonly #clock: Clock;
 
   /** `showFolderDialog` answers the chosen folder, or "" for none. Without a dialog every export names its folder. */
-  constructor(
-    userDataPath: string,
-    showFolderDialog: (title: string) => Promise<string> = () => Promise.resolve(''),
-    clock = systemClock,
-  ) {
+  constructor(userDataPath: string, showFolderDialog: FolderQuestion = () => Promise.resolve(''), clock = systemClock) {
     this.#importFolder = join(userDataPath, sourceFolders.imports);
     this.#inputFolder = join(userDataPath, queueImageFolder);
     this.#thumbnailFolder = join(userDataPath, 'canvas-thumbnails');
@@ -174,8 +172,8 @@ export class CanvasAssetService {
   }
 
   async exportBinaryImage(request: CanvasBinaryExportRequest): Promise<CanvasExportResult> {
-    const { targetDir, mimeType, bytes, title } = request;
-    const exportDirectory = await this.#chooseExportFolder(targetDir);
+    const { targetDir, startDir, mimeType, bytes, title } = request;
+    const exportDirectory = await this.#chooseExportFolder(targetDir, startDir);
     const target = { exportDirectory, originalName: title || 'personal-canvas' };
     if (mimeType === 'image/vnd.adobe.photoshop') {
       assertPsdBytes(bytes);
@@ -202,8 +200,8 @@ export class CanvasAssetService {
     return writeFileToUniqueExportPath(payload.bytes, { exportDirectory, originalName, templateName, extension });
   }
 
-  async #chooseExportFolder(targetDir = ''): Promise<string> {
-    const folder = targetDir.trim() || (await this.#showFolderDialog('选择自由画布导出文件夹'));
+  async #chooseExportFolder(targetDir = '', startDir?: string): Promise<string> {
+    const folder = targetDir.trim() || (await this.#showFolderDialog('选择自由画布导出文件夹', startDir));
     if (!folder) throw new Error('Export canceled.');
     return folder;
   }

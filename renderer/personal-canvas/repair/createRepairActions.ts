@@ -7,6 +7,7 @@ import type {
 } from '../../../shared/records/canvas.ts';
 import type { ImageMimeType } from '../../../shared/records/images.ts';
 import { keepReferences } from '../../utils/keepReferences.ts';
+import { readExportFolder } from '../../page/pageStorage.ts';
 import { stripExtension } from '../../works/fileNames.ts';
 import type {
   AiEditRunRequest,
@@ -152,6 +153,7 @@ export function createRepairActions({ store: { get, set } }: Pick<RepairSession,
       title: stripExtension(fileName),
       mimeType: exportMimeType(format),
       format,
+      startDir: readExportFolder() || undefined,
     });
   }
 

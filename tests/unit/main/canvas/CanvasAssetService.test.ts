@@ -17,7 +17,7 @@ beforeEach(async () => {
   now = Date.now();
   chosenFolder = '';
   const clock = { now: () => now, delay: async () => onDelay() };
-  service = new CanvasAssetService(folder, async () => chosenFolder, clock);
+  service = new CanvasAssetService(folder, async (_title, startFolder = '') => chosenFolder || startFolder, clock);
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
@@ -156,6 +156,12 @@ describe('exports', () => {
     ];
     expect(exported.map(({ fileName }) => fileName)).toEqual(names.map((name) => expect.stringMatching(name)));
     expect((await readdir(chosenFolder)).toSorted()).toEqual(exported.map(({ fileName }) => fileName).toSorted());
+  });
+
+  test('of the retouch editor ask for the folder from where the user exports to', async () => {
+    const startDir = join(folder, 'exports');
+    await service.exportBinaryImage({ mimeType: 'image/jpeg', bytes: jpeg, format: 'jpg', startDir });
+    expect(await readdir(startDir)).toHaveLength(1);
   });
 
   test.each<[string, CanvasBinaryExportRequest]>([
