@@ -137,6 +137,12 @@ export function createCanvasProjects(store: LibraryStore) {
       return { ...project, workflowSettings, updatedAt };
     },
 
+    /** For a canvas that comes back: somebody went on with it who did not know of the deletion. */
+    async forgetCanvasDeletion(userId: string, projectId: string): Promise<void> {
+      store.run('DELETE FROM canvas_project_tombstones WHERE user_id = ? AND project_id = ?', [userId, projectId]);
+      await store.persist();
+    },
+
     /** Takes the project's versions, queue and runs with it. The tombstone keeps the cloud from bringing it back. */
     async deleteCanvasProject(userId: string, projectId: string, { recordTombstone = true } = {}): Promise<void> {
       const isKnown =

@@ -15,7 +15,7 @@ export interface CloudSyncState {
   cacheLimitBytes: number;
 }
 
-export type CloudSyncLink = Pick<CloudSyncEntity, 'kind' | 'localId' | 'contentHash' | 'status'>;
+export type CloudSyncLink = Pick<CloudSyncEntity, 'kind' | 'localId' | 'revision' | 'contentHash' | 'status'>;
 
 /** A key with null clears the value. */
 export interface CloudSyncStateChanges {
@@ -89,10 +89,13 @@ export function createCloudSyncRecords(store: LibraryStore) {
     /** As the entities, but only what tells whether a record has changed: there can be many thousands. */
     listCloudSyncLinks: (userId: string): CloudSyncLink[] =>
       store
-        .rows('SELECT kind, local_id, content_hash, sync_status FROM cloud_sync_entities WHERE user_id = ?', [userId])
+        .rows('SELECT kind, local_id, revision, content_hash, sync_status FROM cloud_sync_entities WHERE user_id = ?', [
+          userId,
+        ])
         .map((row) => ({
           kind: row.kind as CloudSyncKind,
           localId: String(row.local_id),
+          revision: Number(row.revision),
           contentHash: String(row.content_hash),
           status: String(row.sync_status),
         })),

@@ -54,6 +54,12 @@ export function createJobRecords(store: LibraryStore) {
         sourceImagePath,
       ]).length > 0,
 
+    isNamedByOtherJob(userId: string, jobId: string, filePath: string): boolean {
+      const named = JSON.stringify(filePath);
+      const select = 'SELECT id FROM product_jobs WHERE user_id = ? AND id <> ? AND instr(payload_json, ?) LIMIT 1';
+      return store.rows(select, [userId, jobId, named]).length > 0;
+    },
+
     /** Jobs from before there were accounts go to the first user who looks at the history. */
     async claimUnownedJobs(userId: string): Promise<void> {
       store.run("UPDATE product_jobs SET user_id = ? WHERE user_id IS NULL OR user_id = ''", [userId]);

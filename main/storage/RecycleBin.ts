@@ -14,9 +14,9 @@ import type { CloudSyncEntity } from '../../shared/records/library.ts';
 import { isLocalOnlyPath } from '../../shared/localOnlyPaths.ts';
 import { withTimeLimit } from '../../shared/withTimeLimit.ts';
 import { getErrorMessage } from '../../shared/node/getErrorMessage.ts';
-import { hashFileIfPresent } from '../../shared/node/hashFileIfPresent.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
+import type { CloudResultAssetReference } from '../cloud/cloudLibraryRecords.ts';
 import type { CloudLibrarySyncService } from '../sync/CloudLibrarySyncService.ts';
 import { collectJobResultFiles } from '../library/collectJobResultFiles.ts';
 import { removeManagedResultFile } from '../library/removeManagedResultFile.ts';
@@ -32,7 +32,7 @@ type CloudLibrary = Pick<
   | 'purgeCloudLibraryItem'
 >;
 
-type CloudFiles = Pick<CloudLibrarySyncService, 'findFile' | 'ensureCachedAsset'>;
+type CloudFiles = Pick<CloudLibrarySyncService, 'findFile' | 'findDigest' | 'ensureCachedAsset'>;
 
 /**
  * What a user throws away, here and in the cloud. What returns or disappears for good does so in the cloud first, so
@@ -96,24 +96,23 @@ export class RecycleBin {
     const isLastOfJob = job?.mediaType === 'image' && job.results.length === 0 && job.trashedResults?.length === 1;
     const cloudItemId = entry.cloudItemId ?? this.#getCloudEntity(userId, request.jobId)?.cloudItemId;
     const { cloudAssetId: assetId, result } = await this.#locate(entry);
-    const sha256 = entry.sha256 ?? (await hashFileIfPresent(result.imagePath));
+    const sha256 = entry.sha256 ?? (await this.#cloudFiles.findDigest(result.imagePath));
 
     if (cloudItemId) {
-      if (!assetId && !sha256) throw new Error('缺少云端文件校验信息，已保留回收站记录，请稍后重试。');
+      // What was thrown away before its job was synchronised has never been in the cloud.
+      const isKnown = Boolean(assetId ?? sha256);
+      if (!isKnown && entry.cloudState !== 'not-synced') {
+        throw new Error('缺少云端文件校验信息，已保留回收站记录，请稍后重试。');
+      }
       try {
-        const file = { assetId, sha256 };
-        const receipt = await this.#cloudLibrary.purgeCloudLibraryResultAsset(cloudItemId, entry.resultId, file);
-        if (receipt.status !== 'purged') {
-          throw new Error('云端未确认图片已永久删除，已保留回收站记录，请稍后重试。');
-        }
-        await this.recordCloudItemRevision(userId, request.jobId, receipt.itemRevision);
+        if (isKnown) await this.#purgeCloudResult(userId, request, cloudItemId, { assetId, sha256 });
         if (isLastOfJob) await this.#cloudLibrary.purgeCloudLibraryItem(cloudItemId);
       } catch (error) {
         return this.#keepCloudFailure(userId, request, error);
       }
     }
 
-    const localFileDeleted = await this.#deleteFile(userId, result.imagePath);
+    const localFileDeleted = await this.#deleteFile(userId, request.jobId, result.imagePath);
     const change = await this.#database.deleteJobResultForever(userId, request);
     if (!change.job) await this.#database.deleteCloudSyncEntity(userId, 'history_job', request.jobId);
     return { ...change, cloudDeleted: true, localFileDeleted };
@@ -123,7 +122,7 @@ export class RecycleBin {
     const job = this.#database.getJobForUser(jobId, userId);
     const cloudItemId = this.#getCloudEntity(userId, jobId)?.cloudItemId ?? job?.remoteJobId;
     if (cloudItemId) await this.#cloudLibrary.purgeCloudLibraryItem(cloudItemId);
-    for (const { filePath } of job ? collectJobResultFiles(job) : []) await this.#deleteFile(userId, filePath);
+    for (const { filePath } of job ? collectJobResultFiles(job) : []) await this.#deleteFile(userId, jobId, filePath);
     await this.#database.deleteJobForever(jobId, userId);
     await this.#database.deleteCloudSyncEntity(userId, 'history_job', jobId);
   }
@@ -137,7 +136,7 @@ export class RecycleBin {
     const entity = this.#getCloudEntity(userId, job.id);
     const cloudItemId = entity?.cloudItemId ?? job.remoteJobId;
     if (!cloudItemId) return { cloudState: 'not-synced' };
-    const sha256 = await hashFileIfPresent(result.imagePath);
+    const sha256 = await this.#cloudFiles.findDigest(result.imagePath);
     if (!sha256) {
       const cloudError = '无法读取本地图片校验值，云端文件尚未移入回收站。';
       return { cloudItemId, cloudState: 'failed', cloudError };
@@ -197,8 +196,22 @@ export class RecycleBin {
     return known ?? this.#cloudFiles.ensureCachedAsset(userId, cloudItemId, asset).catch(() => undefined);
   }
 
-  /** Whatever shows the file lets go of it first. */
-  async #deleteFile(userId: string, filePath: string): Promise<boolean> {
+  async #purgeCloudResult(
+    userId: string,
+    { jobId, resultId }: TrashedResultRequest,
+    cloudItemId: string,
+    file: CloudResultAssetReference,
+  ): Promise<void> {
+    const receipt = await this.#cloudLibrary.purgeCloudLibraryResultAsset(cloudItemId, resultId, file);
+    if (receipt.status !== 'purged') {
+      throw new Error('云端未确认图片已永久删除，已保留回收站记录，请稍后重试。');
+    }
+    await this.recordCloudItemRevision(userId, jobId, receipt.itemRevision);
+  }
+
+  /** Whatever shows the file lets go of it first. One that another work has too stays, with all that shows it. */
+  async #deleteFile(userId: string, jobId: string, filePath: string): Promise<boolean> {
+    if (this.#database.isNamedByOtherJob(userId, jobId, filePath)) return false;
     await this.#database.removeAssetReferences(userId, filePath);
     return removeManagedResultFile(filePath, this.#userDataPath);
   }

@@ -12,7 +12,7 @@ import type { BackendClient } from '../cloud/BackendClient.ts';
 import { forbiddenCharacters } from '../export/exportFileNames.ts';
 import type { CloudAssetCacheEntry } from '../library/createCloudAssetCacheRecords.ts';
 import { collectPathFields } from '../library/pathReferences.ts';
-import { extensionForAsset } from './LocalFiles.ts';
+import { extensionForAsset, type LocalFiles } from './LocalFiles.ts';
 
 export interface CloudCacheStatus {
   cacheBytes: number;
@@ -31,15 +31,18 @@ export class CloudFileCache {
   readonly #userDataPath: string;
   readonly #database: AppDatabase;
   readonly #backendClient: Pick<BackendClient, 'downloadCloudLibraryAsset'>;
+  readonly #localFiles: LocalFiles;
 
   constructor(
     userDataPath: string,
     database: AppDatabase,
     backendClient: Pick<BackendClient, 'downloadCloudLibraryAsset'>,
+    localFiles: LocalFiles,
   ) {
     this.#userDataPath = userDataPath;
     this.#database = database;
     this.#backendClient = backendClient;
+    this.#localFiles = localFiles;
   }
 
   cacheRootForUser(userId: string): string {
@@ -52,7 +55,8 @@ export class CloudFileCache {
     const entry = records.getCloudAssetCacheEntry(asset.id);
     if (entry?.userId === userId && entry.sha256 === asset.sha256) {
       const file = await stat(entry.localPath).catch(() => undefined);
-      if (file?.isFile() && file.size === entry.sizeBytes) {
+      const isHere = file?.isFile() && file.size === entry.sizeBytes;
+      if (isHere && !(await this.#localFiles.isLost(entry.localPath))) {
         await records.touchCloudAssetCacheEntry(asset.id);
         return entry.localPath;
       }
@@ -61,7 +65,7 @@ export class CloudFileCache {
     const { bytes, sha256, mimeType, originalName } = await this.#backendClient.downloadCloudLibraryAsset(asset.id);
     const name = chooseFileName(asset.id, originalName, extensionForAsset(originalName, mimeType));
     const localPath = join(this.cacheRootForUser(userId), name);
-    await writeFileAtomically(localPath, bytes, { mode: 0o600 });
+    await writeFileAtomically(localPath, bytes, { mode: 0o600, durable: true });
     const now = new Date().toISOString();
     const times = { lastAccessedAt: now, createdAt: now };
     const place = { assetId: asset.id, userId, itemId, localPath };

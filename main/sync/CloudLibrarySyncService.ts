@@ -7,6 +7,7 @@ import { type CloudCacheCleanupResult, type CloudCacheStatus, CloudFileCache } f
 import { CloudSyncCandidates } from './CloudSyncCandidates.ts';
 import { CloudSyncRun, type SyncMemory } from './CloudSyncRun.ts';
 import { LocalFiles } from './LocalFiles.ts';
+import { SyncStates } from './SyncStates.ts';
 
 export interface CloudLibrarySyncOptions {
   userDataPath: string;
@@ -26,6 +27,7 @@ export class CloudLibrarySyncService {
   readonly #cache: CloudFileCache;
   readonly #localFiles: LocalFiles;
   readonly #candidates: CloudSyncCandidates;
+  readonly #states: SyncStates;
   readonly #onReceived: (ids: string[]) => void;
   readonly #memory: SyncMemory = {};
   #timer: NodeJS.Timeout | undefined;
@@ -37,9 +39,10 @@ export class CloudLibrarySyncService {
     this.#database = database;
     this.#backendClient = backendClient;
     this.#onReceived = onReceived;
-    this.#cache = new CloudFileCache(userDataPath, database, backendClient);
     this.#localFiles = new LocalFiles(join(userDataPath, 'file-digests.jsonl'));
+    this.#cache = new CloudFileCache(userDataPath, database, backendClient, this.#localFiles);
     this.#candidates = new CloudSyncCandidates(database, this.#localFiles);
+    this.#states = new SyncStates(join(userDataPath, 'sync-states.jsonl'));
   }
 
   start(): void {
@@ -101,6 +104,11 @@ export class CloudLibrarySyncService {
     return this.#localFiles.findFile(sha256);
   }
 
+  /** What the file's content is, or was before it vanished. */
+  async findDigest(filePath: string): Promise<string | undefined> {
+    return (await this.#localFiles.prepareLocalFile(filePath))?.sha256;
+  }
+
   /** For runs, as the next one: they keep to themselves while they last. */
   ensureCachedAsset(userId: string, itemId: string, asset: CloudLibraryAsset): Promise<string> {
     return this.#cache.ensureCachedAsset(userId, itemId, asset);
@@ -134,6 +142,7 @@ export class CloudLibrarySyncService {
       backendClient: this.#backendClient,
       cache: this,
       candidates: this.#candidates,
+      states: this.#states,
       memory: this.#memory,
       onReceived: this.#onReceived,
       isStopped: () => this.#isStopped,

@@ -1,9 +1,11 @@
 import { mapWithLimit, requireAll } from '../../shared/mapWithLimit.ts';
+import type { ImageGenerationJob } from '../../shared/records/generation.ts';
 import type { CloudSyncKind, GalleryItem } from '../../shared/records/library.ts';
 import type { CanvasQueueItem } from '../../shared/records/workflow.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import { queueImageFolder } from '../canvas/assets/canvasAssetNames.ts';
 import { isPendingStatus } from '../generation/isPendingStatus.ts';
+import type { RecordParts } from './recordParts.ts';
 import type { CloudCanvasSnapshot } from '../library/createCloudCanvasSnapshots.ts';
 import type { CloudSyncJob } from '../library/createCloudSyncListings.ts';
 import { restWorkflow } from '../library/workflowActivity.ts';
@@ -16,6 +18,7 @@ import {
   toLocalOnlyPlaceholder,
 } from './filePlaceholders.ts';
 import { hashJson } from './hashJson.ts';
+import { describeParts } from './recordParts.ts';
 import type { CloudSyncFile, LocalFiles } from './LocalFiles.ts';
 import { listFileUses, SharedFiles } from './SharedFiles.ts';
 
@@ -37,17 +40,22 @@ export interface PreparedCandidate extends CloudSyncCandidate {
   /** The payload with a placeholder for each file. */
   canonicalPayload: object;
   contentHash: string;
+  parts: RecordParts;
   files: CloudSyncFile[];
+  /** Works of it have vanished here, which the cloud may still have. */
+  hasLostWorks: boolean;
   /** The record's last change when it was read. */
   change: number;
 }
 
 /** What is kept of a candidate: thousands of whole ones would fill the memory. */
-export interface KnownCandidate extends Pick<PreparedCandidate, 'kind' | 'localId' | 'deleted' | 'isBusy' | 'change'> {
-  /** Works of it have vanished here, which the cloud may still have. */
-  hasLostWorks: boolean;
+export interface KnownCandidate extends Pick<
+  PreparedCandidate,
+  'kind' | 'localId' | 'deleted' | 'isBusy' | 'hasLostWorks' | 'change'
+> {
   /** Absent when the record could not be prepared. */
   contentHash?: string;
+  parts?: RecordParts;
   failure?: unknown;
 }
 
@@ -105,12 +113,8 @@ export class CloudSyncCandidates {
       if (hasRunningItem(queue)) return { ...known, isBusy: true };
       const candidate = await this.readCandidate(userId, kind, localId);
       if (!candidate) return undefined;
-      const { deleted, isBusy, contentHash, files } = candidate;
-      const lost = files.filter(({ isLost }) => isLost && !deleted);
-      // What works were made from may have been cleaned up to save space.
-      const uses = lost.length > 0 ? listFileUses(kind, candidate.payload) : undefined;
-      const hasLostWorks = lost.some(({ filePath }) => uses?.get(filePath) === 'work');
-      return { ...known, deleted, isBusy, hasLostWorks, contentHash };
+      const { deleted, isBusy, hasLostWorks, contentHash, parts } = candidate;
+      return { ...known, deleted, isBusy, hasLostWorks, contentHash, parts };
     } catch (failure) {
       return { ...known, failure };
     }
@@ -127,7 +131,16 @@ export class CloudSyncCandidates {
       // The pictures of a queue go with their canvas.
       if (use && !filePath.includes(queueImageFolder)) this.sharedFiles.add(userId, use, sha256, filePath);
     }
+    // A result in the recycle bin stays at home, but the gallery may still show it.
+    const { trashedResults = [] } = (candidate.payload as { job?: ImageGenerationJob }).job ?? {};
+    for (const { sha256, result } of trashedResults) {
+      if (sha256 && !isPlaceholder(result.imagePath)) this.sharedFiles.add(userId, 'work', sha256, result.imagePath);
+    }
     return prepared;
+  }
+
+  hasFile(filePath: string, sha256: string): Promise<boolean> {
+    return this.#files.hasContent(filePath, sha256);
   }
 
   forgetFile(filePath: string): void {
@@ -141,7 +154,12 @@ export class CloudSyncCandidates {
   async prepareCandidate(candidate: CloudSyncCandidate): Promise<PreparedCandidate> {
     const change = this.#database.recordChanges.numberOf(candidate.kind, candidate.localId);
     const { canonicalPayload, files } = await this.replaceLocalPaths(candidate.payload);
-    return { ...candidate, canonicalPayload, contentHash: hashJson(canonicalPayload), files, change };
+    const parts = describeParts(candidate.kind, canonicalPayload);
+    // What works were made from may have been cleaned up to save space.
+    const uses = listFileUses(candidate.kind, candidate.payload);
+    const hasLostWorks = !candidate.deleted && files.some((file) => file.isLost && uses.get(file.filePath) === 'work');
+    const contentHash = hashJson(canonicalPayload);
+    return { ...candidate, canonicalPayload, contentHash, parts, files, hasLostWorks, change };
   }
 
   /** Each file travels once, however many paths lead to the same content. */

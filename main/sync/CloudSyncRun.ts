@@ -1,12 +1,11 @@
 import type { CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
-import type { CloudSyncLink } from '../library/createCloudSyncRecords.ts';
 import { CandidateUploads } from './CandidateUploads.ts';
 import type { CloudFileCache } from './CloudFileCache.ts';
-import { entityFromItem, entityKey, localIdForCloudItem } from './cloudPayloads.ts';
+import { entityKey, localIdForCloudItem } from './cloudPayloads.ts';
 import type { KnownCandidate } from './CloudSyncCandidates.ts';
 import { FeedPosition } from './FeedPosition.ts';
-import { hashJson } from './hashJson.ts';
 import { ReceivedItems } from './ReceivedItems.ts';
+import { RecordExchange } from './RecordExchange.ts';
 import { AccountChangedError, SyncedLibrary, type SyncedLibraryDependencies } from './SyncedLibrary.ts';
 
 export interface CloudSyncRunDependencies extends SyncedLibraryDependencies {
@@ -39,12 +38,12 @@ const toleratedFailures = 20;
 export class CloudSyncRun {
   readonly #dependencies: CloudSyncRunDependencies;
   readonly #library: SyncedLibrary;
-  readonly #receivedItems: ReceivedItems;
-  readonly #uploads: CandidateUploads;
+  readonly #exchange: RecordExchange;
   #local = new Map<string, KnownCandidate>();
   /** Canvases whose versions and tasks in the cloud this computer does not know yet. */
   #incomplete = new Set<string>();
-  readonly #delivered = new Set<string>();
+  /** What could not be taken over yet: nothing is sent over it. */
+  readonly #putOff = new Set<string>();
   readonly #failures: unknown[] = [];
   #failuresInRow = 0;
   #pageCount = 0;
@@ -55,13 +54,13 @@ export class CloudSyncRun {
   constructor(userId: string, dependencies: CloudSyncRunDependencies) {
     this.#dependencies = dependencies;
     this.#library = new SyncedLibrary(userId, dependencies);
-    this.#receivedItems = new ReceivedItems(this.#library, dependencies.cache);
-    this.#uploads = new CandidateUploads(this.#library, this.#receivedItems);
+    const receivedItems = new ReceivedItems(this.#library, dependencies.cache);
+    this.#exchange = new RecordExchange(this.#library, receivedItems, new CandidateUploads(this.#library));
   }
 
   async runSync(): Promise<void> {
     const { database, candidates, memory } = this.#dependencies;
-    const { userId, records, cloud } = this.#library;
+    const { userId, cloud } = this.#library;
     const state = await database.ensureCloudSyncState(userId);
     const { enabled } = await cloud.getCloudLibraryStatus();
     this.#library.assertSession();
@@ -70,20 +69,26 @@ export class CloudSyncRun {
     const stateBefore = this.#describeState();
     this.#local = await candidates.prepareCandidates(userId, state.startedAt);
     const isSettled = (): boolean => memory.settledState === this.#describeState();
-    if (!isSettled()) this.#incomplete = this.#listIncompleteCanvases();
+    await this.#library.states.load();
+    if (!isSettled()) {
+      this.#rememberAgreedStates();
+      this.#incomplete = this.#listIncompleteCanvases();
+    }
     const isWholeWanted = this.#incomplete.size > 0 || [...this.#local.values()].some((known) => known.hasLostWorks);
 
     if (!memory.feed?.isFor(userId)) memory.feed = new FeedPosition(userId);
     const from = memory.feed.choose(state.cursor, isWholeWanted);
     const cursor = await this.#pull(from).finally(() => this.#announce());
-    const isAllReceived = memory.feed.advance(cursor, this.#failures.length > 0);
-    await database.persist();
+    const isAllReceived = memory.feed.advance(cursor, this.#putOff.size > 0);
+    await this.#library.save();
     if (!isSettled()) {
-      const links = records.listCloudSyncLinks(userId);
-      await this.#pushChanges(links);
-      await this.#pushDeletions(links);
+      // With what has come.
+      this.#local = await candidates.prepareCandidates(userId, state.startedAt);
+      // A picture that was pinned again meets its former pin nowhere.
+      await this.#pushDeletions();
+      await this.#pushChanges();
       this.#announce();
-      await database.persist();
+      await this.#library.save();
     }
     await this.#enforceCacheLimit(state.cacheLimitBytes);
     if (this.#failures.length > 0) throw this.#failures[0];
@@ -117,8 +122,19 @@ export class CloudSyncRun {
 
   async #saveNowAndThen(): Promise<void> {
     if (Date.now() - this.#savedAt < savePeriod) return;
-    await this.#dependencies.database.persist();
+    await this.#library.save();
     this.#savedAt = Date.now();
+  }
+
+  /** For links from before the states were kept. */
+  #rememberAgreedStates(): void {
+    const { userId, states, records } = this.#library;
+    for (const { kind, localId, contentHash, revision } of records.listCloudSyncLinks(userId)) {
+      const key = entityKey(kind, localId);
+      const known = this.#local.get(key);
+      const isNeeded = known?.contentHash === contentHash && !states.findAgreed(`${userId} ${key}`, contentHash);
+      if (isNeeded && known.parts) states.agree(`${userId} ${key}`, contentHash, known.parts, revision);
+    }
   }
 
   #listIncompleteCanvases(): Set<string> {
@@ -139,7 +155,7 @@ export class CloudSyncRun {
       this.#pageCount += 1;
       this.#library.assertSession();
       for (const item of page.items) {
-        await this.#attempt(() => this.#receive(item));
+        await this.#receive(item);
         if (Date.now() > this.#nextAnnouncement) this.#announce();
       }
       await this.#saveNowAndThen();
@@ -159,61 +175,51 @@ export class CloudSyncRun {
   async #receive(item: CloudLibraryItem): Promise<void> {
     const localId = localIdForCloudItem(item);
     const key = entityKey(item.kind, localId);
-    const entity = this.#library.findEntity(item.kind, localId);
-    const isNews = !entity || item.revision > entity.revision;
-    const isFetchedAgain = !item.deletedAt && this.#local.get(key)?.hasLostWorks;
+    const known = this.#local.get(key);
+    const isFetchedAgain = !item.deletedAt && known?.hasLostWorks;
     // What this computer has sent comes back with the changes.
-    if (!isNews && !this.#incomplete.has(key) && !isFetchedAgain) return;
-    this.#delivered.add(key);
-    if (!item.deletedAt && (await this.#receivedItems.trashTombstonedCanvasItem(item))) return;
-
-    let own = await this.#library.readCandidate(item.kind, localId);
-    const isCandidate = own !== undefined && this.#local.has(key);
-    const isChangedHere = isCandidate && entity !== null && own?.contentHash !== entity.contentHash;
+    const isNew = item.revision > (this.#library.findEntity(item.kind, localId)?.revision ?? -1);
+    if (!isNew && !this.#incomplete.has(key) && !isFetchedAgain) return;
+    this.#putOff.add(key);
     // Once the work has ended, its upload finds the conflict.
-    if (own?.isBusy && isChangedHere) return;
-    if (own && isChangedHere && this.#incomplete.has(key) && !item.deletedAt) {
-      own = await this.#receivedItems.hydrateCanvas(item, own);
-      if (own.contentHash === hashJson(item.payload)) return this.#receivedItems.applyRemoteItem(item, own);
-    }
-    if (own && isChangedHere && item.deletedAt) {
-      if (item.kind === 'canvas_project') await this.#receivedItems.keepAsNewCanvas(own);
-      await this.#receivedItems.applyRemoteItem(item, own);
-    } else if (own && isChangedHere && item.kind !== 'gallery_item') {
-      // The newer item in the cloud makes this a conflict, and the conflict two records.
-      if (isNews) await this.#uploads.pushCandidate(own, entity);
-    } else if (isCandidate && !entity && !item.conflictOfId) {
-      await this.#library.records.upsertCloudSyncEntity(entityFromItem(this.#library.userId, localId, item));
-    } else {
-      // Of a gallery picture only the place can have changed: one of the two is enough.
-      await this.#receivedItems.applyRemoteItem(item, own, { replaces: ['versions', 'queue'] });
-    }
+    if (known?.isBusy) return;
+    await this.#attempt(async () => {
+      await this.#exchange.receive(item, { isComplete: !this.#incomplete.has(key) });
+      this.#putOff.delete(key);
+    });
   }
 
-  async #pushChanges(links: CloudSyncLink[]): Promise<void> {
-    const linksByKey = new Map(links.map((link) => [entityKey(link.kind, link.localId), link]));
-    for (const [key, { kind, localId, contentHash, deleted, isBusy, failure }] of this.#local) {
-      const link = linksByKey.get(key);
+  async #pushChanges(): Promise<void> {
+    const { userId, records } = this.#library;
+    const links = new Map(records.listCloudSyncLinks(userId).map((link) => [entityKey(link.kind, link.localId), link]));
+    const changed = [...this.#local].filter(([key, { contentHash, deleted, isBusy }]) => {
+      const link = links.get(key);
       const isSame = link?.contentHash === contentHash && (link?.status === 'deleted') === deleted;
-      if (isSame || isBusy || this.#library.handled.has(key)) continue;
-      if (this.#incomplete.has(key) && !this.#delivered.has(key)) continue;
+      return !isSame && !isBusy && !this.#putOff.has(key);
+    });
+    // Noted together, as each write takes its time.
+    for (const [key, { kind, localId, parts }] of changed) {
+      const { revision: replaces = 0, status } = links.get(key) ?? {};
+      if (parts) this.#library.noteSentState(kind, localId, { parts, isDeleted: status === 'deleted', replaces });
+    }
+    await this.#library.save();
+    for (const [, { kind, localId, failure }] of changed) {
       await this.#attempt(async () => {
         if (failure) throw failure;
-        const candidate = await this.#library.readCandidate(kind, localId);
-        if (!candidate || candidate.isBusy) return;
-        await this.#uploads.pushCandidate(candidate, this.#library.findEntity(kind, localId));
+        await this.#exchange.send(kind, localId);
       });
       await this.#saveNowAndThen();
     }
   }
 
   /** What has gone from the library here goes into the cloud's recycle bin. */
-  async #pushDeletions(links: CloudSyncLink[]): Promise<void> {
-    for (const { kind, localId, status } of links) {
+  async #pushDeletions(): Promise<void> {
+    const { userId, records } = this.#library;
+    for (const { kind, localId, status } of records.listCloudSyncLinks(userId)) {
       const key = entityKey(kind, localId);
-      const isHere = this.#local.has(key) || this.#delivered.has(key) || this.#library.handled.has(key);
-      const entity = isHere || status === 'deleted' ? null : this.#library.findEntity(kind, localId);
-      if (entity) await this.#attempt(() => this.#library.trash(entity, entity.lastLocalUpdatedAt));
+      if (status === 'deleted' || this.#local.has(key) || this.#putOff.has(key)) continue;
+      const link = this.#library.findEntity(kind, localId);
+      if (link) await this.#attempt(() => this.#exchange.sendDeletion(link));
     }
   }
 

@@ -1,7 +1,8 @@
-import { appendFile, readFile, stat } from 'node:fs/promises';
+import { appendFile, open, readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { fileExists } from '../../shared/node/fileExists.ts';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
+import { decodeImage } from '../../shared/node/imageCodec.ts';
 import { sha256File } from '../../shared/node/hashFileIfPresent.ts';
 
 /** A file that travels with a record. */
@@ -10,7 +11,7 @@ export interface CloudSyncFile {
   filePath: string;
   sha256: string;
   mimeType: string;
-  /** It has been here, and may still be in the cloud. */
+  /** It has been here whole, and may still be in the cloud. */
   isLost?: true;
 }
 
@@ -36,7 +37,8 @@ export class LocalFiles {
 
   /**
    * Undefined for what cannot travel: a missing, empty or too large file, or none at all. A file that has been here counts
-   * as if it still were: what one computer loses must not be lost in the cloud and on the others.
+   * as if it still were: what one computer loses must not be lost in the cloud and on the others. A power cut can leave
+   * files empty or cut off.
    */
   async prepareLocalFile(filePath: string): Promise<CloudSyncFile | undefined> {
     await (this.#loading ??= this.#load());
@@ -46,23 +48,35 @@ export class LocalFiles {
     });
     const mimeType = mimeTypeForPath(filePath);
     const limit = mimeType.startsWith('video/') ? maximumVideoBytes : maximumFileBytes;
-    const former = file ? undefined : this.#digests.get(filePath);
-    if (former) return { role: `content-${former[2]}`, filePath, sha256: former[2], mimeType, isLost: true };
-    if (!file?.isFile() || file.size === 0 || file.size > limit) return undefined;
-    const stamp = `${file.size} ${file.mtimeMs}`;
+    const stamp = file && `${file.size} ${file.mtimeMs}`;
     let digest = this.#digests.get(filePath);
+    if (digest && digest[1] !== stamp && !(file && (await isWhole(filePath, mimeType)))) {
+      return digest[2]
+        ? { role: `content-${digest[2]}`, filePath, sha256: digest[2], mimeType, isLost: true }
+        : undefined;
+    }
+    if (!file?.isFile() || file.size === 0 || file.size > limit) return undefined;
     if (digest?.[1] !== stamp) {
-      digest = [filePath, stamp, await sha256File(filePath)];
+      digest = [filePath, stamp!, await sha256File(filePath)];
       this.#digests.set(filePath, digest);
       this.#newDigests.push(digest);
     }
-    const [, , sha256] = digest;
+    const [, , sha256] = digest!;
     return { role: `content-${sha256}`, filePath, sha256, mimeType };
   }
 
-  /** For a file that is neither here nor in the cloud. */
+  async isLost(filePath: string): Promise<boolean> {
+    return (await this.prepareLocalFile(filePath))?.isLost ?? false;
+  }
+
+  async hasContent(filePath: string, sha256: string): Promise<boolean> {
+    const file = await this.prepareLocalFile(filePath);
+    return file?.sha256 === sha256 && !file.isLost;
+  }
+
+  /** For a file that is neither here nor in the cloud: what is left of it is not sent. */
   forget(filePath: string): void {
-    this.#digests.delete(filePath);
+    this.#digests.set(filePath, [filePath, '', '']);
   }
 
   /** A file with this content, as long as it is still here. */
@@ -79,12 +93,33 @@ export class LocalFiles {
     const lines = this.#newDigests.map((digest) => `${JSON.stringify(digest)}\n`);
     this.#newDigests = [];
     if (lines.length === 0) return;
-    await appendFile(this.#journalPath, `\n${lines.join('')}`, { mode: 0o600 }).catch(() => undefined);
+    await appendFile(this.#journalPath, `\n${lines.join('')}`, { mode: 0o600, flush: true }).catch(() => undefined);
   }
 
   async #load(): Promise<void> {
     const journal = await readFile(this.#journalPath, 'utf8').catch(() => '');
     for (const digest of journal.split('\n').flatMap(parseDigest)) this.#digests.set(digest[0], digest);
+  }
+}
+
+/** Whether the file still holds what its name says. */
+async function isWhole(filePath: string, mimeType: string): Promise<boolean> {
+  if (mimeType.startsWith('video/')) return hasBeginning(filePath);
+  return decodeImage(filePath)
+    .stats()
+    .then(
+      () => true,
+      () => false,
+    );
+}
+
+async function hasBeginning(filePath: string): Promise<boolean> {
+  const file = await open(filePath);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(16), 0, 16, 0);
+    return buffer.subarray(0, bytesRead).some((byte) => byte !== 0);
+  } finally {
+    await file.close();
   }
 }
 

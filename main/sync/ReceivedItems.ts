@@ -1,11 +1,10 @@
-import { randomUUID } from 'node:crypto';
-import type { CanvasProject, CanvasProjectTombstone } from '../../shared/records/canvas.ts';
+import { createReadStream } from 'node:fs';
+import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
 import type { CloudSyncKind } from '../../shared/records/library.ts';
-import type { CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
+import type { CloudLibraryAsset, CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
 import type { CanvasTakeover, CloudCanvasSnapshot } from '../library/createCloudCanvasSnapshots.ts';
 import type { CloudFileCache } from './CloudFileCache.ts';
 import {
-  entityFromItem,
   localIdForCloudItem,
   makeCanvasConflictCopy,
   readCanvasSnapshot,
@@ -33,66 +32,26 @@ export class ReceivedItems {
     this.#cache = cache;
   }
 
-  /** `own` is the record that the item takes the place of, or that a conflict copy was split from. */
-  async applyRemoteItem(item: CloudLibraryItem, own?: PreparedCandidate, takeover: CanvasTakeover = {}): Promise<void> {
-    const library = this.#library;
-    library.assertSession();
-    const localId = localIdForCloudItem(item);
-    library.receivedIds.push(localId);
-    // Removing one gallery picture moves the others: that is no change by the user.
-    const replaced = own?.localId === localId && own.kind !== 'gallery_item' ? own : undefined;
-    if (item.deletedAt) {
-      if (replaced) library.assertUnchanged(replaced);
-      await this.removeLocalItem(item.kind, localId);
-      // A record that is as it was is not sent again: its files may have been deleted for good elsewhere.
-      const known = library.findEntity(item.kind, localId)?.contentHash;
-      const contentHash = own?.contentHash === known ? known : undefined;
-      return library.storeEntity(entityFromItem(library.userId, localId, item, contentHash));
-    }
-    if (await this.trashTombstonedCanvasItem(item)) return;
-    const payload = await this.resolveCloudPaths(item, own);
-    library.assertSession();
-    // The files took their time: the record may have been deleted or changed meanwhile.
-    if (await this.trashTombstonedCanvasItem(item)) return;
-    if (replaced) library.assertUnchanged(replaced);
-    // Without a link, what this version cannot read is not taken for something that was deleted here.
-    if (await this.#materialize(item, localId, payload, takeover)) {
-      await library.storeEntity(entityFromItem(library.userId, localId, item));
-    }
-  }
-
   /**
-   * A canvas that was deleted here never comes back: its item goes into the cloud's recycle bin. So does a copy that a
-   * conflict has split from it before the cloud knew. Any other copy is a canvas of its own, which outlives the first.
-   * What was done after the deletion, on a computer that did not know of it, is kept.
+   * `own` is the record that the item takes the place of, and `version` what it becomes: the item itself, or the item with
+   * what was changed here.
    */
-  async trashTombstonedCanvasItem(item: CloudLibraryItem): Promise<boolean> {
-    if (item.kind !== 'canvas_project' || item.deletedAt) return false;
-    const { userId, records, cloud } = this.#library;
-    const localId = localIdForCloudItem(item);
-    const { project } = item.payload as { project?: Partial<CanvasProject> };
-    const findDeletion = (id = '') => records.getCanvasProjectTombstone(userId, id);
-    const isNewerThan = (deletion: CanvasProjectTombstone): boolean => (project?.updatedAt ?? '') > deletion.deletedAt;
-    const isDeletedOnlyHere = (id: string | undefined): boolean => {
-      const deletion = findDeletion(id);
-      if (!deletion || isNewerThan(deletion)) return false;
-      return this.#library.findEntity('canvas_project', deletion.projectId)?.status !== 'deleted';
-    };
-    const [, splitFrom] = /^(.+?):conflict:/s.exec(item.sourceEntityId) ?? [];
-    const isOrphanedCopy = (): boolean =>
-      records.getCanvasProject(userId, localId) === null &&
-      [item.conflictOfId, item.sourceEntityId, splitFrom].some(isDeletedOnlyHere);
-    const ownDeletion = findDeletion(localId);
-    if (!ownDeletion && !isOrphanedCopy()) return false;
-    const isKept = ownDeletion !== null && isNewerThan(ownDeletion);
-    const newId = isKept && (await this.#addAsNewCanvas(readCanvasSnapshot(await this.resolveCloudPaths(item))));
-    const trashed = await cloud.trashCloudLibraryItem(item.id).catch(async (error: unknown) => {
-      // The next run finds the item again, and adds it then.
-      if (newId) await records.deleteCanvasProject(userId, newId, { recordTombstone: false });
-      throw error;
-    });
-    await this.#library.storeEntity({ ...entityFromItem(userId, localId, trashed), status: 'deleted' });
-    return true;
+  async applyRemoteItem(
+    item: CloudLibraryItem,
+    own?: PreparedCandidate,
+    { version = item, ...takeover }: CanvasTakeover & { version?: CloudLibraryItem } = {},
+  ): Promise<void> {
+    const library = this.#library;
+    // Works keep their files in the recycle bin. All others go, and works that never came here.
+    const isGone = Boolean(version.deletedAt) && (item.kind !== 'history_job' || !own);
+    const payload = isGone ? undefined : await this.resolveCloudPaths(version, own);
+    // The files took their time: the record may have been deleted or changed meanwhile.
+    library.assertSession();
+    if (own) library.assertUnchanged(own);
+    if (isGone) await this.removeLocalItem(item.kind, localIdForCloudItem(item));
+    // Without a link, what this version cannot read is not taken for something that was deleted here.
+    else if (!(await this.materialize(version, payload, takeover))) return;
+    await (own ? library.agreeOn(item) : library.agreeOnNew(item));
   }
 
   /** Adds the cloud's versions and tasks to a canvas that was linked before canvases kept them. */
@@ -107,100 +66,92 @@ export class ReceivedItems {
     return current;
   }
 
-  /** A canvas that was changed here while it was deleted elsewhere. Its id is dead, so the work goes on under another. */
-  async keepAsNewCanvas(own: PreparedCandidate): Promise<void> {
-    const { userId, records } = this.#library;
-    this.#library.assertUnchanged(own); // The deletion is put off then, and the next run would add another one.
-    await this.#addAsNewCanvas(records.getCloudSyncCanvasSnapshot(userId, own.localId));
-  }
-
-  /** Answers its id. */
-  async #addAsNewCanvas(snapshot: CloudCanvasSnapshot | null | undefined): Promise<string | undefined> {
-    if (!snapshot) return undefined;
-    const { userId, records } = this.#library;
-    const title = `${snapshot.project.title}（冲突副本）`;
-    const { project, ...lists } = makeCanvasConflictCopy(snapshot, randomUUID(), userId, title);
-    // Created now, it takes part in the sync by itself.
-    const createdAt = new Date().toISOString();
-    await records.upsertCloudCanvasSnapshot({ ...lists, project: { ...project, createdAt } });
-    return project.id;
-  }
-
   /** The item's payload with the files that the record has here already, and with all others fetched. */
   async resolveCloudPaths(item: CloudLibraryItem, own?: PreparedCandidate): Promise<unknown> {
     const { userId, sharedFiles } = this.#library;
-    const paths = own ? listOwnPaths(own, own.localId !== localIdForCloudItem(item)) : new Map<string, string>();
-    const uses = item.conflictOfId ? undefined : listFileUses(item.kind, item.payload);
-    for (const asset of item.assets) {
-      if (asset.status !== 'ready' || paths.has(asset.role)) continue;
-      const use = uses?.get(CLOUD_ASSET_PREFIX + asset.role);
-      const known = use && (await sharedFiles.find(userId, use, asset.sha256));
-      const path = known ?? (await this.#cache.ensureCachedAsset(userId, item.id, asset));
-      if (use) sharedFiles.add(userId, use, asset.sha256, path);
-      paths.set(asset.role, path);
+    const paths = own ? listOwnPaths(own) : new Map<string, string>();
+    const uses = listFileUses(item.kind, item.payload);
+    for (const asset of item.assets.filter(({ status }) => status === 'ready')) {
+      const { role, sha256 } = asset;
+      const use = uses.get(CLOUD_ASSET_PREFIX + role);
+      const home = paths.get(role) ?? (use && sharedFiles.find(userId, use, sha256));
+      const isHere = home !== undefined && (await this.#library.hasFile(home, sha256));
+      const path = isHere ? home : await this.#fetch(item, asset, home);
+      if (use) sharedFiles.add(userId, use, sha256, path);
+      paths.set(role, path);
     }
     return replaceCloudPlaceholders(item.payload, paths);
   }
 
-  /** False when nothing was stored, as for a payload of no known form. */
-  async #materialize(item: CloudLibraryItem, id: string, payload: unknown, takeover: CanvasTakeover): Promise<boolean> {
-    const { userId, records } = this.#library;
+  /** To where it was, so that all records find it again. */
+  async #fetch(item: CloudLibraryItem, asset: CloudLibraryAsset, home?: string): Promise<string> {
+    const path = await this.#cache.ensureCachedAsset(this.#library.userId, item.id, asset);
+    if (home === undefined || home === path) return path;
+    return writeFileAtomically(home, createReadStream(path), { durable: true }).then(
+      () => home,
+      () => path,
+    );
+  }
+
+  /** Writes the record, with its files in place. False when nothing was stored, as for a payload of no known form. */
+  async materialize(item: CloudLibraryItem, payload: unknown, takeover?: CanvasTakeover): Promise<boolean> {
+    const { userId, records, receivedIds } = this.#library;
+    const id = localIdForCloudItem(item);
     if (item.kind === 'history_job') {
       const job = readHistoryJob(payload);
       if (!job) return false;
       await records.upsertJob({ ...job, id, userId });
-      await records.restoreJob(id, userId);
+      await (item.deletedAt ? records.trashJob(id, userId) : records.restoreJob(id, userId));
     } else if (item.kind === 'gallery_item') {
       const received = readGalleryItem(payload);
       if (!received) return false;
-      const { title } = item.conflictOfId ? item : received;
-      // When the picture was pinned on two computers, both keep the newer pin: it may have replaced the older one.
+      // Pinned on two computers, a picture keeps the same pin on both. The other one's item goes with the deletions.
       const twin = records.getGalleryItemByPath(userId, received.imagePath);
       if (twin && twin.id !== id) {
-        if (twin.createdAt >= received.createdAt) return false;
+        if (`${twin.createdAt} ${twin.id}` > `${received.createdAt} ${id}`) return true;
         await records.removeGalleryItem(userId, twin.id);
       }
+      const { title } = item.conflictOfId ? item : received;
       await records.upsertCloudGalleryItem({ ...received, id, userId, title });
     } else {
       const snapshot = readCanvasSnapshot(payload);
       if (!snapshot) return false;
+      await records.forgetCanvasDeletion(userId, id);
       await records.upsertCloudCanvasSnapshot(this.#toOwnCanvas(item, snapshot, id), takeover);
     }
+    receivedIds.push(id);
     return true;
   }
 
   #toOwnCanvas(item: CloudLibraryItem, snapshot: CloudCanvasSnapshot, id: string): CloudCanvasSnapshot {
-    const { userId } = this.#library;
+    const { userId, records } = this.#library;
     // Only a new copy still has the id of the other canvas. Later it is a canvas like any other, with work of its own.
     const isNewCopy = item.conflictOfId && snapshot.project.id !== id;
     if (isNewCopy) return makeCanvasConflictCopy(snapshot, id, userId, item.title);
     const { project, queue, runs, ...lists } = snapshot;
+    // Editors that still show what was here before are refused when they save.
+    const own = records.getCanvasProject(userId, id);
+    const graphRevision = own ? Math.max(own.graphRevision + 1, project.graphRevision) : project.graphRevision;
     const place = { projectId: id, userId };
     return {
       ...lists,
-      project: { ...project, id, userId, graphRevision: this.#chooseRevision(id, project) },
+      project: { ...project, id, userId, graphRevision },
       queue: queue.map((queued) => ({ ...queued, ...place })),
       runs: runs.map((run) => ({ ...run, ...place })),
     };
   }
 
-  /** Editors that still show what was here before must be refused when they save. */
-  #chooseRevision(id: string, { graphRevision, updatedAt }: CanvasProject): number {
-    const own = this.#library.records.getCanvasProject(this.#library.userId, id);
-    const isReplaced = own && own.updatedAt !== updatedAt && own.graphRevision >= graphRevision;
-    return isReplaced ? own.graphRevision + 1 : graphRevision;
-  }
-
   async removeLocalItem(kind: CloudSyncKind, localId: string): Promise<void> {
-    const { userId, records } = this.#library;
+    const { userId, records, receivedIds } = this.#library;
     if (kind === 'history_job') await records.trashJob(localId, userId);
     else if (kind === 'gallery_item') await records.removeGalleryItem(userId, localId);
     else await records.deleteCanvasProject(userId, localId);
+    receivedIds.push(localId);
   }
 }
 
 /** Where the record's files lie here, as `replaceCloudPlaceholders` takes them. */
-function listOwnPaths({ payload, files }: PreparedCandidate, isForCopy: boolean): Map<string, string> {
+function listOwnPaths({ payload, files }: PreparedCandidate): Map<string, string> {
   const paths = new Map<string, string>();
   const ambiguous = new Set<string>();
   for (const { path } of collectPathReferences(payload)) {
@@ -211,8 +162,6 @@ function listOwnPaths({ payload, files }: PreparedCandidate, isForCopy: boolean)
   }
   // Of two files with one name, neither is meant for sure.
   for (const placeholder of ambiguous) paths.delete(placeholder);
-  // A copy gets files of its own wherever it can: deleting one of the two must not harm the other.
-  const kept = isForCopy ? [] : files.filter(({ isLost }) => !isLost);
-  for (const { role, filePath } of kept) paths.set(role, filePath);
+  for (const { role, filePath } of files) paths.set(role, filePath);
   return paths;
 }

@@ -1,5 +1,4 @@
 import type { CloudSyncKind } from '../../shared/records/library.ts';
-import { fileExists } from '../../shared/node/fileExists.ts';
 import { collectPathReferences } from './filePlaceholders.ts';
 
 /** A job's source may look like a work, but is a copy of its own: it stays when the work is deleted. */
@@ -7,7 +6,8 @@ type FileUse = 'work' | 'source';
 
 /**
  * Where each user's works, and what they were made from, lie here by their content. A file keeps one path in all records
- * that name it: by its path, the gallery, the canvases and the retouch editor know a work again.
+ * that name it: by its path, the gallery, the canvases and the retouch editor know a work again. One that has vanished is
+ * fetched to where it was.
  */
 export class SharedFiles {
   readonly #paths = new Map<string, string>();
@@ -17,12 +17,8 @@ export class SharedFiles {
     if (!this.#paths.has(key)) this.#paths.set(key, path);
   }
 
-  async find(userId: string, use: FileUse, sha256: string): Promise<string | undefined> {
-    const key = [userId, use, sha256].join(' ');
-    const path = this.#paths.get(key);
-    if (path !== undefined && (await fileExists(path))) return path;
-    this.#paths.delete(key);
-    return undefined;
+  find(userId: string, use: FileUse, sha256: string): string | undefined {
+    return this.#paths.get([userId, use, sha256].join(' '));
   }
 }
 

@@ -1,17 +1,21 @@
 import type { CloudSyncEntity, CloudSyncKind } from '../../shared/records/library.ts';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
-import type { CloudLibraryAsset } from '../cloud/cloudLibraryRecords.ts';
+import type { CloudLibraryAsset, CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
-import { entityKey } from './cloudPayloads.ts';
+import { entityFromItem, entityKey, localIdForCloudItem } from './cloudPayloads.ts';
 import type { CloudSyncFile } from './LocalFiles.ts';
 import type { CloudSyncCandidates, PreparedCandidate } from './CloudSyncCandidates.ts';
+import { hashJson } from './hashJson.ts';
+import { describeParts, type RecordParts } from './recordParts.ts';
 import type { SharedFiles } from './SharedFiles.ts';
+import type { SentState, SyncStates } from './SyncStates.ts';
 
 export interface SyncedLibraryDependencies {
   database: AppDatabase;
   backendClient: BackendClient;
   candidates: CloudSyncCandidates;
+  states: SyncStates;
   isStopped: () => boolean;
 }
 
@@ -20,8 +24,6 @@ export class SyncedLibrary {
   readonly userId: string;
   /** The library's operations; the file is written at certain points of the run only. */
   readonly records: AppDatabase['unsaved'];
-  /** The keys of the records that the run has linked. */
-  readonly handled = new Set<string>();
   /** The records that the cloud has changed here, until somebody is told. */
   readonly receivedIds: string[] = [];
   readonly #dependencies: SyncedLibraryDependencies;
@@ -43,17 +45,25 @@ export class SyncedLibrary {
     if (isStopped() || backendClient.getSession()?.userId !== this.userId) throw new AccountChangedError();
   }
 
+  get states(): SyncStates {
+    return this.#dependencies.states;
+  }
+
   get sharedFiles(): SharedFiles {
     return this.#dependencies.candidates.sharedFiles;
   }
 
-  async upload(file: CloudSyncFile, itemId: string | null): Promise<CloudLibraryAsset> {
-    const { filePath, role, mimeType } = file;
+  hasFile(filePath: string, sha256: string): Promise<boolean> {
+    return this.#dependencies.candidates.hasFile(filePath, sha256);
+  }
+
+  async upload({ filePath, role, mimeType, isLost }: CloudSyncFile, itemId: string | null): Promise<CloudLibraryAsset> {
     try {
+      if (isLost) throw new Error(`A file has vanished: ${filePath}`);
       return await this.cloud.uploadCloudLibraryAsset(filePath, { itemId, role, mimeType });
     } catch (error) {
       // The next run sends the record without it.
-      if (hasErrorCode(error, 'ENOENT')) this.#dependencies.candidates.forgetFile(filePath);
+      if (isLost || hasErrorCode(error, 'ENOENT')) this.#dependencies.candidates.forgetFile(filePath);
       throw error;
     }
   }
@@ -63,34 +73,69 @@ export class SyncedLibrary {
     return this.#dependencies.candidates.readCandidate(this.userId, kind, localId);
   }
 
-  /** What the user has done since the record was read is no part of what was decided about it. The next run sees it. */
-  assertUnchanged(candidate: PreparedCandidate): void {
-    if (this.#dependencies.candidates.hasChangedSince(candidate)) {
-      throw new Error('The record was changed during the sync.');
-    }
+  hasChangedSince(candidate: PreparedCandidate): boolean {
+    return this.#dependencies.candidates.hasChangedSince(candidate);
   }
 
-  /** When a canvas was deleted here. */
-  findDeletion({ kind, localId }: PreparedCandidate): string | undefined {
-    if (kind !== 'canvas_project') return undefined;
-    return this.records.getCanvasProjectTombstone(this.userId, localId)?.deletedAt;
+  /** What the user has done since the record was read is no part of what was decided about it. The next run sees it. */
+  assertUnchanged(candidate: PreparedCandidate): void {
+    if (this.hasChangedSince(candidate)) throw new Error('The record was changed during the sync.');
   }
 
   findEntity(kind: CloudSyncKind, localId: string): CloudSyncEntity | null {
     return this.records.getCloudSyncEntity(this.userId, kind, localId);
   }
 
-  async storeEntity(entity: CloudSyncEntity): Promise<void> {
+  /** The link, and what both sides agree on with it. */
+  async storeEntity(entity: CloudSyncEntity, parts: RecordParts): Promise<void> {
+    const { kind, localId, contentHash } = entity;
+    const revision = this.findEntity(kind, localId)?.revision ?? 0;
+    this.states.agree(this.#keyOf(kind, localId), contentHash, parts, revision);
     await this.records.upsertCloudSyncEntity(entity);
-    this.handled.add(entityKey(entity.kind, entity.localId));
   }
 
-  /** Moves the record's item into the cloud's recycle bin. */
-  async trash(entity: CloudSyncEntity, lastLocalUpdatedAt: string | undefined): Promise<void> {
-    const trashed = await this.cloud.trashCloudLibraryItem(entity.cloudItemId);
-    const { revision, updatedAt: lastCloudUpdatedAt } = trashed;
-    const changes = { revision, lastCloudUpdatedAt, lastLocalUpdatedAt, error: undefined };
-    await this.storeEntity({ ...entity, ...changes, status: 'deleted' });
+  /** The item as it is in the cloud now is what both sides agree on. */
+  agreeOn(item: CloudLibraryItem): Promise<void> {
+    const entity = entityFromItem(this.userId, localIdForCloudItem(item), item);
+    return this.storeEntity(entity, describeParts(item.kind, item.payload));
+  }
+
+  /** As `agreeOn` for a record that was just made. A new copy gets ids of its own, alike on every computer: no change. */
+  async agreeOnNew(item: CloudLibraryItem): Promise<void> {
+    await this.agreeOn(item);
+    const own = item.conflictOfId && (await this.readCandidate(item.kind, item.id));
+    const link = this.findEntity(item.kind, item.id);
+    if (own && link) await this.storeEntity({ ...link, contentHash: own.contentHash }, own.parts);
+  }
+
+  /** Of links from before states were kept, the state is known as long as one of the sides still has it. */
+  findAgreedParts(link: CloudSyncEntity, own?: PreparedCandidate, payload?: unknown): RecordParts | undefined {
+    const agreed = this.states.findAgreed(this.#keyOf(link.kind, link.localId), link.contentHash);
+    if (agreed) return agreed;
+    if (own?.contentHash === link.contentHash) return own.parts;
+    return hashJson(payload) === link.contentHash ? describeParts(link.kind, payload) : undefined;
+  }
+
+  findSentStates(kind: CloudSyncKind, localId: string): SentState[] {
+    return this.states.findSent(this.#keyOf(kind, localId));
+  }
+
+  /**
+   * Written down before the cloud is asked for anything, so that this computer knows its own change again when the answer
+   * is lost.
+   */
+  noteSentState(kind: CloudSyncKind, localId: string, state: SentState): void {
+    this.states.send(this.#keyOf(kind, localId), state);
+  }
+
+  /** The states first: a link without its state is only half of what is known. */
+  async save(): Promise<void> {
+    await this.states.save();
+    await this.#dependencies.database.persist();
+  }
+
+  #keyOf(kind: CloudSyncKind, localId: string): string {
+    return `${this.userId} ${entityKey(kind, localId)}`;
   }
 }
 

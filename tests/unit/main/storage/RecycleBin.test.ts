@@ -2,6 +2,7 @@ import { access, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { RecycleBin } from '../../../../main/storage/RecycleBin.ts';
+import { hashFileIfPresent } from '../../../../shared/node/hashFileIfPresent.ts';
 import type { CloudSyncEntity } from '../../../../shared/records/library.ts';
 import { createImageJob, createTestFolder, openMemoryLibrary } from '../library/testLibrary.ts';
 
@@ -42,6 +43,7 @@ async function openBin(cloudAnswer: () => string, { isSynced = true } = {}) {
   };
   const bin = new RecycleBin(folder, database, cloudLibrary, {
     findFile: async (sha256) => (sha256 === 'known' ? pathB : undefined),
+    findDigest: hashFileIfPresent,
     ensureCachedAsset: async (_userId, itemId, { id }) => `/cache/${itemId}/${id}.png`,
   });
   const exists = (path: string) =>

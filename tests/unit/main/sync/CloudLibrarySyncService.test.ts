@@ -232,29 +232,23 @@ test('when both computers saved versions of a canvas, it still settles', async (
 });
 
 test.each(['deletion', 'change'])(
-  'a canvas that was changed on one computer after it was deleted on the other goes on as a new one: %s first',
+  'a canvas that was deleted on one computer lives on with what another one had done meanwhile: %s first',
   async (first) => {
     const [studio, laptop] = [await openComputer(), await openComputer()];
     const { id } = await studio.database.saveCanvasProject(studio.userId, createWorkflow([]));
     await settle(studio, laptop);
-    await studio.database.deleteCanvasProject(studio.userId, id);
-    const { deletedAt } = studio.database.getCanvasProjectTombstone(studio.userId, id)!;
-    await vi.waitUntil(() => new Date().toISOString() > deletedAt, { interval: 1 });
     await laptop.database.saveCanvasProject(laptop.userId, { ...createWorkflow([createNode('work')]), id });
+    await studio.database.deleteCanvasProject(studio.userId, id);
     await (first === 'deletion' ? studio : laptop).service.syncNow();
-    vi.spyOn(studio.backendClient, 'trashCloudLibraryItem').mockRejectedValueOnce(new Error('offline'));
-    await studio.service.syncNow().catch(() => undefined);
     await settle(studio, laptop);
     for (const { database, userId } of [studio, laptop]) {
-      const [kept, ...others] = database.listCanvasProjects(userId);
-      expect(others).toEqual([]);
-      expect(kept?.id).not.toBe(id);
-      expect(database.getCanvasProject(userId, kept!.id)?.workflowNodes).toHaveLength(1);
+      expect(database.listCanvasProjects(userId)).toHaveLength(1);
+      expect(database.getCanvasProject(userId, id)?.workflowNodes).toHaveLength(1);
     }
   },
 );
 
-test('a canvas that is deleted elsewhere while the user works on it goes on as one new canvas', async () => {
+test('a canvas that is deleted elsewhere while the user works on it lives on with all of the work', async () => {
   const [studio, laptop] = [await openComputer(), await openComputer()];
   const { database, userId } = laptop;
   const { id } = await studio.database.saveCanvasProject(studio.userId, createWorkflow([]));
@@ -267,11 +261,9 @@ test('a canvas that is deleted elsewhere while the user works on it goes on as o
     await database.saveCanvasProject(userId, { ...createWorkflow([createNode('work'), createNode('more')]), id });
     return put(itemId, input);
   });
-  await expect(laptop.service.syncNow()).rejects.toThrow('changed during the sync');
   await settle(laptop, studio);
-  const [kept, ...others] = database.listCanvasProjects(userId);
-  expect(others).toEqual([]);
-  expect(database.getCanvasProject(userId, kept!.id)?.workflowNodes).toHaveLength(2);
+  expect(studio.database.listCanvasProjects(userId)).toHaveLength(1);
+  expect(studio.database.getCanvasProject(userId, id)?.workflowNodes).toHaveLength(2);
 });
 
 test('a work that changes between two runs while it leaves the recycle bin arrives as it is', async () => {

@@ -1,0 +1,113 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { CloudSyncKind } from '../../shared/records/library.ts';
+import { isLocalOnlyPath, LOCAL_ONLY_PREFIX } from '../../shared/localOnlyPaths.ts';
+import { CLOUD_ASSET_PREFIX, isPlaceholder } from './filePlaceholders.ts';
+import { hashJson } from './hashJson.ts';
+
+type Fields = Record<string, unknown>;
+
+const droppedFile = `${LOCAL_ONLY_PREFIX}content-`;
+
+/** Where a work's result is: shown, shown without its file, or in the recycle bin. One that is gone has no place. */
+export type ResultPlace = 'active' | 'lacking' | 'bin';
+
+/** A record in parts that are compared on their own. All but the places are digests. */
+export interface RecordParts {
+  /** What a user would miss. */
+  content: string;
+  /** What a workflow's queue and its runs have done. */
+  activity?: string;
+  /** All the rest: times, viewport, previews, the place in the gallery. */
+  view: string;
+  /** Of a work's results, by their ids. */
+  results?: Record<string, ResultPlace>;
+}
+
+export interface RecordState {
+  parts: RecordParts;
+  /** In the recycle bin. */
+  isDeleted: boolean;
+}
+
+/** A work's result as it travels. Those of videos have no id. */
+export interface TravellingResult {
+  resultId?: string;
+  imagePath?: string;
+  videoPath?: string;
+}
+
+/** The parts of a record as it travels. */
+export function describeParts(kind: CloudSyncKind, payload: unknown): RecordParts {
+  const { job, item, project, queue, runs, steps, ...extensions } = (payload ?? {}) as Record<string, Fields>;
+  if (kind === 'canvas_project') {
+    const { title, width, height, background, nodes, workflowNodes, workflowEdges, workflowSettings } = project ?? {};
+    return {
+      content: hashContent([title, width, height, background, nodes, workflowNodes, workflowEdges, workflowSettings]),
+      activity: hashContent([queue, runs, steps].map(sortById)),
+      view: hashContent([project, extensions]),
+    };
+  }
+  if (kind === 'gallery_item') {
+    const { sortOrder: _, ...content } = item ?? {};
+    return { content: hashContent(content), view: hashContent(item) };
+  }
+  const { results, trashedResults, ...frame } = job ?? {};
+  const { updatedAt: _, ...content } = frame;
+  return {
+    // What it was made from may have been cleaned up on one of the computers.
+    content: hashContent(content, (text) => (isPlaceholder(text) ? '' : text)),
+    view: hashContent(frame),
+    results: Object.fromEntries([...listPlaces(results), ...listPlaces(trashedResults, 'bin')]),
+  };
+}
+
+export function identifyResult({ resultId, videoPath = '' }: TravellingResult): string {
+  return resultId ?? nameFile(videoPath);
+}
+
+export const hasFile = ({ imagePath, videoPath = '' }: TravellingResult): boolean =>
+  !isLocalOnlyPath(imagePath ?? videoPath);
+
+/** What was made in the same moment has no order of its own. */
+function sortById(list: unknown): unknown {
+  return Array.isArray(list) && list.toSorted((a: Fields, b: Fields) => (String(a.id) < String(b.id) ? -1 : 1));
+}
+
+function listPlaces(list: unknown, place?: ResultPlace): [id: string, place: ResultPlace][] {
+  return ((list ?? []) as TravellingResult[]).map((result) => [
+    identifyResult(result),
+    place ?? (hasFile(result) ? 'active' : 'lacking'),
+  ]);
+}
+
+/**
+ * Whether the cloud lacks anything that is here. Files that are missing here may still be there, and in the recycle bin
+ * none is missed.
+ */
+export function hasNews(own: RecordState, agreed: RecordParts): boolean {
+  const { results = {} } = own.parts;
+  const isShown = (place?: ResultPlace): boolean => place === 'active' || place === 'lacking';
+  const places = Object.entries(results).map(([id, place]) => {
+    const known = agreed.results?.[id];
+    const isSame = isShown(known) && isShown(place) && (own.isDeleted || place === 'lacking');
+    return [id, isSame ? known : place];
+  });
+  return !isDeepStrictEqual(
+    { ...own.parts, ...(own.parts.results && { results: Object.fromEntries(places) }) },
+    agreed,
+  );
+}
+
+/** Without revisions, which each computer counts for itself. */
+function hashContent(value: unknown, readText = nameFile): string {
+  const text = JSON.stringify(value ?? null, (key, member: unknown) => {
+    if (key === 'graphRevision') return undefined;
+    return typeof member === 'string' ? readText(member) : member;
+  });
+  return hashJson(JSON.parse(text));
+}
+
+/** A file that the cloud has dropped is still the same one. */
+function nameFile(text: string): string {
+  return text.startsWith(droppedFile) ? text.replace(LOCAL_ONLY_PREFIX, CLOUD_ASSET_PREFIX) : text;
+}
