@@ -64,6 +64,11 @@ const findFile = async (folder: string, pattern: RegExp): Promise<string | undef
   (await readdir(folder, { recursive: true })).find((path) => pattern.test(path));
 const getVersion = (page: Page): Promise<string> =>
   page.evaluate(async () => (await window.lensmora.getAppUpdateStatus()).currentVersion);
+const downloadUpdate = (page: Page): Promise<boolean> =>
+  page.evaluate(async () => {
+    await window.lensmora.checkForAppUpdate();
+    return (await window.lensmora.downloadAppUpdate()).phase === 'downloaded';
+  });
 
 test('a seller installs the app, exports a picture, updates and uninstalls', { timeout: 600_000 }, async () => {
   const { drive } = windows;
@@ -96,8 +101,7 @@ test('a seller installs the app, exports a picture, updates and uninstalls', { t
   await vi.waitUntil(() => existsSync(join(documents, 'Tovira导出')), 60_000);
   await vi.waitUntil(async () => (await readdir(join(documents, 'Tovira导出'))).length === 1, 60_000);
 
-  await page.evaluate(() => window.lensmora.checkForAppUpdate());
-  expect(await page.evaluate(() => window.lensmora.downloadAppUpdate())).toMatchObject({ phase: 'downloaded' });
+  await vi.waitUntil(() => downloadUpdate(page), 120_000); // the page may be looking for updates as well
   await forgetPage(appData);
   void page.evaluate(() => window.lensmora.installAppUpdate()).catch(() => undefined);
   await page.getByRole('button', { name: '重启并安装' }).click();
