@@ -276,7 +276,9 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
   }
   installAppMenu(shell);
   openWindow();
-  explainFailedUpdate((message) => shell.showMessageBox(mainWindow, message)).catch(console.warn);
+  getMainWindow()?.once('finished-load', () => {
+    explainFailedUpdate((message) => shell.showMessageBox(mainWindow, message)).catch(console.warn);
+  });
   cloudLibrarySyncService.start();
 
   return {
