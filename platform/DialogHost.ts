@@ -59,14 +59,21 @@ export class DialogHost {
 
   async #askIn(page: PageTarget, content: DialogContent): Promise<Answer> {
     const isNew = !this.#dialog;
+    const drawing = this.#draw(page, content);
     const silence = new Error('The page draws no dialog.');
-    const { dialog, size } = await withTimeLimit(drawingLimit, silence, () => this.#draw(page, content));
+    // A window of its own has nobody to take its place, and the user can close it.
+    const drawn = this.#ownWindow ? drawing : withTimeLimit(drawingLimit, silence, () => drawing);
+    const { dialog, size } = await drawn.catch((error: unknown) => {
+      drawing.then((late) => late.dialog.call('close')).catch(() => {}); // nobody waits for its answer any more
+      throw error;
+    });
+    this.#dialog = dialog;
     if (isNew) await this.#ownWindow?.opened.then(({ frame }) => frame.center(size.width, size.height));
     return (await dialog.call('waitForAnswer')) as Answer;
   }
 
   async #draw(page: PageTarget, content: DialogContent) {
-    const dialog = (this.#dialog ??= await PageObject.create(page, `${this.#script}\nshellDialog`));
+    const dialog = this.#dialog ?? (await PageObject.create(page, `${this.#script}\nshellDialog`));
     return { dialog, size: (await dialog.call('show', content)) as ReturnType<ShellDialog['show']> };
   }
 

@@ -1,4 +1,5 @@
-import { mkdir, readdir } from 'node:fs/promises';
+import type { Dirent } from 'node:fs';
+import { mkdir, opendir, readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join, parse, resolve } from 'node:path';
 import { withTimeLimit } from '../shared/withTimeLimit.ts';
@@ -10,6 +11,17 @@ type Listing = Pick<FolderChooserContent, 'folder' | 'names' | 'problem'>;
 
 /** A network drive that sleeps needs a while; one that is gone never answers. */
 const patience = 5000;
+const linkPatience = 1000;
+
+/** A link counts when it leads to a folder that opens: Windows keeps old names that only look like folders. */
+async function isFolder(entry: Dirent): Promise<boolean> {
+  if (!entry.isSymbolicLink()) return entry.isDirectory();
+  const open = async () => (await opendir(join(entry.parentPath, entry.name))).close();
+  return withTimeLimit(linkPatience, new Error('The drive does not answer.'), open).then(
+    () => true,
+    () => false,
+  );
+}
 
 /** On Windows the drives lie side by side above their roots, which is written "". */
 async function listFolder(folder: string): Promise<Listing> {
@@ -17,7 +29,9 @@ async function listFolder(folder: string): Promise<Listing> {
   const entries = await withTimeLimit(patience, new Error('The drive does not answer.'), () =>
     readdir(folder, { withFileTypes: true }),
   );
-  const names = entries.filter((entry) => entry.isDirectory() && !entry.name.startsWith('.')).map(({ name }) => name);
+  const visible = entries.filter(({ name }) => !name.startsWith('.'));
+  const areFolders = await Promise.all(visible.map(isFolder));
+  const names = visible.filter((_, index) => areFolders[index]).map(({ name }) => name);
   return { folder, names: names.toSorted(new Intl.Collator('zh-CN', { numeric: true }).compare) };
 }
 

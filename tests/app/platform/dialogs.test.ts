@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -41,8 +41,29 @@ test('asks over the page, with the keyboard too, whatever the page does with key
   expect(answers).toEqual([1, 0, 0]);
 });
 
-test('chooses a folder, and makes a new one', async () => {
-  await mkdir(join(app.folder, '成片'));
+test('withdraws the dialog of a page that was busy for too long', async () => {
+  await app.page.evaluate(() => {
+    globalThis.dialogLife = [];
+    new MutationObserver((changes) => {
+      for (const { addedNodes, removedNodes } of changes) {
+        globalThis.dialogLife?.push(...[...addedNodes].map(() => 'drawn'), ...[...removedNodes].map(() => 'withdrawn'));
+      }
+    }).observe(document.documentElement, { childList: true });
+    setTimeout(() => {
+      for (const end = Date.now() + 4000; Date.now() < end;);
+    });
+  });
+  const opened = new Promise<Page>((resolve) => app.browser.contexts()[0]?.once('page', resolve));
+  const answer = app.shell.showMessageBox(app.window, question);
+  await confirmQuit(await opened);
+  expect(await answer).toBe(1);
+  await app.page.waitForFunction(() => globalThis.dialogLife?.length === 2);
+  expect(await app.page.evaluate(() => globalThis.dialogLife)).toEqual(['drawn', 'withdrawn']);
+});
+
+test('chooses a folder, also through a link, and makes a new one', async () => {
+  await mkdir(join(app.folder, '别处/成片'), { recursive: true });
+  await symlink(join(app.folder, '别处/成片'), join(app.folder, '成片'));
   const chosen = app.shell.showFolderDialog(app.window, '选择默认导出文件夹');
   const path = app.page.getByLabel('文件夹路径');
   await path.fill(join(app.folder, 'missing'));

@@ -5,4 +5,5 @@ declare global {
   var shell: PageMessaging;
   var ticks: unknown[];
   var droppedPaths: string[] | undefined;
+  var dialogLife: string[] | undefined;
 }
