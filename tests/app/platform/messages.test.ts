@@ -58,3 +58,11 @@ test('a page that is loaded anew during a request goes on', async () => {
 test('no script of the page reaches the main process past the preload', async () => {
   expect(await app.page.evaluate(() => 'shellSend' in globalThis || 'shellConnection' in globalThis)).toBe(false);
 });
+
+test('a document that a script made has no way to the main process', async () => {
+  await app.page.evaluate(() => {
+    location.href = URL.createObjectURL(new Blob(['<title>made</title>'], { type: 'text/html' }));
+  });
+  await app.page.waitForURL('blob:**');
+  expect(await app.page.evaluate(() => typeof globalThis.shell)).toBe('undefined');
+});
