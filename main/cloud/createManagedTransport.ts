@@ -258,7 +258,7 @@ function assertArtifactSize(size: number, expectedSize: number): void {
 export async function parseManagedJsonResponse(answer: Response): Promise<unknown> {
   if (!answer.ok) throw await managedResponseError(answer);
   return answer.json().catch((cause: unknown) => {
-    throw new Error('云端任务响应格式异常，已停止处理。', { cause });
+    throw new ManagedNetworkError('云端任务响应格式异常，已停止处理。', { cause }); // a proxy's, or cut short
   });
 }
 

@@ -12,6 +12,7 @@ import { MAX_IMAGE_ARTIFACT_BYTES, resolveContainedJobDirectory } from './artifa
 import { downloadManagedResults, listMadeResults } from './downloadManagedResults.ts';
 import { createCloudSubmission, createDomesticSubmission, type ImageSubmission } from './imageSubmissions.ts';
 import { isPendingStatus } from './isPendingStatus.ts';
+import { JobEndedError } from './JobEndedError.ts';
 import type { JobRunDependencies } from './JobRunDependencies.ts';
 import { JobRequests } from './JobRequests.ts';
 import { buildProductShotPromptSnapshots, resolveSeriesGenerationStrategy } from './productShotPrompts.ts';
@@ -49,7 +50,7 @@ export class ImageJobRun {
     const folder = resolveContainedJobDirectory(this.#dependencies.generatedDir, this.#job.id);
     const ended = await this.#poll(await this.#open());
     this.hasEnded = true;
-    if (!this.#dependencies.exists()) throw new Error(deletedJob);
+    if (!this.#dependencies.exists()) throw new JobEndedError(deletedJob);
     await this.#download(ended, folder);
     this.#reportOutcome(ended);
   }
@@ -125,7 +126,7 @@ export class ImageJobRun {
   async #rememberRemoteJob(remoteJobId: string): Promise<void> {
     const { persist, onManagedJobCreated } = this.#dependencies;
     this.#job.remoteJobId = remoteJobId;
-    if (!(await persist())) throw new Error(deletedJob);
+    if (!(await persist())) throw new JobEndedError(deletedJob);
     await tellRemoteJobId(onManagedJobCreated, remoteJobId);
   }
 
@@ -167,13 +168,13 @@ export class ImageJobRun {
     const errorMessage = this.#isDomestic
       ? '云端图片生成超过总时限，任务已取消；已成功结果按实际数量结算。'
       : '云端生成超过总时限，任务已取消；已成功的结果按张结算，其余预留积分将释放。';
-    if (!remote.artifacts?.length) throw new Error(errorMessage);
+    if (!remote.artifacts?.length) throw new JobEndedError(errorMessage);
     const isCutOff = isPendingStatus(remote.status) || remote.status === 'canceled';
     return isCutOff && !this.#isCancellationRequested ? { ...remote, status: 'partial', errorMessage } : remote;
   }
 
   async #download(remote: ManagedImageJob, folder: string): Promise<void> {
-    const { backendClient, clock } = this.#dependencies;
+    const { backendClient, clock, signal } = this.#dependencies;
     const { request } = this.#job;
     const prompts = this.#isDomestic
       ? { fallbackPrompt: this.#promptsByPreset[this.#firstPresetId] ?? request.productBrief ?? '' }
@@ -181,7 +182,8 @@ export class ImageJobRun {
     await downloadManagedResults(this.#job, remote, {
       ...prompts,
       folder,
-      now: clock.now,
+      clock,
+      signal,
       fallbackPresetId: this.#isDomestic || request.presetIds.length === 1 ? this.#firstPresetId : undefined,
       fetchArtifact: ({ id, mimeType }) =>
         this.#requests.send((context) =>

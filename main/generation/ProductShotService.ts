@@ -7,7 +7,6 @@ import { type Clock, systemClock } from '../../shared/node/systemClock.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
 import { ManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
-import { DiskFailures } from './DiskFailures.ts';
 import { listMadeResults } from './downloadManagedResults.ts';
 import { addImageJobError, ImageJobRun } from './ImageJobRun.ts';
 import { isPendingStatus } from './isPendingStatus.ts';
@@ -23,6 +22,7 @@ import {
 } from './productShotRequests.ts';
 import { quietly } from './quietly.ts';
 import { Recoveries } from './Recoveries.ts';
+import { DeniedJobError, Setbacks } from './Setbacks.ts';
 import { type RunFailureOutcome, settleRunFailure } from './settleRunFailure.ts';
 
 type ProgressListener = (progress: GenerationProgress) => void;
@@ -47,14 +47,14 @@ export class ProductShotService {
   /** One user's orders are matched with what is stored one after another. */
   readonly #claimLocks = new Map<string, SerialQueue>();
   readonly #cancelOperations = new Set<string>();
-  readonly #diskFailures: DiskFailures;
+  readonly #setbacks: Setbacks;
 
   constructor(userDataPath: string, database: AppDatabase, backendClient: BackendClient, clock = systemClock) {
     this.#generatedDir = join(userDataPath, 'generated-images');
     this.#database = database;
     this.#backendClient = backendClient;
     this.#clock = clock;
-    this.#diskFailures = new DiskFailures(clock.now);
+    this.#setbacks = new Setbacks(clock.now);
   }
 
   hasActiveWork(): boolean {
@@ -133,7 +133,7 @@ export class ProductShotService {
     for (const { id } of this.#database.listPendingImageJobs(userId)) {
       if (signal.aborted) return;
       await this.#activeRuns.get(id)?.finished.catch(ignore);
-      if (this.#diskFailures.isResting(id)) continue;
+      if (this.#setbacks.isResting(id)) continue;
       const started = await this.#withClaimLock(userId, () => {
         const job = this.#database.getJobForUser(id, userId);
         if (signal.aborted || job?.mediaType !== 'image' || !isPendingStatus(job.status)) return undefined;
@@ -230,9 +230,9 @@ export class ProductShotService {
       job.status = resolveJobStatus(job);
       await this.#persist(job);
       return job;
-    } catch (error) {
+    } catch (failure) {
+      const error = this.#setbacks.note(job, failure);
       const isStopRequested = job.status === 'canceled' || job.cancelRequestedAt !== undefined;
-      this.#diskFailures.note(job.id, error);
       this.#settleFailure(job, error, run.hasEnded, callbacks.onProgress);
       await this.#persist(job);
       if (isRethrowing && !isStopRequested) throw error;
@@ -246,7 +246,10 @@ export class ProductShotService {
     const { providerId, presetIds } = request;
     const error = normalizeProviderError({ providerId, error: failure });
     const isRecoverable = isRecoverableManagedFailure(failure, job.remoteJobId !== undefined);
-    const outcome = settleRunFailure(job, { isRecoverable, hasEnded });
+    const outcome = settleRunFailure(job, {
+      isRecoverable,
+      hasEnded: hasEnded || failure instanceof DeniedJobError,
+    });
     const reports: Record<RunFailureOutcome, [status: GenerationProgress['status'], message: string]> = {
       canceled: ['canceled', '任务已停止。'],
       stopping: ['running', '停止请求已保存，软件会继续确认云端状态。'],

@@ -6,7 +6,6 @@ import { type Clock, systemClock } from '../../shared/node/systemClock.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
 import { ManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
-import { DiskFailures } from './DiskFailures.ts';
 import { isPendingStatus } from './isPendingStatus.ts';
 import { isRecoverableManagedRequest } from './isRecoverableManagedFailure.ts';
 import type { JobRunDependencies } from './JobRunDependencies.ts';
@@ -14,6 +13,7 @@ import { jobStillExists, persistExistingJob } from './persistExistingJob.ts';
 import { quietly } from './quietly.ts';
 import { Recoveries } from './Recoveries.ts';
 import { RememberedStops } from './RememberedStops.ts';
+import { DeniedJobError, Setbacks } from './Setbacks.ts';
 import { type RunFailureOutcome, settleRunFailure } from './settleRunFailure.ts';
 import { tellRemoteJobId } from './tellRemoteJobId.ts';
 import { DeletedJobError, VideoJobRun } from './VideoJobRun.ts';
@@ -54,7 +54,7 @@ export class VideoGenerationService {
   readonly #recoveryByUser = new Recoveries();
   readonly #cancelOperations = new Set<string>();
   readonly #cancelIntents: RememberedStops;
-  readonly #diskFailures: DiskFailures;
+  readonly #setbacks: Setbacks;
 
   constructor(userDataPath: string, database: AppDatabase, backendClient: BackendClient, clock = systemClock) {
     this.#generatedDir = join(userDataPath, 'generated-videos');
@@ -62,7 +62,7 @@ export class VideoGenerationService {
     this.#backendClient = backendClient;
     this.#clock = clock;
     this.#cancelIntents = new RememberedStops(clock.now);
-    this.#diskFailures = new DiskFailures(clock.now);
+    this.#setbacks = new Setbacks(clock.now);
   }
 
   hasActiveWork(): boolean {
@@ -151,7 +151,7 @@ export class VideoGenerationService {
   async #resumePendingJobsSerial(userId: string, callbacks: VideoJobCallbacks, signal: AbortSignal): Promise<void> {
     for (const { id } of this.#database.listPendingVideoJobs(userId)) {
       if (signal.aborted) return;
-      if (this.#diskFailures.isResting(id)) continue;
+      if (this.#setbacks.isResting(id)) continue;
       // An earlier turn may have taken long: what counts is the record as it is now.
       const job = this.#readJob(id, userId);
       if (!job || !isPendingStatus(job.status) || this.#activeJobs.has(id)) continue;
@@ -263,15 +263,19 @@ export class VideoGenerationService {
   /** Decides from a failure whether the job goes on later, stores that and tells the page. */
   async #settleFailure(
     job: VideoGenerationJob,
-    failure: unknown,
+    cause: unknown,
     hasEnded: boolean,
     kind: keyof typeof failureTexts,
     onProgress: (progress: VideoProgress) => void,
   ): Promise<void> {
     const texts = failureTexts[kind];
+    const failure = this.#setbacks.note(job, cause);
     const error = normalizeProviderError({ providerId: job.request.providerId, error: failure });
     const isRecoverable = isRecoverableManagedRequest(failure, job.remoteJobId !== undefined);
-    const outcome = settleRunFailure(job, { isRecoverable, hasEnded });
+    const outcome = settleRunFailure(job, {
+      isRecoverable,
+      hasEnded: hasEnded || failure instanceof DeniedJobError,
+    });
     const reports: Record<RunFailureOutcome, [status: VideoProgress['status'], message: string]> = {
       canceled: ['canceled', '视频任务已停止。'],
       stopping: ['running', texts.stopping],
@@ -280,7 +284,6 @@ export class VideoGenerationService {
     };
     const [status, message] = reports[outcome];
     if (outcome === 'failed') job.errors.push(error);
-    this.#diskFailures.note(job.id, failure);
 
     const isDeleted = failure instanceof DeletedJobError || !(await this.#persist(job));
     if (isDeleted) {

@@ -13,6 +13,7 @@ import { resolveContainedFile, writeArtifactAtomically } from './artifactFiles.t
 import { classifyManagedVideoFailure } from './classifyManagedVideoFailure.ts';
 import { fetchSoundFile } from './fetchSoundFile.ts';
 import { isPendingStatus } from './isPendingStatus.ts';
+import { JobEndedError } from './JobEndedError.ts';
 import type { JobRunDependencies } from './JobRunDependencies.ts';
 import { JobRequests } from './JobRequests.ts';
 import { tellRemoteJobId } from './tellRemoteJobId.ts';
@@ -20,7 +21,7 @@ import { tellRemoteJobId } from './tellRemoteJobId.ts';
 export const MAX_VIDEO_ARTIFACT_BYTES = 512 * 1024 * 1024;
 
 /** The job's record was deleted while it ran. */
-export class DeletedJobError extends Error {
+export class DeletedJobError extends JobEndedError {
   constructor() {
     super('本地任务记录已删除，已停止同步显示。');
   }
@@ -133,7 +134,7 @@ export class VideoJobRun {
   }
 
   async #store(artifact: ManagedVideoArtifact): Promise<string> {
-    const { backendClient, generatedDir } = this.#dependencies;
+    const { backendClient, generatedDir, clock, signal } = this.#dependencies;
     const { id, mimeType, sizeBytes } = artifact;
     const token = createHash('sha256').update(id).digest('hex').slice(0, 16);
     const folder = resolveContainedFile(generatedDir, this.#job.id);
@@ -145,7 +146,7 @@ export class VideoJobRun {
         const request = { ...context, ...limits, inPieces: true } as const;
         await writeArtifactAtomically(path, await backendClient.downloadManagedVideoArtifact(artifact, request));
       });
-    await fetchSoundFile(fetchFile);
+    await fetchSoundFile(fetchFile, (pause) => clock.delay(pause, signal));
     if (!(await isCompleteFile(path, sizeBytes))) {
       await rm(path, { force: true });
       throw new Error('下载的视频文件大小与云端产物不一致，请稍后重试。');

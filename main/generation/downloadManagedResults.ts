@@ -4,6 +4,7 @@ import { normalize } from 'node:path';
 import { appendAspectRatioWarning } from '../../shared/aspectRatio.ts';
 import type { ImageGenerationJob, ImageGenerationResult } from '../../shared/records/generation.ts';
 import { readImageSize } from '../../shared/node/imageCodec.ts';
+import type { Clock } from '../../shared/node/systemClock.ts';
 import { parseImageDimensions } from '../images/parseImageDimensions.ts';
 import type { ManagedImageArtifact, ManagedImageJob } from '../cloud/managedJobRecords.ts';
 import {
@@ -20,7 +21,8 @@ export interface ResultDownload {
   /** Where the job keeps its pictures. */
   folder: string;
   fetchArtifact: (artifact: ManagedImageArtifact) => Promise<Uint8Array>;
-  now: () => number;
+  clock: Clock;
+  signal: AbortSignal;
   /** The template of pictures that name none. */
   fallbackPresetId?: string;
   /** What the pictures were made from, where no template's own prompt is known. */
@@ -34,7 +36,7 @@ export async function downloadManagedResults(
   remote: ManagedImageJob,
   download: ResultDownload,
 ): Promise<void> {
-  const { fallbackPresetId, fallbackPrompt = '提示词由Tovira云端安全处理。', promptsByPreset = {}, now } = download;
+  const { fallbackPresetId, fallbackPrompt = '提示词由Tovira云端安全处理。', promptsByPreset = {}, clock } = download;
   const { providerId, modelId, presetIds, aspectRatio } = job.request;
   for (const artifact of remote.artifacts ?? []) {
     const presetId = artifact.presetId || fallbackPresetId;
@@ -49,7 +51,7 @@ export async function downloadManagedResults(
       promptUsed: promptsByPreset[presetId] ?? fallbackPrompt,
       dimensions: { width: 0, height: 0 },
       warnings: [],
-      createdAt: new Date(now()).toISOString(),
+      createdAt: new Date(clock.now()).toISOString(),
     };
     job.results.push(await withDimensions(result, aspectRatio));
   }
@@ -64,7 +66,7 @@ async function storeArtifact(
   remoteJobId: string,
   artifact: ManagedImageArtifact,
   presetId: string,
-  { folder, fetchArtifact }: ResultDownload,
+  { folder, fetchArtifact, clock, signal }: ResultDownload,
 ): Promise<string> {
   const { id, mimeType, sizeBytes } = artifact;
   assertArtifactSize(sizeBytes);
@@ -72,11 +74,14 @@ async function storeArtifact(
   const name = nameImageArtifact([remoteJobId, id, presetId, outputIndex], mimeType);
   const path = resolveContainedFile(folder, name);
   if (await isCompleteArtifactFile(path, sizeBytes, mimeType)) return path;
-  const bytes = await fetchSoundFile(async () => {
-    const fetched = await fetchArtifact(artifact);
-    validateImageArtifact(fetched, mimeType, sizeBytes);
-    return fetched;
-  });
+  const bytes = await fetchSoundFile(
+    async () => {
+      const fetched = await fetchArtifact(artifact);
+      validateImageArtifact(fetched, mimeType, sizeBytes);
+      return fetched;
+    },
+    (pause) => clock.delay(pause, signal),
+  );
   await writeArtifactAtomically(path, bytes);
   return path;
 }

@@ -1,19 +1,20 @@
-import { ManagedHttpError } from '../cloud/managedRequestErrors.ts';
-import { isRecoverableManagedFailure } from './isRecoverableManagedFailure.ts';
+import { findObstacle } from './findObstacle.ts';
 
-const attempts = 3;
+/** In milliseconds. What spoils a file, a proxy for example, may be over a little later. */
+const pauses = [1000, 5000];
 
-/**
- * Fetches a file that has been paid. One that arrives spoilt, by a proxy for example, is fetched anew before that counts.
- * Failures that say something about the line or the job are the caller's.
- */
-export async function fetchSoundFile<Result>(fetchFile: () => Promise<Result>): Promise<Result> {
-  for (let attempt = 1; ; attempt += 1) {
+/** Fetches a file that has been paid; one that arrives spoilt is fetched anew. All other failures are the caller's. */
+export async function fetchSoundFile<Result>(
+  fetchFile: () => Promise<Result>,
+  wait: (milliseconds: number) => Promise<void>,
+): Promise<Result> {
+  for (const pause of pauses) {
     try {
       return await fetchFile();
     } catch (error) {
-      const isSpoilt = !(error instanceof ManagedHttpError) && !isRecoverableManagedFailure(error, true);
-      if (!isSpoilt || attempt === attempts) throw error;
+      if (findObstacle(error) !== 'file') throw error;
     }
+    await wait(pause);
   }
+  return fetchFile();
 }

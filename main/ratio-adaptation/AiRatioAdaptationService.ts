@@ -13,10 +13,10 @@ import type { BackendClient } from '../cloud/BackendClient.ts';
 import { ManagedHttpError } from '../cloud/managedRequestErrors.ts';
 import { type ImageCodec, nativeImageCodec } from '../images/inspectImage.ts';
 import { resolveManagedSourcePath, sourceFolders } from '../images/resolveManagedSourcePath.ts';
-import { DiskFailures } from '../generation/DiskFailures.ts';
 import { isRecoverableManagedFailure } from '../generation/isRecoverableManagedFailure.ts';
 import { PriceQuotes, type Unquoted } from '../generation/PriceQuotes.ts';
 import { quietly } from '../generation/quietly.ts';
+import { Setbacks } from '../generation/Setbacks.ts';
 import { TaskFile } from '../generation/TaskFile.ts';
 import { removeManagedResultFile } from '../library/removeManagedResultFile.ts';
 import { OutpaintOffers } from './OutpaintOffers.ts';
@@ -52,7 +52,7 @@ export class AiRatioAdaptationService {
   readonly #quotes: PriceQuotes<Unquoted<AiRatioAdaptationQuote>>;
   readonly #file: TaskFile<OutpaintTask>;
   readonly #runs = new Map<string, OutpaintRun>();
-  readonly #diskFailures: DiskFailures;
+  readonly #setbacks: Setbacks;
   #loaded: Promise<Map<string, OutpaintTask>> | undefined;
 
   constructor({
@@ -72,7 +72,7 @@ export class AiRatioAdaptationService {
     this.#offers = new OutpaintOffers(backend);
     this.#quotes = new PriceQuotes(this.#now, quoteSentences);
     this.#file = new TaskFile(join(userDataPath, 'ai-ratio-adaptation', 'tasks.json'), isPersistedTask);
-    this.#diskFailures = new DiskFailures(this.#now);
+    this.#setbacks = new Setbacks(this.#now);
   }
 
   hasActiveWork(): boolean {
@@ -143,7 +143,7 @@ export class AiRatioAdaptationService {
   async resumeForUser(userId: string): Promise<void> {
     const owner = requireUser(userId);
     for (const task of (await this.#load()).values()) {
-      if (task.userId !== owner || this.#diskFailures.isResting(task.id)) continue;
+      if (task.userId !== owner || this.#setbacks.isResting(task.id)) continue;
       const isCutOff = task.status === 'failed' && task.recoverable && !task.isRefused;
       if (isUnderWay(task) || isCutOff || task.isOrderOpen) this.#startRun(task);
     }
@@ -244,11 +244,11 @@ export class AiRatioAdaptationService {
     this.#runs.delete(taskId);
   }
 
-  async #settleFailure(task: OutpaintTask, error: unknown): Promise<void> {
+  async #settleFailure(task: OutpaintTask, failure: unknown): Promise<void> {
+    const error = this.#setbacks.note(task, failure);
     // An order that nobody has refused may come out differently next time; its key keeps it from being paid twice.
     const isRefused = task.remoteJobId !== undefined || error instanceof ManagedHttpError;
     const isCutOff = !isRefused || isRecoverableManagedFailure(error, task.remoteJobId !== undefined);
-    this.#diskFailures.note(task.id, error);
     if (!isCutOff) delete task.isOrderOpen;
     // A stop has already said how the task ends.
     if (task.status === 'canceled' || task.status === 'completed') return isCutOff ? undefined : this.#save(task);

@@ -13,6 +13,7 @@ import { storeByDigest } from '../images/storeByDigest.ts';
 import { MAX_IMAGE_ARTIFACT_BYTES } from '../generation/artifactFiles.ts';
 import { fetchSoundFile } from '../generation/fetchSoundFile.ts';
 import { isPendingStatus } from '../generation/isPendingStatus.ts';
+import { JobEndedError } from '../generation/JobEndedError.ts';
 import { JobRequests } from '../generation/JobRequests.ts';
 import type { OutpaintTask } from './OutpaintTask.ts';
 import { buildJobRequest } from './outpaintRequests.ts';
@@ -127,14 +128,17 @@ export class OutpaintRun {
     const { backend, userDataPath, imageCodec, now, save } = this.#dependencies;
     if (artifact.sizeBytes > MAX_IMAGE_ARTIFACT_BYTES) throw new OversizedResultError();
     const limits = { expectedMimeType: artifact.mimeType, maximumBytes: MAX_IMAGE_ARTIFACT_BYTES };
-    const { bytes, mimeType } = await fetchSoundFile(async () => {
-      const original = await this.#requests.send((context) =>
-        backend.downloadManagedArtifact(remote.id, artifact.id, { ...context, ...limits }),
-      );
-      const type = detectImageMimeType(original);
-      if (!type || type !== artifact.mimeType) throw new Error('AI 扩图结果文件类型校验失败，可重试下载。');
-      return fitSource(original, type);
-    });
+    const { bytes, mimeType } = await fetchSoundFile(
+      async () => {
+        const original = await this.#requests.send((context) =>
+          backend.downloadManagedArtifact(remote.id, artifact.id, { ...context, ...limits }),
+        );
+        const type = detectImageMimeType(original);
+        if (!type || type !== artifact.mimeType) throw new Error('AI 扩图结果文件类型校验失败，可重试下载。');
+        return fitSource(original, type);
+      },
+      (pause) => this.#dependencies.delay(pause, this.controller.signal),
+    );
     const { dimensions, previewDataUrl } = await inspectImage(imageCodec, bytes, '无法读取 AI 扩图结果，请稍后重试。');
 
     const { sourceImagePath: originalPath, targetAspectRatio } = task;
@@ -169,7 +173,7 @@ export class OutpaintRun {
 }
 
 /** A result this large is never fetched, however often it is asked for. */
-export class OversizedResultError extends Error {
+export class OversizedResultError extends JobEndedError {
   constructor() {
     super('AI 扩图结果超过 50MB，无法作为比例适配图保存。');
   }

@@ -119,7 +119,8 @@ test('whoever leaves a shared request does not end it for the others', async () 
   controller.abort();
   await expect(leaving).rejects.toThrow('已取消提示词生成。');
   release();
-  expect(await readCharge()).toBe((await staying).costPoints);
+  const { costPoints } = await staying;
+  expect(await readCharge()).toBe(costPoints);
   expect(listOrders()).toHaveLength(1);
 });
 

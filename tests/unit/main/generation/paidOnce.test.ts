@@ -127,6 +127,25 @@ const troubles: Record<string, (engine: Engine) => Promise<void>> = {
     standIn.control.rule({ match: { path: `${createPath}/*/artifacts/*` }, action: { bytes: 'other-type' } });
     await generate(studio).catch(ignore);
   },
+  'files that arrive spoilt for a while': async ({ createPath, generate }) => {
+    standIn.control.rule({ match: { path: `${createPath}/*/artifacts/*` }, action: { bytes: 'corrupt' }, times: 4 });
+    await generate(studio).catch(ignore);
+  },
+  ...Object.fromEntries(
+    [302, 403, 404, 409].flatMap((status) =>
+      ['/*', '/*/artifacts/*'].map((path): [string, (engine: Engine) => Promise<void>] => [
+        `an answer ${status} to ${path}`,
+        async ({ createPath, generate }) => {
+          standIn.control.job({ next: { hold: true } });
+          standIn.control.rule({ match: { method: 'GET', path: createPath + path }, action: { status } });
+          const generation = generate(studio).catch(ignore);
+          await waitForRemoteJob(studio);
+          standIn.control.release();
+          await generation;
+        },
+      ]),
+    ),
+  ),
   'an end of the app while the cloud works': async ({ generate, suspend }) => {
     standIn.control.job({ next: { hold: true } });
     const generation = generate(studio).catch(ignore);
@@ -193,6 +212,28 @@ describe.each(Object.entries(engines))('%s', (_name, engine) => {
     expect(await next.readCharge()).toBe(engine.price);
     expect((await engine.generate(next)).id).toBe(job.id);
     expect(await next.readCharge()).toBe(engine.price);
+  });
+
+  test('a job that the backend denies rests longer each time, and ends at last', async () => {
+    standIn.control.job({ next: { hold: true } });
+    const read = { method: 'GET', path: `${engine.createPath}/*` };
+    standIn.control.rule({ match: read, action: { status: 404 }, times: 1000 });
+    await expect(engine.generate(studio)).rejects.toThrow();
+    const countReads = (): number => standIn.control.log().filter(({ status }) => status === 404).length;
+    await engine.resume(studio);
+    expect(countReads()).toBe(1);
+    studio.pass(3_600_000);
+    await engine.resume(studio);
+    expect(countReads()).toBe(2);
+    expect(await readOnlyJob(studio)).toMatchObject({ status: 'running', errors: [] });
+    for (let hour = 0; hour < 24; hour += 1) {
+      studio.pass(3_600_000);
+      await engine.resume(studio);
+    }
+    expect(await readOnlyJob(studio)).toMatchObject({
+      status: 'failed',
+      errors: [{ message: expect.stringContaining('已停止同步') }],
+    });
   });
 
   test('a renewed access token disturbs nothing', async () => {
