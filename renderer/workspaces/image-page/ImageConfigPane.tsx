@@ -54,6 +54,7 @@ function PromptField() {
       <TextArea
         id={imagePromptFieldId}
         className={styles.field}
+        isFilledByApp
         value={prompt}
         maxLength={5000}
         aria-required={isRequired}

@@ -49,6 +49,7 @@ function PromptField(props: VideoGenerationPageProps) {
         ref={props.promptInputRef}
         id={videoPromptFieldId}
         className={styles.field}
+        isFilledByApp
         value={prompt}
         maxLength={900}
         placeholder={uiTexts.videoPromptPlaceholder}
