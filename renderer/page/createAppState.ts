@@ -68,10 +68,21 @@ export function createUserState() {
   } satisfies Partial<AppState>;
 }
 
+/** How the image workspace begins, as the settings have it. */
+export function createStartupImageSettings({ startupModel, preferences }: DeviceChoices) {
+  const { generation } = preferences;
+  return {
+    imageProviderId: startupModel.providerId,
+    imageModelId: startupModel.modelId,
+    imageAspectRatio: generation.defaultAspectRatio,
+    imageQuality: generation.defaultQuality,
+    imageSizePresetId: generation.defaultSizePresetId,
+    imageOutputCount: generation.defaultOutputCount,
+  } satisfies Partial<AppState>;
+}
+
 /** The whole state as the page starts. */
 export function createAppState(device: DeviceChoices): AppState {
-  const { startupModel, preferences } = device;
-  const { generation } = preferences;
   return {
     ...createUserState(),
     ...device,
@@ -80,12 +91,7 @@ export function createAppState(device: DeviceChoices): AppState {
     canvasDirty: { personal: false, infinite: false },
     isInfiniteGenerationActive: false,
 
-    imageProviderId: startupModel.providerId,
-    imageModelId: startupModel.modelId,
-    imageAspectRatio: generation.defaultAspectRatio,
-    imageQuality: generation.defaultQuality,
-    imageSizePresetId: generation.defaultSizePresetId,
-    imageOutputCount: generation.defaultOutputCount,
+    ...createStartupImageSettings(device),
     imageCapability: 'image_to_image_single',
 
     videoProviderId: 'aliyun',

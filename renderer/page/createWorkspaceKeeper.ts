@@ -1,5 +1,6 @@
 import type { AppState } from './AppState.ts';
 import { combineStops } from '../utils/combineStops.ts';
+import { createStartupImageSettings } from './createAppState.ts';
 import type { Notices } from './createNotices.ts';
 import {
   applyGenerationWorkspaceSnapshot,
@@ -12,6 +13,7 @@ import {
   writeLegacyWorkspaceSnapshot,
 } from './generationWorkspaceSnapshot.ts';
 import type { PageContext } from './PageContext.ts';
+import { keepStartupSettings, readStartupSettings } from './pageStorage.ts';
 
 const saveDelay = 180;
 const retryDelay = 1000;
@@ -73,6 +75,19 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, { showToas
   let savedContent = '';
   let lastSave = Promise.resolve();
   let isFailing = false;
+  /** Until the first workspace of this start is there. */
+  let startupSettings: ReturnType<typeof createStartupImageSettings> | null = createStartupImageSettings(store.get());
+
+  /** The start-up defaults, if they were changed in the settings since the last start: then they go before what was kept. */
+  function takeChangedStartupSettings(): Partial<AppState> {
+    if (!startupSettings) return {};
+    const settings = startupSettings;
+    startupSettings = null;
+    const text = JSON.stringify(settings);
+    const former = readStartupSettings();
+    keepStartupSettings(text);
+    return former && former !== text ? settings : {};
+  }
 
   /** Completes, also without anything new to save, when the last save has ended. Never fails. */
   function saveGenerationWorkspace(userId: string, snapshot: GenerationWorkspaceSnapshot): Promise<void> {
@@ -149,12 +164,14 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, { showToas
     // A copy exists because a save failed: then the library holds the older state.
     const snapshot = copy && (!stored || copy.savedAt > stored.savedAt) ? copy : stored;
     savedContent = '';
+    const changedSettings = takeChangedStartupSettings();
     loadedUserId = userId; // an entry that waits starts at once, and is saved as running before it is ordered
     if (snapshot) {
       const workspace = applyGenerationWorkspaceSnapshot(snapshot);
       // Extensions that were finished while the page was closed may have come in before.
       store.set(({ ratioAdaptedImages }) => ({
         ...workspace,
+        ...changedSettings,
         ratioAdaptedImages: { ...workspace.ratioAdaptedImages, ...ratioAdaptedImages },
       }));
     }

@@ -41,6 +41,7 @@ const galleryViewKey = 'lensmora.galleryViewMode';
 const exportFolderKey = 'lensmora.defaultExportDir';
 const autoSaveKeys = { enabled: 'lensmora.canvasAutoSaveEnabled', delay: 'lensmora.canvasAutoSaveDelayMs' };
 const sidebarKey = 'tovira.sidebarCollapsed';
+const startupSettingsKey = 'lensmora.lastStartupSettings';
 const migrationNoticeKey = 'lensmora.pendingLegacyDoubaoMigrationNotice';
 
 export const defaultPageLayouts: Record<LayoutPage, WorkspaceLayout> = {
@@ -106,6 +107,10 @@ export function storeStartupModel(providerId: string, modelId?: string): void {
   keep(startupModelStorageKeys.provider, providerId);
   if (modelId) keep(startupModelStorageKeys.model(providerId), modelId);
 }
+
+/** What the image workspace's start-up defaults were at the last start. */
+export const readStartupSettings = (): string | null => localStorage.getItem(startupSettingsKey);
+export const keepStartupSettings = (settings: string): void => keep(startupSettingsKey, settings);
 
 export function storeMigrationNotice(notice: string): void {
   keep(migrationNoticeKey, notice);

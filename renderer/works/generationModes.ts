@@ -61,11 +61,15 @@ export const capabilityInputKind = (capability: ImageGenerationCapability): Capa
 export const isSeriesCapability = (capability: ImageGenerationCapability): boolean =>
   generationCapabilityInfo[capability].outputKind === 'series';
 
+/** A mode of a later version has no variant that is known here. */
+const knownOr = (variant: string, capability: ImageGenerationCapability): ImageGenerationCapability =>
+  generationCapabilityOrder.find((known) => known === variant) ?? capability;
+
 export const toSingleCapability = (capability: ImageGenerationCapability): ImageGenerationCapability =>
-  capability.replace(/_batch$/, '_single') as ImageGenerationCapability;
+  knownOr(capability.replace(/_batch$/, '_single'), capability);
 
 export const toBatchCapability = (capability: ImageGenerationCapability): ImageGenerationCapability =>
-  capability.replace(/_single$/, '_batch') as ImageGenerationCapability;
+  knownOr(capability.replace(/_single$/, '_batch'), capability);
 
 /** One capability for each input mode that is offered in either variant. */
 export function listSupportedInputModes(

@@ -4,6 +4,7 @@ import type {
   ImageGenerationJob,
   ImageGenerationResult,
   ProductShotRequest,
+  VideoGenerationRequest,
   VideoGenerationResult,
 } from '../../shared/records/generation.ts';
 import { presetName, qualityLabel } from './displayNames.ts';
@@ -133,12 +134,12 @@ export function summarizeVideoJobParameters(
   result: VideoGenerationResult,
 ): string {
   const isKnown = (field: string): boolean => isRequestFieldKnown(job, field);
-  const hasWatermark = job?.mediaType === 'video' && job.request.watermark;
+  const request: Partial<VideoGenerationRequest> | undefined = job?.request;
   return summarizeVideoParameters({
     aspectRatio: isKnown('aspectRatio') ? result.aspectRatio : undefined,
     resolution: isKnown('resolution') ? result.resolution : undefined,
     duration: isKnown('durationSeconds') && result.durationSeconds > 0 ? `${result.durationSeconds}s` : undefined,
-    watermark: isKnown('watermark') ? (hasWatermark ? '含水印' : '无水印') : undefined,
+    watermark: isKnown('watermark') ? (request?.watermark ? '含水印' : '无水印') : undefined,
   });
 }
 

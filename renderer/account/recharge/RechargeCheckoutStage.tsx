@@ -79,10 +79,16 @@ const channelTexts = {
   alipay: { name: '支付宝', hint: '确认后将在软件内显示支付宝扫码付款二维码。' },
 };
 
+const orderNote = '套餐金额和到账积分均由服务端订单确定';
+
 function NewOrder({ selectedChannel, busy, onCreate }: RechargeCheckoutStageProps) {
   if (!selectedChannel) {
     const hint = '选择左侧已开放的支付渠道后创建订单。';
-    return <Stage label="付款操作" icon={<CreditCard size={26} aria-hidden />} title="请选择支付方式" text={hint} />;
+    return (
+      <Stage label="付款操作" icon={<CreditCard size={26} aria-hidden />} title="请选择支付方式" text={hint}>
+        <small>{orderNote}</small>
+      </Stage>
+    );
   }
   const { name, hint } = channelTexts[selectedChannel];
   return (
@@ -90,7 +96,7 @@ function NewOrder({ selectedChannel, busy, onCreate }: RechargeCheckoutStageProp
       <Button variant="primary" size="large" isBusy={busy} disabled={busy} onClick={onCreate}>
         {busy ? '正在创建订单…' : `生成${name}付款二维码`}
       </Button>
-      <small>套餐金额和到账积分均由服务端订单确定</small>
+      <small>{orderNote}</small>
     </Stage>
   );
 }

@@ -135,7 +135,9 @@ export function createCheckout(bridge: Bridge) {
       if (!isCurrent()) return;
       if (earlier && (earlier.status === 'paid' || earlier.channel !== channel)) {
         tell(describeEarlierOrder(earlier, channel)); // the user decides whether to order once more
-        return handlePaidOrder(earlier);
+        noticeOrders([earlier]);
+        if (earlier.status === 'paid') paidHandledOrderIds.add(earlier.id);
+        return;
       }
       if (!earlier) orderKey = key;
       const result = await (earlier
@@ -186,7 +188,7 @@ export function createCheckout(bridge: Bridge) {
     }
   }
 
-  /** Fetches the credits of an order that the user has paid without waiting for the dialog. */
+  /** Fetches the credits of an order of this visit that the user has paid without waiting for the dialog. */
   function noticeOrders(orders: readonly PaymentOrder[]): void {
     for (const order of orders) if (shownOrderIds.has(order.id)) void handlePaidOrder(order);
   }
@@ -200,6 +202,7 @@ export function createCheckout(bridge: Bridge) {
   async function applyOrderUpdate(order: PaymentOrder, isCurrent: () => boolean): Promise<boolean> {
     if (!isCurrent() || !isStillOpen(order.id)) return false;
     dispatch({ type: 'order_updated', order });
+    if (!isOpenPaymentStatus(order.status)) tell(''); // what it said was how to pay
     await handlePaidOrder(order);
     return true;
   }

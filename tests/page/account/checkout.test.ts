@@ -96,6 +96,17 @@ test('an order that was left open is paid, not ordered again; one that was paid 
   stop();
 });
 
+test('a plan that was paid on an earlier visit is no new payment, and is ordered at the second click', async () => {
+  const { checkout, bridge, order, onPaid, stop } = openCheckout();
+  bridge.listPaymentOrders.mockResolvedValue([{ ...order, planId: plan.id, status: 'paid' }]);
+  await checkout.createRechargeOrder();
+  expect(checkout.store.get()).toMatchObject({ order: null, message: expect.stringContaining('已支付成功') });
+  await checkout.createRechargeOrder();
+  expect(bridge.createPaymentOrder).toHaveBeenCalledOnce();
+  expect(onPaid).not.toHaveBeenCalled();
+  stop();
+});
+
 test('an order that is paid after the dialog was closed brings its credits once the list tells of it', async () => {
   const { checkout, bridge, order, onPaid, stop } = openCheckout();
   await checkout.createRechargeOrder();

@@ -215,3 +215,32 @@ test('the record stays small however much was made', () => {
   expect(image.sessionResults).toHaveLength(300);
   expect(image.dismissedResultPaths).toEqual(['/made/0.png']);
 });
+
+test('changed start-up defaults hold at the next start, once', async () => {
+  const { records, script } = createLibrary();
+  /** The next start of the app on the same computer. */
+  const start = async () => {
+    const kept = { ...localStorage };
+    const opened = openTestPage(script, kept);
+    await vi.waitUntil(() => opened.page.store.get().areImageCataloguesLoaded && records.has(anna.userId));
+    return opened;
+  };
+  const ratioAfter = (text: string) => vi.waitUntil(() => records.get(anna.userId)?.includes(text));
+  const first = await start();
+  first.page.store.set({ imageAspectRatio: '16:9', imagePrompt: '杯子' });
+  first.page.settings.updateGenerationDefaults({ defaultAspectRatio: '4:5' });
+  await ratioAfter('杯子');
+  expect(first.page.store.get().imageAspectRatio).toBe('16:9');
+  first.close();
+
+  const second = await start();
+  await vi.waitUntil(() => second.page.store.get().imagePrompt === '杯子');
+  expect(second.page.store.get().imageAspectRatio).toBe('4:5');
+  second.page.store.set({ imageAspectRatio: '16:9', imagePrompt: '椅子' });
+  await ratioAfter('椅子');
+  second.close();
+
+  const third = await start();
+  await vi.waitUntil(() => third.page.store.get().imagePrompt === '椅子');
+  expect(third.page.store.get().imageAspectRatio).toBe('16:9');
+});

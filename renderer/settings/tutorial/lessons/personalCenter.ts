@@ -36,7 +36,7 @@ export const personalCenter: TutorialTopic = {
       id: 'personal-ledger',
       title: '核对充值和积分流水',
       body: '积分流水按时间列出每次充值、消耗和退回，并注明模型和关联任务。可以按日期和类型筛选，每页 20 条。',
-      details: ['预留和结算会分别出现，以最终结算为准。', '消耗分析能看出哪个模型用得最多。'],
+      details: ['流水只记最终结算，生成中预留的积分不单独列出。', '消耗分析能看出哪个模型用得最多。'],
     },
     {
       id: 'personal-trash',
