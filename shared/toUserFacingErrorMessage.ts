@@ -1,5 +1,6 @@
 const DEFAULT_ERROR_MESSAGE = '操作失败，请稍后重试。';
 const balanceMessage = '积分余额不足，请先充值或降低生成数量与质量。';
+export const conflictMessage = '当前操作与已有数据冲突，请刷新后重试。';
 const modelAccessMessage = '模型服务授权配置无效，请联系管理员。';
 
 /** Answers of the backend may be whole documents. */
@@ -43,7 +44,7 @@ const statusMessages = new Map([
   [402, balanceMessage],
   [403, '当前账号没有执行此操作的权限。'],
   [404, '请求的内容不存在或已经失效。'],
-  [409, '当前操作与已有数据冲突，请刷新后重试。'],
+  [409, conflictMessage],
   [413, '提交内容超过大小或数量限制，请调整后重试。'],
   [415, '提交的文件格式不受支持。'],
   [422, '提交内容无法处理，请检查填写内容后重试。'],

@@ -220,8 +220,7 @@ test('changed start-up defaults hold at the next start, once', async () => {
   const { records, script } = createLibrary();
   /** The next start of the app on the same computer. */
   const start = async () => {
-    const kept = { ...localStorage };
-    const opened = openTestPage(script, kept);
+    const opened = openTestPage(script, Object.fromEntries(Object.entries<string>(localStorage)));
     await vi.waitUntil(() => opened.page.store.get().areImageCataloguesLoaded && records.has(anna.userId));
     return opened;
   };
