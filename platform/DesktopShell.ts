@@ -180,7 +180,7 @@ export class DesktopShell extends EventEmitter<DesktopShellEvents> {
     const forget = () => {
       if (this.#browser === browser) this.#browser = undefined;
     };
-    browser.then(({ devTools }) => devTools.browser.closed).then(forget, forget);
+    browser.then(({ devTools }) => void devTools.browser.closed.then(forget), forget);
     this.#browser = browser;
     return browser;
   }

@@ -89,7 +89,8 @@ export class DevToolsPipe {
   }
 
   #end(): void {
-    for (const session of [...this.#sessions.values(), this.browser]) session.end();
+    // The browser's first: a window that is lost with it may want another browser at once.
+    for (const session of [this.browser, ...this.#sessions.values()]) session.end();
     this.#sessions.clear();
     this.#rejectCalls(() => true);
   }

@@ -28,7 +28,7 @@ interface ShellWindowEvents {
   close: [event: Preventable];
   closed: [];
   'finished-load': [];
-  /** The page's process is gone; `reload` revives it. */
+  /** The page's process is gone, or the whole browser; `reload` revives it. Without a listener a lost window closes. */
   'page-gone': [];
   'page-unresponsive': [];
   /** The page wants a new window on this address; there are none. */
@@ -55,7 +55,7 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
   /** The page's area in layout pixels. */
   contentSize = { width: 0, height: 0 };
   /** For the shell's own parts. */
-  readonly opened: Promise<OpenedWindow>;
+  opened: Promise<OpenedWindow>;
   readonly #context: ShellContext;
   readonly #options: WindowOptions;
   #channel: PageChannel | undefined;
@@ -68,7 +68,6 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
     this.#context = context;
     this.#options = options;
     this.opened = this.#open();
-    this.opened.catch(() => this.#end());
   }
 
   /** Sends an event to the page. */
@@ -116,7 +115,10 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
 
   async reload(): Promise<void> {
     this.#isLeaving = true;
-    await this.#whileOpen(({ page }) => page.session.send('Page.reload'));
+    await this.#whileOpen(async ({ page, browser }) => {
+      if (browser.isClosed) this.opened = this.#open();
+      else await page.session.send('Page.reload');
+    });
   }
 
   /** As if the user closed the window. */
@@ -133,20 +135,26 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
     });
   }
 
-  async #open(): Promise<OpenedWindow> {
+  #open(): Promise<OpenedWindow> {
+    const opened = this.#openPage();
+    opened.catch(() => this.#end());
+    return opened;
+  }
+
+  async #openPage(): Promise<OpenedWindow> {
     const { origin, loopback, isDevelopment, hasMenu } = this.#context;
     const browserProcess = await this.#context.getBrowser();
     const { browser } = browserProcess.devTools;
     const loopbackAddress = await loopback.getAddress();
     const source = createPageScript({ preload: this.#options.preload, loopbackAddress, isDevelopment, hasMenu });
     const url = origin + (this.#options.path ?? '/index.html');
-    const page = await browserProcess.openPage(url, (target) => this.#setUp(target, source));
+    const page = await browserProcess.openPage(url, (target) => this.#setUp(target, browser, source));
     const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId: page.id });
     return { browser, page, frame: new WindowFrame(browser, windowId) };
   }
 
   /** The new page doesn't wait, so everything is sent at once, and its document is held until it has arrived. */
-  #setUp(page: PageTarget, source: string): void {
+  #setUp(page: PageTarget, browser: DevToolsSession, source: string): void {
     const { session } = page;
     this.#listen(page);
     const commands = [
@@ -164,7 +172,7 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
       isAllowed: this.#options.isAllowedPage ?? (() => true),
       onNavigationRefused: (url) => this.emit('navigate-refused', url),
     });
-    void session.closed.then(() => this.#end());
+    void session.closed.then(() => this.#leave(browser));
     void this.#watchPage(page);
   }
 
@@ -193,7 +201,7 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') return;
       const accept = this.#isLeaving || !this.#isKept();
-      this.#isLeaving = false;
+      this.#isLeaving = accept;
       session.post('Page.handleJavaScriptDialog', { accept });
     });
     session.on('Inspector.targetCrashed', () => {
@@ -222,7 +230,7 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
   }
 
   async #watchPage({ session }: PageTarget): Promise<void> {
-    while (!this.destroyed) {
+    while (!session.isClosed) {
       const answer = session.send('Runtime.evaluate', { expression: '0' }).then(
         () => true,
         () => true, // gone is not silent
@@ -247,6 +255,13 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
       if (!this.destroyed) throw error;
     }
     return undefined;
+  }
+
+  /** The page has closed. When its browser died, nobody wanted that. */
+  #leave(browser: DevToolsSession): void {
+    const isLost = browser.isClosed && !this.#isLeaving && !this.loading;
+    this.loading = true;
+    if (!isLost || !this.emit('page-gone')) this.#end();
   }
 
   #end(): void {

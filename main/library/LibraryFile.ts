@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createSerialQueue } from '../../shared/node/createSerialQueue.ts';
@@ -39,7 +40,10 @@ export class LibraryFile implements LibraryStore {
       this.#database = undefined;
       throw error;
     }
-    await this.persist();
+    await this.persist().catch((error: unknown) => {
+      if (!existsSync(this.dbPath)) throw error;
+      console.warn('[library] The start could not write.', error); // what is there can be looked at all the same
+    });
   }
 
   async #open(): Promise<MemoryDatabase> {

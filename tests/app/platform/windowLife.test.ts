@@ -76,14 +76,21 @@ test('a second start shows the first instance', async () => {
   await shown;
 });
 
-test('a browser that died is noticed and started again', async () => {
+test('a window whose browser died opens again, and closes when nobody revives it', async () => {
   const pid = await readBrowserPid();
-  const closed = Promise.all([once(app.window, 'closed'), once(app.shell, 'window-all-closed')]);
+  const loaded = once(app.window, 'finished-load');
+  app.window.once('page-gone', () => void app.window.reload());
   process.kill(pid, 'SIGKILL');
+  await loaded;
+  expect(app.window.destroyed).toBe(false);
+  const nextPid = await readBrowserPid();
+  expect(nextPid).not.toBe(pid);
+
+  const closed = Promise.all([once(app.window, 'closed'), once(app.shell, 'window-all-closed')]);
+  process.kill(nextPid, 'SIGKILL');
   await closed;
   app.window = app.shell.createWindow({ preload: app.preload });
   await once(app.window, 'finished-load');
-  expect(await readBrowserPid()).not.toBe(pid);
 });
 
 test('quitting waits for what the closing page still saves, and leaves nothing running', async () => {

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { appendFile, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { AppDatabase } from '../../../../main/library/AppDatabase.ts';
 import { loadSqlite } from '../../../../main/library/sqliteEngine.ts';
 import { createImageJob, createTestFolder, openMemoryLibrary } from './testLibrary.ts';
@@ -113,6 +113,22 @@ test('a failed write leaves no trace, and a later one stores its change', async 
   await database.whenIdle();
   const reopened = await openLibrary(folder);
   expect(reopened.listJobs('ann')).toHaveLength(1);
+});
+
+test('a library opens where nothing can be written; a new one does not', async () => {
+  const folder = await createTestFolder();
+  const openFull = async () => {
+    const database = new AppDatabase(folder);
+    const write = vi.spyOn(database, 'persistSnapshot').mockRejectedValue(new Error('ENOSPC'));
+    await database.init().finally(() => write.mockRestore());
+    return database;
+  };
+  await expect(openFull()).rejects.toThrow('ENOSPC');
+  await (await openLibrary(folder)).upsertJob(createImageJob('a'));
+  const database = await openFull();
+  expect(database.listJobs('ann')).toMatchObject([{ id: 'a' }]);
+  await database.upsertJob(createImageJob('b')); // once there is room again
+  expect((await openLibrary(folder)).listJobs('ann')).toHaveLength(2);
 });
 
 test('a large library is written whole only now and then, and loses nothing', async () => {
