@@ -49,9 +49,6 @@ let application: Application | null = null;
 registerLocalMediaProtocol(shell, userDataPath);
 shell.on('second-instance', () => application?.showWindow());
 shell.on('activate', () => application?.showWindow());
-shell.on('window-all-closed', () => {
-  if (process.platform !== 'darwin') void shell.quit();
-});
 shell.on('before-quit', (event) => {
   if (application && !application.closeProtocol.handleBeforeQuit(event)) return;
   application?.release();
@@ -77,6 +74,10 @@ try {
     application = await bootstrap({ shell, userDataPath, appVersion, isPackaged, preload });
   };
   await Promise.all([shell.whenReady(), start()]); // the browser starts while the library loads
+  await Promise.all([...shell.windows].map(({ opened }) => opened));
+  shell.on('window-all-closed', () => {
+    if (process.platform !== 'darwin') void shell.quit();
+  });
   // From now on there is work to lose: a failure that nobody listened for must not end the app.
   process.on('uncaughtException', (error) => {
     console.error(error);
@@ -85,9 +86,6 @@ try {
 } catch (error) {
   console.error(error);
   process.exitCode = 1;
-  const detail = getErrorMessage(error);
-  await shell
-    .showMessageBox(null, { kind: 'error', title: 'Tovira', message: 'Tovira无法启动', detail, buttons: ['退出'] })
-    .catch(() => undefined);
-  await shell.quit();
+  await shell.showStartFailure('Tovira无法启动', getErrorMessage(error));
+  end();
 }

@@ -18,6 +18,7 @@ import type { ShellContext } from './ShellContext.ts';
 import { type Preventable, ShellWindow, type WindowOptions } from './ShellWindow.ts';
 import { showFolderDialog } from './showFolderDialog.ts';
 import { type OpenDialogOptions, showOpenDialog } from './showOpenDialog.ts';
+import { showSystemMessage } from './showSystemMessage.ts';
 
 export interface DesktopShellOptions extends AppAppearance, PageSource {
   /** "<name>.localhost". The page's stored data belongs to it, so it never changes. */
@@ -142,6 +143,17 @@ export class DesktopShell extends EventEmitter<DesktopShellEvents> {
     const dialog = this.#createDialog(window);
     const answer = await dialog.ask({ messageBox: options }).finally(() => dialog.close());
     return typeof answer === 'number' ? answer : (options.cancelId ?? 0);
+  }
+
+  /** Says why the app can't start. When that is the browser's fault, the system's own message box does. */
+  async showStartFailure(message: string, detail: string): Promise<void> {
+    const { name: title } = this.#options;
+    try {
+      if (!(await this.#browser)) throw new Error('There is no browser.');
+      await this.showMessageBox(null, { kind: 'error', title, message, detail, buttons: ['退出'] });
+    } catch {
+      await showSystemMessage(title, `${message}\n\n${detail}`);
+    }
   }
 
   /** Emits "before-quit" and, unless a listener prevents it, closes everything and emits "quit". */

@@ -1,13 +1,14 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, readlink, rm } from 'node:fs/promises';
 import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
-import { startApp, type RunningApp } from '../doubles/startApp.ts';
+import { findPage, forgetPage, startApp, type RunningApp } from '../doubles/startApp.ts';
 import { startStandIn } from '../doubles/startStandIn.ts';
 import { confirmQuit, signUp } from '../doubles/studioSteps.ts';
 
+const promptLabel = '输入描述（提示词）';
 /** Takes connections and never answers. */
 const silentBackend = createServer(() => {});
 let folder: string;
@@ -61,6 +62,32 @@ test('nothing goes on when the process that started app and backend is killed', 
       () => false,
     );
   await expect.poll(isAnswering).toBe(false);
+});
+
+test('a browser that dies takes no work along', async () => {
+  const backend = await startStandIn();
+  try {
+    app = await startApp({ folder, backendUrl: backend.url });
+    await signUp(app.page);
+    await app.page.getByLabel(promptLabel).fill('放在木桌上');
+    const readKept = () =>
+      app?.page.evaluate(async () => {
+        const session = await window.lensmora.getSession();
+        return window.lensmora.getGenerationWorkspaceSnapshot(session?.userId ?? '');
+      });
+    await expect.poll(readKept).toContain('放在木桌上');
+    const userData = join(folder, 'app');
+    await forgetPage(userData);
+    const lock = await readlink(join(userData, 'page-profile/SingletonLock'));
+    process.kill(Number(lock.split('-').at(-1)), 'SIGKILL');
+    const page = await findPage(userData);
+    await expect.poll(() => page.getByLabel(promptLabel).inputValue()).toBe('放在木桌上');
+    page.close({ runBeforeUnload: true }).catch(() => undefined);
+    await confirmQuit(page);
+    expect(await app.ended).toBe(0);
+  } finally {
+    await backend.stop();
+  }
 });
 
 test('a page that draws nothing any more is asked once, then the shell asks', async () => {
