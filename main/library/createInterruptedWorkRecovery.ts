@@ -109,7 +109,7 @@ export function createInterruptedWorkRecovery(store: LibraryStore) {
   };
 }
 
-/** A job that has finished with results wins over whatever was noted about its step. */
+/** What a job has made, also until it was stopped, has been paid: it wins over whatever was noted about the step. */
 function settleStep(
   step: CanvasRunStep,
   job: GenerationJob | undefined,
@@ -118,7 +118,7 @@ function settleStep(
 ): CanvasRunStep {
   const endedAt = job?.updatedAt || now;
   const outputPaths = job ? listOutputs(job) : [];
-  const isMade = (job?.status === 'completed' || job?.status === 'partial') && outputPaths.length > 0;
+  const isMade = ['completed', 'partial', 'canceled'].includes(job?.status ?? '') && outputPaths.length > 0;
   if (isMade && step.status !== 'completed') {
     return { ...step, status: 'completed', outputPaths, error: undefined, finishedAt: endedAt };
   }

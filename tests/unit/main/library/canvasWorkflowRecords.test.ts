@@ -125,6 +125,10 @@ test.each<[interrupted: Interruption, recovered: { item: string; run?: string; s
     { item: 'canceled', run: 'running', step: 'running', job: null },
     { item: 'canceled', run: 'canceled', step: 'canceled' },
   ],
+  [
+    { item: 'canceled', run: 'canceled', step: 'canceled', job: 'canceled' },
+    { item: 'canceled', run: 'canceled', step: 'completed' },
+  ],
   [{ item: 'running', run: null, step: 'running', job: null }, { item: 'blocked' }],
 ])('a workflow that was cut off at %o goes on as %o', async ({ item, run, step, job }, recovered) => {
   const { database, projectId } = await openWorkflow();
