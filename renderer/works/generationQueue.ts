@@ -95,11 +95,16 @@ export function findLateJob<Job extends GenerationJob>(
   return undefined;
 }
 
+/** The cloud may still make what this entry has ordered, although its run is over. */
+export function hasOpenOrder(item: AnyItem, jobs: readonly GenerationJob[]): boolean {
+  const job = findLostJob(item, jobs);
+  return job !== undefined && isActiveJob(job);
+}
+
 /** Why a failed entry must not be ordered again: it would be made and paid twice. */
 export function findRetryProblem(items: readonly AnyItem[], id: string, jobs: readonly GenerationJob[]): string | null {
   const item = items.find((candidate) => candidate.id === id);
-  const job = item && findLostJob(item, jobs);
-  return job && isActiveJob(job) ? '云端仍在处理这一项，完成后会自动加入结果区。' : null;
+  return item && hasOpenOrder(item, jobs) ? '云端仍在处理这一项，完成后会自动加入结果区。' : null;
 }
 
 /** What the end of a run changes in its entry. */

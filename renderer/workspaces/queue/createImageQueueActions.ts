@@ -57,6 +57,7 @@ export function createImageQueueActions(
     },
     imageQueueOperations,
     texts,
+    (jobId) => bridge.cancelProductJob(jobId),
   );
 
   function showBlockedReason({ code, message }: ImageGenerationBlockReason): void {

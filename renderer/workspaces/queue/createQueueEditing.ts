@@ -2,8 +2,10 @@ import type { AppState } from '../../page/AppState.ts';
 import type { PageCore } from '../../page/createPageCore.ts';
 import {
   clearFinishedItems,
+  failedCancelNotice,
   findRetryProblem,
   hasActiveItems,
+  hasOpenOrder,
   isReplaceable,
   type QueueOperations,
   removeItem,
@@ -46,6 +48,7 @@ export function createQueueEditing<Item extends ImageQueueItem | VideoQueueItem>
   place: QueuePlace<Item>,
   operations: QueueOperations<Item>,
   texts: QueueTexts,
+  stopJob: (jobId: string) => Promise<unknown>,
 ) {
   /** What the edited entry was before its editing began. */
   let statusBeforeEdit: GenerationQueueStatus = 'draft';
@@ -53,6 +56,12 @@ export function createQueueEditing<Item extends ImageQueueItem | VideoQueueItem>
   const read = (): EditedQueue<Item> => place.read(store.get());
   /** May start the next entry at once, which says so: what else is to be said comes before. */
   const change = (queue: Partial<EditedQueue<Item>>): void => store.set(place.write({ ...read(), ...queue }));
+
+  /** Nobody wants any more what a run that was cut off has ordered for the entry. One that has ended stays as it is. */
+  function stopOpenOrder(item: Item | undefined): void {
+    const status = item?.id === read().editedId ? statusBeforeEdit : item?.status;
+    if (item?.jobId && status === 'failed') stopJob(item.jobId).catch(() => showToast(failedCancelNotice, 'warn'));
+  }
 
   function addItems(snapshots: readonly Item['snapshot'][], status: 'draft' | 'queued' = 'draft'): void {
     const added = snapshots.map((snapshot) => operations.createItem(snapshot, { status }));
@@ -76,6 +85,7 @@ export function createQueueEditing<Item extends ImageQueueItem | VideoQueueItem>
       showToast(uneditableNotice, 'warn');
       return false;
     }
+    stopOpenOrder(items.find(({ id }) => id === editedId));
     const newStatus = isRequeuedWhenSaved() ? 'queued' : status;
     showToast(newStatus === 'queued' ? texts.requeued : texts.saved, 'success');
     change({ items: operations.replaceItemSnapshot(items, editedId, snapshot, newStatus), editedId: null });
@@ -119,6 +129,7 @@ export function createQueueEditing<Item extends ImageQueueItem | VideoQueueItem>
 
   function removeQueueItem(id: string): void {
     const { items, editedId } = read();
+    stopOpenOrder(items.find((item) => item.id === id));
     change({ items: removeItem(items, id), editedId: editedId === id ? null : editedId });
   }
 
@@ -128,6 +139,14 @@ export function createQueueEditing<Item extends ImageQueueItem | VideoQueueItem>
     if (problem) return showToast(problem, 'warn');
     showToast(texts.retried, 'success');
     change({ items: operations.retryItem(items, id) });
+  }
+
+  /** An entry whose order is open has not ended. */
+  function clearItems(): void {
+    const { items } = read();
+    const { historyJobs } = store.get();
+    const kept = new Set([...clearFinishedItems(items), ...items.filter((item) => hasOpenOrder(item, historyJobs))]);
+    change({ items: items.filter((item) => kept.has(item)) });
   }
 
   return {
@@ -141,6 +160,6 @@ export function createQueueEditing<Item extends ImageQueueItem | VideoQueueItem>
     retryQueueItem,
     changeQueueItemPrompt: (id: string, prompt: string): void =>
       change({ items: operations.updateItemPrompt(read().items, id, prompt) }),
-    clearFinishedItems: (): void => change({ items: clearFinishedItems(read().items) }),
+    clearFinishedItems: clearItems,
   };
 }

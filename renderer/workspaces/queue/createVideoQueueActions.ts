@@ -39,6 +39,7 @@ export function createVideoQueueActions(core: PageCore) {
     },
     videoQueueOperations,
     texts,
+    (jobId) => bridge.cancelVideoJob(jobId),
   );
 
   function showVideoBlockReason(reason: string): void {

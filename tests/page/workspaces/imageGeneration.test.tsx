@@ -145,6 +145,27 @@ test('pictures of runs that were cut off come to the page when their jobs have e
   expect(store.get().imageResults).toHaveLength(2);
 });
 
+test('an order that was cut off stops when its entry goes, and its entry goes only by itself', async () => {
+  const { page, bridge } = await openWorkspace();
+  const { imageGeneration, store } = page;
+  imageGeneration.enqueueImageConfiguration('draft');
+  imageGeneration.enqueueImageConfiguration('draft');
+  const jobs = ['removed', 'edited'].map((id) => createJob(buildImageGenerationRequest(store.get()), { id }));
+  store.set(({ imageQueue }) => ({
+    imageQueue: imageQueue.map((item, index) => ({ ...item, status: 'failed', jobId: jobs[index]!.id })),
+    historyJobs: jobs.map((job) => ({ ...job, status: 'running', results: [] })),
+  }));
+  imageGeneration.clearFinishedItems();
+  const [removed, edited] = store.get().imageQueue as [ImageQueueItem, ImageQueueItem];
+  const listStops = () => bridge.calls.filter(([name]) => name === 'cancelProductJob').map(([, jobId]) => jobId);
+  expect(listStops()).toEqual([]);
+  imageGeneration.removeImageQueueItem(removed.id);
+  expect(listStops()).toEqual(['removed']);
+  imageGeneration.editImageQueueItem(edited.id);
+  imageGeneration.enqueueImageConfiguration('draft');
+  expect(listStops()).toEqual(['removed', 'edited']);
+});
+
 test('what one user was still ordering is not ordered for the next', async () => {
   let answerSaves = (): void => {};
   const saved = new Promise<void>((resolve) => (answerSaves = resolve));
