@@ -35,6 +35,8 @@ type PageSetUp = (page: PageTarget) => void;
 
 const startLimit = 20_000;
 const endLimit = 2000;
+/** With a full disk the browser never answers for its apps. */
+const appLimit = 8000;
 /** A browser whose main process was killed needs a moment to leave the profile. */
 const profileAttempts = 8;
 
@@ -43,6 +45,7 @@ export class BrowserProcess {
   readonly devTools: DevToolsPipe;
   readonly #child: ChildProcess;
   readonly #options: BrowserOptions;
+  #hasApps = false;
   /** The pages that are about to open. */
   readonly #expected = new Map<PageSetUp, { url: string; resolve: PageSetUp }>();
 
@@ -86,9 +89,8 @@ export class BrowserProcess {
     const { browser } = this.devTools;
     const opened = new Promise<PageTarget>((resolve) => this.#expected.set(setUp, { url, resolve }));
     try {
-      await browser
-        .send('PWA.launch', { manifestId: `${this.#options.origin}/`, url })
-        .catch(() => browser.send('Target.createTarget', { url, newWindow: true })); // no installed apps: an ordinary window
+      const isLaunched = this.#hasApps && (await this.#launchApp(url));
+      if (!isLaunched) await browser.send('Target.createTarget', { url, newWindow: true });
       return await withTimeLimit(startLimit, new Error('窗口没有打开，请重试。'), () => opened);
     } finally {
       this.#expected.delete(setUp);
@@ -115,9 +117,23 @@ export class BrowserProcess {
   async #prepare(): Promise<void> {
     const { browser } = this.devTools;
     await this.#options.prepare(browser);
-    await this.#installApp().catch(() => {}); // ordinary windows serve as well
+    const silence = new Error('The browser does not install apps.');
+    this.#hasApps = await withTimeLimit(appLimit, silence, () => this.#installApp()).then(
+      () => true,
+      () => false, // ordinary windows serve as well
+    );
     browser.on('Target.attachedToTarget', (event) => this.#attach(event));
     await browser.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
+  }
+
+  async #launchApp(url: string): Promise<boolean> {
+    const launch = () => this.devTools.browser.send('PWA.launch', { manifestId: `${this.#options.origin}/`, url });
+    return launch()
+      .catch(() => this.#installApp().then(launch)) // the user may have removed it with the browser's menu
+      .then(
+        () => true,
+        () => false,
+      );
   }
 
   /** Only an installed app may draw its own title bar. */

@@ -149,8 +149,7 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
     const source = createPageScript({ preload: this.#options.preload, loopbackAddress, isDevelopment, hasMenu });
     const url = origin + (this.#options.path ?? '/index.html');
     const page = await browserProcess.openPage(url, (target) => this.#setUp(target, browser, source));
-    const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId: page.id });
-    return { browser, page, frame: new WindowFrame(browser, windowId) };
+    return { browser, page, frame: new WindowFrame(browser, page.id) };
   }
 
   /** The new page doesn't wait, so everything is sent at once, and its document is held until it has arrived. */
@@ -225,8 +224,19 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
     const { minWidth = 0, minHeight = 0 } = this.#options;
     clearTimeout(this.#resizeTimer);
     this.#resizeTimer = setTimeout(() => {
-      void this.#whileOpen(({ frame }) => frame.enlarge(minWidth, minHeight));
+      void this.#whileOpen(async ({ page, frame }) => {
+        await this.#leaveTab(page);
+        await frame.enlarge(minWidth, minHeight);
+      });
     }, resizePause);
+  }
+
+  /** The browser's menu offers to show the page in a tab, with an address bar. */
+  async #leaveTab({ session }: PageTarget): Promise<void> {
+    const expression = "matchMedia('(display-mode: browser)').matches";
+    const { result } = await session.send('Runtime.evaluate', { expression });
+    const manifestId = `${this.#context.origin}/`;
+    if (result.value) await session.send('PWA.openCurrentPageInApp', { manifestId }).catch(() => {}); // it has no apps
   }
 
   async #watchPage({ session }: PageTarget): Promise<void> {

@@ -18,19 +18,25 @@ type WindowState = BrowserBounds['windowState'];
 /** The outside of a window, as the browser and the system's window manager draw it. */
 export class WindowFrame {
   readonly #browser: DevToolsSession;
-  readonly #windowId: number;
+  readonly #targetId: string;
 
-  constructor(browser: DevToolsSession, windowId: number) {
+  constructor(browser: DevToolsSession, targetId: string) {
     this.#browser = browser;
-    this.#windowId = windowId;
+    this.#targetId = targetId;
   }
 
   async getBounds(): Promise<BrowserBounds> {
-    return (await this.#browser.send('Browser.getWindowBounds', { windowId: this.#windowId })).bounds;
+    return (await this.#find()).bounds;
   }
 
-  async setBounds(bounds: Partial<WindowBounds>): Promise<void> {
-    await this.#browser.send('Browser.setWindowBounds', { windowId: this.#windowId, bounds });
+  async setBounds(bounds: Partial<BrowserBounds>): Promise<void> {
+    const { windowId } = await this.#find();
+    await this.#browser.send('Browser.setWindowBounds', { windowId, bounds });
+  }
+
+  /** The browser's menu can move the page to another window. */
+  #find(): Promise<{ windowId: number; bounds: BrowserBounds }> {
+    return this.#browser.send('Browser.getWindowForTarget', { targetId: this.#targetId });
   }
 
   async setState(state: WindowState): Promise<void> {
@@ -38,7 +44,7 @@ export class WindowFrame {
     if (before === state) return;
     const isHidden = before === 'minimized' || before === 'fullscreen';
     if (isHidden && state !== 'normal') await this.setState('normal'); // there is no other way
-    await this.#browser.send('Browser.setWindowBounds', { windowId: this.#windowId, bounds: { windowState: state } });
+    await this.setBounds({ windowState: state });
     // A window manager takes its time, and sizes that are set before it is done are lost.
     for (let wait = 0; wait < 20 && (await this.getBounds()).windowState === before; wait++) await delay(25);
   }

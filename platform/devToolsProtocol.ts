@@ -42,8 +42,7 @@ interface EvaluationResult {
 
 export interface DevToolsAnswers {
   'Browser.getVersion': { product: string };
-  'Browser.getWindowBounds': { bounds: BrowserBounds };
-  'Browser.getWindowForTarget': { windowId: number };
+  'Browser.getWindowForTarget': { windowId: number; bounds: BrowserBounds };
   'DOM.getFileInfo': { path: string };
   'Fetch.getResponseBody': { body: string; base64Encoded: boolean };
   'Page.createIsolatedWorld': { executionContextId: number };

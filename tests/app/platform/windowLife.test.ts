@@ -93,6 +93,18 @@ test('a window whose browser died opens again, and closes when nobody revives it
   await once(app.window, 'finished-load');
 });
 
+test('a window draws its own title bar again after the user removed the app from the browser', async () => {
+  const { browser } = await app.window.opened;
+  const closed = once(app.window, 'closed');
+  await browser.send('PWA.uninstall', { manifestId: 'https://tovira.localhost/' });
+  await closed;
+  app.window = app.shell.createWindow({ preload: app.preload });
+  await once(app.window, 'finished-load');
+  const { session } = (await app.window.opened).page;
+  const expression = "matchMedia('(display-mode: window-controls-overlay)').matches";
+  expect((await session.send('Runtime.evaluate', { expression })).result.value).toBe(true);
+});
+
 test('quitting waits for what the closing page still saves, and leaves nothing running', async () => {
   const pid = await readBrowserPid();
   saved.length = 0;
