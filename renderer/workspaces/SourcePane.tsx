@@ -1,5 +1,5 @@
 import { ImageUp, Maximize2, Plus, X } from 'lucide-react';
-import { type CSSProperties, type DragEvent, useRef } from 'react';
+import { type CSSProperties, type DragEvent, useLayoutEffect, useRef } from 'react';
 import type { ImportedImage } from '../../shared/records/images.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
 import { workflowIllustrationUrl } from '../assets/pictures.ts';
@@ -149,6 +149,11 @@ function ActiveImage({ activeImage: image, texts, onPreview, onRemove }: ChosenI
 function ImageStrip({ images, activeImage, texts, onSelect, onRemove }: ChosenImagesProps) {
   const stripRef = useRef<HTMLUListElement>(null);
   useSidewaysWheel(stripRef);
+  const { sourceImagePath: activePath } = activeImage;
+  useLayoutEffect(() => {
+    const active = stripRef.current?.querySelector('[aria-pressed=true]');
+    active?.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });
+  }, [activePath]);
   return (
     <ul ref={stripRef} className={styles.strip} aria-label={texts.list}>
       {images.map(({ sourceImagePath, previewDataUrl }, index) => (
@@ -156,12 +161,12 @@ function ImageStrip({ images, activeImage, texts, onSelect, onRemove }: ChosenIm
           <button
             type="button"
             aria-label={`选择${texts.picture} ${index + 1}`}
-            aria-pressed={sourceImagePath === activeImage.sourceImagePath}
+            aria-pressed={sourceImagePath === activePath}
             className={classNames(
               corners.around,
               corners.thumbnail,
               corners.opens,
-              sourceImagePath === activeImage.sourceImagePath && corners.chosen,
+              sourceImagePath === activePath && corners.chosen,
             )}
             onClick={() => onSelect(sourceImagePath)}
           >

@@ -1,6 +1,7 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { prefersReducedMotion } from '../../ui/prefersReducedMotion.ts';
 import styles from './ResultGrid.module.css';
+import { useRowWheel } from './useRowWheel.ts';
 
 interface ResultGridProps {
   /** Changes exactly when other results are shown; only then they arrive anew. */
@@ -16,6 +17,7 @@ const arrivingCards = 30;
 
 export function ResultGrid({ signature, className = styles.grid, children }: ResultGridProps) {
   const gridRef = useRef<HTMLDivElement>(null);
+  useRowWheel(gridRef);
   useLayoutEffect(() => {
     const cards = [...(gridRef.current?.querySelectorAll<HTMLElement>('[data-result-enter]') ?? [])];
     const isStill = prefersReducedMotion();

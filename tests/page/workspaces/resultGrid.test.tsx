@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import { render } from 'vitest-browser-react';
+import { ResultGrid } from '../../../renderer/workspaces/results/ResultGrid.tsx';
+
+test.for([33, 100, 240])('a notch of the wheel that scrolls %i pixels moves the results by one row', async (notch) => {
+  const screen = await render(
+    <div style={{ display: 'flex', width: 500, height: 240 }}>
+      <ResultGrid signature="">
+        {Array.from({ length: 12 }, (_, index) => (
+          <article key={index} style={{ width: 200, height: 190 }} />
+        ))}
+      </ResultGrid>
+    </div>,
+  );
+  const cards = screen.getByRole('article').elements();
+  const list = cards[0]!.parentElement!;
+  const topRow = () => Math.round(cards[0]!.getBoundingClientRect().top - list.getBoundingClientRect().top);
+  const turn = async (deltaY: number): Promise<number> => {
+    list.dispatchEvent(new WheelEvent('wheel', { deltaY, bubbles: true, cancelable: true }));
+    await new Promise((next) => setTimeout(next, 200));
+    return topRow();
+  };
+  const row = 190 + 16;
+  expect(await turn(notch)).toBe(4 - row);
+  expect(await turn(notch)).toBe(4 - 2 * row);
+  expect(await turn(-notch)).toBe(4 - row);
+});
