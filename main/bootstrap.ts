@@ -110,14 +110,13 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
     {},
     new SecureBackendSessionStore(userDataPath),
   );
+  /** For news that is of no job. */
+  const report = { jobId: '', presetId: '', status: 'completed', message: '' } as const;
   const cloudLibrarySyncService = new CloudLibrarySyncService({
     userDataPath,
     database,
     backendClient,
-    onReceived: (receivedIds) => {
-      const report = { jobId: '', presetId: '', status: 'completed', message: '' } as const;
-      sendEvent(ipcChannels.productProgress, { ...report, receivedIds });
-    },
+    onReceived: (receivedIds) => sendEvent(ipcChannels.productProgress, { ...report, receivedIds }),
   });
   const accountService = new AccountService(backendClient);
   const checkout = new AlipayEmbeddedCheckoutController(
@@ -236,6 +235,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       imageService: new ImageService(userDataPath),
       ratioAdaptationService: new RatioAdaptationService(userDataPath),
       aiRatioAdaptationService,
+      onPartialImport: (partialImport) => sendEvent(ipcChannels.productProgress, { ...report, partialImport }),
       showOpenDialog: (window, choice) => shell.showOpenDialog(window, choice),
     }),
     ...createGenerationHandlers({ accountService, generationGates, productShotService, videoGenerationService }),

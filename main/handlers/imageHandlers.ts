@@ -12,6 +12,7 @@ export interface ImageDependencies {
   ratioAdaptationService: RatioAdaptationService;
   aiRatioAdaptationService: AiRatioAdaptationService;
   /** The paths that the user picked; none when the dialog was cancelled. */
+  onPartialImport(outcome: { importedCount: number; refusedPaths: string[] }): void;
   showOpenDialog(window: ShellWindow, options: { multiple: boolean; extensions: string[] }): Promise<string[]>;
 }
 
@@ -36,6 +37,8 @@ export function createImageHandlers(dependencies: ImageDependencies): IpcHandler
       // An empty answer would say that nothing was chosen.
       const [first] = imports;
       if (images.length === 0 && first?.status === 'rejected') throw first.reason;
+      const refusedPaths = filePaths.filter((_path, index) => imports[index]?.status === 'rejected');
+      if (refusedPaths.length > 0) dependencies.onPartialImport({ importedCount: images.length, refusedPaths });
       return images;
     },
     'image:read-local-for-canvas': (_context, filePath) => readLocalCanvasImage(userDataPath, filePath),

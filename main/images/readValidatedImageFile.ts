@@ -1,4 +1,5 @@
 import { open } from 'node:fs/promises';
+import { basename } from 'node:path';
 import {
   detectImageMimeType,
   MAX_GENERATION_IMAGE_BYTES,
@@ -22,9 +23,10 @@ export async function readValidatedImageFile(
   const file = await open(filePath);
   try {
     if (!Number.isSafeInteger(maximumBytes) || maximumBytes < 1) throw new Error('图片大小上限配置无效。');
+    const facts = await file.stat();
+    if (facts.isDirectory()) throw new Error(`“${basename(filePath)}”是文件夹，请选择其中的图片文件。`);
     // Before reading: a film picked by mistake would fill the memory.
-    const { size } = await file.stat();
-    if (size > maximumBytes) {
+    if (facts.size > maximumBytes) {
       throw new Error(`${label}超过 ${Math.floor(maximumBytes / MEBIBYTE)}MB，请压缩后重试。`);
     }
     const bytes = await file.readFile();

@@ -1,4 +1,4 @@
-import type { GenerationJob, VideoProgress } from '../../shared/records/generation.ts';
+import type { GenerationJob, GenerationProgress, VideoProgress } from '../../shared/records/generation.ts';
 import type { AiRatioAdaptationTask } from '../../shared/records/images.ts';
 import { type ImageGeneration, imageJobOutcomeText } from '../workspaces/createImageGeneration.ts';
 import type { VideoGeneration } from '../workspaces/createVideoGeneration.ts';
@@ -142,6 +142,13 @@ export function createTaskEvents(
     }
   }
 
+  /** Beside the toast that says what became of the pictures that could be read. */
+  function tellPartialImport({ importedCount, refusedPaths }: NonNullable<GenerationProgress['partialImport']>): void {
+    const title = `${refusedPaths.length} 个文件未能导入`;
+    const message = `其余 ${importedCount} 张图片已导入。以下文件无法作为图片读取，请检查后重新选择：`;
+    store.set({ exportNotice: { tone: 'error', title, message, detail: refusedPaths.join('\n') } });
+  }
+
   function checkForUpdateOnce(): void {
     if (!store.get().preferences.updates.autoCheckOnStartup || !startupUpdateCheckOnce()) return;
     bridge.checkForAppUpdate().catch(() => undefined);
@@ -154,6 +161,7 @@ export function createTaskEvents(
           announceReceivedWorks(progress.receivedIds);
           return refreshInBackground();
         }
+        if (progress.partialImport) return tellPartialImport(progress.partialImport);
         // Jobs resumed after a restart and runs of other screens report here too; they must not take this page over.
         const isAwaited = progress.live && !progress.requestId && handleLiveProgress(progress);
         if (!isAwaited && isUntrackedTerminalProgress(progress)) scheduleImageJobCheck(progress.jobId);

@@ -42,6 +42,10 @@ test.each([
   );
 });
 
+test('a folder is called a folder', async () => {
+  await expect(readValidatedImageFile(folder)).rejects.toThrow('是文件夹');
+});
+
 test('one byte above the limit is too much, and a huge file is refused unread', async () => {
   await expect(readValidatedImageFile(await makeFile('full', png, 20 * mebibyte))).resolves.toBeDefined();
   await expect(readValidatedImageFile(await makeFile('over', png, 20 * mebibyte + 1))).rejects.toThrow(
