@@ -1,5 +1,5 @@
 import { ImageUp, Maximize2, Plus, X } from 'lucide-react';
-import { type CSSProperties, type DragEvent, useLayoutEffect, useRef } from 'react';
+import { type CSSProperties, type DragEvent, useRef } from 'react';
 import type { ImportedImage } from '../../shared/records/images.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
 import { workflowIllustrationUrl } from '../assets/pictures.ts';
@@ -8,6 +8,7 @@ import { classNames } from '../ui/classNames.ts';
 import corners from '../ui/corners.module.css';
 import { IconButton } from '../ui/IconButton.tsx';
 import { Picture } from '../ui/Picture.tsx';
+import { useCardFocus } from '../ui/useCardFocus.ts';
 import styles from './SourcePane.module.css';
 import { useSidewaysWheel } from './useSidewaysWheel.ts';
 
@@ -146,27 +147,31 @@ function ActiveImage({ activeImage: image, texts, onPreview, onRemove }: ChosenI
   );
 }
 
+/** Called for the thumbnail that becomes the chosen one. */
+const bringIntoSight = (thumbnail: HTMLElement | null): void =>
+  thumbnail?.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });
+
 function ImageStrip({ images, activeImage, texts, onSelect, onRemove }: ChosenImagesProps) {
   const stripRef = useRef<HTMLUListElement>(null);
   useSidewaysWheel(stripRef);
-  const { sourceImagePath: activePath } = activeImage;
-  useLayoutEffect(() => {
-    const active = stripRef.current?.querySelector('[aria-pressed=true]');
-    active?.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });
-  }, [activePath]);
+  useCardFocus(stripRef);
   return (
     <ul ref={stripRef} className={styles.strip} aria-label={texts.list}>
       {images.map(({ sourceImagePath, previewDataUrl }, index) => (
-        <li key={sourceImagePath} className={styles.thumbnail}>
+        <li
+          key={sourceImagePath}
+          ref={sourceImagePath === activeImage.sourceImagePath ? bringIntoSight : undefined}
+          className={styles.thumbnail}
+        >
           <button
             type="button"
             aria-label={`选择${texts.picture} ${index + 1}`}
-            aria-pressed={sourceImagePath === activePath}
+            aria-pressed={sourceImagePath === activeImage.sourceImagePath}
             className={classNames(
               corners.around,
               corners.thumbnail,
               corners.opens,
-              sourceImagePath === activePath && corners.chosen,
+              sourceImagePath === activeImage.sourceImagePath && corners.chosen,
             )}
             onClick={() => onSelect(sourceImagePath)}
           >

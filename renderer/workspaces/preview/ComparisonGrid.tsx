@@ -57,12 +57,9 @@ export function ComparisonGrid({ comparison, onSelect, onRemove, onMove, renderP
       {entries.map((entry, index) => {
         const { id, title, subtitle } = entry;
         return (
+          // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions -- the hidden button does the same
           <div
             key={id}
-            role="button"
-            tabIndex={0}
-            aria-pressed={id === activeId}
-            aria-label={title}
             draggable
             className={classNames(
               styles.card,
@@ -71,11 +68,6 @@ export function ComparisonGrid({ comparison, onSelect, onRemove, onMove, renderP
               id === targetId && styles.target,
             )}
             onClick={() => onSelect(id)}
-            onKeyDown={(event) => {
-              if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
-              event.preventDefault();
-              onSelect(id);
-            }}
             onPointerDownCapture={(event) => (pressRef.current = event.target)}
             onDragStart={(event) => {
               if (isPreviewControlTarget(pressRef.current)) return event.preventDefault();
@@ -95,6 +87,9 @@ export function ComparisonGrid({ comparison, onSelect, onRemove, onMove, renderP
               if (movedId !== id && entries.some((other) => other.id === movedId)) onMove(movedId, id);
             }}
           >
+            <button type="button" aria-pressed={id === activeId} className="visually-hidden">
+              {title}
+            </button>
             <header className={styles.head}>
               <span title="拖动卡片外框排序" className={styles.grip}>
                 <GripVertical size={14} aria-hidden />

@@ -1,5 +1,6 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { prefersReducedMotion } from '../../ui/prefersReducedMotion.ts';
+import { useCardFocus } from '../../ui/useCardFocus.ts';
 import styles from './ResultGrid.module.css';
 import { useRowWheel } from './useRowWheel.ts';
 
@@ -18,6 +19,7 @@ const arrivingCards = 30;
 export function ResultGrid({ signature, className = styles.grid, children }: ResultGridProps) {
   const gridRef = useRef<HTMLDivElement>(null);
   useRowWheel(gridRef);
+  useCardFocus(gridRef);
   useLayoutEffect(() => {
     const cards = [...(gridRef.current?.querySelectorAll<HTMLElement>('[data-result-enter]') ?? [])];
     const isStill = prefersReducedMotion();
