@@ -1,5 +1,4 @@
 import type { ActiveStroke, StrokeOptions } from './brushes/ActiveStroke.ts';
-import { contentAwareFill, type SmartFillMode } from './smart-fill/contentAwareFill.ts';
 import type { CoverageMask } from './pixels/CoverageMask.ts';
 import { createPersonalCanvasId } from './document/createPersonalCanvasId.ts';
 import { DocumentRenderer } from './DocumentRenderer.ts';
@@ -12,12 +11,13 @@ import {
   type RasterPatchCommand,
 } from './history/HistoryCommand.ts';
 import type { CanvasPoint, CanvasRect, PersonalCanvasDocument } from './document/PersonalCanvasDocument.ts';
-import { PersonalCanvasOperationCancelledError } from './pixels/PixelOperationHooks.ts';
+import { PersonalCanvasOperationCancelledError, type PixelOperationHooks } from './pixels/PixelOperationHooks.ts';
 import { planFullResolutionStroke } from './brushes/planFullResolutionStroke.ts';
 import { createRaster, type RasterImage } from './pixels/RasterImage.ts';
 import { readRasterRect, wholeRect, writeRasterRect } from './pixels/rasterRegions.ts';
 import { clampRect, unionRects } from './geometry/rects.ts';
 import { rasterizeSelectionRegion } from './selections/selectionRegions.ts';
+import { isFilledAtOnce, smartFill, type SmartFillMethod } from './smart-fill/smartFill.ts';
 import type { FillLimits } from './smart-fill/SmartFillState.ts';
 import { keepOutline, paintStrokeEffect, strokeLabels, type StrokeEffect } from './brushes/strokeEffects.ts';
 import { createStrokeMask, paintStrokeSegment } from './brushes/strokeMask.ts';
@@ -30,6 +30,8 @@ export interface PendingFill {
 }
 
 export interface StrokeEndOptions {
+  /** One that was taken before, instead of the active one. */
+  stroke?: ActiveStroke;
   worker?: Worker | null;
   isCancelled?: () => boolean;
   /** Gets a fraction of the work done. */
@@ -54,7 +56,7 @@ export class PersonalCanvasRasterEngine extends DocumentRenderer {
   pendingAsyncOperation: PendingFill | null = null;
 
   beginStroke(layerId: string, point: CanvasPoint, options: StrokeOptions): void {
-    if (this.activeStroke || this.pendingAsyncOperation) {
+    if (this.activeStroke || (this.pendingAsyncOperation && !options.canWait)) {
       throw new Error('A personal-canvas stroke is already active or being processed.');
     }
     const { width, height } = this.requireRaster(layerId);
@@ -97,8 +99,14 @@ export class PersonalCanvasRasterEngine extends DocumentRenderer {
     this.activeStroke = null;
   }
 
-  endStroke(document?: PersonalCanvasDocument): RasterPatchCommand | null {
-    const stroke = this.#takeStroke();
+  /** Takes the active stroke away, to be ended later. */
+  takeStroke(): ActiveStroke | null {
+    const stroke = this.activeStroke;
+    this.activeStroke = null;
+    return stroke;
+  }
+
+  endStroke(document?: PersonalCanvasDocument, stroke = this.takeStroke()): RasterPatchCommand | null {
     return stroke && this.#finish(this.#prepare(stroke, document));
   }
 
@@ -109,7 +117,7 @@ export class PersonalCanvasRasterEngine extends DocumentRenderer {
   ): Promise<RasterPatchCommand | null> {
     const [document, options] =
       'layers' in documentOrOptions ? [documentOrOptions, optionsOfDocument] : [undefined, documentOrOptions];
-    const stroke = this.#takeStroke();
+    const { stroke = this.takeStroke() } = options;
     if (!stroke?.dirtyRect) return null;
     if (stroke.options.tool !== 'smart-eraser') return this.#finish(this.#prepare(stroke, document));
     if (this.pendingAsyncOperation) throw new Error('A personal-canvas stroke is already being processed.');
@@ -128,7 +136,8 @@ export class PersonalCanvasRasterEngine extends DocumentRenderer {
       stopIfCancelled();
       const prepared = this.#prepare(stroke, document);
       const { smartFillMode = 'auto' } = stroke.options;
-      const fill = prepared && (await this.#fill(prepared, smartFillMode, operation, { ...options, isCancelled }));
+      const hooks = { isCancelled, onProgress: options.onProgress };
+      const fill = prepared && (await this.#fill(prepared, smartFillMode, operation, hooks));
       stopIfCancelled();
       return this.#finish(prepared, fill ?? undefined);
     } finally {
@@ -144,12 +153,6 @@ export class PersonalCanvasRasterEngine extends DocumentRenderer {
     return this.pendingAsyncOperation !== null;
   }
 
-  #takeStroke(): ActiveStroke | null {
-    const stroke = this.activeStroke;
-    this.activeStroke = null;
-    return stroke;
-  }
-
   #prepare(stroke: ActiveStroke, document?: PersonalCanvasDocument): ActiveStroke | FullResolutionStroke | null {
     if (!document || !stroke.dirtyRect) return stroke;
     if (document.width !== this.proxy.width || document.height !== this.proxy.height) {
@@ -162,14 +165,16 @@ export class PersonalCanvasRasterEngine extends DocumentRenderer {
 
   async #fill(
     prepared: ActiveStroke | FullResolutionStroke,
-    mode: SmartFillMode,
+    method: SmartFillMethod,
     operation: PendingFill,
-    options: StrokeEndOptions,
+    hooks: PixelOperationHooks,
   ): Promise<RasterImage> {
-    const { source, patchRadius } = 'contextRect' in prepared ? prepared : prepared.options;
-    const fill = await (operation.worker
-      ? this.runSmartFillWorkerRaster(source, prepared.mask, mode, patchRadius, operation, options)
-      : contentAwareFill(source, prepared.mask, mode, { ...this.#fillLimits, ...options, patchRadius }));
+    const { mask } = prepared;
+    const { source, size, patchRadius } = 'contextRect' in prepared ? prepared : prepared.options;
+    const options = { ...hooks, sampleRadius: method === 'heal' ? size * 0.75 : undefined };
+    const fill = await (operation.worker && !isFilledAtOnce(method, mask)
+      ? this.runSmartFillWorkerRaster(source, mask, method, patchRadius, operation, options)
+      : smartFill(source, mask, method, { ...this.#fillLimits, ...options, patchRadius }));
     return keepOutline(fill, source);
   }
 
@@ -182,13 +187,20 @@ export class PersonalCanvasRasterEngine extends DocumentRenderer {
   async runSmartFillWorkerRaster(
     source: RasterImage,
     mask: CoverageMask,
-    mode: SmartFillMode,
+    mode: SmartFillMethod,
     patchRadius: number | undefined,
     operation: PendingFill,
-    { isCancelled, onProgress }: StrokeEndOptions = {},
+    { isCancelled, onProgress, sampleRadius }: PixelOperationHooks & { sampleRadius?: number } = {},
   ): Promise<RasterImage> {
     if (!operation.worker) throw new Error('Smart-fill worker is unavailable.');
-    const request = { id: operation.id, source, mask, mode, patchRadius, options: this.#fillLimits };
+    const request = {
+      id: operation.id,
+      source,
+      mask,
+      mode,
+      patchRadius,
+      options: { ...this.#fillLimits, sampleRadius },
+    };
     const checkCancelled = (): boolean => {
       operation.cancelled ||= isCancelled?.() ?? false;
       return operation.cancelled;

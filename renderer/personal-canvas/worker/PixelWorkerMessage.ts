@@ -1,6 +1,5 @@
-import type { SmartFillMode } from '../engine/smart-fill/contentAwareFill.ts';
 import type { ImageAdjustments } from '../engine/document/PersonalCanvasDocument.ts';
-import type { TextureFillOptions } from '../engine/smart-fill/textureFill.ts';
+import type { SmartFillMethod, SmartFillOptions } from '../engine/smart-fill/smartFill.ts';
 
 /** A raster on its way between the threads; its buffer changes owner. */
 export interface TransferredImage {
@@ -15,9 +14,9 @@ export type PixelWorkerRequest = { id: string } & (
       type: 'smart-fill';
       image: TransferredImage;
       mask: ArrayBuffer;
-      mode?: SmartFillMode;
+      mode?: SmartFillMethod;
       patchRadius?: number;
-      options?: TextureFillOptions;
+      options?: SmartFillOptions;
     }
   | {
       type: 'refine-selection';

@@ -1,5 +1,4 @@
 import { applyAdjustments } from '../engine/adjustments/applyAdjustments.ts';
-import { contentAwareFill } from '../engine/smart-fill/contentAwareFill.ts';
 import type { CoverageMask } from '../engine/pixels/CoverageMask.ts';
 import { maskedBlur, maskedSharpen } from '../engine/pixels/maskedFilters.ts';
 import {
@@ -10,6 +9,7 @@ import {
 import { createRaster, type RasterImage } from '../engine/pixels/RasterImage.ts';
 import { refineSelectionEdge } from '../engine/selections/refineSelectionEdge.ts';
 import { resizeRasterBilinear } from '../engine/pixels/resizeRasterBilinear.ts';
+import { smartFill } from '../engine/smart-fill/smartFill.ts';
 import type { PixelWorkerReply, PixelWorkerRequest, TransferredImage } from './PixelWorkerMessage.ts';
 
 type PixelJob = Exclude<PixelWorkerRequest, { type: 'cancel' }>;
@@ -46,7 +46,7 @@ async function runJob(job: PixelJob, hooks: Required<PixelOperationHooks>): Prom
   const image = unpackImage(job.image);
   if (job.type === 'smart-fill') {
     const { patchRadius } = job;
-    return contentAwareFill(image, new Uint8Array(job.mask), job.mode, { ...job.options, patchRadius, ...hooks });
+    return smartFill(image, new Uint8Array(job.mask), job.mode, { ...job.options, patchRadius, ...hooks });
   }
   if (job.type === 'refine-selection') {
     const { radius, strength, smoothRadius, contrast } = job;

@@ -49,18 +49,36 @@ describe('strokes', () => {
     expect(readPixel(200, 150)).toBe(32);
   });
 
-  test('a fill under way takes no second stroke, and leaves nothing when it is cancelled', async () => {
-    const { editor, drag, readDocument, readToast, readPixel } = await open();
+  test('quick strokes are all kept, in the order in which they were painted', async () => {
+    const { editor, drag, readPixel } = await open();
+    const { store } = editor;
     editor.tools.selectEditorTool('smart-eraser');
+    store.set({ smartFillOptions: { mode: 'texture', patchRadius: 3 } });
     drag([
       [185, 150],
       [215, 150],
     ]);
+    expect(store.get().rasterEngine!.isProcessingStroke()).toBe(true);
+    store.set({ smartFillOptions: { mode: 'auto', patchRadius: 3 } });
+    for (let x = 20; x < 120; x += 20) drag([[x, 50]]);
+    editor.tools.selectEditorTool('clone');
+    drag([[300, 250]], { altKey: true });
+    drag([[200, 150]]);
+    await vi.waitUntil(() => store.get().pendingStroke === null);
+    const labels = store.get().undoStack.map(({ label }) => label);
+    expect(labels).toEqual([...Array.from({ length: 6 }, () => '智能橡皮'), '仿制图章']);
+    for (const _ of labels) editor.history.undoEditor();
+    expect([readPixel(200, 150), store.get().undoStack]).toEqual([32, []]);
+  });
+
+  test('a fill leaves nothing when it is cancelled', async () => {
+    const { editor, drag, readDocument, readToast, readPixel } = await open();
+    editor.tools.selectEditorTool('smart-eraser');
+    editor.store.set({ smartFillOptions: { mode: 'texture', patchRadius: 3 } });
     drag([
-      [50, 50],
-      [60, 50],
+      [185, 150],
+      [215, 150],
     ]);
-    expect(readToast()).toBe('上一次涂抹还在处理，请稍候。');
     editor.pointerTools.cancelSmartFill();
     await vi.waitUntil(() => !editor.store.get().rasterEngine!.isProcessingStroke());
     expect([readPixel(200, 150), readToast(), editor.store.get().undoStack]).toEqual([32, '已取消智能填充。', []]);

@@ -39,7 +39,6 @@ export type BrushTool = Extract<StrokeTool, 'smart-eraser' | 'clone'>;
 
 interface StrokeOperation extends PointerPath {
   mode: 'stroke';
-  tool: BrushTool;
 }
 
 export type ShapeOperation = PointerPath &

@@ -1,6 +1,8 @@
 import { errorMessage } from '../../../utils/errorMessage.ts';
 import { brushSizeToProxy } from '../../engine/geometry/editorView.ts';
-import type { CanvasPoint, CanvasRect } from '../../engine/document/PersonalCanvasDocument.ts';
+import type { ActiveStroke } from '../../engine/brushes/ActiveStroke.ts';
+import type { CanvasPoint, CanvasRect, PersonalCanvasDocument } from '../../engine/document/PersonalCanvasDocument.ts';
+import type { PersonalCanvasRasterEngine } from '../../engine/PersonalCanvasRasterEngine.ts';
 import { PersonalCanvasOperationCancelledError } from '../../engine/pixels/PixelOperationHooks.ts';
 import type { EditorCore } from '../createEditor.ts';
 import { selectionToProxyMask } from '../selectionToProxyMask.ts';
@@ -14,6 +16,9 @@ const tints: Record<BrushTool, Tint> = {
 
 /** What the smart eraser and the clone stamp paint. */
 export function createBrushStrokes({ store, dispatch, elements, artboard, layers, showEditorToast }: EditorCore) {
+  /** Painted but not yet in their layers, in the order in which they were painted. */
+  let unfinished: readonly ActiveStroke[] = [];
+
   /** Begins to paint; false when the press did something else. */
   function startBrushStroke(tool: BrushTool, point: CanvasPoint, isSampling: boolean): boolean {
     const { rasterEngine, document, cloneSampleAnchor, cloneSamplingArmed, brushOptions, smartFillOptions } =
@@ -22,10 +27,6 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
     if (tool === 'clone' && (isSampling || cloneSamplingArmed || !cloneSampleAnchor)) {
       store.set({ cloneSampleAnchor: point, cloneSourcePoint: point, cloneSamplingArmed: false });
       showEditorToast('已取样。现在在需要覆盖的位置涂抹。', 'success');
-      return false;
-    }
-    if (rasterEngine.isProcessingStroke()) {
-      showEditorToast('上一次涂抹还在处理，请稍候。', 'warning');
       return false;
     }
     try {
@@ -40,11 +41,12 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
         selectionMask: selectionToProxyMask(document.selection, document),
         ...(cloneSampleAnchor && { sampleAnchor: cloneSampleAnchor }),
         ...(tool === 'smart-eraser' && {
-          smartFillMode: smartFillOptions.mode,
+          smartFillMode: smartFillOptions.mode === 'auto' ? 'heal' : smartFillOptions.mode,
           patchRadius: smartFillOptions.patchRadius,
         }),
+        canWait: true,
       });
-      drawStrokePreview(tool, rasterEngine.getActiveStrokeDirtyRect());
+      redrawStrokes();
       return true;
     } catch (error) {
       rasterEngine.cancelStroke();
@@ -53,60 +55,85 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
     }
   }
 
-  function drawStrokePreview(tool: BrushTool, dirtyRect: CanvasRect | null | undefined): void {
-    const mask = store.get().rasterEngine?.getActiveStrokeMask();
-    if (mask && dirtyRect) tintCoverage(elements.interaction, mask, dirtyRect, tints[tool]);
+  function drawStroke({ mask, options }: ActiveStroke, rect: CanvasRect | null): void {
+    const tint = options.tool === 'clone' ? tints.clone : tints['smart-eraser'];
+    if (rect) tintCoverage(elements.interaction, mask, rect, tint);
   }
 
-  function continueBrushStroke(tool: BrushTool, point: CanvasPoint): void {
-    drawStrokePreview(tool, store.get().rasterEngine?.continueStroke(point));
+  function continueBrushStroke(point: CanvasPoint): void {
+    const { rasterEngine } = store.get();
+    const painted = rasterEngine?.continueStroke(point);
+    if (painted && rasterEngine?.activeStroke) drawStroke(rasterEngine.activeStroke, painted);
   }
 
   function cancelBrushStroke(): void {
     store.get().rasterEngine?.cancelStroke();
+    redrawStrokes();
+  }
+
+  function redrawStrokes(): void {
     artboard.clearStrokePreview();
+    const active = store.get().rasterEngine?.activeStroke;
+    for (const stroke of active ? [...unfinished, active] : unfinished) drawStroke(stroke, stroke.dirtyRect);
   }
 
-  function finishBrushStroke(tool: BrushTool): Promise<void> {
-    const pendingStroke = computeStroke(tool).finally(() => store.set({ pendingStroke: null }));
+  /** Puts the stroke into its layer, at once or after those that were painted before it. */
+  async function finishBrushStroke(): Promise<void> {
+    const { rasterEngine: engine, document, pendingStroke: earlier } = store.get();
+    const stroke = engine?.takeStroke();
+    if (!engine || !stroke) return;
+    const isNext = unfinished.length === 0;
+    unfinished = [...unfinished, stroke];
+    const compute = (): Promise<void> => computeStroke(engine, stroke, document.selection);
+    const pendingStroke = isNext || !earlier ? compute() : earlier.then(compute);
     store.set({ pendingStroke });
-    return pendingStroke;
+    await pendingStroke;
+    if (store.get().pendingStroke === pendingStroke) store.set({ pendingStroke: null });
   }
 
-  /** Puts the stroke into its layer. The smart eraser's fill takes a while, and can be cancelled. */
-  async function computeStroke(tool: BrushTool): Promise<void> {
-    const { rasterEngine: engine, document } = store.get();
-    if (!engine) return;
+  /** The smart eraser's fill may take a while, and can be cancelled. */
+  async function computeStroke(
+    engine: PersonalCanvasRasterEngine,
+    stroke: ActiveStroke,
+    selection: PersonalCanvasDocument['selection'],
+  ): Promise<void> {
+    const isOpen = (): boolean => store.get().rasterEngine === engine; // or another picture was opened meanwhile
     try {
-      const command = tool === 'clone' ? engine.endStroke(document) : await fillStroke();
-      if (!command) return;
-      if (store.get().rasterEngine !== engine) return; // another picture was opened meanwhile
+      if (!isOpen() || !unfinished.includes(stroke) || !layers.findLayer(stroke.layerId)) return;
+      const document = { ...store.get().document, selection };
+      const isClone = stroke.options.tool === 'clone';
+      const command = isClone ? engine.endStroke(document, stroke) : await fillStroke(engine, document, stroke);
+      if (!command || !isOpen()) return;
       if (!layers.findLayer(command.patch.layerId)) {
         engine.applyHistoryCommand(command, 'undo'); // its layer was deleted meanwhile
         return;
       }
       dispatch({ type: 'history/commit', command });
-      if (tool === 'smart-eraser') showEditorToast('智能填充已完成。', 'success');
+      if (!isClone) showEditorToast('智能填充已完成。', 'success');
     } catch (error) {
-      engine.cancelStroke();
       if (!(error instanceof PersonalCanvasOperationCancelledError)) {
         showEditorToast(describeStrokeFailure(error), 'error');
       }
     } finally {
-      artboard.clearStrokePreview();
+      unfinished = unfinished.filter((other) => other !== stroke);
+      redrawStrokes();
     }
   }
 
-  async function fillStroke() {
-    const { rasterEngine, document, pixelWorker, smartFillOptions } = store.get();
-    const isSmooth = smartFillOptions.mode === 'smooth';
+  async function fillStroke(
+    engine: PersonalCanvasRasterEngine,
+    document: PersonalCanvasDocument,
+    stroke: ActiveStroke,
+  ) {
+    const isSmooth = stroke.options.smartFillMode === 'smooth';
     const showProgress = (label: string, progress: number): void =>
       store.set({ processingState: { label: isSmooth ? '正在平滑扩散背景…' : label, progress } });
     store.set({ smartFillCancelRequested: false });
     showProgress('正在分析并匹配周围纹理…', 0);
     try {
-      return await rasterEngine!.endStrokeAsync(document, {
-        worker: pixelWorker,
+      return await engine.endStrokeAsync(document, {
+        stroke,
+        worker: store.get().pixelWorker,
         isCancelled: () => store.get().smartFillCancelRequested,
         onProgress: (done) =>
           showProgress(done < 0.35 ? '正在分析周围纹理…' : '正在匹配并补全纹理…', Math.round(done * 100)),
@@ -116,11 +143,10 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
     }
   }
 
+  /** Only the fill under way; what was painted after it is still filled. */
   function cancelSmartFill(): void {
-    const { rasterEngine } = store.get();
     store.set({ smartFillCancelRequested: true, processingState: null });
-    rasterEngine?.cancelPendingStroke();
-    cancelBrushStroke();
+    store.get().rasterEngine?.cancelPendingStroke();
     showEditorToast('已取消智能填充。');
   }
 
@@ -130,6 +156,10 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
     cancelBrushStroke,
     finishBrushStroke,
     cancelSmartFill,
+    /** Ends with the editor. */
+    start: () => () => {
+      unfinished = [];
+    },
   };
 }
 

@@ -1,3 +1,4 @@
+import { combineStops } from '../../../utils/combineStops.ts';
 import type { CanvasPoint } from '../../engine/document/PersonalCanvasDocument.ts';
 import type { createRegionAnnotations } from '../ai-edit/createRegionAnnotations.ts';
 import type { EditorCore } from '../createEditor.ts';
@@ -88,7 +89,7 @@ export function createPointerTools(
         return layerDrags.startLayerDrag(path);
       case 'smart-eraser':
       case 'clone':
-        return strokes.startBrushStroke(tool, start, event.altKey) ? { ...path, mode: 'stroke', tool } : null;
+        return strokes.startBrushStroke(tool, start, event.altKey) ? { ...path, mode: 'stroke' } : null;
       case 'adjust':
       case 'repair':
       case 'blur':
@@ -113,7 +114,7 @@ export function createPointerTools(
         pan(operation, event);
         break;
       case 'stroke':
-        strokes.continueBrushStroke(operation.tool, point);
+        strokes.continueBrushStroke(point);
         break;
       case 'selection-brush':
         selectionBrush.continueSelectionBrush(operation);
@@ -198,7 +199,7 @@ export function createPointerTools(
       case 'pan':
         break;
       case 'stroke':
-        void strokes.finishBrushStroke(operation.tool);
+        void strokes.finishBrushStroke();
         break;
       case 'selection-brush':
         selectionBrush.finishSelectionBrush(operation);
@@ -238,7 +239,7 @@ export function createPointerTools(
     confirmCrop: crop.confirmCrop,
     ...createSelectionRefinement(core),
     /** Ends with the editor. */
-    start: () => dropTransformFrame,
+    start: () => combineStops(dropTransformFrame, strokes.start()),
   };
 }
 

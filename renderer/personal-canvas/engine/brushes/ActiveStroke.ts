@@ -1,4 +1,4 @@
-import type { SmartFillMode } from '../smart-fill/contentAwareFill.ts';
+import type { SmartFillMethod } from '../smart-fill/smartFill.ts';
 import type { CoverageMask } from '../pixels/CoverageMask.ts';
 import type { CanvasPoint, CanvasRect } from '../document/PersonalCanvasDocument.ts';
 import type { RasterImage } from '../pixels/RasterImage.ts';
@@ -16,8 +16,10 @@ export interface StrokeOptions extends BrushOptions {
   sampleAnchor?: CanvasPoint;
   radius?: number;
   strength?: number;
-  smartFillMode?: SmartFillMode;
+  smartFillMode?: SmartFillMethod;
   patchRadius?: number;
+  /** Allows to paint it while a fill is under way; whoever ends it waits for that one. */
+  canWait?: boolean;
 }
 
 /** A stroke while the pointer draws it: only its coverage of the proxy is painted. */

@@ -55,22 +55,31 @@ export function countPainted(mask: CoverageMask): number {
   return count;
 }
 
-export function prepareFillState(
+/** How many pixels are to be filled; fails when they are too many. */
+export function countWithinLimits(
   image: RasterImage,
   mask: CoverageMask,
-  { maxPixels = 1_000_000, maxImageFraction = 0.25 }: FillLimits = {},
-): SmartFillState | null {
+  { maxPixels = 1_000_000, maxImageFraction = 0.25 }: FillLimits,
+): number {
   assertRaster(image);
   const { width, height } = image;
   assertMask(mask, width, height);
   const selectedPixels = countPainted(mask);
-  if (selectedPixels === 0) return null;
   const limit = Math.min(
     Math.max(1, Math.floor(maxPixels)),
     Math.max(1, Math.floor(width * height * maxImageFraction)),
   );
   if (selectedPixels > limit) throw new ContentAwareFillLimitError(selectedPixels, limit);
+  return selectedPixels;
+}
 
+export function prepareFillState(
+  image: RasterImage,
+  mask: CoverageMask,
+  limits: FillLimits = {},
+): SmartFillState | null {
+  const selectedPixels = countWithinLimits(image, mask, limits);
+  if (selectedPixels === 0) return null;
   const state = {
     image,
     mask,

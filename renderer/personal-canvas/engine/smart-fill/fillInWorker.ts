@@ -1,9 +1,9 @@
 import { askPixelWorker, copyForWorker, type PixelWorkerAnswer } from '../askPixelWorker.ts';
-import type { SmartFillMode } from './contentAwareFill.ts';
 import type { CoverageMask } from '../pixels/CoverageMask.ts';
 import { createPersonalCanvasId } from '../document/createPersonalCanvasId.ts';
 import { PersonalCanvasOperationCancelledError } from '../pixels/PixelOperationHooks.ts';
 import type { RasterImage } from '../pixels/RasterImage.ts';
+import type { SmartFillMethod } from './smartFill.ts';
 
 const cancelPollMilliseconds = 16;
 
@@ -11,9 +11,9 @@ export interface SmartFillRequest {
   id: string;
   source: RasterImage;
   mask: CoverageMask;
-  mode: SmartFillMode;
+  mode: SmartFillMethod;
   patchRadius?: number;
-  options: { maxPixels: number; maxImageFraction: number };
+  options: { maxPixels: number; maxImageFraction: number; sampleRadius?: number };
 }
 
 /** Runs one smart fill in the pixel worker; the source and the mask stay usable. */

@@ -6,6 +6,8 @@ import {
   maskedSharpen,
 } from '../../../../renderer/personal-canvas/engine/pixels/maskedFilters.ts';
 import { createRaster } from '../../../../renderer/personal-canvas/engine/pixels/RasterImage.ts';
+import { createStrokeMask } from '../../../../renderer/personal-canvas/engine/brushes/strokeMask.ts';
+import { smartFill } from '../../../../renderer/personal-canvas/engine/smart-fill/smartFill.ts';
 import { prepareFillState } from '../../../../renderer/personal-canvas/engine/smart-fill/SmartFillState.ts';
 import {
   collectPatchCandidates,
@@ -83,6 +85,29 @@ test('breaking off hopeless candidates never changes the choice', () => {
   expect(slow.result.data).toEqual(chosen);
 });
 
+test.each([3, 7, 12])('healing a speck %i px beside a product leaves its edge and the grain', async (distance) => {
+  const [width, height] = [160, 120];
+  const random = createRandom(6);
+  const isProduct = (x: number, y: number): boolean => x > 70 + y * 0.3;
+  const smooth = Float64Array.from({ length: width * height }, (_, pixel) =>
+    isProduct(pixel % width, Math.floor(pixel / width)) ? 70 : 215,
+  );
+  const grainy = smooth.map((value) => value + (random() - 0.5) * 16);
+  const size = 18;
+  const centre = { x: 70 + 60 * 0.3 - size / 2 - distance, y: 60 };
+  const { mask } = createStrokeMask(width, height, [centre], { size, hardness: 100, opacity: 100 });
+  const data = Uint8ClampedArray.from({ length: width * height * 4 }, (_, offset) =>
+    offset % 4 === 3 ? 255 : mask[offset >> 2] ? 20 : grainy[offset >> 2]!,
+  );
+  const healed = await smartFill({ width, height, data }, mask, 'heal', { sampleRadius: size, maxImageFraction: 1 });
+  const errors = [...mask.keys()]
+    .filter((pixel) => mask[pixel])
+    .map((pixel) => healed.data[pixel * 4]! - smooth[pixel]!);
+  expect(Math.max(...errors.map(Math.abs))).toBeLessThan(20);
+  const grain = Math.sqrt(errors.reduce((sum, error) => sum + error * error, 0) / errors.length);
+  expect(grain / (16 / Math.sqrt(12))).toBeGreaterThan(0.7);
+});
+
 describe('local filters', () => {
   const picture = createPicture(50, 40, createRandom(8));
   const mask = paint(50, 40, 15, 25);
@@ -116,6 +141,21 @@ describe('the pixel worker', () => {
     await handle({ id: 'other', type: 'cancel', targetId: 'fill' });
     await fill;
     expect(replies().at(-1)).toEqual({ id: 'fill', type: 'cancelled' });
+  });
+
+  test('heals a large area in steps, and stops when that is cancelled', async () => {
+    const [width, height] = [240, 220];
+    const heal = async (isCancelled: boolean) => {
+      const { handle, replies } = listen();
+      const picture = { width, height, data: new Uint8ClampedArray(width * height * 4).fill(90).buffer };
+      const mask = paint(width, height, 50, 160).buffer;
+      const fill = handle({ id: 'fill', type: 'smart-fill', image: picture, mask, mode: 'heal' });
+      if (isCancelled) await handle({ id: 'other', type: 'cancel', targetId: 'fill' });
+      await fill;
+      return replies().map(({ type }) => type);
+    };
+    expect((await heal(false)).slice(-3)).toEqual(['progress', 'progress', 'result']);
+    expect((await heal(true)).at(-1)).toBe('cancelled');
   });
 
   test('says what went wrong, and nothing to a cancel', async () => {

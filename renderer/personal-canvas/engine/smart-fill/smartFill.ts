@@ -1,0 +1,33 @@
+import type { CoverageMask } from '../pixels/CoverageMask.ts';
+import type { RasterImage } from '../pixels/RasterImage.ts';
+import { contentAwareFill, type SmartFillMode } from './contentAwareFill.ts';
+import { healWound, healWoundAsync } from './healWound.ts';
+import { countPainted, countWithinLimits } from './SmartFillState.ts';
+import type { TextureFillOptions } from './textureFill.ts';
+
+/** How the smart eraser fills: in one of the modes, or by healing, which keeps edges and grain. */
+export type SmartFillMethod = SmartFillMode | 'heal';
+
+export interface SmartFillOptions extends TextureFillOptions {
+  /** Healing looks three times as far around the wound. */
+  sampleRadius?: number;
+}
+
+/** Healing this many pixels is done before the hand is at the next speck. */
+const healedAtOnce = 10_000;
+
+export const isFilledAtOnce = (method: SmartFillMethod, mask: CoverageMask): boolean =>
+  method === 'heal' && countPainted(mask) <= healedAtOnce;
+
+export async function smartFill(
+  image: RasterImage,
+  mask: CoverageMask,
+  method: SmartFillMethod = 'auto',
+  { sampleRadius = 12, ...options }: SmartFillOptions = {},
+): Promise<RasterImage> {
+  if (method !== 'heal') return contentAwareFill(image, mask, method, options);
+  countWithinLimits(image, mask, options);
+  return isFilledAtOnce(method, mask)
+    ? healWound(image, mask, sampleRadius)
+    : healWoundAsync(image, mask, sampleRadius, options);
+}
