@@ -8,7 +8,13 @@ import { DevToolsPipe } from './DevToolsPipe.ts';
 import type { DevToolsSession } from './DevToolsSession.ts';
 import type { DevToolsEvents } from './devToolsProtocol.ts';
 import { findBrowser } from './findBrowser.ts';
-import { getAppId, hideMenuPrograms, prepareProfile } from './prepareProfile.ts';
+import {
+  findWritableProfile,
+  getAppId,
+  hideMenuPrograms,
+  prepareProfile,
+  removeSocketFolder,
+} from './prepareProfile.ts';
 import { replaceShortcuts } from './replaceShortcuts.ts';
 
 export interface BrowserOptions {
@@ -59,12 +65,14 @@ export class BrowserProcess {
       env,
     });
     this.#child.on('error', () => {}); // the pipe closes as well
+    this.#child.once('exit', () => removeSocketFolder(profileFolder, this.#child.pid));
     this.devTools = new DevToolsPipe(this.#child.stdio[3] as Writable, this.#child.stdio[4] as Readable);
   }
 
-  static async start(options: BrowserOptions): Promise<BrowserProcess> {
+  static async start(wanted: BrowserOptions): Promise<BrowserProcess> {
     const executable = findBrowser();
     if (!executable) throw new Error('没有找到可用的浏览器内核，请安装 Edge、Chrome 或 Chromium 后重试。');
+    const options = { ...wanted, profileFolder: findWritableProfile(wanted.profileFolder) };
     for (let attempt = 1; ; attempt++) {
       prepareProfile(options.profileFolder, options.origin);
       const browser = new BrowserProcess(executable, options);

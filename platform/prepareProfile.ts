@@ -1,6 +1,18 @@
 import { createHash } from 'node:crypto';
-import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, dirname, join } from 'node:path';
+import { hasErrorCode } from '../shared/node/hasErrorCode.ts';
 import { usualBounds } from './WindowFrame.ts';
 
 interface Preferences {
@@ -46,13 +58,48 @@ function readPreferences(file: string): Preferences {
   }
 }
 
+/** On a full disk the browser gets along with what is there. */
+function writeWhereRoom(file: string, text: string): void {
+  try {
+    writeFileSync(`${file}.new`, text);
+    renameSync(`${file}.new`, file);
+  } catch (error) {
+    if (!hasErrorCode(error, 'ENOSPC')) throw error;
+  }
+}
+
+/** The folder itself or, where nobody may write, an empty one that lasts as long as the app runs. */
+export function findWritableProfile(profileFolder: string): string {
+  try {
+    mkdirSync(profileFolder, { recursive: true });
+    rmdirSync(mkdtempSync(join(profileFolder, 'trial-')));
+    return profileFolder;
+  } catch (error) {
+    if (hasErrorCode(error, 'ENOSPC')) return profileFolder;
+    const folder = mkdtempSync(join(tmpdir(), 'tovira-profile-'));
+    process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
+    return folder;
+  }
+}
+
+/** A browser that was killed leaves the folder of its socket among the system's temporary files. */
+export function removeSocketFolder(profileFolder: string, browserPid = 0): void {
+  try {
+    const isItsOwn = readlinkSync(join(profileFolder, 'SingletonLock')).endsWith(`-${browserPid}`);
+    const socket = readlinkSync(join(profileFolder, 'SingletonSocket'));
+    if (isItsOwn) rmSync(dirname(socket), { recursive: true, force: true });
+  } catch {
+    // It has ended in order, and the links are gone.
+  }
+}
+
 /** Sets up the browser's profile before each start. */
 export function prepareProfile(profileFolder: string, origin: string): void {
   const file = join(profileFolder, 'Default', 'Preferences');
   mkdirSync(join(profileFolder, 'Default'), { recursive: true });
   const preferences = readPreferences(file);
   const browser = { ...preferences.browser, app_window_placement: { [`_crx_${getAppId(origin)}`]: placement } };
-  writeFileSync(file, JSON.stringify({ ...preferences, browser }));
+  writeWhereRoom(file, JSON.stringify({ ...preferences, browser }));
 }
 
 /** A PATH on which the two programs do nothing that a browser on Linux files an installed app's menu entries with. */
@@ -60,7 +107,7 @@ export function hideMenuPrograms(profileFolder: string, path = ''): string {
   const folder = join(profileFolder, 'no-menu-entries');
   mkdirSync(folder, { recursive: true });
   for (const name of ['xdg-desktop-menu', 'xdg-icon-resource']) {
-    writeFileSync(join(folder, name), '#!/bin/sh\n');
+    writeWhereRoom(join(folder, name), '#!/bin/sh\n');
     chmodSync(join(folder, name), 0o755);
   }
   return folder + delimiter + path;

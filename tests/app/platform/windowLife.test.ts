@@ -1,6 +1,7 @@
 import { once } from 'node:events';
+import { existsSync } from 'node:fs';
 import { readlink } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Preventable } from '../../../platform/index.ts';
 import { openTestShell, type TestShell } from './openTestShell.ts';
@@ -78,6 +79,7 @@ test('a second start shows the first instance', async () => {
 
 test('a window whose browser died opens again, and closes when nobody revives it', async () => {
   const pid = await readBrowserPid();
+  const socket = await readlink(join(app.folder, 'page-profile/SingletonSocket'));
   const loaded = once(app.window, 'finished-load');
   app.window.once('page-gone', () => void app.window.reload());
   process.kill(pid, 'SIGKILL');
@@ -85,6 +87,7 @@ test('a window whose browser died opens again, and closes when nobody revives it
   expect(app.window.destroyed).toBe(false);
   const nextPid = await readBrowserPid();
   expect(nextPid).not.toBe(pid);
+  expect(existsSync(dirname(socket))).toBe(false); // among the system's temporary files
 
   const closed = Promise.all([once(app.window, 'closed'), once(app.shell, 'window-all-closed')]);
   process.kill(nextPid, 'SIGKILL');
