@@ -269,6 +269,24 @@ export function reviveGenerationWorkspace(
   );
 }
 
+/** What waits in one snapshot but was running in the other has been ordered, and must not be ordered again. */
+export function adoptCutOffEntries(
+  snapshot: GenerationWorkspaceSnapshot,
+  other: GenerationWorkspaceSnapshot,
+): GenerationWorkspaceSnapshot {
+  const adopt = <Item extends ImageQueueItem | VideoQueueItem>(items: Item[], others: Item[]): Item[] =>
+    items.map((item) => {
+      const isCutOff = ({ id, errorMessage }: Item): boolean => id === item.id && errorMessage === interruptedMessage;
+      return (item.status === 'queued' && others.find(isCutOff)) || item;
+    });
+  const { image, video } = snapshot;
+  return {
+    ...snapshot,
+    image: { ...image, queue: adopt(image.queue, other.image.queue) },
+    video: { ...video, queue: adopt(video.queue, other.video.queue) },
+  };
+}
+
 export function serializeGenerationWorkspace(snapshot: GenerationWorkspaceSnapshot): string {
   return JSON.stringify(stripWorkspacePreviews(snapshot));
 }
@@ -291,17 +309,21 @@ export function legacyWorkspaceSnapshotKey(userId: string): string {
   return `lensmora.generationWorkspace.v1:${encodeURIComponent(userId)}`;
 }
 
-/** The emergency copy in the page's own storage. */
+/** The emergency copy in the page's own storage, as it is stored. */
+export function readLegacyWorkspaceText(userId: string): string | null {
+  try {
+    return localStorage.getItem(legacyWorkspaceSnapshotKey(userId));
+  } catch {
+    return null;
+  }
+}
+
 export function readLegacyWorkspaceSnapshot(
   userId: string,
   toFileUrl: ToFileUrl,
   jobs?: readonly GenerationJob[],
 ): GenerationWorkspaceSnapshot | undefined {
-  try {
-    return parseGenerationWorkspace(localStorage.getItem(legacyWorkspaceSnapshotKey(userId)), toFileUrl, jobs);
-  } catch {
-    return undefined;
-  }
+  return parseGenerationWorkspace(readLegacyWorkspaceText(userId), toFileUrl, jobs);
 }
 
 export function writeLegacyWorkspaceSnapshot(userId: string, snapshot: GenerationWorkspaceSnapshot): boolean {

@@ -1,5 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { buildGenerationWorkspaceSnapshot } from '../../../renderer/page/generationWorkspaceSnapshot.ts';
+import {
+  buildGenerationWorkspaceSnapshot,
+  writeLegacyWorkspaceSnapshot,
+} from '../../../renderer/page/generationWorkspaceSnapshot.ts';
 import type { GenerationJob } from '../../../shared/records/generation.ts';
 import { anna, ben, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
@@ -175,6 +178,33 @@ test('the copy of a save that failed wins over the older record', async () => {
   await vi.waitUntil(() => library.records.get(anna.userId)?.includes('新的'));
   expect(second.page.store.get().imagePrompt).toBe('新的');
 });
+
+test.each(['2020', '2100'])(
+  'an entry that only the copy of %s knows as running is not ordered again',
+  async (savedAt) => {
+    const { records, script } = createLibrary();
+    const first = openTestPage(script);
+    const { store } = first.page;
+    await vi.waitUntil(() => store.get().areImageCataloguesLoaded && records.has(anna.userId));
+    store.set({ imageProviderId: 'tovira-cloud', imageModelId: 'gpt-image-2', importedImages: [createImage()] });
+    store.set({ imagePrompt: '杯子' });
+    first.page.imageGeneration.enqueueImageConfiguration('draft');
+    const state = store.get();
+    first.close();
+    const withStatus = (status: 'queued' | 'running') =>
+      buildGenerationWorkspaceSnapshot({ ...state, imageQueue: state.imageQueue.map((item) => ({ ...item, status })) });
+    records.set(anna.userId, JSON.stringify(withStatus('queued')));
+
+    const { request } = state.imageQueue[0]!.snapshot;
+    const job = createJob({ ...request, idempotencyKey: 'made' }, { id: 'made', createdAt: '2100' });
+    const { page, bridge } = openTestPage({ ...script, getSession: async () => null, listHistory: async () => [job] });
+    writeLegacyWorkspaceSnapshot(anna.userId, { ...withStatus('running'), savedAt });
+    await page.session.adoptSession(anna);
+    await vi.waitUntil(() => page.store.get().imageQueue[0]?.status === 'completed');
+    expect(page.store.get().imageQueue).toMatchObject([{ jobId: 'made' }]);
+    expect(bridge.calls.map(([name]) => name)).not.toContain('generateProductShots');
+  },
+);
 
 test('a record that cannot be read gives way only to new work', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
