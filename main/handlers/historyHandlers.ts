@@ -25,16 +25,19 @@ export function createHistoryHandlers({
     return job && omitRepeatedPrompts(job);
   };
 
+  /** A full disk must not hide the history: what could not be written now is written with the next change. */
+  const claimUnownedJobs = (userId: string): Promise<void> => database.claimUnownedJobs(userId).catch(() => undefined);
+
   return {
     'history:list': async ({ userId }, part) => {
       if (Array.isArray(part)) return part.map((key) => readJob(userId, key));
-      await database.claimUnownedJobs(userId);
+      await claimUnownedJobs(userId);
       const jobs = part === 'keys' ? listKeys(userId) : database.listJobs(userId);
       cloudWork.resumePendingCloudJobs(userId);
       return jobs;
     },
     'history:list-trash': async ({ userId }) => {
-      await database.claimUnownedJobs(userId);
+      await claimUnownedJobs(userId);
       return recycleBin.listTrash(userId);
     },
     'history:trash': ({ userId }, jobId) => withCloudSync(cloudWork, database.trashJob(jobId, userId)),
