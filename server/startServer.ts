@@ -96,7 +96,10 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     // A large video takes longer than the usual five minutes on a slow line.
     requestTimeout: 0,
   };
-  const server = createServer(patience, (request, response) => void listener(request, response));
+  const server = createServer(patience, (request, response) => {
+    response.setHeader('date', clock.now().toUTCString());
+    void listener(request, response);
+  });
   server.listen(port, '127.0.0.1');
   await once(server, 'listening');
   url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;

@@ -63,6 +63,8 @@ export class BackendSession {
   sessionEpoch = 0;
   readonly #store: BackendSessionStore;
   #sessionProfileVersion = 0;
+  /** By how much this computer's clock is ahead of the server's, in milliseconds, as far as a refresh has shown. */
+  #clockLead = 0;
   #refreshSessionFlight: SessionRefreshFlight | null = null;
 
   constructor({ baseUrl, fetchImpl, sessionStore }: BackendSessionOptions) {
@@ -169,7 +171,7 @@ export class BackendSession {
   async ensureFreshSession(stored: StoredBackendSession | null): Promise<StoredBackendSession> {
     if (!stored) throw new Error(signInFirst);
     const active = (this.currentSession ??= stored);
-    const timeLeft = Date.parse(active.accessTokenExpiresAt) - Date.now();
+    const timeLeft = Date.parse(active.accessTokenExpiresAt) - (Date.now() - this.#clockLead);
     return timeLeft > renewalMargin ? active : this.refreshSession(active);
   }
 
@@ -255,6 +257,8 @@ export class BackendSession {
       await this.#endRefusedSession(stored, epoch);
       throw await this.responseError(response);
     }
+    // By a clock that is hours ahead each new token has expired: every request would take the others' token away.
+    this.#clockLead = Date.now() - Date.parse(response.headers.get('date') ?? '') || 0;
     const renewed = normalizeAuthResponse(parseJsonAnswer(await response.text().catch(failRefresh)), true);
     const { username } = this.#requireUnchanged(stored, epoch).session;
     if (profileVersion !== this.#sessionProfileVersion) renewed.session = { ...renewed.session, username };

@@ -59,7 +59,6 @@ const readOwner = (client: BackendClient): Promise<string> =>
   client.getWallet().then((wallet) => wallet.userId, getErrorMessage);
 
 const refreshPath = '/api/auth/refresh';
-const accessLifetime = 12 * 3_600_000;
 
 interface Fault {
   fault: string;
@@ -150,10 +149,14 @@ test.each<Fault>([
 });
 
 test('any number of calls that find the token due share one refresh', async () => {
-  server.control.clock({ addMs: 30_000 - accessLifetime });
-  const { client, countRequests } = await signUp();
-  const wallets = await Promise.all(Array.from({ length: 10 }, () => client.getWallet()));
-  expect(wallets).toHaveLength(10);
+  const { client, store, countRequests } = await signUp();
+  const { accessTokenExpiresAt } = (await store.get())!;
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.parse(accessTokenExpiresAt) - 30_000 });
+  try {
+    await Promise.all(Array.from({ length: 10 }, () => client.getWallet()));
+  } finally {
+    vi.useRealTimers();
+  }
   expect([countRequests(refreshPath), countRequests('/api/wallet')]).toEqual([1, 10]);
 });
 

@@ -305,6 +305,17 @@ describe.each(Object.entries(engines))('%s', (_name, engine) => {
   });
 });
 
+test('by a clock that is a day ahead, several jobs at once still end', async () => {
+  standIn.control.clock({ addMs: -24 * 3_600_000 });
+  await studio.client.login({ username: studio.username, password: studioPassword });
+  const keys = Array.from({ length: 8 }, (_, index) => `video-order-${index}`);
+  const jobs = await Promise.all([
+    engines.images!.generate(studio),
+    ...keys.map((each) => engines.videos!.generate(studio, each)),
+  ]);
+  expect(jobs.map(({ status }) => status)).toEqual(jobs.map(() => 'completed'));
+});
+
 test('a key means one content', async () => {
   await engines.images!.generate(studio);
   const changed = { ...imageRequest(studio), productBrief: '夜里', idempotencyKey: key };

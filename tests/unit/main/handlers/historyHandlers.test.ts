@@ -7,7 +7,7 @@ test('a full disk does not hide the history', async () => {
   const database = await openMemoryLibrary();
   await database.upsertJob(createImageJob('old', { userId: '' }));
   vi.spyOn(database, 'persistSnapshot').mockRejectedValue(new Error('no space left on device'));
-  const cloudWork = { resumePendingCloudJobs: vi.fn() };
+  const cloudWork = { resumePendingCloudJobs: () => {} };
   const handlers = createHistoryHandlers({ database, cloudWork } as unknown as HistoryDependencies);
   expect(await handlers['history:list']({ userId: 'ann' } as RequestContext)).toMatchObject([{ id: 'old' }]);
 });
