@@ -59,7 +59,9 @@ export function ConfigSetting<Panel extends string>(props: ConfigSettingProps<Pa
         <Icon size={18} aria-hidden />
         <span className={styles.texts}>
           <span className={styles.caption}>{caption}</span>
-          <strong>{value}</strong>
+          <strong>
+            <bdi>{value}</bdi>
+          </strong>
         </span>
         {!fixedReason && <Chevron size={14} aria-hidden />}
       </button>

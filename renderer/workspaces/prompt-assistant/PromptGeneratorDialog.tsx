@@ -205,6 +205,7 @@ export function PromptGeneratorDialog({
     <>
       <Dialog
         width="assistant"
+        className={styles.dialog}
         eyebrow={isQuestion ? '通用 AI 问答' : `生成${mode === 'video' ? '视频' : '图片'}提示词`}
         title="AI 生成提示词"
         subtitle={
