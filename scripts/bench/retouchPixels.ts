@@ -14,12 +14,12 @@ export async function measure(): Promise<Measurement[]> {
   const create = { ...size, channels: 3, background: '#888', noise } as const;
   const pixels = await sharp({ create }).ensureAlpha().raw().toBuffer();
   const picture = { ...size, data: new Uint8ClampedArray(pixels) };
-  return [await measureComposite(picture), ...(await measureFills(picture))];
+  return [...(await measureComposite(picture)), ...(await measureFills(picture))];
 }
 
 type Picture = ConstructorParameters<typeof PersonalCanvasRasterEngine>[0];
 
-async function measureComposite(picture: Picture): Promise<Measurement> {
+async function measureComposite(picture: Picture): Promise<Measurement[]> {
   const engine = new PersonalCanvasRasterEngine(picture);
   const document = createPersonalCanvasDocument('project', size.width, size.height);
   const [original, repair, adjustment] = document.layers;
@@ -27,17 +27,26 @@ async function measureComposite(picture: Picture): Promise<Measurement> {
   engine.setRaster(original.id, picture);
   const painted = { ...picture, data: picture.data.map((value, offset) => (offset % 4 === 3 ? 128 : value)) };
   engine.setRaster(repair.id, painted);
-  const draw = () => {
+  const moveSlider = () => {
     adjustment.adjustments.exposure += 0.01;
-    adjustment.adjustments.saturation = 20;
     engine.renderComposite(document);
+  };
+  const drawAll = () => {
+    engine.markProxyDirty(original.id, { x: 0, y: 0, ...size });
+    moveSlider();
   };
   const reference = await measureTime(async () => {
     const input = { input: Buffer.from(painted.data), raw };
     const composite = await sharp(picture.data, { raw }).composite([input]).raw().toBuffer();
     await sharp(composite, { raw }).modulate({ brightness: 1.1, saturation: 1.2 }).raw().toBuffer();
   });
-  return compareTimes('Three layers with one adjustment at 1536 × 1152', await measureTime(draw), reference, 'sharp');
+  const anew = await measureTime(drawAll, 15);
+  const step = await measureTime(moveSlider, 15);
+  adjustment.adjustments.saturation = 20;
+  return [
+    compareTimes('Three layers with one adjustment at 1536 × 1152', await measureTime(drawAll), reference, 'sharp'),
+    compareTimes('A step of the exposure slider above two layers', step, anew, 'drawing all layers anew'),
+  ];
 }
 
 async function measureFills(picture: Picture): Promise<Measurement[]> {

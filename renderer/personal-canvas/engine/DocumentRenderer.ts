@@ -28,9 +28,24 @@ import { rasterizeSelectionRegion, scaleSelection } from './selections/selection
 const sharpnessReach = 3;
 const keptMasks = 6;
 
+/** The document as last drawn on the proxy. */
+interface Composite {
+  picture: RasterImage;
+  /** Of each shown layer. */
+  contents: ContentText[];
+  below: LowerLayers | null;
+  changeCount: number;
+}
+
+/** The lowest shown layers in one picture: while a slider moves, only what lies above them is drawn. */
+interface LowerLayers {
+  count: number;
+  picture: RasterImage;
+}
+
 /** Draws a document from the pixels of its layers, on the proxy or at full size. */
 export class DocumentRenderer extends LayerRasters {
-  #latest: { picture: RasterImage; content: ContentText; changeCount: number } | null = null;
+  #latest: Composite | null = null;
   #proxyMasks: { content: ContentText; mask: CoverageMask }[] = [];
   /** By layer, as last drawn on the proxy. */
   #drawnLayers = new Map<string, { content: ContentText; picture: CanvasImageSource | null; raster: RasterImage }>();
@@ -39,14 +54,18 @@ export class DocumentRenderer extends LayerRasters {
   renderComposite(document: PersonalCanvasDocument): RasterImage {
     const { width, height } = document;
     const layers = listShownLayers(document.layers);
-    const content = writeContent({ width, height, layers });
-    const latest = this.#latest;
-    if (latest?.changeCount === this.changeCount && isSameContent(latest.content, content)) return latest.picture;
-    const picture = composeLayers(layers, this.#viewProxy(document));
+    const contents = layers.map((layer) => writeContent({ width, height, layer }));
+    const latest = this.#latest?.changeCount === this.changeCount ? this.#latest : null;
+    const unchanged = latest ? countSameLayers(latest.contents, contents) : 0;
+    if (latest && unchanged === Math.max(layers.length, latest.contents.length)) return latest.picture;
+
+    const view = this.#viewProxy(document);
+    const below = composeBelow(layers, unchanged, view, latest?.below);
+    const picture = composeLayers(layers.slice(unchanged), view, below?.picture);
     for (const id of this.#drawnLayers.keys()) {
       if (!layers.some((layer) => layer.id === id)) this.#drawnLayers.delete(id);
     }
-    this.#latest = { picture, content, changeCount: this.changeCount };
+    this.#latest = { picture, contents, below, changeCount: this.changeCount };
     return picture;
   }
 
@@ -176,4 +195,21 @@ export class DocumentRenderer extends LayerRasters {
     this.dirtyRects.clear();
     return changed;
   }
+}
+
+function countSameLayers(before: readonly ContentText[], after: readonly ContentText[]): number {
+  const changed = after.findIndex((content, index) => !before[index] || !isSameContent(before[index], content));
+  return changed < 0 ? after.length : changed;
+}
+
+function composeBelow(
+  layers: readonly PersonalCanvasLayer[],
+  count: number,
+  view: LayerView,
+  known?: LowerLayers | null,
+): LowerLayers | null {
+  if (count === 0) return null;
+  if (known?.count === count) return known;
+  const start = known && known.count < count ? known : null;
+  return { count, picture: composeLayers(layers.slice(start?.count ?? 0, count), view, start?.picture) };
 }

@@ -33,10 +33,14 @@ export function listShownLayers(layers: readonly PersonalCanvasLayer[], stopAtLa
     );
 }
 
-/** Stacks the layers from the bottom up. */
-export function composeLayers(layers: readonly PersonalCanvasLayer[], view: LayerView): RasterImage {
+/** Stacks the layers from the bottom up, over the picture of those below them. */
+export function composeLayers(
+  layers: readonly PersonalCanvasLayer[],
+  view: LayerView,
+  below: RasterImage | null = null,
+): RasterImage {
   let waiting: CompositeInput[] = [];
-  let adjusted: RasterImage | null = null;
+  let adjusted = below;
   const flatten = (): RasterImage => {
     if (adjusted && waiting.length === 0) return adjusted;
     return compositeLayers(adjusted ? [{ image: adjusted }, ...waiting] : waiting, view.width, view.height);

@@ -30,6 +30,21 @@ describe('what the screen shows is what the export gives', () => {
     }
   });
 
+  test('also after each of many edits, on whichever layer', () => {
+    for (const seed of seeds) {
+      const { engine, document, random } = openRandomDocument(seed, 110, 90, 1536);
+      for (let edit = 0; edit < 6; edit += 1) {
+        const layer = document.layers[Math.floor(random() * document.layers.length)]!;
+        for (const value of [random(), random(), 0, 1]) {
+          if (layer.kind === 'adjustment') layer.adjustments.exposure = value;
+          else layer.opacity = value;
+          const exported = engine.renderFullResolution(document);
+          expect(digest(engine.renderComposite(document)), `seed ${seed}, edit ${edit}`).toBe(digest(exported));
+        }
+      }
+    }
+  });
+
   test('as closely as its size allows where it is smaller', () => {
     for (const seed of seeds) {
       const { engine, document } = openRandomDocument(seed, 150, 130, 75);
