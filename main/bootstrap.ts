@@ -116,7 +116,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
     userDataPath,
     database,
     backendClient,
-    onReceived: (receivedIds) => sendEvent(ipcChannels.productProgress, { ...report, receivedIds }),
+    onReceived: (receivedIds, copyIds) => sendEvent(ipcChannels.productProgress, { ...report, receivedIds, copyIds }),
   });
   const accountService = new AccountService(backendClient);
   const checkout = new AlipayEmbeddedCheckoutController(

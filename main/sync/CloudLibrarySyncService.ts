@@ -5,7 +5,7 @@ import type { CloudLibraryAsset } from '../cloud/cloudLibraryRecords.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
 import { type CloudCacheCleanupResult, type CloudCacheStatus, CloudFileCache } from './CloudFileCache.ts';
 import { CloudSyncCandidates } from './CloudSyncCandidates.ts';
-import { CloudSyncRun, type SyncMemory } from './CloudSyncRun.ts';
+import { CloudSyncRun, type CloudSyncRunDependencies, type SyncMemory } from './CloudSyncRun.ts';
 import { LocalFiles } from './LocalFiles.ts';
 import { SyncStates } from './SyncStates.ts';
 
@@ -13,8 +13,8 @@ export interface CloudLibrarySyncOptions {
   userDataPath: string;
   database: AppDatabase;
   backendClient: BackendClient;
-  /** Hears which records the user's other computers have changed here. */
-  onReceived?: (ids: string[]) => void;
+  /** Hears which records the user's other computers have changed here, and which copies hold what was here before. */
+  onReceived?: CloudSyncRunDependencies['onReceived'];
 }
 
 const SYNC_INTERVAL_MS = 30_000;
@@ -28,7 +28,7 @@ export class CloudLibrarySyncService {
   readonly #localFiles: LocalFiles;
   readonly #candidates: CloudSyncCandidates;
   readonly #states: SyncStates;
-  readonly #onReceived: (ids: string[]) => void;
+  readonly #onReceived: CloudSyncRunDependencies['onReceived'];
   readonly #memory: SyncMemory = {};
   #timer: NodeJS.Timeout | undefined;
   #isStopped = false;

@@ -11,7 +11,7 @@ import { AccountChangedError, SyncedLibrary, type SyncedLibraryDependencies } fr
 export interface CloudSyncRunDependencies extends SyncedLibraryDependencies {
   cache: Pick<CloudFileCache, 'ensureCachedAsset' | 'enforceCacheLimit'>;
   memory: SyncMemory;
-  onReceived: (ids: string[]) => void;
+  onReceived: (ids: string[], copyIds: Record<string, string>) => void;
 }
 
 /** What one run leaves to the next. Without it the next one only takes longer. */
@@ -165,9 +165,11 @@ export class CloudSyncRun {
   }
 
   #announce(): void {
+    const { copyIds } = this.#library;
     const ids = this.#library.receivedIds.splice(0);
     if (ids.length === 0) return;
-    this.#dependencies.onReceived(ids);
+    this.#library.copyIds = {};
+    this.#dependencies.onReceived(ids, copyIds);
     this.#nextAnnouncement = Date.now() + this.#announcementPause;
     this.#announcementPause *= 2;
   }

@@ -144,6 +144,7 @@ export class RecordExchange {
       const entity = entityFromItem(library.userId, own.localId, current, own.contentHash);
       await library.storeEntity({ ...entity, revision: link?.revision ?? 0 }, own.parts);
     }
+    library.copyIds[own.localId] = completed.id;
     await library.agreeOnNew(completed);
   }
 

@@ -26,6 +26,8 @@ export class SyncedLibrary {
   readonly records: AppDatabase['unsaved'];
   /** The records that the cloud has changed here, until somebody is told. */
   readonly receivedIds: string[] = [];
+  /** Of these, the ids of the copies that hold what was here before, by the ids that they had. */
+  copyIds: Record<string, string> = {};
   readonly #dependencies: SyncedLibraryDependencies;
 
   constructor(userId: string, dependencies: SyncedLibraryDependencies) {

@@ -158,7 +158,7 @@ export function createTaskEvents(
     return combineStops(
       bridge.onGenerationProgress((progress) => {
         if (progress.receivedIds) {
-          announceReceivedWorks(progress.receivedIds);
+          announceReceivedWorks(progress.receivedIds, progress.copyIds);
           return refreshInBackground();
         }
         if (progress.partialImport) return tellPartialImport(progress.partialImport);

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Clock } from '../Clock.ts';
+import { nameConflictCopy } from '../../shared/nameConflictCopy.ts';
 import { HttpError, notFound } from '../http/HttpError.ts';
 import type { Database } from '../storage/Database.ts';
 import { type FileStore, sha256 } from '../storage/FileStore.ts';
@@ -93,7 +94,7 @@ export class Library {
         user_id: userId,
         id: copyId,
         conflict_of_id: id,
-        title: `${input.title}（冲突副本）`,
+        title: nameConflictCopy(input.title),
         source_entity_id: `${known.conflict_of_id ? id : known.source_entity_id}:conflict:${copyId}`,
         asset_ids: JSON.stringify(assetIds.map((assetId) => this.#assets.copy(assetId))),
       });

@@ -162,6 +162,8 @@ export interface GenerationProgress extends VideoProgress {
   live?: true;
   /** Records that have just come or gone because of the user's other computers. The report is of no job then. */
   receivedIds?: string[];
+  /** What was changed here and elsewhere: by its id that of the copy that now holds the changes of this computer. */
+  copyIds?: Record<string, string>;
   /** What became of a choice of several files when not all were pictures. The report is of no job then. */
   partialImport?: { importedCount: number; refusedPaths: string[] };
 }

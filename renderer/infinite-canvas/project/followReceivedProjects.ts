@@ -1,4 +1,3 @@
-import type { CanvasProjectSummary } from '../../../shared/records/canvas.ts';
 import { onReceivedWorks } from '../../page/receivedWorks.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 
@@ -8,8 +7,7 @@ type FollowedCanvas = Pick<CanvasCore, 'store' | 'bridge' | 'showCanvasMessage' 
 export function followReceivedProjects(canvas: FollowedCanvas): () => void {
   const { store, bridge, showCanvasMessage, projects, saving, runner } = canvas;
 
-  async function takeOver(ids: readonly string[]): Promise<void> {
-    const knownIds = new Set(store.get().projects.map((known) => known.id));
+  async function takeOver(ids: readonly string[], copyId?: string): Promise<void> {
     await saving.refreshProjectList();
     const { project, projects: stored, dirty } = store.get();
     const { id, title, draft } = project;
@@ -19,12 +17,9 @@ export function followReceivedProjects(canvas: FollowedCanvas): () => void {
         const received = await bridge.getCanvasProject(id);
         return received ?? Promise.reject(new Error('The project was deleted.'));
       });
-      const copyTitle = `${title}（冲突副本）`;
-      const isNewCopy = (other: CanvasProjectSummary): boolean => other.title === copyTitle && !knownIds.has(other.id);
       // Saved here, but not yet in the cloud when the other computer's changes arrived.
-      if (stored.some(isNewCopy)) {
-        showCanvasMessage(`“${title}”也在另一台电脑上修改过，这里的修改已另存为“${copyTitle}”。`);
-      }
+      const copy = stored.find((other) => other.id === copyId);
+      if (copy) showCanvasMessage(`“${title}”也在另一台电脑上修改过，这里的修改已另存为“${copy.title}”。`);
       await runner.reloadCanvasQueue(id);
     } else if (!dirty) {
       // With edits it stays: their next save makes a project of its own.
@@ -33,5 +28,7 @@ export function followReceivedProjects(canvas: FollowedCanvas): () => void {
     }
   }
 
-  return onReceivedWorks((ids) => void takeOver(ids).catch(() => undefined));
+  return onReceivedWorks((ids, copyIds) => {
+    takeOver(ids, copyIds[store.get().project.id]).catch(() => undefined);
+  });
 }

@@ -5,6 +5,7 @@ import type {
   CanvasRepairSource,
   CanvasVersionReason,
 } from '../../../shared/records/canvas.ts';
+import { nameConflictCopy } from '../../../shared/nameConflictCopy.ts';
 import type { ImageMimeType } from '../../../shared/records/images.ts';
 import { keepReferences } from '../../utils/keepReferences.ts';
 import { readExportFolder } from '../../page/pageStorage.ts';
@@ -93,7 +94,7 @@ export function createRepairActions({ store: { get, set } }: Pick<RepairSession,
   /** A project that was deleted elsewhere keeps its title. */
   function divide(project: CanvasProject, stored: CanvasProject | null): Promise<CanvasProject> {
     const { id: _id, thumbnailPath: _thumbnail, graphRevision: _revision, ...content } = project;
-    const title = stored ? `${project.title}（冲突副本）` : project.title;
+    const title = stored ? nameConflictCopy(project.title) : project.title;
     return window.lensmora.saveCanvasProject({ ...content, title });
   }
 

@@ -115,7 +115,7 @@ test('the open project follows what another computer saves, and its deletion', a
   announceReceivedWorks([project!.id]);
   await expect.element(screen.getByText('7 节点 / 0 连线')).toBeVisible();
   library.projects.set('copy', { ...project!, id: 'copy', title: '未命名无限画布（冲突副本）' });
-  announceReceivedWorks([project!.id, 'copy']);
+  announceReceivedWorks([project!.id, 'copy'], { [project!.id]: 'copy' });
   await expect.element(screen.getByRole('status')).toHaveTextContent('已另存为“未命名无限画布（冲突副本）”');
   library.projects.clear();
   announceReceivedWorks([project!.id]);
