@@ -21,7 +21,7 @@ export function createHistoryHandlers({
     database.listJobIds(userId).map((id) => `${id} ${database.recordChanges.numberOf('history_job', id)}`);
 
   const readJob = (userId: string, key: string): GenerationJob | null => {
-    const job = database.getJobForUser(key.slice(0, key.lastIndexOf(' ')), userId);
+    const job = database.findListedJob(key.slice(0, key.lastIndexOf(' ')), userId);
     return job && omitRepeatedPrompts(job);
   };
 

@@ -3,6 +3,7 @@ import { optionalText } from './columnValues.ts';
 import { addTrashMark, deleteJob, findJob, readJob, removeTrashMark, updateJob } from './jobRows.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { upsertRow } from './rowWrites.ts';
+import type { Row } from './sqliteEngine.ts';
 
 const liveJobs = `FROM product_jobs
   WHERE user_id = ? AND id NOT IN (SELECT job_id FROM product_job_trash) ORDER BY created_at DESC`;
@@ -17,6 +18,19 @@ export function createJobRecords(store: LibraryStore) {
       ])
       .map(readJob);
   const listPendingJobs = (userId: string) => listJobsByAge(userId, "AND status IN ('queued', 'running')");
+
+  const unreadableIds = new Set<string>();
+  /** One unreadable job must not hide all others. It stays as it is. */
+  function readIfPossible(row: Row): GenerationJob[] {
+    try {
+      return [readJob(row)];
+    } catch (error) {
+      const id = String(row.id);
+      if (!unreadableIds.has(id)) console.warn(`[history] The work ${id} cannot be read and is not shown.`, error);
+      unreadableIds.add(id);
+      return [];
+    }
+  }
 
   return {
     async upsertJob(job: GenerationJob): Promise<void> {
@@ -44,6 +58,15 @@ export function createJobRecords(store: LibraryStore) {
 
     getJobForUser: (jobId: string, userId: string): GenerationJob | null => findJob(store, jobId, userId),
 
+    /** As in `listJobs`: null also for a job that cannot be read. */
+    findListedJob(jobId: string, userId: string): GenerationJob | null {
+      const rows = store.rows('SELECT id, payload_json FROM product_jobs WHERE id = ? AND user_id = ?', [
+        jobId,
+        userId,
+      ]);
+      return rows.flatMap(readIfPossible)[0] ?? null;
+    },
+
     jobBelongsToUser: (jobId: string, userId: string): boolean =>
       store.rows('SELECT id FROM product_jobs WHERE id = ? AND user_id = ?', [jobId, userId]).length > 0,
 
@@ -68,7 +91,9 @@ export function createJobRecords(store: LibraryStore) {
 
     /** Newest first, without the recycle bin. */
     listJobs(userId: string, limit?: number): GenerationJob[] {
-      return store.rows(`SELECT payload_json ${liveJobs} LIMIT ?`, [userId, toCount(limit) ?? -1]).map(readJob);
+      return store
+        .rows(`SELECT id, payload_json ${liveJobs} LIMIT ?`, [userId, toCount(limit) ?? -1])
+        .flatMap(readIfPossible);
     },
 
     /** The ids of `listJobs`, without reading the jobs. */
@@ -78,16 +103,17 @@ export function createJobRecords(store: LibraryStore) {
     listTrashedJobs(userId: string, limit?: number): TrashedGenerationJob[] {
       return store
         .rows(
-          `SELECT payload_json, deleted_at FROM product_jobs LEFT JOIN product_job_trash ON job_id = id
+          `SELECT id, payload_json, deleted_at FROM product_jobs LEFT JOIN product_job_trash ON job_id = id
            WHERE user_id = ? AND (deleted_at IS NOT NULL OR payload_json GLOB '*"trashedResults"*')
            ORDER BY coalesce(deleted_at, updated_at) DESC`,
           [userId],
         )
-        .flatMap((row) => {
-          const job = readJob(row);
-          const trashedAt = latestResultTrashDate(job) ?? optionalText(row.deleted_at);
-          return trashedAt ? { trashedAt, job: { ...job, wholeJobTrashed: row.deleted_at !== null } } : [];
-        })
+        .flatMap((row) =>
+          readIfPossible(row).flatMap((job) => {
+            const trashedAt = latestResultTrashDate(job) ?? optionalText(row.deleted_at);
+            return trashedAt ? { trashedAt, job: { ...job, wholeJobTrashed: row.deleted_at !== null } } : [];
+          }),
+        )
         .toSorted((a, b) => compareTexts(b.trashedAt, a.trashedAt))
         .slice(0, toCount(limit))
         .map(({ job }) => job);

@@ -91,8 +91,9 @@ export function createJobResultBin(store: LibraryStore) {
       if (!job) return { removed: false, movedToTrash: false };
       const resultPath = request.resultPath.trim();
       if (!resultPath) throw new Error('结果路径不能为空。');
-      if (job.mediaType === 'video') return deleteVideoResult(userId, job, resultPath);
-      if (request.mediaType === 'video') return { removed: false, movedToTrash: false, job };
+      // A job from before there were videos says that it is of images.
+      const isVideo = job.mediaType === 'video' || request.mediaType === 'video';
+      if (isVideo) return deleteVideoResult(userId, job as VideoGenerationJob, resultPath);
       return deleteImageResult(userId, job, { ...request, resultPath }, cloudReference);
     },
 

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { GenerationJob } from '../../../../shared/records/generation.ts';
 import { createImageJob, createImageResults, createVideoJob, openMemoryLibrary } from './testLibrary.ts';
 
@@ -88,4 +88,20 @@ test('unfinished jobs count as unsettled wherever they are', async () => {
   expect(ids(database.listPendingVideoJobs('ann'))).toEqual(['video']);
   const isUnsettled = (...keys: string[]) => database.hasUnsettledJobForIdempotencyKeys('ann', new Set(keys));
   expect([isUnsettled(), isUnsettled('key-done'), isUnsettled('key-done', 'key-queued')]).toEqual([false, false, true]);
+});
+
+test('a job that cannot be read hides no other, and never lets one be paid again', async () => {
+  const report = vi.spyOn(console, 'warn').mockReturnValue();
+  const database = await openMemoryLibrary();
+  for (const id of ['broken', 'sound', 'binned']) await database.upsertJob(createImageJob(id));
+  await database.trashJob('binned', 'ann');
+  database.run("UPDATE product_jobs SET payload_json = '{' WHERE id = 'broken'");
+  expect(ids(database.listJobs('ann'))).toEqual(['sound']);
+  expect(database.findListedJob('broken', 'ann')).toBeNull();
+  await database.trashJob('broken', 'ann');
+  expect(ids(database.listTrashedJobs('ann'))).toEqual(['binned']);
+  expect(report).toHaveBeenCalledOnce();
+  expect(() => database.listImageJobsForDedup('ann')).toThrow('JSON');
+  expect(database.rows("SELECT payload_json FROM product_jobs WHERE id = 'broken'")).toEqual([{ payload_json: '{' }]);
+  report.mockRestore();
 });

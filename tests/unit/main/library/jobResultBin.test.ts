@@ -99,4 +99,8 @@ test('video results are removed by their path, for good', async () => {
   expect(await remove('/a.mp4')).toMatchObject({ removed: false, movedToTrash: false });
   expect(await remove('/b.mp4')).toMatchObject({ removed: true, movedToTrash: true });
   expect(database.listTrashedJobs('ann')).toMatchObject([{ wholeJobTrashed: true, results: [] }]);
+
+  await database.upsertJob({ ...createVideoJob('old', ['/a.mp4', '/b.mp4']), mediaType: undefined } as never);
+  const request = { jobId: 'old', resultPath: '/a.mp4', mediaType: 'video' } as const;
+  expect(await database.deleteJobResult('ann', request)).toMatchObject({ removed: true, job: { results: [{}] } });
 });

@@ -116,6 +116,17 @@ test('a result is gone for good only when the cloud says so; the last one takes 
   expect([database.getJobForUser('job', 'ann'), readEntity()]).toEqual([null, null]);
 });
 
+test('a file that another work has too stays, with its place in the gallery', async () => {
+  const { bin, trash, exists, database, pathA } = await openBin(() => 'purged');
+  await database.upsertJob(createImageJob('other', { results: [{ resultId: 'A', imagePath: pathA }] as never }));
+  await database.addGalleryItem('ann', { imagePath: pathA, title: '杯子' });
+  await trash('A', pathA);
+  await bin.deleteResultForever('ann', request);
+  expect([await exists(pathA), database.listGalleryItems('ann').length]).toEqual([true, 1]);
+  await bin.deleteJobForever('ann', 'other');
+  expect([await exists(pathA), database.listGalleryItems('ann').length]).toEqual([false, 0]);
+});
+
 test('a whole job stays as it is while the cloud keeps it', async () => {
   const { bin, database, exists, pathA } = await openBin(offline);
   await expect(bin.deleteJobForever('ann', 'job')).rejects.toThrow('云端连接已断开。');

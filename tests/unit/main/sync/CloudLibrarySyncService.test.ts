@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto';
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
+import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { AppDatabase } from '../../../../main/library/AppDatabase.ts';
 import { BackendClient } from '../../../../main/cloud/BackendClient.ts';
 import { CloudLibrarySyncService } from '../../../../main/sync/CloudLibrarySyncService.ts';
+import type { ImageGenerationJob } from '../../../../shared/records/generation.ts';
 import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
 import { createNode, createQueueItem, createWorkflow } from '../library/canvasRecords.ts';
 import { createImageJob } from '../library/testLibrary.ts';
@@ -512,4 +514,79 @@ test('a file that one computer loses stays on the others', async () => {
   expect(laptop.database.getJobForUser('unsent', laptop.userId)?.results).toMatchObject([
     { imagePath: 'local-only://cup.png' },
   ]);
+});
+
+test.each([0, 40])(
+  'a picture of which a power cut leaves %d bytes is fetched again, and harms no other computer',
+  async (size) => {
+    const [studio, laptop] = [await openComputer(), await openComputer()];
+    const picture = join(await mkdtemp(join(tmpdir(), 'tovira-picture-')), 'cup.png');
+    const background = { r: 200, g: 120, b: 40 };
+    await sharp({ create: { width: 8, height: 8, channels: 3, background } })
+      .png()
+      .toFile(picture);
+    const content = await readFile(picture, 'utf8');
+    await studio.addJob('job', picture);
+    await studio.database.addGalleryItem(studio.userId, { imagePath: picture, title: '杯子' });
+    await settle(studio, laptop);
+    await truncate(picture, size);
+    await studio.database.upsertJob({ ...studio.database.getJobForUser('job', studio.userId)! });
+    await settle(studio, laptop);
+    expect([await studio.readPicture('job'), await laptop.readPicture('job')]).toEqual([content, content]);
+    expect(studio.database.listGalleryItems(studio.userId)).toMatchObject([{ imagePath: picture }]);
+  },
+);
+
+test('when the answer to its own change is lost, a computer knows the change again', async () => {
+  const studio = await openComputer();
+  const { database, userId, backendClient, service } = studio;
+  const { id } = await database.saveCanvasProject(userId, { ...createWorkflow([]), title: '夏' });
+  await studio.addJob('job', await studio.addFile('cup.png'));
+  await settle(studio);
+  const loseAnswer = (method: 'putCloudLibraryItem' | 'trashCloudLibraryItem') => {
+    const send = backendClient[method].bind(backendClient) as (...input: unknown[]) => Promise<never>;
+    vi.spyOn(backendClient, method).mockImplementationOnce(async (...input: unknown[]) => {
+      await send(...input);
+      throw new Error('no answer');
+    });
+  };
+  await database.saveCanvasProject(userId, { ...createWorkflow([]), id, title: '秋' });
+  loseAnswer('putCloudLibraryItem');
+  await expect(service.syncNow()).rejects.toThrow('no answer');
+  await database.saveCanvasProject(userId, { ...createWorkflow([]), id, title: '冬' });
+  await database.trashJob('job', userId);
+  loseAnswer('trashCloudLibraryItem');
+  await expect(service.syncNow()).rejects.toThrow('no answer');
+  await database.restoreJob('job', userId);
+  await settle(studio);
+  expect(database.listCanvasProjects(userId)).toMatchObject([{ id, title: '冬' }]);
+  expect(database.listJobs(userId)).toHaveLength(1);
+});
+
+test('what is moved between the works and the bin on two computers goes together', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const { userId } = studio;
+  await studio.addJob('job', await studio.addFile('1.png'));
+  const job = studio.database.getJobForUser('job', userId)!;
+  const results = await Promise.all(
+    ['1', '2', '3'].map(async (resultId) => ({ resultId, imagePath: await studio.addFile(`${resultId}.png`) })),
+  );
+  await studio.database.upsertJob({ ...job, results } as never);
+  await settle(studio, laptop);
+  const throwAway = ({ database }: Computer, resultId: string) =>
+    database.deleteJobResult(userId, { jobId: 'job', resultId, resultPath: '-' });
+  await throwAway(studio, '1');
+  await throwAway(laptop, '3');
+  await settle(studio, laptop);
+  for (const { database } of [studio, laptop]) {
+    expect(database.listJobs(userId)).toMatchObject([{ results: [{ resultId: '2' }] }]);
+    expect(database.listTrashedJobs(userId)).toMatchObject([{ trashedResults: [{}, {}] }]);
+  }
+  await studio.database.deleteJobResultForever(userId, { jobId: 'job', resultId: '1' });
+  await throwAway(laptop, '2');
+  await settle(studio, laptop);
+  for (const { database } of [studio, laptop]) {
+    const [binned] = database.listTrashedJobs(userId) as ImageGenerationJob[];
+    expect(binned?.trashedResults?.map(({ resultId }) => resultId).toSorted()).toEqual(['2', '3']);
+  }
 });
