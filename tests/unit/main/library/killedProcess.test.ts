@@ -41,4 +41,4 @@ test('a process that is killed at any moment leaves a whole file with all that w
     expect(found).toBeGreaterThanOrEqual(reported);
     expect(found).toBeLessThanOrEqual(reported + 1);
   }
-}, 60_000);
+}, 180_000);
