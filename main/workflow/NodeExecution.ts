@@ -10,6 +10,7 @@ import type { CanvasProject } from '../../shared/records/canvas.ts';
 import type { GenerationJob, ProductShotRequest, VideoGenerationRequest } from '../../shared/records/generation.ts';
 import type { ImageQuality, ManagedImageModel } from '../../shared/records/models.ts';
 import type { CanvasQueueItem, CanvasRunStep, CanvasWorkflowRun, WorkflowNode } from '../../shared/records/workflow.ts';
+import { placeOwnOrder } from '../generation/placeOwnOrder.ts';
 import type { CanvasRunnerDependencies } from './CanvasWorkflowRunner.ts';
 import { getCanvasGenerationMode } from './canvasGenerationMode.ts';
 import { resolveNodeImageInputs, resolveNodePrompt } from './nodeInputs.ts';
@@ -140,7 +141,7 @@ export class NodeExecution {
   }
 
   async #makeImages(images: string[], prompt: string): Promise<GenerationJob> {
-    const { dependencies, userId } = this.#context;
+    const { dependencies, userId, assertCanContinue } = this.#context;
     const node = this.#node;
     const models = await dependencies.getManagedImageModels();
     await this.#estimate({ managedImageModels: models });
@@ -151,7 +152,10 @@ export class NodeExecution {
       quality: (node.quality as ImageQuality | undefined) ?? 'standard',
       sizePresetId: node.sizePresetId,
     };
-    return dependencies.generateProductShots(request, userId, this.#createCallback('image'));
+    return placeOwnOrder(request.idempotencyKey, () => {
+      assertCanContinue(); // The workflow may have been stopped while it waited for an equal order.
+      return dependencies.generateProductShots(request, userId, this.#createCallback('image'));
+    });
   }
 
   async #estimate(models: Omit<NodeCostInput, 'node'>): Promise<void> {

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { BackendClient } from '../../../../main/cloud/BackendClient.ts';
+import { placeOwnOrder } from '../../../../main/generation/placeOwnOrder.ts';
 import type {
   GenerationJob,
   ProductShotRequest,
@@ -314,6 +315,18 @@ test('by a clock that is a day ahead, several jobs at once still end', async () 
     ...keys.map((each) => engines.videos!.generate(studio, each)),
   ]);
   expect(jobs.map(({ status }) => status)).toEqual(jobs.map(() => 'completed'));
+});
+
+test('equal wishes at once get pictures of their own, and a repeated wish the same ones', async () => {
+  standIn.control.job({ next: { hold: true } });
+  const keys = ['one', 'two', 'three', 'one'];
+  const wishes = keys.map((each) => placeOwnOrder(each, () => engines.images!.generate(studio, each)));
+  await waitForRemoteJob(studio);
+  standIn.control.release();
+  const jobs = await Promise.all(wishes);
+  expect(jobs.map(({ request }) => request.idempotencyKey)).toEqual(keys);
+  expect(jobs.map(({ status }) => status)).toEqual(jobs.map(() => 'completed'));
+  expect(await studio.readCharge()).toBe(3 * engines.images!.price);
 });
 
 test('a key means one content', async () => {

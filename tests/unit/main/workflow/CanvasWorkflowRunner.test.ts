@@ -146,6 +146,25 @@ test('a sign-out while the cloud works, and a new start of the app, cost nothing
   expect(await studio.readCharge()).toBe(2 * price);
 });
 
+test('equal nodes of a workflow make pictures of their own', async () => {
+  const { runner, userId, projectId, read, waitFor } = await openWorkflow();
+  const { database } = studio;
+  const project = database.getCanvasProject(userId, projectId)!;
+  const [queue, first] = project.workflowNodes;
+  const ids = ['first', 'twin', 'triplet'];
+  const [edge] = project.workflowEdges;
+  await database.saveCanvasProject(userId, {
+    ...project,
+    workflowNodes: [queue!, ...ids.map((id) => ({ ...first!, id }))],
+    workflowEdges: ids.map((id) => ({ ...edge!, id, toNodeId: id })),
+  });
+  await runner.enqueueFiles(userId, projectId, [photos[0]!]);
+  await runner.start(userId, projectId);
+  await waitFor(areAll('completed'));
+  expect(new Set(read().steps.flatMap(({ outputPaths }) => outputPaths)).size).toBe(3);
+  expect(await studio.readCharge()).toBe(3 * price);
+});
+
 test('two computers that take up the same picture pay for it once', async () => {
   const { runner, userId, projectId, waitFor } = await openWorkflow();
   await runner.enqueueFiles(userId, projectId, [photos[0]!]);
