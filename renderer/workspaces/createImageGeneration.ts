@@ -115,10 +115,21 @@ export function createImageGeneration(
       tickContinuousGenerationReminder();
       await saveNow(); // after a crash the entry must not seem to be waiting, and be ordered again
       if (!isSameUser()) return; // nobody pays for what another user has ordered
-      const job = (await bridge.generateProductShots({
-        ...request,
-        sourceImagePath: isTextMode ? '' : (image?.sourceImagePath ?? request.sourceImagePath),
-      })) as ImageGenerationJob;
+      const { imageQueue } = store.get();
+      const jobsCutOff = new Set(imageQueue.flatMap(({ status, jobId }) => (status === 'failed' && jobId) || []));
+      const isWanted = (): boolean =>
+        isSameUser() && store.get().imageQueue.some((item) => item.id === id && item.status === 'running');
+      const order = () =>
+        bridge.generateProductShots({
+          ...request,
+          sourceImagePath: isTextMode ? '' : (image?.sourceImagePath ?? request.sourceImagePath),
+        }) as Promise<ImageGenerationJob>;
+      let job = await order();
+      // An equal entry that was cut off is finished first, and what it has ordered is its own.
+      while (isWanted() && !isActiveJob(job) && jobsCutOff.delete(job.id)) {
+        refreshInBackground();
+        job = await order();
+      }
       if (!isSameUser()) return; // the page belongs to somebody else now
       mergeJob(job);
       await autoExportImageJob(job);

@@ -166,6 +166,20 @@ test('an order that was cut off stops when its entry goes, and its entry goes on
   expect(listStops()).toEqual(['removed', 'edited']);
 });
 
+test('an entry is not answered with the pictures of an equal one that was cut off', async () => {
+  const { page, generations } = await openWorkspace();
+  const { imageGeneration, store } = page;
+  imageGeneration.enqueueImageConfiguration('draft');
+  store.set(({ imageQueue }) => ({ imageQueue: [{ ...imageQueue[0]!, status: 'failed', jobId: 'cut-off' }] }));
+  imageGeneration.requestImageGeneration();
+  await vi.waitUntil(() => generations.length === 1);
+  generations[0]!.finish({ id: 'cut-off' });
+  await vi.waitUntil(() => generations.length === 2);
+  generations[1]!.finish({ id: 'own' });
+  await vi.waitUntil(() => statuses(page)[1] === 'completed');
+  expect(store.get().imageQueue[1]?.jobId).toBe('own');
+});
+
 test('what one user was still ordering is not ordered for the next', async () => {
   let answerSaves = (): void => {};
   const saved = new Promise<void>((resolve) => (answerSaves = resolve));
