@@ -59,6 +59,18 @@ function keepTabInside(event: KeyboardEvent): void {
   (to ?? dialog)?.focus();
 }
 
+function listSurroundings(element: Element | null): HTMLElement[] {
+  const parent = element?.parentElement;
+  return !parent || parent === document.body ? [] : [parent, ...listSurroundings(parent)];
+}
+
+/** What has been removed meanwhile leaves the focus to what stands in its place. */
+function findNeighbour(surroundings: readonly HTMLElement[]): HTMLElement | undefined {
+  const place = surroundings.slice(0, -1).find(({ isConnected }) => isConnected);
+  const stops = place?.querySelectorAll<HTMLElement>(focusableSelector) ?? [];
+  return [...stops].find(({ tabIndex }) => tabIndex >= 0);
+}
+
 /**
  * Makes an element the only usable thing of the page while it is there, and gives the focus back afterwards.
  * The focus goes to its element marked `data-safe`, else to the element itself; again whenever `isBusy` changes, since
@@ -74,13 +86,16 @@ export function useModal(
     const dialog = ref.current;
     if (!dialog) return;
     const opener = document.activeElement;
+    const surroundings = listSurroundings(opener);
     if (dialogs.push(dialog) === 1) document.addEventListener('keydown', keepTabInside, true);
     keepOnlyTopDialogUsable();
     return () => {
       dialogs.splice(dialogs.indexOf(dialog), 1);
       if (dialogs.length === 0) document.removeEventListener('keydown', keepTabInside, true);
       keepOnlyTopDialogUsable();
-      if (opener instanceof HTMLElement && isFocusReturned()) opener.focus({ preventScroll: true });
+      if (!(opener instanceof HTMLElement) || !isFocusReturned()) return;
+      const target = opener.isConnected ? opener : findNeighbour(surroundings);
+      target?.focus({ preventScroll: true });
     };
   }, [ref]);
   useLayoutEffect(() => {

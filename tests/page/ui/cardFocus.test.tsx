@@ -2,25 +2,36 @@ import { useRef, useState } from 'react';
 import { expect, test } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { Dialog } from '../../../renderer/ui/Dialog.tsx';
 import { useCardFocus } from '../../../renderer/ui/useCardFocus.ts';
 
-function Cards() {
+/** With a question, a card goes while its dialog is still open. */
+function Cards({ asks = false }) {
+  const [asked, setAsked] = useState('');
   const [names, setNames] = useState(['甲', '乙', '丙', '丁', '戊']);
   const listRef = useRef<HTMLUListElement>(null);
   useCardFocus(listRef);
+  const remove = (name: string): void => setNames(names.filter((other) => other !== name));
   return (
     <>
       <ul ref={listRef} style={{ display: 'grid', gridTemplateColumns: 'repeat(2, 100px)' }}>
         {names.map((name) => (
           <li key={name}>
             <button type="button">{name}</button>
-            <button type="button" onClick={() => setNames(names.filter((other) => other !== name))}>
+            <button type="button" onClick={() => (asks ? setAsked(name) : remove(name))}>
               删除{name}
             </button>
           </li>
         ))}
       </ul>
       <button type="button">之后</button>
+      {asked && (
+        <Dialog width="alert" title="删除" onClose={() => setAsked('')}>
+          <button type="button" data-safe onClick={() => remove(asked)}>
+            确定
+          </button>
+        </Dialog>
+      )}
     </>
   );
 }
@@ -40,4 +51,13 @@ test('cards are one stop, the arrows walk through them, and a removed one leaves
   await press('End', '戊');
   await press('Tab', '删除戊');
   await press('Tab', '之后');
+});
+
+test('a card that has gone when its dialog closes leaves the focus to its neighbour too', async () => {
+  const screen = await render(<Cards asks />);
+  await screen.getByRole('button', { name: '删除丙' }).click();
+  await screen.getByRole('button', { name: '确定' }).click();
+  await expect.element(screen.getByText('删除丙')).not.toBeInTheDocument();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(screen.getByRole('button', { name: '丁', exact: true })).toHaveFocus();
 });
