@@ -1,4 +1,5 @@
 import type { ImageGenerationCapability } from '../../shared/domesticImageModels.ts';
+import { isPlainObject } from '../../shared/isPlainObject.ts';
 import type {
   GenerationJob,
   ImageGenerationResult,
@@ -287,8 +288,29 @@ export function adoptCutOffEntries(
   };
 }
 
+/** Records are never changed in place, and nearly all are the same at the next save: each is written once. */
+const writtenRecords = new WeakMap<object, string>();
+
+function writeRecord(record: unknown): string {
+  if (typeof record !== 'object' || record === null) return JSON.stringify(record) ?? 'null';
+  const text = writtenRecords.get(record) ?? JSON.stringify(record);
+  writtenRecords.set(record, text);
+  return text;
+}
+
+const writeFields = (fields: object, write: (value: unknown) => string): string =>
+  `{${Object.entries(fields)
+    .filter(([, value]) => value !== undefined)
+    .map(([name, value]) => `${JSON.stringify(name)}:${write(value)}`)
+    .join(',')}}`;
+
+const writeValue = (value: unknown): string =>
+  Array.isArray(value) ? `[${value.map(writeRecord).join(',')}]` : writeRecord(value);
+
 export function serializeGenerationWorkspace(snapshot: GenerationWorkspaceSnapshot): string {
-  return JSON.stringify(stripWorkspacePreviews(snapshot));
+  return writeFields(stripWorkspacePreviews(snapshot), (part) =>
+    isPlainObject(part) ? writeFields(part, writeValue) : JSON.stringify(part),
+  );
 }
 
 export function parseGenerationWorkspace(

@@ -37,6 +37,7 @@ export function Picture({ fit = 'contain', isCheckered, className, alt, onLoad, 
         className,
       )}
     >
+      {!hasLoaded && !isMissing && <span aria-hidden className={styles.shimmer} />}
       {isMissing && (
         <span aria-hidden={!isElsewhere} className={styles.missing}>
           <ImageOff size={20} aria-hidden />

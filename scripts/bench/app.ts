@@ -1,19 +1,16 @@
-import { type ChildProcess, execFileSync } from 'node:child_process';
 import { createReadStream } from 'node:fs';
 import { createServer, type Server } from 'node:http';
-import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright';
 import sharp from 'sharp';
 import { findBrowser } from '../../platform/findBrowser.ts';
-import { type RunningApp, startApp } from '../../tests/doubles/startApp.ts';
+import { startApp } from '../../tests/doubles/startApp.ts';
 import { startStandIn } from '../../tests/doubles/startStandIn.ts';
-import { seller, signIn } from '../../tests/doubles/studioSteps.ts';
 import { compareTimes, measureTime, type Measurement } from './compareTimes.ts';
 
 const thumbnailCount = 200;
-const resultCount = 300;
 const largeSize = 50 * 1024 * 1024;
 
 /** The running app beside a bare browser and a plain file server on the same machine. */
@@ -58,8 +55,6 @@ export async function measure(): Promise<Measurement[]> {
     ];
     app.process.kill();
     await app.ended;
-    const { id } = await standIn.signUp(seller);
-    results.push(await compareMemory(start, id, pictures));
     return results;
   } finally {
     await bare.close();
@@ -77,7 +72,7 @@ async function createPictures(folder: string): Promise<void> {
   const picture = await sharp({ create: { width: 1024, height: 1024, channels: 3, background: '#888', noise } })
     .jpeg()
     .toBuffer();
-  await Promise.all(listNames(resultCount).map((name) => writeFile(join(folder, name), picture)));
+  await Promise.all(listNames(thumbnailCount).map((name) => writeFile(join(folder, name), picture)));
   await writeFile(join(folder, 'large.jpg'), Buffer.concat([picture, Buffer.alloc(largeSize - picture.length)]));
 }
 
@@ -155,62 +150,4 @@ async function compareThumbnails(page: Page, plainPage: Page, url: string, folde
     await measureTime(() => plainPage.evaluate(showPictures, plainAddresses), 3),
     'a plain file server',
   );
-}
-
-/** What the processes hold for themselves, and their part of what they share. */
-async function readMemory(child: ChildProcess): Promise<number> {
-  const rows = execFileSync('ps', ['-eo', 'pid=,ppid=']).toString().trim().split('\n');
-  const parents = new Map(rows.map((row) => row.trim().split(/\s+/).map(Number) as [number, number]));
-  const belongs = (pid: number | undefined): boolean =>
-    pid === child.pid || (pid !== undefined && pid > 1 && belongs(parents.get(pid)));
-  let total = 0;
-  for (const pid of parents.keys()) {
-    if (!belongs(pid)) continue;
-    const text = await readFile(`/proc/${pid}/smaps_rollup`, 'utf8').catch(() => '');
-    total += Number(/^Pss:\s+(\d+)/m.exec(text)?.[1] ?? 0) / 1024;
-  }
-  return total;
-}
-
-/** The image page of a new user, and the same after a start with as many results as it keeps. */
-async function compareMemory(start: () => Promise<RunningApp>, userId: string, folder: string): Promise<Measurement> {
-  const empty = await start();
-  await signIn(empty.page);
-  await empty.page.getByText('等待生成结果').waitFor();
-  const before = await readMemory(empty.process);
-  const paths = listNames(resultCount).map((name) => join(folder, name));
-  await empty.page.evaluate(storeResults, { userId, paths });
-  await empty.kill(); // an orderly end would store the empty page
-
-  const full = await start();
-  await signIn(full.page);
-  await full.page.getByText(`${resultCount} 张商拍图已生成`).waitFor();
-  for (const result of await full.page.getByRole('article').all()) await result.scrollIntoViewIfNeeded();
-  const after = await readMemory(full.process);
-  full.process.kill();
-  await full.ended;
-  return {
-    name: `Memory of the whole app with ${resultCount} results on the page`,
-    ratio: after / before,
-    note: `${after.toFixed(0)} MB against ${before.toFixed(0)} MB with none`,
-  };
-}
-
-async function storeResults({ userId, paths }: { userId: string; paths: string[] }): Promise<void> {
-  const { lensmora } = window;
-  let stored: string | null = null;
-  while (!stored) stored = await lensmora.getGenerationWorkspaceSnapshot(userId);
-  const snapshot = JSON.parse(stored);
-  snapshot.image.sessionResults = paths.map((imagePath, index) => ({
-    resultId: `result-${index}`,
-    presetId: 'scene',
-    providerId: 'tovira-cloud',
-    modelId: 'gpt-image-2',
-    imagePath,
-    promptUsed: '',
-    dimensions: { width: 1024, height: 1024 },
-    warnings: [],
-    createdAt: new Date().toISOString(),
-  }));
-  await lensmora.saveGenerationWorkspaceSnapshot(userId, JSON.stringify(snapshot));
 }

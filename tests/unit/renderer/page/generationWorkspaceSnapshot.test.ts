@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest';
-import { parseGenerationWorkspace } from '../../../../renderer/page/generationWorkspaceSnapshot.ts';
+import {
+  type GenerationWorkspaceSnapshot,
+  parseGenerationWorkspace,
+  serializeGenerationWorkspace,
+  stripWorkspacePreviews,
+} from '../../../../renderer/page/generationWorkspaceSnapshot.ts';
 
 test.for([
   ['a draft', { status: 'draft' }, 'draft'],
@@ -15,4 +20,33 @@ test.for([
   const text = JSON.stringify({ version: 1, savedAt: '', image: { queue }, video: { queue } });
   const { image, video } = parseGenerationWorkspace(text, String)!;
   expect([...image.queue, ...video.queue].map((entry) => entry.status)).toEqual([status, status]);
+});
+
+test('a workspace of which parts were written before has the same text as one written whole', () => {
+  const text = JSON.stringify({
+    version: 1,
+    savedAt: '2026',
+    image: {
+      prompt: '杯子 "A"\n😀',
+      sessionResults: [{ resultId: 'a', warnings: ['x'] }, { resultId: 'b' }],
+      importedImages: [{ sourceImagePath: '/a.png', previewDataUrl: 'data:' }],
+      activeJob: null,
+      queue: [],
+    },
+    video: { enableAudio: false, durationSeconds: 5, queue: [] },
+  });
+  const first = parseGenerationWorkspace(text, String)!;
+  const { image } = first;
+  const next: GenerationWorkspaceSnapshot = {
+    ...first,
+    image: {
+      ...image,
+      prompt: '椅子',
+      activeImagePath: undefined as never,
+      sessionResults: [{ ...image.sessionResults[1]!, modelId: 'm' }, image.sessionResults[0]!],
+    },
+  };
+  for (const snapshot of [first, next]) {
+    expect(serializeGenerationWorkspace(snapshot)).toBe(JSON.stringify(stripWorkspacePreviews(snapshot)));
+  }
 });
