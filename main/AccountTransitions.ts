@@ -36,7 +36,7 @@ export class AccountTransitions {
     checkout.close();
     promptRequests.abortAll();
     const session = accountService.getSession();
-    if (session) cloudWork.suspendUserCloudWork(session.userId);
+    if (session) await cloudWork.suspendUserCloudWork(session.userId);
     await accountService.logout();
     this.#restWithoutSession();
   }
@@ -44,7 +44,7 @@ export class AccountTransitions {
   async deleteAccount(userId: string): Promise<void> {
     const { accountService, checkout, cloudWork } = this.#dependencies;
     if (accountService.getSession()?.userId === userId) checkout.close();
-    cloudWork.suspendUserCloudWork(userId);
+    await cloudWork.suspendUserCloudWork(userId);
     await accountService.deleteAccount(userId);
     this.#restWithoutSession();
   }
@@ -61,7 +61,7 @@ export class AccountTransitions {
     const previous = accountService.getSession();
     const session = await signIn();
     if (!session) return session;
-    if (previous && previous.userId !== session.userId) cloudWork.suspendUserCloudWork(previous.userId);
+    if (previous && previous.userId !== session.userId) void cloudWork.suspendUserCloudWork(previous.userId);
     cloudWork.startPresenceHeartbeat();
     cloudWork.resumePendingCloudJobs(session.userId);
     cloudWork.queueCloudLibrarySync();

@@ -40,12 +40,16 @@ export class CloudWork {
     this.#dependencies = dependencies;
   }
 
-  /** Stops this computer's part of the user's work. The jobs in the cloud go on and can be taken up again. */
-  suspendUserCloudWork(userId: string): void {
-    this.#dependencies.productShotService.suspendUser(userId);
-    this.#dependencies.videoGenerationService.suspendUser(userId);
+  /**
+   * Stops this computer's part of the user's work. The jobs in the cloud go on and can be taken up again; what the user
+   * has stopped is told to the cloud first, as far as that takes only a moment.
+   */
+  async suspendUserCloudWork(userId: string): Promise<void> {
+    const { productShotService, videoGenerationService } = this.#dependencies;
+    const stops = [productShotService.suspendUser(userId), videoGenerationService.suspendUser(userId)];
     this.#dependencies.aiRatioAdaptationService.suspendUser(userId);
     this.#dependencies.canvasWorkflowRunner.suspendUser(userId);
+    await Promise.all(stops);
   }
 
   startPresenceHeartbeat(): void {
@@ -98,7 +102,7 @@ export class CloudWork {
 
   async #prepareForShutdown(): Promise<void> {
     const session = this.#dependencies.accountService.getSession();
-    if (session) this.suspendUserCloudWork(session.userId);
+    if (session) await this.suspendUserCloudWork(session.userId);
     const late = new Error('The last sync took too long.');
     await withTimeLimit(lastSyncLimit, late, () => this.#syncLibrary()).catch(() => undefined);
     await this.#dependencies.backendClient.markOffline().catch(() => undefined);

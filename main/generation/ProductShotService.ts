@@ -24,13 +24,13 @@ import { quietly } from './quietly.ts';
 import { Recoveries } from './Recoveries.ts';
 import { DeniedJobError, Setbacks } from './Setbacks.ts';
 import { type RunFailureOutcome, settleRunFailure } from './settleRunFailure.ts';
+import { type SuspendableRun, suspendRuns } from './suspendRuns.ts';
 
 type ProgressListener = (progress: GenerationProgress) => void;
 type ImageJobCallbacks = Pick<JobRunDependencies<GenerationProgress>, 'onProgress' | 'onManagedJobCreated'>;
 
-interface ActiveRun {
+interface ActiveRun extends SuspendableRun {
   job: ImageGenerationJob;
-  controller: AbortController;
   finished: Promise<ImageGenerationJob>;
 }
 
@@ -115,13 +115,12 @@ export class ProductShotService {
       this.resumePendingJobs(userId, ignore).catch(ignore);
   }
 
-  /** Ends the user's work on this computer. The cloud's jobs go on. */
-  suspendUser(userId: string): void {
+  /** Ends the user's work on this computer. The cloud's jobs go on, except those that are being stopped. */
+  suspendUser(userId: string): Promise<void> {
     const reason = new ManagedSessionPausedError();
     this.#recoveryByUser.stop(userId, reason);
-    for (const { job, controller } of this.#activeRuns.values()) {
-      if (job.userId === userId) controller.abort(reason);
-    }
+    const runs = [...this.#activeRuns.values()].filter(({ job }) => job.userId === userId);
+    return suspendRuns(runs, reason);
   }
 
   /** Brings every unfinished job of the user to its end, one after another. */

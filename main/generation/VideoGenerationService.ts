@@ -15,6 +15,7 @@ import { Recoveries } from './Recoveries.ts';
 import { RememberedStops } from './RememberedStops.ts';
 import { DeniedJobError, Setbacks } from './Setbacks.ts';
 import { type RunFailureOutcome, settleRunFailure } from './settleRunFailure.ts';
+import { type SuspendableRun, suspendRuns } from './suspendRuns.ts';
 import { tellRemoteJobId } from './tellRemoteJobId.ts';
 import { DeletedJobError, VideoJobRun } from './VideoJobRun.ts';
 import {
@@ -49,7 +50,7 @@ export class VideoGenerationService {
   readonly #backendClient: BackendClient;
   readonly #generatedDir: string;
   readonly #clock: Clock;
-  readonly #activeJobs = new Map<string, { job: VideoGenerationJob; controller: AbortController }>();
+  readonly #activeJobs = new Map<string, SuspendableRun & { job: VideoGenerationJob }>();
   readonly #idempotentRuns = new Map<string, { signature: string; run: Promise<VideoGenerationJob> }>();
   readonly #recoveryByUser = new Recoveries();
   readonly #cancelOperations = new Set<string>();
@@ -133,13 +134,12 @@ export class VideoGenerationService {
     return this.cancel(createStableVideoJobId(userId, key), userId);
   }
 
-  /** Ends the user's work on this computer. The cloud's jobs go on. */
-  suspendUser(userId: string): void {
+  /** Ends the user's work on this computer. The cloud's jobs go on, except those that are being stopped. */
+  suspendUser(userId: string): Promise<void> {
     const reason = new ManagedSessionPausedError();
     this.#recoveryByUser.stop(userId, reason);
-    for (const { job, controller } of this.#activeJobs.values()) {
-      if (job.userId === userId) controller.abort(reason);
-    }
+    const runs = [...this.#activeJobs.values()].filter(({ job }) => job.userId === userId);
+    return suspendRuns(runs, reason);
   }
 
   /** Brings every unfinished job of the user to its end, one after another. */
@@ -240,7 +240,9 @@ export class VideoGenerationService {
   ): Promise<VideoGenerationJob> {
     const { onProgress } = callbacks;
     const controller = new AbortController();
-    this.#activeJobs.set(job.id, { job, controller });
+    let finish = ignore;
+    const finished = new Promise<void>((resolve) => (finish = resolve));
+    this.#activeJobs.set(job.id, { job, controller, finished });
     try {
       if (kind === 'fresh') await this.#database.upsertJob(job);
       onProgress({ jobId: job.id, status: 'running', message: greeting });
@@ -257,6 +259,7 @@ export class VideoGenerationService {
       return job;
     } finally {
       this.#activeJobs.delete(job.id);
+      finish();
     }
   }
 

@@ -94,7 +94,7 @@ const troubles: Record<string, () => Promise<void>> = {
     standIn.control.job({ next: { hold: true } });
     const edit = order().catch(ignore);
     await vi.waitUntil(async () => (await readTask())?.remoteJobId);
-    studio.images.suspendUser(studio.userId);
+    await studio.images.suspendUser(studio.userId);
     await edit;
     expect(await readTask()).toMatchObject({ status: 'failed', recoverable: true });
     standIn.control.release();

@@ -39,7 +39,7 @@ interface Engine {
   calls: Record<'create' | 'read' | 'download', keyof BackendClient>;
   generate: (at: Studio, idempotencyKey?: string) => Promise<GenerationJob>;
   resume: (at: Studio) => Promise<void>;
-  suspend: (at: Studio) => void;
+  suspend: (at: Studio) => Promise<void>;
   cancel: (at: Studio, jobId: string) => Promise<unknown>;
 }
 
@@ -151,7 +151,7 @@ const troubles: Record<string, (engine: Engine) => Promise<void>> = {
     standIn.control.job({ next: { hold: true } });
     const generation = generate(studio).catch(ignore);
     await waitForRemoteJob(studio);
-    suspend(studio);
+    await suspend(studio);
     await generation;
     standIn.control.release();
   },
@@ -253,7 +253,7 @@ describe.each(Object.entries(engines))('%s', (_name, engine) => {
     for (let order = 0; order < keys.length; order += 1) standIn.control.job({ next: { hold: true } });
     const generations = keys.map((each) => engine.generate(studio, each).catch(ignore));
     await waitForRemoteJob(studio);
-    engine.suspend(studio);
+    await engine.suspend(studio);
     await Promise.all(generations);
     await studio.client.logout();
     await engine.resume(studio);
@@ -271,12 +271,28 @@ describe.each(Object.entries(engines))('%s', (_name, engine) => {
     standIn.control.job({ next: { hold: true } });
     const generation = engine.generate(studio).catch(ignore);
     await waitForRemoteJob(studio);
-    engine.suspend(studio);
+    await engine.suspend(studio);
     await generation;
     const next = await studio.restart();
     await engine.cancel(next, (await readOnlyJob(next)).id);
     await vi.waitUntil(async () => (await readOnlyJob(next)).status === 'canceled');
     expect(await next.readCharge()).toBe(0);
+  });
+
+  test('a stop reaches the cloud also when the user signs out before the order is answered', async () => {
+    standIn.control.job({ next: { hold: true } });
+    const release = studio.hold(engine.createPath);
+    const generation = engine.generate(studio).catch(ignore);
+    const { id } = await vi.waitUntil(() => studio.database.listJobs(studio.userId)[0], { interval: 5 });
+    await engine.cancel(studio, id);
+    const suspension = engine.suspend(studio);
+    release();
+    await suspension;
+    await generation;
+    standIn.control.release();
+    await engine.resume(studio);
+    expect(await readOnlyJob(studio)).toMatchObject({ status: 'canceled' });
+    expect(await studio.readCharge()).toBe(0);
   });
 
   test('a job deleted while it runs leaves no file and does not come back', async () => {

@@ -75,7 +75,7 @@ test('a stop keeps it also when the line breaks before it is fetched', async () 
 });
 
 test('a stop keeps it also from the next start', async () => {
-  studio.images.suspendUser(studio.userId);
+  await studio.images.suspendUser(studio.userId);
   await generation;
   const next = await studio.restart();
   await next.images.cancel(readJob(next).id, next.userId);

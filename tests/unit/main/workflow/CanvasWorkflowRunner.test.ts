@@ -133,7 +133,7 @@ test('a sign-out while the cloud works, and a new start of the app, cost nothing
   await runner.start(userId, projectId);
   await waitFor((steps) => steps.some(({ remoteJobId }) => remoteJobId));
   runner.suspendUser(userId);
-  studio.images.suspendUser(userId);
+  await studio.images.suspendUser(userId);
   await vi.waitUntil(() => !runner.hasActiveWork());
   await waitFor((steps, items) => items[0] === 'pending' && steps[0]?.status === 'pending');
 
