@@ -164,12 +164,8 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       generationGates.executeProductShotRequest(request, userId, undefined, onRemoteJobId),
     generateVideo: (request, userId, onRemoteJobId) =>
       generationGates.executeVideoRequest(request, userId, undefined, onRemoteJobId),
-    cancelImageGeneration: async (remoteJobId, expectedUserId) => {
-      await backendClient.cancelManagedImageJob(remoteJobId, { expectedUserId });
-    },
-    cancelVideoGeneration: async (remoteJobId, expectedUserId) => {
-      await backendClient.cancelManagedVideoJob(remoteJobId, { expectedUserId });
-    },
+    cancelImageGeneration: (remoteJobId, userId) => productShotService.cancelRemoteJob(remoteJobId, userId),
+    cancelVideoGeneration: (remoteJobId, userId) => videoGenerationService.cancelRemoteJob(remoteJobId, userId),
     generatePrompt: (request) => backendClient.generatePrompt(request),
     hasJobFrom: (userId, sourceImagePath) => database.hasJobFrom(userId, sourceImagePath),
     onProgress: (progress) => sendEvent(ipcChannels.canvasRunnerProgress, progress),

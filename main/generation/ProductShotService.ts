@@ -93,6 +93,12 @@ export class ProductShotService {
     }
   }
 
+  /** For workflows, which know a job by its number in the cloud. */
+  async cancelRemoteJob(remoteJobId: string, userId: string): Promise<void> {
+    const job = this.#database.listPendingImageJobs(userId).find((pending) => pending.remoteJobId === remoteJobId);
+    if (job) await this.cancel(job.id, userId);
+  }
+
   /** Stores the wish first, so that it survives whatever happens next. */
   async #cancelJob(jobId: string, userId: string): Promise<void> {
     const run = this.#activeRuns.get(jobId);

@@ -127,6 +127,12 @@ export class VideoGenerationService {
     }
   }
 
+  /** For workflows, which know a job by its number in the cloud. */
+  async cancelRemoteJob(remoteJobId: string, userId: string): Promise<void> {
+    const job = this.#database.listPendingVideoJobs(userId).find((pending) => pending.remoteJobId === remoteJobId);
+    if (job) await this.cancel(job.id, userId);
+  }
+
   /** Also stops an order whose job does not exist yet. */
   async cancelByIdempotencyKey(idempotencyKey: string, userId: string): Promise<VideoGenerationJob | null> {
     const key = normalizeVideoIdempotencyKey(idempotencyKey);

@@ -60,12 +60,8 @@ function openRunner(at: Studio) {
     getManagedVideoModels: () => client.listManagedVideoModels(),
     generateProductShots: (request, userId, onRemoteJobId) => images.generate(request, ignore, userId, onRemoteJobId),
     generateVideo: (request, userId, onRemoteJobId) => videos.generate(request, ignore, userId, onRemoteJobId),
-    cancelImageGeneration: async (id, expectedUserId) => {
-      await client.cancelManagedImageJob(id, { expectedUserId });
-    },
-    cancelVideoGeneration: async (id, expectedUserId) => {
-      await client.cancelManagedVideoJob(id, { expectedUserId });
-    },
+    cancelImageGeneration: (remoteJobId, userId) => images.cancelRemoteJob(remoteJobId, userId),
+    cancelVideoGeneration: (remoteJobId, userId) => videos.cancelRemoteJob(remoteJobId, userId),
     generatePrompt: (request) => client.generatePrompt(request),
     hasJobFrom: (userId, sourceImagePath) => database.hasJobFrom(userId, sourceImagePath),
     onProgress: (report) => void progress.push(report),
@@ -215,6 +211,25 @@ test('after a pause, a retry orders only what is missing', async () => {
     ['second', 1],
   ]);
   expect(await studio.readCharge()).toBe(charge + price);
+});
+
+test('a workflow that is stopped while the line is dead tells the cloud at the next start', async () => {
+  const { runner, userId, projectId, waitFor } = await openWorkflow();
+  standIn.control.job({ next: { hold: true } });
+  await runner.enqueueFiles(userId, projectId, [photos[0]!]);
+  await runner.start(userId, projectId);
+  await waitFor((steps) => steps.some(({ remoteJobId }) => remoteJobId));
+  standIn.control.rule({ match: { path: '/api/generation/image-jobs/*' }, action: { drop: 'before' }, times: 1 });
+  const cancelPath = '/api/generation/image-jobs/*/cancel';
+  standIn.control.rule({ match: { path: cancelPath }, action: { drop: 'before' }, times: 1 });
+  await runner.pause(userId, projectId);
+  await vi.waitUntil(() => !runner.hasActiveWork());
+
+  const next = await studio.restart();
+  await next.images.resumePendingJobs(userId, ignore);
+  standIn.control.release();
+  expect(next.database.listJobs(userId)).toMatchObject([{ status: 'canceled' }]);
+  expect(await next.readCharge()).toBe(0);
 });
 
 test('without credits the workflow waits, and goes on in the same run, also after a new start', async () => {
