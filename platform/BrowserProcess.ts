@@ -85,7 +85,10 @@ export class BrowserProcess {
         await browser.close();
         if (!endedByItself) throw error;
         if (attempt === profileAttempts) {
-          throw new Error('浏览器内核启动后立即退出，请确认桌面显示可用后重试。', { cause: error });
+          throw new Error(
+            '浏览器内核启动后立即退出，请结束仍在后台运行的Tovira浏览器进程，并确认桌面显示可用后重试。',
+            { cause: error },
+          );
         }
         await delay(250);
       }

@@ -1,15 +1,5 @@
 import { createHash } from 'node:crypto';
-import {
-  chmodSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  readlinkSync,
-  renameSync,
-  rmdirSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { hasErrorCode } from '../shared/node/hasErrorCode.ts';
@@ -40,6 +30,8 @@ const placement = {
   work_area_bottom: 1040,
 };
 
+const refusals = ['EROFS', 'EACCES', 'EPERM'];
+
 const sha256 = (data: string | Buffer) => createHash('sha256').update(data).digest();
 
 /** The browser's id of the app that is installed from the origin's root. */
@@ -58,13 +50,13 @@ function readPreferences(file: string): Preferences {
   }
 }
 
-/** On a full disk the browser gets along with what is there. */
-function writeWhereRoom(file: string, text: string): void {
+/** What the browser should find there; it gets along without, as on a full disk. */
+function writeIfPossible(file: string, text: string, mode = 0o600): void {
   try {
-    writeFileSync(`${file}.new`, text);
+    writeFileSync(`${file}.new`, text, { mode });
     renameSync(`${file}.new`, file);
   } catch (error) {
-    if (!hasErrorCode(error, 'ENOSPC')) throw error;
+    console.warn('[browser] Its profile could not be prepared.', error);
   }
 }
 
@@ -72,10 +64,10 @@ function writeWhereRoom(file: string, text: string): void {
 export function findWritableProfile(profileFolder: string): string {
   try {
     mkdirSync(profileFolder, { recursive: true });
-    rmdirSync(mkdtempSync(join(profileFolder, 'trial-')));
+    writeFileSync(join(profileFolder, 'is-writable'), '');
     return profileFolder;
   } catch (error) {
-    if (hasErrorCode(error, 'ENOSPC')) return profileFolder;
+    if (!refusals.some((code) => hasErrorCode(error, code))) return profileFolder;
     const folder = mkdtempSync(join(tmpdir(), 'tovira-profile-'));
     process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
     return folder;
@@ -99,7 +91,7 @@ export function prepareProfile(profileFolder: string, origin: string): void {
   mkdirSync(join(profileFolder, 'Default'), { recursive: true });
   const preferences = readPreferences(file);
   const browser = { ...preferences.browser, app_window_placement: { [`_crx_${getAppId(origin)}`]: placement } };
-  writeWhereRoom(file, JSON.stringify({ ...preferences, browser }));
+  writeIfPossible(file, JSON.stringify({ ...preferences, browser }));
 }
 
 /** A PATH on which the two programs do nothing that a browser on Linux files an installed app's menu entries with. */
@@ -107,8 +99,7 @@ export function hideMenuPrograms(profileFolder: string, path = ''): string {
   const folder = join(profileFolder, 'no-menu-entries');
   mkdirSync(folder, { recursive: true });
   for (const name of ['xdg-desktop-menu', 'xdg-icon-resource']) {
-    writeWhereRoom(join(folder, name), '#!/bin/sh\n');
-    chmodSync(join(folder, name), 0o755);
+    writeIfPossible(join(folder, name), '#!/bin/sh\n', 0o755);
   }
   return folder + delimiter + path;
 }
