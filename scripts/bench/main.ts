@@ -3,10 +3,11 @@ import * as exports from './exports.ts';
 import * as imagePage from './imagePage.ts';
 import * as library from './library.ts';
 import * as retouchDocument from './retouchDocument.ts';
+import * as retouchOpening from './retouchOpening.ts';
 import * as retouchPixels from './retouchPixels.ts';
 
 /** Name a part to measure it alone. */
-const parts = { app, exports, imagePage, library, retouchDocument, retouchPixels };
+const parts = { app, exports, imagePage, library, retouchDocument, retouchOpening, retouchPixels };
 const chosen = process.argv.slice(2);
 
 for (const [name, { measure }] of Object.entries(parts)) {

@@ -6,12 +6,20 @@ type PictureFormat = Exclude<PersonalCanvasExportFormat, 'psd'>;
 
 /** Reads a picture with all its pixels. */
 export async function decodeImageToRaster(imagePath: string): Promise<RasterImage> {
-  const picture = await loadCanvasBitmap(imagePath, '无法读取图片，请确认文件仍然存在。');
+  const picture = await loadPicture(imagePath);
+  const raster = readPixels(picture);
+  picture.close();
+  return raster;
+}
+
+export const loadPicture = (imagePath: string): Promise<ImageBitmap> =>
+  loadCanvasBitmap(imagePath, '无法读取图片，请确认文件仍然存在。');
+
+export function readPixels(picture: ImageBitmap): RasterImage {
   const { width, height } = picture;
   const context = openPixelContext(width, height);
   if (!context) throw new Error('当前环境无法读取图片像素。');
   context.drawImage(picture, 0, 0);
-  picture.close();
   return createRaster(width, height, context.getImageData(0, 0, width, height).data);
 }
 

@@ -1,9 +1,11 @@
+import { sameAssetPath } from '../../../shared/assetPathIdentity.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import { createPersonalCanvasDocument } from '../engine/document/createPersonalCanvasDocument.ts';
 import { isOriginalLayer } from '../engine/document/layerEdits.ts';
+import { proxyMaxSide } from '../engine/document/personalCanvasLimits.ts';
 import type { PersonalCanvasDocument } from '../engine/document/PersonalCanvasDocument.ts';
 import { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
-import { decodeImageToRaster } from './canvasPictures.ts';
+import { loadPicture, readPixels } from './canvasPictures.ts';
 import { createDraftProjectId } from './createDraftProjectId.ts';
 import type { createView } from './createView.ts';
 import type { EditorContext } from './EditorContext.ts';
@@ -26,13 +28,21 @@ export function createSourceLoading({ store, dispatch }: EditorContext, view: Re
     const { signal } = loading;
     store.set(createPictureState());
     try {
-      const raster = await decodeImageToRaster(store.get().props.source.imagePath);
+      // Never closed: its layer is drawn from it, also by a save that outlasts the editor.
+      const picture = await loadPicture(store.get().props.source.imagePath);
+      const raster = readPixels(picture);
       await waitForStoredDocument();
       signal.throwIfAborted();
       const { props } = store.get();
       const { initialHistory: history, projectId: currentProjectId } = props;
       const document = chooseDocument(props, raster.width, raster.height);
-      const engine = await fillEngine(new PersonalCanvasRasterEngine(raster), document, props, signal);
+      const engine = await fillEngine(
+        new PersonalCanvasRasterEngine(raster, proxyMaxSide, { isHandedOver: true }),
+        picture,
+        document,
+        props,
+        signal,
+      );
       dispatch({ type: 'document/replace', document, history, markDirty: false });
       store.set({ rasterEngine: engine, currentProjectId, savedRevision: document.revision, loadState: 'ready' });
       view.fitSoon();
@@ -90,15 +100,20 @@ export function createSourceLoading({ store, dispatch }: EditorContext, view: Re
 /** Loads the layers one after another, so that a large project doesn't decode dozens of pictures at once. */
 async function fillEngine(
   engine: PersonalCanvasRasterEngine,
+  picture: ImageBitmap,
   document: PersonalCanvasDocument,
-  { onLoadLayerRaster }: PersonalCanvasEditorProps,
+  { source, onLoadLayerRaster }: PersonalCanvasEditorProps,
   signal: AbortSignal,
 ): Promise<PersonalCanvasRasterEngine> {
   const original = document.layers.find(isOriginalLayer);
   if (!original) throw new Error('修图项目缺少原始图片图层。');
   engine.setRaster(original.id, engine.proxy);
   for (const layer of document.layers) {
-    if (layer !== original) await loadLayerPixels(engine, layer, onLoadLayerRaster);
+    if (layer.kind === 'image' && sameAssetPath(layer.sourcePath, source.imagePath)) {
+      engine.setImageSource(layer.id, picture); // decoding the largest photos once more takes most of a second
+    } else if (layer !== original) {
+      await loadLayerPixels(engine, layer, onLoadLayerRaster);
+    }
     signal.throwIfAborted();
   }
   return engine;

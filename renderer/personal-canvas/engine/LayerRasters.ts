@@ -47,11 +47,12 @@ export class LayerRasters {
   /** Grows with every change of a proxy raster or picture. */
   protected changeCount = 0;
 
-  constructor(source: RasterImage, proxySide = proxyMaxSide) {
+  /** A source that nobody else will change needs no copy, which takes a third of a second for the largest photos. */
+  constructor(source: RasterImage, proxySide = proxyMaxSide, { isHandedOver = false } = {}) {
     const { width, height, data } = source;
     assertPersonalCanvasSize(width, height);
     if (data.length !== width * height * 4) throw new RangeError('Invalid source raster.');
-    this.fullResolution = cloneRaster(source);
+    this.fullResolution = isHandedOver ? source : cloneRaster(source);
     this.proxy = LayerRasters.createProxy(source, proxySide);
     this.proxyScale = fitProxySize(width, height, proxySide).scale;
   }

@@ -91,6 +91,17 @@ describe('images', () => {
       [0, 0, 255, 255],
     ]);
   });
+
+  test('keep fine lines when they are drawn much smaller', async () => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 320, height: 80 });
+    const context = canvas.getContext('2d')!;
+    for (let x = 0; x < canvas.width; x += 4) context.fillRect(x, 0, 1, canvas.height);
+    const picture = await createImageBitmap(canvas);
+    const { data } = rasterizeImageLayer(createImageLayer('a.png', 320, 80), picture, 320, 80, 80, 20);
+    const alpha = data[(10 * 80 + 40) * 4 + 3]!;
+    expect(alpha).toBeGreaterThan(50);
+    expect(alpha).toBeLessThan(80);
+  });
 });
 
 test('the graphics card adjusts like the processor, however often it is asked', () => {

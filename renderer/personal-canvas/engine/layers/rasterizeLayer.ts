@@ -58,6 +58,7 @@ function rasterize(
   if (canvas) Object.assign(canvas, { width, height });
   const context = canvas?.getContext('2d', { willReadFrequently: true });
   if (!context) throw new Error(failure);
+  context.imageSmoothingQuality = 'medium'; // the least that skips no pixels of a bitmap drawn much smaller
   draw(context);
   return createRaster(width, height, context.getImageData(0, 0, width, height).data);
 }
