@@ -90,6 +90,10 @@ const troubles: Record<string, () => Promise<void>> = {
     standIn.control.rule({ match: { method: 'POST', path: orderPath }, action: { drop: 'after' } });
     await order().catch(ignore);
   },
+  'a denied file': async () => {
+    standIn.control.rule({ match: { path: `${orderPath}/*/artifacts/*` }, action: { status: 404 } });
+    await order().catch(ignore);
+  },
   'a sign-out while the cloud works': async () => {
     standIn.control.job({ next: { hold: true } });
     const edit = order().catch(ignore);

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { MAX_GENERATION_IMAGE_BYTES } from '../../../../shared/imageFileValidation.ts';
+import type { FaultAction } from '../../../../server/control/Faults.ts';
 import type { AiRatioAdaptationTask } from '../../../../shared/records/images.ts';
 import { dieAt } from '../../../doubles/dieAt.ts';
 import { openStudio, type Studio } from '../../../doubles/openStudio.ts';
@@ -89,6 +90,20 @@ test('a sign-out in the middle costs nothing twice, also over a restart', async 
   await next.outpaints.resumeForUser(next.userId);
   await waitFor('completed', next);
   expect(await next.readCharge()).toBe(price);
+});
+
+test.each<[string, FaultAction, times: number]>([
+  ['denied', { status: 403 }, 1],
+  ['not found', { status: 404 }, 1],
+  ['spoilt for a while', { bytes: 'corrupt' }, 4],
+])('a picture that is %s is fetched later, and paid once', async (_fault, action, times) => {
+  standIn.control.rule({ match: { path: '/api/generation/image-jobs/*/artifacts/*' }, action, times });
+  await order();
+  await waitFor('failed');
+  studio.pass(3_600_000);
+  await studio.outpaints.resumeForUser(studio.userId);
+  await waitFor('completed');
+  expect([countOrders(), await studio.readCharge()]).toEqual([1, price]);
 });
 
 test('a death before the answer to the order costs nothing twice', async () => {
