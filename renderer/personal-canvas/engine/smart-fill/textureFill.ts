@@ -68,24 +68,51 @@ export function textureFillStep(
   const x = pixel % width;
   const y = Math.floor(pixel / width);
   const known = listKnownAround(state, x, y, patchRadius);
-  let random = Math.imul(x + 1, 73856093) ^ Math.imul(y + 1, 19349663);
+  const drawn = drawCandidates(candidates, x, y, samples);
+  // The nearest is mostly good, so that the others are given up early; of equal ones the first drawn is taken.
+  const nearest = findNearest(drawn, x, y, width);
   let best = -1;
   let lowestCost = Infinity;
-  for (let count = Math.min(samples, candidates.length); count > 0; count -= 1) {
-    random = (Math.imul(random, 1664525) + 1013904223) | 0;
-    const candidate = candidates[(random >>> 0) % candidates.length]!;
-    const cost = patchCost(state, x, y, candidate, patchRadius, lowestCost, known);
-    if (cost >= lowestCost) continue;
+  const tryCandidate = (index: number): void => {
+    const limit = lowestCost * (1 + 1e-9); // an equal one must not be lost to rounding
+    const cost = patchCost(state, x, y, drawn[index]!, patchRadius, limit, known);
+    if (cost > lowestCost || cost === Infinity || (cost === lowestCost && index > best)) return;
     lowestCost = cost;
-    best = candidate;
-  }
+    best = index;
+  };
+  if (nearest >= 0) tryCandidate(nearest);
+  for (let index = 0; index < drawn.length; index += 1) if (index !== nearest) tryCandidate(index);
   if (best < 0) {
     state.queueHead -= 1;
     return smoothFillStep(state);
   }
-  state.result.data.set(state.image.data.subarray(best * 4, best * 4 + 4), pixel * 4);
+  const from = drawn[best]! * 4;
+  state.result.data.set(state.image.data.subarray(from, from + 4), pixel * 4);
   settlePixel(state, pixel);
   return true;
+}
+
+/** The same ones for the same pixel every time. */
+function drawCandidates(candidates: Int32Array, x: number, y: number, samples: number): Int32Array {
+  const drawn = new Int32Array(Math.min(samples, candidates.length));
+  let random = Math.imul(x + 1, 73856093) ^ Math.imul(y + 1, 19349663);
+  for (let index = 0; index < drawn.length; index += 1) {
+    random = (Math.imul(random, 1664525) + 1013904223) | 0;
+    drawn[index] = candidates[(random >>> 0) % candidates.length]!;
+  }
+  return drawn;
+}
+
+function findNearest(pixels: Int32Array, x: number, y: number, width: number): number {
+  let nearest = -1;
+  let shortest = Infinity;
+  for (let index = 0; index < pixels.length; index += 1) {
+    const distance = ((pixels[index]! % width) - x) ** 2 + (Math.floor(pixels[index]! / width) - y) ** 2;
+    if (distance >= shortest) continue;
+    shortest = distance;
+    nearest = index;
+  }
+  return nearest;
 }
 
 /**
