@@ -63,7 +63,6 @@ const requestChannels = {
   getAccountAvatar: ipcChannels.authGetAccountAvatar,
   updateAccountAvatar: ipcChannels.authUpdateAccountAvatar,
   getGenerationWorkspaceSnapshot: ipcChannels.workspaceGetGeneration,
-  saveGenerationWorkspaceSnapshot: ipcChannels.workspaceSaveGeneration,
   submitFeedback: ipcChannels.feedbackSubmit,
   cancelPromptRequest: ipcChannels.promptCancelRequest,
   listWalletTransactions: ipcChannels.billingListTransactions,
@@ -175,6 +174,7 @@ export interface LensmoraApi extends Requests, Subscriptions {
   generatePrompt: Delivered<'prompt:generate'>;
   generatePromptBatch: Delivered<'prompt:generate-batch'>;
   listHistory: () => Promise<GenerationJob[]>;
+  saveGenerationWorkspaceSnapshot: (userId: string, snapshot: string) => Promise<void>;
   getUsageAnalytics: (days?: number) => Promise<IpcAnswer<'billing:get-usage-analytics'>>;
   platform: string;
   /** The place on disk of a dropped or chosen file; "" when it has none. */
@@ -198,6 +198,8 @@ export function createLensmoraApi(messaging: PageMessaging): LensmoraApi {
     generatePrompt: deliver(ipcChannels.promptGenerate),
     generatePromptBatch: deliver(ipcChannels.promptGenerateBatch),
     listHistory: () => messaging.invoke(ipcChannels.historyList),
+    saveGenerationWorkspaceSnapshot: (userId: string, snapshot: string) =>
+      messaging.invoke(ipcChannels.workspaceSaveGeneration, userId, snapshot),
     getUsageAnalytics: (days = 30) => messaging.invoke(ipcChannels.billingGetUsageAnalytics, days),
     getFilePath: (file: File) => messaging.getPathForFile(file),
     toFileUrl: (filePath: string) => `vantelo-media://file/${encodeURIComponent(filePath)}`,

@@ -119,6 +119,7 @@ import type {
   CanvasRunStep,
   CanvasWorkflowRun,
 } from './records/workflow.ts';
+import type { WorkspaceChange } from './records/workspaceChange.ts';
 
 /** Each request of the page: its arguments in order, and its one answer. Bridge, handlers and page are typed from it. */
 export interface IpcRequests {
@@ -150,7 +151,7 @@ export interface IpcRequests {
   'auth:resume-remembered': () => SessionSummary | null;
   'auth:logout': () => void;
   'workspace:get-generation': (userId: string) => string | null;
-  'workspace:save-generation': (userId: string, snapshotJson: string) => void;
+  'workspace:save-generation': (userId: string, snapshot: string | WorkspaceChange) => void;
   'feedback:submit': (feedback: FeedbackSubmission) => { id: string; createdAt: string };
 
   'prompt:generate': (request: PromptGenerationRequest) => PromptDelivery;

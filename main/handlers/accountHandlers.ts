@@ -41,9 +41,10 @@ export function createAccountHandlers({
       requireSameUser(userId, named);
       return database.getGenerationWorkspaceSnapshot(userId);
     },
-    'workspace:save-generation': async ({ userId }, named, snapshotJson) => {
+    'workspace:save-generation': async ({ userId }, named, snapshot) => {
       requireSameUser(userId, named);
-      await database.saveGenerationWorkspaceSnapshot(userId, snapshotJson);
+      if (typeof snapshot === 'string') await database.saveGenerationWorkspaceSnapshot(userId, snapshot);
+      else await database.changeGenerationWorkspaceSnapshot(userId, snapshot);
     },
   };
 }

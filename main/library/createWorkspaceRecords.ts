@@ -1,3 +1,4 @@
+import type { WorkspaceChange } from '../../shared/records/workspaceChange.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { upsertRow } from './rowWrites.ts';
 
@@ -19,6 +20,23 @@ export function createWorkspaceRecords(store: LibraryStore) {
       if (content?.version !== 1) throw new Error('生成工作区快照版本无效。');
       const row = { user_id: userId, snapshot_json: snapshot, updated_at: new Date().toISOString() };
       upsertRow(store, 'generation_workspaces', row, { key: ['user_id'] });
+      await store.persist();
+    },
+
+    /** Fails when the stored text is not the one that the change was made for. */
+    async changeGenerationWorkspaceSnapshot(userId: string, change: WorkspaceChange): Promise<void> {
+      const { oldStart, newStart, from, to, text } = change;
+      const first = oldStart.length + 1; // SQLite counts from 1
+      const content = [newStart, first, from, text, first + to];
+      const condition = [userId, oldStart.length, oldStart, text.length, maximumSnapshotLength];
+      const changed = store.run(
+        `UPDATE generation_workspaces SET updated_at = ?, snapshot_json =
+          ? || CAST(substr(CAST(snapshot_json AS BLOB), ?, ?) AS TEXT)
+          || ? || CAST(substr(CAST(snapshot_json AS BLOB), ?) AS TEXT)
+        WHERE user_id = ? AND substr(snapshot_json, 1, ?) = ? AND length(CAST(snapshot_json AS BLOB)) + ? <= ?`,
+        [new Date().toISOString(), ...content, ...condition],
+      );
+      if (!changed) throw new Error('生成工作区快照已变化，需要完整保存。');
       await store.persist();
     },
   };

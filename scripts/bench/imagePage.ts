@@ -31,9 +31,9 @@ export async function measure(): Promise<Measurement[]> {
     const full = await start();
     await signIn(full.page);
     await full.page.getByText(`${resultCount} 张商拍图已生成`).waitFor();
+    const fullTyping = await measureTyping(full);
     for (const result of await full.page.getByRole('article').all()) await result.scrollIntoViewIfNeeded();
     const fullMemory = await readMemory(full.process);
-    const fullTyping = await measureTyping(full);
     full.process.kill();
     await full.ended;
     return [
