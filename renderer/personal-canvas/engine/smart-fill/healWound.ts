@@ -22,15 +22,7 @@ const smallestSide = 44;
 const distanceCost = 0.05;
 
 /** Rebuilds the masked pixels so that they fit their surroundings; only what lies near is looked at. */
-export function healWound(source: RasterImage, mask: CoverageMask, sampleRadius: number): RasterImage {
-  const steps = healNearby(source, mask, sampleRadius);
-  let step = steps.next();
-  while (!step.done) step = steps.next();
-  return step.value;
-}
-
-/** The same for large wounds: lets other work in between. */
-export async function healWoundAsync(
+export async function healWound(
   source: RasterImage,
   mask: CoverageMask,
   sampleRadius: number,

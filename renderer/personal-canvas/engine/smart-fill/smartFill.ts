@@ -1,7 +1,8 @@
 import type { CoverageMask } from '../pixels/CoverageMask.ts';
 import type { RasterImage } from '../pixels/RasterImage.ts';
 import { contentAwareFill, type SmartFillMode } from './contentAwareFill.ts';
-import { healWound, healWoundAsync } from './healWound.ts';
+import { healWound } from './healWound.ts';
+import { repairBrush } from '../brushes/repairBrush.ts';
 import { countPainted, countWithinLimits } from './SmartFillState.ts';
 import type { TextureFillOptions } from './textureFill.ts';
 
@@ -13,7 +14,7 @@ export interface SmartFillOptions extends TextureFillOptions {
   sampleRadius?: number;
 }
 
-/** Healing this many pixels is done before the hand is at the next speck. */
+/** Up to here the repair brush heals as well, and is done before the hand is at the next speck. */
 const healedAtOnce = 10_000;
 
 export const isFilledAtOnce = (method: SmartFillMethod, mask: CoverageMask): boolean =>
@@ -28,6 +29,6 @@ export async function smartFill(
   if (method !== 'heal') return contentAwareFill(image, mask, method, options);
   countWithinLimits(image, mask, options);
   return isFilledAtOnce(method, mask)
-    ? healWound(image, mask, sampleRadius)
-    : healWoundAsync(image, mask, sampleRadius, options);
+    ? repairBrush(image, mask, { sampleRadius })
+    : healWound(image, mask, sampleRadius, options);
 }
