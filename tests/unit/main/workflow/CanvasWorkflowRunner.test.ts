@@ -219,12 +219,14 @@ test('a workflow that is stopped while the line is dead tells the cloud at the n
   await runner.enqueueFiles(userId, projectId, [photos[0]!]);
   await runner.start(userId, projectId);
   await waitFor((steps) => steps.some(({ remoteJobId }) => remoteJobId));
-  standIn.control.rule({ match: { path: '/api/generation/image-jobs/*' }, action: { drop: 'before' }, times: 1 });
-  const cancelPath = '/api/generation/image-jobs/*/cancel';
-  standIn.control.rule({ match: { path: cancelPath }, action: { drop: 'before' }, times: 1 });
+  const cutLine = (path: string): void =>
+    standIn.control.rule({ match: { path }, action: { drop: 'before' }, times: Infinity });
+  cutLine('/api/generation/image-jobs/*/cancel');
   await runner.pause(userId, projectId);
+  cutLine('/api/generation/image-jobs/*'); // only now: a step that fails before the stop has nothing to stop
   await vi.waitUntil(() => !runner.hasActiveWork());
 
+  standIn.control.reset();
   const next = await studio.restart();
   await next.images.resumePendingJobs(userId, ignore);
   standIn.control.release();
