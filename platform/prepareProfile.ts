@@ -1,5 +1,14 @@
 import { createHash } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { hasErrorCode } from '../shared/node/hasErrorCode.ts';
@@ -79,7 +88,9 @@ export function removeSocketFolder(profileFolder: string, browserPid = 0): void 
   try {
     const isItsOwn = readlinkSync(join(profileFolder, 'SingletonLock')).endsWith(`-${browserPid}`);
     const socket = readlinkSync(join(profileFolder, 'SingletonSocket'));
-    if (isItsOwn) rmSync(dirname(socket), { recursive: true, force: true });
+    if (!isItsOwn) return;
+    for (const name of ['SingletonSocket', 'SingletonCookie']) rmSync(join(dirname(socket), name), { force: true });
+    rmdirSync(dirname(socket)); // never more than what the browser has put there
   } catch {
     // It has ended in order, and the links are gone.
   }

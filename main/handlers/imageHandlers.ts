@@ -11,8 +11,9 @@ export interface ImageDependencies {
   imageService: ImageService;
   ratioAdaptationService: RatioAdaptationService;
   aiRatioAdaptationService: AiRatioAdaptationService;
-  /** The paths that the user picked; none when the dialog was cancelled. */
+  /** Hears of files that were no pictures, when others of the same choice were. */
   onPartialImport(outcome: { importedCount: number; refusedPaths: string[] }): void;
+  /** The paths that the user picked; none when the dialog was cancelled. */
   showOpenDialog(window: ShellWindow, options: { multiple: boolean; extensions: string[] }): Promise<string[]>;
 }
 

@@ -1,14 +1,14 @@
 import type { MessageBoxOptions } from '../../platform/index.ts';
 import { getErrorMessage } from '../../shared/node/getErrorMessage.ts';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
+import { isFileBusy } from '../../shared/node/isFileBusy.ts';
 
 const variable = 'TOVIRA_UPDATE_FAILURE';
 
 function describeFailure(error: unknown): string {
   if (hasErrorCode(error, 'ENOSPC')) return '磁盘空间不足。';
-  const isBusy = ['EPERM', 'EBUSY', 'EACCES'].some((code) => hasErrorCode(error, code));
   const { path } = error as NodeJS.ErrnoException;
-  return isBusy ? `文件正被其他程序占用，或没有替换它的权限：${path}` : getErrorMessage(error);
+  return isFileBusy(error) ? `文件正被其他程序占用，或没有替换它的权限：${path}` : getErrorMessage(error);
 }
 
 /** What tells the version that goes on why the new one has not taken its place. */

@@ -33,8 +33,6 @@ const historyPollPeriod = 3000;
 /** Coming back to the window reports itself twice. */
 const focusRefreshGap = 500;
 
-export type StatusRefresh = ReturnType<typeof createStatusRefresh>;
-
 /** Keeps the page's picture of the account up to date: history, wallet, catalogues and statistics. */
 export function createStatusRefresh({ store, bridge, epochs }: PageContext, { showToast }: Notices) {
   const readings = { status: 0, history: 0, ledger: 0, day: 0, analytics: 0 };

@@ -65,7 +65,9 @@ let latest: { key: string; cutOut: Promise<CutOut | undefined> } | undefined;
 function freeProduct(photo: Buffer, detail: number): Promise<CutOut | undefined> {
   const key = `${createHash('sha256').update(photo).digest('hex')} ${detail}`;
   if (latest?.key !== key) {
-    latest = { key, cutOut: trimSurroundings(photo).then((trimmed) => cutOutProduct(trimmed, detail)) };
+    const cutOut = trimSurroundings(photo).then((trimmed) => cutOutProduct(trimmed, detail));
+    latest = { key, cutOut };
+    cutOut.catch(() => (latest = undefined)); // the next picture tries again
   }
   return latest.cutOut;
 }
