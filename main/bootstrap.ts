@@ -160,8 +160,8 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
     canvasAssetService,
     getManagedImageModels: () => backendClient.listManagedImageModels(),
     getManagedVideoModels: () => backendClient.listManagedVideoModels(),
-    generateProductShots: (request, userId, onRemoteJobId) =>
-      generationGates.executeProductShotRequest(request, userId, undefined, onRemoteJobId),
+    generateProductShots: (request, userId, onRemoteJobId, assertWanted) =>
+      generationGates.executeProductShotRequest(request, userId, undefined, onRemoteJobId, assertWanted),
     generateVideo: (request, userId, onRemoteJobId) =>
       generationGates.executeVideoRequest(request, userId, undefined, onRemoteJobId),
     cancelImageGeneration: (remoteJobId, userId) => productShotService.cancelRemoteJob(remoteJobId, userId),

@@ -78,9 +78,23 @@ export class ProductShotService {
       const known = userId ? this.#findKnownJob(request, userId) : undefined;
       if (known && !isPendingStatus(known.status)) return { finished: Promise.resolve(known) };
       const job = known ?? (await this.#createJob(newJobId, request, userId));
+      const { idempotencyKey } = request;
+      const isOther = idempotencyKey !== newJobId && idempotencyKey !== job.request.idempotencyKey;
+      if (isOther) return { finished: this.#awaitOther(job) };
       return { finished: this.#startPersistedRun(job, callbacks, { isRethrowing: true }) };
     });
     return finished;
+  }
+
+  /** The order of another wish: its reports are not for this one, nor is its failure, unless it is still open. */
+  #awaitOther(other: ImageGenerationJob): Promise<ImageGenerationJob> {
+    const callbacks = { onProgress: ignore, onManagedJobCreated: ignore };
+    const finished = this.#startPersistedRun(other, callbacks, { isRethrowing: true });
+    const { job } = this.#activeRuns.get(other.id)!;
+    return finished.catch((error: unknown) => {
+      if (isPendingStatus(job.status)) throw error;
+      return job;
+    });
   }
 
   async cancel(jobId: string, userId: string): Promise<void> {

@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto';
 import { ipcChannels } from '../../shared/ipcChannels.ts';
 import type { GenerationGates } from '../generation/GenerationGates.ts';
 import type { AccountService } from '../account/AccountService.ts';
-import { placeOwnOrder } from '../generation/placeOwnOrder.ts';
 import type { ProductShotService } from '../generation/ProductShotService.ts';
 import type { VideoGenerationService } from '../generation/VideoGenerationService.ts';
 import type { IpcHandlers, RequestContext } from './IpcHandlers.ts';
@@ -30,10 +29,7 @@ export function createGenerationHandlers(dependencies: GenerationDependencies): 
       const { idempotencyKey } = request;
       const marks = { live: true, ...(idempotencyKey !== undefined && { requestId: idempotencyKey }) };
       const onProgress = reportTo(context, ipcChannels.productProgress, marks);
-      const { userId } = context;
-      return placeOwnOrder(idempotencyKey, () =>
-        generationGates.executeProductShotRequest(request, userId, onProgress),
-      );
+      return generationGates.executeProductShotRequest(request, context.userId, onProgress);
     },
     'product:cancel': ({ userId }, jobId) => productShotService.cancel(jobId, userId),
     'video:generate': async (context, request) => {

@@ -39,6 +39,8 @@ export interface CanvasRunnerDependencies extends RemoteCancellation {
     request: ProductShotRequest,
     userId: string,
     onRemoteJobId: RemoteJobListener,
+    /** Throws when the workflow was stopped before the order could be placed. */
+    assertWanted: () => void,
   ): Promise<GenerationJob>;
   generateVideo(
     request: VideoGenerationRequest,

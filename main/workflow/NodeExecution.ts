@@ -10,7 +10,6 @@ import type { CanvasProject } from '../../shared/records/canvas.ts';
 import type { GenerationJob, ProductShotRequest, VideoGenerationRequest } from '../../shared/records/generation.ts';
 import type { ImageQuality, ManagedImageModel } from '../../shared/records/models.ts';
 import type { CanvasQueueItem, CanvasRunStep, CanvasWorkflowRun, WorkflowNode } from '../../shared/records/workflow.ts';
-import { placeOwnOrder } from '../generation/placeOwnOrder.ts';
 import type { CanvasRunnerDependencies } from './CanvasWorkflowRunner.ts';
 import { getCanvasGenerationMode } from './canvasGenerationMode.ts';
 import { resolveNodeImageInputs, resolveNodePrompt } from './nodeInputs.ts';
@@ -152,10 +151,7 @@ export class NodeExecution {
       quality: (node.quality as ImageQuality | undefined) ?? 'standard',
       sizePresetId: node.sizePresetId,
     };
-    return placeOwnOrder(request.idempotencyKey, () => {
-      assertCanContinue(); // The workflow may have been stopped while it waited for an equal order.
-      return dependencies.generateProductShots(request, userId, this.#createCallback('image'));
-    });
+    return dependencies.generateProductShots(request, userId, this.#createCallback('image'), assertCanContinue);
   }
 
   async #estimate(models: Omit<NodeCostInput, 'node'>): Promise<void> {

@@ -43,7 +43,8 @@ export async function openCanvas(studio: Studio): Promise<OpenCanvas> {
     canvasAssetService: canvasAssets,
     getManagedImageModels: () => client.listManagedImageModels(),
     getManagedVideoModels: () => client.listManagedVideoModels(),
-    generateProductShots: (request, user, onJob) => gates.executeProductShotRequest(request, user, undefined, onJob),
+    generateProductShots: (request, user, onJob, assertWanted) =>
+      gates.executeProductShotRequest(request, user, undefined, onJob, assertWanted),
     generateVideo: (request, user, onJob) => gates.executeVideoRequest(request, user, undefined, onJob),
     cancelImageGeneration: async (id, expectedUserId) => {
       await client.cancelManagedImageJob(id, { expectedUserId });

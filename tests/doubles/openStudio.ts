@@ -10,6 +10,7 @@ import { MemoryBackendSessionStore } from '../../main/cloud/session/MemoryBacken
 import { BackendClient } from '../../main/cloud/BackendClient.ts';
 import { CanvasAiEditService } from '../../main/canvas/ai-edits/CanvasAiEditService.ts';
 import { CanvasAssetService } from '../../main/canvas/assets/CanvasAssetService.ts';
+import { GenerationGates } from '../../main/generation/GenerationGates.ts';
 import { ProductShotService } from '../../main/generation/ProductShotService.ts';
 import { VideoGenerationService } from '../../main/generation/VideoGenerationService.ts';
 import type { Clock } from '../../shared/node/systemClock.ts';
@@ -25,6 +26,7 @@ export interface Studio {
   database: AppDatabase;
   images: ProductShotService;
   videos: VideoGenerationService;
+  gates: GenerationGates;
   outpaints: AiRatioAdaptationService;
   canvasAssets: CanvasAssetService;
   canvasEdits: CanvasAiEditService;
@@ -76,6 +78,7 @@ async function open(base: Base): Promise<Studio> {
   const database = new AppDatabase(folder);
   await database.init();
   const images = new ProductShotService(folder, database, client, clock);
+  const videos = new VideoGenerationService(folder, database, client, clock);
   const canvasAssets = new CanvasAssetService(folder, undefined, clock);
   return {
     ...base,
@@ -89,7 +92,8 @@ async function open(base: Base): Promise<Studio> {
       canvasAssetService: canvasAssets,
       now: clock.now,
     }),
-    videos: new VideoGenerationService(folder, database, client, clock),
+    videos,
+    gates: new GenerationGates({ accountService: client, productShotService: images, videoGenerationService: videos }),
     outpaints: new AiRatioAdaptationService({ userDataPath: folder, backend: client, ...clock }),
     pass: (milliseconds) => void (passed += milliseconds),
     readCharge: async () => (await client.getWallet()).usedCents ?? 0,

@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { BackendClient } from '../../../../main/cloud/BackendClient.ts';
-import { placeOwnOrder } from '../../../../main/generation/placeOwnOrder.ts';
 import type {
   GenerationJob,
   ProductShotRequest,
@@ -333,16 +332,31 @@ test('by a clock that is a day ahead, several jobs at once still end', async () 
   expect(jobs.map(({ status }) => status)).toEqual(jobs.map(() => 'completed'));
 });
 
+const wish = (idempotencyKey: string, at = studio) =>
+  at.gates.executeProductShotRequest({ ...imageRequest(at), idempotencyKey }, at.userId);
+
 test('equal wishes at once get pictures of their own, and a repeated wish the same ones', async () => {
   standIn.control.job({ next: { hold: true } });
   const keys = ['one', 'two', 'three', 'one'];
-  const wishes = keys.map((each) => placeOwnOrder(each, () => engines.images!.generate(studio, each)));
+  const wishes = keys.map((each) => wish(each));
   await waitForRemoteJob(studio);
   standIn.control.release();
   const jobs = await Promise.all(wishes);
   expect(jobs.map(({ request }) => request.idempotencyKey)).toEqual(keys);
   expect(jobs.map(({ status }) => status)).toEqual(jobs.map(() => 'completed'));
   expect(await studio.readCharge()).toBe(3 * engines.images!.price);
+});
+
+test('the failure of an equal wish is not that of the next', async () => {
+  standIn.control.rule({ match: { method: 'POST', path: engines.images!.createPath }, action: { status: 422 } });
+  const release = studio.hold(engines.images!.createPath);
+  const first = wish('first').catch((error: unknown) => error);
+  const second = wish('second');
+  await vi.waitUntil(() => studio.database.listJobs(studio.userId).length > 0);
+  release();
+  expect(await first).toBeInstanceOf(Error);
+  expect(await second).toMatchObject({ status: 'completed', request: { idempotencyKey: 'second' } });
+  expect(await studio.readCharge()).toBe(engines.images!.price);
 });
 
 test('a key means one content', async () => {

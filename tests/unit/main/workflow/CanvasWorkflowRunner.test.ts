@@ -43,7 +43,7 @@ const price = 8;
 const ignore = (): void => undefined;
 
 function openRunner(at: Studio) {
-  const { database, client, images, videos } = at;
+  const { database, client, images, videos, gates } = at;
   const progress: CanvasRunnerProgress[] = [];
   const runner = new CanvasWorkflowRunner({
     database,
@@ -58,7 +58,8 @@ function openRunner(at: Studio) {
     },
     getManagedImageModels: () => client.listManagedImageModels(),
     getManagedVideoModels: () => client.listManagedVideoModels(),
-    generateProductShots: (request, userId, onRemoteJobId) => images.generate(request, ignore, userId, onRemoteJobId),
+    generateProductShots: (request, user, onRemoteJobId, assertWanted) =>
+      gates.executeProductShotRequest(request, user, ignore, onRemoteJobId, assertWanted),
     generateVideo: (request, userId, onRemoteJobId) => videos.generate(request, ignore, userId, onRemoteJobId),
     cancelImageGeneration: (remoteJobId, userId) => images.cancelRemoteJob(remoteJobId, userId),
     cancelVideoGeneration: (remoteJobId, userId) => videos.cancelRemoteJob(remoteJobId, userId),
