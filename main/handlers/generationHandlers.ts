@@ -27,7 +27,7 @@ export function createGenerationHandlers(dependencies: GenerationDependencies): 
   return {
     'product:generate': async (context, request) => {
       const { idempotencyKey } = request;
-      const marks = { live: true, ...(idempotencyKey !== undefined && { requestId: idempotencyKey }) };
+      const marks = idempotencyKey === undefined ? {} : { requestId: idempotencyKey };
       const onProgress = reportTo(context, ipcChannels.productProgress, marks);
       return generationGates.executeProductShotRequest(request, context.userId, onProgress);
     },

@@ -31,8 +31,8 @@ const videoNotices: Record<string, string> = {
 /** Listens to what the main process reports of jobs and tasks, also of those that this page did not start. */
 export function createTaskEvents(
   { store, bridge, notices, status: { refreshInBackground } }: PageCore,
-  { handleLiveProgress }: ImageGeneration,
-  { attachProgress }: VideoGeneration,
+  imageGeneration: ImageGeneration,
+  videoGeneration: VideoGeneration,
 ) {
   const { showToast, showTaskNotification, notifyImageJobOutcome, notifyVideoJobOutcome } = notices;
   /** Ends that have been announced; each is announced once. */
@@ -80,7 +80,7 @@ export function createTaskEvents(
     const currentRequestId = store.get().currentVideoRequestId;
     const isCurrent = requestId ? requestId === currentRequestId : !currentRequestId;
     store.set({ videoProgress: progress });
-    attachProgress(progress);
+    videoGeneration.attachProgress(progress);
     if (unfinishedStatuses.includes(status)) {
       if (isCurrent) store.set({ currentVideoJobId: jobId, isGeneratingVideo: true });
       return;
@@ -162,9 +162,8 @@ export function createTaskEvents(
           return refreshInBackground();
         }
         if (progress.partialImport) return tellPartialImport(progress.partialImport);
-        // Jobs resumed after a restart and runs of other screens report here too; they must not take this page over.
-        const isAwaited = progress.live && !progress.requestId && handleLiveProgress(progress);
-        if (!isAwaited && isUntrackedTerminalProgress(progress)) scheduleImageJobCheck(progress.jobId);
+        imageGeneration.attachProgress(progress);
+        if (isUntrackedTerminalProgress(progress)) scheduleImageJobCheck(progress.jobId);
       }),
       bridge.onVideoProgress(handleVideoProgress),
       bridge.onAiRatioAdaptationProgress(({ task }) => handleOutpaintTask(task)),

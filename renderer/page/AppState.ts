@@ -72,6 +72,8 @@ export interface FailureEntry {
   key: string;
   job: ImageGenerationJob;
   error: ProviderError;
+  /** The key of the order that makes the failed templates anew, until its end is known. */
+  retryKey?: string;
 }
 
 /** A value that is loaded on demand. */

@@ -239,6 +239,7 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
   return {
     refreshStatus,
     refreshInBackground,
+    loadHistory,
     loadDailyUsageTransactions,
     loadTransactionPage,
     loadUsageAnalytics,

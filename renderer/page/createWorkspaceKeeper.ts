@@ -3,13 +3,11 @@ import { combineStops } from '../utils/combineStops.ts';
 import { createStartupImageSettings } from './createAppState.ts';
 import type { Notices } from './createNotices.ts';
 import {
-  adoptCutOffEntries,
   applyGenerationWorkspaceSnapshot,
   buildGenerationWorkspaceSnapshot,
   type GenerationWorkspaceSnapshot,
   parseGenerationWorkspace,
   readLegacyWorkspaceSnapshot,
-  readLegacyWorkspaceText,
   removeLegacyWorkspaceSnapshot,
   serializeGenerationWorkspace,
   writeLegacyWorkspaceSnapshot,
@@ -157,15 +155,11 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, { showToas
   async function load(userId: string): Promise<void> {
     const change = userChanges;
     const record = await readStored(userId).catch(() => undefined);
-    // What was ordered just before the page ended is found again in the history, which takes long to read.
-    const isCutOff = [record, readLegacyWorkspaceText(userId)].some((text) => text?.includes('"status":"running"'));
-    const jobs = isCutOff ? await bridge.listHistory().catch(() => []) : [];
     if (change !== userChanges) return;
-    const stored = parseGenerationWorkspace(record ?? null, bridge.toFileUrl, jobs);
-    const copy = readLegacyWorkspaceSnapshot(userId, bridge.toFileUrl, jobs);
+    const stored = parseGenerationWorkspace(record ?? null, bridge.toFileUrl);
+    const copy = readLegacyWorkspaceSnapshot(userId, bridge.toFileUrl);
     // A copy exists because a save failed: then the library holds the older state.
-    const [newer, older] = copy && (!stored || copy.savedAt > stored.savedAt) ? [copy, stored] : [stored, copy];
-    const snapshot = newer && older ? adoptCutOffEntries(newer, older) : newer;
+    const snapshot = copy && (!stored || copy.savedAt > stored.savedAt) ? copy : stored;
     savedContent = '';
     const changedSettings = takeChangedStartupSettings();
     loadedUserId = userId; // an entry that waits starts at once, and is saved as running before it is ordered

@@ -1,7 +1,6 @@
 import type { ImageGenerationCapability } from '../../shared/domesticImageModels.ts';
 import { isPlainObject } from '../../shared/isPlainObject.ts';
 import type {
-  GenerationJob,
   ImageGenerationResult,
   ImageGenerationJob,
   VideoGenerationJob,
@@ -206,34 +205,18 @@ export function stripWorkspacePreviews(snapshot: GenerationWorkspaceSnapshot): G
 
 const listOf = <Item>(value: readonly Item[] | undefined): Item[] => (Array.isArray(value) ? [...value] : []);
 
-/** The job of an entry whose run ended before the page had heard of it. */
-function findUnheardJob(item: ImageQueueItem | VideoQueueItem, jobs: readonly GenerationJob[]) {
-  return jobs.find(({ id, mediaType, createdAt, request: { idempotencyKey: key } }) => {
-    if ('requestId' in item) return key === item.requestId;
-    // The page orders one entry of pictures at a time, and those orders have no key but their job's id.
-    return mediaType === 'image' && key === id && createdAt >= item.updatedAt;
-  });
-}
-
-function settleItem<Item extends ImageQueueItem | VideoQueueItem>(item: Item, jobs: readonly GenerationJob[]): Item {
+function settleItem<Item extends ImageQueueItem | VideoQueueItem>(item: Item): Item {
   const { status, completedAt, errorMessage, resultCount } = item;
-  if (status === 'running') {
-    const jobId = item.jobId ?? findUnheardJob(item, jobs)?.id;
-    return { ...item, status: 'failed', errorMessage: interruptedMessage, ...(jobId && { jobId }) };
-  }
-  if (status !== 'draft' || !completedAt) return item;
+  if (status === 'running') return { ...item, status: 'failed', errorMessage: interruptedMessage };
+  if (status !== 'draft' || !(completedAt || errorMessage)) return item;
   // It had ended, and was only open for adjusting: as a draft it would be ordered again with the others.
   return { ...item, status: errorMessage ? 'failed' : resultCount ? 'completed' : 'canceled' };
 }
 
-/**
- * Makes a stored snapshot fit for the page: lists are lists, previews show, and nothing claims to be running. What was
- * running is found again among the jobs.
- */
+/** Makes a stored snapshot fit for the page: lists are lists, previews show, and nothing claims to be running. */
 export function reviveGenerationWorkspace(
   snapshot: GenerationWorkspaceSnapshot,
   toFileUrl: ToFileUrl,
-  jobs: readonly GenerationJob[] = [],
 ): GenerationWorkspaceSnapshot {
   const { image, video } = snapshot;
   const complete: GenerationWorkspaceSnapshot = {
@@ -248,11 +231,8 @@ export function reviveGenerationWorkspace(
       sessionFailures: listOf(image.sessionFailures),
       dismissedResultPaths: listOf(image.dismissedResultPaths),
       dismissedErrorKeys: listOf(image.dismissedErrorKeys),
-      queue: listOf(image.queue).map((item) =>
-        settleItem(
-          { ...item, snapshot: { ...item.snapshot, referenceImages: listOf(item.snapshot.referenceImages) } },
-          jobs,
-        ),
+      queue: listOf(image.queue).map(({ snapshot: frozen, ...item }) =>
+        settleItem({ ...item, snapshot: { ...frozen, referenceImages: listOf(frozen.referenceImages) } }),
       ),
     },
     video: {
@@ -260,32 +240,12 @@ export function reviveGenerationWorkspace(
       importedImages: listOf(video.importedImages),
       sessionResults: listOf(video.sessionResults),
       dismissedResultPaths: listOf(video.dismissedResultPaths),
-      queue: listOf(video.queue)
-        .map((item) => settleItem(item, jobs))
-        .map(({ requestId: _requestId, ...item }) => item),
+      queue: listOf(video.queue).map(({ requestId: _requestId, ...item }) => settleItem(item)),
     },
   };
   return mapImages(complete, (picture) =>
     picture.sourceImagePath ? { ...picture, previewDataUrl: toFileUrl(picture.sourceImagePath) } : picture,
   );
-}
-
-/** What waits in one snapshot but was running in the other has been ordered, and must not be ordered again. */
-export function adoptCutOffEntries(
-  snapshot: GenerationWorkspaceSnapshot,
-  other: GenerationWorkspaceSnapshot,
-): GenerationWorkspaceSnapshot {
-  const adopt = <Item extends ImageQueueItem | VideoQueueItem>(items: Item[], others: Item[]): Item[] =>
-    items.map((item) => {
-      const isCutOff = ({ id, errorMessage }: Item): boolean => id === item.id && errorMessage === interruptedMessage;
-      return (item.status === 'queued' && others.find(isCutOff)) || item;
-    });
-  const { image, video } = snapshot;
-  return {
-    ...snapshot,
-    image: { ...image, queue: adopt(image.queue, other.image.queue) },
-    video: { ...video, queue: adopt(video.queue, other.video.queue) },
-  };
 }
 
 /** Records are never changed in place, and nearly all are the same at the next save: each is written once. */
@@ -316,12 +276,11 @@ export function serializeGenerationWorkspace(snapshot: GenerationWorkspaceSnapsh
 export function parseGenerationWorkspace(
   text: string | null,
   toFileUrl: ToFileUrl,
-  jobs?: readonly GenerationJob[],
 ): GenerationWorkspaceSnapshot | undefined {
   try {
     const snapshot = JSON.parse(text ?? 'null') as GenerationWorkspaceSnapshot | null;
     if (snapshot?.version !== 1 || !snapshot.image || !snapshot.video) return undefined;
-    return reviveGenerationWorkspace(snapshot, toFileUrl, jobs);
+    return reviveGenerationWorkspace(snapshot, toFileUrl);
   } catch {
     return undefined;
   }
@@ -331,21 +290,16 @@ export function legacyWorkspaceSnapshotKey(userId: string): string {
   return `lensmora.generationWorkspace.v1:${encodeURIComponent(userId)}`;
 }
 
-/** The emergency copy in the page's own storage, as it is stored. */
-export function readLegacyWorkspaceText(userId: string): string | null {
-  try {
-    return localStorage.getItem(legacyWorkspaceSnapshotKey(userId));
-  } catch {
-    return null;
-  }
-}
-
+/** The emergency copy in the page's own storage. */
 export function readLegacyWorkspaceSnapshot(
   userId: string,
   toFileUrl: ToFileUrl,
-  jobs?: readonly GenerationJob[],
 ): GenerationWorkspaceSnapshot | undefined {
-  return parseGenerationWorkspace(readLegacyWorkspaceText(userId), toFileUrl, jobs);
+  try {
+    return parseGenerationWorkspace(localStorage.getItem(legacyWorkspaceSnapshotKey(userId)), toFileUrl);
+  } catch {
+    return undefined;
+  }
 }
 
 export function writeLegacyWorkspaceSnapshot(userId: string, snapshot: GenerationWorkspaceSnapshot): boolean {

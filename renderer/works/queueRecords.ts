@@ -36,6 +36,8 @@ interface QueueItem<Snapshot> {
   updatedAt: string;
   status: GenerationQueueStatus;
   snapshot: Snapshot;
+  /** How often it has been ordered anew. Each time is a wish of its own. */
+  attempt?: number;
   jobId?: string;
   resultCount?: number;
   errorMessage?: string;
@@ -45,6 +47,6 @@ interface QueueItem<Snapshot> {
 export type ImageQueueItem = QueueItem<ImageQueueSnapshot>;
 
 export interface VideoQueueItem extends QueueItem<VideoQueueSnapshot> {
-  /** The key of the submission under way; only while the entry runs. */
+  /** The key of the order under way; only while the entry runs. */
   requestId?: string;
 }

@@ -56,7 +56,7 @@ export function snapVideoDuration(model: ManagedVideoModel | null | undefined, v
   return durations.reduce((best, next) => (Math.abs(next - target) < Math.abs(best - target) ? next : best));
 }
 
-export const createVideoRequestId = (): string => `video-ui-${createId()}`;
+export const createVideoRequestId = (id = createId()): string => `video-ui-${id}`;
 
 export interface WorkflowStep {
   label: string;

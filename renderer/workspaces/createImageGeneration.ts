@@ -1,27 +1,24 @@
-import type { GenerationJob, GenerationProgress, ImageGenerationJob } from '../../shared/records/generation.ts';
+import type { GenerationProgress, ImageGenerationJob, ProductShotRequest } from '../../shared/records/generation.ts';
 import type { FailureEntry } from '../page/AppState.ts';
-import { combineStops } from '../utils/combineStops.ts';
-import { errorMessage } from '../utils/errorMessage.ts';
 import type { PageCore } from '../page/createPageCore.ts';
 import { rememberUser } from '../page/rememberUser.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
-import type { ImageInputs } from './createImageInputs.ts';
-import { createImageQueueActions } from './queue/createImageQueueActions.ts';
-import type { RatioAdaptation } from './ratio-adaptation/createRatioAdaptation.ts';
-import { createRetryRequest } from './createRetryRequest.ts';
-import type { ResultExports } from './results/createResultExports.ts';
-import { failedCancelNotice, findLateJob, type ItemOutcome, readJobOutcome } from '../works/generationQueue.ts';
-import {
-  attachImageQueueJobId,
-  findNextQueuedImageItem,
-  finishImageQueueItem,
-  retryImageQueueItem,
-  startImageQueueItem,
-  validateImageQueueItem,
-} from './queue/imageQueue.ts';
-import { failedPresetIds, isActiveJob, isImageJob, jobErrorKey } from '../works/jobRecords.ts';
+import { combineStops } from '../utils/combineStops.ts';
+import { createId } from '../utils/createId.ts';
+import { errorMessage } from '../utils/errorMessage.ts';
+import { findOrderedJob } from '../works/generationQueue.ts';
+import { failedPresetIds, isActiveJob, jobErrorKey } from '../works/jobRecords.ts';
 import type { ImageQueueItem } from '../works/queueRecords.ts';
 import { watchDomesticQuote } from './confirmation/watchDomesticQuote.ts';
+import type { ImageInputs } from './createImageInputs.ts';
+import { createRetryRequest } from './createRetryRequest.ts';
+import { createImageQueueActions } from './queue/createImageQueueActions.ts';
+import { failedCancelNotice } from './queue/createQueueEditing.ts';
+import { createQueueRunner, readJobOutcome } from './queue/createQueueRunner.ts';
+import { attachImageQueueJobId } from './queue/imageQueue.ts';
+import { imageQueueKind } from './queue/queueKinds.ts';
+import type { RatioAdaptation } from './ratio-adaptation/createRatioAdaptation.ts';
+import type { ResultExports } from './results/createResultExports.ts';
 
 const outcomeTexts: Record<string, string> = {
   completed: uiTexts.generationComplete,
@@ -42,19 +39,52 @@ export function createImageGeneration(
   { autoExportImageJob }: ResultExports,
 ) {
   const { store, bridge, notices } = core;
-  const { refreshStatus, refreshInBackground } = core.status;
-  const { saveNow } = core.workspaceKeeper;
+  const { refreshStatus, refreshInBackground, loadHistory } = core.status;
   const { showToast, showTaskNotification, tickContinuousGenerationReminder, notifyImageJobOutcome } = notices;
-  /** From the start of a generation until its call returns: all reports in between belong to it. */
-  let isRunning = false;
-  /** The entry that is being generated; none during a retry. */
-  let runningItemId: string | null = null;
-  /** What was in the history when the generation began. A page that was loaded anew also hears of its former orders. */
-  let earlierJobs: readonly GenerationJob[] = [];
-  const queueActions = createImageQueueActions(core, imageInputs, ratioAdaptation, (id) => id === runningItemId);
+  const runner = createQueueRunner<ImageQueueItem, ImageGenerationJob>(core, imageQueueKind, {
+    isGenerating: ({ isGeneratingImages }) => isGeneratingImages,
+    describeRun: (key) => ({
+      isGeneratingImages: key !== null,
+      currentImageJobId: null,
+      ...(key && { templateProgress: {} }),
+    }),
+    prepareRequest,
+    generate: bridge.generateProductShots,
+    showWorks,
+    showAsLast,
+    exportWorks: autoExportImageJob,
+    notifyOutcome: notifyImageJobOutcome,
+    describeOutcome: (outcome) =>
+      outcome.status === 'completed'
+        ? [`队列项目已完成，生成 ${outcome.resultCount} 张图片。`, 'success']
+        : [imageJobOutcomeText(outcome), 'warn'],
+    describeFailure: (message, itemId) => ({
+      text: `队列项目失败：${message.replace(/。$/, '')}；下一项会继续执行。`,
+      noticeId: `image:queue:${itemId}:failed:${Date.now()}`,
+      title: '排队图片生成失败',
+    }),
+    texts: { failed: uiTexts.generationFailed, refused: '队列项目未提交', started: '正在生成队列' },
+  });
+  const { runAlone, finishRun, changeQueue, getOrder } = runner;
+  const isHeld = (itemId: string): boolean => getOrder()?.itemId === itemId;
+  const queueActions = createImageQueueActions(core, imageInputs, ratioAdaptation, isHeld);
 
-  const changeQueue = (change: (queue: ImageQueueItem[]) => ImageQueueItem[]): void =>
-    store.set(({ imageQueue }) => ({ imageQueue: change(imageQueue) }));
+  async function prepareRequest({ snapshot }: ImageQueueItem): Promise<ProductShotRequest> {
+    const { request, sourceImage, ratioAdaptationMode } = snapshot;
+    const { aspectRatio, generationCapability } = request;
+    const image = await ratioAdaptation.prepareRatioAdaptation(
+      sourceImage,
+      aspectRatio,
+      ratioAdaptationMode,
+      generationCapability,
+    );
+    const isTextMode = generationCapability?.startsWith('text_to_image') ?? false;
+    return { ...request, sourceImagePath: isTextMode ? '' : (image?.sourceImagePath ?? request.sourceImagePath) };
+  }
+
+  function showAsLast(job: ImageGenerationJob): void {
+    store.set({ activeImageJob: job, currentImageJobId: null }); // nothing is left to cancel
+  }
 
   /** Shows what a job has brought: its pictures in front, its failures as cards. */
   function showWorks(job: ImageGenerationJob): void {
@@ -75,115 +105,6 @@ export function createImageGeneration(
     }));
   }
 
-  function mergeJob(job: ImageGenerationJob): void {
-    store.set({ activeImageJob: job, currentImageJobId: null }); // nothing is left to cancel
-    showWorks(job);
-  }
-
-  /** Pictures that come after their entry was given up are shown like all others. Each change asks for the next. */
-  function takeLateJob(): void {
-    const { imageQueue, historyJobs } = store.get();
-    const late = findLateJob(imageQueue, historyJobs.filter(isImageJob));
-    if (!late) return;
-    const { itemId, job } = late;
-    showWorks(job);
-    const outcome = readJobOutcome(job, uiTexts.generationFailed);
-    changeQueue((queue) => finishImageQueueItem(retryImageQueueItem(queue, itemId), itemId, outcome));
-  }
-
-  /** An entry that was cancelled and ordered again meanwhile runs once more, unless its pictures came after all. */
-  function finishRun(id: string, outcome: ItemOutcome): void {
-    const isUnfulfilled = outcome.status === 'canceled' || outcome.status === 'failed';
-    changeQueue((queue) =>
-      isUnfulfilled && queue.some((item) => item.id === id && item.status === 'queued')
-        ? queue
-        : finishImageQueueItem(queue, id, outcome),
-    );
-  }
-
-  async function runImageQueueItem({ id, snapshot }: ImageQueueItem): Promise<void> {
-    const { request, sourceImage, ratioAdaptationMode } = snapshot;
-    const isSameUser = rememberUser(core);
-    try {
-      const image = await ratioAdaptation.prepareRatioAdaptation(
-        sourceImage,
-        request.aspectRatio,
-        ratioAdaptationMode,
-        request.generationCapability,
-      );
-      const isTextMode = request.generationCapability?.startsWith('text_to_image') ?? false;
-      tickContinuousGenerationReminder();
-      await saveNow(); // after a crash the entry must not seem to be waiting, and be ordered again
-      if (!isSameUser()) return; // nobody pays for what another user has ordered
-      const { imageQueue } = store.get();
-      const jobsCutOff = new Set(imageQueue.flatMap(({ status, jobId }) => (status === 'failed' && jobId) || []));
-      const isWanted = (): boolean =>
-        isSameUser() && store.get().imageQueue.some((item) => item.id === id && item.status === 'running');
-      const order = () =>
-        bridge.generateProductShots({
-          ...request,
-          sourceImagePath: isTextMode ? '' : (image?.sourceImagePath ?? request.sourceImagePath),
-        }) as Promise<ImageGenerationJob>;
-      let job = await order();
-      // An equal entry that was cut off is finished first, and what it has ordered is its own.
-      while (isWanted() && !isActiveJob(job) && jobsCutOff.delete(job.id)) {
-        refreshInBackground();
-        job = await order();
-      }
-      if (!isSameUser()) return; // the page belongs to somebody else now
-      mergeJob(job);
-      await autoExportImageJob(job);
-      notifyImageJobOutcome(job);
-      await refreshStatus().catch(() => undefined);
-      const outcome = readJobOutcome(job, uiTexts.generationFailed);
-      finishRun(id, outcome);
-      if (outcome.status === 'completed') showToast(`队列项目已完成，生成 ${job.results.length} 张图片。`, 'success');
-      else showToast(imageJobOutcomeText(outcome), 'warn');
-    } catch (error) {
-      if (!isSameUser()) return;
-      const message = errorMessage(error, uiTexts.generationFailed);
-      finishRun(id, { status: 'failed', errorMessage: message });
-      showToast(`队列项目失败：${message.replace(/。$/, '')}；下一项会继续执行。`, 'warn');
-      const noticeId = `image:queue:${id}:failed:${Date.now()}`;
-      showTaskNotification('failureOrPartial', noticeId, '排队图片生成失败', message);
-      refreshInBackground();
-    }
-  }
-
-  /** One generation at a time; the end of each is the start of the next. */
-  async function runAlone(itemId: string | null, generate: () => Promise<void>): Promise<void> {
-    const isSameUser = rememberUser(core);
-    isRunning = true;
-    runningItemId = itemId;
-    earlierJobs = store.get().historyJobs;
-    store.set({ isGeneratingImages: true, currentImageJobId: null, templateProgress: {} });
-    try {
-      await generate();
-    } finally {
-      isRunning = false;
-      runningItemId = null;
-      if (isSameUser()) store.set({ isGeneratingImages: false, currentImageJobId: null });
-      runQueue();
-    }
-  }
-
-  function runQueue(): void {
-    const { session, isGeneratingImages, imageQueue } = store.get();
-    const item = findNextQueuedImageItem(imageQueue);
-    if (!session || isGeneratingImages || isRunning || !item) return;
-    const problem = validateImageQueueItem(item);
-    if (problem) {
-      showToast(`队列项目未提交：${problem}`, 'warn');
-      changeQueue((queue) => finishImageQueueItem(queue, item.id, { status: 'failed', errorMessage: problem }));
-      return;
-    }
-    void runAlone(item.id, () => {
-      changeQueue((queue) => startImageQueueItem(queue, item.id));
-      showToast(`正在生成队列第 ${imageQueue.indexOf(item) + 1} 项…`);
-      return runImageQueueItem(item);
-    });
-  }
-
   function retryQueueItem(id: string): void {
     const readJobId = () => store.get().imageQueue.find((item) => item.id === id)?.jobId;
     const failedJobId = readJobId();
@@ -191,41 +112,58 @@ export function createImageGeneration(
     if (failedJobId && readJobId() !== failedJobId) forgetFailures(failedJobId);
   }
 
-  async function retryFailedTemplates(job: ImageGenerationJob | null): Promise<void> {
-    if (!job || failedPresetIds(job).length === 0) return showToast(uiTexts.noFailedPresets);
-    if (isRunning) return showToast(uiTexts.canceling); // it was cancelled and has not stopped yet
-    imageInputs.loadJobParameters(job);
-    await runAlone(null, () => runRetry(job));
+  const nameRetry = (failed: ImageGenerationJob, retryKey?: string): void =>
+    store.set(({ imageFailures }) => ({
+      imageFailures: imageFailures.map((entry) => (entry.job.id === failed.id ? { ...entry, retryKey } : entry)),
+    }));
+
+  /** What a retry has brought takes the place of the failures, unless it was stopped. */
+  function takeRetry(failed: ImageGenerationJob, retry: ImageGenerationJob): void {
+    if (readJobOutcome(retry, '').status === 'canceled') nameRetry(failed);
+    else forgetFailures(failed.id);
+    showWorks(retry);
   }
 
-  async function runRetry(failed: ImageGenerationJob): Promise<void> {
+  /** Of a retry that was cut off. Each change asks for the next. */
+  function takeLateRetry(): void {
+    const { imageFailures, historyJobs } = store.get();
+    for (const { job: failed, retryKey } of imageFailures) {
+      const retry = retryKey && retryKey !== getOrder()?.key && findOrderedJob(historyJobs, retryKey);
+      if (retry && !isActiveJob(retry)) return takeRetry(failed, retry as ImageGenerationJob);
+    }
+  }
+
+  /** A retry that was cut off and is asked for again is the same wish. */
+  async function retryFailedTemplates(job: ImageGenerationJob | null): Promise<void> {
+    if (!job || failedPresetIds(job).length === 0) return showToast(uiTexts.noFailedPresets);
+    if (getOrder()) return showToast(uiTexts.canceling); // it was cancelled and has not stopped yet
+    imageInputs.loadJobParameters(job);
+    const known = store.get().imageFailures.find((entry) => entry.job.id === job.id);
+    const key = known?.retryKey ?? `image-retry-${createId()}`;
+    nameRetry(job, key);
+    await runAlone({ key }, () => runRetry(job, key));
+  }
+
+  async function runRetry(failed: ImageGenerationJob, idempotencyKey: string): Promise<void> {
     const isSameUser = rememberUser(core);
-    const { activeImageJob, imageFailures } = store.get();
-    const bringFailuresBack = (): void =>
-      store.set((state) => ({
-        activeImageJob: state.activeImageJob ?? activeImageJob,
-        imageFailures: [...state.imageFailures, ...imageFailures.filter(({ job }) => job.id === failed.id)],
-      }));
     showToast(uiTexts.retryingFailed);
     tickContinuousGenerationReminder();
-    forgetFailures(failed.id);
     try {
-      await saveNow(); // after a crash the failures must not seem to wait for a retry, and be ordered again
+      await core.workspaceKeeper.saveNow(); // from here on the wish outlives the app
       if (!isSameUser()) return;
-      const job = (await bridge.generateProductShots(createRetryRequest(failed))) as ImageGenerationJob;
+      const request = { ...createRetryRequest(failed), idempotencyKey };
+      const job = (await bridge.generateProductShots(request)) as ImageGenerationJob;
       if (!isSameUser()) return;
-      mergeJob(job);
-      if (job.status === 'canceled') bringFailuresBack();
+      takeRetry(failed, job);
+      showAsLast(job);
       await refreshStatus().catch(() => undefined);
       showToast(imageJobOutcomeText(readJobOutcome(job, uiTexts.generationFailed)));
       notifyImageJobOutcome(job);
     } catch (error) {
+      await loadHistory().catch(() => undefined);
       if (!isSameUser()) return;
-      const jobs = await bridge.listHistory().catch(() => []);
-      if (!isSameUser()) return;
-      const { currentImageJobId } = store.get();
-      // A retry that has only lost its line goes on, and brings its pictures to the history.
-      if (!jobs.some((job) => job.id === currentImageJobId && isActiveJob(job))) bringFailuresBack();
+      const retry = findOrderedJob(store.get().historyJobs, idempotencyKey);
+      if (!retry || !isActiveJob(retry)) nameRetry(failed);
       const message = errorMessage(error, uiTexts.generationFailed);
       showToast(message, 'warn');
       showTaskNotification('failureOrPartial', `image:retry:failed:${Date.now()}`, '图片重试未完成', message);
@@ -234,8 +172,8 @@ export function createImageGeneration(
   }
 
   function markRunningItemCanceled(jobId: string): void {
-    const id = runningItemId;
-    if (id) finishRun(id, { status: 'canceled', jobId });
+    const itemId = getOrder()?.itemId;
+    if (itemId) finishRun(itemId, { status: 'canceled', jobId });
     else store.set({ isGeneratingImages: false });
   }
 
@@ -254,21 +192,20 @@ export function createImageGeneration(
     showToast(uiTexts.canceled);
   }
 
-  /** A report of an order of this page. Answers whether a run waits for its job, and will tell how it ended. */
-  function handleLiveProgress(progress: GenerationProgress): boolean {
-    const { jobId, presetId, status } = progress;
-    if (isRunning && earlierJobs.some((job) => job.id === jobId)) return false;
-    const id = runningItemId;
-    store.set(({ templateProgress, imageQueue }) => ({
+  /** Jobs that were resumed, and those of other screens, report too: only the order under way counts here. */
+  function attachProgress(progress: GenerationProgress): void {
+    const { requestId, jobId, presetId, status } = progress;
+    const order = getOrder();
+    if (!order || requestId !== order.key) return;
+    store.set(({ templateProgress }) => ({
       currentImageJobId: jobId,
       templateProgress: { ...templateProgress, [presetId]: progress },
-      imageQueue: id ? attachImageQueueJobId(imageQueue, id, jobId) : imageQueue,
     }));
-    if (status === 'canceled') {
-      markRunningItemCanceled(jobId);
-      showToast(uiTexts.canceled);
-    }
-    return isRunning;
+    const { itemId } = order;
+    if (itemId) changeQueue((queue) => attachImageQueueJobId(queue, itemId, jobId));
+    if (status !== 'canceled') return;
+    markRunningItemCanceled(jobId);
+    showToast(uiTexts.canceled);
   }
 
   function recordResultDimensions(path: string, width: number, height: number): void {
@@ -285,11 +222,8 @@ export function createImageGeneration(
 
   function start(): () => void {
     return combineStops(
-      store.watch(
-        ({ session, isGeneratingImages, imageQueue }) => [session?.userId, isGeneratingImages, imageQueue],
-        runQueue,
-      ),
-      store.watch(({ imageQueue, historyJobs }) => [imageQueue, historyJobs], takeLateJob),
+      runner.start(),
+      store.watch(({ imageFailures, historyJobs }) => [imageFailures, historyJobs], takeLateRetry),
       watchDomesticQuote(core),
     );
   }
@@ -299,7 +233,7 @@ export function createImageGeneration(
     retryQueueItem,
     retryFailedTemplates,
     cancelImageGeneration,
-    handleLiveProgress,
+    attachProgress,
     recordResultDimensions,
     start,
   };

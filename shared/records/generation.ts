@@ -158,8 +158,6 @@ export interface VideoProgress {
 
 export interface GenerationProgress extends VideoProgress {
   presetId: string;
-  /** The report answers a request that this page made just now, not a job resumed or run elsewhere. */
-  live?: true;
   /** Records that have just come or gone because of the user's other computers. The report is of no job then. */
   receivedIds?: string[];
   /** What was changed here and elsewhere: by its id that of the copy that now holds the changes of this computer. */

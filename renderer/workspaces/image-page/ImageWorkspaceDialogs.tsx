@@ -22,11 +22,13 @@ function Queue() {
   const { store, imageGeneration } = usePage();
   const items = usePageState((state) => state.imageQueue);
   const editedItemId = usePageState((state) => state.editedImageItemId);
+  const jobs = usePageState((state) => state.historyJobs);
   const canAddTextTask = useImageWorkspace((facts) => facts.isCapabilityDriven);
   return (
     <ImageQueueDialog
       items={items}
       editedItemId={editedItemId}
+      jobs={jobs}
       canAddTextTask={canAddTextTask}
       onClose={() => store.set({ isImageQueueOpen: false })}
       onAddImages={() => void imageGeneration.addImageQueueDrafts()}

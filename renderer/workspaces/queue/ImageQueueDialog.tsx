@@ -1,50 +1,39 @@
 import { CopyPlus, ImagePlus, Type } from 'lucide-react';
 import { formatCredits } from '../../../shared/creditPricing.ts';
 import { explainImageQueueFailure } from './explainImageQueueFailure.ts';
-import { countItems, isTerminalStatus, queueStatusLabel } from '../../works/generationQueue.ts';
+import { hasOpenOrder, queueStatusLabel } from '../../works/generationQueue.ts';
 import { imageQueueItemKindLabel, imageQueueItemName, validateImageQueueItem } from './imageQueue.ts';
-import { type QueueActions, QueueDialog } from './QueueDialog.tsx';
-import { QueueItemCard, QueueItemFailure, QueueItemOutcome } from './QueueItemCard.tsx';
+import { QueueDialog, type QueueProps } from './QueueDialog.tsx';
+import { type QueueItemActions, QueueItemCard, QueueItemFailure, QueueItemOutcome } from './QueueItemCard.tsx';
 import type { ImageQueueItem } from '../../works/queueRecords.ts';
 
-interface ImageQueueDialogProps extends QueueActions {
-  items: readonly ImageQueueItem[];
-  /** The entry whose parameters are open in the workspace. */
-  editedItemId?: string | null;
+interface ImageQueueDialogProps extends QueueProps<ImageQueueItem> {
   /** The model can work without a picture. */
   canAddTextTask: boolean;
   onAddText: () => void;
 }
 
 export function ImageQueueDialog({
-  items,
-  editedItemId,
+  jobs = [],
   canAddTextTask,
-  onClose,
   onAddImages,
   onAddText,
   onAddCurrent,
-  onStartDrafts,
-  onClearTerminal,
-  ...actions
+  onEdit,
+  onRemove,
+  onRetry,
+  onPromptChange,
+  ...props
 }: ImageQueueDialogProps) {
-  const counts = countItems(items);
-  const drafts = items.filter(({ id, status }) => status === 'draft' && id !== editedItemId);
-  const incompleteCount = drafts.filter(validateImageQueueItem).length;
+  const actions = { onEdit, onRemove, onRetry, onPromptChange };
   return (
     <QueueDialog
+      {...props}
       title="排队生成"
       subtitle="每项保存自己的商品图、提示词、模型、质量、比例、张数、模板和参考图。"
       closeLabel="关闭排队生成"
-      counts={[
-        { label: '全部', count: counts.total },
-        { label: '草稿', count: counts.draft },
-        { label: '排队中', count: counts.queued },
-        { label: '生成中', count: counts.running },
-        { label: '已完成', count: counts.completed },
-        ...(counts.partial > 0 ? [{ label: '部分完成', count: counts.partial }] : []),
-        ...(counts.failed > 0 ? [{ label: '失败', count: counts.failed, isDanger: true }] : []),
-      ]}
+      validateItem={validateImageQueueItem}
+      rareStatuses={['partial', 'failed']}
       adding={{ title: '直接添加生成项目', note: '先加入草稿，逐项填写自己的提示词；准备好后再点底部开始。' }}
       addCards={[
         { icon: ImagePlus, name: '添加图片任务', hint: '一次可选多张，每张独立一项', onClick: onAddImages },
@@ -64,59 +53,52 @@ export function ImageQueueDialog({
         },
       ]}
       empty={{ title: '队列还是空的', hint: '直接点击上方“添加图片任务”或“新建文生图”，不需要先返回主界面。' }}
-      note={
-        incompleteCount > 0
-          ? `还有 ${incompleteCount} 项需要补全；完整的草稿仍可先开始。`
-          : '积分和模型可用性会在每项真正提交时由服务端重新校验。'
-      }
-      startableCount={drafts.length - incompleteCount}
-      hasFinishedItems={items.some(({ status }) => isTerminalStatus(status))}
-      onStartDrafts={onStartDrafts}
-      onClearTerminal={onClearTerminal}
-      onClose={onClose}
+      notes={{
+        incomplete: (count) => `还有 ${count} 项需要补全；完整的草稿仍可先开始。`,
+        complete: '积分和模型可用性会在每项真正提交时由服务端重新校验。',
+      }}
     >
-      {items.map((item, index) => (
+      {props.items.map((item, index) => (
         <ImageQueueItemCard
+          {...actions}
           key={item.id}
           item={item}
           position={index + 1}
-          isEdited={item.id === editedItemId}
-          {...actions}
+          isEdited={item.id === props.editedItemId}
+          isOrderOpen={hasOpenOrder(item, jobs)}
         />
       ))}
     </QueueDialog>
   );
 }
 
-interface ImageQueueItemCardProps extends Pick<QueueActions, 'onEdit' | 'onRemove' | 'onRetry' | 'onPromptChange'> {
+interface ImageQueueItemCardProps extends QueueItemActions {
   item: ImageQueueItem;
   /** Counted from 1. */
   position: number;
   isEdited?: boolean;
+  isOrderOpen?: boolean;
 }
 
 export function ImageQueueItemCard({
   item,
   position,
   isEdited = false,
-  onEdit,
-  onRemove,
-  onRetry,
-  onPromptChange,
+  isOrderOpen = false,
+  ...actions
 }: ImageQueueItemCardProps) {
-  const { id, status, snapshot, errorMessage, resultCount = 0 } = item;
-  const { request, sourceImage } = snapshot;
+  const { status, snapshot, errorMessage, resultCount = 0 } = item;
+  const { request } = snapshot;
   return (
     <QueueItemCard
-      label={`队列项目 ${position}，${queueStatusLabel(status)}`}
+      {...actions}
+      item={item}
+      label={`队列项目 ${position}，${queueStatusLabel(isOrderOpen ? 'running' : status)}`}
       position={position}
-      status={status}
-      image={sourceImage}
       imageLabel={`队列商品图 ${position}`}
       noImageText="文生图"
       name={imageQueueItemName(item)}
       kind={imageQueueItemKindLabel(item)}
-      modelName={snapshot.modelDisplayName}
       prompt={{
         label: '本项提示词',
         accessibleName: `队列项目 ${position} 提示词`,
@@ -132,11 +114,8 @@ export function ImageQueueItemCard({
       ]}
       problem={validateImageQueueItem(item)}
       isEdited={isEdited}
+      isOrderOpen={isOrderOpen}
       removeLabel={`移除队列项目 ${position}`}
-      onPromptChange={(prompt) => onPromptChange(id, prompt)}
-      onEdit={() => onEdit(id)}
-      onRetry={() => onRetry(id)}
-      onRemove={() => onRemove(id)}
     >
       {errorMessage && <Failure message={errorMessage} />}
       {status === 'completed' && (

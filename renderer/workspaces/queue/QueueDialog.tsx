@@ -1,30 +1,40 @@
 import type { LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
+import type { GenerationJob } from '../../../shared/records/generation.ts';
 import { Button } from '../../ui/Button.tsx';
 import { classNames } from '../../ui/classNames.ts';
 import { Dialog } from '../../ui/Dialog.tsx';
 import { EmptyState } from '../../ui/EmptyState.tsx';
+import { type AnyQueueItem, countItems, isTerminalStatus, queueStatusLabel } from '../../works/generationQueue.ts';
+import type { GenerationQueueStatus } from '../../works/queueRecords.ts';
 import styles from './QueueDialog.module.css';
+import type { QueueItemActions } from './QueueItemCard.tsx';
 
-/** What can be done in the dialog of either queue. */
-export interface QueueActions {
+/** What the dialog of either queue is given. */
+export interface QueueProps<Item extends AnyQueueItem> extends QueueItemActions {
+  items: readonly Item[];
+  /** The entry whose parameters are open in the workspace. */
+  editedItemId?: string | null;
+  /** The history, which knows what the cloud is still making. */
+  jobs?: readonly GenerationJob[];
   onClose: () => void;
   onAddImages: () => void;
   onAddCurrent: () => void;
   onStartDrafts: () => void;
   onClearTerminal: () => void;
-  onEdit: (id: string) => void;
-  onRemove: (id: string) => void;
-  onRetry: (id: string) => void;
-  onPromptChange: (id: string, prompt: string) => void;
 }
 
-interface QueueDialogProps extends Pick<QueueActions, 'onStartDrafts' | 'onClearTerminal' | 'onClose'> {
+interface QueueDialogProps<Item extends AnyQueueItem> extends Pick<
+  QueueProps<Item>,
+  'items' | 'editedItemId' | 'onStartDrafts' | 'onClearTerminal' | 'onClose'
+> {
   title: string;
   subtitle: string;
   closeLabel: string;
   sharesEscape?: boolean;
-  counts: { label: string; count: number; isDanger?: boolean }[];
+  validateItem: (item: Item) => string | null;
+  /** Counted only where there are any. */
+  rareStatuses: GenerationQueueStatus[];
   /** What the ways to add an entry have in common. */
   adding: { title: string; note: string };
   addCards: {
@@ -36,35 +46,45 @@ interface QueueDialogProps extends Pick<QueueActions, 'onStartDrafts' | 'onClear
     onClick: () => void;
   }[];
   empty: { title: string; hint: string };
-  /** Beside the start button. */
-  note: string;
-  startableCount: number;
-  hasFinishedItems: boolean;
+  /** Beside the start button: with drafts that lack something, and without. */
+  notes: { incomplete: (count: number) => string; complete: string };
   /** One `QueueItemCard` for each entry. */
   children: ReactNode[];
 }
 
 /** Where the entries of a generation queue are prepared, started and cleared away. */
-export function QueueDialog({
-  counts,
+export function QueueDialog<Item extends AnyQueueItem>({
+  items,
+  editedItemId,
+  validateItem,
+  rareStatuses,
   adding,
   addCards,
   empty,
-  note,
-  startableCount,
-  hasFinishedItems,
+  notes,
   onStartDrafts,
   onClearTerminal,
   children,
   ...texts
-}: QueueDialogProps) {
+}: QueueDialogProps<Item>) {
+  const drafts = items.filter(({ id, status }) => status === 'draft' && id !== editedItemId);
+  const incompleteCount = drafts.filter(validateItem).length;
+  const startableCount = drafts.length - incompleteCount;
+  const counts = countItems(items);
+  const shownStatuses = rareStatuses.filter((status) => counts[status] > 0);
   const head = (
     <>
       <div className={styles.state}>
         <ul className={styles.counts} aria-live="polite">
-          {counts.map(({ label, count, isDanger }) => (
-            <li key={label} className={classNames(isDanger && styles.danger)}>
-              <strong>{count}</strong> {label}
+          <li>
+            <strong>{counts.total}</strong> 全部
+          </li>
+          <li>
+            <strong>{counts.draft}</strong> 草稿
+          </li>
+          {(['queued', 'running', 'completed', ...shownStatuses] as const).map((status) => (
+            <li key={status} className={classNames(status === 'failed' && styles.danger)}>
+              <strong>{counts[status]}</strong> {queueStatusLabel(status)}
             </li>
           ))}
         </ul>
@@ -105,12 +125,12 @@ export function QueueDialog({
       className={styles.dialog}
       note={
         <div className={styles.foot}>
-          {hasFinishedItems && (
+          {items.some(({ status }) => isTerminalStatus(status)) && (
             <Button variant="plain" onClick={onClearTerminal}>
               清理已结束记录
             </Button>
           )}
-          <span>{note}</span>
+          <span>{incompleteCount > 0 ? notes.incomplete(incompleteCount) : notes.complete}</span>
         </div>
       }
       buttons={

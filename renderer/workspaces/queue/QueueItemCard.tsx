@@ -1,6 +1,5 @@
 import { CircleCheck, CircleX, Clock, ImageIcon, type LucideIcon, Trash2, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
-import type { ImportedImage } from '../../../shared/records/images.ts';
 import { Button } from '../../ui/Button.tsx';
 import { classNames } from '../../ui/classNames.ts';
 import fieldStyles from '../../ui/Field.module.css';
@@ -8,7 +7,7 @@ import { IconButton } from '../../ui/IconButton.tsx';
 import { Picture } from '../../ui/Picture.tsx';
 import { Spinner } from '../../ui/Spinner.tsx';
 import { Tag } from '../../ui/Tag.tsx';
-import { queueStatusLabel } from '../../works/generationQueue.ts';
+import { type AnyQueueItem, queueStatusLabel } from '../../works/generationQueue.ts';
 import styles from './QueueItemCard.module.css';
 import type { GenerationQueueStatus } from '../../works/queueRecords.ts';
 
@@ -19,49 +18,51 @@ const statusIcons: Partial<Record<GenerationQueueStatus, LucideIcon>> = {
   canceled: CircleX,
 };
 
-interface QueueItemCardProps {
+export interface QueueItemActions {
+  onEdit: (id: string) => void;
+  onRemove: (id: string) => void;
+  onRetry: (id: string) => void;
+  onPromptChange: (id: string, prompt: string) => void;
+}
+
+interface QueueItemCardProps extends QueueItemActions {
+  item: AnyQueueItem;
   /** Accessible name. */
   label?: string;
   /** Counted from 1. */
   position: number;
-  status: GenerationQueueStatus;
-  image: ImportedImage | null;
   imageLabel: string;
   /** Stands below the icon where there is no picture. */
   noImageText: string;
   name: string;
   kind: string;
-  modelName: string;
   prompt: { label: string; accessibleName?: string; value: string; maxLength: number };
   facts: string[];
   /** What keeps a draft from starting. */
   problem: string | null;
   /** Its parameters are open in the workspace: until they are saved there, nothing here may change or start it. */
   isEdited: boolean;
+  /** Its run was cut off, and the cloud still works on what it has ordered. */
+  isOrderOpen: boolean;
   removeLabel: string;
-  onPromptChange: (prompt: string) => void;
-  onEdit: () => void;
-  onRetry: () => void;
-  onRemove: () => void;
   /** How it ended. */
   children?: ReactNode;
 }
 
 /** One entry of a queue dialog, with all that it will run with. */
 export function QueueItemCard({
+  item,
   label,
   position,
-  status,
-  image,
   imageLabel,
   noImageText,
   name,
   kind,
-  modelName,
   prompt,
   facts,
   problem,
   isEdited,
+  isOrderOpen,
   removeLabel,
   onPromptChange,
   onEdit,
@@ -69,7 +70,10 @@ export function QueueItemCard({
   onRemove,
   children,
 }: QueueItemCardProps) {
-  const isRunning = status === 'running';
+  const { id, snapshot } = item;
+  const { sourceImage: image } = snapshot;
+  const status = isOrderOpen ? 'running' : item.status;
+  const isRunning = item.status === 'running';
   const isEditable = !isEdited && (status === 'draft' || status === 'queued');
   const StatusIcon = statusIcons[status] ?? Clock;
   const shownProblem = status === 'draft' ? problem : null;
@@ -92,9 +96,9 @@ export function QueueItemCard({
             {name}
           </strong>
           <Tag tone="line">{kind}</Tag>
-          <span className={styles.model}>{modelName}</span>
+          <span className={styles.model}>{snapshot.modelDisplayName}</span>
           <span className={styles.status} data-status={status}>
-            {isRunning ? <Spinner size={14} /> : <StatusIcon size={14} aria-hidden />}
+            {status === 'running' ? <Spinner size={14} /> : <StatusIcon size={14} aria-hidden />}
             {queueStatusLabel(status)}
           </span>
         </header>
@@ -108,7 +112,7 @@ export function QueueItemCard({
             maxLength={prompt.maxLength}
             readOnly={!isEditable}
             aria-invalid={problem?.includes('提示词') || undefined}
-            onChange={(event) => onPromptChange(event.target.value)}
+            onChange={(event) => onPromptChange(id, event.target.value)}
           />
         </label>
         {shownProblem && !isEdited && (
@@ -117,7 +121,11 @@ export function QueueItemCard({
             {shownProblem}
           </p>
         )}
-        {children}
+        {isOrderOpen ? (
+          <QueueItemOutcome>云端仍在处理这一项，完成后会自动加入结果区和历史作品；移除它会停止生成。</QueueItemOutcome>
+        ) : (
+          children
+        )}
         <footer className={styles.footer}>
           <ul className={styles.facts}>
             {facts.map((fact) => (
@@ -126,16 +134,18 @@ export function QueueItemCard({
           </ul>
           {isEdited && <span className={styles.edited}>正在工作台调整，保存后才会开始</span>}
           {(status === 'failed' || status === 'canceled') && (
-            <Button size="small" variant="tonal" onClick={onRetry}>
+            <Button size="small" variant="tonal" onClick={() => onRetry(id)}>
               原参数重试
             </Button>
           )}
           {!isRunning && !isEdited && (
-            <Button size="small" onClick={onEdit}>
+            <Button size="small" onClick={() => onEdit(id)}>
               打开工作台调整
             </Button>
           )}
-          {!isRunning && <IconButton icon={Trash2} size="small" iconSize={16} label={removeLabel} onClick={onRemove} />}
+          {!isRunning && (
+            <IconButton icon={Trash2} size="small" iconSize={16} label={removeLabel} onClick={() => onRemove(id)} />
+          )}
         </footer>
       </div>
     </article>

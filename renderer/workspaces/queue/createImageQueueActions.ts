@@ -20,7 +20,7 @@ import {
   resolveCapabilityForOutputCount,
 } from '../../works/generationModes.ts';
 import { ensureNotBlocked, type ImageGenerationBlockReason } from '../confirmation/imageGenerationBlockReason.ts';
-import { imageQueueOperations } from './imageQueue.ts';
+import { imageQueueKind } from './queueKinds.ts';
 import type { ImageQueueSnapshot } from '../../works/queueRecords.ts';
 
 export const imagePromptFieldId = 'image-prompt';
@@ -49,16 +49,7 @@ export function createImageQueueActions(
 ) {
   const { store, bridge, notices } = core;
   const { showToast } = notices;
-  const editing = createQueueEditing(
-    core,
-    {
-      read: ({ imageQueue, editedImageItemId }) => ({ items: imageQueue, editedId: editedImageItemId }),
-      write: ({ items, editedId }) => ({ imageQueue: items, editedImageItemId: editedId }),
-    },
-    imageQueueOperations,
-    texts,
-    (jobId) => bridge.cancelProductJob(jobId),
-  );
+  const editing = createQueueEditing(core, imageQueueKind, texts);
 
   function showBlockedReason({ code, message }: ImageGenerationBlockReason): void {
     showToast(message, 'warn');

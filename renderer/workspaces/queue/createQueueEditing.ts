@@ -1,31 +1,17 @@
-import type { AppState } from '../../page/AppState.ts';
 import type { PageCore } from '../../page/createPageCore.ts';
 import {
-  clearFinishedItems,
-  failedCancelNotice,
-  findRetryProblem,
+  type AnyQueueItem,
+  findOrderedJob,
   hasActiveItems,
   hasOpenOrder,
-  isReplaceable,
-  type QueueOperations,
-  removeItem,
-  restoreItemStatus,
-  returnItemToDraft,
-  uneditableNotice,
+  queueOrderKey,
 } from '../../works/generationQueue.ts';
-import type { GenerationQueueStatus, ImageQueueItem, VideoQueueItem } from '../../works/queueRecords.ts';
+import { isActiveJob } from '../../works/jobRecords.ts';
+import type { GenerationQueueStatus } from '../../works/queueRecords.ts';
+import { hasStatus, isNotRunning } from './createQueueOperations.ts';
+import type { EditedQueue, QueueKind } from './queueKinds.ts';
 
-interface EditedQueue<Item> {
-  items: Item[];
-  /** The entry whose parameters are open in the workspace. */
-  editedId: string | null;
-}
-
-/** Where the page's state holds the queue. */
-interface QueuePlace<Item> {
-  read: (state: AppState) => EditedQueue<Item>;
-  write: (queue: EditedQueue<Item>) => Partial<AppState>;
-}
+export const failedCancelNotice = '取消请求暂未完成，任务仍会继续同步，请稍后重试。';
 
 interface QueueTexts {
   drafted: string;
@@ -42,30 +28,38 @@ interface QueueTexts {
   started: (count: number, incompleteCount: number) => string;
 }
 
+/** What is wished anew is an order of its own. */
+const renewOrder = <Item extends AnyQueueItem>(items: Item[], id: string): Item[] =>
+  items.map((item) => (item.id === id ? { ...item, attempt: (item.attempt ?? 0) + 1 } : item));
+
 /** What the user does with the entries of a queue before and after they run. Both queues work alike. */
-export function createQueueEditing<Item extends ImageQueueItem | VideoQueueItem>(
-  { store, notices: { showToast } }: PageCore,
-  place: QueuePlace<Item>,
-  operations: QueueOperations<Item>,
+export function createQueueEditing<Item extends AnyQueueItem>(
+  { store, bridge, notices: { showToast } }: PageCore,
+  kind: QueueKind<Item>,
   texts: QueueTexts,
-  stopJob: (jobId: string) => Promise<unknown>,
 ) {
   /** What the edited entry was before its editing began. */
   let statusBeforeEdit: GenerationQueueStatus = 'draft';
 
-  const read = (): EditedQueue<Item> => place.read(store.get());
+  const read = (): EditedQueue<Item> => kind.read(store.get());
   /** May start the next entry at once, which says so: what else is to be said comes before. */
-  const change = (queue: Partial<EditedQueue<Item>>): void => store.set(place.write({ ...read(), ...queue }));
+  const change = (queue: Partial<EditedQueue<Item>>): void => store.set(kind.write({ ...read(), ...queue }));
 
-  /** Nobody wants any more what a run that was cut off has ordered for the entry. One that has ended stays as it is. */
-  function stopOpenOrder(item: Item | undefined): void {
+  /** Nobody wants any more what a run that was cut off has ordered for the entry. */
+  async function stopOpenOrder(item: Item | undefined): Promise<void> {
     const status = item?.id === read().editedId ? statusBeforeEdit : item?.status;
-    if (item?.jobId && status === 'failed') stopJob(item.jobId).catch(() => showToast(failedCancelNotice, 'warn'));
+    if (!item || status !== 'failed') return;
+    try {
+      const job = findOrderedJob(await bridge.listHistory(), queueOrderKey(item));
+      if (job && isActiveJob(job)) await bridge[kind.cancelJob](job.id);
+    } catch {
+      showToast(failedCancelNotice, 'warn');
+    }
   }
 
   function addItems(snapshots: readonly Item['snapshot'][], status: 'draft' | 'queued' = 'draft'): void {
-    const added = snapshots.map((snapshot) => operations.createItem(snapshot, { status }));
-    change({ items: operations.appendItems(read().items, added) });
+    const added = snapshots.map((snapshot) => kind.createItem(snapshot, { status }));
+    change({ items: kind.appendItems(read().items, added) });
   }
 
   /** Saving the edited entry puts it back among those that wait for their turn. */
@@ -80,15 +74,17 @@ export function createQueueEditing<Item extends ImageQueueItem | VideoQueueItem>
       addItems([snapshot], status);
       return true;
     }
-    if (!isReplaceable(items, editedId)) {
+    const edited = items.find(({ id }) => id === editedId);
+    if (!edited || !isNotRunning(edited)) {
       change({ editedId: null });
-      showToast(uneditableNotice, 'warn');
+      showToast('该队列项已开始运行或已被移除，本次修改没有保存。', 'warn');
       return false;
     }
-    stopOpenOrder(items.find(({ id }) => id === editedId));
+    void stopOpenOrder(edited);
     const newStatus = isRequeuedWhenSaved() ? 'queued' : status;
     showToast(newStatus === 'queued' ? texts.requeued : texts.saved, 'success');
-    change({ items: operations.replaceItemSnapshot(items, editedId, snapshot, newStatus), editedId: null });
+    const replaced = kind.replaceItemSnapshot(items, editedId, snapshot, newStatus);
+    change({ items: renewOrder(replaced, editedId), editedId: null });
     return true;
   }
 
@@ -96,11 +92,11 @@ export function createQueueEditing<Item extends ImageQueueItem | VideoQueueItem>
   function startDrafts(): void {
     const { items, editedId } = read();
     const drafts = items.filter(({ id, status }) => status === 'draft' && id !== editedId);
-    const problems = drafts.flatMap((item) => operations.validateItem(item) ?? []);
+    const problems = drafts.flatMap((item) => kind.validateItem(item) ?? []);
     const count = drafts.length - problems.length;
     if (count === 0) return showToast(problems[0] ? texts.incomplete + problems[0] : texts.noDrafts, 'warn');
     showToast(texts.started(count, problems.length), 'success');
-    const promoted = operations.promoteReadyDrafts(items);
+    const promoted = kind.promoteReadyDrafts(items);
     change({ items: promoted.map((item, index) => (item.id === editedId ? items[index]! : item)) });
   }
 
@@ -112,14 +108,14 @@ export function createQueueEditing<Item extends ImageQueueItem | VideoQueueItem>
       leaveEdit();
       statusBeforeEdit = item.status;
     }
-    change({ items: returnItemToDraft(read().items, id), editedId: id });
+    change({ items: kind.returnItemToDraft(read().items, id), editedId: id });
     return item;
   }
 
   /** An entry whose editing ends without saving is what it was before. */
   function leaveEdit(): void {
     const { items, editedId } = read();
-    if (editedId) change({ items: restoreItemStatus(items, editedId, statusBeforeEdit), editedId: null });
+    if (editedId) change({ items: kind.restoreItemStatus(items, editedId, statusBeforeEdit), editedId: null });
   }
 
   function cancelEdit(): void {
@@ -129,23 +125,28 @@ export function createQueueEditing<Item extends ImageQueueItem | VideoQueueItem>
 
   function removeQueueItem(id: string): void {
     const { items, editedId } = read();
-    stopOpenOrder(items.find((item) => item.id === id));
-    change({ items: removeItem(items, id), editedId: editedId === id ? null : editedId });
+    void stopOpenOrder(items.find((item) => item.id === id));
+    change({ items: kind.removeItem(items, id), editedId: editedId === id ? null : editedId });
   }
 
+  /** An order whose end is not known is taken up again: it is the same wish, and is paid once. */
   function retryQueueItem(id: string): void {
-    const { items } = read();
-    const problem = findRetryProblem(items, id, store.get().historyJobs);
-    if (problem) return showToast(problem, 'warn');
+    const item = read().items.find((candidate) => candidate.id === id);
+    if (!item || !hasStatus('failed', 'canceled')(item)) return;
+    const hasEnded = item.completedAt !== undefined && !hasOpenOrder(item, store.get().historyJobs);
+    const retried = kind.retryItem(read().items, id);
     showToast(texts.retried, 'success');
-    change({ items: operations.retryItem(items, id) });
+    change({ items: hasEnded ? renewOrder(retried, id) : retried });
   }
 
   /** An entry whose order is open has not ended. */
   function clearItems(): void {
     const { items } = read();
     const { historyJobs } = store.get();
-    const kept = new Set([...clearFinishedItems(items), ...items.filter((item) => hasOpenOrder(item, historyJobs))]);
+    const kept = new Set([
+      ...kind.clearFinishedItems(items),
+      ...items.filter((item) => hasOpenOrder(item, historyJobs)),
+    ]);
     change({ items: items.filter((item) => kept.has(item)) });
   }
 
@@ -159,7 +160,7 @@ export function createQueueEditing<Item extends ImageQueueItem | VideoQueueItem>
     removeQueueItem,
     retryQueueItem,
     changeQueueItemPrompt: (id: string, prompt: string): void =>
-      change({ items: operations.updateItemPrompt(read().items, id, prompt) }),
+      change({ items: kind.updateItemPrompt(read().items, id, prompt) }),
     clearFinishedItems: clearItems,
   };
 }

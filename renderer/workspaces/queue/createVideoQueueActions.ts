@@ -10,7 +10,7 @@ import {
 } from '../deriveVideoWorkspace.ts';
 import { cloneImportedImage } from '../../works/generationQueue.ts';
 import type { VideoQueueSnapshot } from '../../works/queueRecords.ts';
-import { videoQueueOperations } from './videoQueue.ts';
+import { videoQueueKind } from './queueKinds.ts';
 
 export const videoPromptFieldId = 'video-generation-prompt';
 
@@ -31,16 +31,7 @@ const texts = {
 export function createVideoQueueActions(core: PageCore) {
   const { store, bridge, notices } = core;
   const { showToast } = notices;
-  const editing = createQueueEditing(
-    core,
-    {
-      read: ({ videoQueue, editedVideoItemId }) => ({ items: videoQueue, editedId: editedVideoItemId }),
-      write: ({ items, editedId }) => ({ videoQueue: items, editedVideoItemId: editedId }),
-    },
-    videoQueueOperations,
-    texts,
-    (jobId) => bridge.cancelVideoJob(jobId),
-  );
+  const editing = createQueueEditing(core, videoQueueKind, texts);
 
   function showVideoBlockReason(reason: string): void {
     showToast(reason, 'warn');

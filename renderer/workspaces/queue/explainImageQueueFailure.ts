@@ -7,13 +7,6 @@ export interface QueueFailureExplanation {
 
 const kinds: { pattern: RegExp; title: string; explanation: string; nextStep: string }[] = [
   {
-    // A second order would be paid too, although the first one may still arrive.
-    pattern: /仍在运行|安全保留|^无法连接云端/,
-    title: '本项结果待确认',
-    explanation: '连接中断时云端可能仍在生成；完成后图片会自动加入结果区和历史作品。',
-    nextStep: '请先在历史作品确认最终结果，再决定是否重试。',
-  },
-  {
     pattern: /响应超时|请求超时|timeout|timed out/i,
     title: '模型响应超时',
     explanation: '模型供应商没有在等待时限内返回完成结果；队列已经自动继续下一项。',

@@ -1,44 +1,27 @@
 import {
-  applyOutcome,
-  changeItem,
-  clearedOutcome,
-  clearFinishedItems,
   cloneImportedImage,
   countItems,
-  createItem,
-  createQueueItemId,
-  findNextQueuedItem,
   hasActiveItems,
-  hasStatus,
-  isNotRunning,
   isTerminalStatus,
-  type ItemOutcome,
-  type NewItemOptions,
-  promoteReadyDrafts,
-  queueImageName,
-  type QueueOperations,
   queueStatusLabel,
-  removeItem,
-  restoreItemStatus,
-  returnItemToDraft,
-  timestamp,
 } from '../../works/generationQueue.ts';
-import type { GenerationQueueStatus, ImageQueueItem, ImageQueueSnapshot } from '../../works/queueRecords.ts';
+import type { ImageQueueItem, ImageQueueSnapshot } from '../../works/queueRecords.ts';
+import {
+  changeItem,
+  createQueueOperations,
+  finishItem,
+  hasStatus,
+  type ItemOutcome,
+  queueImageName,
+  timestamp,
+} from './createQueueOperations.ts';
 
 export {
-  clearFinishedItems as clearFinishedImageQueueItems,
   countItems as countImageQueueItems,
-  findNextQueuedItem as findNextQueuedImageItem,
   hasActiveItems as hasActiveImageQueueItems,
   queueStatusLabel as imageQueueStatusLabel,
-  removeItem as removeImageQueueItem,
-  restoreItemStatus as restoreImageQueueItemStatus,
-  returnItemToDraft as returnImageQueueItemToDraft,
 };
 
-export const createImageQueueItemId = (): string => createQueueItemId('image');
-
-/** An entry shares no list and no record with the workspace that it was taken from. */
 export function cloneImageQueueSnapshot(snapshot: ImageQueueSnapshot): ImageQueueSnapshot {
   const { request, sourceImage, referenceImages } = snapshot;
   const { referenceImagePaths } = request;
@@ -52,21 +35,6 @@ export function cloneImageQueueSnapshot(snapshot: ImageQueueSnapshot): ImageQueu
       ...(referenceImagePaths && { referenceImagePaths: [...referenceImagePaths] }),
     },
   };
-}
-
-export function cloneImageQueueItem(item: ImageQueueItem): ImageQueueItem {
-  return { ...item, snapshot: cloneImageQueueSnapshot(item.snapshot) };
-}
-
-export function createImageQueueItem(snapshot: ImageQueueSnapshot, options: NewItemOptions = {}): ImageQueueItem {
-  return createItem('image', cloneImageQueueSnapshot(snapshot), options);
-}
-
-export function appendImageQueueItems(
-  items: readonly ImageQueueItem[],
-  added: readonly ImageQueueItem[],
-): ImageQueueItem[] {
-  return [...items, ...added.map(cloneImageQueueItem)];
 }
 
 /** The first thing that is missing, as a sentence, or null. */
@@ -85,16 +53,32 @@ export function validateImageQueueItem({ snapshot }: ImageQueueItem): string | n
   return null;
 }
 
-export function promoteReadyImageDrafts(items: readonly ImageQueueItem[], now = timestamp()): ImageQueueItem[] {
-  return promoteReadyDrafts(items, validateImageQueueItem, now);
-}
+export const imageQueueOperations = createQueueOperations<ImageQueueItem>({
+  name: 'image',
+  cloneSnapshot: cloneImageQueueSnapshot,
+  validateItem: validateImageQueueItem,
+  withPrompt: (snapshot, productBrief) => ({ ...snapshot, request: { ...snapshot.request, productBrief } }),
+});
+
+export const {
+  createItemId: createImageQueueItemId,
+  cloneItem: cloneImageQueueItem,
+  createItem: createImageQueueItem,
+  appendItems: appendImageQueueItems,
+  findNextQueuedItem: findNextQueuedImageItem,
+  promoteReadyDrafts: promoteReadyImageDrafts,
+  updateItemPrompt: updateImageQueueItemPrompt,
+  replaceItemSnapshot: replaceImageQueueItemSnapshot,
+  returnItemToDraft: returnImageQueueItemToDraft,
+  restoreItemStatus: restoreImageQueueItemStatus,
+  retryItem: retryImageQueueItem,
+  removeItem: removeImageQueueItem,
+  clearFinishedItems: clearFinishedImageQueueItems,
+} = imageQueueOperations;
 
 export function startImageQueueItem(items: readonly ImageQueueItem[], id: string, now = timestamp()): ImageQueueItem[] {
-  return changeItem(items, id, now, hasStatus('queued'), {
-    status: 'running',
-    errorMessage: undefined,
-    completedAt: undefined,
-  });
+  const change = { status: 'running', errorMessage: undefined, completedAt: undefined };
+  return changeItem(items, id, now, hasStatus('queued'), change);
 }
 
 export function attachImageQueueJobId(
@@ -112,46 +96,8 @@ export function finishImageQueueItem(
   id: string,
   outcome: ItemOutcome,
 ): ImageQueueItem[] {
-  const { status, now = timestamp() } = outcome;
-  const isOpen = (item: ImageQueueItem): boolean => !isTerminalStatus(item.status) || item.status === status;
-  return changeItem(items, id, now, isOpen, (item) => applyOutcome(item, outcome, now));
+  return finishItem(items, id, outcome, ({ status }) => !isTerminalStatus(status) || status === outcome.status);
 }
-
-export function updateImageQueueItemPrompt(
-  items: readonly ImageQueueItem[],
-  id: string,
-  productBrief: string,
-  now = timestamp(),
-): ImageQueueItem[] {
-  return changeItem(items, id, now, hasStatus('draft', 'queued'), ({ snapshot }) => ({
-    snapshot: { ...snapshot, request: { ...snapshot.request, productBrief } },
-  }));
-}
-
-export function replaceImageQueueItemSnapshot(
-  items: readonly ImageQueueItem[],
-  id: string,
-  snapshot: ImageQueueSnapshot,
-  status: GenerationQueueStatus = 'draft',
-  now = timestamp(),
-): ImageQueueItem[] {
-  const change = { ...clearedOutcome, status, snapshot: cloneImageQueueSnapshot(snapshot) };
-  return changeItem(items, id, now, isNotRunning, change);
-}
-
-export function retryImageQueueItem(items: readonly ImageQueueItem[], id: string, now = timestamp()): ImageQueueItem[] {
-  return changeItem(items, id, now, hasStatus('failed', 'canceled'), { ...clearedOutcome, status: 'queued' });
-}
-
-export const imageQueueOperations: QueueOperations<ImageQueueItem> = {
-  createItem: createImageQueueItem,
-  appendItems: appendImageQueueItems,
-  validateItem: validateImageQueueItem,
-  promoteReadyDrafts: promoteReadyImageDrafts,
-  replaceItemSnapshot: replaceImageQueueItemSnapshot,
-  retryItem: retryImageQueueItem,
-  updateItemPrompt: updateImageQueueItemPrompt,
-};
 
 export function imageQueueItemName({ snapshot }: ImageQueueItem): string {
   return snapshot.sourceImage ? queueImageName(snapshot.sourceImage, '商品图') : '文生图任务';

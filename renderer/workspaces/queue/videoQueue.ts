@@ -1,62 +1,27 @@
 import type { VideoGenerationRequest } from '../../../shared/records/generation.ts';
+import { cloneImportedImage, countItems, hasActiveItems, queueStatusLabel } from '../../works/generationQueue.ts';
+import type { VideoQueueItem, VideoQueueSnapshot } from '../../works/queueRecords.ts';
 import {
-  applyOutcome,
   changeItem,
   clearedOutcome,
-  clearFinishedItems,
-  cloneImportedImage,
-  countItems,
-  createItem,
-  createQueueItemId,
-  findNextQueuedItem,
-  hasActiveItems,
+  createQueueOperations,
+  finishItem,
   hasStatus,
-  isNotRunning,
   type ItemOutcome,
-  type NewItemOptions,
-  promoteReadyDrafts,
   queueImageName,
-  type QueueOperations,
-  queueStatusLabel,
-  removeItem,
-  restoreItemStatus,
-  returnItemToDraft,
   timestamp,
-} from '../../works/generationQueue.ts';
-import type { GenerationQueueStatus, VideoQueueItem, VideoQueueSnapshot } from '../../works/queueRecords.ts';
+} from './createQueueOperations.ts';
 
 export {
-  clearFinishedItems as clearFinishedVideoQueueItems,
   countItems as countVideoQueueItems,
-  findNextQueuedItem as findNextQueuedVideoItem,
   hasActiveItems as hasActiveVideoQueueItems,
   queueStatusLabel as videoQueueStatusLabel,
-  removeItem as removeVideoQueueItem,
-  restoreItemStatus as restoreVideoQueueItemStatus,
-  returnItemToDraft as returnVideoQueueItemToDraft,
 };
 
-export const createVideoQueueItemId = (): string => createQueueItemId('video');
-
-/** The key belongs to a run, never to an entry: a retried entry runs under a new one. */
+/** The key belongs to an order, never to what is ordered. */
 export function cloneVideoQueueSnapshot(snapshot: VideoQueueSnapshot): VideoQueueSnapshot {
   const { idempotencyKey: _key, ...request } = snapshot.request as VideoGenerationRequest;
   return { ...snapshot, sourceImage: snapshot.sourceImage && cloneImportedImage(snapshot.sourceImage), request };
-}
-
-export function cloneVideoQueueItem(item: VideoQueueItem): VideoQueueItem {
-  return { ...item, snapshot: cloneVideoQueueSnapshot(item.snapshot) };
-}
-
-export function createVideoQueueItem(snapshot: VideoQueueSnapshot, options: NewItemOptions = {}): VideoQueueItem {
-  return createItem('video', cloneVideoQueueSnapshot(snapshot), options);
-}
-
-export function appendVideoQueueItems(
-  items: readonly VideoQueueItem[],
-  added: readonly VideoQueueItem[],
-): VideoQueueItem[] {
-  return [...items, ...added.map(cloneVideoQueueItem)];
 }
 
 /** The first thing that is missing, as a sentence, or null. */
@@ -71,9 +36,28 @@ export function validateVideoQueueItem({ snapshot }: VideoQueueItem): string | n
   return null;
 }
 
-export function promoteReadyVideoDrafts(items: readonly VideoQueueItem[], now = timestamp()): VideoQueueItem[] {
-  return promoteReadyDrafts(items, validateVideoQueueItem, now);
-}
+export const videoQueueOperations = createQueueOperations<VideoQueueItem>({
+  name: 'video',
+  cloneSnapshot: cloneVideoQueueSnapshot,
+  validateItem: validateVideoQueueItem,
+  withPrompt: (snapshot, prompt) => ({ ...snapshot, request: { ...snapshot.request, prompt } }),
+});
+
+export const {
+  createItemId: createVideoQueueItemId,
+  cloneItem: cloneVideoQueueItem,
+  createItem: createVideoQueueItem,
+  appendItems: appendVideoQueueItems,
+  findNextQueuedItem: findNextQueuedVideoItem,
+  promoteReadyDrafts: promoteReadyVideoDrafts,
+  updateItemPrompt: updateVideoQueueItemPrompt,
+  replaceItemSnapshot: replaceVideoQueueItemSnapshot,
+  returnItemToDraft: returnVideoQueueItemToDraft,
+  restoreItemStatus: restoreVideoQueueItemStatus,
+  retryItem: retryVideoQueueItem,
+  removeItem: removeVideoQueueItem,
+  clearFinishedItems: clearFinishedVideoQueueItems,
+} = videoQueueOperations;
 
 export function startVideoQueueItem(
   items: readonly VideoQueueItem[],
@@ -100,47 +84,8 @@ export function finishVideoQueueItem(
   id: string,
   outcome: ItemOutcome,
 ): VideoQueueItem[] {
-  const { now = timestamp() } = outcome;
-  const change = (item: VideoQueueItem) => ({ ...applyOutcome(item, outcome, now), requestId: undefined });
-  return changeItem(items, id, now, () => true, change);
+  return finishItem(items, id, outcome);
 }
-
-export function updateVideoQueueItemPrompt(
-  items: readonly VideoQueueItem[],
-  id: string,
-  prompt: string,
-  now = timestamp(),
-): VideoQueueItem[] {
-  return changeItem(items, id, now, hasStatus('draft', 'queued'), ({ snapshot }) => ({
-    snapshot: { ...snapshot, request: { ...snapshot.request, prompt } },
-  }));
-}
-
-export function replaceVideoQueueItemSnapshot(
-  items: readonly VideoQueueItem[],
-  id: string,
-  snapshot: VideoQueueSnapshot,
-  status: GenerationQueueStatus = 'draft',
-  now = timestamp(),
-): VideoQueueItem[] {
-  const change = { ...clearedOutcome, status, requestId: undefined, snapshot: cloneVideoQueueSnapshot(snapshot) };
-  return changeItem(items, id, now, isNotRunning, change);
-}
-
-export function retryVideoQueueItem(items: readonly VideoQueueItem[], id: string, now = timestamp()): VideoQueueItem[] {
-  const change = { ...clearedOutcome, status: 'queued', requestId: undefined } as const;
-  return changeItem(items, id, now, hasStatus('failed', 'canceled'), change);
-}
-
-export const videoQueueOperations: QueueOperations<VideoQueueItem> = {
-  createItem: createVideoQueueItem,
-  appendItems: appendVideoQueueItems,
-  validateItem: validateVideoQueueItem,
-  promoteReadyDrafts: promoteReadyVideoDrafts,
-  replaceItemSnapshot: replaceVideoQueueItemSnapshot,
-  retryItem: retryVideoQueueItem,
-  updateItemPrompt: updateVideoQueueItemPrompt,
-};
 
 export function videoQueueItemName({ snapshot }: VideoQueueItem): string {
   return snapshot.sourceImage ? queueImageName(snapshot.sourceImage, '视频首帧') : '缺少视频首帧';

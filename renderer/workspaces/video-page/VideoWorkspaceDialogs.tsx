@@ -22,10 +22,12 @@ function Queue() {
   const { store, videoGeneration } = usePage();
   const items = usePageState((state) => state.videoQueue);
   const editedItemId = usePageState((state) => state.editedVideoItemId);
+  const jobs = usePageState((state) => state.historyJobs);
   return (
     <VideoQueueDialog
       items={items}
       editedItemId={editedItemId}
+      jobs={jobs}
       onClose={() => store.set({ isVideoQueueOpen: false })}
       onAddImages={() => void videoGeneration.addVideoQueueDrafts()}
       onAddCurrent={() => videoGeneration.enqueueVideoConfiguration('draft', true)}

@@ -3,7 +3,8 @@ import {
   buildGenerationWorkspaceSnapshot,
   writeLegacyWorkspaceSnapshot,
 } from '../../../renderer/page/generationWorkspaceSnapshot.ts';
-import type { GenerationJob } from '../../../shared/records/generation.ts';
+import type { ImageQueueItem } from '../../../renderer/works/queueRecords.ts';
+import type { GenerationJob, ProductShotRequest } from '../../../shared/records/generation.ts';
 import { anna, ben, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
 afterEach(() => void vi.useRealTimers());
@@ -85,20 +86,11 @@ test('what was ordered just before the end, unheard by the page, is not ordered 
   const { imageQueue, currentVideoRequestId } = store.get();
   first.close();
 
-  const { request } = imageQueue[0]!.snapshot;
-  const pictures = createJob(request, { id: 'pictures' });
-  const video = {
-    ...createJob(request, { id: 'video' }),
-    mediaType: 'video',
-    results: [{ videoPath: '/data/a.webm' }],
-  };
-  const withKey = (job: object, idempotencyKey: string) => ({ ...job, request: { ...request, idempotencyKey } });
-  const jobs = [
-    withKey(createJob(request, { id: 'earlier', createdAt: '2020' }), 'earlier'),
-    withKey(createJob(request), 'of a canvas'),
-    withKey(pictures, 'pictures'),
-    withKey(video, currentVideoRequestId!),
-  ] as GenerationJob[];
+  const [{ id, snapshot }] = imageQueue as [ImageQueueItem];
+  const order = (jobId: string, idempotencyKey: string) =>
+    createJob({ ...snapshot.request, idempotencyKey }, { id: jobId });
+  const video = { ...order('video', currentVideoRequestId!), mediaType: 'video', results: [{ videoPath: '/a.webm' }] };
+  const jobs = [order('equal', 'of a canvas'), order('pictures', id), video] as GenerationJob[];
   const { page } = openTestPage({ ...script, listHistory: async () => jobs });
   const listQueues = () => [...page.store.get().imageQueue, ...page.store.get().videoQueue];
   await vi.waitUntil(() => listQueues().length === 2 && listQueues().every(({ status }) => status === 'completed'));
@@ -179,32 +171,31 @@ test('the copy of a save that failed wins over the older record', async () => {
   expect(second.page.store.get().imagePrompt).toBe('新的');
 });
 
-test.each(['2020', '2100'])(
-  'an entry that only the copy of %s knows as running is not ordered again',
-  async (savedAt) => {
-    const { records, script } = createLibrary();
-    const first = openTestPage(script);
-    const { store } = first.page;
-    await vi.waitUntil(() => store.get().areImageCataloguesLoaded && records.has(anna.userId));
-    store.set({ imageProviderId: 'tovira-cloud', imageModelId: 'gpt-image-2', importedImages: [createImage()] });
-    store.set({ imagePrompt: '杯子' });
-    first.page.imageGeneration.enqueueImageConfiguration('draft');
-    const state = store.get();
-    first.close();
-    const withStatus = (status: 'queued' | 'running') =>
-      buildGenerationWorkspaceSnapshot({ ...state, imageQueue: state.imageQueue.map((item) => ({ ...item, status })) });
-    records.set(anna.userId, JSON.stringify(withStatus('queued')));
+test('an entry that only the older copy knows as running is the same order', async () => {
+  const { records, script } = createLibrary();
+  const first = openTestPage(script);
+  const { store } = first.page;
+  await vi.waitUntil(() => store.get().areImageCataloguesLoaded && records.has(anna.userId));
+  store.set({ imageProviderId: 'tovira-cloud', imageModelId: 'gpt-image-2', importedImages: [createImage()] });
+  store.set({ imagePrompt: '杯子' });
+  first.page.imageGeneration.enqueueImageConfiguration('draft');
+  const state = store.get();
+  first.close();
+  const withStatus = (status: 'queued' | 'running') =>
+    buildGenerationWorkspaceSnapshot({ ...state, imageQueue: state.imageQueue.map((item) => ({ ...item, status })) });
+  records.set(anna.userId, JSON.stringify(withStatus('queued')));
 
-    const { request } = state.imageQueue[0]!.snapshot;
-    const job = createJob({ ...request, idempotencyKey: 'made' }, { id: 'made', createdAt: '2100' });
-    const { page, bridge } = openTestPage({ ...script, getSession: async () => null, listHistory: async () => [job] });
-    writeLegacyWorkspaceSnapshot(anna.userId, { ...withStatus('running'), savedAt });
-    await page.session.adoptSession(anna);
-    await vi.waitUntil(() => page.store.get().imageQueue[0]?.status === 'completed');
-    expect(page.store.get().imageQueue).toMatchObject([{ jobId: 'made' }]);
-    expect(bridge.calls.map(([name]) => name)).not.toContain('generateProductShots');
-  },
-);
+  const keys: (string | undefined)[] = [];
+  const generateProductShots = async (request: ProductShotRequest) => {
+    keys.push(request.idempotencyKey);
+    return createJob(request);
+  };
+  const { page } = openTestPage({ ...script, getSession: async () => null, generateProductShots });
+  writeLegacyWorkspaceSnapshot(anna.userId, { ...withStatus('running'), savedAt: '2020' });
+  await page.session.adoptSession(anna);
+  await vi.waitUntil(() => page.store.get().imageQueue[0]?.status === 'completed');
+  expect(keys).toEqual([state.imageQueue[0]!.id]);
+});
 
 test('a record that cannot be read gives way only to new work', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });

@@ -1,15 +1,14 @@
-import { useState } from 'react';
+import { type ComponentProps, useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { AiRatioConfirmDialog } from '../../../renderer/workspaces/ratio-adaptation/AiRatioConfirmDialog.tsx';
-import { explainImageQueueFailure } from '../../../renderer/workspaces/queue/explainImageQueueFailure.ts';
 import { GenerateConfirmDialog } from '../../../renderer/workspaces/confirmation/GenerateConfirmDialog.tsx';
 import { createImageQueueItem } from '../../../renderer/workspaces/queue/imageQueue.ts';
 import { ImageQueueDialog } from '../../../renderer/workspaces/queue/ImageQueueDialog.tsx';
 import type { ImageQueueItem } from '../../../renderer/works/queueRecords.ts';
 import type { AiRatioAdaptationQuote } from '../../../shared/records/images.ts';
-import { createImage } from '../../doubles/openTestPage.ts';
+import { createImage, createJob } from '../../doubles/openTestPage.ts';
 
 const nothing = (): void => {};
 
@@ -41,7 +40,7 @@ function createDraft(id: string, productBrief: string): ImageQueueItem {
   );
 }
 
-function Queue({ items, editedItemId = null }: { items: ImageQueueItem[]; editedItemId?: string | null }) {
+function Queue(queue: Pick<ComponentProps<typeof ImageQueueDialog>, 'items' | 'editedItemId' | 'jobs'>) {
   const [isOpen, setIsOpen] = useState(false);
   return (
     <>
@@ -53,8 +52,7 @@ function Queue({ items, editedItemId = null }: { items: ImageQueueItem[]; edited
       </p>
       {isOpen && (
         <ImageQueueDialog
-          items={items}
-          editedItemId={editedItemId}
+          {...queue}
           canAddTextTask
           onClose={() => setIsOpen(false)}
           onAddImages={nothing}
@@ -97,10 +95,15 @@ test('counts only the drafts that a start would take', async () => {
   await expect.element(screen.getByLabelText('队列项目 3 提示词')).toHaveAttribute('readonly');
 });
 
-test('an entry whose outcome is open does not invite to pay for it again', () => {
-  const cutOff = '软件关闭时本项仍在运行；请先在历史作品确认最终结果，再决定是否重试。';
-  expect(explainImageQueueFailure(cutOff).nextStep).toBe('请先在历史作品确认最终结果，再决定是否重试。');
-  expect(explainImageQueueFailure('请求超时').nextStep).toContain('可以先原参数重试');
+test('an entry that the cloud still works on does not invite to order it again', async () => {
+  const item: ImageQueueItem = { ...createDraft('cut-off', '窗边'), status: 'failed', errorMessage: '请求超时' };
+  const job = createJob({ ...item.snapshot.request, idempotencyKey: item.id }, { status: 'running' });
+  const screen = await render(<Queue items={[item]} jobs={[job]} />);
+  await screen.getByRole('button', { name: '排队' }).click();
+  await expect.element(screen.getByText('云端仍在处理这一项')).toBeVisible();
+  await expect.element(screen.getByText('原参数重试')).not.toBeInTheDocument();
+  await screen.rerender(<Queue items={[item]} jobs={[{ ...job, status: 'failed' }]} />);
+  await expect.element(screen.getByRole('button', { name: '原参数重试' })).toBeVisible();
 });
 
 test('a paid extension that is being ordered can be neither closed nor ordered again', async () => {

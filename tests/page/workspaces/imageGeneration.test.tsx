@@ -28,7 +28,12 @@ async function openWorkspace(script: Parameters<typeof openTestPage>[0] = {}) {
       generation: { ...store.get().preferences.generation, confirmBeforeGeneration: false },
     },
   });
-  return { ...opened, generations };
+  /** Of the job that the newest order has made. */
+  const report = (jobId: string, status: 'running' | 'canceled' = 'running'): void => {
+    const requestId = generations.at(-1)!.request.idempotencyKey;
+    opened.bridge.emit('onGenerationProgress', { jobId, presetId: 'custom', status, message: '', requestId });
+  };
+  return { ...opened, generations, report };
 }
 
 const statuses = ({ store }: Page): string[] => store.get().imageQueue.map(({ status }) => status);
@@ -51,15 +56,14 @@ test('a second click waits its turn with its own parameters', async () => {
 });
 
 test('reports of jobs that this page did not start leave the running entry alone', async () => {
-  const { page, bridge, generations } = await openWorkspace();
-  page.store.set({ historyJobs: [createJob(buildImageGenerationRequest(page.store.get()), { id: 'before-reload' })] });
+  const { page, bridge, generations, report } = await openWorkspace();
   page.imageGeneration.requestImageGeneration();
   await vi.waitUntil(() => generations.length === 1);
-  bridge.emit('onGenerationProgress', { jobId: 'own', presetId: 'custom', status: 'running', message: '', live: true });
-  bridge.emit('onGenerationProgress', { jobId: 'resumed', presetId: 'custom', status: 'running', message: '' });
-  bridge.emit('onGenerationProgress', { jobId: 'resumed', presetId: 'custom', status: 'canceled', message: '' });
-  const former = { jobId: 'before-reload', presetId: 'custom', message: '', live: true } as const;
-  bridge.emit('onGenerationProgress', { ...former, status: 'canceled' });
+  report('own');
+  for (const requestId of [undefined, 'before-reload']) {
+    const foreign = { jobId: 'foreign', presetId: 'custom', status: 'canceled', message: '', requestId } as const;
+    bridge.emit('onGenerationProgress', foreign);
+  }
   expect(page.store.get().currentImageJobId).toBe('own');
   expect(statuses(page)).toEqual(['running']);
 
@@ -73,11 +77,11 @@ test('reports of jobs that this page did not start leave the running entry alone
 test('a cancel that is answered late spares the entry that has begun meanwhile', async () => {
   let answer = (): void => {};
   const cancelProductJob = () => new Promise<void>((resolve) => (answer = resolve));
-  const { page, bridge, generations } = await openWorkspace({ cancelProductJob });
+  const { page, generations, report } = await openWorkspace({ cancelProductJob });
   page.imageGeneration.requestImageGeneration();
   page.imageGeneration.requestImageGeneration();
   await vi.waitUntil(() => generations.length === 1);
-  bridge.emit('onGenerationProgress', { jobId: 'a', presetId: 'custom', status: 'running', message: '', live: true });
+  report('a');
   const canceling = page.imageGeneration.cancelImageGeneration();
   generations[0]!.finish({ id: 'a' });
   await vi.waitUntil(() => generations.length === 2);
@@ -88,12 +92,12 @@ test('a cancel that is answered late spares the entry that has begun meanwhile',
 });
 
 test('a cancel that was not taken is told, and the entry goes on', async () => {
-  const { page, bridge, generations } = await openWorkspace({
+  const { page, generations, report } = await openWorkspace({
     cancelProductJob: () => Promise.reject(new Error('磁盘已满')),
   });
   page.imageGeneration.requestImageGeneration();
   await vi.waitUntil(() => generations.length === 1);
-  bridge.emit('onGenerationProgress', { jobId: 'a', presetId: 'custom', status: 'running', message: '', live: true });
+  report('a');
   await page.imageGeneration.cancelImageGeneration();
   expect(page.store.get().toast).toMatchObject({ text: expect.stringContaining('取消请求暂未完成'), tone: 'warn' });
   expect(statuses(page)).toEqual(['running']);
@@ -101,10 +105,10 @@ test('a cancel that was not taken is told, and the entry goes on', async () => {
 });
 
 test('a cancelled entry that is ordered again is not ended by its former run', async () => {
-  const { page, bridge, generations } = await openWorkspace();
+  const { page, generations, report } = await openWorkspace();
   page.imageGeneration.requestImageGeneration();
   await vi.waitUntil(() => generations.length === 1);
-  bridge.emit('onGenerationProgress', { jobId: 'a', presetId: 'custom', status: 'canceled', message: '', live: true });
+  report('a', 'canceled');
   expect(statuses(page)).toEqual(['canceled']);
   page.imageGeneration.retryQueueItem(page.store.get().imageQueue[0]!.id);
   generations[0]!.finish({ id: 'a', status: 'canceled', results: [] });
@@ -114,70 +118,70 @@ test('a cancelled entry that is ordered again is not ended by its former run', a
 });
 
 test('an entry is not made again when its pictures came after all', async () => {
-  const { page, bridge, generations } = await openWorkspace();
+  const { page, generations, report } = await openWorkspace();
   const { imageGeneration, store } = page;
   imageGeneration.requestImageGeneration();
   await vi.waitUntil(() => generations.length === 1);
   const [{ id }] = store.get().imageQueue as [ImageQueueItem];
-  bridge.emit('onGenerationProgress', { jobId: 'a', presetId: 'custom', status: 'canceled', message: '', live: true });
+  report('a', 'canceled');
   imageGeneration.retryQueueItem(id);
   generations[0]!.finish({ id: 'a' });
   await vi.waitUntil(() => !store.get().isGeneratingImages);
   expect(statuses(page)).toEqual(['completed']);
 });
 
+/** Entries as a start of the app finds them whose runs it has cut off, and their jobs. */
+async function openCutOff(script: Parameters<typeof openTestPage>[0] = {}) {
+  const jobs: ImageGenerationJob[] = [];
+  const opened = await openWorkspace({ listHistory: async () => jobs, ...script });
+  const { store, imageGeneration } = opened.page;
+  for (let count = 0; count < 2; count += 1) imageGeneration.enqueueImageConfiguration('draft');
+  store.set(({ imageQueue }) => ({ imageQueue: imageQueue.map((item) => ({ ...item, status: 'failed' })) }));
+  for (const { id: idempotencyKey, snapshot } of store.get().imageQueue) {
+    const job = createJob({ ...snapshot.request, idempotencyKey }, { id: `job of ${idempotencyKey}` });
+    jobs.push({ ...job, status: 'running', results: [] });
+  }
+  const finish = (): void => store.set({ historyJobs: jobs.map((job) => ({ ...createJob(job.request), id: job.id })) });
+  store.set({ historyJobs: [...jobs] });
+  return { ...opened, finish, items: store.get().imageQueue as [ImageQueueItem, ImageQueueItem] };
+}
+
 test('pictures of runs that were cut off come to the page when their jobs have ended', async () => {
-  const { page, generations } = await openWorkspace();
-  const { imageGeneration, store } = page;
-  imageGeneration.requestImageGeneration();
-  imageGeneration.requestImageGeneration();
-  await vi.waitUntil(() => generations.length === 1);
-  const jobs = ['a', 'b'].map((id) => createJob(buildImageGenerationRequest(store.get()), { id }));
-  // As after a start of the app.
-  store.set(({ imageQueue }) => ({
-    imageQueue: imageQueue.map((item, index) => ({ ...item, status: 'failed', jobId: jobs[index]!.id })),
-    historyJobs: jobs.map((job) => ({ ...job, status: 'running', results: [] })),
-  }));
-  imageGeneration.retryQueueItem(store.get().imageQueue[1]!.id); // would be paid twice
+  const { page, finish } = await openCutOff();
   expect(statuses(page)).toEqual(['failed', 'failed']);
-  store.set({ historyJobs: jobs });
+  finish();
   expect(statuses(page)).toEqual(['completed', 'completed']);
-  expect(store.get().imageResults).toHaveLength(2);
+  expect(page.store.get().imageResults).toHaveLength(2);
+});
+
+test('a retry takes up the order that was cut off, and is a new one after its end', async () => {
+  const { page, generations, items } = await openCutOff();
+  const { imageGeneration } = page;
+  const [{ id }] = items;
+  imageGeneration.retryQueueItem(id);
+  await vi.waitUntil(() => generations.length === 1);
+  generations[0]!.finish({ status: 'failed', results: [] });
+  await vi.waitUntil(() => !page.store.get().isGeneratingImages);
+  page.store.set({ historyJobs: [] });
+  imageGeneration.retryQueueItem(id);
+  await vi.waitUntil(() => generations.length === 2);
+  expect(generations.map(({ request }) => request.idempotencyKey)).toEqual([id, `${id}:1`]);
+  generations[1]!.finish();
 });
 
 test('an order that was cut off stops when its entry goes, and its entry goes only by itself', async () => {
-  const { page, bridge } = await openWorkspace();
-  const { imageGeneration, store } = page;
-  imageGeneration.enqueueImageConfiguration('draft');
-  imageGeneration.enqueueImageConfiguration('draft');
-  const jobs = ['removed', 'edited'].map((id) => createJob(buildImageGenerationRequest(store.get()), { id }));
-  store.set(({ imageQueue }) => ({
-    imageQueue: imageQueue.map((item, index) => ({ ...item, status: 'failed', jobId: jobs[index]!.id })),
-    historyJobs: jobs.map((job) => ({ ...job, status: 'running', results: [] })),
-  }));
+  const { page, bridge, items } = await openCutOff();
+  const { imageGeneration } = page;
+  const [removed, edited] = items;
   imageGeneration.clearFinishedItems();
-  const [removed, edited] = store.get().imageQueue as [ImageQueueItem, ImageQueueItem];
+  expect(page.store.get().imageQueue).toHaveLength(2);
   const listStops = () => bridge.calls.filter(([name]) => name === 'cancelProductJob').map(([, jobId]) => jobId);
-  expect(listStops()).toEqual([]);
   imageGeneration.removeImageQueueItem(removed.id);
-  expect(listStops()).toEqual(['removed']);
+  await vi.waitUntil(() => listStops().length === 1);
   imageGeneration.editImageQueueItem(edited.id);
   imageGeneration.enqueueImageConfiguration('draft');
-  expect(listStops()).toEqual(['removed', 'edited']);
-});
-
-test('an entry is not answered with the pictures of an equal one that was cut off', async () => {
-  const { page, generations } = await openWorkspace();
-  const { imageGeneration, store } = page;
-  imageGeneration.enqueueImageConfiguration('draft');
-  store.set(({ imageQueue }) => ({ imageQueue: [{ ...imageQueue[0]!, status: 'failed', jobId: 'cut-off' }] }));
-  imageGeneration.requestImageGeneration();
-  await vi.waitUntil(() => generations.length === 1);
-  generations[0]!.finish({ id: 'cut-off' });
-  await vi.waitUntil(() => generations.length === 2);
-  generations[1]!.finish({ id: 'own' });
-  await vi.waitUntil(() => statuses(page)[1] === 'completed');
-  expect(store.get().imageQueue[1]?.jobId).toBe('own');
+  await vi.waitUntil(() => listStops().length === 2);
+  expect(listStops()).toEqual([`job of ${removed.id}`, `job of ${edited.id}`]);
 });
 
 test('what one user was still ordering is not ordered for the next', async () => {
@@ -196,17 +200,16 @@ test('what one user was still ordering is not ordered for the next', async () =>
 });
 
 test('a cancelled retry keeps the queue waiting until it has really ended', async () => {
-  const { page, bridge, generations } = await openWorkspace();
+  const { page, generations, report } = await openWorkspace();
   const failed = createJob(buildImageGenerationRequest(page.store.get()), {
     errors: [{ providerId: 'tovira-cloud', presetId: 'custom', code: 'x', message: '没有结果', retryable: true }],
   });
   const retry = page.imageGeneration.retryFailedTemplates(failed);
   await vi.waitUntil(() => generations.length === 1);
-  const report = { jobId: 'retry', presetId: 'custom', status: 'canceled', message: '', live: true } as const;
-  bridge.emit('onGenerationProgress', report);
+  report('retry', 'canceled');
   expect(page.store.get().isGeneratingImages).toBe(false);
   page.imageGeneration.requestImageGeneration();
-  bridge.emit('onGenerationProgress', report);
+  report('retry', 'canceled');
   expect(statuses(page)).toEqual(['queued']);
   generations[0]!.finish({ id: 'retry', status: 'canceled', results: [] });
   await retry;
@@ -236,23 +239,30 @@ test('a retry orders only the pictures that are missing, and takes the place of 
   expect(page.store.get().imageFailures).toHaveLength(1);
 });
 
-test('failures leave before their retry is ordered, so that a crash does not order it again', async () => {
+test('a retry that was cut off is the same wish after a restart, and its pictures take the place of the failure', async () => {
   const stored: string[] = [];
-  const { page, generations } = await openWorkspace({
+  const { page, generations, close } = await openWorkspace({
     saveGenerationWorkspaceSnapshot: async (_userId, text) => void stored.push(text),
   });
-  const { store, imageGeneration } = page;
-  imageGeneration.requestImageGeneration();
-  await vi.waitUntil(() => generations.length === 1);
   const error = { providerId: 'tovira-cloud', presetId: 'custom', code: 'x', message: '没有结果', retryable: true };
+  page.imageGeneration.requestImageGeneration();
+  await vi.waitUntil(() => generations.length === 1);
   generations[0]!.finish({ status: 'failed', results: [], errors: [error] });
-  await vi.waitUntil(() => !store.get().isGeneratingImages);
-  const retry = imageGeneration.retryFailedTemplates(store.get().activeImageJob);
+  await vi.waitUntil(() => !page.store.get().isGeneratingImages);
+  void page.imageGeneration.retryFailedTemplates(page.store.get().activeImageJob);
   await vi.waitUntil(() => generations.length === 2);
-  expect(JSON.parse(stored.at(-1)!).image).toMatchObject({ activeJob: null, sessionFailures: [] });
-  generations[1]!.finish({ status: 'canceled', results: [] });
-  await retry;
-  expect(store.get().imageFailures).toHaveLength(1);
+  const atDeath = stored.at(-1)!;
+  close();
+
+  const next = await openWorkspace({ getGenerationWorkspaceSnapshot: async () => atDeath });
+  const { store, imageGeneration } = next.page;
+  await vi.waitUntil(() => store.get().imageFailures.length === 1);
+  void imageGeneration.retryFailedTemplates(store.get().imageFailures[0]!.job);
+  await vi.waitUntil(() => next.generations.length === 1);
+  const [{ request }] = next.generations as [(typeof generations)[0]];
+  expect(request.idempotencyKey).toBe(generations[1]!.request.idempotencyKey);
+  next.generations[0]!.finish();
+  await vi.waitUntil(() => store.get().imageFailures.length === 0);
 });
 
 test('an entry that is being edited does not start with what it was before', async () => {

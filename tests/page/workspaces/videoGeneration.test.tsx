@@ -102,7 +102,7 @@ test('a video can be cancelled before its job has a number', async () => {
   await vi.waitUntil(() => page.store.get().videoQueue[0]!.status === 'canceled');
 });
 
-test('a video that is still being made is not ordered again', async () => {
+test('a retry of a video that is still being made waits for the same order', async () => {
   const { page, store, requests, finishes } = await openWorkspace();
   page.videoGeneration.requestVideoGeneration();
   await vi.waitUntil(() => requests.length === 1);
@@ -110,8 +110,9 @@ test('a video that is still being made is not ordered again', async () => {
   await vi.waitUntil(() => !store.get().isGeneratingVideo);
   store.set({ historyJobs: [{ ...store.get().activeVideoJob!, status: 'running' }] });
   page.videoGeneration.retryQueueItem(store.get().videoQueue[0]!.id);
-  expect(store.get().videoQueue[0]!.status).toBe('failed');
-  expect(requests).toHaveLength(1);
+  await vi.waitUntil(() => requests.length === 2);
+  expect(requests[1]).toEqual(requests[0]);
+  finishes[1]!();
 });
 
 test('the price stands while the catalogue is read again', async () => {

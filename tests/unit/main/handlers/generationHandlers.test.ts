@@ -43,8 +43,8 @@ test('the page can tell the progress of its own request from that of others', as
   await drawPicture({ idempotencyKey: ' key ' });
   await makeVideo({ idempotencyKey: ' key ' });
   expect(sent.filter((_, index) => index % 2 === 0)).toEqual([
-    { jobId: '1', live: true },
-    { jobId: '1', live: true, requestId: ' key ' },
+    { jobId: '1' },
+    { jobId: '1', requestId: ' key ' },
     { jobId: '1', requestId: 'key' },
   ]);
   sent.length = 0;
