@@ -8,6 +8,8 @@ export interface Store<State extends object> {
    * The controllers' counterpart of a component's effect; `immediately` also calls at once.
    */
   watch: (select: (state: State) => readonly unknown[], callback: () => void, immediately?: boolean) => () => void;
+  /** Resolves as soon as the condition holds. */
+  until: (isMet: (state: State) => boolean) => Promise<void>;
 }
 
 /** One state object for the page: controllers change it, components draw it. */
@@ -36,6 +38,16 @@ export function createStore<State extends object>(initial: State): Store<State> 
         known = current;
         callback();
       });
+    },
+    async until(isMet) {
+      while (!isMet(state)) {
+        await new Promise<void>((resolve) => {
+          const stop = store.subscribe(() => {
+            stop();
+            resolve();
+          });
+        });
+      }
     },
   };
   return store;

@@ -41,6 +41,17 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
     return inFlightSave;
   }
 
+  /** Whoever asks for a save hears of it, also while one runs by itself or the picture is still opening. */
+  async function saveByHand(): Promise<void> {
+    if (store.get().loadState === 'loading') {
+      await store.until(({ loadState }) => loadState !== 'loading');
+      if (store.get().rasterEngine) showEditorToast('已保存。', 'success'); // nothing could be edited yet
+      return;
+    }
+    await store.until(({ saveInProgress }) => !saveInProgress);
+    await savePersonalCanvas('manual');
+  }
+
   async function save(reason: SaveReason): Promise<boolean> {
     const { props, rasterEngine, document, undoStack, redoStack } = store.get();
     if (!rasterEngine) return false;
@@ -164,7 +175,7 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
     );
   }
 
-  return { savePersonalCanvas, flushPendingSaves, exitEditor, start };
+  return { savePersonalCanvas, saveByHand, flushPendingSaves, exitEditor, start };
 }
 
 const isDirty = ({ dirty, pendingStroke }: EditorState): boolean => dirty || pendingStroke !== null;

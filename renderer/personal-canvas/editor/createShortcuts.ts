@@ -37,7 +37,7 @@ export function createShortcuts({
 
   /** With Ctrl or Cmd; `shift+` comes first where Shift is held. */
   const commands: Partial<Record<string, () => void>> = {
-    s: () => void saving.savePersonalCanvas('manual'),
+    s: () => void saving.saveByHand(),
     z: history.undoEditor,
     'shift+z': history.redoEditor,
     c: withActiveLayer(layers.copyLayer),

@@ -86,6 +86,14 @@ test('an edit after an undo is saved before the editor is left', async () => {
   expect(listSavedTexts()).toEqual([['甲'], ['乙']]);
 });
 
+test('a save by hand follows one that has begun by itself', async () => {
+  const { saving, saves, read } = await open();
+  void saving.savePersonalCanvas('auto');
+  await saving.saveByHand();
+  expect(saves.map(({ reason }) => reason)).toEqual(['auto', 'manual']);
+  expect(read().editorToast?.text).toBe('已保存，并更新最新版本。');
+});
+
 test('a stroke that is still being filled is saved before the editor is left', async () => {
   const { editor, drag, saves, reports } = await open();
   editor.tools.selectEditorTool('smart-eraser');

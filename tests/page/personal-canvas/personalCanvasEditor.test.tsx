@@ -45,6 +45,7 @@ test('a picture whose project is still being found takes no edits, and then show
   await screen.rerender(draw({ ...props, isProvisional: false, projectId: 'project-1', initialDocument }));
   await expect.element(button('保存')).toBeEnabled();
   expect(saves).toEqual([]);
+  await expect.element(page.getByText('已保存。')).toBeVisible();
   expect(onListAiEditTasks).toHaveBeenCalledWith('project-1'); // Results of earlier orders may wait there.
   await button('保存').click();
   await vi.waitUntil(() => saves.length === 1);

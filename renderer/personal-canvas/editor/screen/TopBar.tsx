@@ -47,7 +47,7 @@ export function TopBar() {
           isBusy={saveInProgress}
           disabled={!isIdle || saveInProgress}
           className={styles.save}
-          onClick={() => void saving.savePersonalCanvas('manual')}
+          onClick={() => void saving.saveByHand()}
         >
           <span>保存</span>
         </Button>
