@@ -70,6 +70,7 @@ export function PersonalCanvasRepairContainer(props: RepairViewProps) {
       key={opening}
       projectId={project?.id ?? null}
       source={toEditorSource(source)}
+      previewUrl={project?.thumbnailPath && `${toFileUrl(project.thumbnailPath)}?${project.updatedAt}`}
       initialDocument={document}
       initialHistory={state.history}
       isProvisional={status !== 'ready'}

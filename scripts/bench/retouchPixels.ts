@@ -3,6 +3,7 @@ import sharp from 'sharp';
 import { contentAwareFill } from '../../renderer/personal-canvas/engine/smart-fill/contentAwareFill.ts';
 import { createPersonalCanvasDocument } from '../../renderer/personal-canvas/engine/document/createPersonalCanvasDocument.ts';
 import { PersonalCanvasRasterEngine } from '../../renderer/personal-canvas/engine/PersonalCanvasRasterEngine.ts';
+import type { RasterImage } from '../../renderer/personal-canvas/engine/pixels/RasterImage.ts';
 import { createStrokeMask } from '../../renderer/personal-canvas/engine/brushes/strokeMask.ts';
 import { compareTimes, measureTime, type Measurement } from './compareTimes.ts';
 
@@ -17,9 +18,7 @@ export async function measure(): Promise<Measurement[]> {
   return [...(await measureComposite(picture)), ...(await measureFills(picture))];
 }
 
-type Picture = ConstructorParameters<typeof PersonalCanvasRasterEngine>[0];
-
-async function measureComposite(picture: Picture): Promise<Measurement[]> {
+async function measureComposite(picture: RasterImage): Promise<Measurement[]> {
   const engine = new PersonalCanvasRasterEngine(picture);
   const document = createPersonalCanvasDocument('project', size.width, size.height);
   const [original, repair, adjustment] = document.layers;
@@ -49,7 +48,7 @@ async function measureComposite(picture: Picture): Promise<Measurement[]> {
   ];
 }
 
-async function measureFills(picture: Picture): Promise<Measurement[]> {
+async function measureFills(picture: RasterImage): Promise<Measurement[]> {
   const { width, height } = size;
   const options = { size: 478, hardness: 100, opacity: 100 };
   const { mask } = createStrokeMask(width, height, [{ x: 700, y: 500 }], options);

@@ -1,4 +1,6 @@
-import { createRaster, type RasterImage } from '../engine/pixels/RasterImage.ts';
+import { readPictureRegion } from '../engine/layers/rasterizeLayer.ts';
+import type { RasterImage } from '../engine/pixels/RasterImage.ts';
+import { wholeRect } from '../engine/pixels/rasterRegions.ts';
 import { loadCanvasBitmap } from '../project/loadCanvasImageElement.ts';
 import type { PersonalCanvasExportFormat } from './editorProps.ts';
 
@@ -7,21 +9,13 @@ type PictureFormat = Exclude<PersonalCanvasExportFormat, 'psd'>;
 /** Reads a picture with all its pixels. */
 export async function decodeImageToRaster(imagePath: string): Promise<RasterImage> {
   const picture = await loadPicture(imagePath);
-  const raster = readPixels(picture);
+  const raster = readPictureRegion(picture, wholeRect(picture));
   picture.close();
   return raster;
 }
 
 export const loadPicture = (imagePath: string): Promise<ImageBitmap> =>
   loadCanvasBitmap(imagePath, '无法读取图片，请确认文件仍然存在。');
-
-export function readPixels(picture: ImageBitmap): RasterImage {
-  const { width, height } = picture;
-  const context = openPixelContext(width, height);
-  if (!context) throw new Error('当前环境无法读取图片像素。');
-  context.drawImage(picture, 0, 0);
-  return createRaster(width, height, context.getImageData(0, 0, width, height).data);
-}
 
 export const createCanvas = (width: number, height: number): HTMLCanvasElement =>
   Object.assign(document.createElement('canvas'), { width, height });

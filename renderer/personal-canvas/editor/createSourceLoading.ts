@@ -2,10 +2,9 @@ import { sameAssetPath } from '../../../shared/assetPathIdentity.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import { createPersonalCanvasDocument } from '../engine/document/createPersonalCanvasDocument.ts';
 import { isOriginalLayer } from '../engine/document/layerEdits.ts';
-import { proxyMaxSide } from '../engine/document/personalCanvasLimits.ts';
 import type { PersonalCanvasDocument } from '../engine/document/PersonalCanvasDocument.ts';
 import { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
-import { loadPicture, readPixels } from './canvasPictures.ts';
+import { loadPicture } from './canvasPictures.ts';
 import { createDraftProjectId } from './createDraftProjectId.ts';
 import type { createView } from './createView.ts';
 import type { EditorContext } from './EditorContext.ts';
@@ -28,40 +27,21 @@ export function createSourceLoading({ store, dispatch }: EditorContext, view: Re
     const { signal } = loading;
     store.set(createPictureState());
     try {
-      // Never closed: its layer is drawn from it, also by a save that outlasts the editor.
+      // Never closed: the document is drawn from it, also by a save that outlasts the editor.
       const picture = await loadPicture(store.get().props.source.imagePath);
-      const raster = readPixels(picture);
-      await waitForStoredDocument();
+      // Its project may still be looked for: edits made until then would replace what is stored in it.
+      await store.until(({ props }) => !props.isProvisional);
       signal.throwIfAborted();
       const { props } = store.get();
       const { initialHistory: history, projectId: currentProjectId } = props;
-      const document = chooseDocument(props, raster.width, raster.height);
-      const engine = await fillEngine(
-        new PersonalCanvasRasterEngine(raster, proxyMaxSide, { isHandedOver: true }),
-        picture,
-        document,
-        props,
-        signal,
-      );
+      const document = chooseDocument(props, picture.width, picture.height);
+      const engine = await openEngine(picture, document, props, signal);
       dispatch({ type: 'document/replace', document, history, markDirty: false });
       store.set({ rasterEngine: engine, currentProjectId, savedRevision: document.revision, loadState: 'ready' });
       view.fitSoon();
     } catch (error) {
       if (!signal.aborted) store.set({ loadState: 'error', loadError: errorMessage(error, '图片加载失败。') });
     }
-  }
-
-  /** The picture's project may still be looked for: edits made until then would replace what is stored in it. */
-  async function waitForStoredDocument(): Promise<void> {
-    const isKnown = (): boolean => !store.get().props.isProvisional;
-    if (isKnown()) return;
-    await new Promise<void>((resolve) => {
-      const stop = store.subscribe(() => {
-        if (!isKnown()) return;
-        stop();
-        resolve();
-      });
-    });
   }
 
   function chooseDocument(props: PersonalCanvasEditorProps, width: number, height: number): PersonalCanvasDocument {
@@ -98,8 +78,7 @@ export function createSourceLoading({ store, dispatch }: EditorContext, view: Re
 }
 
 /** Loads the layers one after another, so that a large project doesn't decode dozens of pictures at once. */
-async function fillEngine(
-  engine: PersonalCanvasRasterEngine,
+async function openEngine(
   picture: ImageBitmap,
   document: PersonalCanvasDocument,
   { source, onLoadLayerRaster }: PersonalCanvasEditorProps,
@@ -107,6 +86,7 @@ async function fillEngine(
 ): Promise<PersonalCanvasRasterEngine> {
   const original = document.layers.find(isOriginalLayer);
   if (!original) throw new Error('修图项目缺少原始图片图层。');
+  const engine = new PersonalCanvasRasterEngine(picture);
   engine.setRaster(original.id, engine.proxy);
   for (const layer of document.layers) {
     if (layer.kind === 'image' && sameAssetPath(layer.sourcePath, source.imagePath)) {

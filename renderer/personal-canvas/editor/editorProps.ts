@@ -23,6 +23,8 @@ export interface PersonalCanvasEditorProps {
   /** Null while the picture's project is still being found or made. */
   projectId: string | null;
   source: PersonalCanvasEditorSource;
+  /** The project as it was last saved, in small: seen until its picture is open. */
+  previewUrl?: string | undefined;
   initialDocument: PersonalCanvasDocument;
   initialHistory: HistoryStacks;
   /**

@@ -138,7 +138,7 @@ export class DocumentRenderer extends LayerRasters {
       height: region.height,
       draw: (layer) => {
         if (layer.kind === 'raster') {
-          if (layer.role === 'original') return readRasterRegion(this.fullResolution, region);
+          if (layer.role === 'original') return this.readSource(region);
           return this.mayHaveContent(layer.id, region) ? this.getFullResolutionLayerRegion(layer.id, region) : null;
         }
         if (layer.kind === 'text') return rasterizeTextRegion(layer, region);

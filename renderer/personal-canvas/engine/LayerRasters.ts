@@ -1,5 +1,5 @@
 import { defaultTileSize, listGridTiles } from './geometry/listGridTiles.ts';
-import type { CanvasRect } from './document/PersonalCanvasDocument.ts';
+import type { CanvasRect, CanvasSize } from './document/PersonalCanvasDocument.ts';
 import { assertPersonalCanvasSize, fitProxySize, proxyMaxSide } from './document/personalCanvasLimits.ts';
 import { cloneRaster, createRaster, type RasterImage } from './pixels/RasterImage.ts';
 import {
@@ -18,6 +18,7 @@ import {
   scaleRect,
   unionClampedRect,
 } from './geometry/rects.ts';
+import { readPictureRegion, scalePicture } from './layers/rasterizeLayer.ts';
 import { resizeRasterBilinear } from './pixels/resizeRasterBilinear.ts';
 import {
   findSampledRect,
@@ -30,12 +31,15 @@ export interface LayerTile extends CanvasRect {
   image: RasterImage;
 }
 
+/** Of a decoded picture only what is needed is read: all pixels of the largest photos take longer than decoding them. */
+type SourcePicture = RasterImage | ImageBitmap;
+
 /**
  * The pixels of a document's layers in two resolutions: a raster of the proxy's size for each raster layer, and
  * full-size tiles where a layer holds more than that.
  */
 export class LayerRasters {
-  readonly fullResolution: RasterImage;
+  readonly fullResolution: SourcePicture;
   readonly proxy: RasterImage;
   readonly proxyScale: number;
   readonly rasters = new Map<string, RasterImage>();
@@ -47,19 +51,23 @@ export class LayerRasters {
   /** Grows with every change of a proxy raster or picture. */
   protected changeCount = 0;
 
-  /** A source that nobody else will change needs no copy, which takes a third of a second for the largest photos. */
-  constructor(source: RasterImage, proxySide = proxyMaxSide, { isHandedOver = false } = {}) {
-    const { width, height, data } = source;
+  constructor(source: SourcePicture, proxySide = proxyMaxSide) {
+    const { width, height } = source;
     assertPersonalCanvasSize(width, height);
-    if (data.length !== width * height * 4) throw new RangeError('Invalid source raster.');
-    this.fullResolution = isHandedOver ? source : cloneRaster(source);
+    if ('data' in source && source.data.length !== width * height * 4) throw new RangeError('Invalid source raster.');
+    this.fullResolution = 'data' in source ? cloneRaster(source) : source;
     this.proxy = LayerRasters.createProxy(source, proxySide);
     this.proxyScale = fitProxySize(width, height, proxySide).scale;
   }
 
-  static createProxy(source: RasterImage, maxSide = proxyMaxSide): RasterImage {
+  static createProxy(source: SourcePicture, maxSide = proxyMaxSide): RasterImage {
     const { width, height } = fitProxySize(source.width, source.height, maxSide);
-    return resizeRasterBilinear(source, width, height);
+    return 'data' in source ? resizeRasterBilinear(source, width, height) : scalePicture(source, width, height);
+  }
+
+  protected readSource(region: CanvasRect): RasterImage {
+    const source = this.fullResolution;
+    return 'data' in source ? readRasterRegion(source, region) : readPictureRegion(source, region);
   }
 
   setRaster(layerId: string, raster: RasterImage, allowResize = false): void {
@@ -82,7 +90,7 @@ export class LayerRasters {
       // The untouched picture needs no tiles of its own, but its copy would be blurred without them.
       const { width, height } = this.fullResolution;
       for (const tile of listGridTiles(wholeRect(this.fullResolution), defaultTileSize, width, height)) {
-        this.#keepTile(toId, tile, readRasterRegion(this.fullResolution, tile));
+        this.#keepTile(toId, tile, this.readSource(tile));
       }
     }
     this.dirtyRects.set(toId, wholeRect(copy));
@@ -244,7 +252,7 @@ export class LayerRasters {
 }
 
 /** The pixels of a proxy raster that a full-size region is enlarged from. */
-const readBehind = (raster: RasterImage, region: CanvasRect, fullSize: RasterImage): RasterImage =>
+const readBehind = (raster: RasterImage, region: CanvasRect, fullSize: CanvasSize): RasterImage =>
   readRasterRegion(raster, findSampledRect(region, raster, fullSize));
 
 const hasSamePixels = (a: RasterImage, b: RasterImage): boolean =>

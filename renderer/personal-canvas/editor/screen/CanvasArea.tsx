@@ -48,12 +48,12 @@ export function CanvasArea() {
   );
 }
 
-/** Shows the picture while its layers are still on the way. */
+/** Never the picture itself: the browser would decode it once more for that, and hold up the opening. */
 function LoadingPicture() {
-  const source = useEditorState(({ props }) => props.source);
+  const previewUrl = useEditorState(({ props }) => props.previewUrl);
   return (
     <>
-      <PrivateImage src={source.imageUrl} alt="" className={styles.preview} />
+      {previewUrl && <PrivateImage src={previewUrl} alt="" className={styles.preview} />}
       <div role="status" className={styles.card}>
         <Spinner />
         <strong>正在准备修复画布</strong>

@@ -45,8 +45,16 @@ export const rasterizeImageRegion = (layer: ImageLayer, image: CanvasImageSource
     drawImageLayer(context, layer, image, region);
   });
 
+/** A part of the picture in its own size. */
+export const readPictureRegion = (picture: ImageBitmap, { x, y, width, height }: CanvasRect): RasterImage =>
+  rasterize(width, height, pixelFailure, (context) => context.drawImage(picture, -x, -y));
+
+export const scalePicture = (picture: ImageBitmap, width: number, height: number): RasterImage =>
+  rasterize(width, height, pixelFailure, (context) => context.drawImage(picture, 0, 0, width, height));
+
 const textFailure = '当前环境无法绘制文字图层。';
 const imageFailure = '当前环境无法绘制图片图层。';
+const pixelFailure = '当前环境无法读取图片像素。';
 
 function rasterize(
   width: number,

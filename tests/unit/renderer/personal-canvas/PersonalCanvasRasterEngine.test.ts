@@ -3,6 +3,7 @@ import type { StrokeOptions } from '../../../../renderer/personal-canvas/engine/
 import { createPersonalCanvasDocument } from '../../../../renderer/personal-canvas/engine/document/createPersonalCanvasDocument.ts';
 import { createAdjustmentLayer } from '../../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
 import { PersonalCanvasRasterEngine } from '../../../../renderer/personal-canvas/engine/PersonalCanvasRasterEngine.ts';
+import type { RasterImage } from '../../../../renderer/personal-canvas/engine/pixels/RasterImage.ts';
 import { createPicture, createRandom } from './createPicture.ts';
 import { digest } from './digest.ts';
 
@@ -143,7 +144,7 @@ describe('strokes', () => {
     'with the tool "%s" add nothing beside a cut-out',
     async (tool) => {
       const { engine, document, begin } = open(100, 80);
-      const { data } = engine.fullResolution;
+      const { data } = engine.fullResolution as RasterImage;
       for (let pixel = 0; pixel < 8000; pixel += 1) if (pixel % 100 >= 20) data.fill(0, pixel * 4, pixel * 4 + 4);
       begin({ tool });
       await engine.endStrokeAsync(document);
