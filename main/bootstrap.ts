@@ -46,6 +46,7 @@ import { ProductShotService } from './generation/ProductShotService.ts';
 import { RatioAdaptationService } from './ratio-adaptation/RatioAdaptationService.ts';
 import { RecycleBin } from './storage/RecycleBin.ts';
 import { SecureBackendSessionStore } from './cloud/session/SecureBackendSessionStore.ts';
+import { SmallCopies } from './images/SmallCopies.ts';
 import { SettingsStorageService } from './storage/SettingsStorageService.ts';
 import { SystemNotificationService } from './window/SystemNotificationService.ts';
 import { FileUpdateClient } from './updates/FileUpdateClient.ts';
@@ -274,6 +275,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
   openWindow();
   getMainWindow()?.once('finished-load', () => {
     explainFailedUpdate((message) => shell.showMessageBox(mainWindow, message)).catch(console.warn);
+    new SmallCopies(userDataPath).tidy().catch(console.warn);
   });
   cloudLibrarySyncService.start();
 

@@ -73,7 +73,7 @@ export class RequestInterceptor {
       return fulfill(browser, requestId, new Response(null, { status: 302, headers }));
     }
     if (url.pathname.startsWith('/.scheme/')) {
-      const address = (await loopback.getAddress()) + url.pathname.slice('/.'.length);
+      const address = (await loopback.getAddress()) + (url.pathname + url.search).slice('/.'.length);
       return browser.send('Fetch.continueRequest', { requestId, url: address });
     }
     const missing = new Response(null, { status: 404 });

@@ -10,6 +10,7 @@ import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { CloudLibrarySyncService } from '../sync/CloudLibrarySyncService.ts';
 import { sourceFolders } from '../images/resolveManagedSourcePath.ts';
+import { smallCopiesFolder } from '../images/SmallCopies.ts';
 
 export interface SettingsStorageOptions {
   userDataPath: string;
@@ -68,9 +69,14 @@ export class SettingsStorageService {
   async #clean(userId: string, kind: StorageCleanupKind): Promise<{ removedFiles: number; freedBytes: number }> {
     if (kind === 'cloud-over-limit') return this.#cloudLibrarySyncService.enforceCacheLimitNow(userId);
     if (kind !== 'local-ratio') throw new Error('Unsupported storage cleanup.');
-    const { files, bytes } = await inspectDirectory(this.#localRatioCacheRoot);
-    await removeFixedManagedDirectory(this.#localRatioCacheRoot);
-    return { removedFiles: files, freedBytes: bytes };
+    const cleaned = { removedFiles: 0, freedBytes: 0 };
+    for (const folder of [this.#localRatioCacheRoot, join(this.#userDataPath, smallCopiesFolder)]) {
+      const { files, bytes } = await inspectDirectory(folder);
+      await removeFixedManagedDirectory(folder);
+      cleaned.removedFiles += files;
+      cleaned.freedBytes += bytes;
+    }
+    return cleaned;
   }
 }
 

@@ -4,6 +4,8 @@ import { realpath, stat } from 'node:fs/promises';
 import { extname, isAbsolute, relative, resolve } from 'node:path';
 import { Readable } from 'node:stream';
 import type { DesktopShell } from '../../platform/index.ts';
+import { smallCopyWidths } from '../../shared/smallCopyWidths.ts';
+import { SmallCopies } from '../images/SmallCopies.ts';
 
 export const localMediaScheme = 'vantelo-media';
 
@@ -57,16 +59,24 @@ export function parseSingleByteRange(value: string, size: number): ByteRange | n
 /** Before the shell is ready. */
 export function registerLocalMediaProtocol(shell: Pick<DesktopShell, 'registerScheme'>, userDataPath: string): void {
   const mediaRoot = resolve(userDataPath);
-  shell.registerScheme(localMediaScheme, (request) => createLocalMediaResponse(request, mediaRoot));
+  const copies = new SmallCopies(mediaRoot);
+  shell.registerScheme(localMediaScheme, (request) => createLocalMediaResponse(request, mediaRoot, copies));
 }
 
-/** Answers one request of the page for a file of the user-data folder: whole or in ranges, always streamed. */
-export async function createLocalMediaResponse(request: Request, mediaRoot: string): Promise<Response> {
+/**
+ * Answers one request of the page for a file of the user-data folder: whole or in ranges, always streamed, or as a small
+ * copy of a picture where the address asks for one and there can be one.
+ */
+export async function createLocalMediaResponse(
+  request: Request,
+  mediaRoot: string,
+  copies?: SmallCopies,
+): Promise<Response> {
   if (request.method !== 'GET' && request.method !== 'HEAD') {
     return new Response('Method not allowed', { status: 405, headers: { Allow: 'GET, HEAD' } });
   }
   try {
-    return await serveFile(request, mediaRoot);
+    return await serveFile(request, mediaRoot, copies);
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException;
     return code === 'ENOENT' || code === 'ENOTDIR'
@@ -75,7 +85,7 @@ export async function createLocalMediaResponse(request: Request, mediaRoot: stri
   }
 }
 
-async function serveFile(request: Request, mediaRoot: string): Promise<Response> {
+async function serveFile(request: Request, mediaRoot: string, copies?: SmallCopies): Promise<Response> {
   const url = new URL(request.url);
   if (url.host.toLowerCase() !== 'file') return new Response('Not found', { status: 404 });
   const requested = resolve(decodeURIComponent(url.pathname.slice(1)));
@@ -83,6 +93,13 @@ async function serveFile(request: Request, mediaRoot: string): Promise<Response>
   if (!isPathInsideRoot(root, filePath)) return new Response('Forbidden', { status: 403 });
   const file = await stat(filePath);
   if (!file.isFile()) return new Response('Not found', { status: 404 });
+
+  const width = Number(url.searchParams.get('width'));
+  const copy = smallCopyWidths.includes(width) && (await copies?.get(relative(root, filePath), file, width));
+  if (copy) {
+    const headers = { 'Access-Control-Allow-Origin': '*', 'Cache-Control': neverCached, 'Content-Type': 'image/webp' };
+    return new Response(copy as Uint8Array<ArrayBuffer>, { headers });
+  }
 
   const rangeHeader = request.headers.get('range');
   const range = rangeHeader === null ? null : parseSingleByteRange(rangeHeader, file.size);

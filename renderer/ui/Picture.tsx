@@ -1,6 +1,7 @@
 import { ImageOff } from 'lucide-react';
 import { type ComponentProps, useState } from 'react';
 import { LOCAL_ONLY_PREFIX } from '../../shared/localOnlyPaths.ts';
+import { chooseSmallCopy } from './chooseSmallCopy.ts';
 import { classNames } from './classNames.ts';
 import styles from './Picture.module.css';
 import { PrivateImage } from './PrivateImage.tsx';
@@ -12,6 +13,8 @@ interface PictureProps extends ComponentProps<'img'> {
   fit?: 'contain' | 'cover';
   /** For pictures with transparent parts. */
   isCheckered?: boolean;
+  /** Where each pixel is looked at, or the natural size is asked for: no small copy will do. */
+  isWhole?: boolean | undefined;
 }
 
 const localOnlyMark = encodeURIComponent(LOCAL_ONLY_PREFIX);
@@ -20,7 +23,8 @@ const localOnlyMark = encodeURIComponent(LOCAL_ONLY_PREFIX);
  * A picture on its stage: a soft area until it has loaded, its name when it is missing, and a word when it stayed on
  * another computer. Its place never changes.
  */
-export function Picture({ fit = 'contain', isCheckered, className, alt, onLoad, onError, ...props }: PictureProps) {
+export function Picture(allProps: PictureProps) {
+  const { fit = 'contain', isCheckered, isWhole, className, alt, onLoad, onError, ...props } = allProps;
   const { src } = props;
   const [outcome, setOutcome] = useState({ src: '', hasLoaded: false });
   const hasLoaded = outcome.src === src && outcome.hasLoaded;
@@ -47,6 +51,7 @@ export function Picture({ fit = 'contain', isCheckered, className, alt, onLoad, 
       {/* Stays when it can't be shown: its name is still that of a picture. */}
       {!isElsewhere && (
         <PrivateImage
+          {...(!isWhole && chooseSmallCopy(src))}
           {...props}
           alt={alt}
           className={styles[fit]}

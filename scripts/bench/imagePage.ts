@@ -2,65 +2,86 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
+import type { ImageDimensions } from '../../shared/records/images.ts';
 import { type RunningApp, startApp } from '../../tests/doubles/startApp.ts';
 import { startStandIn } from '../../tests/doubles/startStandIn.ts';
 import { seller, signIn } from '../../tests/doubles/studioSteps.ts';
-import type { Measurement } from './compareTimes.ts';
+import { compareTimes, measureTime, type Measurement } from './compareTimes.ts';
 import { readMemory, readProcessorTime } from './readProcesses.ts';
 
-const resultCount = 298;
 const keyCount = 20;
+const mostResults = 298;
+/** As one session leaves them, from the model with the largest pictures. */
+const photos = { count: 11, size: { width: 3664, height: 4580 } };
+const smallSize = { width: 256, height: 320 };
 
-/** The image page of a new user, and the same after a start with as many results as it keeps. */
+interface Results {
+  count: number;
+  size: ImageDimensions;
+}
+
+/** The image page of a new user beside the same page with results, many of them or large ones. */
 export async function measure(): Promise<Measurement[]> {
   const folder = await mkdtemp(join(tmpdir(), 'page-bench-'));
   const standIn = await startStandIn();
+  const { id: userId } = await standIn.signUp(seller);
+  let app: RunningApp | undefined;
+  /** The app, started with these results on its page. */
+  const start = async (results?: Results): Promise<RunningApp> => {
+    if (app && results) {
+      const paths = await createPictures(join(folder, 'app', 'generated-images'), results);
+      await app.page.evaluate(storeResults, { userId, paths, dimensions: results.size });
+      await app.kill(); // an orderly end would store the page as it is
+    }
+    app = await startApp({ folder, backendUrl: standIn.url });
+    await signIn(app.page);
+    await app.page.getByText(results ? `${results.count} 张商拍图已生成` : '等待生成结果').waitFor();
+    return app;
+  };
   try {
-    const { id: userId } = await standIn.signUp(seller);
-    const paths = await createPictures(join(folder, 'app', 'generated-images'));
-    const start = () => startApp({ folder, backendUrl: standIn.url });
-
     const empty = await start();
-    await signIn(empty.page);
-    await empty.page.getByText('等待生成结果').waitFor();
     const emptyMemory = await readMemory(empty.process);
     const emptyTyping = await measureTyping(empty);
-    await empty.page.evaluate(storeResults, { userId, paths });
-    await empty.kill(); // an orderly end would store the empty page
 
-    const full = await start();
-    await signIn(full.page);
-    await full.page.getByText(`${resultCount} 张商拍图已生成`).waitFor();
+    const full = await start({ count: mostResults, size: { width: 1024, height: 1024 } });
     const fullTyping = await measureTyping(full);
     for (const result of await full.page.getByRole('article').all()) await result.scrollIntoViewIfNeeded();
     const fullMemory = await readMemory(full.process);
-    full.process.kill();
-    await full.ended;
+
+    const small = await measureReturn(await start({ ...photos, size: smallSize }));
+    const large = await measureReturn(await start(photos));
     return [
-      {
-        name: `Memory of the whole app with ${resultCount} results on the page`,
-        ratio: fullMemory / emptyMemory,
-        note: `${fullMemory.toFixed(0)} MB against ${emptyMemory.toFixed(0)} MB with none`,
-      },
-      {
-        name: `Processor time of a key with ${resultCount} results on the page`,
-        ratio: fullTyping / emptyTyping,
-        note: `${fullTyping.toFixed(1)} ms against ${emptyTyping.toFixed(1)} ms with none`,
-      },
+      compareMemory(`${mostResults} results on the page`, fullMemory, emptyMemory, 'none'),
+      compareTimes(
+        `Processor time of a key with ${mostResults} results on the page`,
+        fullTyping,
+        emptyTyping,
+        'a key with none',
+      ),
+      compareTimes(`Until ${photos.count} large results stand after a return`, large.time, small.time, 'small ones'),
+      compareMemory(`${photos.count} large results on the page`, large.memory, small.memory, 'small ones'),
     ];
   } finally {
+    app?.process.kill();
+    await app?.ended;
     await standIn.stop();
     await rm(folder, { recursive: true, force: true });
   }
 }
 
-async function createPictures(folder: string): Promise<string[]> {
+const compareMemory = (name: string, taken: number, reference: number, referenceName: string): Measurement => ({
+  name: `Memory of the whole app with ${name}`,
+  ratio: taken / reference,
+  note: `${taken.toFixed(0)} MB against ${reference.toFixed(0)} MB with ${referenceName}`,
+});
+
+async function createPictures(folder: string, { count, size }: Results): Promise<string[]> {
   await mkdir(folder, { recursive: true });
   const noise = { type: 'gaussian', mean: 128, sigma: 20 } as const;
-  const picture = await sharp({ create: { width: 1024, height: 1024, channels: 3, background: '#888', noise } })
+  const picture = await sharp({ create: { ...size, channels: 3, background: '#888', noise } })
     .jpeg()
     .toBuffer();
-  const paths = Array.from({ length: resultCount }, (_, index) => join(folder, `${index}.jpg`));
+  const paths = Array.from({ length: count }, (_, index) => join(folder, `${size.width}-${index}.jpg`));
   await Promise.all(paths.map((path) => writeFile(path, picture)));
   return paths;
 }
@@ -75,7 +96,38 @@ async function measureTyping({ page, process }: RunningApp): Promise<number> {
   return ((await readProcessorTime(process)) - before) / keyCount;
 }
 
-async function storeResults({ userId, paths }: { userId: string; paths: string[] }): Promise<void> {
+async function measureReturn({ page, process }: RunningApp): Promise<{ time: number; memory: number }> {
+  await page.evaluate(showResults);
+  const open = (name: string) => page.getByRole('button', { name, exact: true }).click();
+  let time = 0;
+  for (let run = 0; run < 3; run += 1) {
+    await open('设置');
+    await page.getByRole('article').first().waitFor({ state: 'detached' });
+    time +=
+      (await measureTime(async () => {
+        await open('图片生成');
+        await page.evaluate(showResults);
+      }, 1)) / 3;
+  }
+  return { time, memory: await readMemory(process) };
+}
+
+/** Resolves when the pictures in sight can be drawn. */
+async function showResults(): Promise<void> {
+  const nextFrame = () => new Promise(requestAnimationFrame);
+  const listPictures = () => [...document.querySelectorAll<HTMLImageElement>('article img')];
+  while (!listPictures().length || !listPictures().every(({ complete }) => complete)) await nextFrame();
+  await Promise.all(listPictures().map((picture) => picture.decode()));
+  await nextFrame();
+}
+
+interface StoredResults {
+  userId: string;
+  paths: string[];
+  dimensions: ImageDimensions;
+}
+
+async function storeResults({ userId, paths, dimensions }: StoredResults): Promise<void> {
   const { lensmora } = window;
   let stored: string | null = null;
   while (!stored) stored = await lensmora.getGenerationWorkspaceSnapshot(userId);
@@ -87,7 +139,7 @@ async function storeResults({ userId, paths }: { userId: string; paths: string[]
     modelId: 'gpt-image-2',
     imagePath,
     promptUsed: '保温杯放在清晨的木桌上，柔和的侧光。'.repeat(250),
-    dimensions: { width: 1024, height: 1024 },
+    dimensions,
     warnings: [],
     createdAt: new Date().toISOString(),
   }));

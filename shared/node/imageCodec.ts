@@ -22,3 +22,10 @@ export async function createPreviewDataUrl(source: string | Uint8Array, width = 
   const png = await decodeImage(source).resize({ width }).png().toBuffer();
   return `data:image/png;base64,${png.toString('base64')}`;
 }
+
+/** A copy of `width` pixels for lists; null for a picture that is no wider, moves, or is drawn at any size. */
+export async function createSmallCopy(source: Uint8Array, width: number): Promise<Uint8Array | null> {
+  const { autoOrient, format, pages = 1 } = await sharp(source, { limitInputPixels: false }).metadata();
+  if (autoOrient.width <= width || pages > 1 || format === 'svg') return null;
+  return decodeImage(source).resize({ width }).webp({ quality: 85, effort: 2 }).toBuffer();
+}

@@ -123,16 +123,18 @@ function OwnPicture({ node, path = '' }: { node: DisplayedCanvasNode; path: stri
   const { nodes } = useCanvas();
   const { id, kind, title, sourceDimensions } = node;
   const isUpload = kind === 'upload';
+  const isUnknown = isUpload && !sourceDimensions;
   return (
     <div data-card-action className={styles.picture}>
       <button type="button" title="打开预览" onClick={() => nodes.previewCanvasNode(node)}>
         <DraggableImage
           path={path}
           alt={title}
+          isWhole={isUnknown}
           onDragImage={startInfiniteImageDrag}
           onLoad={({ currentTarget: { naturalWidth: width, naturalHeight: height } }) => {
             // The card takes the picture's shape, which is no edit of the user's.
-            if (isUpload && !sourceDimensions && width > 0 && height > 0) {
+            if (isUnknown && width > 0 && height > 0) {
               nodes.changeNode(id, { sourceDimensions: { width, height } }, { remember: false });
             }
           }}

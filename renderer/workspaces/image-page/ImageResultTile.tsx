@@ -25,6 +25,7 @@ export function ImageResultTile({ result, isInGallery, isExporting }: ImageResul
   const { store, bridge, exports, imageInputs, imageGeneration, deletion, gallery } = usePage();
   const { imagePath, presetId, dimensions, warnings } = result;
   const { width, height } = dimensions;
+  const isUnknown = !(width > 0 && height > 0);
   const isInexact = warnings.some(isAspectRatioMismatchWarning);
   const findJob = () => exports.findImageResultJob(result);
   const preview = (): void => {
@@ -40,7 +41,7 @@ export function ImageResultTile({ result, isInGallery, isExporting }: ImageResul
       title="可将本图拖入左侧添加图片区域继续生成"
       data-result-enter
       className={styles.tile}
-      style={{ '--ratio': width > 0 && height > 0 ? width / height : 1 } as CSSProperties}
+      style={{ '--ratio': isUnknown ? 1 : width / height } as CSSProperties}
       onDragStart={(event) => imageInputs.startResultDrag(event, result)}
     >
       <div className={classNames(styles.picture, corners.around, corners.opens)}>
@@ -49,8 +50,8 @@ export function ImageResultTile({ result, isInGallery, isExporting }: ImageResul
             src={bridge.toFileUrl(imagePath)}
             alt={presetId}
             loading="lazy"
+            isWhole={isUnknown}
             onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => {
-              const isUnknown = !(width > 0 && height > 0);
               if (isUnknown && naturalWidth > 0 && naturalHeight > 0) {
                 imageGeneration.recordResultDimensions(imagePath, naturalWidth, naturalHeight);
               }

@@ -75,6 +75,7 @@ export function PreviewImageStage({
         <Picture
           src={src}
           alt={alt}
+          isWhole
           isCheckered={isFitted}
           className={styles.picture}
           onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>

@@ -19,15 +19,15 @@ async function openStorage() {
   return { userDataPath, derived: join(userDataPath, 'derived-images'), service };
 }
 
-test('cleaning up takes the free extensions only, on every level', async () => {
+test('cleaning up takes what can be made again for nothing, on every level', async () => {
   const { userDataPath, derived, service } = await openStorage();
-  for (const folder of ['ratio-adaptations/old', 'ai-outpaint']) {
+  for (const folder of ['ratio-adaptations/old', 'small-copies/works', 'ai-outpaint']) {
     await mkdir(join(derived, folder), { recursive: true });
     await writeFile(join(derived, folder, 'a.png'), '12345');
   }
   const status = { appDataPath: userDataPath, exportPath: '/exports', cloudCacheBytes: 7, cloudCacheLimitBytes: 100 };
   expect(await service.getStatus('ann', ' /exports ')).toEqual({ ...status, localRatioCacheBytes: 5 });
-  const cleaned = { removedFiles: 1, freedBytes: 5, status: { ...status, localRatioCacheBytes: 0 } };
+  const cleaned = { removedFiles: 2, freedBytes: 10, status: { ...status, localRatioCacheBytes: 0 } };
   expect(await service.cleanup('ann', 'local-ratio', '/exports')).toEqual({ kind: 'local-ratio', ...cleaned });
   expect(existsSync(join(derived, 'ai-outpaint/a.png'))).toBe(true);
   expect(await service.cleanup('ann', 'cloud-over-limit', '/exports')).toMatchObject({
