@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { shareApp } from '../doubles/shareApp.ts';
 import { importPhoto, readWallet, seller, signIn, signUp } from '../doubles/studioSteps.ts';
@@ -5,7 +6,7 @@ import { importPhoto, readWallet, seller, signIn, signUp } from '../doubles/stud
 const shared = shareApp({ pace: 0.2 });
 
 test(
-  'pictures under way at the death of the app are in the next history, paid once',
+  'of three equal wishes at the death of the app each has its own pictures after the next start, paid once',
   { timeout: 300_000 },
   async () => {
     let page = await shared.open();
@@ -16,22 +17,25 @@ test(
     await page.getByRole('button', { name: /^场景图/ }).click();
     await page.getByRole('button', { name: /^张数/ }).click();
     await page.getByRole('option', { name: '4张' }).click();
-    await page.getByRole('button', { name: /^生成（4张）/ }).click();
-    const confirm = page.getByRole('button', { name: /^确认生成/ });
-    const cost = Number(/(\d+)/.exec(await confirm.innerText())?.[1]);
-    await confirm.click();
-    await expect
-      .poll(async () => {
-        const { reservedPoints, totalUsedPoints } = await readWallet(user);
-        return reservedPoints + totalUsedPoints; // on a busy machine the pictures may be done already
-      })
-      .toBeGreaterThan(0);
+    let cost = 0;
+    for (const hold of [false, true, false]) {
+      shared.backend.control.job({ next: { hold } });
+      // While it generates, the button moves.
+      await page.getByRole('button', { name: /生成（4张）/ }).dispatchEvent('click');
+      const confirm = page.getByRole('button', { name: /^确认生成/ });
+      cost += Number(/(\d+)/.exec(await confirm.innerText())?.[1]);
+      await confirm.click();
+    }
+    await expect.poll(async () => (await readWallet(user)).totalUsedPoints, { timeout: 30_000 }).toBe(cost / 3);
+    await expect.poll(async () => (await readWallet(user)).reservedPoints).toBe(cost / 3);
+    await delay(200); // for the last click to be stored
     await shared.kill();
+    shared.backend.control.release();
 
     page = await shared.open();
     await signIn(page);
     await page.getByRole('button', { name: '个人中心' }).first().click();
-    await page.getByText('共 4 条记录').waitFor();
+    await page.getByText('共 12 条记录').waitFor();
     expect(await readWallet(user)).toMatchObject({ totalUsedPoints: cost, reservedPoints: 0 });
   },
 );

@@ -34,7 +34,7 @@ const renewOrder = <Item extends AnyQueueItem>(items: Item[], id: string): Item[
 
 /** What the user does with the entries of a queue before and after they run. Both queues work alike. */
 export function createQueueEditing<Item extends AnyQueueItem>(
-  { store, bridge, notices: { showToast } }: PageCore,
+  { store, bridge, notices: { showToast }, workspaceKeeper }: PageCore,
   kind: QueueKind<Item>,
   texts: QueueTexts,
 ) {
@@ -60,6 +60,7 @@ export function createQueueEditing<Item extends AnyQueueItem>(
   function addItems(snapshots: readonly Item['snapshot'][], status: 'draft' | 'queued' = 'draft'): void {
     const added = snapshots.map((snapshot) => kind.createItem(snapshot, { status }));
     change({ items: kind.appendItems(read().items, added) });
+    void workspaceKeeper.saveNow(); // a click is kept, whatever comes next
   }
 
   /** Saving the edited entry puts it back among those that wait for their turn. */

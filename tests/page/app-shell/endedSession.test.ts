@@ -18,9 +18,8 @@ test('a session that the backend has ended leads to the sign-in, with the work k
   const { store, session, status, imageGeneration } = page;
   await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
   store.set({ imagePrompt: '窗边的杯子', importedImages: [createImage()] });
-  imageGeneration.enqueueImageConfiguration('draft');
-
   main.session = null;
+  imageGeneration.enqueueImageConfiguration('draft');
   await status.refreshStatus();
   expect(store.get().toast.text).not.toContain('暂未刷新');
   store.set({ confirmation: null });
