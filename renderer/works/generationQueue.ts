@@ -30,7 +30,7 @@ export const findOrderedJob = (jobs: readonly GenerationJob[], key: string): Gen
   jobs.find(({ request }) => request.idempotencyKey === key);
 
 /** The cloud may still make what this entry has ordered, although its run was cut off. */
-export function hasOpenOrder(item: AnyQueueItem, jobs: readonly GenerationJob[]): boolean {
+export function hasOpenOrder(item: AnyQueueItem, jobs: readonly GenerationJob[] = []): boolean {
   const job = item.status === 'failed' ? findOrderedJob(jobs, queueOrderKey(item)) : undefined;
   return job !== undefined && isActiveJob(job);
 }

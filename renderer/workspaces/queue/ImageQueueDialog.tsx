@@ -14,7 +14,6 @@ interface ImageQueueDialogProps extends QueueProps<ImageQueueItem> {
 }
 
 export function ImageQueueDialog({
-  jobs = [],
   canAddTextTask,
   onAddImages,
   onAddText,
@@ -65,7 +64,7 @@ export function ImageQueueDialog({
           item={item}
           position={index + 1}
           isEdited={item.id === props.editedItemId}
-          isOrderOpen={hasOpenOrder(item, jobs)}
+          isOrderOpen={hasOpenOrder(item, props.jobs)}
         />
       ))}
     </QueueDialog>

@@ -5,7 +5,13 @@ import { Button } from '../../ui/Button.tsx';
 import { classNames } from '../../ui/classNames.ts';
 import { Dialog } from '../../ui/Dialog.tsx';
 import { EmptyState } from '../../ui/EmptyState.tsx';
-import { type AnyQueueItem, countItems, isTerminalStatus, queueStatusLabel } from '../../works/generationQueue.ts';
+import {
+  type AnyQueueItem,
+  countItems,
+  hasOpenOrder,
+  isTerminalStatus,
+  queueStatusLabel,
+} from '../../works/generationQueue.ts';
 import type { GenerationQueueStatus } from '../../works/queueRecords.ts';
 import styles from './QueueDialog.module.css';
 import type { QueueItemActions } from './QueueItemCard.tsx';
@@ -26,7 +32,7 @@ export interface QueueProps<Item extends AnyQueueItem> extends QueueItemActions 
 
 interface QueueDialogProps<Item extends AnyQueueItem> extends Pick<
   QueueProps<Item>,
-  'items' | 'editedItemId' | 'onStartDrafts' | 'onClearTerminal' | 'onClose'
+  'items' | 'editedItemId' | 'jobs' | 'onStartDrafts' | 'onClearTerminal' | 'onClose'
 > {
   title: string;
   subtitle: string;
@@ -56,6 +62,7 @@ interface QueueDialogProps<Item extends AnyQueueItem> extends Pick<
 export function QueueDialog<Item extends AnyQueueItem>({
   items,
   editedItemId,
+  jobs,
   validateItem,
   rareStatuses,
   adding,
@@ -70,7 +77,8 @@ export function QueueDialog<Item extends AnyQueueItem>({
   const drafts = items.filter(({ id, status }) => status === 'draft' && id !== editedItemId);
   const incompleteCount = drafts.filter(validateItem).length;
   const startableCount = drafts.length - incompleteCount;
-  const counts = countItems(items);
+  const shownItems = items.map((item) => (hasOpenOrder(item, jobs) ? { ...item, status: 'running' as const } : item));
+  const counts = countItems(shownItems);
   const shownStatuses = rareStatuses.filter((status) => counts[status] > 0);
   const head = (
     <>
@@ -125,7 +133,7 @@ export function QueueDialog<Item extends AnyQueueItem>({
       className={styles.dialog}
       note={
         <div className={styles.foot}>
-          {items.some(({ status }) => isTerminalStatus(status)) && (
+          {shownItems.some(({ status }) => isTerminalStatus(status)) && (
             <Button variant="plain" onClick={onClearTerminal}>
               清理已结束记录
             </Button>

@@ -8,7 +8,6 @@ import type { VideoQueueItem } from '../../works/queueRecords.ts';
 import { validateVideoQueueItem, videoQueueItemName } from './videoQueue.ts';
 
 export function VideoQueueDialog({
-  jobs = [],
   onAddImages,
   onAddCurrent,
   onEdit,
@@ -67,7 +66,7 @@ export function VideoQueueDialog({
             ]}
             problem={validateVideoQueueItem(item)}
             isEdited={id === props.editedItemId}
-            isOrderOpen={hasOpenOrder(item, jobs)}
+            isOrderOpen={hasOpenOrder(item, props.jobs)}
             removeLabel="移除视频队列项目"
           >
             {errorMessage && (

@@ -102,6 +102,7 @@ test('an entry that the cloud still works on does not invite to order it again',
   await screen.getByRole('button', { name: '排队' }).click();
   await expect.element(screen.getByText('云端仍在处理这一项')).toBeVisible();
   await expect.element(screen.getByText('原参数重试')).not.toBeInTheDocument();
+  await expect.element(screen.getByText('1 生成中')).toBeVisible();
   await screen.rerender(<Queue items={[item]} jobs={[{ ...job, status: 'failed' }]} />);
   await expect.element(screen.getByRole('button', { name: '原参数重试' })).toBeVisible();
 });
