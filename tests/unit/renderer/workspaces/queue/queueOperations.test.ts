@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import * as images from '../../../../renderer/workspaces/queue/imageQueue.ts';
-import type { ImageQueueSnapshot, VideoQueueSnapshot } from '../../../../renderer/works/queueRecords.ts';
-import * as videos from '../../../../renderer/workspaces/queue/videoQueue.ts';
-import type { VideoGenerationRequest } from '../../../../shared/records/generation.ts';
-import type { ImportedImage } from '../../../../shared/records/images.ts';
+import * as images from '../../../../../renderer/workspaces/queue/imageQueue.ts';
+import type { ImageQueueSnapshot, VideoQueueSnapshot } from '../../../../../renderer/works/queueRecords.ts';
+import * as videos from '../../../../../renderer/workspaces/queue/videoQueue.ts';
+import type { VideoGenerationRequest } from '../../../../../shared/records/generation.ts';
+import type { ImportedImage } from '../../../../../shared/records/images.ts';
 
 const createPicture = (): ImportedImage => ({
   sourceImagePath: '/data/cup.png',
