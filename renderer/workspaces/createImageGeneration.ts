@@ -39,8 +39,8 @@ export function createImageGeneration(
   { autoExportImageJob }: ResultExports,
 ) {
   const { store, bridge, notices } = core;
-  const { refreshStatus, refreshInBackground, loadHistory } = core.status;
-  const { showToast, showTaskNotification, tickContinuousGenerationReminder, notifyImageJobOutcome } = notices;
+  const { refreshStatus, loadHistory } = core.status;
+  const { showToast, notifyImageJobOutcome } = notices;
   const runner = createQueueRunner<ImageQueueItem, ImageGenerationJob>(core, imageQueueKind, {
     isGenerating: ({ isGeneratingImages }) => isGeneratingImages,
     describeRun: (key) => ({
@@ -51,7 +51,7 @@ export function createImageGeneration(
     prepareRequest,
     generate: bridge.generateProductShots,
     showWorks,
-    showAsLast,
+    showAsLast: (job) => store.set({ activeImageJob: job, currentImageJobId: null }), // nothing is left to cancel
     exportWorks: autoExportImageJob,
     notifyOutcome: notifyImageJobOutcome,
     describeOutcome: (outcome) =>
@@ -65,7 +65,7 @@ export function createImageGeneration(
     }),
     texts: { failed: uiTexts.generationFailed, refused: '队列项目未提交', started: '正在生成队列' },
   });
-  const { runAlone, finishRun, changeQueue, getOrder } = runner;
+  const { runAlone, placeOrder, tellFailure, finishRun, changeQueue, getOrder } = runner;
   const isHeld = (itemId: string): boolean => getOrder()?.itemId === itemId;
   const queueActions = createImageQueueActions(core, imageInputs, ratioAdaptation, isHeld);
 
@@ -80,10 +80,6 @@ export function createImageGeneration(
     );
     const isTextMode = generationCapability?.startsWith('text_to_image') ?? false;
     return { ...request, sourceImagePath: isTextMode ? '' : (image?.sourceImagePath ?? request.sourceImagePath) };
-  }
-
-  function showAsLast(job: ImageGenerationJob): void {
-    store.set({ activeImageJob: job, currentImageJobId: null }); // nothing is left to cancel
   }
 
   /** Shows what a job has brought: its pictures in front, its failures as cards. */
@@ -147,27 +143,19 @@ export function createImageGeneration(
   async function runRetry(failed: ImageGenerationJob, idempotencyKey: string): Promise<void> {
     const isSameUser = rememberUser(core);
     showToast(uiTexts.retryingFailed);
-    tickContinuousGenerationReminder();
     try {
-      await core.workspaceKeeper.saveNow(); // from here on the wish outlives the app
-      if (!isSameUser()) return;
-      const request = { ...createRetryRequest(failed), idempotencyKey };
-      const job = (await bridge.generateProductShots(request)) as ImageGenerationJob;
-      if (!isSameUser()) return;
+      const job = await placeOrder({ ...createRetryRequest(failed), idempotencyKey }, isSameUser);
+      if (!job) return;
       takeRetry(failed, job);
-      showAsLast(job);
       await refreshStatus().catch(() => undefined);
       showToast(imageJobOutcomeText(readJobOutcome(job, uiTexts.generationFailed)));
       notifyImageJobOutcome(job);
     } catch (error) {
       await loadHistory().catch(() => undefined);
       if (!isSameUser()) return;
-      const retry = findOrderedJob(store.get().historyJobs, idempotencyKey);
-      if (!retry || !isActiveJob(retry)) nameRetry(failed);
-      const message = errorMessage(error, uiTexts.generationFailed);
-      showToast(message, 'warn');
-      showTaskNotification('failureOrPartial', `image:retry:failed:${Date.now()}`, '图片重试未完成', message);
-      refreshInBackground();
+      const text = errorMessage(error, uiTexts.generationFailed);
+      const notice = { text, noticeId: `image:retry:failed:${Date.now()}`, title: '图片重试未完成' };
+      if (tellFailure(idempotencyKey, text, notice)) nameRetry(failed);
     }
   }
 

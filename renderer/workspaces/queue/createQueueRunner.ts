@@ -5,10 +5,16 @@ import { rememberUser } from '../../page/rememberUser.ts';
 import type { ToastTone } from '../../ui/StatusToast.tsx';
 import { combineStops } from '../../utils/combineStops.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
-import { type AnyQueueItem, findOrderedJob, hasOpenOrder, queueOrderKey } from '../../works/generationQueue.ts';
+import { type AnyQueueItem, findOrderedJob, queueOrderKey } from '../../works/generationQueue.ts';
 import { isActiveJob } from '../../works/jobRecords.ts';
 import { finishItem, type ItemOutcome } from './createQueueOperations.ts';
 import type { QueueKind } from './queueKinds.ts';
+
+interface FailureNotice {
+  text: string;
+  noticeId: string;
+  title: string;
+}
 
 /** How one of the queues makes what its entries hold, and shows it. */
 interface QueueWork<Item extends AnyQueueItem, Job extends GenerationJob> {
@@ -23,7 +29,7 @@ interface QueueWork<Item extends AnyQueueItem, Job extends GenerationJob> {
   exportWorks: (job: Job) => Promise<void>;
   notifyOutcome: (job: Job) => void;
   describeOutcome: (outcome: ItemOutcome) => [text: string, tone: ToastTone];
-  describeFailure: (message: string, itemId: string) => { text: string; noticeId: string; title: string };
+  describeFailure: (message: string, itemId: string) => FailureNotice;
   texts: { failed: string; refused: string; started: string };
 }
 
@@ -82,16 +88,33 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
     }
   }
 
+  /** Answers nothing when the page belongs to somebody else meanwhile. */
+  async function placeOrder(request: Job['request'], isSameUser: () => boolean): Promise<Job | undefined> {
+    tickContinuousGenerationReminder();
+    await core.workspaceKeeper.saveNow(); // from here on the wish outlives the app
+    if (!isSameUser()) return undefined; // nobody pays for what another user has ordered
+    const job = (await work.generate(request)) as Job;
+    if (!isSameUser()) return undefined;
+    work.showAsLast(job);
+    return job;
+  }
+
+  /** Answers whether the order has ended: a lost line ends only its run. */
+  function tellFailure(key: string, message: string, { text, noticeId, title }: FailureNotice): boolean {
+    const job = findOrderedJob(store.get().historyJobs, key);
+    const hasEnded = !job || !isActiveJob(job);
+    showToast(hasEnded ? text : '连接中断，云端仍在处理这一项，完成后会自动加入结果区。', 'warn');
+    if (hasEnded) showTaskNotification('failureOrPartial', noticeId, title, message);
+    refreshInBackground();
+    return hasEnded;
+  }
+
   async function runItem(item: Item, idempotencyKey: string): Promise<void> {
     const isSameUser = rememberUser(core);
     try {
-      const request = await work.prepareRequest(item);
-      tickContinuousGenerationReminder();
-      await core.workspaceKeeper.saveNow(); // from here on the wish outlives the app
-      if (!isSameUser()) return; // nobody pays for what another user has ordered
-      const job = (await work.generate({ ...request, idempotencyKey } as Job['request'])) as Job;
-      if (!isSameUser()) return; // the page belongs to somebody else now
-      work.showAsLast(job);
+      const request = { ...(await work.prepareRequest(item)), idempotencyKey } as Job['request'];
+      const job = await placeOrder(request, isSameUser);
+      if (!job) return;
       work.showWorks(job);
       await work.exportWorks(job);
       work.notifyOutcome(job);
@@ -104,14 +127,7 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
       if (!isSameUser()) return;
       const message = errorMessage(error, texts.failed);
       finishRun(item.id, { status: 'failed', errorMessage: message });
-      if (hasOpenOrder({ ...item, status: 'failed' }, store.get().historyJobs)) {
-        showToast('连接中断，云端仍在处理这一项，完成后会自动加入结果区。', 'warn');
-      } else {
-        const { text, noticeId, title } = work.describeFailure(message, item.id);
-        showToast(text, 'warn');
-        showTaskNotification('failureOrPartial', noticeId, title, message);
-      }
-      refreshInBackground();
+      tellFailure(idempotencyKey, message, work.describeFailure(message, item.id));
     }
   }
 
@@ -154,5 +170,5 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
     );
   }
 
-  return { start, runAlone, finishRun, changeQueue, getOrder: () => order };
+  return { start, runAlone, placeOrder, tellFailure, finishRun, changeQueue, getOrder: () => order };
 }
