@@ -10,14 +10,16 @@ export async function replaceShortcuts(appName: string, pageAppId: string): Prom
   const { APPDATA = '', TOVIRA_DESKTOP: desktop = join(homedir(), 'Desktop') } = process.env;
   const startMenu = join(APPDATA, 'Microsoft/Windows/Start Menu/Programs');
   const taskbar = join(APPDATA, 'Microsoft/Internet Explorer/Quick Launch/User Pinned/TaskBar');
+  const mark = Buffer.from(pageAppId, 'utf16le'); // as bytes: a search for text would only look at even places
   for (const folder of [startMenu, taskbar, desktop]) {
     const entries = await readdir(folder, { recursive: folder === startMenu, withFileTypes: true }).catch(() => []);
     for (const { name, parentPath } of entries) {
       if (!name.startsWith(appName) || !name.endsWith('.lnk')) continue;
       const path = join(parentPath, name);
-      if (!(await readFile(path)).includes(pageAppId, 0, 'utf16le')) continue;
-      await rm(path);
-      if (folder === taskbar) await copyFile(join(startMenu, `${appName}.lnk`), path);
+      if (!(await readFile(path)).includes(mark)) continue;
+      if (folder !== taskbar) await rm(path);
+      // The portable program has no shortcut.
+      else await copyFile(join(startMenu, `${appName}.lnk`), path).catch(() => rm(path));
     }
   }
 }
