@@ -60,5 +60,10 @@ LangString appRuns ${LANG_ENGLISH} "Tovira is running. Please save your work and
     ${Loop}
     FileClose $0
     Delete "$INSTDIR\installed-files.txt"
+  ${ElseIf} ${FileExists} "$INSTDIR\app\main\start.js" ; a version that kept no list
+    RMDir /r "$INSTDIR\app\main"
+    RMDir /r "$INSTDIR\app\renderer"
+    RMDir /r "$INSTDIR\app\resources"
+    RMDir /r "$INSTDIR\app\node_modules"
   ${EndIf}
 !macroend

@@ -78,6 +78,9 @@ test('a seller installs the app, exports a picture, updates and uninstalls', { t
   await mkdir(photos);
   await mkdir(documents, { recursive: true });
   await copyFile(photo, join(photos, 'bottle.jpg'));
+  const formerFiles = join(photos, 'Tovira/app/main'); // of a version that kept no list of them
+  await mkdir(formerFiles, { recursive: true });
+  for (const name of ['start.js', 'former.js']) await writeFile(join(formerFiles, name), '');
   const shellFolders = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
   await windows.run('reg', 'add', shellFolders, '/v', 'Personal', '/t', 'REG_EXPAND_SZ', '/d', 'C:\\Cloud\\文档', '/f');
 
