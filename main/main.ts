@@ -86,6 +86,6 @@ try {
 } catch (error) {
   console.error(error);
   process.exitCode = 1;
-  await shell.showStartFailure('Tovira无法启动', getErrorMessage(error));
+  await shell.showFailure('Tovira无法启动', getErrorMessage(error));
   end();
 }

@@ -145,15 +145,16 @@ export class DesktopShell extends EventEmitter<DesktopShellEvents> {
     return typeof answer === 'number' ? answer : (options.cancelId ?? 0);
   }
 
-  /** Says why the app can't start. When that is the browser's fault, the system's own message box does. */
-  async showStartFailure(message: string, detail: string): Promise<void> {
+  /** Says why the app has to end. When that is the browser's fault, the system's own message box does. */
+  async showFailure(message: string, detail: string): Promise<void> {
     const { name: title } = this.#options;
-    try {
-      if (!(await this.#browser)) throw new Error('There is no browser.');
-      await this.showMessageBox(null, { kind: 'error', title, message, detail, buttons: ['退出'] });
-    } catch {
-      await showSystemMessage(title, `${message}\n\n${detail}`);
-    }
+    const showInBrowser = async (): Promise<boolean> => {
+      const browser = await this.#browser;
+      if (browser) await this.showMessageBox(null, { kind: 'error', title, message, detail, buttons: ['退出'] });
+      return browser?.devTools.browser.isClosed === false;
+    };
+    const isShown = await showInBrowser().catch(() => false);
+    if (!isShown) await showSystemMessage(title, `${message}\n\n${detail}`);
   }
 
   /** Emits "before-quit" and, unless a listener prevents it, closes everything and emits "quit". */

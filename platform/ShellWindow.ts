@@ -61,6 +61,7 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
   #channel: PageChannel | undefined;
   /** The page is being loaded anew or closed for good, so nobody is asked. */
   #isLeaving = false;
+  #isClosing = false;
   #resizeTimer: NodeJS.Timeout | undefined;
 
   constructor(context: ShellContext, options: WindowOptions) {
@@ -68,6 +69,7 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
     this.#context = context;
     this.#options = options;
     this.opened = this.#open();
+    this.opened.catch(() => this.#end());
   }
 
   /** Sends an event to the page. */
@@ -114,11 +116,15 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
   }
 
   async reload(): Promise<void> {
+    if (this.destroyed) return;
     this.#isLeaving = true;
-    await this.#whileOpen(async ({ page, browser }) => {
-      if (browser.isClosed) this.opened = this.#open();
-      else await page.session.send('Page.reload');
-    });
+    const window = await this.opened.catch(() => null);
+    if (window && !window.browser.isClosed) {
+      await window.page.session.send('Page.reload').catch(() => {}); // it is lost again
+    } else {
+      this.opened = this.#open();
+      this.opened.catch(() => this.#lose());
+    }
   }
 
   /** As if the user closed the window. */
@@ -128,20 +134,14 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
 
   /** Closes without asking. The page can still send its last messages. */
   async destroy(): Promise<void> {
-    this.#isLeaving = true;
+    this.#isLeaving = this.#isClosing = true;
     await this.#whileOpen(async ({ page, browser }) => {
       await browser.send('Target.closeTarget', { targetId: page.id });
       await page.session.closed;
     });
   }
 
-  #open(): Promise<OpenedWindow> {
-    const opened = this.#openPage();
-    opened.catch(() => this.#end());
-    return opened;
-  }
-
-  async #openPage(): Promise<OpenedWindow> {
+  async #open(): Promise<OpenedWindow> {
     const { origin, loopback, isDevelopment, hasMenu } = this.#context;
     const browserProcess = await this.#context.getBrowser();
     const { browser } = browserProcess.devTools;
@@ -269,9 +269,13 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
 
   /** The page has closed. When its browser died, nobody wanted that. */
   #leave(browser: DevToolsSession): void {
-    const isLost = browser.isClosed && !this.#isLeaving && !this.loading;
     this.loading = true;
-    if (!isLost || !this.emit('page-gone')) this.#end();
+    if (browser.isClosed && !this.#isClosing) this.#lose();
+    else this.#end();
+  }
+
+  #lose(): void {
+    if (!this.emit('page-gone')) this.#end();
   }
 
   #end(): void {

@@ -109,7 +109,7 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
     if (!isExpected || sender !== this.#findWindow()) return;
     this.#pendingRequest = null;
     try {
-      if (response.confirmed) await this.#shutDown();
+      if (response.confirmed) await this.shutDown();
     } finally {
       this.#closeConfirmationInProgress = false;
     }
@@ -129,7 +129,7 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
     const activeWork = this.#dependencies.collectUpdateInstallBlockers();
     if (!forceNative && this.#askPage(activeWork, now)) return;
     try {
-      if (await this.#askNatively(activeWork)) await this.#shutDown();
+      if (await this.#askNatively(activeWork)) await this.shutDown();
       else this.#stay();
     } finally {
       this.#closeConfirmationInProgress = false;
@@ -176,7 +176,8 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
     this.confirmAndQuit(forceNative).catch((error: unknown) => console.warn('[close] The question failed.', error));
   }
 
-  async #shutDown(): Promise<void> {
+  /** Ends the app without a question. */
+  async shutDown(): Promise<void> {
     await this.#dependencies.prepareForShutdown();
     this.#isApproved = true;
     this.#dependencies.quit();
