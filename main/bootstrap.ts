@@ -52,6 +52,7 @@ import { SystemNotificationService } from './window/SystemNotificationService.ts
 import { FileUpdateClient } from './updates/FileUpdateClient.ts';
 import { findReleaseFeed } from './updates/releaseFeed.ts';
 import { VideoGenerationService } from './generation/VideoGenerationService.ts';
+import { WorkSizes } from './images/WorkSizes.ts';
 
 export interface BootstrapOptions {
   shell: DesktopShell;
@@ -242,7 +243,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       cloudWork,
     }),
     ...createCanvasWorkflowHandlers({ canvasWorkflowRunner, showFolderDialog }),
-    ...createGalleryHandlers({ database, cloudWork }),
+    ...createGalleryHandlers({ database, workSizes: new WorkSizes(userDataPath), cloudWork }),
     ...createCanvasHandlers({
       database,
       canvasAssetService,

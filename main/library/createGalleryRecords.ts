@@ -21,6 +21,11 @@ export function createGalleryRecords(store: LibraryStore) {
     return row ? mapGalleryRow(row) : null;
   }
 
+  function findEnd(userId: string): number {
+    const [row] = store.rows('SELECT max(sort_order) + 1 AS end FROM personal_gallery WHERE user_id = ?', [userId]);
+    return Number(row?.end ?? 0);
+  }
+
   /** Answers the item that is there when the path is pinned already. The caller writes the file. */
   function insertGalleryItem(userId: string, request: GalleryItemRequest): GalleryItem {
     const { imagePath, mediaType = 'image', title, providerId, modelId, jobId, presetId } = request;
@@ -36,7 +41,7 @@ export function createGalleryRecords(store: LibraryStore) {
       modelId,
       jobId,
       presetId,
-      sortOrder: (listGalleryItems(userId).at(-1)?.sortOrder ?? -1) + 1,
+      sortOrder: findEnd(userId),
       createdAt: new Date().toISOString(),
     });
     insertRow(store, 'personal_gallery', toGalleryRow(item));

@@ -38,6 +38,7 @@ import type { SettingsPreferences } from './SettingsPreferences.ts';
 import type { ImageQueueItem, RatioAdaptationMode, VideoQueueItem } from '../works/queueRecords.ts';
 import type { ImagePreviewRecord, VideoPreviewRecord } from '../works/previewRecords.ts';
 import type { AppConfirmationRequest, DeleteResultTarget } from '../works/dialogRequests.ts';
+import type { ListPosition } from '../ui/CardList.tsx';
 import type { ToastTone } from '../ui/StatusToast.tsx';
 import type { CanvasAutoSaveSettings } from './pageStorage.ts';
 
@@ -137,6 +138,8 @@ export interface AccountData {
   trashedJobs: TrashedGenerationJob[];
   galleryItems: GalleryItem[];
   selectedGalleryIds: ReadonlySet<string>;
+  /** Where the gallery was left. */
+  galleryPosition: ListPosition;
 }
 
 export interface Catalogues {

@@ -17,6 +17,7 @@ export function createUserState() {
     trashedJobs: [],
     galleryItems: [],
     selectedGalleryIds: new Set(),
+    galleryPosition: { index: 0, offset: 0 },
 
     imagePresetIds: ['custom'],
     imagePrompt: '',

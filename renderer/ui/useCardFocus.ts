@@ -1,15 +1,19 @@
-import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
+import { type RefObject, useEffect } from 'react';
+import { findHeir } from './findHeir.ts';
 
-const controls = 'button, a[href]';
+const controls = 'button, a[href], input';
+
+const listControls = (card: Element): HTMLElement[] => [...card.querySelectorAll<HTMLElement>(controls)];
 
 /** The arrows' targets; up and down lead to the nearest card of the next row. */
-function findNextCard(cards: HTMLElement[], current: number, key: string): HTMLElement | undefined {
-  if (key === 'ArrowLeft') return cards[current - 1];
-  if (key === 'ArrowRight') return cards[current + 1];
+function findNextCard(cards: HTMLElement[], current: HTMLElement, key: string): HTMLElement | undefined {
+  const index = cards.indexOf(current);
+  if (key === 'ArrowLeft') return cards[index - 1];
+  if (key === 'ArrowRight') return cards[index + 1];
   if (key === 'Home') return cards[0];
   if (key === 'End') return cards.at(-1);
-  const { offsetTop: top, offsetLeft: left } = cards[current]!;
-  const distance = (card: HTMLElement): number => Math.abs(card.offsetLeft - left);
+  const { offsetTop: top, offsetLeft: left, offsetWidth: width } = current;
+  const distance = (card: HTMLElement): number => Math.abs(card.offsetLeft + card.offsetWidth / 2 - left - width / 2);
   const beyond =
     key === 'ArrowDown'
       ? cards.filter((card) => card.offsetTop > top)
@@ -19,58 +23,82 @@ function findNextCard(cards: HTMLElement[], current: number, key: string): HTMLE
 }
 
 /**
- * Makes the cards of a list one stop: Tab reaches only the controls of the current card, the arrows lead to the others.
- * When the card with the focus goes, its neighbour gets it.
+ * Makes the cards of a list one stop of the Tab key. The arrows lead from card to card; F2 leads to the other controls of
+ * a card, where the arrows walk among them, and back. When the card with the focus goes, its neighbour gets it.
  */
 export function useCardFocus(ref: RefObject<HTMLElement | null>): void {
-  const current = useRef(0);
-  const focused = useRef<Element | null>(null);
-  const listCards = (): HTMLElement[] =>
-    [...(ref.current?.children ?? [])].filter(
-      (card): card is HTMLElement => card instanceof HTMLElement && card.querySelector(controls) !== null,
-    );
-  const markStop = (cards: HTMLElement[]): void => {
-    for (const [index, card] of cards.entries()) {
-      const tabIndex = index === current.current ? 0 : -1;
-      for (const control of card.querySelectorAll<HTMLElement>(controls)) {
-        if (control.tabIndex !== tabIndex) control.tabIndex = tabIndex;
-      }
-    }
-  };
-
-  useLayoutEffect(() => {
-    const cards = listCards();
-    current.current = Math.max(0, Math.min(current.current, cards.length - 1));
-    markStop(cards);
-    const hasLostFocus = focused.current?.isConnected === false && document.activeElement === document.body;
-    if (hasLostFocus) cards[current.current]?.querySelector<HTMLElement>(controls)?.focus();
-  });
-
-  const handleFocus = useEffectEvent((event: FocusEvent) => {
-    const cards = listCards();
-    const index = cards.findIndex((card) => card.contains(event.target as Node));
-    if (index < 0) return;
-    focused.current = event.target as Element;
-    current.current = index;
-    markStop(cards);
-  });
-  const handleKey = useEffectEvent((event: KeyboardEvent) => {
-    if (!/^(?:Arrow(?:Left|Right|Up|Down)|Home|End)$/.test(event.key)) return;
-    const cards = listCards();
-    const index = cards.findIndex((card) => card.contains(event.target as Node));
-    if (index < 0) return;
-    event.preventDefault();
-    findNextCard(cards, index, event.key)?.querySelector<HTMLElement>(controls)?.focus();
-  });
   useEffect(() => {
     const list = ref.current;
-    const focus = (event: FocusEvent): void => handleFocus(event);
-    const press = (event: KeyboardEvent): void => handleKey(event);
-    list?.addEventListener('focusin', focus);
-    list?.addEventListener('keydown', press);
+    if (!list) return;
+    let current: HTMLElement | undefined;
+    let focused: Element | null = null;
+    const listCards = (): HTMLElement[] =>
+      [...list.children].filter(
+        (card): card is HTMLElement => card instanceof HTMLElement && card.querySelector(controls) !== null,
+      );
+    const findCard = (node: Node | null): HTMLElement | undefined => listCards().find((card) => card.contains(node));
+    const markStop = (): void => {
+      const [stop, ...others] = current ? listControls(current) : [];
+      for (const control of listControls(list)) {
+        const isStop = control === stop;
+        if (control.tabIndex !== (isStop ? 0 : -1)) control.tabIndex = isStop ? 0 : -1;
+        // The style sheet shows the key while the card has the focus.
+        if (isStop && others.length > 0) control.ariaKeyShortcuts = 'F2';
+      }
+    };
+
+    const follow = (changes: MutationRecord[]): void => {
+      if (!current?.isConnected) current = findCard(current ? findHeir(changes, current) : null) ?? listCards()[0];
+      markStop();
+      const isUsable = focused === null || (focused.isConnected && !focused.matches(':disabled'));
+      if (isUsable || ![document.body, focused].includes(document.activeElement)) return;
+      focused = null;
+      // Without cards the next press of the Tab key still begins here.
+      if (!current) list.tabIndex = -1;
+      (current?.querySelector<HTMLElement>(controls) ?? list).focus();
+    };
+    const focus = ({ target }: FocusEvent): void => {
+      const card = findCard(target as Node);
+      if (!card) return;
+      focused = target as Element;
+      if (card === current) return;
+      current = card;
+      markStop();
+    };
+    const press = (event: KeyboardEvent): void => {
+      const card = findCard(event.target as Node);
+      if (!card || event.ctrlKey || event.altKey || event.metaKey) return;
+      const inside = listControls(card).filter((control) => !control.matches(':disabled'));
+      const position = inside.indexOf(event.target as HTMLElement);
+      const target = findTarget(event.key, card, inside, position);
+      if (!target) return;
+      event.preventDefault();
+      event.stopPropagation();
+      target.focus();
+    };
+    const findTarget = (
+      key: string,
+      card: HTMLElement,
+      inside: HTMLElement[],
+      position: number,
+    ): HTMLElement | null | undefined => {
+      const isInside = position > 0;
+      if (key === 'F2') return inside[isInside ? 0 : 1];
+      if (key === 'Escape') return isInside ? inside[0] : null;
+      if (!/^(?:Arrow(?:Left|Right|Up|Down)|Home|End)$/.test(key)) return null;
+      if (!isInside) return findNextCard(listCards(), card, key)?.querySelector<HTMLElement>(controls);
+      return inside[position + (/Left|Up/.test(key) ? -1 : 1)];
+    };
+
+    const observer = new MutationObserver(follow);
+    observer.observe(list, { childList: true, subtree: true, attributeFilter: ['disabled'] });
+    follow([]);
+    list.addEventListener('focusin', focus);
+    list.addEventListener('keydown', press);
     return () => {
-      list?.removeEventListener('focusin', focus);
-      list?.removeEventListener('keydown', press);
+      observer.disconnect();
+      list.removeEventListener('focusin', focus);
+      list.removeEventListener('keydown', press);
     };
   }, [ref]);
 }

@@ -1,5 +1,6 @@
 import * as app from './app.ts';
 import * as exports from './exports.ts';
+import * as gallery from './gallery.ts';
 import * as imagePage from './imagePage.ts';
 import * as library from './library.ts';
 import * as retouchDocument from './retouchDocument.ts';
@@ -7,7 +8,7 @@ import * as retouchOpening from './retouchOpening.ts';
 import * as retouchPixels from './retouchPixels.ts';
 
 /** Name a part to measure it alone. */
-const parts = { app, exports, imagePage, library, retouchDocument, retouchOpening, retouchPixels };
+const parts = { app, exports, gallery, imagePage, library, retouchDocument, retouchOpening, retouchPixels };
 const chosen = process.argv.slice(2);
 
 for (const [name, { measure }] of Object.entries(parts)) {

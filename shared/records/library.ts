@@ -1,4 +1,5 @@
 import type { ImageExportFormat } from './generation.ts';
+import type { ImageDimensions } from './images.ts';
 
 /** A work pinned to the user's gallery. `imagePath` also names videos. */
 export interface GalleryItem {
@@ -13,6 +14,8 @@ export interface GalleryItem {
   presetId?: string;
   sortOrder: number;
   createdAt: string;
+  /** Read from the file when the page asks; never stored with the item. */
+  dimensions?: ImageDimensions;
 }
 
 export interface GalleryItemRequest {

@@ -1,7 +1,8 @@
 import { ArrowLeft, ArrowRight, BookmarkMinus, Brush, GripVertical, Play } from 'lucide-react';
-import { type CSSProperties, type DragEvent, useRef, useState } from 'react';
+import { type DragEvent, memo, useRef } from 'react';
 import type { GalleryItem } from '../../../shared/records/library.ts';
 import { toFileUrl } from '../../utils/toFileUrl.ts';
+import type { CardPlace } from '../../ui/arrangeCards.ts';
 import { CheckBox } from '../../ui/CheckBox.tsx';
 import { classNames } from '../../ui/classNames.ts';
 import corners from '../../ui/corners.module.css';
@@ -12,32 +13,40 @@ import { imageModelDisplayName, videoModelDisplayName } from '../../works/displa
 import { galleryItemMediaType } from '../../works/jobRecords.ts';
 import styles from './GalleryCard.module.css';
 
-interface GalleryCardProps {
+export interface GalleryCardActions {
+  onToggle: (item: GalleryItem) => void;
+  onPreview: (item: GalleryItem) => void;
+  onRemove: (item: GalleryItem) => void;
+  onRepair: (item: GalleryItem) => void;
+  /** By one place. */
+  onMove: (item: GalleryItem, step: 1 | -1) => void;
+  onDrag: (item: GalleryItem | null) => void;
+  onDragOver: (item: GalleryItem) => void;
+  onDrop: (item: GalleryItem, carriedId: string) => void;
+  /** The picture itself knows its shape; asked for when the library doesn't. */
+  onRatio: (item: GalleryItem, ratio: number) => void;
+}
+
+interface GalleryCardProps extends GalleryCardActions {
   item: GalleryItem;
+  place: CardPlace;
+  /** From 1. */
   number: number;
+  /** Of the gallery. */
+  count: number;
   isSelected: boolean;
   isDragged: boolean;
   isTarget: boolean;
-  onToggle: () => void;
-  onPreview: () => void;
-  onRemove: () => void;
-  onRepair: () => void;
-  /** Absent at the ends of the gallery. */
-  onMoveBack: (() => void) | undefined;
-  onMoveOn: (() => void) | undefined;
-  onDrag: (event: 'start' | 'end') => void;
-  onDragOver: () => void;
-  onDrop: (carriedId: string) => void;
 }
 
 const isControl = (target: EventTarget | null): boolean =>
   target instanceof Element && target.closest('button, input, label') !== null;
 
-export function GalleryCard(props: GalleryCardProps) {
-  const { item, number, isSelected, isDragged, isTarget } = props;
+/** Drawn anew only when something about it has changed. */
+export const GalleryCard = memo(function GalleryCard(props: GalleryCardProps) {
+  const { item, place, number, count, isSelected, isDragged, isTarget } = props;
   const { id, title, providerId, modelId } = item;
   const isVideo = galleryItemMediaType(item) === 'video';
-  const [ratio, setRatio] = useState(1);
   const modelName =
     providerId && modelId
       ? (isVideo ? videoModelDisplayName : imageModelDisplayName)(providerId, modelId)
@@ -51,46 +60,54 @@ export function GalleryCard(props: GalleryCardProps) {
     if (isControl(event.target) || isControl(pressed.current)) return event.preventDefault();
     event.dataTransfer.effectAllowed = 'move';
     event.dataTransfer.setData('text/plain', id);
-    props.onDrag('start');
+    props.onDrag(item);
   };
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the buttons move the card as well
     <article
       draggable
-      className={classNames(rows.card, styles.card)}
+      className={styles.card}
       data-dragged={isDragged || undefined}
       data-target={isTarget || undefined}
-      style={{ '--ratio': ratio } as CSSProperties}
+      aria-posinset={number}
+      aria-setsize={count}
+      style={place}
       onPointerDown={({ target }) => (pressed.current = target)}
       onDragStart={startDrag}
-      onDragEnd={() => props.onDrag('end')}
+      onDragEnd={() => props.onDrag(null)}
       onDragOver={(event) => {
         event.preventDefault();
         event.dataTransfer.dropEffect = 'move';
-        props.onDragOver();
+        props.onDragOver(item);
       }}
       onDrop={(event) => {
         event.preventDefault();
-        props.onDrop(event.dataTransfer.getData('text/plain'));
+        props.onDrop(item, event.dataTransfer.getData('text/plain'));
       }}
     >
       <div className={classNames(rows.picture, corners.around, corners.opens, isSelected && corners.chosen)}>
-        <button type="button" className={rows.open} onClick={props.onPreview}>
-          <Media item={item} isVideo={isVideo} onRatio={setRatio} />
+        <button type="button" className={rows.open} onClick={() => props.onPreview(item)}>
+          <Media item={item} isVideo={isVideo} onRatio={(ratio) => props.onRatio(item, ratio)} />
         </button>
         <CheckBox
           aria-label={`选择 ${title}`}
           title="选择用于对比"
           checked={isSelected}
           className={classNames(styles.check, !isSelected && rows.tool)}
-          onChange={props.onToggle}
+          onChange={() => props.onToggle(item)}
         />
         <span title="调整顺序" className={classNames(rows.tool, styles.handle)}>
           <GripVertical size={14} aria-hidden />
         </span>
         <div className={classNames(rows.tool, styles.actions)}>
           {!isVideo && (
-            <button type="button" title="修图" aria-label="修复" className={rows.label} onClick={props.onRepair}>
+            <button
+              type="button"
+              title="修图"
+              aria-label="修复"
+              className={rows.label}
+              onClick={() => props.onRepair(item)}
+            >
               <Brush size={14} aria-hidden />
               <span>修复</span>
             </button>
@@ -99,17 +116,23 @@ export function GalleryCard(props: GalleryCardProps) {
             icon={ArrowLeft}
             variant="picture"
             label="前移"
-            disabled={!props.onMoveBack}
-            onClick={props.onMoveBack}
+            disabled={number === 1}
+            onClick={() => props.onMove(item, -1)}
           />
           <IconButton
             icon={ArrowRight}
             variant="picture"
             label="后移"
-            disabled={!props.onMoveOn}
-            onClick={props.onMoveOn}
+            disabled={number === count}
+            onClick={() => props.onMove(item, 1)}
           />
-          <IconButton icon={BookmarkMinus} variant="picture" isDanger label="移出个人图库" onClick={props.onRemove} />
+          <IconButton
+            icon={BookmarkMinus}
+            variant="picture"
+            isDanger
+            label="移出个人图库"
+            onClick={() => props.onRemove(item)}
+          />
         </div>
       </div>
       <footer className={rows.facts}>
@@ -119,7 +142,7 @@ export function GalleryCard(props: GalleryCardProps) {
       </footer>
     </article>
   );
-}
+});
 
 interface MediaProps {
   item: GalleryItem;

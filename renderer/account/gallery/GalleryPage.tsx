@@ -34,6 +34,13 @@ export function GalleryPage(props: GalleryPageProps) {
   const { viewMode, canvasPreferences } = props;
   return (
     <div className={styles.page} data-view={viewMode}>
+      <Tabs
+        label="个人图库视图"
+        tabs={views}
+        value={viewMode}
+        onChange={props.onViewModeChange}
+        className={styles.views}
+      />
       <div className={styles.view}>
         {viewMode === 'works' && <GalleryWorks {...props} />}
         {viewMode === 'infiniteCanvas' && <InfiniteCanvasView {...props} />}
@@ -53,13 +60,6 @@ export function GalleryPage(props: GalleryPageProps) {
           />
         )}
       </div>
-      <Tabs
-        label="个人图库视图"
-        tabs={views}
-        value={viewMode}
-        onChange={props.onViewModeChange}
-        className={styles.views}
-      />
     </div>
   );
 }

@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
 import { saveBeforeLeaving } from '../../page/leavingSaves.ts';
 import { usePage, usePageState } from '../../page/usePage.ts';
 import { addHistoryFacts } from '../../workspaces/createPreviewRecords.ts';
@@ -12,6 +12,7 @@ export function GalleryScreen() {
     items: galleryItems,
     selectedIds: selectedGalleryIds,
   }));
+  const [position] = useState(() => store.get().galleryPosition);
   const canvases = usePageState(
     ({ galleryViewMode, canvasAutoSave, preferences, activeCanvasProjects, repairSource }) => ({
       viewMode: galleryViewMode,
@@ -40,6 +41,8 @@ export function GalleryScreen() {
       {...works}
       {...canvases}
       {...catalogues}
+      position={position}
+      onLeave={(galleryPosition) => store.set({ galleryPosition })}
       onSelectedIdsChange={(selectedGalleryIds) => store.set({ selectedGalleryIds })}
       onPreview={gallery.previewGalleryItem}
       onCompare={gallery.compareGalleryItems}

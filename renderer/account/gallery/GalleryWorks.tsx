@@ -1,15 +1,18 @@
 import { Columns2, FolderInput } from 'lucide-react';
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { CanvasRepairSource } from '../../../shared/records/canvas.ts';
 import type { GalleryItem } from '../../../shared/records/library.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { emptyIllustrationUrl } from '../../assets/pictures.ts';
+import { fillRows } from '../../ui/arrangeCards.ts';
 import { Button } from '../../ui/Button.tsx';
+import { CardList, type ListPosition } from '../../ui/CardList.tsx';
 import { EmptyState } from '../../ui/EmptyState.tsx';
 import rows from '../../ui/pictureRows.module.css';
+import { useSteady } from '../../ui/useSteady.ts';
 import { toRepairSource } from '../../workspaces/createPreviewRecords.ts';
 import { imageGalleryItems } from '../../works/jobRecords.ts';
-import { GalleryCard } from './GalleryCard.tsx';
+import { GalleryCard, type GalleryCardActions } from './GalleryCard.tsx';
 import styles from './GalleryWorks.module.css';
 import { moveItem } from './moveItem.ts';
 
@@ -24,18 +27,44 @@ export interface GalleryWorksProps {
   onReorder: (items: readonly GalleryItem[]) => void;
   onRemove: (itemId: string) => void;
   onOpenPersonalCanvasRepair: (source: CanvasRepairSource) => void;
+  /** Where the user was when the gallery was last seen. */
+  position?: ListPosition | undefined;
+  onLeave?: (position: ListPosition) => void;
 }
+
+/** Of works whose shape nobody knows yet. */
+const usualRatio = 1;
 
 /** The works that the user keeps, in an order of their own. */
 export function GalleryWorks(props: GalleryWorksProps) {
   const { items, selectedIds, onSelectedIdsChange } = props;
   const [drag, setDrag] = useState<{ id: string; overId?: string } | null>(null);
+  const [seenRatios, setSeenRatios] = useState<ReadonlyMap<string, number>>(new Map());
+  const arrange = useMemo(() => {
+    const ratios = items.map(({ id, dimensions }) =>
+      dimensions ? dimensions.width / dimensions.height : (seenRatios.get(id) ?? usualRatio),
+    );
+    return (width: number) => fillRows(ratios, width);
+  }, [items, seenRatios]);
   const chosen = imageGalleryItems(items).filter(({ id }) => selectedIds.has(id));
   const move = (movedId: string, placeId: string | undefined): void => {
     const moved = moveItem(items, movedId, placeId ?? '');
     if (moved !== items) props.onReorder(moved);
   };
-  const toggle = ({ id }: GalleryItem): void => onSelectedIdsChange(selectedIds.symmetricDifference(new Set([id])));
+  const cardActions = useSteady<GalleryCardActions>({
+    onToggle: ({ id }) => onSelectedIdsChange(selectedIds.symmetricDifference(new Set([id]))),
+    onPreview: props.onPreview,
+    onRemove: ({ id }) => props.onRemove(id),
+    onRepair: (item) => props.onOpenPersonalCanvasRepair(toRepairSource(item)),
+    onMove: (item, step) => move(item.id, items[items.indexOf(item) + step]?.id),
+    onDrag: (item) => setDrag(item && { id: item.id }),
+    onDragOver: ({ id }) => drag && drag.overId !== id && setDrag({ ...drag, overId: id }),
+    onDrop: ({ id }, carriedId) => {
+      setDrag(null);
+      move(drag?.id ?? carriedId, id);
+    },
+    onRatio: ({ id, dimensions }, ratio) => dimensions || setSeenRatios((known) => new Map(known).set(id, ratio)),
+  });
   return (
     <div className={styles.page}>
       <header className={styles.head}>
@@ -70,30 +99,30 @@ export function GalleryWorks(props: GalleryWorksProps) {
           hint="可从生成结果或个人中心的历史作品加入图片和视频。"
         />
       ) : (
-        <section aria-label={uiTexts.galleryPage} className={rows.rows}>
-          {items.map((item, index) => (
-            <GalleryCard
-              key={item.id}
-              item={item}
-              number={index + 1}
-              isSelected={selectedIds.has(item.id)}
-              isDragged={drag?.id === item.id}
-              isTarget={drag?.overId === item.id && drag.id !== item.id}
-              onToggle={() => toggle(item)}
-              onPreview={() => props.onPreview(item)}
-              onRemove={() => props.onRemove(item.id)}
-              onRepair={() => props.onOpenPersonalCanvasRepair(toRepairSource(item))}
-              onMoveBack={index > 0 ? () => move(item.id, items[index - 1]?.id) : undefined}
-              onMoveOn={index < items.length - 1 ? () => move(item.id, items[index + 1]?.id) : undefined}
-              onDrag={(event) => setDrag(event === 'start' ? { id: item.id } : null)}
-              onDragOver={() => drag && drag.overId !== item.id && setDrag({ ...drag, overId: item.id })}
-              onDrop={(carriedId) => {
-                setDrag(null);
-                move(drag?.id ?? carriedId, item.id);
-              }}
-            />
-          ))}
-        </section>
+        <CardList
+          aria-label={uiTexts.galleryPage}
+          className={rows.rows}
+          arrange={arrange}
+          position={props.position}
+          onLeave={props.onLeave}
+        >
+          {(index, place) => {
+            const item = items[index]!;
+            return (
+              <GalleryCard
+                key={item.id}
+                item={item}
+                place={place}
+                number={index + 1}
+                count={items.length}
+                isSelected={selectedIds.has(item.id)}
+                isDragged={drag?.id === item.id}
+                isTarget={drag?.overId === item.id && drag.id !== item.id}
+                {...cardActions}
+              />
+            );
+          }}
+        </CardList>
       )}
     </div>
   );

@@ -1,6 +1,6 @@
 import { ArrowRight, Brush, Trash2 } from 'lucide-react';
-import type { CSSProperties } from 'react';
 import { toFileUrl } from '../../utils/toFileUrl.ts';
+import type { CardPlace } from '../../ui/arrangeCards.ts';
 import { CheckBox } from '../../ui/CheckBox.tsx';
 import { classNames } from '../../ui/classNames.ts';
 import corners from '../../ui/corners.module.css';
@@ -13,20 +13,21 @@ import styles from './RepairProjectCard.module.css';
 
 interface RepairProjectCardProps {
   card: PersonalCanvasProjectCard;
+  place: CardPlace;
   /** Null while projects are opened, not chosen. */
   isChosen: boolean | null;
   onPress: () => void;
   onDelete: () => void;
 }
 
-export function RepairProjectCard({ card, isChosen, onPress, onDelete }: RepairProjectCardProps) {
+export function RepairProjectCard({ card, place, isChosen, onPress, onDelete }: RepairProjectCardProps) {
   const { title, width, height, previewPath, thumbnailPath, legacy, updatedAt } = card;
   // Every save draws it anew into the same file, and the browser would show the former picture.
   const edition = previewPath === thumbnailPath ? `?${updatedAt}` : '';
   const isOpened = isChosen === null;
   const action = isOpened ? '继续编辑' : isChosen ? '取消选择' : '选择';
   return (
-    <article className={rows.card} style={{ '--ratio': width / height } as CSSProperties}>
+    <article style={place}>
       <div className={classNames(rows.picture, corners.around, corners.opens, isChosen && corners.chosen)}>
         <button
           type="button"

@@ -1,9 +1,11 @@
 import { CheckCheck, FilePlus2, ImagePlus, ListChecks, Trash2, X } from 'lucide-react';
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import { onReceivedWorks } from '../../page/receivedWorks.ts';
 import { emptyIllustrationUrl } from '../../assets/pictures.ts';
+import { fillRows } from '../../ui/arrangeCards.ts';
 import { Button } from '../../ui/Button.tsx';
+import { CardList } from '../../ui/CardList.tsx';
 import { EmptyState } from '../../ui/EmptyState.tsx';
 import { IconButton } from '../../ui/IconButton.tsx';
 import { PartError } from '../../ui/PartError.tsx';
@@ -40,6 +42,10 @@ export function RepairProjectHub({ list, onOpen, onCreateBlank, onCreateFromImag
     };
   }, [list]);
 
+  const arrange = useMemo(() => {
+    const ratios = cards.map(({ width, height }) => width / height);
+    return (width: number) => fillRows(ratios, width);
+  }, [cards]);
   const chosen = chosenIds?.filter((id) => cards.some((card) => card.id === id)) ?? [];
   const areAllChosen = chosen.length === cards.length;
   const toggle = (id: string): void =>
@@ -115,17 +121,21 @@ export function RepairProjectHub({ list, onOpen, onCreateBlank, onCreateFromImag
               </>
             )}
           </div>
-          <section aria-label="我的修图项目" className={rows.rows}>
-            {cards.map((card) => (
-              <RepairProjectCard
-                key={card.id}
-                card={card}
-                isChosen={chosenIds === null ? null : chosen.includes(card.id)}
-                onPress={() => (chosenIds === null ? onOpen(card.id) : toggle(card.id))}
-                onDelete={() => setDeletion({ ids: [card.id], title: card.title })}
-              />
-            ))}
-          </section>
+          <CardList aria-label="我的修图项目" className={rows.rows} arrange={arrange}>
+            {(index, place) => {
+              const card = cards[index]!;
+              return (
+                <RepairProjectCard
+                  key={card.id}
+                  card={card}
+                  place={place}
+                  isChosen={chosenIds === null ? null : chosen.includes(card.id)}
+                  onPress={() => (chosenIds === null ? onOpen(card.id) : toggle(card.id))}
+                  onDelete={() => setDeletion({ ids: [card.id], title: card.title })}
+                />
+              );
+            }}
+          </CardList>
         </>
       ) : isLoading ? (
         <PartLoading text="正在读取修图项目…" />

@@ -45,11 +45,11 @@ test('cards are one stop, the arrows walk through them, and a removed one leaves
   await press('Tab', '甲');
   await press('ArrowDown', '丙');
   await press('ArrowRight', '丁');
-  await press('Tab', '删除丁');
+  await press('F2', '删除丁');
+  await press('Escape', '丁');
+  await press('F2', '删除丁');
   await press('Enter', '戊');
   await press('Home', '甲');
-  await press('End', '戊');
-  await press('Tab', '删除戊');
   await press('Tab', '之后');
 });
 

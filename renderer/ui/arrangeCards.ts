@@ -1,0 +1,44 @@
+import { clamp } from '../../shared/clamp.ts';
+
+/** Where a card lies in its list, in pixels. */
+export interface CardPlace {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
+/** What rows come close to, and the last one has when it is not full. */
+const rowHeight = 210;
+const captionHeight = 44;
+const gap = 14;
+const rowGap = 18;
+/** Longer pictures than these lie whole in a card of such a shape. */
+const narrowest = 9 / 16;
+const widest = 4;
+
+/** Pictures with two lines below them in full rows, each row of one height and each card as wide as its ratio asks. */
+export function fillRows(ratios: readonly number[], width: number): CardPlace[] {
+  const places: CardPlace[] = [];
+  let row: number[] = [];
+  let top = 0;
+  const heightOf = (shapes: number[]): number =>
+    (width - gap * (shapes.length - 1)) / shapes.reduce((sum, shape) => sum + shape, 0);
+  const endRow = (height: number): void => {
+    let left = 0;
+    for (const shape of row) {
+      places.push({ left, top, width: shape * height, height: height + captionHeight });
+      left += shape * height + gap;
+    }
+    top += height + captionHeight + rowGap;
+    row = [];
+  };
+  for (const ratio of ratios) {
+    const shape = clamp(ratio, narrowest, widest);
+    const isBetterWithout = heightOf(row) - rowHeight < rowHeight - heightOf([...row, shape]);
+    if (row.length > 0 && isBetterWithout) endRow(heightOf(row));
+    row.push(shape);
+  }
+  if (row.length > 0) endRow(Math.min(rowHeight, heightOf(row)));
+  return places;
+}
