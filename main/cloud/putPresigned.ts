@@ -16,6 +16,6 @@ export async function putPresigned(
   signal?: AbortSignal,
 ): Promise<boolean> {
   const response = await fetch(uploadUrl, { method: 'PUT', headers, body, signal });
-  await response.body?.cancel().catch(() => undefined);
+  await response.arrayBuffer().catch(() => undefined); // to its end, or the next file would need a new connection
   return response.ok;
 }

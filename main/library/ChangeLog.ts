@@ -4,24 +4,25 @@ import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 import { syncDirectoryBestEffort } from '../../shared/node/syncDirectoryBestEffort.ts';
 import type { Change } from './sqliteEngine.ts';
 
-/** A smaller file is written whole as quickly. */
-const smallestImage = 32 * 1024 ** 2;
 /** Longer logs would delay the next start. */
 const largestLog = 64 * 1024 ** 2;
 
 /**
- * The changes that a large library's file doesn't hold yet: writing them takes a millisecond, writing the whole file up
+ * The changes that a database's file doesn't hold yet: writing them takes a millisecond, writing the whole file up
  * to seconds. Each line is the changes of one write. The first names the state of the file that the log continues; with
  * any other state the log is a leftover.
  */
 export class ChangeLog {
   readonly #path: string;
+  readonly #smallestImage: number;
   /** The file's state; undefined while only a whole write of the file will do. */
   #base: string | undefined;
   #size = 0;
 
-  constructor(path: string) {
+  /** Smaller files are always written whole. */
+  constructor(path: string, smallestImage = 0) {
     this.#path = path;
+    this.#smallestImage = smallestImage;
   }
 
   /** The changes that the file with this content lacks. Without a log one can begin. */
@@ -30,7 +31,7 @@ export class ChangeLog {
       if (hasErrorCode(error, 'ENOENT')) return '';
       throw error;
     });
-    if (!text) this.#base = readState(image);
+    if (!text) this.#base = this.#chooseBase(image);
     const [base, ...lines] = text.split('\n').slice(0, -1); // nobody has awaited a last line that is cut off
     return base === readState(image) ? lines.flatMap((line) => JSON.parse(line) as Change[]) : [];
   }
@@ -53,7 +54,7 @@ export class ChangeLog {
   async restart(image: Uint8Array): Promise<void> {
     await rm(this.#path, { force: true });
     this.#size = 0;
-    this.#base = readState(image);
+    this.#base = this.#chooseBase(image);
   }
 
   /** Lets the next write be a whole one. Answers whether the file lacks anything. */
@@ -61,10 +62,13 @@ export class ChangeLog {
     this.#base = undefined;
     return this.#size > 0;
   }
+
+  #chooseBase(image: Uint8Array): string | undefined {
+    return image.length < this.#smallestImage ? undefined : readState(image);
+  }
 }
 
-/** Nothing for a small file. SQLite counts every change in the head of its files. */
-function readState(image: Uint8Array): string | undefined {
-  if (image.length < smallestImage) return undefined;
+/** SQLite counts every change in the head of its files. */
+function readState(image: Uint8Array): string {
   return `${image.length} ${Buffer.from(image.buffer, image.byteOffset).readUInt32BE(24)}`;
 }

@@ -10,6 +10,9 @@ import { changeTriggers, RecordChanges } from './RecordChanges.ts';
 import { creationScript, laterColumns, ownerIndex } from './schema.ts';
 import { loadSqlite, type MemoryDatabase, type Row, type SqlParameters } from './sqliteEngine.ts';
 
+/** A smaller library is written whole, so that its file stands alone. */
+const smallestLoggedImage = 32 * 1024 ** 2;
+
 /** The library's database: held in memory, and written back after every change; a large one only now and then whole. */
 export class LibraryFile implements LibraryStore {
   readonly dbPath: string;
@@ -25,7 +28,7 @@ export class LibraryFile implements LibraryStore {
 
   constructor(userDataPath: string) {
     this.dbPath = join(userDataPath, 'lensmora.sqlite');
-    this.#changeLog = new ChangeLog(`${this.dbPath}-changes`);
+    this.#changeLog = new ChangeLog(`${this.dbPath}-changes`, smallestLoggedImage);
   }
 
   /** Must complete before anything else is used. A file that it cannot take over stays as it is. */

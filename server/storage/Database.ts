@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises';
+import { ChangeLog } from '../../main/library/ChangeLog.ts';
 import { loadSqlite, type MemoryDatabase, type SqlParameters, type SqlValue } from '../../main/library/sqliteEngine.ts';
 import { createSerialQueue } from '../../shared/node/createSerialQueue.ts';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
@@ -9,15 +10,18 @@ import { schema } from './schema.ts';
 export class Database {
   readonly #path: string;
   readonly #memory: MemoryDatabase;
+  /** Every request that changes something waits for its write. */
+  readonly #changeLog: ChangeLog;
   readonly #queueWrite = createSerialQueue();
   #isInTransaction = false;
   #writtenChanges = -1;
   #lastWrite: Promise<void> = Promise.resolve();
   #waitingWrite: Promise<void> | null = null;
 
-  private constructor(path: string, memory: MemoryDatabase) {
+  private constructor(path: string, memory: MemoryDatabase, changeLog: ChangeLog) {
     this.#path = path;
     this.#memory = memory;
+    this.#changeLog = changeLog;
   }
 
   static async open(path: string): Promise<Database> {
@@ -27,8 +31,10 @@ export class Database {
       throw error;
     });
     const memory = openImage(image);
+    const changeLog = new ChangeLog(`${path}-changes`);
+    if (image) memory.repeat(await changeLog.read(image));
     memory.exec(schema);
-    const database = new Database(path, memory);
+    const database = new Database(path, memory, changeLog);
     await database.saved();
     return database;
   }
@@ -85,7 +91,10 @@ export class Database {
   async #write(): Promise<void> {
     this.#writtenChanges = this.#memory.changeCount;
     try {
-      await writeFileAtomically(this.#path, this.#memory.export(), { mode: 0o600, durable: true });
+      if (await this.#changeLog.append(this.#memory.takeChanges()).catch(() => false)) return;
+      const image = this.#memory.export();
+      await writeFileAtomically(this.#path, image, { mode: 0o600, durable: true });
+      await this.#changeLog.restart(image);
     } catch (error) {
       this.#writtenChanges = -1;
       throw error;

@@ -34,11 +34,13 @@ test('an access token outlives refreshes and, by a little, its own end', async (
 });
 
 test('a fault of the server never looks like the end of the session', async () => {
-  const path = join(standIn.dataDir, 'standin.sqlite');
-  await rm(path);
-  await mkdir(path); // no file can take its place
+  const paths = ['standin.sqlite', 'standin.sqlite-changes'].map((name) => join(standIn.dataDir, name));
+  for (const path of paths) {
+    await rm(path, { force: true });
+    await mkdir(path); // no file can take its place
+  }
   await expect(refresh(user.refreshToken)).rejects.toThrow('fetch failed');
-  await rm(path, { recursive: true });
+  for (const path of paths) await rm(path, { recursive: true });
   expect(await refresh(user.refreshToken)).toMatchObject({ status: 200 });
 });
 
