@@ -57,5 +57,10 @@ async function measureFills(picture: RasterImage): Promise<Measurement[]> {
     const fill = await measureTime(() => contentAwareFill(picture, mask, mode, { patchRadius }), 1);
     return compareTimes(`A ${mode} fill of 180,000 pixels, radius ${patchRadius}`, fill, blur, 'sharp blurring it all');
   };
-  return [await compare('smooth', 3), await compare('texture', 3), await compare('texture', 8)];
+  return [
+    await compare('smooth', 3),
+    await compare('texture', 3),
+    await compare('texture', 8),
+    await compare('texture', 12),
+  ];
 }

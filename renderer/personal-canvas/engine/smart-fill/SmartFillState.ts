@@ -140,11 +140,13 @@ export function settlePixel(state: SmartFillState, pixel: number): void {
 
 /** Softly painted pixels keep a part of their own colour. */
 export function finishFill({ image, mask, result }: SmartFillState): RasterImage {
-  for (let offset = 0; offset < result.data.length; offset += 1) {
-    const covered = mask[offset >> 2]!;
+  for (let pixel = 0; pixel < mask.length; pixel += 1) {
+    const covered = mask[pixel]!;
     if (covered === 0 || covered === 255) continue;
-    const value = image.data[offset]! * (1 - covered / 255) + (result.data[offset]! * covered) / 255;
-    result.data[offset] = roundHalfUp(value);
+    for (let offset = pixel * 4; offset < pixel * 4 + 4; offset += 1) {
+      const value = image.data[offset]! * (1 - covered / 255) + (result.data[offset]! * covered) / 255;
+      result.data[offset] = roundHalfUp(value);
+    }
   }
   return result;
 }

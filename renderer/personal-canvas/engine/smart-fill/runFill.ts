@@ -4,6 +4,8 @@ import { finishFill, type SmartFillState } from './SmartFillState.ts';
 
 /** How long a fill may hold its thread; timers are too slow to wait for one after every batch. */
 const longestHold = 10;
+/** A look at the clock takes about as long as a short step. */
+const stepsPerLook = 16;
 
 export const yieldToEventLoop = (): Promise<void> =>
   new Promise((resolve) => {
@@ -21,7 +23,9 @@ export async function runFill(
   let heldSince = -Infinity; // the first batch always lets a cancel in, however short the fill
   while (state.queueHead < state.queueTail) {
     const batchEnd = performance.now() + longestHold; // large patches take long
-    for (let count = 0; count < batchSize && performance.now() < batchEnd && step(state); count += 1);
+    for (let count = 0; count < batchSize && step(state); count += 1) {
+      if (count % stepsPerLook === 0 && performance.now() > batchEnd) break;
+    }
     stopIfCancelled(hooks);
     hooks.onProgress?.(state.filledPixels / state.selectedPixels);
     if (performance.now() - heldSince < longestHold) continue;

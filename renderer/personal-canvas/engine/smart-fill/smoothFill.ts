@@ -41,29 +41,36 @@ export function smoothFillSync(
   return finishFill(state);
 }
 
+/** The eight neighbours of a pixel, and those twice and four times as far; near ones count more. */
+const places = [1, 2, 4].flatMap((distance) =>
+  neighbourOffsets.map(([dx, dy]) => ({ dx: dx * distance, dy: dy * distance, weight: 4 / distance })),
+);
+
 /** Gives the next pixel the mean colour of what is known around it; false when none is left. */
 export function smoothFillStep(state: SmartFillState): boolean {
   const pixel = takeNextPixel(state);
   if (pixel === null) return false;
-  const { width, height } = state.image;
-  const { data } = state.result;
-  const x = pixel % width;
+  const { remaining } = state;
+  const { width, height, data } = state.result;
   const y = Math.floor(pixel / width);
-  let [red, green, blue, alpha, total] = [0, 0, 0, 0, 0];
-  for (const distance of [1, 2, 4]) {
-    for (const [dx, dy] of neighbourOffsets) {
-      const column = x + dx * distance;
-      const row = y + dy * distance;
-      if (column < 0 || row < 0 || column >= width || row >= height) continue;
-      const known = row * width + column;
-      if (state.remaining[known]) continue;
-      const weight = 1 / distance;
-      red += data[known * 4]! * weight;
-      green += data[known * 4 + 1]! * weight;
-      blue += data[known * 4 + 2]! * weight;
-      alpha += data[known * 4 + 3]! * weight;
-      total += weight;
-    }
+  const x = pixel - y * width;
+  let red = 0;
+  let green = 0;
+  let blue = 0;
+  let alpha = 0;
+  let total = 0;
+  for (let index = 0; index < places.length; index += 1) {
+    const { dx, dy, weight } = places[index]!;
+    const column = x + dx;
+    const row = y + dy;
+    if (column < 0 || row < 0 || column >= width || row >= height) continue;
+    const known = row * width + column;
+    if (remaining[known]) continue;
+    red += data[known * 4]! * weight;
+    green += data[known * 4 + 1]! * weight;
+    blue += data[known * 4 + 2]! * weight;
+    alpha += data[known * 4 + 3]! * weight;
+    total += weight;
   }
   if (total === 0) return true;
   data[pixel * 4] = roundHalfUp(red / total);

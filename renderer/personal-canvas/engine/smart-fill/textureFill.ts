@@ -2,6 +2,7 @@ import { clamp } from '../../../../shared/clamp.ts';
 import type { CoverageMask } from '../pixels/CoverageMask.ts';
 import type { PixelOperationHooks } from '../pixels/PixelOperationHooks.ts';
 import { cloneRaster, type RasterImage } from '../pixels/RasterImage.ts';
+import { PatchComparison } from './PatchComparison.ts';
 import { runFill } from './runFill.ts';
 import {
   prepareFillState,
@@ -31,7 +32,18 @@ export async function textureFill(
   const candidates = collectPatchCandidates(state, patchRadius);
   if (candidates.length === 0) return smoothFill(image, mask, options);
   const samples = Math.round(clamp(options.candidateSamples ?? 48, 12, 96));
-  return runFill(state, () => textureFillStep(state, candidates, patchRadius, samples), batchSize, options);
+  const comparison = openComparison(state, patchRadius);
+  const step = () => textureFillStep(state, candidates, patchRadius, samples, comparison);
+  return runFill(state, step, batchSize, options);
+}
+
+/** Null in the page itself, whose rules forbid WebAssembly: there the same is found more slowly. */
+function openComparison(state: SmartFillState, patchRadius: number): PatchComparison | null {
+  try {
+    return new PatchComparison(state, patchRadius);
+  } catch {
+    return null;
+  }
 }
 
 /** Pixels on an even grid whose patches lie clear of the painted area. */
@@ -61,121 +73,105 @@ export function textureFillStep(
   candidates: Int32Array,
   patchRadius: number,
   samples: number,
+  comparison: PatchComparison | null = null,
 ): boolean {
   const pixel = takeNextPixel(state);
   if (pixel === null) return false;
-  const { width } = state.image;
-  const x = pixel % width;
-  const y = Math.floor(pixel / width);
-  const known = listKnownAround(state, x, y, patchRadius);
-  const drawn = drawCandidates(candidates, x, y, samples);
-  // The nearest is mostly good, so that the others are given up early; of equal ones the first drawn is taken.
-  const nearest = findNearest(drawn, x, y, width);
-  let best = -1;
-  let lowestCost = Infinity;
-  const tryCandidate = (index: number): void => {
-    const limit = lowestCost * (1 + 1e-9); // an equal one must not be lost to rounding
-    const cost = patchCost(state, x, y, drawn[index]!, patchRadius, limit, known);
-    if (cost > lowestCost || cost === Infinity || (cost === lowestCost && index > best)) return;
-    lowestCost = cost;
-    best = index;
-  };
-  if (nearest >= 0) tryCandidate(nearest);
-  for (let index = 0; index < drawn.length; index += 1) if (index !== nearest) tryCandidate(index);
-  if (best < 0) {
+  const source = findBestCandidate(state, pixel, candidates, patchRadius, samples, comparison);
+  if (source === null) {
     state.queueHead -= 1;
-    return smoothFillStep(state);
+    smoothFillStep(state);
+  } else {
+    for (let channel = 0; channel < 4; channel += 1) {
+      state.result.data[pixel * 4 + channel] = state.image.data[source * 4 + channel]!;
+    }
+    settlePixel(state, pixel);
   }
-  const from = drawn[best]! * 4;
-  state.result.data.set(state.image.data.subarray(from, from + 4), pixel * 4);
-  settlePixel(state, pixel);
+  comparison?.settle(pixel);
   return true;
 }
 
-/** The same ones for the same pixel every time. */
-function drawCandidates(candidates: Int32Array, x: number, y: number, samples: number): Int32Array {
-  const drawn = new Int32Array(Math.min(samples, candidates.length));
+/** Written anew for each pixel. */
+const drawn: number[] = [];
+const penalties: number[] = [];
+
+/** Of the candidates that are drawn for the pixel, the same ones every time; of equal ones the first. */
+function findBestCandidate(
+  state: SmartFillState,
+  pixel: number,
+  candidates: Int32Array,
+  patchRadius: number,
+  samples: number,
+  comparison: PatchComparison | null,
+): number | null {
+  const { width } = state.image;
+  const y = Math.floor(pixel / width);
+  const x = pixel - y * width;
+  const count = Math.min(samples, candidates.length);
   let random = Math.imul(x + 1, 73856093) ^ Math.imul(y + 1, 19349663);
-  for (let index = 0; index < drawn.length; index += 1) {
+  let nearest = 0;
+  for (let index = 0; index < count; index += 1) {
     random = (Math.imul(random, 1664525) + 1013904223) | 0;
     drawn[index] = candidates[(random >>> 0) % candidates.length]!;
+    penalties[index] = measurePenalty(x, y, drawn[index]!, width);
+    if (penalties[index]! < penalties[nearest]!) nearest = index;
   }
-  return drawn;
+
+  const findExactCost = (index: number): number => patchCost(state, x, y, drawn[index]!, patchRadius);
+  let best = -1;
+  let lowestCost = Infinity;
+  // The nearest is mostly good, so that the others are given up early.
+  for (let turn = -1; turn < count; turn += 1) {
+    const index = turn < 0 ? nearest : turn;
+    const penalty = penalties[index]!;
+    const rounding = lowestCost * 1e-9;
+    const limit = lowestCost + rounding;
+    if (penalty > limit || (best >= 0 && drawn[index] === drawn[best])) continue;
+    const cost = comparison
+      ? comparison.measure(pixel, drawn[index]!, limit - penalty) + penalty
+      : findExactCost(index);
+    if (cost > limit || cost === Infinity) continue;
+    if (cost >= lowestCost - rounding) {
+      const difference = findExactCost(index) - findExactCost(best);
+      if (difference > 0 || (difference === 0 && index > best)) continue;
+    }
+    lowestCost = cost;
+    best = index;
+  }
+  return best < 0 ? null : drawn[best]!;
 }
 
-function findNearest(pixels: Int32Array, x: number, y: number, width: number): number {
-  let nearest = -1;
-  let shortest = Infinity;
-  for (let index = 0; index < pixels.length; index += 1) {
-    const distance = ((pixels[index]! % width) - x) ** 2 + (Math.floor(pixels[index]! / width) - y) ** 2;
-    if (distance >= shortest) continue;
-    shortest = distance;
-    nearest = index;
-  }
-  return nearest;
-}
-
-/**
- * How different the surroundings of a pixel and of a candidate look, far candidates costing more. A cost that cannot
- * fall below the limit any more counts as infinite.
- */
+/** How different the surroundings of a pixel and of a candidate look, far candidates costing more. */
 export function patchCost(
-  state: SmartFillState,
+  { image, mask, result, remaining }: SmartFillState,
   x: number,
   y: number,
   candidate: number,
   patchRadius: number,
-  limit = Infinity,
-  known = listKnownAround(state, x, y, patchRadius, candidate),
 ): number {
-  const { image, mask } = state;
-  const { width, data } = image;
-  const distance = 0.015 * (((candidate % width) - x) ** 2 + (Math.floor(candidate / width) - y) ** 2);
-  const highestSum = (limit - distance) * (known.length / 4);
-  if (highestSum < 0) return Infinity;
-  let sum = 0;
-  let pairs = 0;
-  for (let index = 0; index < known.length; index += 4) {
-    const source = candidate + known[index]!;
-    if (mask[source]) continue;
-    const red = known[index + 1]! - data[source * 4]!;
-    const green = known[index + 2]! - data[source * 4 + 1]!;
-    const blue = known[index + 3]! - data[source * 4 + 2]!;
-    sum += 0.3 * red * red + 0.59 * green * green + 0.11 * blue * blue;
-    if (sum > highestSum) return Infinity;
-    pairs += 1;
-  }
-  return pairs < Math.max(2, patchRadius) ? Infinity : sum / pairs + distance;
-}
-
-/**
- * The known pixels around one: how far on each of them lies in the picture, and its red, green and blue. A candidate at
- * the picture's edge leaves out those that it has no counterpart for.
- */
-function listKnownAround(
-  { image: { width, height }, result: { data }, remaining }: SmartFillState,
-  x: number,
-  y: number,
-  patchRadius: number,
-  candidate = y * width + x,
-): Int32Array {
+  const { width, height, data } = image;
   const candidateX = candidate % width;
   const candidateY = Math.floor(candidate / width);
-  const left = Math.max(-patchRadius, -x, -candidateX);
-  const right = Math.min(patchRadius, width - 1 - x, width - 1 - candidateX);
-  const top = Math.max(-patchRadius, -y, -candidateY);
-  const bottom = Math.min(patchRadius, height - 1 - y, height - 1 - candidateY);
-  const known = new Int32Array((2 * patchRadius + 1) ** 2 * 4);
-  let length = 0;
-  for (let dy = top; dy <= bottom; dy += 1) {
-    for (let dx = left; dx <= right; dx += 1) {
-      const distance = dy * width + dx;
-      const pixel = y * width + x + distance;
-      if (distance === 0 || remaining[pixel]) continue;
-      known[length] = distance;
-      for (let channel = 0; channel < 3; channel += 1) known[length + 1 + channel] = data[pixel * 4 + channel]!;
-      length += 4;
+  let sum = 0;
+  let pairs = 0;
+  for (let dy = -patchRadius; dy <= patchRadius; dy += 1) {
+    if (Math.min(y, candidateY) + dy < 0 || Math.max(y, candidateY) + dy >= height) continue;
+    for (let dx = -patchRadius; dx <= patchRadius; dx += 1) {
+      if (Math.min(x, candidateX) + dx < 0 || Math.max(x, candidateX) + dx >= width) continue;
+      const known = (y + dy) * width + x + dx;
+      const source = candidate + dy * width + dx;
+      if ((dx === 0 && dy === 0) || remaining[known] || mask[source]) continue;
+      const red = result.data[known * 4]! - data[source * 4]!;
+      const green = result.data[known * 4 + 1]! - data[source * 4 + 1]!;
+      const blue = result.data[known * 4 + 2]! - data[source * 4 + 2]!;
+      sum += 0.3 * red * red + 0.59 * green * green + 0.11 * blue * blue;
+      pairs += 1;
     }
   }
-  return known.subarray(0, length);
+  return pairs < Math.max(2, patchRadius) ? Infinity : sum / pairs + measurePenalty(x, y, candidate, width);
+}
+
+function measurePenalty(x: number, y: number, candidate: number, width: number): number {
+  const row = Math.floor(candidate / width);
+  return 0.015 * ((candidate - row * width - x) ** 2 + (row - y) ** 2);
 }

@@ -8,6 +8,7 @@ import {
 import { createRaster } from '../../../../renderer/personal-canvas/engine/pixels/RasterImage.ts';
 import { createStrokeMask } from '../../../../renderer/personal-canvas/engine/brushes/strokeMask.ts';
 import { smartFill } from '../../../../renderer/personal-canvas/engine/smart-fill/smartFill.ts';
+import { PatchComparison } from '../../../../renderer/personal-canvas/engine/smart-fill/PatchComparison.ts';
 import { prepareFillState } from '../../../../renderer/personal-canvas/engine/smart-fill/SmartFillState.ts';
 import {
   collectPatchCandidates,
@@ -61,12 +62,13 @@ test('a fill takes up to a quarter of the picture', async () => {
   });
 });
 
-test('breaking off hopeless candidates never changes the choice', () => {
+test('the quick comparison of patches chooses what their exact costs do', () => {
   const picture = createPicture(80, 60, createRandom(4));
   const mask = paint(80, 60, 20, 35);
   const state = prepareFillState(picture, mask)!;
   const candidates = collectPatchCandidates(state, 3);
-  while (textureFillStep(state, candidates, 3, 24));
+  const comparison = new PatchComparison(state, 3);
+  while (textureFillStep(state, candidates, 3, 24, comparison));
   const chosen = state.result.data.slice();
 
   const slow = prepareFillState(picture, mask)!;
