@@ -1,5 +1,6 @@
 import { ipcChannels } from '../shared/ipcChannels.ts';
 import type { IpcAnswer, IpcArguments, IpcEventChannel, IpcEvents, IpcRequestChannel } from '../shared/ipcContract.ts';
+import type { WorkspaceChange } from '../shared/records/workspaceChange.ts';
 import type { GenerationJob } from '../shared/records/generation.ts';
 import type { PromptDelivery } from '../shared/records/prompt.ts';
 import { toUserFacingErrorMessage } from '../shared/toUserFacingErrorMessage.ts';
@@ -174,7 +175,8 @@ export interface LensmoraApi extends Requests, Subscriptions {
   generatePrompt: Delivered<'prompt:generate'>;
   generatePromptBatch: Delivered<'prompt:generate-batch'>;
   listHistory: () => Promise<GenerationJob[]>;
-  saveGenerationWorkspaceSnapshot: (userId: string, snapshot: string) => Promise<void>;
+  /** Takes the whole text, or how it differs from the one that was saved last. */
+  saveGenerationWorkspaceSnapshot(userId: string, snapshot: string | WorkspaceChange): Promise<void>;
   getUsageAnalytics: (days?: number) => Promise<IpcAnswer<'billing:get-usage-analytics'>>;
   platform: string;
   /** The place on disk of a dropped or chosen file; "" when it has none. */
@@ -198,7 +200,7 @@ export function createLensmoraApi(messaging: PageMessaging): LensmoraApi {
     generatePrompt: deliver(ipcChannels.promptGenerate),
     generatePromptBatch: deliver(ipcChannels.promptGenerateBatch),
     listHistory: () => messaging.invoke(ipcChannels.historyList),
-    saveGenerationWorkspaceSnapshot: (userId: string, snapshot: string) =>
+    saveGenerationWorkspaceSnapshot: (userId: string, snapshot: string | WorkspaceChange) =>
       messaging.invoke(ipcChannels.workspaceSaveGeneration, userId, snapshot),
     getUsageAnalytics: (days = 30) => messaging.invoke(ipcChannels.billingGetUsageAnalytics, days),
     getFilePath: (file: File) => messaging.getPathForFile(file),

@@ -4,8 +4,9 @@ import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 import { syncDirectoryBestEffort } from '../../shared/node/syncDirectoryBestEffort.ts';
 import type { Change } from './sqliteEngine.ts';
 
-/** Longer logs would delay the next start. */
+/** After a power cut the next start makes all changes again: longer logs would delay it by seconds. */
 const largestLog = 64 * 1024 ** 2;
+const mostWrites = 500;
 
 /**
  * The changes that a database's file doesn't hold yet: writing them takes a millisecond, writing the whole file up
@@ -18,6 +19,7 @@ export class ChangeLog {
   /** The file's state; undefined while only a whole write of the file will do. */
   #base: string | undefined;
   #size = 0;
+  #writeCount = 0;
 
   /** Smaller files are always written whole. */
   constructor(path: string, smallestImage = 0) {
@@ -40,12 +42,13 @@ export class ChangeLog {
   async append(changes: Change[] | undefined): Promise<boolean> {
     const base = this.#base;
     this.#base = undefined; // for good, should this write fail: what it leaves behind can't be continued
-    if (!base || !changes || this.#size > largestLog) return false;
+    if (!base || !changes || this.#size > largestLog || this.#writeCount >= mostWrites) return false;
     const isNew = this.#size === 0;
     const lines = `${isNew ? `${base}\n` : ''}${JSON.stringify(changes)}\n`;
     await appendFile(this.#path, lines, { mode: 0o600, flag: isNew ? 'w' : 'a', flush: true });
     if (isNew) await syncDirectoryBestEffort(dirname(this.#path));
     this.#size += lines.length;
+    this.#writeCount += 1;
     this.#base = base;
     return true;
   }
@@ -54,6 +57,7 @@ export class ChangeLog {
   async restart(image: Uint8Array): Promise<void> {
     await rm(this.#path, { force: true });
     this.#size = 0;
+    this.#writeCount = 0;
     this.#base = this.#chooseBase(image);
   }
 

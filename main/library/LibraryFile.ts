@@ -11,7 +11,7 @@ import { creationScript, laterColumns, ownerIndex } from './schema.ts';
 import { loadSqlite, type MemoryDatabase, type Row, type SqlParameters } from './sqliteEngine.ts';
 
 /** A smaller library is written whole, so that its file stands alone. */
-const smallestLoggedImage = 32 * 1024 ** 2;
+const smallestLoggedImage = 1024 ** 2;
 
 /** The library's database: held in memory, and written back after every change; a large one only now and then whole. */
 export class LibraryFile implements LibraryStore {

@@ -33,7 +33,7 @@ export function createWorkspaceRecords(store: LibraryStore) {
         `UPDATE generation_workspaces SET updated_at = ?, snapshot_json =
           ? || CAST(substr(CAST(snapshot_json AS BLOB), ?, ?) AS TEXT)
           || ? || CAST(substr(CAST(snapshot_json AS BLOB), ?) AS TEXT)
-        WHERE user_id = ? AND substr(snapshot_json, 1, ?) = ? AND length(CAST(snapshot_json AS BLOB)) + ? <= ?`,
+        WHERE user_id = ? AND substr(snapshot_json, 1, ?) = ? AND octet_length(snapshot_json) + ? <= ?`,
         [new Date().toISOString(), ...content, ...condition],
       );
       if (!changed) throw new Error('生成工作区快照已变化，需要完整保存。');

@@ -1,7 +1,9 @@
+import type { WorkspaceChange } from '../../shared/records/workspaceChange.ts';
 import type { AppState } from './AppState.ts';
 import { combineStops } from '../utils/combineStops.ts';
 import { createStartupImageSettings } from './createAppState.ts';
 import type { Notices } from './createNotices.ts';
+import { describeWorkspaceChange } from './describeWorkspaceChange.ts';
 import {
   applyGenerationWorkspaceSnapshot,
   buildGenerationWorkspaceSnapshot,
@@ -9,7 +11,7 @@ import {
   parseGenerationWorkspace,
   readLegacyWorkspaceSnapshot,
   removeLegacyWorkspaceSnapshot,
-  serializeGenerationWorkspace,
+  writeGenerationWorkspace,
   writeLegacyWorkspaceSnapshot,
 } from './generationWorkspaceSnapshot.ts';
 import type { PageContext } from './PageContext.ts';
@@ -17,6 +19,8 @@ import { keepStartupSettings, readStartupSettings } from './pageStorage.ts';
 
 const saveDelay = 180;
 const retryDelay = 1000;
+/** Of a longer workspace only what has changed travels at each save. */
+const shortText = 50_000;
 
 /** What only the user's work changes. */
 const selectWork = (state: AppState): readonly unknown[] => [
@@ -72,7 +76,7 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, { showToas
   /** The library's record could not be read and is still there: only new work may take its place. */
   let isRecordUnread = false;
   let saveTimer: ReturnType<typeof setTimeout> | undefined;
-  let savedContent = '';
+  let savedPieces: string[] | null = null;
   let lastSave = Promise.resolve();
   let isFailing = false;
   /** Until the first workspace of this start is there. */
@@ -91,23 +95,32 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, { showToas
 
   /** Completes, also without anything new to save, when the last save has ended. Never fails. */
   function saveGenerationWorkspace(userId: string, snapshot: GenerationWorkspaceSnapshot): Promise<void> {
-    const text = serializeGenerationWorkspace(snapshot);
-    const content = text.replace(snapshot.savedAt, '');
-    if (content !== savedContent) {
-      savedContent = content;
-      lastSave = writeSnapshot(userId, snapshot, text);
+    const pieces = writeGenerationWorkspace(snapshot);
+    const change = savedPieces && describeWorkspaceChange(savedPieces, pieces);
+    if (!change || change.text || change.from < change.to) {
+      savedPieces = pieces;
+      lastSave = writeSnapshot(userId, snapshot, pieces, change);
     }
     return lastSave;
   }
 
-  async function writeSnapshot(userId: string, snapshot: GenerationWorkspaceSnapshot, text: string): Promise<void> {
+  async function writeSnapshot(
+    userId: string,
+    snapshot: GenerationWorkspaceSnapshot,
+    pieces: readonly string[],
+    change: WorkspaceChange | null,
+  ): Promise<void> {
+    const saveWhole = () => bridge.saveGenerationWorkspaceSnapshot(userId, pieces.join(''));
+    const isLarge = pieces.reduce((length, piece) => length + piece.length, 0) > shortText;
     try {
-      await bridge.saveGenerationWorkspaceSnapshot(userId, text);
+      // A change is refused when the library holds another text than the last one, as after a failed save.
+      if (change && isLarge) await bridge.saveGenerationWorkspaceSnapshot(userId, change).catch(saveWhole);
+      else await saveWhole();
       removeLegacyWorkspaceSnapshot(userId);
       if (isFailing) showToast('生成工作区已恢复自动保存。', 'success');
       isFailing = false;
     } catch {
-      savedContent = '';
+      savedPieces = null;
       const isCopied = writeLegacyWorkspaceSnapshot(userId, snapshot);
       if (isCopied && (await isSignedOut(userId))) return store.set({ isSessionOver: true });
       if (!isFailing) {
@@ -160,7 +173,7 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, { showToas
     const copy = readLegacyWorkspaceSnapshot(userId, bridge.toFileUrl);
     // A copy exists because a save failed: then the library holds the older state.
     const snapshot = copy && (!stored || copy.savedAt > stored.savedAt) ? copy : stored;
-    savedContent = '';
+    savedPieces = null;
     const changedSettings = takeChangedStartupSettings();
     loadedUserId = userId; // an entry that waits starts at once, and is saved as running before it is ordered
     if (snapshot) {

@@ -258,19 +258,33 @@ function writeRecord(record: unknown): string {
   return text;
 }
 
-const writeFields = (fields: object, write: (value: unknown) => string): string =>
-  `{${Object.entries(fields)
-    .filter(([, value]) => value !== undefined)
-    .map(([name, value]) => `${JSON.stringify(name)}:${write(value)}`)
-    .join(',')}}`;
-
-const writeValue = (value: unknown): string =>
-  Array.isArray(value) ? `[${value.map(writeRecord).join(',')}]` : writeRecord(value);
+/** The text of a snapshot in its pieces: a record that has not changed is the very same piece at the next save. */
+export function writeGenerationWorkspace(snapshot: GenerationWorkspaceSnapshot): string[] {
+  const pieces: string[] = [];
+  const writeFields = (fields: object, write: (value: unknown) => void): void => {
+    pieces.push('{');
+    Object.entries(fields)
+      .filter(([, value]) => value !== undefined)
+      .forEach(([name, value], index) => {
+        pieces.push(`${index ? ',' : ''}${JSON.stringify(name)}:`);
+        write(value);
+      });
+    pieces.push('}');
+  };
+  const writeValue = (value: unknown): void => {
+    if (!Array.isArray(value)) return void pieces.push(writeRecord(value));
+    pieces.push('[');
+    value.forEach((record, index) => pieces.push(index ? ',' : '', writeRecord(record)));
+    pieces.push(']');
+  };
+  writeFields(stripWorkspacePreviews(snapshot), (part) =>
+    isPlainObject(part) ? writeFields(part, writeValue) : writeValue(part),
+  );
+  return pieces;
+}
 
 export function serializeGenerationWorkspace(snapshot: GenerationWorkspaceSnapshot): string {
-  return writeFields(stripWorkspacePreviews(snapshot), (part) =>
-    isPlainObject(part) ? writeFields(part, writeValue) : JSON.stringify(part),
-  );
+  return writeGenerationWorkspace(snapshot).join('');
 }
 
 export function parseGenerationWorkspace(

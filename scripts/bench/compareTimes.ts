@@ -12,8 +12,25 @@ export async function measureTime(task: () => unknown, runs = 5): Promise<number
     await task();
     times.push(performance.now() - start);
   }
-  return times.toSorted((a, b) => a - b)[Math.floor(runs / 2)] ?? 0;
+  return findMedian(times);
 }
+
+/** The medians of two measurements that are taken by turns, as both suffer from what else the machine does. */
+export async function measureByTurns(
+  first: () => Promise<number>,
+  second: () => Promise<number>,
+  runs = 7,
+): Promise<[number, number]> {
+  const firsts: number[] = [];
+  const seconds: number[] = [];
+  for (let run = 0; run < runs; run += 1) {
+    firsts.push(await first());
+    seconds.push(await second());
+  }
+  return [findMedian(firsts), findMedian(seconds)];
+}
+
+const findMedian = (values: number[]): number => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
 
 export function compareTimes(name: string, taken: number, reference: number, referenceName: string): Measurement {
   return {

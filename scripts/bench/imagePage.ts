@@ -1,3 +1,4 @@
+// The image page beside the same page with results: many of them, or large ones.
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -6,74 +7,98 @@ import type { ImageDimensions } from '../../shared/records/images.ts';
 import { type RunningApp, startApp } from '../../tests/doubles/startApp.ts';
 import { startStandIn } from '../../tests/doubles/startStandIn.ts';
 import { seller, signIn } from '../../tests/doubles/studioSteps.ts';
-import { compareTimes, measureTime, type Measurement } from './compareTimes.ts';
+import { compareTimes, measureByTurns, measureTime, type Measurement } from './compareTimes.ts';
 import { readMemory, readProcessorTime } from './readProcesses.ts';
-
-const keyCount = 20;
-const mostResults = 298;
-/** As one session leaves them, from the model with the largest pictures. */
-const photos = { count: 11, size: { width: 3664, height: 4580 } };
-const smallSize = { width: 256, height: 320 };
 
 interface Results {
   count: number;
   size: ImageDimensions;
 }
 
-/** The image page of a new user beside the same page with results, many of them or large ones. */
+interface OpenPage extends RunningApp {
+  close: () => Promise<void>;
+}
+
+const keyCount = 10;
+const many = { count: 298, size: { width: 1024, height: 1024 } };
+/** As one session leaves them, from the model with the largest pictures. */
+const large = { count: 11, size: { width: 3664, height: 4580 } };
+const small = { count: 11, size: { width: 256, height: 320 } };
+
 export async function measure(): Promise<Measurement[]> {
-  const folder = await mkdtemp(join(tmpdir(), 'page-bench-'));
-  const standIn = await startStandIn();
-  const { id: userId } = await standIn.signUp(seller);
-  let app: RunningApp | undefined;
-  /** The app, started with these results on its page. */
-  const start = async (results?: Results): Promise<RunningApp> => {
-    if (app && results) {
-      const paths = await createPictures(join(folder, 'app', 'generated-images'), results);
-      await app.page.evaluate(storeResults, { userId, paths, dimensions: results.size });
-      await app.kill(); // an orderly end would store the page as it is
-    }
-    app = await startApp({ folder, backendUrl: standIn.url });
-    await signIn(app.page);
-    await app.page.getByText(results ? `${results.count} 张商拍图已生成` : '等待生成结果').waitFor();
-    return app;
-  };
-  try {
-    const empty = await start();
-    const emptyMemory = await readMemory(empty.process);
-    const emptyTyping = await measureTyping(empty);
-
-    const full = await start({ count: mostResults, size: { width: 1024, height: 1024 } });
-    const fullTyping = await measureTyping(full);
-    for (const result of await full.page.getByRole('article').all()) await result.scrollIntoViewIfNeeded();
-    const fullMemory = await readMemory(full.process);
-
-    const small = await measureReturn(await start({ ...photos, size: smallSize }));
-    const large = await measureReturn(await start(photos));
-    return [
-      compareMemory(`${mostResults} results on the page`, fullMemory, emptyMemory, 'none'),
-      compareTimes(
-        `Processor time of a key with ${mostResults} results on the page`,
-        fullTyping,
-        emptyTyping,
-        'a key with none',
-      ),
-      compareTimes(`Until ${photos.count} large results stand after a return`, large.time, small.time, 'small ones'),
-      compareMemory(`${photos.count} large results on the page`, large.memory, small.memory, 'small ones'),
-    ];
-  } finally {
-    app?.process.kill();
-    await app?.ended;
-    await standIn.stop();
-    await rm(folder, { recursive: true, force: true });
-  }
+  return [
+    ...(await comparePages(undefined, many, async (empty, full) => {
+      const emptyMemory = await readMemory(empty.process);
+      const [emptyTyping, fullTyping] = await measureByTurns(
+        () => measureTyping(empty),
+        () => measureTyping(full),
+      );
+      for (const result of await full.page.getByRole('article').all()) await result.scrollIntoViewIfNeeded();
+      const name = `with ${many.count} results on the page`;
+      return [
+        compareMemory(name, await readMemory(full.process), emptyMemory, 'none'),
+        compareTimes(`Processor time of a key ${name}`, fullTyping, emptyTyping, 'a key with none'),
+      ];
+    })),
+    ...(await comparePages(small, large, async (smallPage, largePage) => {
+      const [smallReturn, largeReturn] = await measureByTurns(
+        () => measureReturn(smallPage),
+        () => measureReturn(largePage),
+      );
+      const [smallMemory, largeMemory] = [await readMemory(smallPage.process), await readMemory(largePage.process)];
+      return [
+        compareTimes(`Until ${large.count} large results stand after a return`, largeReturn, smallReturn, 'small ones'),
+        compareMemory(`with ${large.count} large results on the page`, largeMemory, smallMemory, 'small ones'),
+      ];
+    })),
+  ];
 }
 
 const compareMemory = (name: string, taken: number, reference: number, referenceName: string): Measurement => ({
-  name: `Memory of the whole app with ${name}`,
+  name: `Memory of the whole app ${name}`,
   ratio: taken / reference,
   note: `${taken.toFixed(0)} MB against ${reference.toFixed(0)} MB with ${referenceName}`,
 });
+
+async function comparePages(
+  first: Results | undefined,
+  second: Results,
+  compare: (first: OpenPage, second: OpenPage) => Promise<Measurement[]>,
+): Promise<Measurement[]> {
+  const pages = [await openImagePage(first), await openImagePage(second)] as const;
+  try {
+    return await compare(...pages);
+  } finally {
+    await Promise.all(pages.map((page) => page.close()));
+  }
+}
+
+/** The app of a new user, with these results of an earlier day on its image page. */
+async function openImagePage(results?: Results): Promise<OpenPage> {
+  const folder = await mkdtemp(join(tmpdir(), 'page-bench-'));
+  const standIn = await startStandIn();
+  const { id: userId } = await standIn.signUp(seller);
+  const start = async (text: string): Promise<RunningApp> => {
+    const started = await startApp({ folder, backendUrl: standIn.url });
+    await signIn(started.page);
+    await started.page.getByText(text).waitFor();
+    return started;
+  };
+  let app = await start('等待生成结果');
+  if (results) {
+    const paths = await createPictures(join(folder, 'app', 'generated-images'), results);
+    await app.page.evaluate(storeResults, { userId, paths, dimensions: results.size });
+    await app.kill(); // an orderly end would store the empty page
+    app = await start(`${results.count} 张商拍图已生成`);
+  }
+  const close = async (): Promise<void> => {
+    app.process.kill();
+    await app.ended;
+    await standIn.stop();
+    await rm(folder, { recursive: true, force: true });
+  };
+  return { ...app, close };
+}
 
 async function createPictures(folder: string, { count, size }: Results): Promise<string[]> {
   await mkdir(folder, { recursive: true });
@@ -81,38 +106,32 @@ async function createPictures(folder: string, { count, size }: Results): Promise
   const picture = await sharp({ create: { ...size, channels: 3, background: '#888', noise } })
     .jpeg()
     .toBuffer();
-  const paths = Array.from({ length: count }, (_, index) => join(folder, `${size.width}-${index}.jpg`));
+  const paths = Array.from({ length: count }, (_, index) => join(folder, `${index}.jpg`));
   await Promise.all(paths.map((path) => writeFile(path, picture)));
   return paths;
 }
 
-/** Slowly enough that each key is saved by itself. */
+/** The processor time of a key, typed slowly enough that each is saved by itself. */
 async function measureTyping({ page, process }: RunningApp): Promise<number> {
   await page.locator('textarea').first().click();
   await page.keyboard.type('杯子', { delay: 300 });
-  await page.waitForTimeout(2000);
   const before = await readProcessorTime(process);
   await page.keyboard.type('a'.repeat(keyCount), { delay: 300 });
   return ((await readProcessorTime(process)) - before) / keyCount;
 }
 
-async function measureReturn({ page, process }: RunningApp): Promise<{ time: number; memory: number }> {
-  await page.evaluate(showResults);
+/** The time from the click until the page shows its pictures. */
+async function measureReturn({ page }: RunningApp): Promise<number> {
   const open = (name: string) => page.getByRole('button', { name, exact: true }).click();
-  let time = 0;
-  for (let run = 0; run < 3; run += 1) {
-    await open('设置');
-    await page.getByRole('article').first().waitFor({ state: 'detached' });
-    time +=
-      (await measureTime(async () => {
-        await open('图片生成');
-        await page.evaluate(showResults);
-      }, 1)) / 3;
-  }
-  return { time, memory: await readMemory(process) };
+  await page.evaluate(showResults);
+  await open('设置');
+  await page.getByRole('article').first().waitFor({ state: 'detached' });
+  return measureTime(async () => {
+    await open('图片生成');
+    await page.evaluate(showResults);
+  }, 1);
 }
 
-/** Resolves when the pictures in sight can be drawn. */
 async function showResults(): Promise<void> {
   const nextFrame = () => new Promise(requestAnimationFrame);
   const listPictures = () => [...document.querySelectorAll<HTMLImageElement>('article img')];

@@ -197,6 +197,22 @@ test('an entry that only the older copy knows as running is the same order', asy
   expect(keys).toEqual([state.imageQueue[0]!.id]);
 });
 
+test('of a large workspace only what has changed travels, and all of it when the library holds another text', async () => {
+  const saved: unknown[] = [];
+  const { page } = openTestPage({
+    saveGenerationWorkspaceSnapshot: async (_userId: string, content: unknown) => {
+      saved.push(content);
+      if (saved.length === 3) throw new Error('生成工作区快照已变化，需要完整保存。');
+    },
+  });
+  await vi.waitUntil(() => saved.length === 1);
+  page.store.set({ videoPrompt: '杯'.repeat(60_000) });
+  await vi.waitUntil(() => saved.length === 2);
+  page.store.set({ imagePrompt: '杯子' });
+  await vi.waitUntil(() => saved.length === 4);
+  expect(saved.slice(1)).toEqual([expect.any(Object), expect.objectContaining({ text: '"杯子"' }), expect.any(String)]);
+});
+
 test('a record that cannot be read gives way only to new work', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const saved: string[] = [];
@@ -204,7 +220,7 @@ test('a record that cannot be read gives way only to new work', async () => {
     getGenerationWorkspaceSnapshot: async () => {
       throw new Error('database is locked');
     },
-    saveGenerationWorkspaceSnapshot: async (_userId, text) => void saved.push(text),
+    saveGenerationWorkspaceSnapshot: async (_userId: string, text: string) => void saved.push(text),
   });
   await vi.advanceTimersByTimeAsync(3000);
   page.store.set({ imageAspectRatio: '4:5', videoAudio: false });

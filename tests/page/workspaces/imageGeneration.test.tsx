@@ -242,7 +242,7 @@ test('a retry orders only the pictures that are missing, and takes the place of 
 test('a retry that was cut off is the same wish after a restart, and its pictures take the place of the failure', async () => {
   const stored: string[] = [];
   const { page, generations, close } = await openWorkspace({
-    saveGenerationWorkspaceSnapshot: async (_userId, text) => void stored.push(text),
+    saveGenerationWorkspaceSnapshot: async (_userId: string, text: string) => void stored.push(text),
   });
   const error = { providerId: 'tovira-cloud', presetId: 'custom', code: 'x', message: '没有结果', retryable: true };
   page.imageGeneration.requestImageGeneration();
