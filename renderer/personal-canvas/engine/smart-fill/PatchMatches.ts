@@ -1,6 +1,7 @@
 import { neighbourOffsets } from './SmartFillState.ts';
-import { findInside, patchReach, pixelStates, type WoundLevel } from './WoundLevel.ts';
+import { findInside, listFour, patchReach, pixelStates, type WoundLevel } from './WoundLevel.ts';
 
+const guessedPlaces = 200;
 const randomTries = 4;
 const pixelsAtOnce = 4096;
 /** Light falls off softly around a product; a strong tint still costs more than a place of the right colour. */
@@ -11,42 +12,40 @@ const patchSide = 2 * patchReach + 1;
 export class PatchMatches {
   readonly level: WoundLevel;
   readonly sources: Int32Array;
-  readonly #costs: Float64Array;
-  /** What is added to the colours of each source, so that they go on from those around the wound. */
-  readonly #tints: Float32Array;
+  readonly #costs: Float32Array;
   /** 1 for the pixels that patches are compared by. */
   readonly #isKnown: Uint8Array;
   readonly #patch: Int32Array;
   readonly #distanceCost: number;
   #random = 1;
 
-  constructor(level: WoundLevel, costOfDistance: number) {
-    const { width } = level.picture;
+  /** A source costs for each pixel that it lies away, squared. */
+  constructor(level: WoundLevel, distanceCost: number) {
+    const { states, width } = level;
     this.level = level;
-    this.sources = new Int32Array(level.states.length);
-    this.#costs = new Float64Array(level.states.length);
-    this.#tints = new Float32Array(level.states.length * 4);
-    this.#isKnown = level.states.map((state) => (state === pixelStates.healthy ? 1 : 0));
+    this.sources = new Int32Array(states.length);
+    this.#costs = new Float32Array(states.length);
+    this.#isKnown = states.map((state) => (state === pixelStates.healthy ? 1 : 0));
     this.#patch = Int32Array.from(
       { length: patchSide * patchSide },
       (_, index) => (Math.floor(index / patchSide) - patchReach) * width + (index % patchSide) - patchReach,
     );
-    this.#distanceCost = costOfDistance;
+    this.#distanceCost = distanceCost;
   }
 
-  /** Fills the wound from its edge inwards, each pixel from the best of all places. */
+  /** Fills the wound from its edge inwards, each pixel from the best of some places all around. */
   guess(): void {
-    const { picture, wound, isSource } = this.level;
-    const places = Int32Array.from([...isSource.keys()].filter((pixel) => isSource[pixel]));
+    const { width, wound, isSource } = this.level;
+    const places = [...isSource.keys()].filter((pixel) => isSource[pixel]);
+    const step = Math.ceil(places.length / guessedPlaces);
+    const drawn = places.filter((_, index) => index % step === 0);
     let open = [...wound];
     while (open.length > 0) {
-      const edge = open.filter((pixel) =>
-        neighbourOffsets.some(([dx, dy]) => this.#isKnown[pixel + dy * picture.width + dx]),
-      );
+      const edge = open.filter((pixel) => neighbourOffsets.some(([dx, dy]) => this.#isKnown[pixel + dy * width + dx]));
       const ring = edge.length > 0 ? edge : open; // surrounded by nothing
       for (const pixel of ring) {
         this.#costs[pixel] = Infinity;
-        for (const place of places) this.#try(pixel, place);
+        for (const place of drawn) this.#try(pixel, place);
         this.#copyPixel(pixel);
       }
       for (const pixel of ring) this.#isKnown[pixel] = 1;
@@ -54,26 +53,43 @@ export class PatchMatches {
     }
   }
 
-  /** Begins with what was found at half the size. */
-  enlarge({ level: { picture: small }, sources }: PatchMatches): void {
-    const { picture, wound, isSource } = this.level;
-    const anySource = isSource.indexOf(1);
-    for (const pixel of wound) {
-      const x = (pixel % picture.width) - patchReach;
-      const y = Math.floor(pixel / picture.width) - patchReach;
-      const source = sources[findInside(small, x >> 1, y >> 1)]!;
-      const sourceX = ((source % small.width) - patchReach) * 2 + (x & 1);
-      const sourceY = (Math.floor(source / small.width) - patchReach) * 2 + (y & 1);
-      this.sources[pixel] = this.#findSourceNear(findInside(picture, sourceX, sourceY)) ?? anySource;
-      this.#copyPixel(pixel);
+  /** Begins with what was found at half the size: the same places, in the light that the wound has there. */
+  enlarge({ level: small, sources }: PatchMatches): void {
+    const { level } = this;
+    const { colours, states } = level;
+    const listLarge = (pixel: number): number[] => {
+      const x = (pixel % small.width) - patchReach;
+      const y = Math.floor(pixel / small.width) - patchReach;
+      return listFour(level, findInside(level, 2 * x, 2 * y));
+    };
+    const anySource = level.isSource.indexOf(1);
+    for (const pixel of small.wound) {
+      const places = listLarge(sources[pixel]!);
+      const four = listLarge(pixel);
+      const wounded = four.filter((place) => states[place] === pixelStates.wounded);
+      for (const place of wounded) {
+        this.sources[place] = this.#findSourceNear(places[four.indexOf(place)]!) ?? anySource;
+        this.#copyPixel(place);
+        this.#isKnown[place] = 1;
+      }
+      const present = four.filter((place) => states[place] !== pixelStates.missing);
+      for (let channel = 0; channel < 4; channel += 1) {
+        const sum = present.reduce((total, place) => total + colours[place * 4 + channel]!, 0);
+        const light = small.colours[pixel * 4 + channel]! - sum / present.length;
+        for (const place of wounded) colours[place * 4 + channel]! += light;
+      }
     }
-    for (const pixel of wound) this.#isKnown[pixel] = 1;
   }
 
   /** A patch that is healthy at half the size may miss the picture's last row or column at this one. */
   #findSourceNear(pixel: number): number | undefined {
-    const { picture, isSource } = this.level;
-    return [0, -1, -picture.width, -picture.width - 1].map((step) => pixel + step).find((place) => isSource[place]);
+    const { width, isSource } = this.level;
+    return [0, -1, -width, -width - 1].map((step) => pixel + step).find((place) => isSource[place]);
+  }
+
+  #copyPixel(pixel: number): void {
+    const from = this.sources[pixel]! * 4;
+    this.level.colours.copyWithin(pixel * 4, from, from + 4);
   }
 
   /** Looks for better places, twice: beside those of the neighbours, and at random around the best so far. */
@@ -96,8 +112,7 @@ export class PatchMatches {
   }
 
   #improvePixel(pixel: number, step: -1 | 1): void {
-    const { picture, states } = this.level;
-    const { width, height } = picture;
+    const { width, height, states } = this.level;
     for (const neighbour of [pixel + step, pixel + step * width]) {
       if (states[neighbour] === pixelStates.wounded) {
         this.#try(pixel, this.sources[neighbour]! + pixel - neighbour);
@@ -121,9 +136,8 @@ export class PatchMatches {
 
   /** Takes the source if its surroundings are more like the pixel's than those of the best so far. */
   #try(pixel: number, source: number): void {
-    const { picture, isSource } = this.level;
+    const { colours, width, isSource } = this.level;
     if (!isSource[source]) return;
-    const { data, width } = picture;
     const patch = this.#patch;
     const isKnown = this.#isKnown;
     const limit = this.#costs[pixel]!;
@@ -138,9 +152,9 @@ export class PatchMatches {
         if (!isKnown[pixel + offset]) continue;
         const a = (pixel + offset) * 4;
         const b = (source + offset) * 4;
-        const red = data[a]! - data[b]!;
-        const green = data[a + 1]! - data[b + 1]!;
-        const blue = data[a + 2]! - data[b + 2]!;
+        const red = colours[a]! - colours[b]!;
+        const green = colours[a + 1]! - colours[b + 1]!;
+        const blue = colours[a + 2]! - colours[b + 2]!;
         squares += red * red + green * green + blue * blue;
         reds += red;
         greens += green;
@@ -154,45 +168,5 @@ export class PatchMatches {
     }
     this.#costs[pixel] = cost;
     this.sources[pixel] = source;
-    const share = 1 / ((count || 1) * (1 + tintCost));
-    this.#tints[pixel * 4] = reds * share;
-    this.#tints[pixel * 4 + 1] = greens * share;
-    this.#tints[pixel * 4 + 2] = blues * share;
-  }
-
-  copy(): void {
-    for (const pixel of this.level.wound) this.#copyPixel(pixel);
-  }
-
-  #copyPixel(pixel: number): void {
-    const { data } = this.level.picture;
-    const from = this.sources[pixel]! * 4;
-    for (let channel = 0; channel < 4; channel += 1) {
-      data[pixel * 4 + channel] = data[from + channel]! + this.#tints[pixel * 4 + channel]!;
-    }
-  }
-
-  /** Gives each pixel the mean of what all patches over it hold for it, so that they come to fit together. */
-  blend(): void {
-    const { picture, wound, states } = this.level;
-    const { data } = picture;
-    const blended = new Uint8ClampedArray(wound.length * 4);
-    const sums = new Float64Array(4);
-    wound.forEach((pixel, index) => {
-      let total = 0;
-      sums.fill(0);
-      for (const offset of this.#patch) {
-        const middle = pixel + offset;
-        if (states[middle] !== pixelStates.wounded) continue;
-        const weight = 1 / (this.#costs[middle]! + 50);
-        const from = (this.sources[middle]! - offset) * 4;
-        for (let channel = 0; channel < 4; channel += 1) {
-          sums[channel]! += weight * (data[from + channel]! + this.#tints[middle * 4 + channel]!);
-        }
-        total += weight;
-      }
-      for (let channel = 0; channel < 4; channel += 1) blended[index * 4 + channel] = sums[channel]! / total;
-    });
-    wound.forEach((pixel, index) => data.set(blended.subarray(index * 4, index * 4 + 4), pixel * 4));
   }
 }

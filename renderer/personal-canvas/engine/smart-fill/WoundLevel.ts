@@ -1,5 +1,6 @@
 import type { CoverageMask } from '../pixels/CoverageMask.ts';
-import { createRaster, type RasterImage } from '../pixels/RasterImage.ts';
+import type { CanvasSize } from '../document/PersonalCanvasDocument.ts';
+import type { RasterImage } from '../pixels/RasterImage.ts';
 
 /** How far a patch reaches from its middle. */
 export const patchReach = 3;
@@ -8,7 +9,10 @@ export const pixelStates = { healthy: 0, wounded: 1, missing: 2 } as const;
 
 /** A wounded picture at one of its sizes. A border of missing pixels keeps every patch inside. */
 export interface WoundLevel {
-  picture: RasterImage;
+  width: number;
+  height: number;
+  /** Four for each pixel, finer than bytes so that soft light stays soft. */
+  colours: Float32Array;
   states: Uint8Array;
   /** The pixels to heal, row by row. */
   wound: Int32Array;
@@ -17,53 +21,72 @@ export interface WoundLevel {
 }
 
 export function createWoundLevel(image: RasterImage, mask: CoverageMask): WoundLevel {
-  const picture = createRaster(image.width + 2 * patchReach, image.height + 2 * patchReach);
-  const states = new Uint8Array(picture.width * picture.height).fill(pixelStates.missing);
+  const level = createEmptyLevel(image.width, image.height);
   for (let y = 0; y < image.height; y += 1) {
+    const start = y * image.width;
+    const inside = findInside(level, 0, y);
+    level.colours.set(image.data.subarray(start * 4, (start + image.width) * 4), inside * 4);
     for (let x = 0; x < image.width; x += 1) {
-      const from = y * image.width + x;
-      if (mask[from]) states[findInside(picture, x, y)] = pixelStates.wounded;
+      if (mask[start + x]) level.states[inside + x] = pixelStates.wounded;
       // The others lie beside a cut-out product.
-      else if (image.data[from * 4 + 3]) states[findInside(picture, x, y)] = pixelStates.healthy;
+      else if (image.data[(start + x) * 4 + 3]) level.states[inside + x] = pixelStates.healthy;
     }
-    const row = image.data.subarray(y * image.width * 4, (y + 1) * image.width * 4);
-    picture.data.set(row, findInside(picture, 0, y) * 4);
   }
-  return completeLevel(picture, states);
+  return completeLevel(level);
 }
 
 /** The same at half the size; what touches the wound belongs to it. */
-export function halveWoundLevel({ picture: large, states: largeStates }: WoundLevel): WoundLevel {
+export function halveWoundLevel(large: WoundLevel): WoundLevel {
   const width = Math.ceil((large.width - 2 * patchReach) / 2);
   const height = Math.ceil((large.height - 2 * patchReach) / 2);
-  const picture = createRaster(width + 2 * patchReach, height + 2 * patchReach);
-  const states = new Uint8Array(picture.width * picture.height).fill(pixelStates.missing);
+  const level = createEmptyLevel(width, height);
+  const { colours, states } = level;
   for (let y = 0; y < height; y += 1) {
     for (let x = 0; x < width; x += 1) {
-      const first = findInside(large, 2 * x, 2 * y);
-      const four = [first, first + 1, first + large.width, first + large.width + 1];
-      const healthy = four.filter((pixel) => largeStates[pixel] === pixelStates.healthy);
-      const pixel = findInside(picture, x, y);
-      if (four.some((other) => largeStates[other] === pixelStates.wounded)) states[pixel] = pixelStates.wounded;
+      const pixel = findInside(level, x, y);
+      const four = listFour(large, findInside(large, 2 * x, 2 * y));
+      const healthy = four.filter((other) => large.states[other] === pixelStates.healthy);
+      if (four.some((other) => large.states[other] === pixelStates.wounded)) states[pixel] = pixelStates.wounded;
       else if (healthy.length > 0) states[pixel] = pixelStates.healthy;
-      for (let channel = 0; channel < 4; channel += 1) {
-        const sum = healthy.reduce((total, other) => total + large.data[other * 4 + channel]!, 0);
-        picture.data[pixel * 4 + channel] = sum / (healthy.length || 1);
+      for (const other of healthy) {
+        for (let channel = 0; channel < 4; channel += 1) {
+          colours[pixel * 4 + channel]! += large.colours[other * 4 + channel]! / healthy.length;
+        }
       }
     }
   }
-  return completeLevel(picture, states);
+  return completeLevel(level);
 }
 
-export const findInside = ({ width }: RasterImage, x: number, y: number): number =>
+export const findInside = ({ width }: CanvasSize, x: number, y: number): number =>
   (y + patchReach) * width + x + patchReach;
 
-function completeLevel(picture: RasterImage, states: Uint8Array): WoundLevel {
+/** The pixels that are one at half the size, from the first of them. */
+export const listFour = ({ width }: WoundLevel, first: number): number[] => [
+  first,
+  first + 1,
+  first + width,
+  first + width + 1,
+];
+
+function createEmptyLevel(innerWidth: number, innerHeight: number): Omit<WoundLevel, 'wound' | 'isSource'> {
+  const width = innerWidth + 2 * patchReach;
+  const height = innerHeight + 2 * patchReach;
+  return {
+    width,
+    height,
+    colours: new Float32Array(width * height * 4),
+    states: new Uint8Array(width * height).fill(pixelStates.missing),
+  };
+}
+
+function completeLevel(level: Omit<WoundLevel, 'wound' | 'isSource'>): WoundLevel {
+  const { states, width } = level;
   const wound: number[] = [];
   for (let pixel = 0; pixel < states.length; pixel += 1) {
     if (states[pixel] === pixelStates.wounded) wound.push(pixel);
   }
-  return { picture, states, wound: Int32Array.from(wound), isSource: findSources(states, picture.width) };
+  return { ...level, wound: Int32Array.from(wound), isSource: findSources(states, width) };
 }
 
 /** Counts healthy pixels along the rows, then full rows along the columns. */
@@ -82,23 +105,4 @@ function findSources(states: Uint8Array, width: number): Uint8Array {
     }
   }
   return isSource;
-}
-
-/** How many steps the innermost pixel of the wound lies from its edge. */
-export function measureDepth({ picture: { width }, states, wound }: WoundLevel): number {
-  const depths = new Uint16Array(states.length);
-  const touch = (pixel: number, back: number): void => {
-    const nearest = Math.min(
-      depths[pixel - back]!,
-      depths[pixel - back * width]!,
-      depths[pixel - back * (width + 1)]!,
-      depths[pixel - back * (width - 1)]!,
-    );
-    depths[pixel] = back > 0 ? nearest + 1 : Math.min(depths[pixel]!, nearest + 1);
-  };
-  for (const pixel of wound) touch(pixel, 1);
-  return wound.reduceRight((deepest, pixel) => {
-    touch(pixel, -1);
-    return Math.max(deepest, depths[pixel]!);
-  }, 0);
 }
