@@ -13,6 +13,7 @@ import { withTodayUsage } from './withTodayUsage.ts';
 import { hasActiveJob } from '../works/jobRecords.ts';
 import { combineStops } from '../utils/combineStops.ts';
 import type { Notices } from './createNotices.ts';
+import { keepReferences } from '../utils/keepReferences.ts';
 import { errorMessage } from '../utils/errorMessage.ts';
 import type { PageContext } from './PageContext.ts';
 import { settleNamedLoads } from '../utils/settleNamedLoads.ts';
@@ -92,11 +93,13 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
       },
       {
         history: () => undefined,
-        trashedHistory: (trashedJobs) => store.set({ trashedJobs }),
-        gallery: (galleryItems) => {
-          const ids = new Set(galleryItems.map(({ id }) => id));
-          store.set(({ selectedGalleryIds }) => ({
-            galleryItems,
+        // The same works as before are the same objects: nothing is compared or drawn anew.
+        trashedHistory: (trashed) =>
+          store.set(({ trashedJobs }) => ({ trashedJobs: keepReferences(trashedJobs, trashed) })),
+        gallery: (items) => {
+          const ids = new Set(items.map(({ id }) => id));
+          store.set(({ galleryItems, selectedGalleryIds }) => ({
+            galleryItems: keepReferences(galleryItems, items),
             selectedGalleryIds: new Set([...selectedGalleryIds].filter((id) => ids.has(id))),
           }));
         },

@@ -30,6 +30,8 @@ interface CardListProps extends Omit<ComponentProps<'section'>, 'children'> {
 }
 
 const start: ListPosition = { index: 0, offset: 0 };
+/** Of the list that was measured last: the next one is mostly as large, and need not be drawn twice. */
+let usualSize = { width: 1000, height: 800 };
 
 /**
  * A scrolling list that is as quick with thousands of cards as with ten: only those near the view are drawn. The card in
@@ -39,7 +41,7 @@ export function CardList({ arrange, children, position = start, onLeave, classNa
   const listRef = useRef<HTMLElement>(null);
   const fieldRef = useRef<HTMLDivElement>(null);
   const shown = useRef(position);
-  const [size, setSize] = useState({ width: 1000, height: 800 });
+  const [size, setSize] = useState(usualSize);
   /** How far it is scrolled, in halves of the view. */
   const [stepsDown, setStepsDown] = useState(0);
   /** The card with the focus or in the user's hand, which would lose them if it went. */
@@ -62,8 +64,9 @@ export function CardList({ arrange, children, position = start, onLeave, classNa
       const { clientWidth: width } = fieldRef.current!;
       const { clientHeight: height } = listRef.current!;
       // It has no size while its page is hidden.
-      if (height > 0)
-        setSize((known) => (known.width === width && known.height === height ? known : { width, height }));
+      if (height === 0) return;
+      if (width !== usualSize.width || height !== usualSize.height) usualSize = { width, height };
+      setSize(usualSize);
     };
     const sizes = new ResizeObserver(measure);
     sizes.observe(listRef.current!);

@@ -49,14 +49,18 @@ export function findImageJobWith(
   jobs: readonly GenerationJob[],
   { imagePath }: Pick<ImageGenerationResult, 'imagePath'>,
 ): ImageGenerationJob | undefined {
-  return jobs.filter(isImageJob).find((job) => job.results.some((result) => result.imagePath === imagePath));
+  return jobs.find(
+    (job): job is ImageGenerationJob => isImageJob(job) && job.results.some((result) => result.imagePath === imagePath),
+  );
 }
 
 export function findVideoJobWith(
   jobs: readonly GenerationJob[],
   { videoPath }: Pick<VideoGenerationResult, 'videoPath'>,
 ): VideoGenerationJob | undefined {
-  return jobs.filter(isVideoJob).find((job) => job.results.some((result) => result.videoPath === videoPath));
+  return jobs.find(
+    (job): job is VideoGenerationJob => isVideoJob(job) && job.results.some((result) => result.videoPath === videoPath),
+  );
 }
 
 /** The one prompt of the image page from the several notes of an older request. */

@@ -112,6 +112,15 @@ export function addHistoryFacts(record: ImagePreviewRecord, jobs: readonly Gener
   return { promptUsed, dimensionsLabel, createdAt, parametersLabel, ...record };
 }
 
+/** By id. Made once for each list: a preview asks for the jobs of thousands of pictures. */
+const jobIndexes = new WeakMap<readonly GenerationJob[], ReadonlyMap<string, GenerationJob>>();
+
+function findJob(jobs: readonly GenerationJob[], id: string): GenerationJob | undefined {
+  const index = jobIndexes.get(jobs) ?? new Map(jobs.map((job) => [job.id, job]));
+  jobIndexes.set(jobs, index);
+  return index.get(id);
+}
+
 /** The job and result that a picture of the gallery came from, also from the recycle bin. */
 export function findGalleryItemHistoryResult(
   item: GalleryItem,
@@ -119,9 +128,9 @@ export function findGalleryItemHistoryResult(
   trashedJobs: readonly GenerationJob[] = [],
 ): { job: ImageGenerationJob; result: ImageGenerationResult } | undefined {
   if (galleryItemMediaType(item) !== 'image' || !item.jobId) return undefined;
-  for (const job of [...jobs, ...trashedJobs]) {
-    if (job.id !== item.jobId || !isImageJob(job)) continue;
-    const result = job.results.find(({ imagePath }) => imagePath === item.imagePath);
+  for (const list of [jobs, trashedJobs]) {
+    const job = findJob(list, item.jobId);
+    const result = job && isImageJob(job) && job.results.find(({ imagePath }) => imagePath === item.imagePath);
     if (result) return { job, result };
   }
   return undefined;

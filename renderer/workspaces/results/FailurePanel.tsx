@@ -14,7 +14,7 @@ import { isImageJob, visiblePromptText } from '../../works/jobRecords.ts';
 /** What went wrong in a job, with what it had been asked for. */
 export function FailurePanel({ job }: { job: GenerationJob }) {
   return (
-    <section data-keeps-wheel className={styles.panel}>
+    <section className={styles.panel}>
       <h3>{uiTexts.failureReasons}</h3>
       {job.errors.map((error, index) => (
         <Failure key={`${error.presetId ?? 'job'}-${index}`} job={job} error={error} />

@@ -15,9 +15,8 @@ export function useRowWheel(ref: RefObject<HTMLElement | null>): void {
   const lastTurn = useRef({ start: 0, row: 0, distance: 0, time: -journey });
   useWheel(ref, (event) => {
     const list = ref.current;
-    const { deltaX, deltaY, ctrlKey, target, timeStamp: time } = event;
-    const scrollsItself = target instanceof Element && target.closest('[data-keeps-wheel]');
-    if (!list || ctrlKey || scrollsItself || Math.abs(deltaY) <= Math.abs(deltaX)) return;
+    const { deltaX, deltaY, ctrlKey, timeStamp: time } = event;
+    if (!list || ctrlKey || Math.abs(deltaY) <= Math.abs(deltaX)) return;
     event.preventDefault();
     const tops = [...new Set(Array.from(list.children, (card) => (card as HTMLElement).offsetTop))];
     const rows = tops.map((top) => top - (tops[0] ?? 0));

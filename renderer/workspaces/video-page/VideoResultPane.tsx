@@ -4,6 +4,7 @@ import { ResultGrid } from '../results/ResultGrid.tsx';
 import { ResultPaneHead } from '../results/ResultPaneHead.tsx';
 import type { VideoGenerationPageProps } from './VideoGenerationPageProps.ts';
 import { VideoResultCard } from './VideoResultCard.tsx';
+import styles from './VideoResultPane.module.css';
 import { VideoResultSummary } from './VideoResultSummary.tsx';
 
 /** The videos of this session. Hiding something here deletes nothing. */
@@ -22,24 +23,26 @@ export function VideoResultPane(props: VideoGenerationPageProps) {
         onClear={props.onClearResults}
         onExportAll={props.onExportAll}
       />
-      <ResultGrid signature={results.map(({ videoPath }) => videoPath).join('|')}>
+      <div className={styles.content}>
+        <ResultGrid signature={results.map(({ videoPath }) => videoPath).join('|')}>
+          {isEmpty ? <ResultEmptyState mediaType="video" /> : <VideoResultSummary count={results.length} />}
+          {results.map((result) => (
+            <VideoResultCard
+              key={result.videoPath}
+              result={result}
+              firstFramePath={resolveJob(result)?.request.sourceImagePath}
+              isInGallery={galleryPaths.has(result.videoPath)}
+              isExporting={isExporting}
+              onAddToGallery={onAddToGallery}
+              onPreviewVideo={onPreviewVideo}
+              onExport={onExport}
+              onDismiss={onDismiss}
+              onDelete={onDelete}
+            />
+          ))}
+        </ResultGrid>
         {failedJob && <FailurePanel job={failedJob} />}
-        {isEmpty ? <ResultEmptyState mediaType="video" /> : <VideoResultSummary count={results.length} />}
-        {results.map((result) => (
-          <VideoResultCard
-            key={result.videoPath}
-            result={result}
-            firstFramePath={resolveJob(result)?.request.sourceImagePath}
-            isInGallery={galleryPaths.has(result.videoPath)}
-            isExporting={isExporting}
-            onAddToGallery={onAddToGallery}
-            onPreviewVideo={onPreviewVideo}
-            onExport={onExport}
-            onDismiss={onDismiss}
-            onDelete={onDelete}
-          />
-        ))}
-      </ResultGrid>
+      </div>
     </>
   );
 }
