@@ -1,20 +1,18 @@
 import type { ComponentProps } from 'react';
 import { smallCopyWidths } from '../../shared/smallCopyWidths.ts';
 
-/** The browser's own `sizes="auto"` errs when a picture is shown for the second time. */
-const growth =
-  typeof ResizeObserver === 'undefined'
-    ? null
-    : new ResizeObserver((entries) => {
-        for (const { target, contentRect } of entries) {
-          const picture = target as HTMLImageElement;
-          if (contentRect.width > Number.parseFloat(picture.sizes)) picture.sizes = `${contentRect.width}px`;
-        }
-      });
+let growth: ResizeObserver | undefined;
 
+/** The browser's own `sizes="auto"` errs when a picture is shown for the second time. */
 function followGrowth(picture: HTMLImageElement): () => void {
-  growth?.observe(picture);
-  return () => growth?.unobserve(picture);
+  const observer = (growth ??= new ResizeObserver((entries) => {
+    for (const { target, contentRect } of entries) {
+      const image = target as HTMLImageElement;
+      if (contentRect.width > Number.parseFloat(image.sizes)) image.sizes = `${contentRect.width}px`;
+    }
+  }));
+  observer.observe(picture);
+  return () => observer.unobserve(picture);
 }
 
 /**
@@ -24,6 +22,7 @@ function followGrowth(picture: HTMLImageElement): () => void {
 export function chooseSmallCopy(src: string, closeness = 1): ComponentProps<'img'> {
   if (!src.startsWith('vantelo-media:')) return {};
   const mark = src.includes('?') ? '&' : '?';
+  // The picture itself is no choice: once it had been looked at, the browser would take it for the smallest tile.
   const copies = smallCopyWidths.map((width) => `${src}${mark}width=${width} ${Math.round(width / closeness)}w`);
-  return { ref: followGrowth, loading: 'lazy', sizes: '1px', srcSet: [...copies, `${src} 4096w`].join(', ') };
+  return { ref: followGrowth, loading: 'lazy', sizes: '1px', srcSet: copies.join(', ') };
 }
