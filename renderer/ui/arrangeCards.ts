@@ -42,3 +42,27 @@ export function fillRows(ratios: readonly number[], width: number): CardPlace[] 
   if (row.length > 0) endRow(Math.min(rowHeight, heightOf(row)));
   return places;
 }
+
+const narrowestTile = 150;
+
+/** Square pictures with two lines below them, all of one size. */
+export function arrangeTiles(count: number, width: number): CardPlace[] {
+  const columns = Math.max(1, Math.floor((width + gap) / (narrowestTile + gap)));
+  const size = (width - gap * (columns - 1)) / columns;
+  return Array.from({ length: count }, (_, index) => ({
+    left: (index % columns) * (size + gap),
+    top: Math.floor(index / columns) * (size + captionHeight + rowGap),
+    width: size,
+    height: size + captionHeight,
+  }));
+}
+
+/** Entries of these heights below each other. */
+export function stackEntries(heights: readonly number[], width: number): CardPlace[] {
+  let top = 0;
+  return heights.map((height) => {
+    const place = { left: 0, top, width, height };
+    top += height;
+    return place;
+  });
+}

@@ -147,9 +147,15 @@ function ActiveImage({ activeImage: image, texts, onPreview, onRemove }: ChosenI
   );
 }
 
-/** Called for the thumbnail that becomes the chosen one. */
-const bringIntoSight = (thumbnail: HTMLElement | null): void =>
-  thumbnail?.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });
+/** Called for the thumbnail that becomes the chosen one; it stays in sight when the pane changes its width too. */
+function keepInSight(thumbnail: HTMLElement | null) {
+  if (!thumbnail?.parentElement) return undefined;
+  const widths = new ResizeObserver(() =>
+    thumbnail.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' }),
+  );
+  widths.observe(thumbnail.parentElement);
+  return () => widths.disconnect();
+}
 
 function ImageStrip({ images, activeImage, texts, onSelect, onRemove }: ChosenImagesProps) {
   const stripRef = useRef<HTMLUListElement>(null);
@@ -160,7 +166,7 @@ function ImageStrip({ images, activeImage, texts, onSelect, onRemove }: ChosenIm
       {images.map(({ sourceImagePath, previewDataUrl }, index) => (
         <li
           key={sourceImagePath}
-          ref={sourceImagePath === activeImage.sourceImagePath ? bringIntoSight : undefined}
+          ref={sourceImagePath === activeImage.sourceImagePath ? keepInSight : undefined}
           className={styles.thumbnail}
         >
           <button

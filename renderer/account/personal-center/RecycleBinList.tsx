@@ -1,4 +1,5 @@
 import { Clapperboard, ImageIcon, RotateCcw, Trash2, TriangleAlert } from 'lucide-react';
+import { useMemo } from 'react';
 import type {
   GenerationJob,
   ImageGenerationJob,
@@ -7,7 +8,9 @@ import type {
 } from '../../../shared/records/generation.ts';
 import { toFileUrl } from '../../utils/toFileUrl.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
+import { stackEntries } from '../../ui/arrangeCards.ts';
 import { Button } from '../../ui/Button.tsx';
+import { CardList } from '../../ui/CardList.tsx';
 import { EmptyState } from '../../ui/EmptyState.tsx';
 import { IconButton } from '../../ui/IconButton.tsx';
 import { Picture } from '../../ui/Picture.tsx';
@@ -35,34 +38,52 @@ type RecycleBinListProps = Pick<
   'trashedJobs' | 'onRestore' | 'onDeleteForever' | 'onRestoreImage' | 'onDeleteImageForever'
 >;
 
+const isEmptiedByImages = (job: GenerationJob): boolean => job.results.length === 0 && trashedResultsOf(job).length > 0;
+
+const imageEntryHeight = 98;
+const failureHeight = 18;
+const jobEntryHeight = 84;
+
 /** What was deleted and can come back: single pictures first, then whole jobs. */
 export function RecycleBinList(props: RecycleBinListProps) {
   const { trashedJobs } = props;
-  const images = trashedJobs
-    .flatMap((job) => (isImageJob(job) ? trashedResultsOf(job).map((entry) => ({ job, entry })) : []))
-    .toSorted((a, b) => b.entry.deletedAt.localeCompare(a.entry.deletedAt));
-  const isEmptiedByImages = (job: GenerationJob): boolean =>
-    job.results.length === 0 && trashedResultsOf(job).length > 0;
-  const wholeJobs = trashedJobs.filter((job) => job.wholeJobTrashed && !isEmptiedByImages(job));
+  const { images, wholeJobs, arrange } = useMemo(() => listEntries(trashedJobs), [trashedJobs]);
   if (images.length + wholeJobs.length === 0) {
     return <EmptyState className={styles.list} title={uiTexts.recycleBin} />;
   }
   return (
-    <section aria-label={uiTexts.recycleBin} className={styles.list}>
-      {images.map(({ job, entry }) => (
-        <TrashedImageEntry
-          key={`${job.id}:${entry.resultId}`}
-          job={job}
-          entry={entry}
-          onRestore={props.onRestoreImage}
-          onDeleteForever={props.onDeleteImageForever}
-        />
-      ))}
-      {wholeJobs.map((job) => (
-        <TrashedJobEntry key={job.id} job={job} onRestore={props.onRestore} onDeleteForever={props.onDeleteForever} />
-      ))}
-    </section>
+    <CardList aria-label={uiTexts.recycleBin} className={styles.list} arrange={arrange}>
+      {(index, place) => {
+        const image = images[index];
+        const job = image?.job ?? wholeJobs[index - images.length]!;
+        return (
+          <div key={image ? `${job.id}:${image.entry.resultId}` : job.id} style={place}>
+            {image ? (
+              <TrashedImageEntry
+                {...image}
+                onRestore={props.onRestoreImage}
+                onDeleteForever={props.onDeleteImageForever}
+              />
+            ) : (
+              <TrashedJobEntry job={job} onRestore={props.onRestore} onDeleteForever={props.onDeleteForever} />
+            )}
+          </div>
+        );
+      }}
+    </CardList>
   );
+}
+
+function listEntries(trashedJobs: readonly TrashedGenerationJob[]) {
+  const images = trashedJobs
+    .flatMap((job) => (isImageJob(job) ? trashedResultsOf(job).map((entry) => ({ job, entry })) : []))
+    .toSorted((a, b) => b.entry.deletedAt.localeCompare(a.entry.deletedAt));
+  const wholeJobs = trashedJobs.filter((job) => job.wholeJobTrashed && !isEmptiedByImages(job));
+  const heights = [
+    ...images.map(({ entry }) => imageEntryHeight + (entry.cloudState === 'failed' ? failureHeight : 0)),
+    ...wholeJobs.map(() => jobEntryHeight),
+  ];
+  return { images, wholeJobs, arrange: (width: number) => stackEntries(heights, width) };
 }
 
 interface TrashedImageEntryProps {

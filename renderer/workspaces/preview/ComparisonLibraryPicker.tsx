@@ -1,6 +1,8 @@
 import { Check, FolderOpen } from 'lucide-react';
-import { useDeferredValue, useState } from 'react';
+import { useMemo, useState } from 'react';
+import { arrangeTiles, type CardPlace } from '../../ui/arrangeCards.ts';
 import { Button } from '../../ui/Button.tsx';
+import { CardList } from '../../ui/CardList.tsx';
 import { classNames } from '../../ui/classNames.ts';
 import corners from '../../ui/corners.module.css';
 import { Dialog } from '../../ui/Dialog.tsx';
@@ -38,8 +40,8 @@ export function ComparisonLibraryPicker({
   const countOf = (id: ComparisonLibraryImage['source']): number => images.filter(({ source }) => source === id).length;
   const [source, setSource] = useState(() => sources.find(({ id }) => countOf(id) > 0)?.id ?? 'gallery');
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
-  // The tab answers at once, also while a thousand pictures are on their way.
-  const shownSource = useDeferredValue(source, null);
+  const shown = useMemo(() => images.filter((image) => image.source === source), [images, source]);
+  const arrange = useMemo(() => (width: number) => arrangeTiles(shown.length, width), [shown]);
   const toggle = (libraryId: string): void =>
     setSelected((known) => {
       const next = new Set(known);
@@ -83,60 +85,65 @@ export function ComparisonLibraryPicker({
       }
       onClose={onClose}
     >
-      {countOf(source) === 0 && (
+      {shown.length === 0 ? (
         <EmptyState
           title="这里暂时没有图片"
           hint="生成图片或收藏到个人图库后，就能直接用于对比。"
           className={styles.empty}
         />
-      )}
-      <div className={styles.images}>
-        {images.map(
-          (image) =>
-            image.source === shownSource && (
+      ) : (
+        <CardList key={source} arrange={arrange} className={styles.images}>
+          {(index, place) => {
+            const image = shown[index]!;
+            return (
               <LibraryImage
                 key={image.libraryId}
                 image={image}
+                place={place}
                 isCompared={isCompared(image)}
                 isSelected={selected.has(image.libraryId)}
                 onToggle={toggle}
               />
-            ),
-        )}
-      </div>
+            );
+          }}
+        </CardList>
+      )}
     </Dialog>
   );
 }
 
 interface LibraryImageProps {
   image: ComparisonLibraryImage;
+  place: CardPlace;
   isCompared: boolean;
   isSelected: boolean;
   onToggle: (libraryId: string) => void;
 }
 
-function LibraryImage({ image, isCompared, isSelected, onToggle }: LibraryImageProps) {
+function LibraryImage({ image, place, isCompared, isSelected, onToggle }: LibraryImageProps) {
   const { libraryId, src, title, subtitle, createdAt } = image;
   const isMarked = isCompared || isSelected;
   return (
-    <button
-      type="button"
-      title={isCompared ? '已在当前对比中' : title}
-      aria-pressed={isMarked}
-      disabled={isCompared}
-      className={styles.image}
-      onClick={() => onToggle(libraryId)}
-    >
-      <span className={classNames(styles.frame, corners.around, corners.opens, isSelected && corners.chosen)}>
-        <Picture src={src} alt="" loading="lazy" className={styles.picture} />
-        {isMarked && (
-          <span className={styles.mark}>
-            <Check size={14} aria-hidden />
-          </span>
-        )}
-      </span>
-      <strong>{title}</strong>
-      <small>{subtitle || formatPreviewTime(createdAt)}</small>
-    </button>
+    <div style={place}>
+      <button
+        type="button"
+        title={isCompared ? '已在当前对比中' : title}
+        aria-pressed={isMarked}
+        disabled={isCompared}
+        className={styles.image}
+        onClick={() => onToggle(libraryId)}
+      >
+        <span className={classNames(styles.frame, corners.around, corners.opens, isSelected && corners.chosen)}>
+          <Picture src={src} alt="" loading="lazy" className={styles.picture} />
+          {isMarked && (
+            <span className={styles.mark}>
+              <Check size={14} aria-hidden />
+            </span>
+          )}
+        </span>
+        <strong>{title}</strong>
+        <small>{subtitle || formatPreviewTime(createdAt)}</small>
+      </button>
+    </div>
   );
 }
