@@ -92,6 +92,14 @@ describe('an edit', () => {
     expect(after!.at(150, 60)).toEqual(before!.at(150, 110));
   });
 
+  const retouch = '完成可落地的电商精修：校正曝光和白平衡、清理瑕疵。';
+  test('does what the user asks, whatever its kind, or says that it can not', async () => {
+    const onWood = await readPixels(await renderImage({ ...edit, prompt: `把台面换成浅色木桌\n\n${retouch}` }));
+    const [red = 0, , blue = 0] = onWood.at(10, 390);
+    expect(red - blue).toBeGreaterThan(40); // the packshot's backdrop is grey
+    await expect(renderImage({ ...edit, prompt: `给杯子加上盖子\n\n${retouch}` })).rejects.toThrow('本次不会扣费');
+  });
+
   test('makes the background transparent', async () => {
     const picture = await readPixels(await renderImage({ ...edit, transparent: true }));
     expect([picture.at(10, 10)[3], picture.at(140, 140)[3]]).toEqual([0, 255]);
