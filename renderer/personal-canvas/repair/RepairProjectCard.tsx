@@ -37,7 +37,8 @@ export function RepairProjectCard({ card, place, isChosen, onPress, onDelete }: 
           onClick={onPress}
         >
           {previewPath ? (
-            <Picture src={toFileUrl(previewPath) + edition} alt="" loading="lazy" isCheckered />
+            // The frame has the picture's ratio: nothing is cut, and no hair of the squares shows at an edge.
+            <Picture src={toFileUrl(previewPath) + edition} alt="" fit="cover" isCheckered />
           ) : (
             <span className={styles.placeholder}>
               <Brush size={20} aria-hidden />
