@@ -91,7 +91,7 @@ export function PersonalWorkRow(props: PersonalWorkRowProps) {
 export function WorkThumbnail({ work }: { work: PersonalWork }) {
   const address = toFileUrl(work.path);
   if (isFilm(work)) return <video src={address} muted preload="metadata" />;
-  return <Picture src={address} alt="" fit="cover" loading="lazy" />;
+  return <Picture src={address} alt="" fit="cover" />;
 }
 
 function ActionButtons({ work, actions, isInGallery, onOpen }: PersonalWorkRowProps) {

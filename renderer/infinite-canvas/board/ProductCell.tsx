@@ -27,7 +27,7 @@ export function ProductCell({ row, isSelected, runs, selectedRunId, onSelect, on
   return (
     <div role="rowheader" className={classNames(styles.product, isSelected && styles.selected)}>
       <button type="button" aria-pressed={isSelected} className={styles.name} title={displayName} onClick={onSelect}>
-        <Picture src={toFileUrl(sourcePath)} alt="商品输入" fit="cover" loading="lazy" className={styles.picture} />
+        <Picture src={toFileUrl(sourcePath)} alt="商品输入" fit="cover" className={styles.picture} />
         <strong>{displayName}</strong>
         <span title={error}>{`${completed}/${total} · ${canvasRunStatusLabel(status)}`}</span>
       </button>

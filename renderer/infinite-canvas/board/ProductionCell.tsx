@@ -59,8 +59,6 @@ function CellResults({
           src={toFileUrl(path)}
           alt={`${nodeTitle}结果 ${index + 1}`}
           fit="cover"
-          loading="lazy"
-          decoding="async"
           className={styles.preview}
         />
       ))}

@@ -54,7 +54,7 @@ export function InfiniteRunConfirmDialog({ state, confirming, onCancel, onConfir
         <ul className={styles.images}>
           {images.map(({ queueItemId, path, name, status }) => (
             <li key={queueItemId}>
-              <Picture src={toFileUrl(path)} alt={name} fit="cover" loading="lazy" />
+              <Picture src={toFileUrl(path)} alt={name} fit="cover" />
               <span title={name}>{name}</span>
               <small>{status}</small>
             </li>

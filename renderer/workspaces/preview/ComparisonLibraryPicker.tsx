@@ -134,7 +134,7 @@ function LibraryImage({ image, place, isCompared, isSelected, onToggle }: Librar
         onClick={() => onToggle(libraryId)}
       >
         <span className={classNames(styles.frame, corners.around, corners.opens, isSelected && corners.chosen)}>
-          <Picture src={src} alt="" loading="lazy" className={styles.picture} />
+          <Picture src={src} alt="" className={styles.picture} />
           {isMarked && (
             <span className={styles.mark}>
               <Check size={14} aria-hidden />
