@@ -17,12 +17,13 @@ function followGrowth(picture: HTMLImageElement): () => void {
 
 /**
  * Lets the browser take the smallest copy of one of the user's pictures that is sharp on its element and screen, or with
- * `closeness` when it is enlarged so many times. The element then tells no natural size.
+ * `closeness` when it is enlarged so many times. The element then tells the picture's shape, not its size.
  */
 export function chooseSmallCopy(src: string, closeness = 1): ComponentProps<'img'> {
   if (!src.startsWith('vantelo-media:')) return {};
   const mark = src.includes('?') ? '&' : '?';
   // The picture itself is no choice: once it had been looked at, the browser would take it for the smallest tile.
   const copies = smallCopyWidths.map((width) => `${src}${mark}width=${width} ${Math.round(width / closeness)}w`);
-  return { ref: followGrowth, loading: 'lazy', sizes: '1px', srcSet: copies.join(', ') };
+  const sizes = `${Math.round(160 / closeness)}px`; // until the element's own is known
+  return { ref: followGrowth, loading: 'lazy', sizes, srcSet: copies.join(', ') };
 }
