@@ -1,4 +1,5 @@
 import { type RefObject, useEffect } from 'react';
+import { focusArea } from './focusArea.ts';
 import { findHeir } from './findHeir.ts';
 
 const controls = 'button, a[href], input';
@@ -48,14 +49,17 @@ export function useCardFocus(ref: RefObject<HTMLElement | null>): void {
     };
 
     const follow = (changes: MutationRecord[]): void => {
-      if (!current?.isConnected) current = findCard(current ? findHeir(changes, current) : null) ?? listCards()[0];
+      if (!current?.isConnected) {
+        const cards = listCards();
+        const chosen = cards.find((card) => card.querySelector(controls)?.ariaPressed === 'true');
+        current = (current ? findCard(findHeir(changes, current)) : chosen) ?? cards[0];
+      }
       markStop();
       const isUsable = focused === null || (focused.isConnected && !focused.matches(':disabled'));
       if (isUsable || ![document.body, focused].includes(document.activeElement)) return;
       focused = null;
-      // Without cards the next press of the Tab key still begins here.
-      if (!current) list.tabIndex = -1;
-      (current?.querySelector<HTMLElement>(controls) ?? list).focus();
+      if (current) current.querySelector<HTMLElement>(controls)?.focus();
+      else focusArea(list);
     };
     const focus = ({ target }: FocusEvent): void => {
       const card = findCard(target as Node);

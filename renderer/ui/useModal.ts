@@ -1,4 +1,5 @@
 import { type RefObject, useEffectEvent, useLayoutEffect } from 'react';
+import { focusArea } from './focusArea.ts';
 
 /** What stays usable beside an open dialog, such as the notices. */
 const companions = '[data-beside-dialogs]';
@@ -65,10 +66,12 @@ function listSurroundings(element: Element | null): HTMLElement[] {
 }
 
 /** What has been removed meanwhile leaves the focus to what stands in its place. */
-function findNeighbour(surroundings: readonly HTMLElement[]): HTMLElement | undefined {
+function focusNeighbour(surroundings: readonly HTMLElement[]): void {
   const place = surroundings.slice(0, -1).find(({ isConnected }) => isConnected);
-  const stops = place?.querySelectorAll<HTMLElement>(focusableSelector) ?? [];
-  return [...stops].find(({ tabIndex }) => tabIndex >= 0);
+  if (!place) return;
+  const stop = [...place.querySelectorAll<HTMLElement>(focusableSelector)].find(({ tabIndex }) => tabIndex >= 0);
+  if (stop) stop.focus({ preventScroll: true });
+  else focusArea(place);
 }
 
 /**
@@ -94,8 +97,8 @@ export function useModal(
       if (dialogs.length === 0) document.removeEventListener('keydown', keepTabInside, true);
       keepOnlyTopDialogUsable();
       if (!(opener instanceof HTMLElement) || !isFocusReturned()) return;
-      const target = opener.isConnected ? opener : findNeighbour(surroundings);
-      target?.focus({ preventScroll: true });
+      if (opener.isConnected) opener.focus({ preventScroll: true });
+      else focusNeighbour(surroundings);
     };
   }, [ref]);
   useLayoutEffect(() => {

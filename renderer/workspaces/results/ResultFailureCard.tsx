@@ -17,16 +17,19 @@ export function ResultFailureCard({ error, canRetry, onRetry, onDismiss }: Resul
   const name = error.presetId ? presetName(error.presetId) : '当前生成任务';
   return (
     <article aria-label={`${name}生成失败`} data-result-enter className={styles.card}>
-      <IconButton icon={EyeOff} size="small" label="仅从当前结果区隐藏" className={styles.hide} onClick={onDismiss} />
       <TriangleAlert size={18} aria-hidden />
       <strong>生成失败</strong>
       <span>{name}</span>
-      <p title={error.message}>{error.message}</p>
+      {/* Where it scrolls, it would be a stop of the Tab key. */}
+      <p tabIndex={-1} title={error.message}>
+        {error.message}
+      </p>
       {canRetry && (
         <Button size="small" onClick={onRetry}>
           重新生成
         </Button>
       )}
+      <IconButton icon={EyeOff} size="small" label="仅从当前结果区隐藏" className={styles.hide} onClick={onDismiss} />
     </article>
   );
 }
