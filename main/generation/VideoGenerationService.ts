@@ -127,9 +127,10 @@ export class VideoGenerationService {
     }
   }
 
-  /** For workflows, which know a job by its number in the cloud. */
-  async cancelRemoteJob(remoteJobId: string, userId: string): Promise<void> {
-    const job = this.#database.listPendingVideoJobs(userId).find((pending) => pending.remoteJobId === remoteJobId);
+  /** For workflows, which know a job by its number in the cloud as soon as it has one. */
+  async cancelRemoteJob(jobId: string, userId: string): Promise<void> {
+    const jobs = this.#database.listPendingVideoJobs(userId);
+    const job = jobs.find(({ id, remoteJobId }) => id === jobId || remoteJobId === jobId);
     if (job) await this.cancel(job.id, userId);
   }
 

@@ -22,7 +22,7 @@ import { describeFailure } from './describeFailure.ts';
 import { isQueuedPicture } from './isQueuedPicture.ts';
 import { isSameWorkflow } from './workflowIdentity.ts';
 import { ItemExecution } from './ItemExecution.ts';
-import { type RemoteCancellation, RemoteGenerations } from './RemoteGenerations.ts';
+import { OpenOrders } from './OpenOrders.ts';
 import { nowIso, RunnerRecords } from './RunnerRecords.ts';
 import { RunnerStops } from './RunnerStops.ts';
 import { retryStep } from './runSteps.ts';
@@ -30,7 +30,7 @@ import { WatchFolders } from './WatchFolders.ts';
 
 type RemoteJobListener = (remoteJobId: string) => Promise<void>;
 
-export interface CanvasRunnerDependencies extends RemoteCancellation {
+export interface CanvasRunnerDependencies {
   database: AppDatabase;
   canvasAssetService: Pick<CanvasAssetService, 'stageQueueImage' | 'archiveWorkflowResults'>;
   getManagedImageModels(): Promise<ManagedImageModel[]>;
@@ -47,6 +47,8 @@ export interface CanvasRunnerDependencies extends RemoteCancellation {
     userId: string,
     onRemoteJobId: RemoteJobListener,
   ): Promise<GenerationJob>;
+  cancelImageGeneration(remoteJobId: string, userId: string): Promise<void>;
+  cancelVideoGeneration(remoteJobId: string, userId: string): Promise<void>;
   generatePrompt(request: PromptGenerationRequest): Promise<PromptGenerationResult>;
   /** Whether works have been made from a picture. */
   hasJobFrom?(userId: string, sourceImagePath: string): boolean;
@@ -56,6 +58,7 @@ export interface CanvasRunnerDependencies extends RemoteCancellation {
 const itemsAtOnce = 4;
 const stagingsAtOnce = 16;
 const ignore = (): void => undefined;
+const isUnfinished = ({ status }: CanvasQueueItem): boolean => ['pending', 'running', 'blocked'].includes(status);
 
 /**
  * Takes the queued pictures of each workflow through its graph, unattended. Everything is stored as it happens, so that
@@ -66,7 +69,7 @@ export class CanvasWorkflowRunner {
   readonly #database: AppDatabase;
   readonly #records: RunnerRecords;
   readonly #stops: RunnerStops;
-  readonly #remoteGenerations: RemoteGenerations;
+  readonly #openOrders: OpenOrders;
   readonly #watchFolders: WatchFolders;
   readonly #activeProjects = new Set<string>();
   readonly #userRecoveries = new Map<string, Promise<void>>();
@@ -76,7 +79,7 @@ export class CanvasWorkflowRunner {
     this.#database = dependencies.database;
     this.#records = new RunnerRecords(dependencies.database, (progress) => dependencies.onProgress(progress));
     this.#stops = new RunnerStops(this.#records);
-    this.#remoteGenerations = new RemoteGenerations(dependencies);
+    this.#openOrders = new OpenOrders(dependencies);
     this.#watchFolders = new WatchFolders({
       onFilesFound: async ({ userId, projectId }, paths, isFirstLook) => {
         if (!isFirstLook) return this.enqueueFiles(userId, projectId, paths, 'watch-folder');
@@ -182,8 +185,9 @@ export class CanvasWorkflowRunner {
   async cancelQueueItem(userId: string, projectId: string, itemId: string): Promise<void> {
     const item = this.#records.findItem(userId, projectId, itemId);
     if (!item) return;
+    const orders = this.#openOrders.list(item);
     const canceled = await this.#cancelItem(item);
-    await this.#remoteGenerations.cancelActiveRemoteGenerations(userId, projectId, itemId);
+    await this.#openOrders.cancel(userId, orders);
     this.#records.emitState(userId, projectId, { queueItem: canceled });
   }
 
@@ -285,9 +289,12 @@ export class CanvasWorkflowRunner {
   async pause(userId: string, projectId: string): Promise<CanvasRunnerState> {
     this.#records.requireProject(userId, projectId);
     await this.#database.updateCanvasWorkflowSettings(userId, projectId, { runnerIntent: 'paused' });
-    const running = this.#database.listCanvasQueue(userId, projectId).filter(({ status }) => status === 'running');
-    await Promise.all(running.map((item) => this.#cancelItem(item)));
-    await this.#remoteGenerations.cancelActiveRemoteGenerations(userId, projectId);
+    const queue = this.#database.listCanvasQueue(userId, projectId);
+    const orders = new Map(queue.filter(isUnfinished).map((item) => [item, this.#openOrders.list(item)]));
+    // Without a line an item waits, although the cloud is at work on it.
+    const atWork = [...orders.keys()].filter((item) => item.status === 'running' || orders.get(item)!.length > 0);
+    await Promise.all(atWork.map((item) => this.#cancelItem(item)));
+    await this.#openOrders.cancel(userId, [...orders.values()].flat());
     return this.#records.emitState(userId, projectId, {}, { intent: 'paused' });
   }
 
@@ -363,7 +370,7 @@ export class CanvasWorkflowRunner {
   async #runProject(userId: string, projectId: string): Promise<void> {
     if (this.#activeProjects.has(projectId) || !this.#stops.mayRun(userId, projectId)) return;
     this.#activeProjects.add(projectId);
-    const parts = { records: this.#records, stops: this.#stops, remoteGenerations: this.#remoteGenerations };
+    const parts = { records: this.#records, stops: this.#stops, openOrders: this.#openOrders };
     const execution = { runner: this.#dependencies, ...parts };
     try {
       while (this.#stops.mayRun(userId, projectId)) {

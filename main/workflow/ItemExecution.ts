@@ -2,7 +2,7 @@ import type { CanvasQueueItem, CanvasWorkflowRun } from '../../shared/records/wo
 import type { CanvasRunnerDependencies } from './CanvasWorkflowRunner.ts';
 import { describeFailure } from './describeFailure.ts';
 import { GraphExecution, type GraphOutcome } from './GraphExecution.ts';
-import type { ActiveRemoteGeneration, RemoteGenerations } from './RemoteGenerations.ts';
+import type { OpenOrder, OpenOrders } from './OpenOrders.ts';
 import { nowIso, type ReportDetails, type RunnerRecords } from './RunnerRecords.ts';
 import type { RunnerStops } from './RunnerStops.ts';
 import { createRunId } from './workflowIdentity.ts';
@@ -12,7 +12,7 @@ export interface ItemExecutionDependencies {
   runner: CanvasRunnerDependencies;
   records: RunnerRecords;
   stops: RunnerStops;
-  remoteGenerations: RemoteGenerations;
+  openOrders: OpenOrders;
 }
 
 /** Takes one queued picture through its project's workflow. */
@@ -50,7 +50,7 @@ export class ItemExecution {
 
   async #run(): Promise<void> {
     const { userId, projectId } = this.#queued;
-    const { runner, records, stops } = this.#dependencies;
+    const { runner, records, stops, openOrders } = this.#dependencies;
     const run = await this.#openRun();
     const item = await records.storeItem({
       ...this.#queued,
@@ -66,6 +66,8 @@ export class ItemExecution {
       await this.#settle(item, { ...run, status: failed > 0 ? statusOfFailures : 'completed' }, error);
     } catch (error) {
       if (stops.removedProjects.has(projectId) || !records.hasProject(userId, projectId)) throw error;
+      // What was ordered in the moment of the stop.
+      if (this.#isUnwanted()) await openOrders.cancel(userId, openOrders.list(item));
       if (error instanceof CancelRequested || stops.canceledItems.has(item.id)) {
         await records.storeRun({ ...run, status: 'canceled', finishedAt: nowIso() });
         await records.storeItem({ ...item, status: 'canceled' });
@@ -84,7 +86,7 @@ export class ItemExecution {
 
   #executeGraph(item: CanvasQueueItem, run: CanvasWorkflowRun): Promise<GraphOutcome> {
     const { userId, projectId } = item;
-    const { runner, records, stops, remoteGenerations } = this.#dependencies;
+    const { runner, records, stops } = this.#dependencies;
     const report = (details: ReportDetails): void => void records.emitState(userId, projectId, details);
     return new GraphExecution({
       dependencies: runner,
@@ -95,8 +97,7 @@ export class ItemExecution {
       assertCanContinue: () => stops.assertCanContinue(item),
       requireProject: () => records.requireProject(userId, projectId),
       report: (step) => report({ queueItem: item, run, step }),
-      rememberActiveRemoteGeneration: (key, generation) => this.#rememberActiveRemoteGeneration(key, generation),
-      forgetActiveRemoteGeneration: (key) => remoteGenerations.delete(key),
+      takeOrder: (order) => this.#takeOrder(order),
     }).executeGraph();
   }
 
@@ -134,14 +135,14 @@ export class ItemExecution {
   }
 
   /** A job that the cloud has taken after the stop is cancelled at once. */
-  async #rememberActiveRemoteGeneration(key: string, generation: ActiveRemoteGeneration): Promise<void> {
-    const { records, stops, remoteGenerations } = this.#dependencies;
-    const { userId, projectId, itemId } = generation;
-    remoteGenerations.set(key, generation);
-    const isUnwanted =
-      stops.canceledItems.has(itemId) ||
-      records.findItem(userId, projectId, itemId)?.status === 'canceled' ||
-      !records.isMeantToRun(userId, projectId);
-    if (isUnwanted) await remoteGenerations.cancelRemoteGeneration(generation);
+  async #takeOrder(order: OpenOrder): Promise<void> {
+    if (this.#isUnwanted()) await this.#dependencies.openOrders.cancel(this.#queued.userId, [order]);
+  }
+
+  #isUnwanted(): boolean {
+    const { id, userId, projectId } = this.#queued;
+    const { records, stops } = this.#dependencies;
+    const isCanceled = stops.canceledItems.has(id) || records.findItem(userId, projectId, id)?.status === 'canceled';
+    return isCanceled || !records.isMeantToRun(userId, projectId);
   }
 }

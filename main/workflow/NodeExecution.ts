@@ -13,7 +13,7 @@ import type { CanvasQueueItem, CanvasRunStep, CanvasWorkflowRun, WorkflowNode } 
 import type { CanvasRunnerDependencies } from './CanvasWorkflowRunner.ts';
 import { getCanvasGenerationMode } from './canvasGenerationMode.ts';
 import { resolveNodeImageInputs, resolveNodePrompt } from './nodeInputs.ts';
-import type { ActiveRemoteGeneration } from './RemoteGenerations.ts';
+import type { OpenOrder } from './OpenOrders.ts';
 import { createStep } from './runSteps.ts';
 
 /** One run of a workflow for one picture, as its nodes see it. */
@@ -28,9 +28,8 @@ export interface RunContext {
   assertCanContinue: () => void;
   requireProject: () => CanvasProject;
   report: (step: CanvasRunStep) => void;
-  /** Notes a job in the cloud; one that nobody wants any more is cancelled at once. */
-  rememberActiveRemoteGeneration: (key: string, generation: ActiveRemoteGeneration) => Promise<void>;
-  forgetActiveRemoteGeneration: (key: string) => void;
+  /** Told of each job that the cloud has taken; one that nobody wants any more is cancelled at once. */
+  takeOrder: (order: OpenOrder) => Promise<void>;
 }
 
 type RemoteJobCallback = (remoteJobId: string) => Promise<void>;
@@ -99,26 +98,20 @@ export class NodeExecution {
   }
 
   async #makeFiles(images: string[], prompt: string): Promise<string[]> {
-    const { item, assertCanContinue, forgetActiveRemoteGeneration } = this.#context;
-    const key = `${item.id}:${this.#node.id}`;
-    try {
-      const job =
-        this.#node.kind === 'video' ? await this.#makeVideo(images, prompt) : await this.#makeImages(images, prompt);
-      this.step = { ...this.step, remoteJobId: this.step.remoteJobId ?? job.remoteJobId ?? job.id };
-      if (job.results.length === 0) {
-        assertCanContinue();
-        throw new Error(`生成服务没有返回结果。${describeJobErrors(job)}`);
-      }
-      return job.mediaType === 'video'
-        ? job.results.map(({ videoPath }) => videoPath)
-        : job.results.map(({ imagePath }) => imagePath);
-    } finally {
-      forgetActiveRemoteGeneration(key);
+    const job =
+      this.#node.kind === 'video' ? await this.#makeVideo(images, prompt) : await this.#makeImages(images, prompt);
+    this.step = { ...this.step, remoteJobId: this.step.remoteJobId ?? job.remoteJobId ?? job.id };
+    if (job.results.length === 0) {
+      this.#context.assertCanContinue();
+      throw new Error(`生成服务没有返回结果。${describeJobErrors(job)}`);
     }
+    return job.mediaType === 'video'
+      ? job.results.map(({ videoPath }) => videoPath)
+      : job.results.map(({ imagePath }) => imagePath);
   }
 
   async #makeVideo([sourceImagePath = '']: string[], prompt: string): Promise<GenerationJob> {
-    const { dependencies, userId } = this.#context;
+    const { dependencies, userId, assertCanContinue } = this.#context;
     const models = (await dependencies.getManagedVideoModels?.()) ?? [];
     const settings = resolveInfiniteVideoExecutionSettings(this.#node, models);
     if (!settings) throw new Error('所选视频模型已禁用或移除，请重新选择后再运行。');
@@ -136,6 +129,7 @@ export class NodeExecution {
       enableAudio,
       watermark: false,
     };
+    assertCanContinue();
     return dependencies.generateVideo(request, userId, this.#createCallback('video'));
   }
 
@@ -161,7 +155,7 @@ export class NodeExecution {
 
   /** Hears of the job as soon as the cloud has taken it. */
   #createCallback(mediaType: 'image' | 'video'): RemoteJobCallback {
-    const { dependencies, item, run, userId, rememberActiveRemoteGeneration } = this.#context;
+    const { dependencies, run, takeOrder } = this.#context;
     return async (remoteJobId) => {
       const { id, attempt } = this.step;
       const stored = dependencies.database.listCanvasRunSteps(run.id).find((step) => step.id === id);
@@ -169,9 +163,7 @@ export class NodeExecution {
       const isSettled = stored?.attempt === attempt && stored.status !== 'running';
       const { status, finishedAt } = isSettled ? stored : this.step;
       await this.#store({ ...this.step, remoteJobId, status, finishedAt }, { isReported: mediaType === 'image' });
-      const { id: itemId, projectId } = item;
-      const generation = { projectId, itemId, userId, mediaType, remoteJobId };
-      await rememberActiveRemoteGeneration(`${itemId}:${this.#node.id}`, generation);
+      await takeOrder({ jobId: remoteJobId, isVideo: mediaType === 'video' });
     };
   }
 }

@@ -1,20 +1,25 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, mkdtemp, rm } from 'node:fs/promises';
+import { cpSync, existsSync } from 'node:fs';
+import { mkdir, mkdtemp, rename, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import sharp from 'sharp';
+import { AccountService } from '../../main/account/AccountService.ts';
 import { AiRatioAdaptationService } from '../../main/ratio-adaptation/AiRatioAdaptationService.ts';
 import { AppDatabase } from '../../main/library/AppDatabase.ts';
 import { MemoryBackendSessionStore } from '../../main/cloud/session/MemoryBackendSessionStore.ts';
 import { BackendClient } from '../../main/cloud/BackendClient.ts';
+import type { ImageRetryOptions } from '../../main/cloud/retryOptions.ts';
 import { CanvasAiEditService } from '../../main/canvas/ai-edits/CanvasAiEditService.ts';
 import { CanvasAssetService } from '../../main/canvas/assets/CanvasAssetService.ts';
+import { CanvasWorkflowRunner } from '../../main/workflow/CanvasWorkflowRunner.ts';
+import { CloudWork } from '../../main/CloudWork.ts';
 import { GenerationGates } from '../../main/generation/GenerationGates.ts';
 import { ProductShotService } from '../../main/generation/ProductShotService.ts';
 import { VideoGenerationService } from '../../main/generation/VideoGenerationService.ts';
 import type { Clock } from '../../shared/node/systemClock.ts';
-import { createLine } from './createLine.ts';
+import { createLine, type Meddler } from './createLine.ts';
 import type { StandIn } from './startStandIn.ts';
 
 export interface Studio {
@@ -30,6 +35,12 @@ export interface Studio {
   outpaints: AiRatioAdaptationService;
   canvasAssets: CanvasAssetService;
   canvasEdits: CanvasAiEditService;
+  workflows: CanvasWorkflowRunner;
+  cloudWork: CloudWork;
+  /** Lets something go wrong with requests. */
+  meddle: (meddler: Meddler) => void;
+  /** The process is killed: nothing after it happens any more. The next start finds the files of this moment. */
+  die: () => void;
   /** Keeps the backend's answers of a path back, until the function that it gives is called. */
   hold: (path: string) => () => void;
   /** Moves the services' time on. */
@@ -44,7 +55,7 @@ export interface Studio {
 export const studioPassword = 'long enough';
 
 /** The generation services with a library and a client of their own, signed in at a stand-in backend. */
-export async function openStudio(standIn: StandIn): Promise<Studio> {
+export async function openStudio(standIn: StandIn, retries: ImageRetryOptions = {}): Promise<Studio> {
   const folder = await mkdtemp(join(tmpdir(), 'tovira-studio-'));
   const username = `studio-${randomUUID().slice(0, 8)}`;
   const photo = join(folder, 'source-images', 'cup.png');
@@ -53,25 +64,36 @@ export async function openStudio(standIn: StandIn): Promise<Studio> {
     .png()
     .toFile(photo);
   const store = new MemoryBackendSessionStore();
-  const line = createLine();
-  const client = new BackendClient(folder, standIn.url, line.fetch, {}, {}, store);
-  const { userId } = await client.signUp({ username, password: studioPassword });
-  return open({ standIn, folder, username, photo, userId, client, hold: line.hold, store });
+  const connect = () => {
+    const line = createLine();
+    return { line, client: new BackendClient(folder, standIn.url, line.fetch, {}, retries, store) };
+  };
+  const connection = connect();
+  const { userId } = await connection.client.signUp({ username, password: studioPassword });
+  return open({ folder, username, photo, userId, connect }, connection);
 }
 
-interface Base extends Pick<Studio, 'folder' | 'userId' | 'username' | 'photo' | 'client' | 'hold'> {
-  standIn: StandIn;
-  store: MemoryBackendSessionStore;
+interface Connection {
+  line: ReturnType<typeof createLine>;
+  client: BackendClient;
 }
 
-async function open(base: Base): Promise<Studio> {
-  const { standIn, folder, client, store } = base;
+interface Base extends Pick<Studio, 'folder' | 'userId' | 'username' | 'photo'> {
+  connect: () => Connection;
+}
+
+async function open(base: Base, { line, client }: Connection): Promise<Studio> {
+  const { folder } = base;
+  const remains = `${folder}-remains`;
+  const never = new Promise<never>(() => {});
   let passed = 0;
+  let isDead = false;
   // Polls follow each other at once; everything else of time is the test's.
   const clock: Clock = {
     now: () => Date.now() + passed,
     delay: async (_milliseconds, signal) => {
       await nextTurn();
+      if (isDead) await never;
       signal?.throwIfAborted();
     },
   };
@@ -79,30 +101,76 @@ async function open(base: Base): Promise<Studio> {
   await database.init();
   const images = new ProductShotService(folder, database, client, clock);
   const videos = new VideoGenerationService(folder, database, client, clock);
+  const outpaints = new AiRatioAdaptationService({ userDataPath: folder, backend: client, ...clock });
   const canvasAssets = new CanvasAssetService(folder, undefined, clock);
+  const canvasEdits = new CanvasAiEditService({
+    userDataPath: folder,
+    backend: client,
+    productShotService: images,
+    canvasAssetService: canvasAssets,
+    now: clock.now,
+  });
+  const accountService = new AccountService(client);
+  const gates = new GenerationGates({
+    accountService,
+    productShotService: images,
+    videoGenerationService: videos,
+  });
+  const workflows = new CanvasWorkflowRunner({
+    database,
+    canvasAssetService: canvasAssets,
+    getManagedImageModels: () => client.listManagedImageModels(),
+    getManagedVideoModels: () => client.listManagedVideoModels(),
+    generateProductShots: (request, userId, onRemoteJobId, assertWanted) =>
+      gates.executeProductShotRequest(request, userId, undefined, onRemoteJobId, assertWanted),
+    generateVideo: (request, userId, onRemoteJobId) =>
+      gates.executeVideoRequest(request, userId, undefined, onRemoteJobId),
+    cancelImageGeneration: (remoteJobId, userId) => images.cancelRemoteJob(remoteJobId, userId),
+    cancelVideoGeneration: (remoteJobId, userId) => videos.cancelRemoteJob(remoteJobId, userId),
+    generatePrompt: (request) => client.generatePrompt(request),
+    onProgress: () => undefined,
+  });
+  const cloudWork = new CloudWork({
+    accountService,
+    backendClient: client,
+    cloudLibrarySyncService: { syncNow: () => Promise.resolve() },
+    productShotService: images,
+    videoGenerationService: videos,
+    aiRatioAdaptationService: outpaints,
+    canvasWorkflowRunner: workflows,
+    canvasAiEditService: canvasEdits,
+    sendEvent: () => undefined,
+  });
   return {
     ...base,
+    client,
     database,
     images,
-    canvasAssets,
-    canvasEdits: new CanvasAiEditService({
-      userDataPath: folder,
-      backend: client,
-      productShotService: images,
-      canvasAssetService: canvasAssets,
-      now: clock.now,
-    }),
     videos,
-    gates: new GenerationGates({ accountService: client, productShotService: images, videoGenerationService: videos }),
-    outpaints: new AiRatioAdaptationService({ userDataPath: folder, backend: client, ...clock }),
+    gates,
+    outpaints,
+    canvasAssets,
+    canvasEdits,
+    workflows,
+    cloudWork,
+    hold: line.hold,
+    meddle: line.meddle,
     pass: (milliseconds) => void (passed += milliseconds),
     readCharge: async () => (await client.getWallet()).usedCents ?? 0,
+    die: () => {
+      isDead = true;
+      line.meddle(() => never);
+      cpSync(folder, remains, { recursive: true });
+    },
     restart: async () => {
       await database.whenIdle();
-      const line = createLine();
-      const next = new BackendClient(folder, standIn.url, line.fetch, {}, {}, store);
-      await next.resumeRememberedSession();
-      return open({ ...base, client: next, hold: line.hold });
+      if (existsSync(remains)) {
+        await rm(folder, { recursive: true, maxRetries: 20 });
+        await rename(remains, folder);
+      }
+      const next = base.connect();
+      await next.client.resumeRememberedSession();
+      return open(base, next);
     },
     close: async () => {
       await database.whenIdle();

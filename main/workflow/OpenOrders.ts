@@ -1,0 +1,39 @@
+import type { CanvasQueueItem } from '../../shared/records/workflow.ts';
+import type { CanvasRunnerDependencies } from './CanvasWorkflowRunner.ts';
+
+/** A job that the cloud works on for a node, or soon may. */
+export interface OpenOrder {
+  /** Its number in the cloud; until the cloud has named one, its number in the history. */
+  jobId: string;
+  isVideo: boolean;
+}
+
+/** What workflows have ordered and not received, read from the library, so that a stop reaches it whatever was lost. */
+export class OpenOrders {
+  readonly #runner: CanvasRunnerDependencies;
+
+  constructor(runner: CanvasRunnerDependencies) {
+    this.#runner = runner;
+  }
+
+  /** Those of one queued picture. */
+  list({ userId, activeRunId }: CanvasQueueItem): OpenOrder[] {
+    const { database } = this.#runner;
+    const run = activeRunId ? database.getCanvasWorkflowRun(userId, activeRunId) : null;
+    if (!run) return [];
+    const jobs = [...database.listPendingImageJobs(userId), ...database.listPendingVideoJobs(userId)];
+    return database.listCanvasRunSteps(run.id).flatMap(({ nodeId, status, idempotencyKey, remoteJobId }) => {
+      const job = jobs.find(({ request }) => request.idempotencyKey === idempotencyKey);
+      const jobId = job?.remoteJobId ?? job?.id ?? (status === 'running' ? remoteJobId : undefined);
+      const isVideo = run.workflowSnapshot.nodes.some(({ id, kind }) => id === nodeId && kind === 'video');
+      return jobId ? [{ jobId, isVideo }] : [];
+    });
+  }
+
+  /** What can't be reached now is stopped later: the wish is stored with the job. */
+  async cancel(userId: string, orders: readonly OpenOrder[]): Promise<void> {
+    const cancel = async ({ jobId, isVideo }: OpenOrder): Promise<void> =>
+      isVideo ? this.#runner.cancelVideoGeneration(jobId, userId) : this.#runner.cancelImageGeneration(jobId, userId);
+    await Promise.allSettled(orders.map(cancel));
+  }
+}

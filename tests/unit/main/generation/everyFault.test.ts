@@ -1,0 +1,172 @@
+import { existsSync } from 'node:fs';
+import { setTimeout as pause } from 'node:timers/promises';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openStudio, type Studio, studioPassword } from '../../../doubles/openStudio.ts';
+import { paidWishes } from '../../../doubles/paidWishes.ts';
+import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
+
+// Every kind of paid work, with something going wrong at any of its requests, stopped by the user or not. Afterwards all
+// is taken up again, and the backend's ledger must show one charge for each wish, and none for a stopped one.
+// Any number of others: PAID_SEEDS=500-900 npx vitest run --project unit everyFault
+
+let standIn: StandIn;
+beforeAll(async () => void (standIn = await startStandIn()));
+afterAll(() => standIn.stop());
+
+const ignore = (): void => undefined;
+const never = new Promise<never>(() => {});
+type Send = () => Promise<Response>;
+
+const refuse = (status: number) => async () => Response.json({ message: '不行' }, { status });
+const lose = (_answer?: Response): never => {
+  throw new Error('socket hang up');
+};
+async function spoil(send: Send, change: (bytes: Buffer) => Buffer): Promise<Response> {
+  const { headers, status, body } = await send();
+  const bytes = Buffer.from(await new Response(body).arrayBuffer());
+  return new Response(new Uint8Array(change(bytes)), { headers, status });
+}
+
+/** What may happen to a request. */
+const faults: Record<string, (send: Send) => Promise<Response>> = {
+  'dead line': async () => lose(),
+  'lost answer': async (send) => lose(await send()),
+  'cut answer': (send) => spoil(send, (bytes) => bytes.subarray(0, bytes.length / 2)),
+  'spoilt answer': (send) => spoil(send, (bytes) => bytes.fill(0, 0, 16)),
+  'page of a hotel': async () => new Response('<html>', { headers: { 'content-type': 'text/html' } }),
+  ...Object.fromEntries([302, 401, 403, 404, 409, 500].map((status) => [`answer ${status}`, refuse(status)])),
+};
+const events = [...Object.keys(faults), 'death', 'sign-out'];
+
+interface Play {
+  kind: keyof typeof paidWishes;
+  event: string;
+  /** The request that it happens to, and how many it hits. */
+  at: number;
+  length: number;
+  /** The request at which the user stops the work; 0 for one who waits. */
+  stopAt: number;
+}
+
+/** The same one for the same number. */
+function drawPlay(seed: number): Play {
+  let state = seed * 2_654_435_761 + 1;
+  const choose = <Value>(values: readonly Value[]): Value => {
+    state = (Math.imul(state ^ (state >>> 15), 2_246_822_519) + 0x9e3779b9) >>> 0;
+    return values[(state >>> 8) % values.length]!;
+  };
+  const places = [1, 2, 3, 4, 5, 6, 7, 8];
+  return {
+    kind: choose(Object.keys(paidWishes) as Play['kind'][]),
+    event: choose(events),
+    at: choose(places),
+    length: choose([1, 1, 3, Infinity]),
+    stopAt: choose([0, 0, ...places]),
+  };
+}
+
+async function play({ kind, event, at, length, stopAt }: Play): Promise<{ outcome: object; wanted: object }> {
+  const wish = paidWishes[kind];
+  standIn.control.reset();
+  for (let job = 0; job < 20; job += 1) standIn.control.job({ next: { hold: true } });
+  let studio = await openStudio(standIn, { retryWindowMs: 100, networkRetryDelayMs: 1, maxRetryDelayMs: 5 });
+  const order = await wish.prepare(studio);
+
+  let isDead = false;
+  let isStopped = false;
+  let stopping: Promise<void> | undefined;
+  let signOut: Promise<void> | undefined;
+  const begun = studio;
+  /** The user presses the button until there is something to stop. */
+  const requestStop = (pressedIn = begun): void => {
+    if (isStopped) return;
+    stopping ??= (async () => {
+      const isTaken = await wish.stop(pressedIn).catch(() => false);
+      isStopped = isTaken && !(isDead && pressedIn === begun);
+      stopping = undefined;
+    })();
+  };
+  const died = new Promise<void>((die) => {
+    let count = 0;
+    begun.meddle(async (_path, send) => {
+      count += 1;
+      if (stopAt > 0 && count >= stopAt) requestStop();
+      if (stopAt === 0 && count === 6) standIn.control.release();
+      if (count < at || count >= at + length) return send();
+      if (event === 'death') {
+        isDead = true;
+        begun.die();
+        die();
+        return never;
+      }
+      if (event === 'sign-out') {
+        signOut ??= begun.cloudWork.suspendUserCloudWork(begun.userId).then(() => begun.client.logout());
+        return send();
+      }
+      return faults[event]!(send);
+    });
+  });
+  await Promise.race([order().catch(ignore), died]);
+  await Promise.race([stopping, died]);
+  await signOut;
+
+  begun.meddle((_path, send) => send());
+  if (event === 'death') studio = await studio.restart();
+  if (!studio.client.getSession()) {
+    await studio.client.login({ username: studio.username, password: studioPassword });
+  }
+  if (stopAt > 0) {
+    requestStop(studio);
+    await stopping;
+  }
+  if (!isStopped) standIn.control.release();
+  await recover(studio);
+  standIn.control.release();
+  await recover(studio);
+  if (!isStopped && (await wish.read(studio)).status === 'failed') {
+    await wish.retry(studio).catch(ignore);
+    await recover(studio);
+  }
+  const { status, files } = await wish.read(studio);
+  const outcome = { status, files: files.filter((path) => existsSync(path)).length, charge: await studio.readCharge() };
+  await studio.close();
+  // One that failed before the stop may stay so.
+  const stopped = { status: status === 'failed' ? status : 'stopped', files: 0, charge: 0 };
+  const made = { status: 'made', files: wish.fileCount, charge: wish.fileCount * wish.price };
+  return { outcome, wanted: isStopped ? stopped : made };
+}
+
+/** Takes everything up again, as each look at the history does, until nothing moves any more. */
+async function recover(studio: Studio): Promise<void> {
+  const { images, videos, outpaints, canvasEdits, workflows, userId } = studio;
+  const isActive = () => [images, videos, outpaints, canvasEdits, workflows].some((engine) => engine.hasActiveWork());
+  for (let round = 0; round < 8; round += 1) {
+    studio.pass(61_000);
+    const jobs = Promise.all([images.resumePendingJobs(userId, ignore), videos.resumePendingJobs(userId, ignore)]);
+    const work = [
+      jobs.then(() => workflows.resumeForUser(userId)),
+      outpaints.resumeForUser(userId),
+      canvasEdits.resumeForUser(userId),
+    ];
+    const resting = (async () => {
+      await Promise.all(work);
+      while (isActive()) await pause(1);
+    })();
+    const isResting = await Promise.race([resting.then(() => true), pause(1000).then(() => false)]);
+    if (!isResting) return;
+  }
+}
+
+const describePlay = ({ kind, event, at, length, stopAt }: Play): string =>
+  `${kind}: ${event} at ${at}${length > 1 ? ` for ${length}` : ''}${stopAt ? `, stopped at ${stopAt}` : ''}`;
+
+const [first = 1, last = 40] = (process.env.PAID_SEEDS ?? '1-40').split('-').map(Number);
+const seeds = Array.from({ length: last - first + 1 }, (_, index) => first + index);
+test.each(seeds.map((seed) => [seed, describePlay(drawPlay(seed))] as const))(
+  'one charge for each wish, and none for a stopped one: %d, %s',
+  { retry: 0 },
+  async (seed) => {
+    const { outcome, wanted } = await play(drawPlay(seed));
+    expect(outcome).toEqual(wanted);
+  },
+);
