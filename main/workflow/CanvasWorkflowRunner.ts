@@ -58,7 +58,6 @@ export interface CanvasRunnerDependencies {
 const itemsAtOnce = 4;
 const stagingsAtOnce = 16;
 const ignore = (): void => undefined;
-const isUnfinished = ({ status }: CanvasQueueItem): boolean => ['pending', 'running', 'blocked'].includes(status);
 
 /**
  * Takes the queued pictures of each workflow through its graph, unattended. Everything is stored as it happens, so that
@@ -185,9 +184,7 @@ export class CanvasWorkflowRunner {
   async cancelQueueItem(userId: string, projectId: string, itemId: string): Promise<void> {
     const item = this.#records.findItem(userId, projectId, itemId);
     if (!item) return;
-    const orders = this.#openOrders.list(item);
     const canceled = await this.#cancelItem(item);
-    await this.#openOrders.cancel(userId, orders);
     this.#records.emitState(userId, projectId, { queueItem: canceled });
   }
 
@@ -289,12 +286,11 @@ export class CanvasWorkflowRunner {
   async pause(userId: string, projectId: string): Promise<CanvasRunnerState> {
     this.#records.requireProject(userId, projectId);
     await this.#database.updateCanvasWorkflowSettings(userId, projectId, { runnerIntent: 'paused' });
-    const queue = this.#database.listCanvasQueue(userId, projectId);
-    const orders = new Map(queue.filter(isUnfinished).map((item) => [item, this.#openOrders.list(item)]));
     // Without a line an item waits, although the cloud is at work on it.
-    const atWork = [...orders.keys()].filter((item) => item.status === 'running' || orders.get(item)!.length > 0);
+    const isAtWork = (item: CanvasQueueItem): boolean =>
+      item.status === 'running' || (['pending', 'blocked'].includes(item.status) && this.#openOrders.has(item));
+    const atWork = this.#database.listCanvasQueue(userId, projectId).filter(isAtWork);
     await Promise.all(atWork.map((item) => this.#cancelItem(item)));
-    await this.#openOrders.cancel(userId, [...orders.values()].flat());
     return this.#records.emitState(userId, projectId, {}, { intent: 'paused' });
   }
 
@@ -396,6 +392,7 @@ export class CanvasWorkflowRunner {
       this.#records.storeItem({ ...item, status: 'canceled', error: undefined }),
       item.activeRunId && this.#database.transitionCanvasRunSteps(item.activeRunId, 'canceled'),
     ]);
+    await this.#openOrders.cancel(item);
     return canceled;
   }
 

@@ -2,7 +2,7 @@ import type { CanvasQueueItem, CanvasWorkflowRun } from '../../shared/records/wo
 import type { CanvasRunnerDependencies } from './CanvasWorkflowRunner.ts';
 import { describeFailure } from './describeFailure.ts';
 import { GraphExecution, type GraphOutcome } from './GraphExecution.ts';
-import type { OpenOrder, OpenOrders } from './OpenOrders.ts';
+import type { OpenOrders } from './OpenOrders.ts';
 import { nowIso, type ReportDetails, type RunnerRecords } from './RunnerRecords.ts';
 import type { RunnerStops } from './RunnerStops.ts';
 import { createRunId } from './workflowIdentity.ts';
@@ -67,7 +67,7 @@ export class ItemExecution {
     } catch (error) {
       if (stops.removedProjects.has(projectId) || !records.hasProject(userId, projectId)) throw error;
       // What was ordered in the moment of the stop.
-      if (this.#isUnwanted()) await openOrders.cancel(userId, openOrders.list(item));
+      if (this.#isUnwanted()) await openOrders.cancel(item);
       if (error instanceof CancelRequested || stops.canceledItems.has(item.id)) {
         await records.storeRun({ ...run, status: 'canceled', finishedAt: nowIso() });
         await records.storeItem({ ...item, status: 'canceled' });
@@ -86,7 +86,7 @@ export class ItemExecution {
 
   #executeGraph(item: CanvasQueueItem, run: CanvasWorkflowRun): Promise<GraphOutcome> {
     const { userId, projectId } = item;
-    const { runner, records, stops } = this.#dependencies;
+    const { runner, records, stops, openOrders } = this.#dependencies;
     const report = (details: ReportDetails): void => void records.emitState(userId, projectId, details);
     return new GraphExecution({
       dependencies: runner,
@@ -97,7 +97,7 @@ export class ItemExecution {
       assertCanContinue: () => stops.assertCanContinue(item),
       requireProject: () => records.requireProject(userId, projectId),
       report: (step) => report({ queueItem: item, run, step }),
-      takeOrder: (order) => this.#takeOrder(order),
+      stopUnwantedOrders: async () => (this.#isUnwanted() ? openOrders.cancel(item) : undefined),
     }).executeGraph();
   }
 
@@ -132,11 +132,6 @@ export class ItemExecution {
       startedAt: createdAt,
       updatedAt: createdAt,
     });
-  }
-
-  /** A job that the cloud has taken after the stop is cancelled at once. */
-  async #takeOrder(order: OpenOrder): Promise<void> {
-    if (this.#isUnwanted()) await this.#dependencies.openOrders.cancel(this.#queued.userId, [order]);
   }
 
   #isUnwanted(): boolean {

@@ -13,7 +13,6 @@ import type { CanvasQueueItem, CanvasRunStep, CanvasWorkflowRun, WorkflowNode } 
 import type { CanvasRunnerDependencies } from './CanvasWorkflowRunner.ts';
 import { getCanvasGenerationMode } from './canvasGenerationMode.ts';
 import { resolveNodeImageInputs, resolveNodePrompt } from './nodeInputs.ts';
-import type { OpenOrder } from './OpenOrders.ts';
 import { createStep } from './runSteps.ts';
 
 /** One run of a workflow for one picture, as its nodes see it. */
@@ -28,8 +27,8 @@ export interface RunContext {
   assertCanContinue: () => void;
   requireProject: () => CanvasProject;
   report: (step: CanvasRunStep) => void;
-  /** Told of each job that the cloud has taken; one that nobody wants any more is cancelled at once. */
-  takeOrder: (order: OpenOrder) => Promise<void>;
+  /** After each job that the cloud has taken: the user may have stopped the run meanwhile. */
+  stopUnwantedOrders: () => Promise<void>;
 }
 
 type RemoteJobCallback = (remoteJobId: string) => Promise<void>;
@@ -155,7 +154,7 @@ export class NodeExecution {
 
   /** Hears of the job as soon as the cloud has taken it. */
   #createCallback(mediaType: 'image' | 'video'): RemoteJobCallback {
-    const { dependencies, run, takeOrder } = this.#context;
+    const { dependencies, run, stopUnwantedOrders } = this.#context;
     return async (remoteJobId) => {
       const { id, attempt } = this.step;
       const stored = dependencies.database.listCanvasRunSteps(run.id).find((step) => step.id === id);
@@ -163,7 +162,7 @@ export class NodeExecution {
       const isSettled = stored?.attempt === attempt && stored.status !== 'running';
       const { status, finishedAt } = isSettled ? stored : this.step;
       await this.#store({ ...this.step, remoteJobId, status, finishedAt }, { isReported: mediaType === 'image' });
-      await takeOrder({ jobId: remoteJobId, isVideo: mediaType === 'video' });
+      await stopUnwantedOrders();
     };
   }
 }

@@ -1,8 +1,7 @@
 import type { CanvasQueueItem } from '../../shared/records/workflow.ts';
 import type { CanvasRunnerDependencies } from './CanvasWorkflowRunner.ts';
 
-/** A job that the cloud works on for a node, or soon may. */
-export interface OpenOrder {
+interface OpenOrder {
   /** Its number in the cloud; until the cloud has named one, its number in the history. */
   jobId: string;
   isVideo: boolean;
@@ -16,24 +15,29 @@ export class OpenOrders {
     this.#runner = runner;
   }
 
-  /** Those of one queued picture. */
-  list({ userId, activeRunId }: CanvasQueueItem): OpenOrder[] {
+  has(item: CanvasQueueItem): boolean {
+    return this.#list(item).length > 0;
+  }
+
+  /** What can't be reached now is stopped later: the wish is stored with the job. */
+  async cancel(item: CanvasQueueItem): Promise<void> {
+    const { userId } = item;
+    const cancel = async ({ jobId, isVideo }: OpenOrder): Promise<void> =>
+      isVideo ? this.#runner.cancelVideoGeneration(jobId, userId) : this.#runner.cancelImageGeneration(jobId, userId);
+    await Promise.allSettled(this.#list(item).map(cancel));
+  }
+
+  #list({ userId, activeRunId }: CanvasQueueItem): OpenOrder[] {
     const { database } = this.#runner;
     const run = activeRunId ? database.getCanvasWorkflowRun(userId, activeRunId) : null;
     if (!run) return [];
     const jobs = [...database.listPendingImageJobs(userId), ...database.listPendingVideoJobs(userId)];
     return database.listCanvasRunSteps(run.id).flatMap(({ nodeId, status, idempotencyKey, remoteJobId }) => {
       const job = jobs.find(({ request }) => request.idempotencyKey === idempotencyKey);
-      const jobId = job?.remoteJobId ?? job?.id ?? (status === 'running' ? remoteJobId : undefined);
+      const isOpen = status === 'running' || status === 'canceled';
+      const jobId = job?.remoteJobId ?? job?.id ?? (isOpen ? remoteJobId : undefined);
       const isVideo = run.workflowSnapshot.nodes.some(({ id, kind }) => id === nodeId && kind === 'video');
       return jobId ? [{ jobId, isVideo }] : [];
     });
-  }
-
-  /** What can't be reached now is stopped later: the wish is stored with the job. */
-  async cancel(userId: string, orders: readonly OpenOrder[]): Promise<void> {
-    const cancel = async ({ jobId, isVideo }: OpenOrder): Promise<void> =>
-      isVideo ? this.#runner.cancelVideoGeneration(jobId, userId) : this.#runner.cancelImageGeneration(jobId, userId);
-    await Promise.allSettled(orders.map(cancel));
   }
 }
