@@ -82,7 +82,8 @@ async function play({ kind, event, at, length, stopAt }: Play): Promise<{ outcom
     if (isStopped) return;
     stopping ??= (async () => {
       const isTaken = await wish.stop(pressedIn).catch(() => false);
-      isStopped = isTaken && !(isDead && pressedIn === begun);
+      if (isDead && pressedIn === begun) return; // whatever it did, the user pressed in vain
+      isStopped = isTaken;
       stopping = undefined;
     })();
   };
@@ -116,6 +117,7 @@ async function play({ kind, event, at, length, stopAt }: Play): Promise<{ outcom
     await studio.client.login({ username: studio.username, password: studioPassword });
   }
   if (stopAt > 0) {
+    if (isDead) stopping = undefined;
     requestStop(studio);
     await stopping;
   }
