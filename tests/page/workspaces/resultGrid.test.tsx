@@ -25,3 +25,25 @@ test.for([33, 100, 240])('a notch of the wheel that scrolls %i pixels moves the 
   expect(await turn(notch)).toBe(4 - 2 * row);
   expect(await turn(-notch)).toBe(4 - row);
 });
+
+test('new results stay in sight, also after one was used that they push into the next row', async () => {
+  const showResults = (count: number) => (
+    <div style={{ display: 'flex', width: 500, height: 240 }}>
+      <ResultGrid signature={String(count)}>
+        <p style={{ width: 120, margin: 0 }} />
+        {Array.from({ length: count }, (_, index) => (
+          <article key={count - index} style={{ width: 120, height: 190 }}>
+            <button type="button">{count - index}</button>
+          </article>
+        ))}
+      </ResultGrid>
+    </div>
+  );
+  const screen = await render(showResults(8));
+  const used = screen.getByRole('button', { name: '7' }).element() as HTMLElement;
+  used.focus();
+  await new Promise((next) => setTimeout(next, 100));
+  await screen.rerender(showResults(10));
+  await new Promise((next) => setTimeout(next, 100));
+  expect(used.closest('article')!.parentElement!.scrollTop).toBe(0);
+});
