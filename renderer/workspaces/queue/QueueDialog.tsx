@@ -1,5 +1,5 @@
 import type { LucideIcon } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import type { GenerationJob } from '../../../shared/records/generation.ts';
 import { Button } from '../../ui/Button.tsx';
 import { classNames } from '../../ui/classNames.ts';
@@ -74,6 +74,12 @@ export function QueueDialog<Item extends AnyQueueItem>({
   children,
   ...texts
 }: QueueDialogProps<Item>) {
+  const listRef = useRef<HTMLDivElement>(null);
+  const shownCount = useRef(items.length);
+  useLayoutEffect(() => {
+    listRef.current?.children[shownCount.current]?.scrollIntoView({ block: 'nearest' }); // the first that was added
+    shownCount.current = items.length;
+  }, [items.length]);
   const drafts = items.filter(({ id, status }) => status === 'draft' && id !== editedItemId);
   const incompleteCount = drafts.filter(validateItem).length;
   const startableCount = drafts.length - incompleteCount;
@@ -148,7 +154,9 @@ export function QueueDialog<Item extends AnyQueueItem>({
       }
     >
       {children.length > 0 ? (
-        <div className={styles.list}>{children}</div>
+        <div ref={listRef} className={styles.list}>
+          {children}
+        </div>
       ) : (
         <EmptyState {...empty} className={styles.empty} />
       )}
