@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { isRestoringActiveProject } from '../project/isRestoringActiveProject.ts';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
+import { snapToDevicePixel } from './canvasViewport.ts';
 import styles from './CanvasStage.module.css';
 import { EdgeLayer } from './EdgeLayer.tsx';
 import { createImageDropTarget } from './imageDrags.ts';
@@ -62,7 +63,10 @@ export function CanvasStage({ frames, children }: CanvasStageProps) {
   );
 }
 
-/** What lies in it keeps its place and size; the view moves and scales it as a whole. */
+/**
+ * What lies in it keeps its place and size; the view moves and scales it as a whole. The browser keeps a picture of what
+ * only `translate3d` moves, so that a step of the view draws nothing anew.
+ */
 function World({ children }: { children: ReactNode }) {
   const { panX, panY, zoom } = useCanvasState(({ viewport }) => viewport);
   const gap = 24 * zoom;
@@ -71,13 +75,16 @@ function World({ children }: { children: ReactNode }) {
       <div
         className={styles.dots}
         style={{
-          backgroundPosition: `${panX}px ${panY}px`,
+          inset: -gap,
+          transform: `translate3d(${snapToDevicePixel(panX % gap)}px, ${snapToDevicePixel(panY % gap)}px, 0)`,
           backgroundSize: `${gap}px ${gap}px`,
           opacity: Math.min(1, Math.max(0, (zoom - 0.25) / 0.15)),
         }}
       />
-      <div className={styles.world} style={{ transform: `translate(${panX}px, ${panY}px) scale(${zoom})` }}>
-        {children}
+      <div className={styles.sheet} style={{ transform: `translate3d(${panX}px, ${panY}px, 0)` }}>
+        <div className={styles.world} style={{ transform: `scale(${zoom})` }}>
+          {children}
+        </div>
       </div>
     </>
   );

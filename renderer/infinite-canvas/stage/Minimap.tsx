@@ -40,10 +40,9 @@ export function Minimap() {
         <div
           className={styles.view}
           style={{
-            left: `${view.left}%`,
-            top: `${view.top}%`,
             width: `${view.width}%`,
             height: `${view.height}%`,
+            transform: `translate3d(${(view.left / view.width) * 100}%, ${(view.top / view.height) * 100}%, 0)`,
           }}
         />
       </div>

@@ -1,6 +1,3 @@
-import { classNames } from '../../ui/classNames.ts';
-import corners from '../../ui/corners.module.css';
-import { NodeKindIcon } from '../nodes/NodeKindIcon.tsx';
 import type { DisplayedCanvasNode } from '../runs/displayedNodes.ts';
 import { useCanvas } from '../useCanvas.ts';
 import styles from './NodeOutline.module.css';
@@ -15,14 +12,15 @@ interface NodeOutlineProps {
 /** A card from afar: it can be chosen and moved, and its state be seen. */
 export function NodeOutline({ node, width, height, isSelected }: NodeOutlineProps) {
   const { stage } = useCanvas();
-  const { id, title, kind, status } = node;
+  const { id, title, status } = node;
   return (
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-noninteractive-element-interactions -- a closer view has the controls
     <article
       aria-label={title}
       data-stage-part
       data-status={status}
-      className={classNames(styles.outline, isSelected && [corners.around, corners.nodeCard, corners.chosen].join(' '))}
+      data-selected={isSelected || undefined}
+      className={styles.outline}
       style={{ width, height }}
       onPointerDown={(event) => stage.startNodeDrag(event, id)}
       {...stage.followNodeDrag(id)}
@@ -31,7 +29,6 @@ export function NodeOutline({ node, width, height, isSelected }: NodeOutlineProp
       }}
       onContextMenu={(event) => stage.openNodeContextMenu(event, node)}
     >
-      <NodeKindIcon kind={kind} size={64} />
       {title}
     </article>
   );
