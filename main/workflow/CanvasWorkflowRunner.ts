@@ -391,6 +391,7 @@ export class CanvasWorkflowRunner {
     const [canceled] = await Promise.all([
       this.#records.storeItem({ ...item, status: 'canceled', error: undefined }),
       item.activeRunId && this.#database.transitionCanvasRunSteps(item.activeRunId, 'canceled'),
+      this.#openOrders.cancel(item), // stored with the rest, so that a death in between loses no stop
     ]);
     await this.#openOrders.cancel(item);
     return canceled;

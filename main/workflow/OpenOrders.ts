@@ -10,6 +10,8 @@ interface OpenOrder {
 /** What workflows have ordered and not received, read from the library, so that a stop reaches it whatever was lost. */
 export class OpenOrders {
   readonly #runner: CanvasRunnerDependencies;
+  /** Jobs that keep their stop themselves since, and send it until the cloud confirms it. */
+  readonly #stopped = new Set<string>();
 
   constructor(runner: CanvasRunnerDependencies) {
     this.#runner = runner;
@@ -19,12 +21,20 @@ export class OpenOrders {
     return this.#list(item).length > 0;
   }
 
-  /** What can't be reached now is stopped later: the wish is stored with the job. */
+  /** Often asked for, as an order may be placed in the very moment of a stop. */
   async cancel(item: CanvasQueueItem): Promise<void> {
     const { userId } = item;
-    const cancel = async ({ jobId, isVideo }: OpenOrder): Promise<void> =>
-      isVideo ? this.#runner.cancelVideoGeneration(jobId, userId) : this.#runner.cancelImageGeneration(jobId, userId);
-    await Promise.allSettled(this.#list(item).map(cancel));
+    const cancel = async ({ jobId, isVideo }: OpenOrder): Promise<void> => {
+      this.#stopped.add(jobId);
+      try {
+        if (isVideo) await this.#runner.cancelVideoGeneration(jobId, userId);
+        else await this.#runner.cancelImageGeneration(jobId, userId);
+      } catch {
+        this.#stopped.delete(jobId);
+      }
+    };
+    const orders = this.#list(item).filter(({ jobId }) => !this.#stopped.has(jobId));
+    await Promise.all(orders.map(cancel));
   }
 
   #list({ userId, activeRunId }: CanvasQueueItem): OpenOrder[] {
