@@ -4,11 +4,11 @@ import { join } from 'node:path';
 import { createSerialQueue } from '../../shared/node/createSerialQueue.ts';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
-import { ChangeLog } from './ChangeLog.ts';
+import { ChangeLog } from '../../shared/node/ChangeLog.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { changeTriggers, RecordChanges } from './RecordChanges.ts';
 import { creationScript, laterColumns, ownerIndex } from './schema.ts';
-import { loadSqlite, type MemoryDatabase, type Row, type SqlParameters } from './sqliteEngine.ts';
+import { loadSqlite, type MemoryDatabase, type Row, type SqlParameters } from '../../shared/node/sqliteEngine.ts';
 
 /** A smaller library is written whole, so that its file stands alone. */
 const smallestLoggedImage = 1024 ** 2;

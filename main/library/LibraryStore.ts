@@ -1,5 +1,5 @@
 import type { RecordChanges } from './RecordChanges.ts';
-import type { Row, SqlParameters } from './sqliteEngine.ts';
+import type { Row, SqlParameters } from '../../shared/node/sqliteEngine.ts';
 
 /** What the modules of the library are built on. */
 export interface LibraryStore {

@@ -7,7 +7,7 @@ import type { WorkflowEdge, WorkflowNode, WorkflowNodeKind, WorkflowSettings } f
 import { optionalText, parseJsonColumn, withoutAbsentFields } from './columnValues.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { upsertRow } from './rowWrites.ts';
-import type { Row } from './sqliteEngine.ts';
+import type { Row } from '../../shared/node/sqliteEngine.ts';
 
 export const createDefaultWorkflowSettings = (): WorkflowSettings => ({
   templateId: 'blank',

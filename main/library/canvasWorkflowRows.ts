@@ -7,7 +7,7 @@ import type {
 import { optionalText, parseJsonColumn, withoutAbsentFields } from './columnValues.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { upsertRow } from './rowWrites.ts';
-import type { Row, SqlValue } from './sqliteEngine.ts';
+import type { Row, SqlValue } from '../../shared/node/sqliteEngine.ts';
 
 type Indices = number[] | undefined;
 

@@ -1,4 +1,4 @@
-import type { SqlValue } from './sqliteEngine.ts';
+import type { SqlValue } from '../../shared/node/sqliteEngine.ts';
 
 // Records leave absent fields out, while rows hold NULL or an empty text for them.
 

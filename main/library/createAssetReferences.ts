@@ -2,7 +2,7 @@ import { basename, resolve } from 'node:path';
 import { createGalleryRecords } from './createGalleryRecords.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { sameResolvedPath, scrubJsonPathReferences, scrubPathReferenceValue } from './pathReferences.ts';
-import type { Row, SqlValue } from './sqliteEngine.ts';
+import type { Row, SqlValue } from '../../shared/node/sqliteEngine.ts';
 
 const projectColumns = [
   'nodes_json',

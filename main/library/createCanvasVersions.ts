@@ -11,7 +11,7 @@ import { createCanvasProjects } from './createCanvasProjects.ts';
 import { createCloudCanvasExtensions } from './createCloudCanvasExtensions.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { insertRow } from './rowWrites.ts';
-import type { Row } from './sqliteEngine.ts';
+import type { Row } from '../../shared/node/sqliteEngine.ts';
 import { adoptWorkflowSettings } from './workflowActivity.ts';
 
 const reasons: CanvasVersionReason[] = ['initial', 'manualSave', 'export', 'newResult', 'replace', 'beforeRestore'];

@@ -1,7 +1,7 @@
 import { optionalText, withoutAbsentFields } from './columnValues.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { upsertRow } from './rowWrites.ts';
-import type { Row } from './sqliteEngine.ts';
+import type { Row } from '../../shared/node/sqliteEngine.ts';
 
 /** A file of the cloud library that is kept on this computer. */
 export interface CloudAssetCacheEntry {

@@ -5,7 +5,7 @@ import { mapGalleryRow, toGalleryRow } from './createGalleryRecords.ts';
 import { readJob } from './jobRows.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { upsertRow } from './rowWrites.ts';
-import type { Row } from './sqliteEngine.ts';
+import type { Row } from '../../shared/node/sqliteEngine.ts';
 
 export interface CloudSyncJob {
   job: GenerationJob;

@@ -2,7 +2,7 @@ import type { CloudAssetRef, CloudSyncEntity, CloudSyncKind } from '../../shared
 import { optionalText, withoutAbsentFields } from './columnValues.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { upsertRow } from './rowWrites.ts';
-import type { Row } from './sqliteEngine.ts';
+import type { Row } from '../../shared/node/sqliteEngine.ts';
 
 /** How far a user's library and cloud library have been brought together. */
 export interface CloudSyncState {

@@ -4,7 +4,7 @@ import type { GalleryItem, GalleryItemRequest } from '../../shared/records/libra
 import { optionalText, withoutAbsentFields } from './columnValues.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { insertRow } from './rowWrites.ts';
-import type { Row } from './sqliteEngine.ts';
+import type { Row } from '../../shared/node/sqliteEngine.ts';
 
 /** The works that users pinned to their galleries, each in its order. */
 export function createGalleryRecords(store: LibraryStore) {

@@ -3,7 +3,7 @@ import { optionalText } from './columnValues.ts';
 import { addTrashMark, deleteJob, findJob, readJob, removeTrashMark, updateJob } from './jobRows.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { upsertRow } from './rowWrites.ts';
-import type { Row } from './sqliteEngine.ts';
+import type { Row } from '../../shared/node/sqliteEngine.ts';
 
 const liveJobs = `FROM product_jobs
   WHERE user_id = ? AND id NOT IN (SELECT job_id FROM product_job_trash) ORDER BY created_at DESC`;

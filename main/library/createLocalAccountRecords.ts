@@ -2,7 +2,7 @@ import type { WalletSummary, WalletTransaction } from '../../shared/records/wall
 import { optionalText, withoutAbsentFields } from './columnValues.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { insertRow } from './rowWrites.ts';
-import type { Row } from './sqliteEngine.ts';
+import type { Row } from '../../shared/node/sqliteEngine.ts';
 
 export interface LocalUserRecord {
   id: string;

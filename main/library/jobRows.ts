@@ -1,7 +1,7 @@
 import type { GenerationJob } from '../../shared/records/generation.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { normalizeStoredJob } from './normalizeStoredJob.ts';
-import type { Row } from './sqliteEngine.ts';
+import type { Row } from '../../shared/node/sqliteEngine.ts';
 
 // Single steps on the rows of jobs. Their callers write the file.
 

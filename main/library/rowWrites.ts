@@ -1,5 +1,5 @@
 import type { LibraryStore } from './LibraryStore.ts';
-import type { SqlValue } from './sqliteEngine.ts';
+import type { SqlValue } from '../../shared/node/sqliteEngine.ts';
 
 type NewRow = Record<string, SqlValue | undefined>;
 

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
-import { ChangeLog } from '../../main/library/ChangeLog.ts';
-import { loadSqlite, type MemoryDatabase, type SqlParameters, type SqlValue } from '../../main/library/sqliteEngine.ts';
+import { ChangeLog } from '../../shared/node/ChangeLog.ts';
+import { loadSqlite, type MemoryDatabase, type SqlParameters, type SqlValue } from '../../shared/node/sqliteEngine.ts';
 import { createSerialQueue } from '../../shared/node/createSerialQueue.ts';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';

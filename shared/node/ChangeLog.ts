@@ -1,7 +1,7 @@
 import { appendFile, readFile, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
-import { syncDirectoryBestEffort } from '../../shared/node/syncDirectoryBestEffort.ts';
+import { hasErrorCode } from './hasErrorCode.ts';
+import { syncDirectoryBestEffort } from './syncDirectoryBestEffort.ts';
 import type { Change } from './sqliteEngine.ts';
 
 /** After a power cut the next start makes all changes again: longer logs would delay it by seconds. */

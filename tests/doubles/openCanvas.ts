@@ -1,6 +1,5 @@
 import { createLensmoraApi } from '../../bridge/createLensmoraApi.ts';
 import type { CanvasAssetCleanup } from '../../main/canvas/CanvasAssetCleanup.ts';
-import { GenerationGates } from '../../main/generation/GenerationGates.ts';
 import { createCanvasHandlers } from '../../main/handlers/canvasHandlers.ts';
 import { createCanvasWorkflowHandlers } from '../../main/handlers/canvasWorkflowHandlers.ts';
 import { createGenerationHandlers } from '../../main/handlers/generationHandlers.ts';
@@ -28,7 +27,7 @@ export interface OpenCanvas extends CanvasWorkspace {
 
 /** The infinite canvas without its looks, over the real main process of a studio. */
 export async function openCanvas(studio: Studio): Promise<OpenCanvas> {
-  const { client, database, images, videos, canvasAssets, userId, folder } = studio;
+  const { client, database, images, videos, gates, canvasAssets, userId, folder } = studio;
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
   const emit = (channel: string, payload: unknown): void =>
     listeners.get(channel)?.forEach((listener) => listener(structuredClone(payload)));
@@ -37,7 +36,6 @@ export async function openCanvas(studio: Studio): Promise<OpenCanvas> {
     requireSession: () => ({ userId }),
   } as unknown as AccountService;
   const services = { accountService, productShotService: images, videoGenerationService: videos };
-  const gates = new GenerationGates(services);
   const canvasWorkflowRunner = new CanvasWorkflowRunner({
     database,
     canvasAssetService: canvasAssets,

@@ -225,9 +225,8 @@ function createEditWish(): PaidWish {
     retry: async (at) => {
       const task = await readTask(at);
       if (task) await at.canvasEdits.acknowledgeTask(at.userId, task.requestId);
-      await (
-        await prepare(at)
-      )();
+      const order = await prepare(at);
+      await order();
     },
     read: async (at) => {
       const task = await readTask(at);

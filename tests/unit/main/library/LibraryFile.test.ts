@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { AppDatabase } from '../../../../main/library/AppDatabase.ts';
-import { loadSqlite } from '../../../../main/library/sqliteEngine.ts';
+import { loadSqlite } from '../../../../shared/node/sqliteEngine.ts';
 import { createImageJob, createTestFolder, openMemoryLibrary } from './testLibrary.ts';
 
 const refusal = '本地数据库文件无法读取或已损坏；为避免覆盖原数据，软件已停止初始化。请先备份数据目录再进行恢复。';
