@@ -21,7 +21,7 @@ import { TaskFile } from '../generation/TaskFile.ts';
 import { removeManagedResultFile } from '../library/removeManagedResultFile.ts';
 import { OutpaintOffers } from './OutpaintOffers.ts';
 import { OutpaintRun, OversizedResultError } from './OutpaintRun.ts';
-import { createOutpaintTask, isPersistedTask, type OutpaintTask } from './OutpaintTask.ts';
+import { createOutpaintTask, isPersistedTask, markCanceled, type OutpaintTask } from './OutpaintTask.ts';
 
 export interface AiRatioAdaptationOptions {
   userDataPath: string;
@@ -156,6 +156,7 @@ export class AiRatioAdaptationService {
     delete task.warning;
     delete task.errorMessage;
     delete task.isRefused;
+    delete task.isStopOpen;
     await this.#save(task);
     this.#startRun(task);
     return structuredClone(task);
@@ -266,6 +267,8 @@ export class AiRatioAdaptationService {
   }
 
   async #cancelRemoteJob(task: OutpaintTask, remoteJobId: string): Promise<void> {
+    task.isStopOpen = true; // Until the cloud confirms it, each resumption asks again.
+    await this.#store().catch(ignore);
     try {
       const answer = await this.#backend.cancelManagedImageJob(remoteJobId, { expectedUserId: task.userId });
       task.chargedPoints = answer.chargedPoints ?? 0;
@@ -309,12 +312,6 @@ function requireUser(userId: string): string {
 function isSameModelOption(a: AiRatioAdaptationModelOption, b: AiRatioAdaptationModelOption): boolean {
   const members = ['providerId', 'modelId', 'targetAspectRatio', 'quality', 'sizePresetId', 'outputFormat'] as const;
   return members.every((member) => a[member] === b[member]);
-}
-
-function markCanceled(task: OutpaintTask): void {
-  task.status = 'canceled';
-  task.recoverable = false;
-  delete task.errorMessage;
 }
 
 function describeFailure(error: unknown, fallback: string): string {

@@ -15,7 +15,7 @@ import { fetchSoundFile } from '../generation/fetchSoundFile.ts';
 import { isPendingStatus } from '../generation/isPendingStatus.ts';
 import { JobEndedError } from '../generation/JobEndedError.ts';
 import { JobRequests } from '../generation/JobRequests.ts';
-import type { OutpaintTask } from './OutpaintTask.ts';
+import { markCanceled, type OutpaintTask } from './OutpaintTask.ts';
 import { buildJobRequest } from './outpaintRequests.ts';
 
 export interface OutpaintRunDependencies {
@@ -64,7 +64,7 @@ export class OutpaintRun {
       this.#requests.send((context) => backend.getManagedImageJob(id, context));
 
     let remote = task.remoteJobId ? await read(task.remoteJobId) : await this.#order();
-    if (task.status === 'canceled') return this.#stop(remote);
+    if (task.status === 'canceled' || task.isStopOpen) return this.#stop(remote);
     while (isPendingStatus(remote.status)) {
       task.status = remote.status;
       delete task.errorMessage;
@@ -103,12 +103,13 @@ export class OutpaintRun {
     return remote;
   }
 
-  /** The user stopped the task while its order was on the way. What the cloud has made until now is the user's. */
+  /** For a stop that has not reached the cloud yet. What has been made until now is the user's. */
   async #stop({ id }: ManagedImageJob): Promise<void> {
     const { backend, save } = this.#dependencies;
     const remote = await this.#requests.send((context) => backend.cancelManagedImageJob(id, context));
     if (remote.artifacts?.length) return this.finishFromRemote(remote);
     if (isPendingStatus(remote.status)) return; // Not confirmed: the next resumption asks again.
+    markCanceled(this.#task);
     delete this.#task.isOrderOpen;
     await save(this.#task);
   }
@@ -165,6 +166,7 @@ export class OutpaintRun {
     delete task.errorMessage;
     delete task.warning;
     delete task.isOrderOpen;
+    delete task.isStopOpen;
     if (!task.ratioMatched) {
       task.warning = `AI 扩图已完成，但云端实际尺寸未严格匹配 ${targetAspectRatio}，请勿直接作为比例适配图使用。`;
     }

@@ -7,6 +7,8 @@ export interface OutpaintTask extends AiRatioAdaptationTask {
    * has to find the cloud's job and stop it.
    */
   isOrderOpen?: boolean;
+  /** The user has stopped it, and the cloud has not confirmed that yet. */
+  isStopOpen?: boolean;
 }
 
 export function createOutpaintTask(
@@ -40,4 +42,11 @@ export function isPersistedTask(value: unknown): value is OutpaintTask {
     typeof model?.modelId === 'string' &&
     statuses.has(task.status as string)
   );
+}
+
+export function markCanceled(task: OutpaintTask): void {
+  task.status = 'canceled';
+  task.recoverable = false;
+  delete task.errorMessage;
+  delete task.isStopOpen;
 }

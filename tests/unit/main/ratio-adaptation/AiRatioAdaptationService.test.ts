@@ -165,6 +165,20 @@ test('a stop after a death in the middle of the order reaches the cloud', async 
   await vi.waitUntil(async () => (await next.client.getManagedImageJob(remote)).status === 'canceled');
 });
 
+test('a stop that the line swallowed is sent again, also after a restart', async () => {
+  standIn.control.job({ next: { hold: true } });
+  const { id } = await order();
+  await waitFor('running');
+  standIn.control.rule({ match: { path: '/api/generation/image-jobs/*/cancel' }, action: { status: 502 } });
+  expect(await studio.outpaints.cancel(studio.userId, id)).toMatchObject({ status: 'failed', recoverable: true });
+  standIn.control.reset();
+  const next = await studio.restart();
+  await next.outpaints.resumeForUser(next.userId);
+  await waitFor('canceled', next);
+  standIn.control.release();
+  expect(await next.readCharge()).toBe(0);
+});
+
 test('an extension that the disk refused to store is made once, however often it is confirmed', async () => {
   const folder = join(studio.folder, 'ai-ratio-adaptation');
   await writeFile(folder, 'in the way');
