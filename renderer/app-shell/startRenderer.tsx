@@ -1,5 +1,6 @@
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
+import { keepFocus } from '../ui/keepFocus.ts';
 import { AppRoot } from './AppRoot.tsx';
 
 /** Draws the page. A page that can't be drawn at all says so in plain text. */
@@ -12,6 +13,7 @@ export function startRenderer(): void {
   try {
     // The title bar keeps its left end free for the window buttons of macOS.
     if (window.lensmora.platform === 'darwin') document.documentElement.dataset['platform'] = 'darwin';
+    keepFocus();
     createRoot(element!, { onUncaughtError: showFailure }).render(
       <StrictMode>
         <AppRoot />

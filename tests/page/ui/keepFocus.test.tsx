@@ -1,0 +1,46 @@
+import { useState } from 'react';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { keepFocus } from '../../../renderer/ui/keepFocus.ts';
+
+let end: () => void;
+beforeEach(() => void (end = keepFocus()));
+afterEach(() => end());
+
+function Entries() {
+  const [names, setNames] = useState(['甲', '乙', '丙']);
+  return (
+    <section>
+      {names.length === 0 && <p>还没有条目</p>}
+      {names.map((name) => (
+        <article key={name}>
+          <input aria-label={name} />
+          <button type="button" onClick={() => setNames(names.filter((other) => other !== name))}>
+            移除{name}
+          </button>
+        </article>
+      ))}
+    </section>
+  );
+}
+
+test('what is removed leaves the focus to the same control beside it, and the last one to its place', async () => {
+  const screen = await render(<Entries />);
+  await screen.getByText('移除乙').click();
+  await expect.element(screen.getByText('移除丙')).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(screen.getByText('移除甲')).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(screen.getByText('还没有条目')).toHaveFocus();
+});
+
+test('what had lost the focus before leaves it where it is', async () => {
+  const screen = await render(<Entries />);
+  const remove = screen.getByText('移除乙').element() as HTMLElement;
+  remove.focus();
+  remove.blur();
+  remove.click();
+  await expect.element(screen.getByText('移除乙')).not.toBeInTheDocument();
+  expect(document.activeElement).toBe(document.body);
+});
