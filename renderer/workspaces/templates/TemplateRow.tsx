@@ -16,7 +16,7 @@ interface TemplateRowProps {
   currentName: string;
   templates: readonly { id: string; name: string; description: string; prompt: string }[];
   selectedIds: readonly string[];
-  iconOf: (id: string) => LucideIcon | undefined;
+  icons: Partial<Record<string, LucideIcon>>;
   /** How far the running generation is, by template. */
   statuses?: Readonly<Record<string, GenerationProgressStatus>>;
   /** While the list can still move, a turn of the wheel does not scroll the page too. */
@@ -30,7 +30,7 @@ export function TemplateRow({
   currentName,
   templates,
   selectedIds,
-  iconOf,
+  icons,
   statuses = {},
   keepsWheel = false,
   onSelect,
@@ -62,7 +62,7 @@ export function TemplateRow({
         onKeyDown={(event) => moveFocus(event, 'button', 'horizontal')}
       >
         {templates.map(({ id, name, description, prompt }) => {
-          const Icon = iconOf(id);
+          const Icon = icons[id];
           const isSelected = selectedIds.includes(id);
           const status = statuses[id];
           return (

@@ -19,7 +19,7 @@ import {
   Video,
 } from 'lucide-react';
 
-const imageIcons: Record<string, LucideIcon> = {
+export const imageTemplateIcons = {
   custom: PencilLine,
   'white-main': Square,
   scene: Mountain,
@@ -32,9 +32,9 @@ const imageIcons: Record<string, LucideIcon> = {
   comparison: Columns2,
   'promotion-poster': Megaphone,
   'detail-page-long': LayoutGrid,
-};
+} satisfies Record<string, LucideIcon>;
 
-const videoIcons: Record<string, LucideIcon> = {
+export const videoTemplateIcons = {
   custom: PencilLine,
   'stable-showcase': Video,
   'camera-push': Focus,
@@ -47,7 +47,4 @@ const videoIcons: Record<string, LucideIcon> = {
   'unboxing-display': PackageOpen,
   'brand-commercial': BadgeCheck,
   'ecommerce-spot': LayoutGrid,
-};
-
-export const imageTemplateIcon = (id: string): LucideIcon | undefined => imageIcons[id];
-export const videoTemplateIcon = (id: string): LucideIcon | undefined => videoIcons[id];
+} satisfies Record<string, LucideIcon>;
