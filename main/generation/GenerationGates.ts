@@ -8,7 +8,7 @@ import type {
 } from '../../shared/records/generation.ts';
 import { normalizeProviderError } from './providers/normalizeProviderError.ts';
 import type { AccountService } from '../account/AccountService.ts';
-import { isPendingStatus } from './isPendingStatus.ts';
+import { awaitOwnJob } from './awaitOwnJob.ts';
 import type { ProductShotService } from './ProductShotService.ts';
 import type { VideoGenerationService } from './VideoGenerationService.ts';
 
@@ -29,10 +29,7 @@ export class GenerationGates {
     this.#dependencies = dependencies;
   }
 
-  /**
-   * Each wish gets pictures of its own, and is known by its key. While an equal order is unfinished, the service answers
-   * with that one's job: once it has ended, this one is placed, if `assertWanted` still lets it.
-   */
+  /** `assertWanted` is asked before each attempt to place the order. */
   async executeProductShotRequest(
     request: ProductShotRequest,
     userId: string,
@@ -44,15 +41,13 @@ export class GenerationGates {
     if (providerId !== 'tovira-cloud' && !isManagedDomesticImageModel(providerId, modelId)) {
       throw new Error('旧版本地直连图片模型已停用，请选择Tovira云端或服务端托管模型。');
     }
-    for (;;) {
+    return awaitOwnJob(request.idempotencyKey, async () => {
       this.#requireSameUser(userId);
       assertWanted();
-      const job = await this.#dependencies.productShotService
+      return this.#dependencies.productShotService
         .generate(request, onProgress, userId, onRemoteJobId)
         .catch((error: unknown) => fail(providerId, error));
-      if (isAnswerTo(request, job)) return job;
-      if (isPendingStatus(job.status)) throw new Error('内容相同的上一个任务正在停止，本项尚未提交，请稍后重试。');
-    }
+    });
   }
 
   async executeVideoRequest(
@@ -72,12 +67,6 @@ export class GenerationGates {
       throw new Error('当前登录账号与工作流不一致。');
     }
   }
-}
-
-/** An order without a key takes whatever comes. */
-function isAnswerTo({ idempotencyKey }: ProductShotRequest, { request }: Partial<GenerationJob>): boolean {
-  const key = idempotencyKey?.trim();
-  return !key || !request?.idempotencyKey || request.idempotencyKey === key;
 }
 
 /** The provider's own words stay behind; the user reads the normalised message. */

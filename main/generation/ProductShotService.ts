@@ -6,8 +6,9 @@ import { createSerialQueue, type SerialQueue } from '../../shared/node/createSer
 import { type Clock, systemClock } from '../../shared/node/systemClock.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
-import { ManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
+import { ManagedNetworkError, ManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
 import { listMadeResults } from './downloadManagedResults.ts';
+import { findObstacle } from './findObstacle.ts';
 import { addImageJobError, ImageJobRun } from './ImageJobRun.ts';
 import { isPendingStatus } from './isPendingStatus.ts';
 import { isRecoverableManagedFailure } from './isRecoverableManagedFailure.ts';
@@ -34,6 +35,8 @@ interface ActiveRun extends SuspendableRun {
   finished: Promise<ImageGenerationJob>;
 }
 
+const equalOrderOpen = '本地存在多个内容相同且未完成的图片任务；为避免重复扣费，已停止创建新任务。请先恢复原任务。';
+const equalOrderStopping = '内容相同的上一个任务正在停止，本项尚未提交，请稍后重试。';
 const ignore = (): void => undefined;
 
 /** Makes product shots with the cloud's models: each order once, whatever is repeated, lost or cut off. */
@@ -87,14 +90,14 @@ export class ProductShotService {
   }
 
   /** The order of another wish: its reports are not for this one, nor is its failure, unless it is still open. */
-  #awaitOther(other: ImageGenerationJob): Promise<ImageGenerationJob> {
+  async #awaitOther(other: ImageGenerationJob): Promise<ImageGenerationJob> {
     const callbacks = { onProgress: ignore, onManagedJobCreated: ignore };
     const finished = this.#startPersistedRun(other, callbacks, { isRethrowing: true });
     const { job } = this.#activeRuns.get(other.id)!;
-    return finished.catch((error: unknown) => {
-      if (isPendingStatus(job.status)) throw error;
-      return job;
-    });
+    const failure: unknown = await finished.then(ignore, (error: unknown) => error);
+    if (!isPendingStatus(job.status)) return job;
+    if (findObstacle(failure) === 'line') throw failure;
+    throw new ManagedNetworkError(job.cancelRequestedAt ? equalOrderStopping : equalOrderOpen);
   }
 
   async cancel(jobId: string, userId: string): Promise<void> {
@@ -189,7 +192,7 @@ export class ProductShotService {
       (job) => isPendingStatus(job.status) && createProductShotRequestSignature(job.request) === signature,
     );
     if (alike.length > 1) {
-      throw new Error('本地存在多个内容相同且未完成的图片任务；为避免重复扣费，已停止创建新任务。请先恢复原任务。');
+      throw new Error(equalOrderOpen);
     }
     return alike[0] && adopt(alike[0], userId);
   }

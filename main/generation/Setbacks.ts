@@ -23,10 +23,10 @@ export class Setbacks {
     this.#now = now;
   }
 
-  /** Notes how a job's last run failed. Answers the failure that counts: after too many denials, the job's end. */
+  /** Notes how a job's last run failed, unless the user has not let it rest. Answers the failure that counts: after too many denials, the job's end. */
   note({ id, remoteJobId }: { id: string; remoteJobId?: string }, error: unknown): unknown {
     const obstacle = findObstacle(error);
-    if (!remoteJobId || obstacle === 'line' || error instanceof JobEndedError) return error;
+    if (!remoteJobId || obstacle === 'line' || error instanceof JobEndedError || this.isResting(id)) return error;
     const { count, denials } = this.#setbacks.get(id) ?? { count: 0, denials: 0 };
     const next = { count: count + 1, denials: obstacle === 'disk' ? 0 : denials + 1, time: this.#now() };
     this.#setbacks.set(id, next);

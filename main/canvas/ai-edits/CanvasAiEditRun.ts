@@ -1,7 +1,11 @@
 import { readFile, stat } from 'node:fs/promises';
 import { detectImageMimeType } from '../../../shared/imageFileValidation.ts';
 import type { CanvasAiEditResult } from '../../../shared/records/canvas.ts';
-import type { ImageGenerationJob, ImageGenerationResult } from '../../../shared/records/generation.ts';
+import type {
+  GenerationProgress,
+  ImageGenerationJob,
+  ImageGenerationResult,
+} from '../../../shared/records/generation.ts';
 import type { ImageDimensions } from '../../../shared/records/images.ts';
 import { toUserFacingErrorMessage } from '../../../shared/toUserFacingErrorMessage.ts';
 import { getErrorMessage } from '../../../shared/node/getErrorMessage.ts';
@@ -10,6 +14,7 @@ import { ManagedNetworkError } from '../../cloud/managedRequestErrors.ts';
 import type { BackendClient } from '../../cloud/BackendClient.ts';
 import type { CanvasAssetService } from '../assets/CanvasAssetService.ts';
 import { MAX_IMAGE_ARTIFACT_BYTES } from '../../generation/artifactFiles.ts';
+import { awaitOwnJob } from '../../generation/awaitOwnJob.ts';
 import { isRecoverableManagedFailure } from '../../generation/isRecoverableManagedFailure.ts';
 import type { ProductShotService } from '../../generation/ProductShotService.ts';
 import type { CanvasAiEditTaskRecord } from './CanvasAiEditTaskRecord.ts';
@@ -72,18 +77,18 @@ export class CanvasAiEditRun {
   async #generate(): Promise<ImageGenerationJob> {
     const task = this.#task;
     const { productShotService, cancelJob, save } = this.#dependencies;
-    const job = await productShotService.generate(
-      task.productRequest,
-      ({ jobId }) => {
-        task.localJobId = jobId;
-        save(task).catch(ignore);
-        if (task.cancelRequested) cancelJob(task).catch(ignore);
-      },
-      task.userId,
-      (remoteJobId) => {
-        task.remoteJobId = remoteJobId;
-        return save(task);
-      },
+    const { productRequest, userId } = task;
+    const hearOfJob = ({ jobId }: GenerationProgress): void => {
+      task.localJobId = jobId;
+      save(task).catch(ignore);
+      if (task.cancelRequested) cancelJob(task).catch(ignore);
+    };
+    const hearOfRemoteJob = (remoteJobId: string): Promise<void> => {
+      task.remoteJobId = remoteJobId;
+      return save(task);
+    };
+    const job = await awaitOwnJob(productRequest.idempotencyKey, () =>
+      productShotService.generate(productRequest, hearOfJob, userId, hearOfRemoteJob),
     );
     task.localJobId = job.id;
     if (job.remoteJobId) task.remoteJobId = job.remoteJobId;

@@ -200,6 +200,25 @@ test.each([
   expect([countOrders(), await studio.readCharge()]).toEqual([1, charge]);
 });
 
+test('an edit that is ordered again while the cloud still stops the first one gets a picture of its own', async () => {
+  standIn.control.job({ next: { hold: true } });
+  const first = order().catch(ignore);
+  const { requestId, remoteJobId } = await vi.waitUntil(async () => {
+    const task = await readTask();
+    return task?.remoteJobId && task;
+  });
+  const release = studio.hold(`${orderPath}/${remoteJobId}/cancel`);
+  const stop = studio.canvasEdits.cancel(studio.userId, requestId);
+  await vi.waitUntil(() => studio.database.listJobs(studio.userId)[0]?.cancelRequestedAt);
+  const offer = await quote();
+  const second = confirm(offer);
+  await vi.waitUntil(async () => (await studio.canvasEdits.listTasks(studio.userId)).length === 2);
+  release();
+  await Promise.all([first, stop]);
+  expect(await second).toMatchObject({ requestId: offer.quoteId, chargedPoints: price });
+  expect(await studio.readCharge()).toBe(price);
+});
+
 test('a stopped edit costs nothing, and a quote can be taken back', async () => {
   standIn.control.job({ next: { hold: true } });
   const outcome = order().catch((error: Error) => error.message);

@@ -359,6 +359,19 @@ test('the failure of an equal wish is not that of the next', async () => {
   expect(await studio.readCharge()).toBe(engines.images!.price);
 });
 
+test('while the backend denies a job an equal wish hears of it, and however often it is repeated, both are made', async () => {
+  standIn.control.job({ next: { hold: true } });
+  const read = { method: 'GET', path: `${engines.images!.createPath}/*` };
+  standIn.control.rule({ match: read, action: { status: 403 }, times: 1000 });
+  await expect(wish('first')).rejects.toThrow();
+  for (let click = 0; click < 25; click += 1) await expect(wish('second')).rejects.toThrow('请先恢复原任务');
+  standIn.control.reset();
+  standIn.control.release();
+  expect(await wish('second')).toMatchObject({ status: 'completed', request: { idempotencyKey: 'second' } });
+  expect(await wish('first')).toMatchObject({ status: 'completed' });
+  expect(await studio.readCharge()).toBe(2 * engines.images!.price);
+});
+
 test('a key means one content', async () => {
   await engines.images!.generate(studio);
   const changed = { ...imageRequest(studio), productBrief: '夜里', idempotencyKey: key };
