@@ -133,6 +133,7 @@ const resultFields = [
   'error',
   'runId',
   'orderCount',
+  'filledOrders',
   'resultPath',
   'resultPaths',
   'resultMediaType',

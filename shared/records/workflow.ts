@@ -66,6 +66,8 @@ export interface WorkflowNode {
   runId?: string;
   /** What that run consists of. */
   orderCount?: number;
+  /** The keys of those orders that have brought results. */
+  filledOrders?: string[];
   jobId?: string;
   selectedOutputIndex?: number;
   selectedOutputIndices?: number[];

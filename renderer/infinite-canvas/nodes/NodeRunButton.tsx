@@ -19,9 +19,11 @@ export function NodeRunButton({ id }: { id: string }) {
   const state = useCanvasState(() => runs.findRunControl(id));
   const order = useCanvasState((canvas) => deriveNodeOrders(canvas).get(id));
   const { label, icon } = looks[state];
-  const { requestCount = 1, points } = (state === 'run' && order) || {};
+  const { requestCount = 1, isRest = false, points } = (state === 'run' && order) || {};
   const total =
-    requestCount > 1 && points !== undefined ? `${requestCount} 张商品 · ${formatCredits(points)}` : undefined;
+    (requestCount > 1 || isRest) && points !== undefined
+      ? `${isRest ? '还差 ' : ''}${requestCount} 张商品 · ${formatCredits(points)}`
+      : undefined;
   return (
     <Button
       data-card-action

@@ -1,14 +1,11 @@
 import { describeJobErrors } from '../../../shared/describeJobErrors.ts';
-import { buildNodeImageRequest } from '../../../shared/infiniteCanvas/buildNodeImageRequest.ts';
-import { resolveInfiniteVideoExecutionSettings } from '../../../shared/infiniteCanvas/infiniteVideoSettings.ts';
-import { nodeInputKind } from '../../../shared/infiniteCanvas/nodeInputKind.ts';
 import { createPromptIdempotencyKey } from '../../../shared/promptIdempotencyKey.ts';
-import type { GenerationJob, ProductShotRequest, VideoGenerationRequest } from '../../../shared/records/generation.ts';
+import type { GenerationJob, ProductShotRequest } from '../../../shared/records/generation.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import { isActiveJob } from '../../works/jobRecords.ts';
 import type { CanvasContext, LocalNodeGeneration } from '../CanvasContext.ts';
-import { listNodeModelOptions, resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
-import { collectUpstreamImages, queueImagePathsFeedingNode, resolveUpstreamPrompt } from './nodeInputs.ts';
+import { isFilled, isVideoOrder, listNodeOrders, type NodeOrder } from './listNodeOrders.ts';
+import { collectUpstreamImages } from './nodeInputs.ts';
 import { listTextNodeModels, resolveTextNodeModel } from './textNodeModels.ts';
 
 /** One run of one node by the page. What it works from was read when it began. */
@@ -25,9 +22,6 @@ export interface LocalNodeRun {
   onResults: (patch: Partial<WorkflowNode>) => void;
 }
 
-type NodeOrder = ProductShotRequest | VideoGenerationRequest;
-
-const isVideoOrder = (order: NodeOrder): order is VideoGenerationRequest => 'durationSeconds' in order;
 const hasResults = ({ results }: GenerationJob): boolean => results.length > 0;
 /** Made before, and put into the recycle bin by the user. */
 const isThrownAway = (job: GenerationJob): boolean =>
@@ -61,51 +55,30 @@ export function createNodeRequests({ store, bridge, showCanvasMessage }: CanvasC
   async function executeGenerationNode(run: LocalNodeRun): Promise<void> {
     const { node, earlierJobs, mayOrder, onResults } = run;
     const useful = earlierJobs.filter((job) => isActiveJob(job) || hasResults(job));
+    const filledOrders: string[] = [];
     for (const job of useful) {
       const ended = isActiveJob(job) ? await placeOrder(run, job.request, job.id) : job;
       // The settings may have been changed since.
       const { resultPath, resultPaths, resultMediaType, jobId } = readResults(node, ended, job.request);
-      onResults({ resultPath, resultPaths, resultMediaType, jobId });
+      filledOrders.push(job.request.idempotencyKey!);
+      onResults({ resultPath, resultPaths, resultMediaType, jobId, filledOrders: [...filledOrders] });
     }
     if (!mayOrder) return tellMissing(node, (node.orderCount ?? 0) - useful.length, earlierJobs);
-    const orders = listOrders(run);
+    const orders = listNodeOrders(run, store.get().props);
     for (const order of orders) {
-      if (useful.some((job) => isOrderedBy(job, order.idempotencyKey!))) continue;
+      if (isFilled(order, filledOrders)) continue;
       if (orders.length > 1) {
         showCanvasMessage(`正在运行：${node.title}（${orders.indexOf(order) + 1}/${orders.length} 张商品）`);
       }
       // A new try of what has failed is an order of its own.
-      const tries = earlierJobs.filter((job) => isOrderedBy(job, order.idempotencyKey!)).length;
+      const tries = earlierJobs.filter(({ request }) => isFilled(order, [request.idempotencyKey!])).length;
       const idempotencyKey = tries > 0 ? `${order.idempotencyKey}:${tries}` : order.idempotencyKey;
       const job = await placeOrder(run, { ...order, idempotencyKey });
-      if (!isThrownAway(job)) onResults(readResults(node, job, order));
+      if (isThrownAway(job)) continue;
+      const results = readResults(node, job, order);
+      filledOrders.push(order.idempotencyKey!);
+      onResults({ ...results, filledOrders: [...filledOrders] });
     }
-  }
-
-  /** One for each product. */
-  function listOrders({ node, nodes, edges }: LocalNodeRun): NodeOrder[] {
-    const prompt = resolveUpstreamPrompt(node.id, nodes, edges);
-    const needsImage = node.kind === 'video' || nodeInputKind(node) !== 'text';
-    const images = needsImage ? collectUpstreamImages(node.id, nodes, edges) : [];
-    if (needsImage && !images[0]) throw new Error(`${node.title} 缺少图片输入。`);
-    if (node.kind === 'video') return [nameOrder(node, createVideoOrder(node, images[0]!, prompt))];
-    const products = needsImage ? queueImagePathsFeedingNode(node.id, nodes, edges) : [];
-    const others = images.filter((path) => !products.includes(path));
-    const imageSets = products.length > 1 ? products.map((product) => [product, ...others]) : [images];
-    return imageSets.map((paths) => nameOrder(node, createImageOrder(node, paths, prompt)));
-  }
-
-  function createImageOrder(node: WorkflowNode, images: readonly string[], prompt: string): ProductShotRequest {
-    const { managedImageModels, managedVideoModels, domesticImageModels } = store.get().props;
-    const options = listNodeModelOptions(node.kind, managedImageModels, managedVideoModels, domesticImageModels);
-    return { ...buildNodeImageRequest(node, images, prompt), ...resolveNodeImageChoice(node, options) };
-  }
-
-  function createVideoOrder(node: WorkflowNode, sourceImagePath: string, prompt: string): VideoGenerationRequest {
-    const settings = resolveInfiniteVideoExecutionSettings(node, store.get().props.managedVideoModels);
-    if (!settings) throw new Error('当前没有通过服务端验证并启用的视频模型，请刷新模型目录后重试。');
-    const { model: _model, ...choice } = settings;
-    return { ...choice, sourceImagePath, prompt: prompt || '镜头缓慢推进，商品细节高光流动', watermark: false };
   }
 
   /** An order that has been placed before is answered by the job that it has made. */
@@ -118,17 +91,6 @@ export function createNodeRequests({ store, bridge, showCanvasMessage }: CanvasC
 
   return { executeTextNode, executeGenerationNode };
 }
-
-/** The same order of the same run has the same key, also after a restart. */
-function nameOrder<Order extends NodeOrder>({ runId }: WorkflowNode, order: Order): Order {
-  let digest = 0;
-  for (const character of JSON.stringify(order)) digest = (Math.imul(digest, 31) + character.codePointAt(0)!) >>> 0;
-  return { ...order, idempotencyKey: `${runId}:${digest.toString(36)}` };
-}
-
-/** Also as a repeated try. */
-const isOrderedBy = ({ request }: GenerationJob, key: string): boolean =>
-  request.idempotencyKey === key || Boolean(request.idempotencyKey?.startsWith(`${key}:`));
 
 function tellMissing({ title }: WorkflowNode, count: number, jobs: readonly GenerationJob[]): void {
   if (count <= 0) return;

@@ -93,12 +93,13 @@ export function createNodeRuns(core: CanvasCore, { cancelCanvasNode }: NodeCance
     editing.pushUndoSnapshot();
     // Whatever marks it from here on came too late for this run.
     const orderCount = deriveNodeOrders(state).get(nodeId)?.requestCount;
-    writeNode(nodeId, { status: 'running', error: undefined, stale: false, runId, orderCount });
+    const filledOrders = runId === node.runId ? node.filledOrders : undefined;
+    writeNode(nodeId, { status: 'running', error: undefined, stale: false, runId, orderCount, filledOrders });
     store.set({ isRunPinned: false });
     const refusal = await storeWish(generation);
     if (refusal) {
       const { status, error, stale } = node;
-      writeNode(nodeId, { status, error, stale, runId: node.runId });
+      writeNode(nodeId, { status, error, stale, runId: node.runId, filledOrders: node.filledOrders });
       return showCanvasMessage(refusal);
     }
     showCanvasMessage(`正在运行：${node.title}`);

@@ -14,7 +14,7 @@ import { findRun, findSelectedQueueItem, findSelectedRunId } from './runSelectio
  * Where it lies only the stage knows.
  */
 export interface DisplayedCanvasNode extends WorkflowNode {
-  /** Who says how it stands. */
+  /** Who says how it stands, or stood before the page began to run it. */
   source: 'node' | 'run';
   /** The step that has made the outputs; without one they are the node's own. */
   outputStep?: CanvasRunStep;
@@ -97,11 +97,12 @@ function answerFor(node: WorkflowNode, facts: NodeFacts): DisplayedCanvasNode {
     persistedSteps: step ? [step] : noSteps,
     liveSteps: noSteps,
   });
-  const isOwnWord = !step || isLater || isRunning;
+  const isOwnWord = !step || isLater;
   const outputStep = step?.outputPaths.length ? step : undefined;
   const answer: DisplayedCanvasNode = {
     ...shown!,
-    ...(isOwnWord && (isRunning ? atWork : speakForItself(node, Boolean(shown!.resultPath)))),
+    ...(isOwnWord && speakForItself(node, Boolean(shown!.resultPath))),
+    ...(isRunning && atWork),
     source: isOwnWord ? 'node' : 'run',
     outputStep,
     candidateSet: buildCanvasCandidateSet(node, outputStep),

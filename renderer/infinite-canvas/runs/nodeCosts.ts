@@ -10,6 +10,8 @@ import { createDerivation } from '../createDerivation.ts';
 import { isGenerationNodeKind, isModelNodeKind } from '../nodes/nodeKinds.ts';
 import { listNodeModelOptions, resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
 import { deriveUnplacedNodes } from '../unplacedNodes.ts';
+import { deriveDisplayedNodes } from './displayedNodes.ts';
+import { isFilled, listNodeOrders } from './listNodeOrders.ts';
 import { queueImagePathsFeedingNode } from './nodeInputs.ts';
 import { listTextNodeModels } from './textNodeModels.ts';
 
@@ -61,31 +63,48 @@ export const deriveNodeCosts = createDerivation(
   },
 );
 
-/** What the page orders when it runs a node now. */
-export interface NodeOrder {
+/** What running a node by itself takes now. */
+export interface NodeOrderEstimate {
   /** Image nodes order each product by itself. */
   requestCount: number;
+  /** A run that has failed goes on with what is missing. */
+  isRest: boolean;
   /** For all of them; undefined where no price is known. */
   points?: number;
 }
 
 export const deriveNodeOrders = createDerivation(
-  (state: CanvasState) => [deriveUnplacedNodes(state), deriveEdgesByTarget(state), deriveNodeCosts(state)],
-  (nodes, edgesByTarget, costs) => {
+  (state: CanvasState) => [
+    deriveDisplayedNodes(state),
+    deriveEdgesByTarget(state),
+    deriveNodeCosts(state),
+    state.project.workflowEdges,
+    state.props.managedImageModels,
+    state.props.managedVideoModels,
+    state.props.domesticImageModels,
+  ],
+  (nodes, edgesByTarget, costs, edges, managedImageModels, managedVideoModels, domesticImageModels) => {
     const nodesById = new Map(nodes.map((node) => [node.id, node]));
     const countProducts = ({ id }: WorkflowNode): number => {
-      const edges = edgesByTarget.get(id) ?? noEdges;
-      const sources = edges.flatMap(({ fromNodeId }) => nodesById.get(fromNodeId) ?? []);
-      return queueImagePathsFeedingNode(id, sources, edges).length;
+      const inputs = edgesByTarget.get(id) ?? noEdges;
+      const sources = inputs.flatMap(({ fromNodeId }) => nodesById.get(fromNodeId) ?? []);
+      return queueImagePathsFeedingNode(id, sources, inputs).length;
     };
-    return new Map<string, NodeOrder>(
+    const countMissing = (node: WorkflowNode, filledOrders: readonly string[]): number =>
+      listNodeOrders({ node, nodes, edges }, { managedImageModels, managedVideoModels, domesticImageModels }).filter(
+        (order) => !isFilled(order, filledOrders),
+      ).length;
+    return new Map<string, NodeOrderEstimate>(
       nodes
         .filter(({ kind }) => isModelNodeKind(kind))
         .map((node) => {
-          const isPerProduct = node.kind !== 'promptExtract' && node.kind !== 'video' && nodeInputKind(node) !== 'text';
-          const requestCount = isPerProduct ? countProducts(node) || 1 : 1;
-          const points = costs.get(node.id)?.estimatedPoints;
-          return [node.id, { requestCount, points: points === undefined ? undefined : points * requestCount }];
+          const { id, kind, status, source, filledOrders } = node;
+          const isPerProduct = kind !== 'promptExtract' && kind !== 'video' && nodeInputKind(node) !== 'text';
+          const productCount = (isPerProduct && countProducts(node)) || 1;
+          const isRest = productCount > 1 && status === 'failed' && source === 'node' && filledOrders !== undefined;
+          const requestCount = isRest ? countMissing(node, filledOrders) : productCount;
+          const points = costs.get(id)?.estimatedPoints;
+          return [id, { requestCount, isRest, points: points === undefined ? undefined : points * requestCount }];
         }),
     );
   },

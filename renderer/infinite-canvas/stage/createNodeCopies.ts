@@ -35,13 +35,15 @@ export function createNodeCopies(
   function insertCopies({ nodes, edges }: Omit<CanvasNodeClipboard, 'pasteCount'>, offset: number): void {
     const { workflowNodes, workflowEdges } = store.get().project;
     const newIds = new Map(nodes.map(({ id }) => [id, createId()]));
-    const copies = nodes.map(({ runId: _runId, jobId: _jobId, error: _error, ...node }): WorkflowNode => ({
-      ...node,
-      id: newIds.get(node.id)!,
-      x: node.x + offset,
-      y: node.y + offset,
-      status: node.status === 'running' ? 'ready' : node.status,
-    }));
+    const copies = nodes.map(
+      ({ runId: _runId, filledOrders: _orders, jobId: _jobId, error: _error, ...node }): WorkflowNode => ({
+        ...node,
+        id: newIds.get(node.id)!,
+        x: node.x + offset,
+        y: node.y + offset,
+        status: node.status === 'running' ? 'ready' : node.status,
+      }),
+    );
     const edgeCopies = edges.map((edge) => ({
       ...edge,
       id: createId(),

@@ -6,6 +6,7 @@ import {
   findDisplayedNode,
 } from '../../../../renderer/infinite-canvas/runs/displayedNodes.ts';
 import { estimateRangePoints } from '../../../../renderer/infinite-canvas/runs/createRangeRuns.ts';
+import { deriveNodeOrders } from '../../../../renderer/infinite-canvas/runs/nodeCosts.ts';
 import type { CanvasRunStep, WorkflowEdge, WorkflowNode } from '../../../../shared/records/workflow.ts';
 import { dieAt } from '../../../doubles/dieAt.ts';
 import { type OpenCanvas, openCanvas } from '../../../doubles/openCanvas.ts';
@@ -69,6 +70,11 @@ test('a node orders each product by itself, and after a failure only what is mis
   expect(findNode('scene').resultPaths).toHaveLength(1);
   expect(await studio.readCharge()).toBe(price);
   expect(canvas.notices).toEqual(['无限画布图片节点未完成']);
+  const readPrice = () => deriveNodeOrders(canvas.store.get()).get('scene')?.points;
+  expect(readPrice()).toBe(2 * price);
+  canvas.editing.patchCanvasNode('scene', { prompt: '阳光' });
+  expect(readPrice()).toBe(3 * price);
+  canvas.editing.undoCanvasChange();
 
   await canvas.runs.runCanvasNode('scene');
   expect(findNode('scene')).toMatchObject({ status: 'done', stale: false, selectedOutputIndices: [0] });
@@ -207,6 +213,17 @@ test('a node that has failed by itself says so after a run of the workflow, whos
   await vi.waitUntil(() => findNode('scene').status === 'done');
   expect(findNode('scene').resultPaths).toHaveLength(1);
   expect(findNode('scene').resultPaths).not.toEqual(made);
+});
+
+test('a run of the workflow closes what a node had left open: it then orders every product anew', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal', 'red');
+  for (const next of [{}, { make: 0, status: 'failed' as const }]) standIn.control.job({ next });
+  await canvas.runs.runCanvasNode('scene');
+  await runWorkflow();
+  await vi.waitUntil(() => findNode('scene').source === 'run' && findNode('scene').status === 'done');
+  await canvas.runs.runCanvasNode('scene');
+  expect(await studio.readCharge()).toBe((1 + 2 + 2) * price);
 });
 
 test('of a node’s own run and a retry in the run of the workflow the later one is shown', async () => {

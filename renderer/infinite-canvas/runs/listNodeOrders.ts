@@ -1,0 +1,69 @@
+import { buildNodeImageRequest } from '../../../shared/infiniteCanvas/buildNodeImageRequest.ts';
+import { resolveInfiniteVideoExecutionSettings } from '../../../shared/infiniteCanvas/infiniteVideoSettings.ts';
+import { nodeInputKind } from '../../../shared/infiniteCanvas/nodeInputKind.ts';
+import type { ProductShotRequest, VideoGenerationRequest } from '../../../shared/records/generation.ts';
+import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
+import type { InfiniteCanvasWorkspaceProps } from '../InfiniteCanvasWorkspaceProps.ts';
+import { listNodeModelOptions, resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
+import { collectUpstreamImages, queueImagePathsFeedingNode, resolveUpstreamPrompt } from './nodeInputs.ts';
+
+export type NodeOrder = ProductShotRequest | VideoGenerationRequest;
+
+export const isVideoOrder = (order: NodeOrder): order is VideoGenerationRequest => 'durationSeconds' in order;
+
+interface OrderedNode {
+  node: WorkflowNode;
+  nodes: readonly WorkflowNode[];
+  edges: readonly WorkflowEdge[];
+}
+
+type Catalogues = Pick<
+  InfiniteCanvasWorkspaceProps,
+  'managedImageModels' | 'managedVideoModels' | 'domesticImageModels'
+>;
+
+/** What one run of a node consists of: an order for each product. */
+export function listNodeOrders({ node, nodes, edges }: OrderedNode, catalogues: Catalogues): NodeOrder[] {
+  const prompt = resolveUpstreamPrompt(node.id, nodes, edges);
+  const needsImage = node.kind === 'video' || nodeInputKind(node) !== 'text';
+  const images = needsImage ? collectUpstreamImages(node.id, nodes, edges) : [];
+  if (needsImage && !images[0]) throw new Error(`${node.title} 缺少图片输入。`);
+  if (node.kind === 'video') return [nameOrder(node, createVideoOrder(node, images[0]!, prompt, catalogues))];
+  const products = needsImage ? queueImagePathsFeedingNode(node.id, nodes, edges) : [];
+  const others = images.filter((path) => !products.includes(path));
+  const imageSets = products.length > 1 ? products.map((product) => [product, ...others]) : [images];
+  return imageSets.map((paths) => nameOrder(node, createImageOrder(node, paths, prompt, catalogues)));
+}
+
+function createImageOrder(
+  node: WorkflowNode,
+  images: readonly string[],
+  prompt: string,
+  { managedImageModels, managedVideoModels, domesticImageModels }: Catalogues,
+): ProductShotRequest {
+  const options = listNodeModelOptions(node.kind, managedImageModels, managedVideoModels, domesticImageModels);
+  return { ...buildNodeImageRequest(node, images, prompt), ...resolveNodeImageChoice(node, options) };
+}
+
+function createVideoOrder(
+  node: WorkflowNode,
+  sourceImagePath: string,
+  prompt: string,
+  { managedVideoModels }: Catalogues,
+): VideoGenerationRequest {
+  const settings = resolveInfiniteVideoExecutionSettings(node, managedVideoModels);
+  if (!settings) throw new Error('当前没有通过服务端验证并启用的视频模型，请刷新模型目录后重试。');
+  const { model: _model, ...choice } = settings;
+  return { ...choice, sourceImagePath, prompt: prompt || '镜头缓慢推进，商品细节高光流动', watermark: false };
+}
+
+/** The same order of the same run has the same key, also after a restart. */
+function nameOrder<Order extends NodeOrder>({ runId }: WorkflowNode, order: Order): Order {
+  let digest = 0;
+  for (const character of JSON.stringify(order)) digest = (Math.imul(digest, 31) + character.codePointAt(0)!) >>> 0;
+  return { ...order, idempotencyKey: `${runId}:${digest.toString(36)}` };
+}
+
+/** Whether its key is among those of orders; a repeated try has a number behind it. */
+export const isFilled = ({ idempotencyKey }: NodeOrder, keys: readonly string[]): boolean =>
+  keys.some((key) => key === idempotencyKey || key.startsWith(`${idempotencyKey}:`));
