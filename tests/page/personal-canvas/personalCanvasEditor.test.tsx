@@ -136,3 +136,13 @@ test('an export can not be cancelled as if it were a fill, though the eraser is 
   await expect.element(page.getByRole('progressbar', { name: '正在按原始尺寸分块合成…' })).toBeVisible();
   await expect.element(button('取消')).not.toBeInTheDocument();
 });
+
+test('a handle at the edge of the picture is caught by its outer half, too', async () => {
+  const { button } = await open();
+  await expect.element(button('保存')).toBeEnabled();
+  await userEvent.keyboard('c');
+  await expect.element(page.getByText('400 × 300', { exact: true })).toBeVisible();
+  const [corner, picture] = ['[data-handle=se]', 'canvas'].map((name) => document.querySelector(name)!);
+  await userEvent.dragAndDrop(corner!, picture!, { sourcePosition: { x: 9, y: 9 } });
+  await expect.element(page.getByText('400 × 300', { exact: true })).not.toBeInTheDocument();
+});

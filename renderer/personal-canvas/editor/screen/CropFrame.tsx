@@ -2,6 +2,7 @@ import { effectiveCropRect } from '../../engine/geometry/cropGeometry.ts';
 import { useEditorState } from '../useEditor.ts';
 import styles from './frames.module.css';
 import { placeOnArtboard } from './placeOnArtboard.ts';
+import { useHandleEvents } from './useHandleEvents.ts';
 
 const handles = ['nw', 'n', 'ne', 'e', 'se', 's', 'sw', 'w'];
 
@@ -11,6 +12,7 @@ export function CropFrame() {
     const crop = cropDraft ?? effectiveCropRect(document.cropRect, document.width, document.height);
     return { crop, place: placeOnArtboard(crop, document) };
   });
+  const handleEvents = useHandleEvents();
   if (!frame) return null;
   const { crop, place } = frame;
   return (
@@ -20,7 +22,7 @@ export function CropFrame() {
       </div>
       <div className={styles.crop} style={place}>
         {handles.map((handle) => (
-          <i key={handle} data-handle={handle} className={styles.handle} />
+          <i key={handle} data-handle={handle} className={styles.handle} {...handleEvents} />
         ))}
         <span className={styles.size}>
           {Math.round(crop.width)} × {Math.round(crop.height)}

@@ -5,12 +5,14 @@ import type { EditorState } from '../EditorState.ts';
 import { useEditorState } from '../useEditor.ts';
 import styles from './frames.module.css';
 import { placeOnArtboard } from './placeOnArtboard.ts';
+import { useHandleEvents } from './useHandleEvents.ts';
 
 const handles = ['nw', 'ne', 'sw', 'se'];
 
 /** The frame by which the active text or picture is moved, resized or warped. */
 export function LayerFrame() {
   const frame = useEditorState(findFrame);
+  const handleEvents = useHandleEvents();
   if (!frame) return null;
   if ('corners' in frame) return <WarpedFrame {...frame} />;
   const { place, rotation, label } = frame;
@@ -18,7 +20,7 @@ export function LayerFrame() {
     <div className={styles.layer} style={{ ...place, transform: `rotate(${rotation}deg)`, transformOrigin: '0 0' }}>
       <span>{label}</span>
       {handles.map((handle) => (
-        <i key={handle} data-handle={handle} className={styles.handle} />
+        <i key={handle} data-handle={handle} className={styles.handle} {...handleEvents} />
       ))}
     </div>
   );
@@ -50,11 +52,12 @@ function warpFrame({ perspective }: ImageLayer, document: PersonalCanvasDocument
 }
 
 function WarpedFrame({ corners, radius }: ReturnType<typeof warpFrame>) {
+  const handleEvents = useHandleEvents();
   return (
     <svg className={styles.warped}>
       <polygon points={corners.map(({ x, y }) => `${x},${y}`).join(' ')} />
       {corners.map(({ key, x, y }) => (
-        <circle key={key} data-corner={key} cx={x} cy={y} r={radius} />
+        <circle key={key} data-corner={key} cx={x} cy={y} r={radius} {...handleEvents} />
       ))}
     </svg>
   );
