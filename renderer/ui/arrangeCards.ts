@@ -10,15 +10,15 @@ export interface CardPlace {
 
 /** What rows come close to, and the last one has when it is not full. */
 const rowHeight = 210;
-const captionHeight = 44;
+const usualCaption = 44;
 const gap = 14;
 const rowGap = 18;
 /** Longer pictures than these lie whole in a card of such a shape. */
 const narrowest = 9 / 16;
 const widest = 4;
 
-/** Pictures with two lines below them in full rows, each row of one height and each card as wide as its ratio asks. */
-export function fillRows(ratios: readonly number[], width: number): CardPlace[] {
+/** Pictures with their captions in full rows, each row of one height and each card as wide as its ratio asks. */
+export function fillRows(ratios: readonly number[], width: number, captionHeight = usualCaption): CardPlace[] {
   const places: CardPlace[] = [];
   let row: number[] = [];
   let top = 0;
@@ -51,9 +51,9 @@ export function arrangeTiles(count: number, width: number): CardPlace[] {
   const size = (width - gap * (columns - 1)) / columns;
   return Array.from({ length: count }, (_, index) => ({
     left: (index % columns) * (size + gap),
-    top: Math.floor(index / columns) * (size + captionHeight + rowGap),
+    top: Math.floor(index / columns) * (size + usualCaption + rowGap),
     width: size,
-    height: size + captionHeight,
+    height: size + usualCaption,
   }));
 }
 

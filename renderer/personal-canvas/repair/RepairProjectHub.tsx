@@ -6,6 +6,7 @@ import { emptyIllustrationUrl } from '../../assets/pictures.ts';
 import { fillRows } from '../../ui/arrangeCards.ts';
 import { Button } from '../../ui/Button.tsx';
 import { CardList } from '../../ui/CardList.tsx';
+import { classNames } from '../../ui/classNames.ts';
 import { EmptyState } from '../../ui/EmptyState.tsx';
 import { IconButton } from '../../ui/IconButton.tsx';
 import { PartError } from '../../ui/PartError.tsx';
@@ -22,6 +23,9 @@ interface RepairProjectHubProps {
   onCreateBlank: () => Promise<void>;
   onCreateFromImage: () => Promise<void>;
 }
+
+/** Three lines below each picture; the style sheet knows it too. */
+const captionHeight = 62;
 
 /** Where the user's retouch projects are found again, made and deleted. */
 export function RepairProjectHub({ list, onOpen, onCreateBlank, onCreateFromImage }: RepairProjectHubProps) {
@@ -44,7 +48,7 @@ export function RepairProjectHub({ list, onOpen, onCreateBlank, onCreateFromImag
 
   const arrange = useMemo(() => {
     const ratios = cards.map(({ width, height }) => width / height);
-    return (width: number) => fillRows(ratios, width);
+    return (width: number) => fillRows(ratios, width, captionHeight);
   }, [cards]);
   const chosen = chosenIds?.filter((id) => cards.some((card) => card.id === id)) ?? [];
   const areAllChosen = chosen.length === cards.length;
@@ -121,7 +125,7 @@ export function RepairProjectHub({ list, onOpen, onCreateBlank, onCreateFromImag
               </>
             )}
           </div>
-          <CardList aria-label="我的修图项目" className={rows.rows} arrange={arrange}>
+          <CardList aria-label="我的修图项目" className={classNames(rows.rows, styles.cards)} arrange={arrange}>
             {(index, place) => {
               const card = cards[index]!;
               return (
