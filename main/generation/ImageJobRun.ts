@@ -15,6 +15,7 @@ import { isPendingStatus } from './isPendingStatus.ts';
 import { JobEndedError } from './JobEndedError.ts';
 import type { JobRunDependencies } from './JobRunDependencies.ts';
 import { JobRequests } from './JobRequests.ts';
+import type { JobRun } from './PaidJobs.ts';
 import { buildProductShotPromptSnapshots, resolveSeriesGenerationStrategy } from './productShotPrompts.ts';
 import { countOrderedImages, isServerManagedRequest } from './productShotRequests.ts';
 import { tellRemoteJobId } from './tellRemoteJobId.ts';
@@ -25,9 +26,13 @@ const stoppingPollPeriod = 500;
 const deletedJob = '本地图片任务记录已删除，已停止同步显示。';
 
 /** The remote life of one image job: created once, followed to its end, its pictures fetched. */
-export class ImageJobRun {
-  /** The cloud has finished the job; what is left is to fetch its pictures. */
+export class ImageJobRun implements JobRun {
   hasEnded = false;
+  readonly texts = {
+    canceled: '任务已停止。',
+    stopping: '停止请求已保存，软件会继续确认云端状态。',
+    resumable: '原图片任务编号已安全保留，稍后重试或重新打开软件会继续同步。',
+  };
   readonly #job: ImageGenerationJob;
   readonly #dependencies: JobRunDependencies<GenerationProgress>;
   readonly #requests: JobRequests;
@@ -53,6 +58,21 @@ export class ImageJobRun {
     if (!this.#dependencies.exists()) throw new JobEndedError(deletedJob);
     await this.#download(ended, folder);
     this.#reportOutcome(ended);
+    this.#job.status = resolveJobStatus(this.#job);
+    await this.#dependencies.persist();
+  }
+
+  report(status: GenerationProgressStatus, message: string): void {
+    for (const presetId of this.#job.request.presetIds) this.#report(presetId, status, message);
+  }
+
+  /** A job that is taken up again may meet the same failure again. */
+  addError(error: ProviderError): void {
+    const { errors, request } = this.#job;
+    for (const presetId of error.presetId === undefined ? request.presetIds : [error.presetId]) {
+      const isKnown = errors.some((known) => known.presetId === presetId && known.message === error.message);
+      if (!isKnown) errors.push({ ...error, presetId });
+    }
   }
 
   get #isCancellationRequested(): boolean {
@@ -114,7 +134,7 @@ export class ImageJobRun {
   /** Always under the job's one key, so that it is made and paid once. */
   async #submit(submission: ImageSubmission<ManagedImageJobRequest>): Promise<ManagedImageJob> {
     const { backendClient, clock } = this.#dependencies;
-    const idempotencyKey = this.#job.request.idempotencyKey ?? this.#job.id;
+    const idempotencyKey = this.#job.request.idempotencyKey?.trim() || this.#job.id;
     this.#startedAt = clock.now();
     const remote = await this.#requests.send((context) =>
       backendClient.createManagedImageJob({ ...submission, ...context, idempotencyKey }),
@@ -224,7 +244,7 @@ export class ImageJobRun {
 
   #addError(presetId: string, message: string): void {
     const { providerId } = this.#job.request;
-    addImageJobError(this.#job, normalizeProviderError({ providerId, presetId, error: message }));
+    this.addError(normalizeProviderError({ providerId, presetId, error: message }));
   }
 
   #reportCloudPreset(presetId: string, remote: ManagedImageJob): void {
@@ -249,8 +269,9 @@ export class ImageJobRun {
   }
 }
 
-/** A job that is taken up again may meet the same failure again. */
-export function addImageJobError({ errors }: ImageGenerationJob, error: ProviderError): void {
-  const isKnown = errors.some(({ presetId, message }) => presetId === error.presetId && message === error.message);
-  if (!isKnown) errors.push(error);
+export function resolveJobStatus(job: ImageGenerationJob): ImageGenerationJob['status'] {
+  const { status, errors, request } = job;
+  if (status === 'canceled') return 'canceled';
+  if (listMadeResults(job).length > 0) return errors.length > 0 ? 'partial' : 'completed';
+  return errors.length >= request.presetIds.length ? 'failed' : 'running';
 }

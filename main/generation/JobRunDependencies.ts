@@ -4,6 +4,8 @@ import type { BackendClient } from '../cloud/BackendClient.ts';
 /** What one run of a job works with. */
 export interface JobRunDependencies<Progress> {
   backendClient: BackendClient;
+  /** The user has just ordered it; else it is taken up again. */
+  isNew: boolean;
   /** Each job has a folder of its own in it. */
   generatedDir: string;
   /** Stores the job; false when its record is gone. */

@@ -16,6 +16,7 @@ import { isPendingStatus } from './isPendingStatus.ts';
 import { JobEndedError } from './JobEndedError.ts';
 import type { JobRunDependencies } from './JobRunDependencies.ts';
 import { JobRequests } from './JobRequests.ts';
+import type { JobRun } from './PaidJobs.ts';
 import { tellRemoteJobId } from './tellRemoteJobId.ts';
 
 export const MAX_VIDEO_ARTIFACT_BYTES = 512 * 1024 * 1024;
@@ -32,9 +33,9 @@ const pollPeriod = 1500;
 const deferredPollPeriod = 15_000;
 
 /** The remote life of one video job: created once, followed to its end, its files fetched. */
-export class VideoJobRun {
-  /** The cloud has finished the job; what is left is to fetch its files. */
+export class VideoJobRun implements JobRun {
   hasEnded = false;
+  readonly texts;
   readonly #job: VideoGenerationJob;
   readonly #dependencies: JobRunDependencies<VideoProgress>;
   readonly #requests: JobRequests;
@@ -43,20 +44,26 @@ export class VideoJobRun {
     this.#job = job;
     this.#dependencies = dependencies;
     this.#requests = new JobRequests(dependencies.backendClient, job.userId, dependencies.signal);
+    this.texts = dependencies.isNew ? newJobTexts : resumedJobTexts;
   }
 
   async run(): Promise<void> {
+    this.report('running', this.#job.remoteJobId ? this.texts.following : this.texts.ordering);
     const ended = await this.#pollManagedJob(await this.#open());
     this.hasEnded = true;
     if (!this.#dependencies.exists()) throw new DeletedJobError();
     await this.#downloadResults(ended);
     const [status, message] = this.#finishJob(ended);
     await this.#persist();
-    this.#emitProgress(status, message);
+    this.report(status, message);
   }
 
-  #emitProgress(status: VideoProgress['status'], message: string): void {
+  report(status: VideoProgress['status'], message: string): void {
     this.#dependencies.onProgress({ jobId: this.#job.id, status, message });
+  }
+
+  addError(error: ProviderError): void {
+    this.#job.errors.push(error);
   }
 
   async #persist(): Promise<void> {
@@ -106,7 +113,7 @@ export class VideoJobRun {
         if (!isPendingStatus(current.status)) break;
       }
       const isDeferred = /任务编号已保留|继续恢复/.test(current.errorMessage ?? '');
-      this.#emitProgress('running', isDeferred ? deferredMessage : pendingMessages[current.status]);
+      this.report('running', isDeferred ? deferredMessage : pendingMessages[current.status]);
       await clock.delay(isDeferred ? deferredPollPeriod : pollPeriod, signal);
       current = await this.#requests.send((context) => backendClient.getManagedVideoJob(remote.id, context));
     }
@@ -174,6 +181,19 @@ export class VideoJobRun {
   }
 }
 
+const newJobTexts = {
+  ordering: '正在上传首帧并创建云端视频任务…',
+  following: '正在恢复并同步云端视频任务…',
+  canceled: '视频任务已停止。',
+  stopping: '停止请求已保存，软件会继续确认云端状态。',
+  resumable: '云端任务可通过原任务编号安全重试，重新打开软件后会继续同步。',
+};
+const resumedJobTexts = {
+  ...newJobTexts,
+  ordering: '正在使用原任务编号恢复云端视频任务…',
+  stopping: '停止请求已保存，稍后会继续确认云端状态。',
+  resumable: '原任务编号仍已保留，稍后可再次恢复。',
+};
 const deferredMessage = '云端连接暂时中断，任务编号已保留，系统正在延迟恢复…';
 const pendingMessages = { queued: '云端任务排队中…', running: '云端视频生成中…' };
 

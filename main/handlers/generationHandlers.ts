@@ -31,7 +31,9 @@ export function createGenerationHandlers(dependencies: GenerationDependencies): 
       const onProgress = reportTo(context, ipcChannels.productProgress, marks);
       return generationGates.executeProductShotRequest(request, context.userId, onProgress);
     },
-    'product:cancel': ({ userId }, jobId) => productShotService.cancel(jobId, userId),
+    'product:cancel': async ({ userId }, jobId) => {
+      await productShotService.cancel(jobId, userId);
+    },
     'video:generate': async (context, request) => {
       const marks = { requestId: request.idempotencyKey?.trim() || randomUUID() };
       const onProgress = reportTo(context, ipcChannels.videoProgress, marks);

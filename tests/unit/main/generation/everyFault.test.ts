@@ -138,11 +138,20 @@ async function play({ kind, event, at, length, stopAt }: Play): Promise<{ outcom
   return { outcome, wanted: isStopped ? stopped : made };
 }
 
+/** Nobody asks so often for something that the cloud still makes. */
+const mostRequests = 300;
+
 /** Takes everything up again, as each look at the history does, until nothing moves any more. */
 async function recover(studio: Studio): Promise<void> {
+  let requestCount = 0;
+  studio.meddle((_path, send) => {
+    requestCount += 1;
+    return send();
+  });
   const { images, videos, outpaints, canvasEdits, workflows, userId } = studio;
   const isActive = () => [images, videos, outpaints, canvasEdits, workflows].some((engine) => engine.hasActiveWork());
   for (let round = 0; round < 8; round += 1) {
+    requestCount = 0;
     studio.pass(61_000);
     const jobs = Promise.all([images.resumePendingJobs(userId, ignore), videos.resumePendingJobs(userId, ignore)]);
     const work = [
@@ -150,12 +159,11 @@ async function recover(studio: Studio): Promise<void> {
       outpaints.resumeForUser(userId),
       canvasEdits.resumeForUser(userId),
     ];
-    const resting = (async () => {
-      await Promise.all(work);
-      while (isActive()) await pause(1);
-    })();
-    const isResting = await Promise.race([resting.then(() => true), pause(1000).then(() => false)]);
-    if (!isResting) return;
+    const resumption = Promise.all(work).then(() => true);
+    while (isActive() || !(await Promise.race([resumption, pause(1, false)]))) {
+      if (requestCount > mostRequests) return;
+      await pause(1);
+    }
   }
 }
 

@@ -1,0 +1,195 @@
+import type { GenerationJob, GenerationProgressStatus, ProviderError } from '../../shared/records/generation.ts';
+import type { Clock } from '../../shared/node/systemClock.ts';
+import { withTimeLimit } from '../../shared/withTimeLimit.ts';
+import type { AppDatabase } from '../library/AppDatabase.ts';
+import type { BackendClient } from '../cloud/BackendClient.ts';
+import type { ManagedImageJob, ManagedRequestContext, ManagedVideoJob } from '../cloud/managedJobRecords.ts';
+import { ManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
+import { isPendingStatus } from './isPendingStatus.ts';
+import type { JobRunDependencies } from './JobRunDependencies.ts';
+import { jobStillExists, persistExistingJob } from './persistExistingJob.ts';
+import { normalizeProviderError } from './providers/normalizeProviderError.ts';
+import { quietly } from './quietly.ts';
+import { Recoveries } from './Recoveries.ts';
+import { DeniedJobError, Setbacks } from './Setbacks.ts';
+
+/** One attempt to bring a job to its end. */
+export interface JobRun {
+  /** The cloud's part is over. */
+  readonly hasEnded: boolean;
+  /** What the page reads when the job was stopped, when the cloud has yet to confirm that, and when it goes on later. */
+  readonly texts: Record<'canceled' | 'stopping' | 'resumable', string>;
+  run: () => Promise<void>;
+  report: (status: GenerationProgressStatus, message: string) => void;
+  addError: (error: ProviderError) => void;
+}
+
+export type JobListeners<Progress> = Pick<JobRunDependencies<Progress>, 'onProgress' | 'onManagedJobCreated'>;
+
+interface ActiveRun<Job> {
+  job: Job;
+  controller: AbortController;
+  finished: Promise<Job>;
+}
+
+/** In milliseconds. */
+const stopLimit = 2000;
+export const ignore = (): void => undefined;
+export const deaf = { onProgress: ignore, onManagedJobCreated: ignore };
+
+/** The paid jobs of one kind. Each is brought to its end or stopped, whatever is repeated, lost or cut off. */
+export abstract class PaidJobs<Job extends GenerationJob, Progress> {
+  protected readonly database: AppDatabase;
+  protected readonly backendClient: BackendClient;
+  protected readonly clock: Clock;
+  readonly #generatedDir: string;
+  readonly #runs = new Map<string, ActiveRun<Job>>();
+  readonly #recoveries = new Recoveries();
+  readonly #beingStopped = new Set<string>();
+  readonly #setbacks: Setbacks;
+
+  constructor(generatedDir: string, database: AppDatabase, backendClient: BackendClient, clock: Clock) {
+    this.#generatedDir = generatedDir;
+    this.database = database;
+    this.backendClient = backendClient;
+    this.clock = clock;
+    this.#setbacks = new Setbacks(clock.now);
+  }
+
+  protected abstract readonly mediaType: Job['mediaType'];
+  /** Whether a job that failed this way goes on later. */
+  protected abstract readonly isRecoverable: (error: unknown, hasRemoteJob: boolean) => boolean;
+  protected abstract createRun(job: Job, dependencies: JobRunDependencies<Progress>): JobRun;
+  protected abstract listPendingJobs(userId: string): GenerationJob[];
+  protected abstract cancelInCloud(
+    remoteJobId: string,
+    context: ManagedRequestContext,
+  ): Promise<ManagedImageJob | ManagedVideoJob>;
+
+  hasActiveWork(): boolean {
+    return this.#runs.size > 0 || this.#beingStopped.size > 0;
+  }
+
+  /** Stores a new job, and follows it. What the disk does not take is not ordered. */
+  protected place(job: Job, listeners: JobListeners<Progress>): Promise<Job> {
+    return this.follow(job, listeners, this.database.upsertJob(job));
+  }
+
+  /** At most one run for a job. It fails with what has cut it off, unless the user has stopped the job. */
+  protected follow(job: Job, listeners: JobListeners<Progress>, storing?: Promise<void>): Promise<Job> {
+    const active = this.#runs.get(job.id);
+    if (active) return active.finished;
+    const controller = new AbortController();
+    const run = this.createRun(job, {
+      ...listeners,
+      backendClient: this.backendClient,
+      generatedDir: this.#generatedDir,
+      isNew: storing !== undefined,
+      persist: () => this.#persist(job),
+      exists: () => jobStillExists(this.database, job),
+      signal: controller.signal,
+      clock: this.clock,
+    });
+    const finished = (async () => {
+      try {
+        await storing;
+        await run.run().catch((error: unknown) => this.#settleFailure(job, run, error));
+        return job;
+      } finally {
+        this.#runs.delete(job.id);
+      }
+    })();
+    this.#runs.set(job.id, { job, controller, finished });
+    return finished;
+  }
+
+  /** Decides from a failure whether the job goes on later, stores that and tells the page. */
+  async #settleFailure(job: Job, run: JobRun, cause: unknown): Promise<void> {
+    const failure = this.#setbacks.note(job, cause);
+    const error = normalizeProviderError({ providerId: job.request.providerId, error: failure });
+    const isRecoverable = this.isRecoverable(failure, job.remoteJobId !== undefined);
+    const isCloudAtWork = job.remoteJobId !== undefined && !run.hasEnded && !(failure instanceof DeniedJobError);
+    const isStopped = job.status === 'canceled' || job.cancelRequestedAt !== undefined;
+    const end = isStopped ? 'canceled' : 'failed';
+    if (job.status !== 'canceled') job.status = isRecoverable || (isStopped && isCloudAtWork) ? 'running' : end;
+    if (job.status === 'failed') run.addError(error);
+    await this.#persist(job);
+    if (job.status === 'canceled') return run.report('canceled', run.texts.canceled);
+    if (isStopped) return run.report('running', run.texts.stopping);
+    run.report('failed', isRecoverable ? `${error.message} ${run.texts.resumable}` : error.message);
+    throw failure;
+  }
+
+  /** Stores the wish first, so that it survives whatever happens next. */
+  async cancel(jobId: string, userId: string): Promise<Job | null> {
+    const active = this.#runs.get(jobId);
+    const job = active?.job ?? this.read(jobId, userId);
+    if (!job || job.userId !== userId || !isPendingStatus(job.status)) return null;
+    this.#beingStopped.add(jobId);
+    try {
+      job.cancelRequestedAt ??= new Date(this.clock.now()).toISOString();
+      if (!(await this.#persist(job))) return null;
+      if (job.remoteJobId) {
+        const context = { expectedUserId: userId, signal: active?.controller.signal };
+        const answer = await this.cancelInCloud(job.remoteJobId, context).catch(ignore);
+        // What was made before the stop has been paid: a run fetches it.
+        if (answer?.status === 'canceled' && !answer.artifacts?.length) {
+          job.status = 'canceled';
+          if (!(await this.#persist(job))) return null;
+        }
+      }
+      // Somebody has to see the cloud's answer through.
+      if (isPendingStatus(job.status)) this.follow(job, deaf).catch(ignore);
+      return job;
+    } finally {
+      this.#beingStopped.delete(jobId);
+    }
+  }
+
+  /** For workflows, which know a job by its number in the cloud as soon as it has one. */
+  async cancelRemoteJob(jobId: string, userId: string): Promise<void> {
+    const job = this.listPendingJobs(userId).find(({ id, remoteJobId }) => id === jobId || remoteJobId === jobId);
+    if (job) await this.cancel(job.id, userId);
+  }
+
+  /**
+   * Ends the user's work on this computer. The cloud's jobs go on. One that the user has stopped first gets a moment to
+   * tell the cloud, which would else make and charge everything that was ordered.
+   */
+  async suspendUser(userId: string): Promise<void> {
+    const reason = new ManagedSessionPausedError();
+    this.#recoveries.stop(userId, reason);
+    const runs = [...this.#runs.values()].filter(({ job }) => job.userId === userId);
+    const stopping = runs.filter(({ job }) => job.cancelRequestedAt !== undefined);
+    for (const run of runs) if (!stopping.includes(run)) run.controller.abort(reason);
+    const ends = stopping.map(({ finished }) => finished);
+    await withTimeLimit(stopLimit, reason, () => Promise.allSettled(ends)).catch(ignore);
+    for (const { controller } of stopping) controller.abort(reason);
+  }
+
+  /** Brings every unfinished job of the user to its end, one after another. */
+  resumePendingJobs(userId: string, onProgress: (progress: Progress) => void): Promise<void> {
+    const listeners = { ...deaf, onProgress: quietly(onProgress) };
+    return this.#recoveries.run(userId, async (signal) => {
+      for (const { id } of this.listPendingJobs(userId)) {
+        const active = this.#runs.get(id);
+        if (active && !active.controller.signal.aborted) continue;
+        await active?.finished.catch(ignore);
+        // An earlier turn may have taken long: what counts is the record as it is now.
+        const job = this.read(id, userId);
+        if (signal.aborted) return;
+        if (!job || !isPendingStatus(job.status) || this.#setbacks.isResting(id)) continue;
+        await this.follow(job, listeners).catch(ignore);
+      }
+    });
+  }
+
+  protected read(jobId: string, userId: string): Job | undefined {
+    const job = this.database.getJobForUser(jobId, userId);
+    return job?.mediaType === this.mediaType ? ({ ...job, userId } as Job) : undefined;
+  }
+
+  #persist(job: Job): Promise<boolean> {
+    return persistExistingJob(this.database, job, this.clock.now());
+  }
+}
