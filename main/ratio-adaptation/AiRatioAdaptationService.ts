@@ -21,7 +21,7 @@ import { TaskFile } from '../generation/TaskFile.ts';
 import { removeManagedResultFile } from '../library/removeManagedResultFile.ts';
 import { OutpaintOffers } from './OutpaintOffers.ts';
 import { OutpaintRun, OversizedResultError } from './OutpaintRun.ts';
-import { createOutpaintTask, isPersistedTask, markCanceled, type OutpaintTask } from './OutpaintTask.ts';
+import { createOutpaintTask, endTask, isPersistedTask, type OutpaintTask } from './OutpaintTask.ts';
 
 export interface AiRatioAdaptationOptions {
   userDataPath: string;
@@ -53,7 +53,6 @@ export class AiRatioAdaptationService {
   readonly #file: TaskFile<OutpaintTask>;
   readonly #runs = new Map<string, OutpaintRun>();
   readonly #setbacks: Setbacks;
-  #loaded: Promise<Map<string, OutpaintTask>> | undefined;
 
   constructor({
     userDataPath,
@@ -71,7 +70,7 @@ export class AiRatioAdaptationService {
     this.#emit = quietly(onTaskUpdated);
     this.#offers = new OutpaintOffers(backend);
     this.#quotes = new PriceQuotes(this.#now, quoteSentences);
-    this.#file = new TaskFile(join(userDataPath, 'ai-ratio-adaptation', 'tasks.json'), isPersistedTask);
+    this.#file = new TaskFile(join(userDataPath, 'ai-ratio-adaptation', 'tasks.json'), isPersistedTask, ({ id }) => id);
     this.#setbacks = new Setbacks(this.#now);
   }
 
@@ -97,7 +96,7 @@ export class AiRatioAdaptationService {
 
   async confirm(userId: string, confirmation: QuoteConfirmation): Promise<AiRatioAdaptationTask> {
     const owner = requireUser(userId);
-    const tasks = await this.#load();
+    const tasks = await this.#file.read();
     const quote = this.#quotes.claim(owner, confirmation);
     const sourceImagePath = await this.#resolveSource(quote.sourceImagePath);
     const model = await this.#offers.requireCompatibleModel(quote.model);
@@ -125,16 +124,16 @@ export class AiRatioAdaptationService {
 
   async listTasks(userId: string): Promise<AiRatioAdaptationTask[]> {
     const owner = requireUser(userId);
-    const tasks = await this.#load();
-    await this.#file.whenWritten(tasks.values()); // What the page reads would survive a crash.
+    const tasks = await this.#file.read();
+    await this.#file.whenWritten(); // What the page reads would survive a crash.
     const own = [...tasks.values()].filter((task) => task.userId === owner);
     return structuredClone(own.toSorted((a, b) => b.createdAt.localeCompare(a.createdAt)));
   }
 
   async getTask(userId: string, taskId: string): Promise<AiRatioAdaptationTask | null> {
     const owner = requireUser(userId);
-    const tasks = await this.#load();
-    await this.#file.whenWritten(tasks.values());
+    const tasks = await this.#file.read();
+    await this.#file.whenWritten();
     const task = tasks.get(taskId);
     return task?.userId === owner ? structuredClone(task) : null;
   }
@@ -142,10 +141,10 @@ export class AiRatioAdaptationService {
   /** Takes up what was cut off. What the cloud has refused waits for the user's own retry. */
   async resumeForUser(userId: string): Promise<void> {
     const owner = requireUser(userId);
-    for (const task of (await this.#load()).values()) {
+    for (const task of (await this.#file.read()).values()) {
       if (task.userId !== owner || this.#setbacks.isResting(task.id)) continue;
       const isCutOff = task.status === 'failed' && task.recoverable && !task.isRefused;
-      if (isUnderWay(task) || isCutOff || task.isOrderOpen) this.#startRun(task);
+      if (isUnderWay(task) || isCutOff || task.isOrderOpen || task.isStopOpen) this.#startRun(task);
     }
   }
 
@@ -166,12 +165,13 @@ export class AiRatioAdaptationService {
     const task = await this.#requireTask(userId, taskId);
     if (task.status === 'completed' || task.status === 'canceled') return structuredClone(task);
     // The cloud may be at work on an open order already: a run waits for the answer and stops the job then.
-    if (this.#runs.get(taskId)?.hasOrdered === false) delete task.isOrderOpen;
-    if (!task.isOrderOpen) this.#dropRun(taskId);
-    if (task.remoteJobId) await this.#cancelRemoteJob(task, task.remoteJobId);
-    else markCanceled(task);
+    const isOrderOpen = task.isOrderOpen && this.#runs.get(taskId)?.hasOrdered !== false;
+    if (!isOrderOpen) this.#dropRun(taskId);
+    if (task.remoteJobId) await this.#stop(task, task.remoteJobId);
+    else endTask(task, 'canceled');
+    if (isOrderOpen) task.isOrderOpen = true;
     await this.#save(task);
-    if (task.isOrderOpen) this.#startRun(task);
+    if (isOrderOpen) this.#startRun(task);
     return structuredClone(task);
   }
 
@@ -184,8 +184,8 @@ export class AiRatioAdaptationService {
         throw new Error('只能清理Tovira创建的 AI 扩图派生文件。');
       }
     }
-    (await this.#load()).delete(taskId);
-    await this.#store();
+    (await this.#file.read()).delete(taskId);
+    await this.#file.write();
     return true;
   }
 
@@ -194,13 +194,9 @@ export class AiRatioAdaptationService {
     for (const run of this.#runs.values()) if (run.userId === userId) run.controller.abort(abortError());
   }
 
-  #load(): Promise<Map<string, OutpaintTask>> {
-    return (this.#loaded ??= this.#file.read().then((tasks) => new Map(tasks.map((task) => [task.id, task]))));
-  }
-
   async #requireTask(userId: string, taskId: string): Promise<OutpaintTask> {
     const owner = requireUser(userId);
-    const task = (await this.#load()).get(taskId);
+    const task = (await this.#file.read()).get(taskId);
     if (task?.userId !== owner) throw new Error('AI 扩图任务不存在。');
     return task;
   }
@@ -220,7 +216,7 @@ export class AiRatioAdaptationService {
       now: this.#now,
       delay: this.#delay,
       resolveSource: (path) => this.#resolveSource(path),
-      store: () => this.#store(),
+      store: () => this.#file.write(),
       save: (changed) => this.#save(changed),
       announce: (changed) => this.#announce(changed),
     });
@@ -266,20 +262,16 @@ export class AiRatioAdaptationService {
     await this.#save(task);
   }
 
-  async #cancelRemoteJob(task: OutpaintTask, remoteJobId: string): Promise<void> {
+  async #stop(task: OutpaintTask, remoteJobId: string): Promise<void> {
     task.isStopOpen = true; // Until the cloud confirms it, each resumption asks again.
-    await this.#store().catch(ignore);
+    await this.#file.write().catch(ignore);
     try {
-      const answer = await this.#backend.cancelManagedImageJob(remoteJobId, { expectedUserId: task.userId });
-      task.chargedPoints = answer.chargedPoints ?? 0;
-      if (answer.artifacts?.length) return await this.#createRun(task).finishFromRemote(answer);
-      if (answer.status === 'canceled') return markCanceled(task);
-      task.errorMessage = '云端取消状态暂未确认，可稍后重试。';
+      await this.#createRun(task).stop(remoteJobId);
     } catch (error) {
+      task.status = 'failed';
+      task.recoverable = true;
       task.errorMessage = describeFailure(error, '暂时无法确认云端取消状态，可稍后重试。');
     }
-    task.status = 'failed';
-    task.recoverable = true;
   }
 
   #announce(task: OutpaintTask): void {
@@ -287,14 +279,10 @@ export class AiRatioAdaptationService {
     this.#emit(structuredClone(task));
   }
 
-  async #store(): Promise<void> {
-    await this.#file.write((await this.#load()).values());
-  }
-
   async #save(task: OutpaintTask): Promise<void> {
-    if (!(await this.#load()).has(task.id)) return; // The user has discarded it.
+    if (!(await this.#file.read()).has(task.id)) return; // The user has discarded it.
     task.updatedAt = this.#timestamp();
-    await this.#store();
+    await this.#file.write();
     this.#emit(structuredClone(task));
   }
 

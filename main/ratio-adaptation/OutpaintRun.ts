@@ -7,6 +7,7 @@ import { readValidatedImageFile } from '../images/readValidatedImageFile.ts';
 import type { Clock } from '../../shared/node/systemClock.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
 import type { ManagedImageJob } from '../cloud/managedJobRecords.ts';
+import { ManagedNetworkError } from '../cloud/managedRequestErrors.ts';
 import { type ImageCodec, inspectImage } from '../images/inspectImage.ts';
 import { sourceFolders } from '../images/resolveManagedSourcePath.ts';
 import { storeByDigest } from '../images/storeByDigest.ts';
@@ -15,7 +16,7 @@ import { fetchSoundFile } from '../generation/fetchSoundFile.ts';
 import { isPendingStatus } from '../generation/isPendingStatus.ts';
 import { JobEndedError } from '../generation/JobEndedError.ts';
 import { JobRequests } from '../generation/JobRequests.ts';
-import { markCanceled, type OutpaintTask } from './OutpaintTask.ts';
+import { endTask, type OutpaintTask } from './OutpaintTask.ts';
 import { buildJobRequest } from './outpaintRequests.ts';
 
 export interface OutpaintRunDependencies {
@@ -58,13 +59,15 @@ export class OutpaintRun {
   async runTask(): Promise<void> {
     const task = this.#task;
     const { backend, resolveSource, announce, delay } = this.#dependencies;
+    const isStopped = (): boolean => task.status === 'canceled' || task.isStopOpen === true;
+    if (isStopped() && task.remoteJobId) return this.stop(task.remoteJobId);
     task.sourceImagePath = await resolveSource(task.sourceImagePath);
     await readValidatedImageFile(task.sourceImagePath, '待扩展图片');
     const read = (id: string): Promise<ManagedImageJob> =>
       this.#requests.send((context) => backend.getManagedImageJob(id, context));
 
     let remote = task.remoteJobId ? await read(task.remoteJobId) : await this.#order();
-    if (task.status === 'canceled' || task.isStopOpen) return this.#stop(remote);
+    if (isStopped()) return this.stop(remote.id);
     while (isPendingStatus(remote.status)) {
       task.status = remote.status;
       delete task.errorMessage;
@@ -72,7 +75,7 @@ export class OutpaintRun {
       await delay(pollPeriod, this.controller.signal);
       remote = await read(remote.id);
     }
-    await this.finishFromRemote(remote);
+    await this.#finishFromRemote(remote);
   }
 
   /** Always under the task's one key, so that it is made and paid once. */
@@ -103,27 +106,24 @@ export class OutpaintRun {
     return remote;
   }
 
-  /** For a stop that has not reached the cloud yet. What has been made until now is the user's. */
-  async #stop({ id }: ManagedImageJob): Promise<void> {
-    const { backend, save } = this.#dependencies;
-    const remote = await this.#requests.send((context) => backend.cancelManagedImageJob(id, context));
-    if (remote.artifacts?.length) return this.finishFromRemote(remote);
-    if (isPendingStatus(remote.status)) return; // Not confirmed: the next resumption asks again.
-    markCanceled(this.#task);
-    delete this.#task.isOrderOpen;
-    await save(this.#task);
+  /** Fails as long as the cloud has not confirmed it. What has been made until now is the user's. */
+  async stop(remoteJobId: string): Promise<void> {
+    const { backend } = this.#dependencies;
+    const remote = await backend.cancelManagedImageJob(remoteJobId, { expectedUserId: this.userId });
+    const isConfirmed = !isPendingStatus(remote.status) || remote.artifacts?.length;
+    if (!isConfirmed) throw new ManagedNetworkError('云端取消状态暂未确认，可稍后重试。');
+    await this.#finishFromRemote(remote);
   }
 
   /** Stores what an ended job has made. */
-  async finishFromRemote(remote: ManagedImageJob): Promise<void> {
+  async #finishFromRemote(remote: ManagedImageJob): Promise<void> {
     const task = this.#task;
     task.chargedPoints = remote.chargedPoints ?? 0;
     const artifact = remote.artifacts?.[0];
     if (!artifact) {
-      task.status = remote.status === 'canceled' ? 'canceled' : 'failed';
-      task.recoverable = false;
-      task.errorMessage =
-        remote.errorMessage || (task.status === 'canceled' ? undefined : '云端未返回可用的扩图结果。');
+      const isCanceled = remote.status === 'canceled';
+      endTask(task, isCanceled ? 'canceled' : 'failed');
+      task.errorMessage = remote.errorMessage || (isCanceled ? undefined : '云端未返回可用的扩图结果。');
       return this.#dependencies.save(task);
     }
     const { backend, userDataPath, imageCodec, now, save } = this.#dependencies;
@@ -161,12 +161,7 @@ export class OutpaintRun {
       },
     };
     task.ratioMatched = matchesAspectRatio(dimensions, targetAspectRatio);
-    task.status = 'completed';
-    task.recoverable = false;
-    delete task.errorMessage;
-    delete task.warning;
-    delete task.isOrderOpen;
-    delete task.isStopOpen;
+    endTask(task, 'completed');
     if (!task.ratioMatched) {
       task.warning = `AI 扩图已完成，但云端实际尺寸未严格匹配 ${targetAspectRatio}，请勿直接作为比例适配图使用。`;
     }

@@ -44,9 +44,12 @@ export function isPersistedTask(value: unknown): value is OutpaintTask {
   );
 }
 
-export function markCanceled(task: OutpaintTask): void {
-  task.status = 'canceled';
+/** Nothing more is asked of the cloud. */
+export function endTask(task: OutpaintTask, status: 'completed' | 'failed' | 'canceled'): void {
+  task.status = status;
   task.recoverable = false;
   delete task.errorMessage;
+  delete task.warning;
+  delete task.isOrderOpen;
   delete task.isStopOpen;
 }

@@ -53,12 +53,11 @@ export class CanvasAiEditService {
   readonly #now: () => number;
   readonly #emit: (task: CanvasAiEditTask) => void;
   readonly #quotes: PriceQuotes<Unquoted<CanvasAiEditQuote>>;
-  readonly #file: TaskFile<CanvasAiEditTaskRecord> | undefined;
+  readonly #file: TaskFile<CanvasAiEditTaskRecord>;
   readonly #runs = new Map<string, Promise<CanvasAiEditResult>>();
   readonly #failedResumptions = new Map<string, number>();
   /** The owners of edits that are confirmed, but not ordered yet. One that is cancelled leaves. */
   readonly #preparing = new Map<string, string>();
-  #loaded: Promise<Map<string, CanvasAiEditTaskRecord>> | undefined;
 
   constructor(options: CanvasAiEditOptions) {
     const { userDataPath, assertProjectOwned = ignore, now = systemClock.now, onTaskUpdated = ignore } = options;
@@ -67,9 +66,8 @@ export class CanvasAiEditService {
     this.#now = () => Number(now());
     this.#emit = quietly(onTaskUpdated);
     this.#quotes = new PriceQuotes(this.#now, quoteSentences);
-    this.#file = userDataPath
-      ? new TaskFile(join(userDataPath, 'canvas-ai-edit', 'tasks.json'), isStoredTask)
-      : undefined;
+    const path = userDataPath && join(userDataPath, 'canvas-ai-edit', 'tasks.json');
+    this.#file = new TaskFile(path, isStoredTask, ({ requestId }) => requestId);
   }
 
   hasActiveWork(): boolean {
@@ -92,7 +90,7 @@ export class CanvasAiEditService {
 
   /** Ends with the edit itself. */
   async confirm(userId: string, request: CanvasAiEditConfirmRequest): Promise<CanvasAiEditResult> {
-    const tasks = await this.#load();
+    const tasks = await this.#file.read();
     const owner = requireUser(userId, '请先登录后再使用画布 AI。');
     const quote = this.#quotes.claim(owner, request);
     const { quoteId: requestId } = quote;
@@ -115,7 +113,7 @@ export class CanvasAiEditService {
   async listTasks(userId: string, projectId?: string): Promise<CanvasAiEditTask[]> {
     const owner = requireUser(userId, '请先登录后再读取画布 AI 任务。');
     const own = await this.#listOwn(owner, projectId === undefined ? undefined : requireProjectId(projectId));
-    await this.#file?.whenWritten((await this.#load()).values()); // What the page reads would survive a crash.
+    await this.#file.whenWritten(); // What the page reads would survive a crash.
     return own.toSorted((a, b) => b.createdAt.localeCompare(a.createdAt)).map((task) => toPageTask(task));
   }
 
@@ -128,7 +126,7 @@ export class CanvasAiEditService {
   /** Takes up what was cut off. */
   async resumeForUser(userId: string): Promise<void> {
     const owner = requireUser(userId, '请先登录后再恢复画布 AI 任务。');
-    for (const task of (await this.#load()).values()) {
+    for (const task of (await this.#file.read()).values()) {
       const { requestId } = task;
       if (task.userId !== owner || !isUnfinished(task)) continue;
       if (this.#runs.has(requestId) || this.#isResting(requestId)) continue;
@@ -140,7 +138,7 @@ export class CanvasAiEditService {
 
   /** Takes an edit that has not begun back, or asks the cloud to stop one. */
   async cancel(userId: string, requestId: string): Promise<void> {
-    const tasks = await this.#load();
+    const tasks = await this.#file.read();
     const owner = requireUser(userId, '请先登录后再取消画布 AI。');
     if (this.#quotes.drop(owner, requestId)) return;
     if (this.#preparing.get(requestId) === owner) this.#preparing.delete(requestId);
@@ -154,7 +152,7 @@ export class CanvasAiEditService {
 
   /** The page has taken the result, or the user has removed an edit that failed. */
   async acknowledgeTask(userId: string, requestId: string): Promise<void> {
-    const task = (await this.#load()).get(requestId);
+    const task = (await this.#file.read()).get(requestId);
     const owner = requireUser(userId, '请先登录后再领取画布 AI 结果。');
     if (task?.userId !== owner) throw new Error('画布 AI 任务不存在。');
     if (task.status === 'running') throw new Error('画布 AI 任务仍在运行，暂时不能移除。');
@@ -167,16 +165,10 @@ export class CanvasAiEditService {
     await this.#save(task);
   }
 
-  #load(): Promise<Map<string, CanvasAiEditTaskRecord>> {
-    return (this.#loaded ??= (this.#file?.read() ?? Promise.resolve([])).then(
-      (tasks) => new Map(tasks.map((task) => [task.requestId, task])),
-    ));
-  }
-
   async #listOwn(owner: string, projectId?: string): Promise<CanvasAiEditTaskRecord[]> {
     const isWanted = (task: CanvasAiEditTaskRecord): boolean =>
       task.userId === owner && task.status !== 'claimed' && (projectId === undefined || task.projectId === projectId);
-    return [...(await this.#load()).values()].filter(isWanted);
+    return [...(await this.#file.read()).values()].filter(isWanted);
   }
 
   async #createTask(
@@ -213,7 +205,7 @@ export class CanvasAiEditService {
   /** Stops the image job, unless another task waits for the same one. */
   async #cancelJob(task: CanvasAiEditTaskRecord): Promise<void> {
     const { idempotencyKey } = task.productRequest;
-    const tasks = [...(await this.#load()).values()];
+    const tasks = [...(await this.#file.read()).values()];
     const sharing = tasks.filter(({ productRequest }) => productRequest.idempotencyKey === idempotencyKey);
     if (sharing.some((other) => other !== task && isAwaited(other))) return;
     const localJobId = sharing.find((other) => other.localJobId)?.localJobId;
@@ -232,13 +224,13 @@ export class CanvasAiEditService {
   }
 
   async #write(): Promise<void> {
-    const tasks = await this.#load();
+    const tasks = await this.#file.read();
     // The file has room for so many: what the page is done with goes first.
     for (const { requestId, status } of tasks.values()) {
       if (tasks.size <= MAX_STORED_TASKS) break;
       if (status === 'claimed') tasks.delete(requestId);
     }
-    await this.#file?.write(tasks.values());
+    await this.#file.write();
   }
 
   #timestamp(): string {
