@@ -1,6 +1,7 @@
 import type { FailureEntry } from '../../page/AppState.ts';
 import { useGalleryPaths, usePage, usePageState } from '../../page/usePage.ts';
 import { listVisibleImageWorks } from '../deriveImageWorkspace.ts';
+import { FailureStack } from '../results/FailureStack.tsx';
 import { ImageResultSummary } from '../results/ImageResultSummary.tsx';
 import { failedPresetIds } from '../../works/jobRecords.ts';
 import { ResultEmptyState } from '../results/ResultEmptyState.tsx';
@@ -57,13 +58,19 @@ export function ImageResultPane() {
 function FailureCards({ failures }: { failures: FailureEntry[] }) {
   const { store, imageGeneration } = usePage();
   const isGenerating = usePageState((state) => state.isGeneratingImages);
-  return failures.map(({ key, job, error }) => (
-    <ResultFailureCard
-      key={key}
-      error={error}
-      canRetry={!isGenerating && failedPresetIds(job).length > 0}
-      onRetry={() => void imageGeneration.retryFailedTemplates(job)}
-      onDismiss={() => store.set((state) => ({ dismissedFailureKeys: new Set([...state.dismissedFailureKeys, key]) }))}
-    />
-  ));
+  return (
+    <FailureStack>
+      {failures.map(({ key, job, error }) => (
+        <ResultFailureCard
+          key={key}
+          error={error}
+          canRetry={!isGenerating && failedPresetIds(job).length > 0}
+          onRetry={() => void imageGeneration.retryFailedTemplates(job)}
+          onDismiss={() =>
+            store.set((state) => ({ dismissedFailureKeys: new Set([...state.dismissedFailureKeys, key]) }))
+          }
+        />
+      ))}
+    </FailureStack>
+  );
 }

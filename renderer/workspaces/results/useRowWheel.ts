@@ -10,6 +10,15 @@ const pause = 180;
 /** So long the list may still be on its way to the row it was sent to. */
 const journey = 600;
 
+/** A list inside a card, such as that of several failures, is scrolled first. */
+function scrollsInside(target: EventTarget | null, list: HTMLElement, deltaY: number): boolean {
+  if (!(target instanceof HTMLElement) || target === list) return false;
+  const { scrollTop, scrollHeight, clientHeight } = target;
+  const room = deltaY > 0 ? scrollHeight - clientHeight - scrollTop : scrollTop;
+  const canScroll = room > 1 && getComputedStyle(target).overflowY === 'auto';
+  return canScroll || scrollsInside(target.parentElement, list, deltaY);
+}
+
 /** The wheel moves a wrapping list by whole rows, however far the system lets a notch scroll. */
 export function useRowWheel(ref: RefObject<HTMLElement | null>): void {
   const lastTurn = useRef({ start: 0, row: 0, distance: 0, time: -journey });
@@ -17,6 +26,7 @@ export function useRowWheel(ref: RefObject<HTMLElement | null>): void {
     const list = ref.current;
     const { deltaX, deltaY, ctrlKey, timeStamp: time } = event;
     if (!list || ctrlKey || Math.abs(deltaY) <= Math.abs(deltaX)) return;
+    if (scrollsInside(event.target, list, deltaY)) return;
     event.preventDefault();
     const tops = [...new Set(Array.from(list.children, (card) => (card as HTMLElement).offsetTop))];
     const rows = tops.map((top) => top - (tops[0] ?? 0));

@@ -1,5 +1,8 @@
+import type { CSSProperties } from 'react';
 import { expect, test } from 'vitest';
 import { render } from 'vitest-browser-react';
+import { FailureStack } from '../../../renderer/workspaces/results/FailureStack.tsx';
+import { ResultFailureCard } from '../../../renderer/workspaces/results/ResultFailureCard.tsx';
 import { ResultGrid } from '../../../renderer/workspaces/results/ResultGrid.tsx';
 
 test.for([33, 100, 240])('a notch of the wheel that scrolls %i pixels moves the results by one row', async (notch) => {
@@ -46,4 +49,31 @@ test('new results stay in sight, also after one was used that they push into the
   await screen.rerender(showResults(10));
   await new Promise((next) => setTimeout(next, 100));
   expect(used.closest('article')!.parentElement!.scrollTop).toBe(0);
+});
+
+test('many failures push no result out of sight, and scroll before the results do', async () => {
+  const error = { providerId: 'tovira-cloud', code: 'TIMEOUT', message: '供应商超时', retryable: true };
+  const ignore = () => undefined;
+  const screen = await render(
+    <div style={{ display: 'flex', width: 500, height: 240, '--result-height': '260px' } as CSSProperties}>
+      <ResultGrid signature="">
+        <FailureStack>
+          {Array.from({ length: 9 }, (_, index) => (
+            <ResultFailureCard key={index} error={error} canRetry onRetry={ignore} onDismiss={ignore} />
+          ))}
+        </FailureStack>
+        {Array.from({ length: 4 }, (_, index) => (
+          <button key={index} type="button" aria-label="预览" style={{ width: 180, height: 172 }} />
+        ))}
+      </ResultGrid>
+    </div>,
+  );
+  const stack = screen.getByRole('article').first().element().parentElement!;
+  const result = stack.nextElementSibling as HTMLElement;
+  expect(result.offsetTop).toBe(stack.offsetTop);
+  const turn = (): boolean =>
+    stack.dispatchEvent(new WheelEvent('wheel', { deltaY: 100, bubbles: true, cancelable: true }));
+  expect(turn()).toBe(true);
+  stack.scrollTop = stack.scrollHeight;
+  expect(turn()).toBe(false);
 });
