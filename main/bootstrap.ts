@@ -37,7 +37,7 @@ import { BackendClient } from './cloud/BackendClient.ts';
 import { BillingService } from './billing/BillingService.ts';
 import { CanvasAiEditService } from './canvas/ai-edits/CanvasAiEditService.ts';
 import { CanvasAssetService } from './canvas/assets/CanvasAssetService.ts';
-import { CanvasWorkflowRunner } from './workflow/CanvasWorkflowRunner.ts';
+import { createCanvasWorkflowRunner } from './workflow/createCanvasWorkflowRunner.ts';
 import { CloudLibrarySyncService } from './sync/CloudLibrarySyncService.ts';
 import { ExportService } from './export/ExportService.ts';
 import { ImageService } from './images/ImageService.ts';
@@ -157,19 +157,13 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
   const runningExports = new RunningExports();
   const promptRequests = new PromptRequests();
   const generationGates = new GenerationGates({ accountService, productShotService, videoGenerationService });
-  const canvasWorkflowRunner = new CanvasWorkflowRunner({
+  const canvasWorkflowRunner = createCanvasWorkflowRunner({
     database,
+    backendClient,
     canvasAssetService,
-    getManagedImageModels: () => backendClient.listManagedImageModels(),
-    getManagedVideoModels: () => backendClient.listManagedVideoModels(),
-    generateProductShots: (request, userId, onRemoteJobId, assertWanted) =>
-      generationGates.executeProductShotRequest(request, userId, undefined, onRemoteJobId, assertWanted),
-    generateVideo: (request, userId, onRemoteJobId) =>
-      generationGates.executeVideoRequest(request, userId, undefined, onRemoteJobId),
-    cancelImageGeneration: (remoteJobId, userId) => productShotService.cancelRemoteJob(remoteJobId, userId),
-    cancelVideoGeneration: (remoteJobId, userId) => videoGenerationService.cancelRemoteJob(remoteJobId, userId),
-    generatePrompt: (request) => backendClient.generatePrompt(request),
-    hasJobFrom: (userId, sourceImagePath) => database.hasJobFrom(userId, sourceImagePath),
+    generationGates,
+    productShotService,
+    videoGenerationService,
     onProgress: (progress) => sendEvent(ipcChannels.canvasRunnerProgress, progress),
   });
   const engines = {

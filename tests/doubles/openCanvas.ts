@@ -9,7 +9,6 @@ import { createPromptHandlers } from '../../main/handlers/promptHandlers.ts';
 import { PromptRequests } from '../../main/cloud/prompts/PromptRequests.ts';
 import { RunningExports } from '../../main/export/RunningExports.ts';
 import type { AccountService } from '../../main/account/AccountService.ts';
-import { CanvasWorkflowRunner } from '../../main/workflow/CanvasWorkflowRunner.ts';
 import type { RecycleBin } from '../../main/storage/RecycleBin.ts';
 import { ImageService } from '../../main/images/ImageService.ts';
 import { type CanvasWorkspace, createCanvasWorkspace } from '../../renderer/infinite-canvas/createCanvasWorkspace.ts';
@@ -36,36 +35,20 @@ export async function openCanvas(studio: Studio): Promise<OpenCanvas> {
     requireSession: () => ({ userId }),
   } as unknown as AccountService;
   const services = { accountService, productShotService: images, videoGenerationService: videos };
-  const canvasWorkflowRunner = new CanvasWorkflowRunner({
-    database,
-    canvasAssetService: canvasAssets,
-    getManagedImageModels: () => client.listManagedImageModels(),
-    getManagedVideoModels: () => client.listManagedVideoModels(),
-    generateProductShots: (request, user, onJob, assertWanted) =>
-      gates.executeProductShotRequest(request, user, undefined, onJob, assertWanted),
-    generateVideo: (request, user, onJob) => gates.executeVideoRequest(request, user, undefined, onJob),
-    cancelImageGeneration: async (id, expectedUserId) => {
-      await client.cancelManagedImageJob(id, { expectedUserId });
-    },
-    cancelVideoGeneration: async (id, expectedUserId) => {
-      await client.cancelManagedVideoJob(id, { expectedUserId });
-    },
-    generatePrompt: (request) => client.generatePrompt(request),
-    hasJobFrom: (user, sourceImagePath) => database.hasJobFrom(user, sourceImagePath),
-    onProgress: (progress) => emit(ipcChannels.canvasRunnerProgress, progress),
-  });
+  const tellProgress = (progress: unknown): void => emit(ipcChannels.canvasRunnerProgress, progress);
+  studio.reports.on('workflow', tellProgress);
   const imageService = new ImageService(folder);
   const picked: string[] = [];
   const handlers: Record<string, (context: RequestContext, ...args: never[]) => unknown> = {
     ...createGenerationHandlers({ ...services, generationGates: gates }),
     ...createPromptHandlers({ backendClient: client, promptRequests: new PromptRequests() }),
-    ...createCanvasWorkflowHandlers({ canvasWorkflowRunner, showFolderDialog: async () => folder }),
+    ...createCanvasWorkflowHandlers({ canvasWorkflowRunner: studio.workflows, showFolderDialog: async () => folder }),
     ...createCanvasHandlers({
       database,
       canvasAssetService: canvasAssets,
       canvasAiEditService: studio.canvasEdits,
       canvasAssetCleanup: {} as unknown as CanvasAssetCleanup,
-      canvasWorkflowRunner,
+      canvasWorkflowRunner: studio.workflows,
       cloudWork: { queueCloudLibrarySync: () => {} },
       runningExports: new RunningExports(),
     }),
@@ -103,5 +86,6 @@ export async function openCanvas(studio: Studio): Promise<OpenCanvas> {
   });
   const canvas = createCanvasWorkspace({ ...bridge }, props); // a copy can be spied on
   const stops = [canvas.runner, canvas.runs].map((part) => part.start());
+  stops.push(() => studio.reports.off('workflow', tellProgress));
   return { ...canvas, picked, notices, close: () => stops.forEach((stop) => stop()) };
 }

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { EventEmitter } from 'node:events';
 import { cpSync, existsSync } from 'node:fs';
 import { mkdir, mkdtemp, rename, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -13,12 +14,14 @@ import { BackendClient } from '../../main/cloud/BackendClient.ts';
 import type { ImageRetryOptions } from '../../main/cloud/retryOptions.ts';
 import { CanvasAiEditService } from '../../main/canvas/ai-edits/CanvasAiEditService.ts';
 import { CanvasAssetService } from '../../main/canvas/assets/CanvasAssetService.ts';
-import { CanvasWorkflowRunner } from '../../main/workflow/CanvasWorkflowRunner.ts';
+import type { CanvasWorkflowRunner } from '../../main/workflow/CanvasWorkflowRunner.ts';
+import { createCanvasWorkflowRunner } from '../../main/workflow/createCanvasWorkflowRunner.ts';
 import { CloudWork } from '../../main/CloudWork.ts';
 import { GenerationGates } from '../../main/generation/GenerationGates.ts';
 import { ProductShotService } from '../../main/generation/ProductShotService.ts';
 import { VideoGenerationService } from '../../main/generation/VideoGenerationService.ts';
 import type { Clock } from '../../shared/node/systemClock.ts';
+import type { CanvasRunnerProgress } from '../../shared/records/workflow.ts';
 import { createLine, type Meddler } from './createLine.ts';
 import type { StandIn } from './startStandIn.ts';
 
@@ -36,6 +39,8 @@ export interface Studio {
   canvasAssets: CanvasAssetService;
   canvasEdits: CanvasAiEditService;
   workflows: CanvasWorkflowRunner;
+  /** What the workflows tell the page. */
+  reports: EventEmitter<{ workflow: [CanvasRunnerProgress] }>;
   cloudWork: CloudWork;
   /** Lets something go wrong with requests. */
   meddle: (meddler: Meddler) => void;
@@ -116,19 +121,15 @@ async function open(base: Base, { line, client }: Connection): Promise<Studio> {
     productShotService: images,
     videoGenerationService: videos,
   });
-  const workflows = new CanvasWorkflowRunner({
+  const reports = new EventEmitter<{ workflow: [CanvasRunnerProgress] }>();
+  const workflows = createCanvasWorkflowRunner({
     database,
+    backendClient: client,
     canvasAssetService: canvasAssets,
-    getManagedImageModels: () => client.listManagedImageModels(),
-    getManagedVideoModels: () => client.listManagedVideoModels(),
-    generateProductShots: (request, userId, onRemoteJobId, assertWanted) =>
-      gates.executeProductShotRequest(request, userId, undefined, onRemoteJobId, assertWanted),
-    generateVideo: (request, userId, onRemoteJobId) =>
-      gates.executeVideoRequest(request, userId, undefined, onRemoteJobId),
-    cancelImageGeneration: (remoteJobId, userId) => images.cancelRemoteJob(remoteJobId, userId),
-    cancelVideoGeneration: (remoteJobId, userId) => videos.cancelRemoteJob(remoteJobId, userId),
-    generatePrompt: (request) => client.generatePrompt(request),
-    onProgress: () => undefined,
+    generationGates: gates,
+    productShotService: images,
+    videoGenerationService: videos,
+    onProgress: (progress) => void reports.emit('workflow', progress),
   });
   const cloudWork = new CloudWork({
     accountService,
@@ -152,6 +153,7 @@ async function open(base: Base, { line, client }: Connection): Promise<Studio> {
     canvasAssets,
     canvasEdits,
     workflows,
+    reports,
     cloudWork,
     hold: line.hold,
     meddle: line.meddle,

@@ -1,10 +1,11 @@
-import { createHash } from 'node:crypto';
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { AppDatabase } from '../../../../main/library/AppDatabase.ts';
-import { CanvasWorkflowRunner } from '../../../../main/workflow/CanvasWorkflowRunner.ts';
+import { AccountService } from '../../../../main/account/AccountService.ts';
+import { GenerationGates } from '../../../../main/generation/GenerationGates.ts';
+import { createCanvasWorkflowRunner } from '../../../../main/workflow/createCanvasWorkflowRunner.ts';
 import type {
   CanvasRunnerProgress,
   CanvasRunStep,
@@ -42,34 +43,6 @@ async function addPhoto(color: string, folder = studio.folder): Promise<string> 
 const price = 8;
 const ignore = (): void => undefined;
 
-function openRunner(at: Studio) {
-  const { database, client, images, videos, gates } = at;
-  const progress: CanvasRunnerProgress[] = [];
-  const runner = new CanvasWorkflowRunner({
-    database,
-    canvasAssetService: {
-      stageQueueImage: async (_projectId, path) => {
-        const contentHash = createHash('sha256')
-          .update(await readFile(path))
-          .digest('hex');
-        return { sourcePath: path, originalPath: path, displayName: basename(path), contentHash };
-      },
-      archiveWorkflowResults: async ({ paths }) => paths,
-    },
-    getManagedImageModels: () => client.listManagedImageModels(),
-    getManagedVideoModels: () => client.listManagedVideoModels(),
-    generateProductShots: (request, user, onRemoteJobId, assertWanted) =>
-      gates.executeProductShotRequest(request, user, ignore, onRemoteJobId, assertWanted),
-    generateVideo: (request, userId, onRemoteJobId) => videos.generate(request, ignore, userId, onRemoteJobId),
-    cancelImageGeneration: (remoteJobId, userId) => images.cancelRemoteJob(remoteJobId, userId),
-    cancelVideoGeneration: (remoteJobId, userId) => videos.cancelRemoteJob(remoteJobId, userId),
-    generatePrompt: (request) => client.generatePrompt(request),
-    hasJobFrom: (userId, sourceImagePath) => database.hasJobFrom(userId, sourceImagePath),
-    onProgress: (report) => void progress.push(report),
-  });
-  return { runner, progress };
-}
-
 /** A queue of pictures, a first picture of each, and one more made from that. */
 async function openWorkflow(settings: Partial<WorkflowSettings> = {}, change: Partial<WorkflowNode> = {}) {
   const shot = { providerId: 'tovira-cloud', modelId: 'gpt-image-2', prompt: '木桌上' };
@@ -96,7 +69,9 @@ async function openWorkflow(settings: Partial<WorkflowSettings> = {}, change: Pa
       const { steps, items } = read(at);
       return isReached(steps, items);
     });
-  return { ...openRunner(studio), userId, projectId: id, read, waitFor };
+  const progress: CanvasRunnerProgress[] = [];
+  studio.reports.on('workflow', (report) => progress.push(report));
+  return { runner: studio.workflows, progress, userId, projectId: id, read, waitFor };
 }
 
 const areAll = (status: string) => (_steps: unknown, items: string[]) => items.every((item) => item === status);
@@ -136,9 +111,8 @@ test('a sign-out while the cloud works, and a new start of the app, cost nothing
 
   standIn.control.release();
   const next = await studio.restart();
-  const restarted = openRunner(next).runner;
   await next.images.resumePendingJobs(userId, ignore);
-  await restarted.resumeForUser(userId);
+  await next.workflows.resumeForUser(userId);
   await waitFor(areAll('completed'), next);
   expect(await studio.readCharge()).toBe(2 * price);
 });
@@ -169,9 +143,25 @@ test('two computers that take up the same picture pay for it once', async () => 
   const database = new AppDatabase(folder);
   await database.init();
   await database.upsertCloudCanvasSnapshot(studio.database.getCloudSyncCanvasSnapshot(userId, projectId)!);
-  const laptop: Studio = { ...studio, database, images: new ProductShotService(folder, database, studio.client) };
+  const { client, canvasAssets, videos } = studio;
+  const images = new ProductShotService(folder, database, client);
+  const accountService = new AccountService(client);
+  const ofLaptop = createCanvasWorkflowRunner({
+    database,
+    backendClient: client,
+    canvasAssetService: canvasAssets,
+    productShotService: images,
+    videoGenerationService: videos,
+    generationGates: new GenerationGates({
+      accountService,
+      productShotService: images,
+      videoGenerationService: videos,
+    }),
+    onProgress: ignore,
+  });
+  const laptop = { ...studio, database };
 
-  await Promise.all([runner.start(userId, projectId), openRunner(laptop).runner.start(userId, projectId)]);
+  await Promise.all([runner.start(userId, projectId), ofLaptop.start(userId, projectId)]);
   await waitFor(areAll('completed'));
   await waitFor(areAll('completed'), laptop);
   await database.whenIdle();
@@ -249,9 +239,8 @@ test('without credits the workflow waits, and goes on in the same run, also afte
 
   standIn.control.reset();
   const next = await studio.restart();
-  const restarted = openRunner(next).runner;
-  await restarted.resumeForUser(userId);
-  await restarted.retryQueueItem(userId, projectId, read(next).queue[0]!.id);
+  await next.workflows.resumeForUser(userId);
+  await next.workflows.retryQueueItem(userId, projectId, read(next).queue[0]!.id);
   await waitFor(areAll('completed'), next);
   expect(read(next).queue[0]!.activeRunId).toBe(runId);
   expect(await studio.readCharge()).toBe(2 * price);

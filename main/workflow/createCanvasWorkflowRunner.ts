@@ -1,0 +1,45 @@
+import type { CanvasRunnerProgress } from '../../shared/records/workflow.ts';
+import type { CanvasAssetService } from '../canvas/assets/CanvasAssetService.ts';
+import type { BackendClient } from '../cloud/BackendClient.ts';
+import type { GenerationGates } from '../generation/GenerationGates.ts';
+import type { ProductShotService } from '../generation/ProductShotService.ts';
+import type { VideoGenerationService } from '../generation/VideoGenerationService.ts';
+import type { AppDatabase } from '../library/AppDatabase.ts';
+import { CanvasWorkflowRunner } from './CanvasWorkflowRunner.ts';
+
+export interface WorkflowServices {
+  database: AppDatabase;
+  backendClient: BackendClient;
+  canvasAssetService: CanvasAssetService;
+  generationGates: GenerationGates;
+  productShotService: ProductShotService;
+  videoGenerationService: VideoGenerationService;
+  onProgress: (progress: CanvasRunnerProgress) => void;
+}
+
+/** Workflows order and stop through the same services as the user's own clicks. */
+export function createCanvasWorkflowRunner({
+  database,
+  backendClient,
+  canvasAssetService,
+  generationGates,
+  productShotService,
+  videoGenerationService,
+  onProgress,
+}: WorkflowServices): CanvasWorkflowRunner {
+  return new CanvasWorkflowRunner({
+    database,
+    canvasAssetService,
+    getManagedImageModels: () => backendClient.listManagedImageModels(),
+    getManagedVideoModels: () => backendClient.listManagedVideoModels(),
+    generateProductShots: (request, userId, onRemoteJobId, assertWanted) =>
+      generationGates.executeProductShotRequest(request, userId, undefined, onRemoteJobId, assertWanted),
+    generateVideo: (request, userId, onRemoteJobId) =>
+      generationGates.executeVideoRequest(request, userId, undefined, onRemoteJobId),
+    cancelImageGeneration: (remoteJobId, userId) => productShotService.cancelRemoteJob(remoteJobId, userId),
+    cancelVideoGeneration: (remoteJobId, userId) => videoGenerationService.cancelRemoteJob(remoteJobId, userId),
+    generatePrompt: (request) => backendClient.generatePrompt(request),
+    hasJobFrom: (userId, sourceImagePath) => database.hasJobFrom(userId, sourceImagePath),
+    onProgress,
+  });
+}
