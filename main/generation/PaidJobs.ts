@@ -60,7 +60,7 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
   /** Whether a job that failed this way goes on later. */
   protected abstract readonly isRecoverable: (error: unknown, hasRemoteJob: boolean) => boolean;
   protected abstract createRun(job: Job, dependencies: JobRunDependencies<Progress>): JobRun;
-  protected abstract listPendingJobs(userId: string): GenerationJob[];
+  protected abstract listPendingJobs(userId: string): Job[];
   protected abstract cancelInCloud(
     remoteJobId: string,
     context: ManagedRequestContext,
@@ -120,12 +120,18 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
     throw failure;
   }
 
-  /** Stores the wish first, so that it survives whatever happens next. */
-  async cancel(jobId: string, userId: string): Promise<Job | null> {
-    const active = this.#runs.get(jobId);
-    const job = active?.job ?? this.read(jobId, userId);
-    if (!job || job.userId !== userId || !isPendingStatus(job.status)) return null;
-    this.#beingStopped.add(jobId);
+  /**
+   * Stops a job, known by its id, its number in the cloud or the key of its order. Stores the wish first, so that it
+   * survives whatever happens next.
+   */
+  async cancel(name: string, userId: string): Promise<Job | null> {
+    const stored = this.listPendingJobs(userId).find(({ id, remoteJobId, request }) =>
+      [id, remoteJobId, request.idempotencyKey].includes(name),
+    );
+    if (!stored) return null;
+    const active = this.#runs.get(stored.id);
+    const job = active?.job ?? { ...stored, userId };
+    this.#beingStopped.add(job.id);
     try {
       job.cancelRequestedAt ??= new Date(this.clock.now()).toISOString();
       if (!(await this.#persist(job))) return null;
@@ -142,14 +148,8 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
       if (isPendingStatus(job.status)) this.follow(job, deaf).catch(ignore);
       return job;
     } finally {
-      this.#beingStopped.delete(jobId);
+      this.#beingStopped.delete(job.id);
     }
-  }
-
-  /** For workflows, which know a job by its number in the cloud as soon as it has one. */
-  async cancelRemoteJob(jobId: string, userId: string): Promise<void> {
-    const job = this.listPendingJobs(userId).find(({ id, remoteJobId }) => id === jobId || remoteJobId === jobId);
-    if (job) await this.cancel(job.id, userId);
   }
 
   /**

@@ -47,8 +47,8 @@ export interface CanvasRunnerDependencies {
     userId: string,
     onRemoteJobId: RemoteJobListener,
   ): Promise<GenerationJob>;
-  cancelImageGeneration(remoteJobId: string, userId: string): Promise<void>;
-  cancelVideoGeneration(remoteJobId: string, userId: string): Promise<void>;
+  cancelImageGeneration(remoteJobId: string, userId: string): Promise<unknown>;
+  cancelVideoGeneration(remoteJobId: string, userId: string): Promise<unknown>;
   generatePrompt(request: PromptGenerationRequest): Promise<PromptGenerationResult>;
   /** Whether works have been made from a picture. */
   hasJobFrom?(userId: string, sourceImagePath: string): boolean;

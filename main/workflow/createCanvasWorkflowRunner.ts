@@ -36,8 +36,8 @@ export function createCanvasWorkflowRunner({
       generationGates.executeProductShotRequest(request, userId, undefined, onRemoteJobId, assertWanted),
     generateVideo: (request, userId, onRemoteJobId) =>
       generationGates.executeVideoRequest(request, userId, undefined, onRemoteJobId),
-    cancelImageGeneration: (remoteJobId, userId) => productShotService.cancelRemoteJob(remoteJobId, userId),
-    cancelVideoGeneration: (remoteJobId, userId) => videoGenerationService.cancelRemoteJob(remoteJobId, userId),
+    cancelImageGeneration: (remoteJobId, userId) => productShotService.cancel(remoteJobId, userId),
+    cancelVideoGeneration: (remoteJobId, userId) => videoGenerationService.cancel(remoteJobId, userId),
     generatePrompt: (request) => backendClient.generatePrompt(request),
     hasJobFrom: (userId, sourceImagePath) => database.hasJobFrom(userId, sourceImagePath),
     onProgress,

@@ -87,6 +87,7 @@ export class CanvasAiEditRun {
       task.remoteJobId = remoteJobId;
       return save(task);
     };
+    if (task.cancelRequested) await cancelJob(task); // a job that is under way already reports to others
     const job = await awaitOwnJob(productRequest.idempotencyKey, () =>
       productShotService.generate(productRequest, hearOfJob, userId, hearOfRemoteJob),
     );

@@ -208,8 +208,8 @@ export class CanvasAiEditService {
     const tasks = [...(await this.#file.read()).values()];
     const sharing = tasks.filter(({ productRequest }) => productRequest.idempotencyKey === idempotencyKey);
     if (sharing.some((other) => other !== task && isAwaited(other))) return;
-    const localJobId = sharing.find((other) => other.localJobId)?.localJobId;
-    if (localJobId) await this.#options.productShotService.cancel(localJobId, task.userId);
+    const jobId = sharing.find((other) => other.localJobId)?.localJobId ?? idempotencyKey;
+    if (jobId) await this.#options.productShotService.cancel(jobId, task.userId);
   }
 
   #isResting(requestId: string): boolean {

@@ -238,6 +238,21 @@ test('a stopped edit costs nothing, and a quote can be taken back', async () => 
   expect(await studio.readCharge()).toBe(0);
 });
 
+test('a stop finds the order of an edit also when the app died before the edit heard of it', async () => {
+  standIn.control.job({ next: { hold: true } });
+  const death = dieAt(studio.client, 'createManagedImageJob', { isDone: true });
+  order().catch(ignore);
+  await death;
+  const file = join(studio.folder, 'canvas-ai-edit', 'tasks.json');
+  const { tasks } = JSON.parse(await readFile(file, 'utf8'));
+  await writeFile(file, JSON.stringify({ version: 1, tasks: [{ ...tasks[0], localJobId: undefined }] }));
+  const next = await studio.restart();
+  next.images.resumePendingJobs(next.userId, ignore).catch(ignore);
+  await next.canvasEdits.cancel(next.userId, tasks[0].requestId);
+  await vi.waitUntil(() => next.database.listPendingImageJobs(next.userId).length === 0);
+  expect(await next.readCharge()).toBe(0);
+});
+
 test('an edit that is stopped while its order is prepared is never ordered', async () => {
   const offer = await quote();
   const outcome = confirm(offer).catch((error: Error) => error.message);
