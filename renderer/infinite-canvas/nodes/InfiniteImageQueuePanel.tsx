@@ -1,4 +1,5 @@
 import { Plus, X } from 'lucide-react';
+import { withoutImportTime } from '../../../shared/withoutImportTime.ts';
 import { Button } from '../../ui/Button.tsx';
 import { fileNameFromPath } from '../../works/fileNames.ts';
 import { createImageDropTarget, type ImageDragStart } from '../stage/imageDrags.ts';
@@ -54,7 +55,7 @@ export function InfiniteImageQueuePanel({
           data-single-row={paths.length <= 3 || undefined}
         >
           {paths.map((path) => {
-            const name = names[path] ?? fileNameFromPath(path, '队列图片');
+            const name = names[path] ?? withoutImportTime(fileNameFromPath(path, '队列图片'));
             const isSelected = selectedPaths.includes(path);
             return (
               <li key={path}>

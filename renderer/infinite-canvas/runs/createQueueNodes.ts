@@ -2,7 +2,6 @@ import {
   type CanvasPoint,
   findVacantInfiniteCanvasPosition,
 } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
-import { resolveImportedQueueImagePaths } from '../../../shared/infiniteCanvas/resolveImportedQueueImagePaths.ts';
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import { centerNodeOnPoint } from '../arrangement/nodePlacement.ts';
@@ -57,8 +56,7 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
       const images = await bridge.selectImages();
       if (images.length === 0) return showCanvasMessage('没有可导入的有效图片。');
       const { announce, deliver } = openDelivery(nodeId);
-      const paths = images.map(({ sourceImagePath }) => sourceImagePath);
-      const staged = resolveImportedQueueImagePaths(images, await queue.enqueueRunnerImages(paths, announce));
+      const staged = await queue.queueImports(images, nodeId, announce);
       if (staged.length === 0) return showCanvasMessage('所选图片未能加入这个图片队列。');
       deliver(staged);
       const title = findQueueNode(nodeId)?.title ?? '图片队列';
@@ -70,8 +68,12 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
     }
   }
 
-  async function stageImages(paths: string[], announce?: (paths: string[]) => void): Promise<string[]> {
-    const staged = await queue.stageImagesForQueue(paths, announce);
+  async function stageImages(
+    paths: string[],
+    nodeId?: string,
+    announce?: (paths: string[]) => void,
+  ): Promise<string[]> {
+    const staged = await queue.stageImagesForQueue(paths, nodeId, announce);
     if (staged.length === 0) throw new Error('图片未能写入当前项目队列。');
     return staged;
   }
@@ -81,7 +83,7 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
     try {
       const imageCount = findQueueNode(nodeId)?.queueImagePaths?.length ?? 0;
       const { announce, deliver } = openDelivery(nodeId);
-      const staged = await stageImages(paths, announce);
+      const staged = await stageImages(paths, nodeId, announce);
       if (!findQueueNode(nodeId)) throw new Error('目标图片队列已不存在。');
       deliver(staged);
       const { title, queueImagePaths = [] } = findQueueNode(nodeId)!;
@@ -138,7 +140,7 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
     changeQueueNode(nodeId, (known) => ({ ...known, selectedQueueImagePaths }));
     if (!(await saving.saveInfiniteCanvas({ silent: true }))) return;
     if (isNowTicked) {
-      if (queue.findItems(path).length === 0) await queue.enqueueRunnerImages([path]);
+      if (queue.findItems(path).length === 0 && !queue.mustWait(nodeId)) await queue.enqueueRunnerImages([path]);
       return showCanvasMessage(queue.describeStartOf([path]) || '已选中，这张图片会参与下次运行。');
     }
     if (queue.isTickedElsewhere(path, nodeId)) {

@@ -1,6 +1,7 @@
 import { sameAssetPath } from '../../../shared/assetPathIdentity.ts';
 import { resolveImportedQueueImagePaths } from '../../../shared/infiniteCanvas/resolveImportedQueueImagePaths.ts';
 import { mapWithLimit } from '../../../shared/mapWithLimit.ts';
+import type { ImportedImage } from '../../../shared/records/images.ts';
 import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
 import { uniqueValues } from '../../../shared/uniqueValues.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
@@ -50,25 +51,45 @@ export function createRunnerQueue({ store, bridge, runner, saving, editing, show
     return queueItems;
   }
 
-  /** The queue's own copies of images, made if need be. Nodes hold only such copies, never the user's files. */
-  async function stageImagesForQueue(paths: string[], prepare?: (filePaths: string[]) => void): Promise<string[]> {
+  /** What is queued while the workflow runs is ordered at once, and would fail while the node leads nowhere. */
+  const mustWait = (nodeId?: string): boolean =>
+    isRunnerSwitchedOn(store.get()) &&
+    !store.get().project.workflowEdges.some(({ fromNodeId }) => fromNodeId === nodeId);
+
+  /**
+   * The copies of images that a node may hold, made if need be; never the user's own files. They are queued as well,
+   * unless they must wait in the node until a run takes them in.
+   */
+  async function stageImagesForQueue(
+    paths: string[],
+    nodeId?: string,
+    prepare?: (filePaths: string[]) => void,
+  ): Promise<string[]> {
     const imports = await mapWithLimit(
       paths.filter((path) => findItems(path).length === 0),
       importsAtOnce,
       (path) => bridge.importImage(path),
     );
     const images = imports.flatMap((outcome) => (outcome.status === 'fulfilled' ? [outcome.value] : []));
-    if (images.length > 0) {
-      await enqueueRunnerImages(
-        images.map(({ sourceImagePath }) => sourceImagePath),
-        prepare,
-      );
-    }
     const known = paths.flatMap((path) => findItems(path)[0]?.sourcePath ?? []);
-    const staged = uniqueValues([...known, ...resolveImportedQueueImagePaths(images, store.get().queueItems)]);
+    const staged = uniqueValues([...known, ...(await queueImports(images, nodeId, prepare))]);
     const failure = imports.find((outcome) => outcome.status === 'rejected');
     if (staged.length === 0 && failure) throw failure.reason;
     return staged;
+  }
+
+  /** Answers what the node is to hold of them. */
+  async function queueImports(
+    images: ImportedImage[],
+    nodeId?: string,
+    prepare?: (filePaths: string[]) => void,
+  ): Promise<string[]> {
+    const paths = images.map(({ sourceImagePath }) => sourceImagePath);
+    if (mustWait(nodeId)) {
+      const { queueItems } = store.get();
+      return images.map((image, index) => resolveImportedQueueImagePaths([image], queueItems)[0] ?? paths[index]!);
+    }
+    return paths.length > 0 ? resolveImportedQueueImagePaths(images, await enqueueRunnerImages(paths, prepare)) : [];
   }
 
   /** What the user should know after adding these images. */
@@ -140,7 +161,9 @@ export function createRunnerQueue({ store, bridge, runner, saving, editing, show
     findItems,
     describeStartOf,
     showQueue,
+    mustWait,
     enqueueRunnerImages,
+    queueImports,
     stageImagesForQueue,
     cancelRunnerQueueItem,
     retryRunnerQueueItem,

@@ -64,8 +64,16 @@ export function createWorkflowRun(core: CanvasCore, { showQueue, withdrawItem }:
   }
 
   /** Leaves in the queue what the queue nodes have ticked, and answers that. */
-  async function prepareQueue({ id: projectId, workflowNodes }: CanvasProject): Promise<CanvasQueueItem[]> {
-    const queueNodes = workflowNodes.filter(({ kind }) => kind === 'imageQueue');
+  async function prepareQueue({
+    id: projectId,
+    workflowNodes,
+    workflowEdges,
+  }: CanvasProject): Promise<CanvasQueueItem[]> {
+    const allQueueNodes = workflowNodes.filter(({ kind }) => kind === 'imageQueue');
+    const leading = new Set(workflowEdges.map(({ fromNodeId }) => fromNodeId));
+    // Beside others, a node that leads nowhere would only add products that fail.
+    const leadingNodes = allQueueNodes.filter(({ id }) => leading.has(id));
+    const queueNodes = leadingNodes.length > 0 ? leadingNodes : allQueueNodes;
     const ticked = queueNodes.flatMap(listTickedImages);
     const tickedFiles = new Set(ticked.map(assetPathIdentity));
     // Without images in any node the whole queue runs; with all of them unticked, nothing does.

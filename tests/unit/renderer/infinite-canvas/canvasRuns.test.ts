@@ -265,6 +265,27 @@ test('after a whole run only what was edited is run again, from what the stage s
   expect(await studio.readCharge()).toBe(3 * price);
 });
 
+test('what is put into a queue that leads nowhere waits there, also while the workflow runs', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => canvas.store.get().runnerState?.status === 'waiting');
+  await canvas.runs.createQueueNodeFromImages(findNode('scene').resultPaths!, { x: 0, y: 0 });
+  expect(readMessage()).toBe('已从 1 张图片新建队列，原来源内容保持不变。');
+  expect(listStatuses()).toEqual(['completed']);
+
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.runOrStopWorkflow();
+  expect(canvas.store.get().runConfirmation!.images).toHaveLength(1);
+  const { workflowEdges, workflowNodes } = canvas.store.get().project;
+  const edge = { ...workflowEdges[0]!, id: 'new', fromNodeId: workflowNodes.at(-1)!.id };
+  canvas.editing.changeProject({ workflowEdges: [...workflowEdges, edge] });
+  await runWorkflow();
+  expect(listStatuses()).toHaveLength(2);
+  expect(await studio.readCharge()).toBe(3 * price);
+});
+
 test('undoing an import keeps what was edited while it was under way', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], []);
   const stop = canvas.store.watch(
