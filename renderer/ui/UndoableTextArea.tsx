@@ -41,5 +41,7 @@ function typeOver(field: HTMLTextAreaElement, text: string): void {
   field.select();
   if (text) document.execCommand('insertText', false, text);
   else document.execCommand('delete');
-  if (activeElement instanceof HTMLElement) activeElement.focus({ preventScroll: true });
+  field.scrollTop = 0;
+  if (activeElement === document.body) field.blur();
+  else if (activeElement instanceof HTMLElement) activeElement.focus({ preventScroll: true });
 }

@@ -1,6 +1,7 @@
 import type { ComponentProps } from 'react';
 import { classNames } from '../../ui/classNames.ts';
 import fieldStyles from '../../ui/Field.module.css';
+import { UndoableTextArea } from '../../ui/UndoableTextArea.tsx';
 import styles from './CardTextArea.module.css';
 
 interface CardTextAreaProps extends Omit<ComponentProps<'textarea'>, 'onChange'> {
@@ -12,6 +13,6 @@ interface CardTextAreaProps extends Omit<ComponentProps<'textarea'>, 'onChange'>
 
 export const CardTextArea = ({ height, onChange, ...props }: CardTextAreaProps) => (
   <div className={classNames(fieldStyles.box, styles.box)} style={{ height }}>
-    <textarea {...props} onChange={(event) => onChange(event.currentTarget.value)} />
+    <UndoableTextArea {...props} onChange={(event) => onChange(event.currentTarget.value)} />
   </div>
 );
