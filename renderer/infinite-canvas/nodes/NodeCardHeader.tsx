@@ -62,8 +62,8 @@ export function NodeCardHeader({ node }: { node: DisplayedCanvasNode }) {
 
 /** What only holds pictures is never run: it is done as soon as it has some. */
 function findShownStatus({ kind, status, queueImagePaths, resultPath }: DisplayedCanvasNode): WorkflowNodeStatus {
-  const holdsPictures = Boolean(queueImagePaths?.length || resultPath);
-  return status === 'idle' && holdsPictures && !isRunnableNodeKind(kind) ? 'done' : status;
+  if (isRunnableNodeKind(kind)) return status;
+  return queueImagePaths?.length || resultPath ? 'done' : 'idle';
 }
 
 interface TitleInputProps {

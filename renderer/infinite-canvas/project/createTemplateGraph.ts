@@ -26,6 +26,7 @@ export function createTemplateGraph(
 function prepareNode(node: WorkflowNode): WorkflowNode {
   if (node.kind === 'imageQueue') return { ...node, queueImagePaths: [] };
   if (!isGenerationNodeKind(node.kind)) return node;
-  // Leaves room below the card for its first results: a long prompt has made it taller than the layout expects.
-  return { ...node, height: getInfiniteNodeCardSize({ ...node, resultPath: 'result' }).height };
+  // Leaves room for all results that the card will show at once; they may take up most of the gap to the next row.
+  const full = getInfiniteNodeCardSize({ ...node, resultPath: '1', resultPaths: ['1', '2', '3'] });
+  return { ...node, height: full.height - 40 };
 }
