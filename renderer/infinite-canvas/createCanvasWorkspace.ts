@@ -80,9 +80,9 @@ function createCanvasStage(core: CanvasCore) {
     ...copies,
     ...createStageGestures(core, view, selection),
     ...createNodeDrag(core),
-    ...createNodeAdditions(core, selection),
+    ...createNodeAdditions(core, view, selection),
     ...createConnections(core, selection),
-    start: createStageKeys(core, selection, copies).start,
+    start: createStageKeys(core, view, selection, copies).start,
   };
 }
 

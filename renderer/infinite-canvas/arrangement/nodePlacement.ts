@@ -9,6 +9,7 @@ import type { WorkflowNode } from '../../../shared/records/workflow.ts';
 // Where new nodes go. What is already there never moves.
 
 const ringCount = 8;
+const rowGap = 40;
 
 export const centerNodeOnPoint = (point: CanvasPoint, { width, height }: CanvasSize): CanvasPoint => ({
   x: Math.round(point.x - width / 2),
@@ -26,6 +27,18 @@ export function placeBesideNode(
     x: Math.round(side === 'right' ? node.x + nodeSize.width + gap : node.x - newSize.width - gap),
     y: Math.round(node.y + (nodeSize.height - newSize.height) / 2),
   };
+}
+
+/** The place itself, or the next one below the cards that lie there already. */
+export function findFreePlaceBelow(
+  place: CanvasPoint,
+  size: CanvasSize,
+  obstacles: readonly CanvasRect[],
+): CanvasPoint {
+  const covered = obstacles.filter((obstacle) => rectanglesOverlap({ ...place, ...size }, obstacle));
+  if (covered.length === 0) return place;
+  const bottom = Math.max(...covered.map(({ y, height }) => y + height));
+  return findFreePlaceBelow({ x: place.x, y: Math.round(bottom + rowGap) }, size, obstacles);
 }
 
 /** Moves new nodes together: centred on the point, else to the next free place on the rings around it. */

@@ -35,18 +35,22 @@ export function InfiniteCanvasNodeCard({ id }: { id: string }) {
   const { kind, status, error } = node;
   const isUpload = kind === 'upload';
 
+  const choose = (isAdditive: boolean): void => {
+    stage.selectCanvasNode(id, isAdditive);
+    if (isUpload && !isAdditive) void nodes.pickUploadNodeImage(id);
+  };
   const click = (event: MouseEvent): void => {
     const isIgnored = ignoresClick.current || stage.shouldSuppressClick() || isAction(event);
     ignoresClick.current = false;
-    if (isIgnored) return;
-    stage.selectCanvasNode(id, false);
-    if (isUpload) void nodes.pickUploadNodeImage(id);
+    if (!isIgnored) choose(false);
   };
 
   return (
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-noninteractive-element-interactions -- the card's buttons and fields work with the keyboard
     <article
       aria-label={node.title}
+      // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- chosen with Enter, it takes the canvas's keys
+      tabIndex={0}
       data-stage-part
       data-kind={kind}
       data-status={status}
@@ -62,6 +66,9 @@ export function InfiniteCanvasNodeCard({ id }: { id: string }) {
       }}
       {...stage.followNodeDrag(id)}
       onClick={click}
+      onKeyDown={({ key, target, currentTarget, ctrlKey, metaKey }) => {
+        if (key === 'Enter' && target === currentTarget) choose(ctrlKey || metaKey);
+      }}
       onContextMenu={(event) => stage.openNodeContextMenu(event, node)}
       {...(isUpload && createImageDropTarget((paths) => void nodes.dropUploadNodeImage(id, paths)))}
     >

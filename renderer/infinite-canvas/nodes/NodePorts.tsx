@@ -36,6 +36,9 @@ export function NodePorts({ node, connectedInputPorts }: NodePortsProps) {
         className={styles.port}
         style={{ top: `${portAnchorFraction(ports, id, direction) * 100}%` }}
         onClick={() => stage.handlePortClick(node, port)}
+        onContextMenu={(event) => {
+          if (direction === 'in') stage.openInputContextMenu(event, node.id, id);
+        }}
       >
         <span />
       </button>

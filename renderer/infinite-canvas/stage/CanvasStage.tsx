@@ -34,10 +34,14 @@ export function CanvasStage({ frames, children }: CanvasStageProps) {
   };
 
   return (
-    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the cards, ports and menus on it are the controls
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the cards, ports and menus on it are the controls
     <div
       ref={attach}
       hidden={isHidden}
+      role="region"
+      aria-label="画布"
+      // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- its menu and its keys work with the keyboard too
+      tabIndex={0}
       className={styles.stage}
       onPointerDown={stage.handleStagePointerDown}
       onPointerMove={stage.handleStagePointerMove}

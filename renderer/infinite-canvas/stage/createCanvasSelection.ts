@@ -59,6 +59,13 @@ export function createCanvasSelection({ store, showCanvasMessage }: CanvasCore, 
     store.set({ edgeMenu: { x: event.clientX, y: event.clientY, edgeId } });
   }
 
+  /** That of the edge which ends there: the keyboard reaches ports, but not edges. */
+  function openInputContextMenu(event: MouseEvent, nodeId: string, port: string): void {
+    const { workflowEdges } = store.get().project;
+    const edge = workflowEdges.findLast(({ toNodeId, toPort }) => toNodeId === nodeId && toPort === port);
+    if (edge) openEdgeContextMenu(event, edge.id);
+  }
+
   return {
     selectNodes,
     selectCanvasNode,
@@ -69,5 +76,6 @@ export function createCanvasSelection({ store, showCanvasMessage }: CanvasCore, 
     openStageContextMenu,
     openNodeContextMenu,
     openEdgeContextMenu,
+    openInputContextMenu,
   };
 }

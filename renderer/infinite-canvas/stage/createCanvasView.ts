@@ -1,7 +1,8 @@
 import { clamp } from '../../../shared/clamp.ts';
-import type { CanvasPoint } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
+import type { CanvasPoint, CanvasRect } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
+import { keepReferences } from '../../utils/keepReferences.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
-import { canvasWorldSize, clampZoom, findCentre, placeInView, toWorld } from './canvasViewport.ts';
+import { canvasWorldSize, clampZoom, findCentre, placeInView, snapToDevicePixel, toWorld } from './canvasViewport.ts';
 
 type ClientPoint = Pick<PointerEvent, 'clientX' | 'clientY'>;
 
@@ -39,6 +40,14 @@ export function createCanvasView({ store, elements }: CanvasCore) {
     if (stageSize.width > 0) store.set({ viewport: placeInView({ x, y }, findCentre(stageSize), viewport.zoom) });
   }
 
+  /** Moves the view no further than it must to bring a part of the stage into sight. */
+  function revealOnStage({ x, y, width, height }: CanvasRect): void {
+    const { stageSize, viewport } = store.get();
+    const panX = snapToDevicePixel(viewport.panX + findShift(x, width, stageSize.width));
+    const panY = snapToDevicePixel(viewport.panY + findShift(y, height, stageSize.height));
+    store.set({ viewport: keepReferences(viewport, { ...viewport, panX, panY }) });
+  }
+
   /** The view follows the pointer over the minimap until it is released. */
   function handleMinimapPointerDown(event: ClientPoint & { currentTarget: Element }): void {
     const track = event.currentTarget;
@@ -62,8 +71,19 @@ export function createCanvasView({ store, elements }: CanvasCore) {
     zoomCanvasAt,
     handleStageWheel,
     centerViewOn,
+    revealOnStage,
     handleMinimapPointerDown,
   };
+}
+
+/** The status line lies below. */
+const revealMargin = 56;
+
+/** How far something must move to lie within the room; of what is too long the beginning is shown. */
+function findShift(start: number, length: number, room: number): number {
+  const toStart = revealMargin - start;
+  const toEnd = room - revealMargin - start - length;
+  return toStart > 0 || toEnd < toStart ? toStart : Math.min(0, toEnd);
 }
 
 /** A mouse sends one event for each notch, a touch pad many small ones for each movement of the fingers. */

@@ -1,9 +1,10 @@
 import {
   type CanvasPoint,
   findVacantInfiniteCanvasPosition,
+  getInfiniteCanvasNodeLayoutFootprint,
 } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
 import type { WorkflowNode, WorkflowNodeKind } from '../../../shared/records/workflow.ts';
-import { centerNodeOnPoint, placeBesideNode } from '../arrangement/nodePlacement.ts';
+import { centerNodeOnPoint, findFreePlaceBelow, placeBesideNode } from '../arrangement/nodePlacement.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { createId } from '../../utils/createId.ts';
 import { createInfiniteNode } from '../nodes/createInfiniteNode.ts';
@@ -12,11 +13,13 @@ import { listTextNodeModels } from '../runs/textNodeModels.ts';
 import { createAutoEdge, type NodeSide } from './canvasPorts.ts';
 import { toWorld } from './canvasViewport.ts';
 import type { CanvasSelection } from './createCanvasSelection.ts';
+import type { CanvasView } from './createCanvasView.ts';
 import { deriveStageNodes } from './stageNodes.ts';
 
 /** Adds nodes of the palette, those beside another already connected. */
 export function createNodeAdditions(
   { store, editing, guards, showCanvasMessage }: CanvasCore,
+  { revealOnStage }: CanvasView,
   { selectNodes, closeMenus }: CanvasSelection,
 ) {
   /** Without a place the node goes to the first free one that the stage shows. */
@@ -34,6 +37,9 @@ export function createNodeAdditions(
     editing.commitGraphChange([...workflowNodes, node], edge ? [...workflowEdges, edge] : workflowEdges);
     selectNodes([node.id]);
     closeMenus();
+    const { panX, panY, zoom } = store.get().viewport;
+    const { width, height } = getInfiniteNodeCardSize(node);
+    revealOnStage({ x: node.x * zoom + panX, y: node.y * zoom + panY, width: width * zoom, height: height * zoom });
     if (neighbour) showCanvasMessage(edge ? '节点已添加并自动连接。' : '节点已添加；没有兼容端口，请手动连线。');
   }
 
@@ -51,8 +57,16 @@ export function createNodeAdditions(
   function findPlace(node: WorkflowNode, point?: CanvasPoint, neighbour?: WorkflowNode, side?: NodeSide): CanvasPoint {
     const size = getInfiniteNodeCardSize(node);
     if (point) return centerNodeOnPoint(point, size);
-    const stageNode = neighbour && deriveStageNodes(store.get()).get(neighbour.id);
-    if (stageNode && side) return placeBesideNode(stageNode.rect, stageNode.rect, size, side);
+    const stageNodes = deriveStageNodes(store.get());
+    const stageNode = neighbour && stageNodes.get(neighbour.id);
+    if (stageNode && side) {
+      const obstacles = Array.from(stageNodes.values(), ({ node: other, rect }) => ({
+        ...rect,
+        // With room for results that are yet to come.
+        height: Math.max(rect.height, getInfiniteCanvasNodeLayoutFootprint(other).height),
+      }));
+      return findFreePlaceBelow(placeBesideNode(stageNode.rect, stageNode.rect, size, side), size, obstacles);
+    }
     const { viewport, project } = store.get();
     const corner = toWorld(viewport, { x: 0, y: 0 });
     return findVacantInfiniteCanvasPosition(project.workflowNodes, node, { x: corner.x + 80, y: corner.y + 70 });

@@ -38,8 +38,8 @@ export function createStageGestures(
     store.set({ selectedEdgeId: null });
     if (button !== 0 && button !== 1) return;
     event.preventDefault();
-    // Nothing keeps the focus, or the keys would still go to the field that was left.
-    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    // Or the keys would still go to the field that was left.
+    elements.stage?.focus({ preventScroll: true });
     capturePointer(elements.stage, pointerId);
     if (button === 0 && (event.ctrlKey || event.metaKey)) {
       marquee = { pointerId, ...toStagePoint(event) };

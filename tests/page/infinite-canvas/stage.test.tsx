@@ -181,6 +181,28 @@ test('a node that is added beside another is connected; one that cannot be is no
   await page.getByRole('button', { name: '图片队列' }).click();
   expect(readEdges()).toHaveLength(1);
   expect(readPlaces()[1]).toMatch(/ 124,180$/);
+  await findCard('all').getByRole('button', { name: '在左侧添加节点' }).click();
+  await page.getByRole('button', { name: '图片队列', exact: true }).click();
+  expect(readPlaces()[2]).toMatch(/ 124,470$/);
+});
+
+test('cards are reached, chosen, moved and disconnected with the keyboard, and come into sight', async () => {
+  const nodes = [makeNode('queue', 'imageQueue', { x: 100, y: 100 }), makeNode('film', 'video', { x: 450, y: -200 })];
+  const { store, findCard, findPort, readEdges, readPlaces } = await openStage(nodes, [
+    makeEdge('queue.image > film.sourceImage'),
+  ]);
+  const region = page.getByRole('region', { name: '画布' }).element() as HTMLElement;
+  region.focus();
+  await userEvent.keyboard('{Tab}{Enter}{ArrowRight}');
+  expect(readPlaces()[0]).toBe('queue 101,100');
+  while (!findCard('film').element().contains(document.activeElement)) await userEvent.keyboard('{Tab}');
+  expect(findCard('film').element().getBoundingClientRect().top).toBeGreaterThan(0);
+  expect(region.scrollTop).toBe(0);
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  expect(store.get().selectedNodeIds).toEqual(['queue', 'film']);
+  await findPort('film 输入图片 image').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '删除连线' }).click();
+  expect(readEdges()).toEqual([]);
 });
 
 test('a name is changed by Enter and kept by Escape', async () => {
@@ -225,7 +247,10 @@ test('a typed text is one step back, and a template that replaces it another', a
     .getByRole('button', { name: /^场景图/ })
     .click();
   expect(store.get().undoStack).toHaveLength(2);
-  editing.undoCanvasChange();
+  await field.click();
+  await userEvent.keyboard('{Control>}z{/Control}');
+  await expect.element(field).toHaveValue('木桌上');
+  for (let step = 0; step < 2; step += 1) editing.undoCanvasChange();
   await expect.element(field).toHaveValue('木桌上');
   editing.undoCanvasChange();
   await expect.element(field).toHaveValue('');
