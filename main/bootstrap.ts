@@ -233,7 +233,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
     ...createGenerationHandlers({ accountService, generationGates, productShotService, videoGenerationService }),
     ...createHistoryHandlers({
       database,
-      recycleBin: new RecycleBin(userDataPath, database, backendClient, cloudLibrarySyncService),
+      recycleBin: new RecycleBin(userDataPath, database, backendClient, cloudLibrarySyncService, canvasAssetService),
       cloudWork,
     }),
     ...createCanvasWorkflowHandlers({ canvasWorkflowRunner, showFolderDialog }),

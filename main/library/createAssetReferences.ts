@@ -38,6 +38,12 @@ const tablesWithPaths = [
   },
 ];
 
+/** How a path stands in JSON, and in a JSON text within it: the history of a retouch project keeps documents so. */
+function spellInJson(path: string): [string, string] {
+  const inJson = (text: string): string => JSON.stringify(text).slice(1, -1);
+  return [inJson(path), inJson(inJson(path))];
+}
+
 /** Keeps the library free of references to files that are deleted for good. History jobs keep theirs. */
 export function createAssetReferences(store: LibraryStore) {
   const { compactGalleryOrder } = createGalleryRecords(store);
@@ -59,6 +65,30 @@ export function createAssetReferences(store: LibraryStore) {
   }
 
   return {
+    /** The retouch projects in which the picture is worked on. */
+    listRetouchProjectsOf: (userId: string, filePath: string): string[] =>
+      store
+        .rows(
+          `SELECT id FROM canvas_projects WHERE user_id = ?1 AND canvas_kind = 'personal'
+           AND (instr(nodes_json, ?2) OR instr(repair_source_json, ?2) OR instr(personal_history_json, ?3))`,
+          [userId, ...spellInJson(filePath)],
+        )
+        .map(({ id }) => String(id)),
+
+    /** Lets a retouch project, with its history and versions, show another file instead of this one. */
+    async replaceRetouchedPicture(projectId: string, filePath: string, newPath: string): Promise<void> {
+      const [from, fromNested] = spellInJson(filePath);
+      const [to, toNested] = spellInJson(newPath);
+      const replaceIn = (column: string): string => `${column} = replace(replace(${column}, ?2, ?3), ?4, ?5)`;
+      const values = [projectId, from, to, fromNested, toNested];
+      const columns = ['nodes_json', 'repair_source_json', 'personal_history_json'].map(replaceIn).join(', ');
+      store.transaction(() => {
+        store.run(`UPDATE canvas_projects SET ${columns} WHERE id = ?1`, values);
+        store.run(`UPDATE canvas_project_versions SET ${replaceIn('snapshot_json')} WHERE project_id = ?1`, values);
+      });
+      await store.persist();
+    },
+
     async removeAssetReferences(userId: string, filePath: string): Promise<void> {
       store.transaction(() => {
         store.run('DELETE FROM personal_gallery WHERE user_id = ? AND image_path = ?', [userId, filePath]);

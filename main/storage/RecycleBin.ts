@@ -1,3 +1,5 @@
+import { readFile } from 'node:fs/promises';
+import { detectImageMimeType } from '../../shared/imageFileValidation.ts';
 import type {
   CloudResultReference,
   GenerationJob,
@@ -13,7 +15,9 @@ import type {
 import type { CloudSyncEntity } from '../../shared/records/library.ts';
 import { isLocalOnlyPath } from '../../shared/localOnlyPaths.ts';
 import { withTimeLimit } from '../../shared/withTimeLimit.ts';
+import { fileExists } from '../../shared/node/fileExists.ts';
 import { getErrorMessage } from '../../shared/node/getErrorMessage.ts';
+import type { CanvasAssetService } from '../canvas/assets/CanvasAssetService.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
 import type { CloudResultAssetReference } from '../cloud/cloudLibraryRecords.ts';
@@ -43,12 +47,20 @@ export class RecycleBin {
   readonly #database: AppDatabase;
   readonly #cloudLibrary: CloudLibrary;
   readonly #cloudFiles: CloudFiles;
+  readonly #canvasAssets: Pick<CanvasAssetService, 'saveManagedBytes'>;
 
-  constructor(userDataPath: string, database: AppDatabase, cloudLibrary: CloudLibrary, cloudFiles: CloudFiles) {
+  constructor(
+    userDataPath: string,
+    database: AppDatabase,
+    cloudLibrary: CloudLibrary,
+    cloudFiles: CloudFiles,
+    canvasAssets: Pick<CanvasAssetService, 'saveManagedBytes'>,
+  ) {
     this.#userDataPath = userDataPath;
     this.#database = database;
     this.#cloudLibrary = cloudLibrary;
     this.#cloudFiles = cloudFiles;
+    this.#canvasAssets = canvasAssets;
   }
 
   /** With the pictures that are here of results that were thrown away on another computer. */
@@ -212,7 +224,21 @@ export class RecycleBin {
   /** Whatever shows the file lets go of it first. One that another work has too stays, with all that shows it. */
   async #deleteFile(userId: string, jobId: string, filePath: string): Promise<boolean> {
     if (this.#database.isNamedByOtherJob(userId, jobId, filePath)) return false;
+    await this.#keepForRetouching(userId, filePath);
     await this.#database.removeAssetReferences(userId, filePath);
     return removeManagedResultFile(filePath, this.#userDataPath);
+  }
+
+  /** A retouched picture is a work of its own: its project goes on with a copy. */
+  async #keepForRetouching(userId: string, filePath: string): Promise<void> {
+    const projectIds = this.#database.listRetouchProjectsOf(userId, filePath);
+    if (projectIds.length === 0 || !(await fileExists(filePath))) return;
+    const bytes = await readFile(filePath);
+    const mimeType = detectImageMimeType(bytes);
+    if (!mimeType) return;
+    for (const projectId of projectIds) {
+      const { imagePath } = await this.#canvasAssets.saveManagedBytes(projectId, bytes, mimeType);
+      await this.#database.replaceRetouchedPicture(projectId, filePath, imagePath);
+    }
   }
 }

@@ -1,6 +1,7 @@
-import { access, writeFile } from 'node:fs/promises';
+import { access, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { CanvasAssetService } from '../../../../main/canvas/assets/CanvasAssetService.ts';
 import { RecycleBin } from '../../../../main/storage/RecycleBin.ts';
 import { hashFileIfPresent } from '../../../../shared/node/hashFileIfPresent.ts';
 import type { CloudSyncEntity } from '../../../../shared/records/library.ts';
@@ -41,11 +42,12 @@ async function openBin(cloudAnswer: () => string, { isSynced = true } = {}) {
     purgeCloudLibraryResultAsset: answer('purge'),
     purgeCloudLibraryItem: () => answer('purge item')().then(() => undefined),
   };
-  const bin = new RecycleBin(folder, database, cloudLibrary, {
-    findFile: async (sha256) => (sha256 === 'known' ? pathB : undefined),
+  const cloudFiles = {
+    findFile: async (sha256: string) => (sha256 === 'known' ? pathB : undefined),
     findDigest: hashFileIfPresent,
-    ensureCachedAsset: async (_userId, itemId, { id }) => `/cache/${itemId}/${id}.png`,
-  });
+    ensureCachedAsset: async (_userId: string, itemId: string, { id }: { id: string }) => `/cache/${itemId}/${id}.png`,
+  };
+  const bin = new RecycleBin(folder, database, cloudLibrary, cloudFiles, new CanvasAssetService(folder));
   const exists = (path: string) =>
     access(path).then(
       () => true,
@@ -125,6 +127,28 @@ test('a file that another work has too stays, with its place in the gallery', as
   expect([await exists(pathA), database.listGalleryItems('ann').length]).toEqual([true, 1]);
   await bin.deleteJobForever('ann', 'other');
   expect([await exists(pathA), database.listGalleryItems('ann').length]).toEqual([false, 0]);
+});
+
+test('a retouched picture keeps what it was made from, also in its history, when the work is deleted for good', async () => {
+  const { bin, trash, exists, database, pathA } = await openBin(() => 'purged');
+  const picture = Buffer.from('89504e470d0a1a0a0000', 'hex');
+  await writeFile(pathA, picture);
+  const beforeJson = JSON.stringify({ layers: [{ imagePath: pathA }] });
+  const project = await database.saveCanvasProject('ann', {
+    title: '修复',
+    width: 400,
+    height: 400,
+    nodes: [{ id: 'original', sourcePath: pathA }],
+    personalCanvasHistory: { schemaVersion: 1, undoStack: [{ beforeJson }], redoStack: [] },
+  });
+  await database.addGalleryItem('ann', { imagePath: pathA, title: '杯子' });
+  await trash('A', pathA);
+  expect(await bin.deleteResultForever('ann', request)).toMatchObject({ localFileDeleted: true });
+  expect([await exists(pathA), database.listGalleryItems('ann')]).toEqual([false, []]);
+  const { nodes, personalCanvasHistory } = database.getCanvasProject('ann', project.id)!;
+  const [{ sourcePath }] = nodes as [{ sourcePath: string }];
+  expect(await readFile(sourcePath)).toEqual(picture);
+  expect(JSON.stringify(personalCanvasHistory)).toContain(sourcePath);
 });
 
 test('a whole job stays as it is while the cloud keeps it', async () => {

@@ -2,6 +2,7 @@ import { mkdtemp, readFile, rm, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
+import { CanvasAssetService } from '../../../../main/canvas/assets/CanvasAssetService.ts';
 import { AppDatabase } from '../../../../main/library/AppDatabase.ts';
 import { BackendClient } from '../../../../main/cloud/BackendClient.ts';
 import { RecycleBin } from '../../../../main/storage/RecycleBin.ts';
@@ -49,7 +50,7 @@ class PlayedComputer {
     const backendClient = this.#createCloud();
     const { database, folder } = this;
     this.service = new CloudLibrarySyncService({ userDataPath: folder, database, backendClient });
-    this.bin = new RecycleBin(folder, database, backendClient, this.service);
+    this.bin = new RecycleBin(folder, database, backendClient, this.service, new CanvasAssetService(folder));
   }
 
   /** Answers whether the work was done; false when it failed or the computer died of it. */
