@@ -32,7 +32,7 @@ export function createRegionAnnotations({ store, dispatch, elements, tools, show
   function openAnnotationDraft({ x, y, width, height }: CanvasRect): void {
     const rect = { x: Math.round(x), y: Math.round(y), width: Math.round(width), height: Math.round(height) };
     store.set({ annotationDraft: { id: createPersonalCanvasId('annotation'), text: '', rect }, activeTool: 'move' });
-    setTimeout(focusAnnotationText); // the field is drawn first
+    queueMicrotask(focusAnnotationText); // the field is drawn first; a timer would let keys through
   }
 
   function commitAnnotationDraft(): void {

@@ -53,7 +53,7 @@ export function createTextLayers({ store, dispatch, elements, layers }: EditorCo
     layer.y = clamp(Math.round(y), 0, Math.max(0, document.height - layer.height));
     dispatch({ type: 'layer/add', layer });
     store.set({ activeTool: 'text' });
-    setTimeout(selectLayerText); // the field is drawn first
+    queueMicrotask(selectLayerText); // the field is drawn first; a timer would let keys through
     return layer;
   }
 

@@ -32,9 +32,10 @@ export function CanvasArea() {
       // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- the keys of the tools work from here
       tabIndex={0}
       className={styles.area}
-      // A press takes the keys from the panels, but the ring around the area is for those who come by keyboard.
-      onMouseDown={(event) => {
-        event.preventDefault();
+      // A press takes the keys from the panels, before a tool may give them to a field, but the ring around the area is
+      // for those who come by keyboard.
+      onMouseDown={(event) => event.preventDefault()}
+      onPointerDownCapture={() => {
         if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
         exporting.closeExportPopover(); // came from the menu of a layer, so the pointer never left it
       }}
