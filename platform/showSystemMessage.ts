@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { dirname, join } from 'node:path';
 
 type Command = [program: string, ...args: string[]];
 
@@ -11,7 +12,10 @@ end run`;
 
 /** The programs of the system that show a message; the first one that is there will do. */
 function listCommands(title: string, message: string): Command[] {
-  if (process.platform === 'win32') return [['powershell.exe', '-NoProfile', '-Command', windowsScript]];
+  if (process.platform === 'win32') {
+    const launcher = join(dirname(process.execPath), 'Tovira.exe');
+    return [[launcher], ['powershell.exe', '-NoProfile', '-Command', windowsScript]]; // the second for the app's sources
+  }
   if (process.platform === 'darwin') return [['osascript', '-e', macScript, title, message]];
   return [
     ['zenity', '--error', '--no-markup', `--title=${title}`, `--text=${message}`],

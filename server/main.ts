@@ -2,7 +2,7 @@ import { appendFileSync, existsSync, mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { claimInstance } from '../platform/claimInstance.ts';
-import { renameWhenFree } from '../shared/node/renameWhenFree.ts';
+import { renameWhenFree } from '../shared/node/whenFree.ts';
 import { answerDrawingRequests } from './drawing/answerDrawingRequests.ts';
 import { createProcessRenderers } from './drawing/createProcessRenderers.ts';
 import { modelRenderers } from './drawing/modelRenderers.ts';

@@ -1,8 +1,9 @@
-import { readFile, rm } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { type Keychain, loadKeychain, type StringEncryption, systemEncryption } from '../../platform/index.ts';
 import type { SavedAuthCredentials } from '../../shared/records/account.ts';
+import { removeWhenFree } from '../../shared/node/whenFree.ts';
 import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
 import {
   decodeLegacyReversibleCredential,
@@ -157,6 +158,6 @@ export class AuthCredentialStore {
   }
 
   async #removeFallbackFile(): Promise<void> {
-    await rm(this.#fallbackPath, { force: true });
+    await removeWhenFree(this.#fallbackPath);
   }
 }

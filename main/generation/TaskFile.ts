@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { createSerialQueue } from '../../shared/node/createSerialQueue.ts';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
-import { renameWhenFree } from '../../shared/node/renameWhenFree.ts';
+import { renameWhenFree } from '../../shared/node/whenFree.ts';
 import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
 
 const version = 1;

@@ -2,6 +2,7 @@ import * as fileSystem from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 import { isPathInside } from '../../shared/node/isInsideFolder.ts';
+import { removalPatience, whenFree } from '../../shared/node/whenFree.ts';
 
 type FileOperations = Pick<typeof fileSystem, 'lstat' | 'realpath' | 'unlink'>;
 
@@ -21,7 +22,7 @@ export async function removeManagedResultFile(
   try {
     await files.lstat(path);
     if (!isPathInside(await files.realpath(root), await followLinks(path, files))) return false;
-    await files.unlink(path);
+    await whenFree(() => files.unlink(path), removalPatience);
     return true;
   } catch (error) {
     if (hasErrorCode(error, 'ENOENT')) return true;

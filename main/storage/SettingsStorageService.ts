@@ -105,7 +105,7 @@ async function inspectDirectory(root: string): Promise<FolderSize> {
 /** Of a link in the folder's place only the link goes. */
 async function removeFixedManagedDirectory(path: string): Promise<void> {
   const entry = await lstat(path).catch(ignoreMissing);
-  if (entry?.isDirectory()) await rm(path, { recursive: true, force: true });
+  if (entry?.isDirectory()) await rm(path, { recursive: true, force: true, maxRetries: 5 });
   else if (entry) await unlink(path);
 }
 

@@ -1,7 +1,7 @@
 import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileExists } from '../../shared/node/fileExists.ts';
-import { renameWhenFree } from '../../shared/node/renameWhenFree.ts';
+import { renameWhenFree } from '../../shared/node/whenFree.ts';
 
 /** Within the folder of the installed app, so that files only have to be renamed. */
 export function updateFolders(installFolder: string) {

@@ -55,7 +55,7 @@ export class ChangeLog {
 
   /** The file has been written whole, with this content. */
   async restart(image: Uint8Array): Promise<void> {
-    await rm(this.#path, { force: true });
+    await rm(this.#path, { force: true }).catch(() => undefined); // as long as a scanner holds it, it is a leftover
     this.#size = 0;
     this.#writeCount = 0;
     this.#base = this.#chooseBase(image);

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, open, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { renameWhenFree } from './renameWhenFree.ts';
+import { renameWhenFree } from './whenFree.ts';
 import { syncDirectoryBestEffort } from './syncDirectoryBestEffort.ts';
 
 export interface AtomicWriteOptions {

@@ -13,6 +13,7 @@ import type { ImageMimeType } from '../../../shared/records/images.ts';
 import { mapWithLimit, requireAll } from '../../../shared/mapWithLimit.ts';
 import { isInsideFolder } from '../../../shared/node/isInsideFolder.ts';
 import { type Clock, systemClock } from '../../../shared/node/systemClock.ts';
+import { removeWhenFree } from '../../../shared/node/whenFree.ts';
 import { writeFileAtomically } from '../../../shared/node/writeFileAtomically.ts';
 import { archiveWorkflowResults, type WorkflowArchiveRequest } from './archiveWorkflowResults.ts';
 import { queueImageFolder, requireSafeId, toFileName, toPathSegment } from './canvasAssetNames.ts';
@@ -133,16 +134,16 @@ export class CanvasAssetService {
     await this.#deleteQueueImages(projectId, referencedPaths);
     await this.cleanupProjectAssets(projectId, referencedPaths, true);
     if (thumbnailPath && dirname(resolve(thumbnailPath)) === resolve(this.#thumbnailFolder)) {
-      await rm(thumbnailPath, { force: true });
+      await removeWhenFree(thumbnailPath);
     }
   }
 
   async #deleteQueueImages(projectId: string, referencedPaths: readonly string[]): Promise<void> {
     const folder = join(this.#inputFolder, toPathSegment(projectId));
     const kept = referencedPaths.filter((path) => isInsideFolder(folder, path)).map((path) => basename(path));
-    if (kept.length === 0) return rm(folder, { recursive: true, force: true });
+    if (kept.length === 0) return rm(folder, { recursive: true, force: true, maxRetries: 5 });
     for (const name of await readdir(folder).catch(() => [])) {
-      if (!kept.includes(name)) await rm(join(folder, name), { recursive: true, force: true });
+      if (!kept.includes(name)) await rm(join(folder, name), { recursive: true, force: true, maxRetries: 5 });
     }
   }
 

@@ -9,6 +9,7 @@ import { hasErrorCode } from '../../../shared/node/hasErrorCode.ts';
 import { isInsideFolder } from '../../../shared/node/isInsideFolder.ts';
 import { resolveComparablePath } from '../../../shared/node/resolveComparablePath.ts';
 import type { Clock } from '../../../shared/node/systemClock.ts';
+import { removeWhenFree } from '../../../shared/node/whenFree.ts';
 import { writeFileAtomically } from '../../../shared/node/writeFileAtomically.ts';
 import { requireSafeId } from './canvasAssetNames.ts';
 import { assertImageBytes, formatOfMimeType } from './encodedImages.ts';
@@ -62,14 +63,14 @@ export class ProjectAssets {
 
   async delete(projectId: string, paths: readonly string[]): Promise<void> {
     const own = paths.filter((path) => this.has(projectId, path)).map((path) => resolve(path));
-    for (const path of new Set(own)) await rm(path, { force: true });
+    for (const path of new Set(own)) await removeWhenFree(path);
   }
 
   /** Removes what nothing names. Without force, new files stay: the record that names them may still be to come. */
   async cleanUp(projectId: string, referencedPaths: readonly string[], force: boolean): Promise<void> {
     const folder = this.#folderOf(projectId);
     const own = referencedPaths.filter((path) => isInsideFolder(folder, path));
-    if (force && own.length === 0) return rm(folder, { recursive: true, force: true });
+    if (force && own.length === 0) return rm(folder, { recursive: true, force: true, maxRetries: 5 });
     const referenced = new Set(own.map((path) => resolveComparablePath(path)));
     const assets = join(folder, 'assets');
     const names = await readdir(assets).catch((error: unknown) => {
@@ -79,7 +80,7 @@ export class ProjectAssets {
     for (const name of names) {
       const path = join(assets, name);
       const isKept = referenced.has(resolveComparablePath(path)) || (!force && (await this.#isInUse(path)));
-      if (!isKept) await rm(path, { force: true });
+      if (!isKept) await removeWhenFree(path);
     }
     for (const [path, time] of this.#uses) if (time < this.#now() - grace) this.#uses.delete(path);
   }

@@ -1,4 +1,4 @@
-import { readFile, rm } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { isPlainObject } from '../../../shared/isPlainObject.ts';
 import { isValidPromptIdempotencyKey } from '../../../shared/promptIdempotencyKey.ts';
@@ -6,6 +6,7 @@ import type { PromptBatchGenerationResult, PromptGenerationResult } from '../../
 import { createSerialQueue } from '../../../shared/node/createSerialQueue.ts';
 import { hasErrorCode } from '../../../shared/node/hasErrorCode.ts';
 import { syncDirectoryBestEffort } from '../../../shared/node/syncDirectoryBestEffort.ts';
+import { removeWhenFree } from '../../../shared/node/whenFree.ts';
 import { writeFileAtomically } from '../../../shared/node/writeFileAtomically.ts';
 import { assertNoDuplicateJsonObjectKeys } from './assertNoDuplicateJsonObjectKeys.ts';
 import {
@@ -81,7 +82,7 @@ export class PromptRegistry {
 
   async writePromptIdempotencyRegistry(entries: PromptIdempotencyRegistry): Promise<void> {
     if (entries.size === 0) {
-      await rm(this.#path, { force: true });
+      await removeWhenFree(this.#path);
       await syncDirectoryBestEffort(dirname(this.#path));
       return;
     }

@@ -1,6 +1,7 @@
-import { readFile, rm } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type Keychain, loadKeychain, type StringEncryption, systemEncryption } from '../../../platform/index.ts';
+import { removeWhenFree } from '../../../shared/node/whenFree.ts';
 import { writeFileAtomically } from '../../../shared/node/writeFileAtomically.ts';
 import type { BackendSessionStore, StoredBackendSession } from './StoredBackendSession.ts';
 
@@ -39,7 +40,7 @@ export class SecureBackendSessionStore implements BackendSessionStore {
     if (!this.#encryption.isAvailable()) return null;
     if (!this.#keychain) return this.#decodeSession(await this.#readEncryptedFile());
     const session = this.#decodeSession(await this.#keychain.read(service, account));
-    if (session) await rm(this.#encryptedPath, { force: true });
+    if (session) await removeWhenFree(this.#encryptedPath);
     return session;
   }
 
@@ -48,7 +49,7 @@ export class SecureBackendSessionStore implements BackendSessionStore {
     const value = this.#encryption.encrypt(JSON.stringify(session)).toString('base64');
     if (this.#keychain) {
       await this.#keychain.write(service, account, value);
-      await rm(this.#encryptedPath, { force: true });
+      await removeWhenFree(this.#encryptedPath);
     } else {
       const content = JSON.stringify({ version: 1, value }, null, 2);
       await writeFileAtomically(this.#encryptedPath, content, { mode: 0o600 });
@@ -61,12 +62,12 @@ export class SecureBackendSessionStore implements BackendSessionStore {
     try {
       await this.#keychain?.delete(service, account);
     } finally {
-      await Promise.all([rm(this.#encryptedPath, { force: true }), this.removeLegacyPlaintext()]);
+      await Promise.all([removeWhenFree(this.#encryptedPath), this.removeLegacyPlaintext()]);
     }
   }
 
   async removeLegacyPlaintext(): Promise<void> {
-    await rm(this.#legacyPath, { force: true });
+    await removeWhenFree(this.#legacyPath);
   }
 
   async #readEncryptedFile(): Promise<string | null> {

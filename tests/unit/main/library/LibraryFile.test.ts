@@ -115,6 +115,15 @@ test('a failed write leaves no trace, and a later one stores its change', async 
   expect(reopened.listJobs('ann')).toHaveLength(1);
 });
 
+test('a log of changes that can be neither written nor removed costs no change', async () => {
+  const database = await openLibrary(await createTestFolder());
+  const logPath = `${database.dbPath}-changes`;
+  await mkdir(logPath);
+  await database.upsertJob(createImageJob('a'));
+  await rm(logPath, { recursive: true });
+  expect((await openLibrary(dirname(database.dbPath))).listJobs('ann')).toHaveLength(1);
+});
+
 test('a library opens where nothing can be written; a new one does not', async () => {
   const folder = await createTestFolder();
   const openFull = async () => {

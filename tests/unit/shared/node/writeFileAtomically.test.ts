@@ -3,6 +3,7 @@ import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { removeWhenFree } from '../../../../shared/node/whenFree.ts';
 import { writeFileAtomically } from '../../../../shared/node/writeFileAtomically.ts';
 
 let folder: string;
@@ -23,23 +24,27 @@ test('a write that breaks off leaves the old file and no other', async () => {
   expect(await readdir(folder)).toEqual(['state.json']);
 });
 
-test('a file that another program holds for a moment is replaced once it is free', async () => {
+test('a file that another program holds for a moment is replaced or removed once it is free', async () => {
   const path = join(folder, 'state.json');
-  await writeFileAtomically(path, 'old');
-  const rename = vi.spyOn(files, 'rename');
+  const spies = [vi.spyOn(files, 'rename'), vi.spyOn(files, 'rm')] as const;
+  const [rename] = spies;
   try {
     const busy = ['EPERM', 'EBUSY', 'EACCES'];
-    for (const code of busy) rename.mockRejectedValueOnce(Object.assign(new Error('held'), { code }));
+    for (const spy of spies) {
+      for (const code of busy) spy.mockRejectedValueOnce(Object.assign(new Error('held'), { code }));
+    }
     syncBuiltinESMExports();
     await writeFileAtomically(path, 'new');
-    expect(rename).toHaveBeenCalledTimes(busy.length + 1);
     expect(await readFile(path, 'utf8')).toBe('new');
+    await removeWhenFree(path);
+    expect(await readdir(folder)).toEqual([]);
+    for (const spy of spies) expect(spy).toHaveBeenCalledTimes(busy.length + 1);
 
     rename.mockRejectedValueOnce(Object.assign(new Error('full'), { code: 'ENOSPC' }));
     await expect(writeFileAtomically(path, 'newer')).rejects.toThrow('full');
-    expect(await readdir(folder)).toEqual(['state.json']);
+    expect(await readdir(folder)).toEqual([]);
   } finally {
-    rename.mockRestore();
+    for (const spy of spies) spy.mockRestore();
     syncBuiltinESMExports();
   }
 });
