@@ -21,6 +21,7 @@ Section
   SetOutPath "$INSTDIR"
   File /r "${STAGE}\*"
   CreateShortcut "$SMPROGRAMS\Tovira.lnk" "$INSTDIR\Tovira.exe"
+  CreateShortcut "$INSTDIR\Tovira.lnk" "$INSTDIR\Tovira.exe" ; with which the app mends the other
   WriteRegStr HKCU "${REGISTRY}" "DisplayName" "Tovira"
   WriteRegStr HKCU "${REGISTRY}" "UninstallString" '"$INSTDIR\uninstall.exe"'
 SectionEnd

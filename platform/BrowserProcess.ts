@@ -15,6 +15,7 @@ import {
   prepareProfile,
   removeSocketFolder,
 } from './prepareProfile.ts';
+import { removeUninstallEntry } from './removeUninstallEntry.ts';
 import { replaceShortcuts } from './replaceShortcuts.ts';
 
 export interface BrowserOptions {
@@ -78,7 +79,7 @@ export class BrowserProcess {
       const browser = new BrowserProcess(executable, options);
       try {
         await withTimeLimit(startLimit, new Error('浏览器内核没有响应，请重试。'), () => browser.#prepare());
-        void browser.#replaceShortcuts();
+        void browser.#hideInstalledPage();
         return browser;
       } catch (error) {
         const endedByItself = browser.devTools.browser.isClosed;
@@ -116,13 +117,19 @@ export class BrowserProcess {
     const timer = setTimeout(() => this.#child.kill('SIGKILL'), endLimit);
     await ended;
     clearTimeout(timer);
-    await this.#replaceShortcuts();
+    await this.#hideInstalledPage();
   }
 
-  async #replaceShortcuts(): Promise<void> {
+  /** To the user there is one app, and no page that is installed beside it. */
+  async #hideInstalledPage(): Promise<void> {
     if (process.platform !== 'win32') return;
     const { appName, origin } = this.#options;
-    await replaceShortcuts(appName, getAppId(origin)).catch(console.warn); // the next start tries again
+    const pageAppId = getAppId(origin);
+    // Where that fails, the next start tries again.
+    await Promise.all([
+      replaceShortcuts(appName, pageAppId).catch(console.warn),
+      removeUninstallEntry(pageAppId).catch(console.warn),
+    ]);
   }
 
   async #prepare(): Promise<void> {

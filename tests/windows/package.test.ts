@@ -9,6 +9,8 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import type { Page } from 'playwright';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { pageHost } from '../../main/window/navigationPolicy.ts';
+import { getAppId } from '../../platform/prepareProfile.ts';
 import { findPage, forgetPage } from '../doubles/startApp.ts';
 import { startStandIn, type StandIn } from '../doubles/startStandIn.ts';
 import { chooseFiles, confirmQuit, photo, signIn, signUp } from '../doubles/studioSteps.ts';
@@ -84,6 +86,10 @@ test('a seller installs the app, exports a picture, updates and uninstalls', { t
   const shellFolders = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
   await windows.run('reg', 'add', shellFolders, '/v', 'Personal', '/t', 'REG_EXPAND_SZ', '/d', 'C:\\Cloud\\文档', '/f');
 
+  const pageEntry = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall\\page'; // as browsers list their apps
+  const pageUninstaller = `msedge.exe --uninstall-app-id=${getAppId(`https://${pageHost}`)}`;
+  await windows.run('reg', 'add', pageEntry, '/v', 'UninstallString', '/d', pageUninstaller, '/f');
+
   await copyFile(`dist/windows/Tovira-${version}-setup.exe`, join(drive, 'setup.exe'));
   expect(await windows.run('C:\\setup.exe', '/S', '/D=C:\\Photos')).toBe(0);
   expect(await readdir(photos)).toEqual(expect.arrayContaining(['bottle.jpg', 'Tovira']));
@@ -113,6 +119,7 @@ test('a seller installs the app, exports a picture, updates and uninstalls', { t
 
   await signIn(page);
   await page.getByText(/张商拍图已生成/).waitFor();
+  expect(await windows.run('reg', 'query', pageEntry)).toBe(1);
   const uninstalled = windows.run('C:\\Photos\\Tovira\\uninstall.exe', '/S');
   await confirmQuit(page);
   await uninstalled;

@@ -25,11 +25,12 @@ const createShortcut = (commandLine: string, length: number): Buffer =>
 
 test("the browser's own shortcuts go or lead to the app, and nobody else's do", async () => {
   const real = createShortcut('C:\\Tovira\\Tovira.exe', 76);
+  await writeFile(join(home, 'Tovira.lnk'), real);
   const fromBrowser = [76, 77].map((length) =>
     createShortcut(`--profile-directory=Default --app-id=${pageAppId}`, length),
   );
   const entries: Record<string, Buffer> = {
-    [`${startMenu}/Tovira.lnk`]: real,
+    [`${startMenu}/Tovira.lnk`]: fromBrowser[0]!,
     [`${startMenu}/Tovira (1).lnk`]: fromBrowser[0]!,
     [`${startMenu}/Chrome/Tovira.lnk`]: fromBrowser[1]!,
     [`${taskbar}/Tovira.lnk`]: fromBrowser[1]!,
@@ -41,11 +42,11 @@ test("the browser's own shortcuts go or lead to the app, and nobody else's do", 
     await writeFile(join(home, path), bytes);
   }
 
-  await replaceShortcuts('Tovira', pageAppId);
+  await replaceShortcuts('Tovira', pageAppId, home);
 
   const left = (await readdir(home, { recursive: true })).filter((path) => path.endsWith('.lnk'));
   expect(left.toSorted()).toEqual(
-    [`${startMenu}/Tovira.lnk`, `${taskbar}/Tovira.lnk`, 'Desktop/Tovira导出.lnk'].toSorted(),
+    ['Tovira.lnk', `${startMenu}/Tovira.lnk`, `${taskbar}/Tovira.lnk`, 'Desktop/Tovira导出.lnk'].toSorted(),
   );
-  expect(await readFile(join(home, taskbar, 'Tovira.lnk'))).toEqual(real);
+  for (const folder of [startMenu, taskbar]) expect(await readFile(join(home, folder, 'Tovira.lnk'))).toEqual(real);
 });
