@@ -1,19 +1,23 @@
+import { toNamespacedPath } from 'node:path';
 import sharp, { type Sharp } from 'sharp';
 
 // Files that were read must stay deletable and replaceable on every system.
 sharp.cache(false);
+
+/** In this form Windows opens paths of more than 260 characters too. */
+const locate = (source: string | Uint8Array) => (typeof source === 'string' ? toNamespacedPath(source) : source);
 
 /**
  * The one way to decode pictures in the main process: upright by their EXIF orientation, broken files refused.
  * Sizes, previews and exports agree because all of them start here.
  */
 export function decodeImage(source: string | Uint8Array): Sharp {
-  return sharp(source, { failOn: 'error', limitInputPixels: false }).autoOrient();
+  return sharp(locate(source), { failOn: 'error', limitInputPixels: false }).autoOrient();
 }
 
 /** The upright size of a picture, read from its header. */
 export async function readImageSize(source: string | Uint8Array): Promise<{ width: number; height: number }> {
-  const { autoOrient } = await sharp(source, { limitInputPixels: false }).metadata();
+  const { autoOrient } = await sharp(locate(source), { limitInputPixels: false }).metadata();
   return { width: autoOrient.width, height: autoOrient.height };
 }
 
