@@ -73,7 +73,7 @@ function GeneratedText({ text, width }: { text: string; width: number }) {
   const { outcome, copy } = useCopy();
   const isScrolling = estimateCardTextLines(text, width) > maxCardTextLines;
   return (
-    <div className={styles.generated} style={{ height: generatedTextHeight(text, width) }}>
+    <div data-grows className={styles.generated} style={{ flexBasis: generatedTextHeight(text, width) }}>
       <header>
         生成文本
         <IconButton

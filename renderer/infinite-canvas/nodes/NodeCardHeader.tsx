@@ -1,5 +1,5 @@
 import { Pencil } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { createElement, useEffect, useRef, useState } from 'react';
 import { formatCredits } from '../../../shared/creditPricing.ts';
 import type { NodeCostEstimate } from '../../../shared/infiniteCanvas/estimateInfiniteCanvasNodeCost.ts';
 import type { WorkflowNodeStatus } from '../../../shared/records/workflow.ts';
@@ -7,8 +7,8 @@ import { IconButton } from '../../ui/IconButton.tsx';
 import type { DisplayedCanvasNode } from '../runs/displayedNodes.ts';
 import { deriveNodeCosts } from '../runs/nodeCosts.ts';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
+import { getInfiniteNodeKindIcon } from './infiniteNodePalette.ts';
 import styles from './NodeCardHeader.module.css';
-import { NodeKindIcon } from './NodeKindIcon.tsx';
 import { isRunnableNodeKind } from './nodeKinds.ts';
 import { nodeStatusLabel } from './statusLabels.ts';
 
@@ -27,7 +27,7 @@ export function NodeCardHeader({ node }: { node: DisplayedCanvasNode }) {
   return (
     <header className={styles.header}>
       <span className={styles.icon}>
-        <NodeKindIcon kind={kind} size={14} />
+        {createElement(getInfiniteNodeKindIcon(kind), { size: 14, 'aria-hidden': true })}
       </span>
       <div className={styles.names}>
         {isRenaming ? (
