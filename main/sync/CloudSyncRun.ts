@@ -31,6 +31,8 @@ const savePeriod = 60_000;
  * the page reads anew each time.
  */
 const firstAnnouncementPause = 5000;
+/** So long a run tells the cloud of places in the gallery: one that was moved changes all others. Works come first. */
+const placesTime = 5000;
 /** One record that cannot be synchronised must not keep all others from it; many in a row mean that none can be. */
 const toleratedFailures = 20;
 
@@ -46,6 +48,8 @@ export class CloudSyncRun {
   readonly #putOff = new Set<string>();
   readonly #failures: unknown[] = [];
   #failuresInRow = 0;
+  /** Places in the gallery are left to the next run. */
+  #isCutShort = false;
   #pageCount = 0;
   #savedAt = Date.now();
   #nextAnnouncement = 0;
@@ -94,7 +98,8 @@ export class CloudSyncRun {
     if (this.#failures.length > 0) throw this.#failures[0];
     if (!isAllReceived) return;
     // A change during the run may be the user's, which the run has not seen.
-    if (this.#incomplete.size === 0 && this.#describeState() === stateBefore) memory.settledState = stateBefore;
+    const isDone = this.#incomplete.size === 0 && !this.#isCutShort;
+    if (isDone && this.#describeState() === stateBefore) memory.settledState = stateBefore;
     // The whole library goes to the disk with it. What this computer has sent comes back, but few items are no news.
     const hasNews = this.#pageCount > 1 || database.countChanges(['cloud_sync_entities']) !== linksBefore;
     if (!hasNews && state.lastSyncAt) return;
@@ -205,13 +210,27 @@ export class CloudSyncRun {
       if (parts) this.#library.noteSentState(kind, localId, { parts, isDeleted: status === 'deleted', replaces });
     }
     await this.#library.save();
-    for (const [, { kind, localId, failure }] of changed) {
-      await this.#attempt(async () => {
-        if (failure) throw failure;
-        await this.#exchange.send(kind, localId);
-      });
-      await this.#saveNowAndThen();
+    const isMoved = ([key, { kind, parts }]: [string, KnownCandidate]): boolean => {
+      if (kind !== 'gallery_item' || !parts) return false;
+      const agreed = this.#library.states.findAgreed(`${userId} ${key}`, links.get(key)?.contentHash ?? '');
+      return agreed?.content === parts.content;
+    };
+    const moved = changed.filter(isMoved);
+    for (const [, known] of changed.filter((entry) => !isMoved(entry))) await this.#send(known);
+    const end = Date.now() + placesTime;
+    for (const [, known] of moved) {
+      this.#isCutShort = Date.now() > end;
+      if (this.#isCutShort) return;
+      await this.#send(known);
     }
+  }
+
+  async #send({ kind, localId, failure }: KnownCandidate): Promise<void> {
+    await this.#attempt(async () => {
+      if (failure) throw failure;
+      await this.#exchange.send(kind, localId);
+    });
+    await this.#saveNowAndThen();
   }
 
   /** What has gone from the library here goes into the cloud's recycle bin. */

@@ -296,6 +296,19 @@ test('a picture that was taken out of the gallery and pinned again stays in it e
   expect(laptop.database.listGalleryItems(laptop.userId)).toHaveLength(1);
 });
 
+test('what was made goes ahead of the pictures that have only moved up in the gallery', async () => {
+  const { database, userId, service, addFile } = await openComputer();
+  const pin = async (name: string) =>
+    (await database.addGalleryItem(userId, { imagePath: await addFile(name), title: name })).id;
+  const [first, second] = [await pin('a.png'), await pin('b.png')];
+  await service.syncNow();
+  await database.removeGalleryItem(userId, first);
+  const canvas = await database.saveCanvasProject(userId, createWorkflow([]));
+  standIn.control.reset();
+  await service.syncNow();
+  expect(listRequests('PUT').map((path) => basename(path))).toEqual([canvas.id, second]);
+});
+
 test('a gallery that was sorted on both computers holds each picture once', async () => {
   const [studio, laptop] = [await openComputer(), await openComputer()];
   const pin = async (name: string) =>
