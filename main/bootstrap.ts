@@ -237,7 +237,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       cloudWork,
     }),
     ...createCanvasWorkflowHandlers({ canvasWorkflowRunner, showFolderDialog }),
-    ...createGalleryHandlers({ database, workSizes: new WorkSizes(userDataPath), cloudWork }),
+    ...createGalleryHandlers({ database, workSizes: new WorkSizes(userDataPath, database.listGalleryPaths), cloudWork }),
     ...createCanvasHandlers({
       database,
       canvasAssetService,

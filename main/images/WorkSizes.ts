@@ -16,12 +16,15 @@ const patience = 3000;
 /** How large the gallery's works are: read from the head of each file once, and kept. */
 export class WorkSizes {
   readonly #path: string;
+  readonly #listKept: () => readonly string[];
   readonly #takeTurns = createSerialQueue();
   /** By path; null for files that can't be read now. */
   #sizes: Map<string, ImageDimensions | null> | undefined;
 
-  constructor(userDataPath: string) {
+  /** `listKept` names the works in the galleries of all users: the sizes of others are forgotten. */
+  constructor(userDataPath: string, listKept: () => readonly string[]) {
     this.#path = join(userDataPath, 'work-sizes.json');
+    this.#listKept = listKept;
   }
 
   async addTo(items: readonly GalleryItem[]): Promise<GalleryItem[]> {
@@ -40,7 +43,8 @@ export class WorkSizes {
       const read = mediaType === 'video' ? readFilmSize : readImageSize;
       sizes.set(imagePath, await read(imagePath).catch(() => null));
     });
-    const known = [...sizes].filter(([, size]) => size);
+    const kept = new Set(this.#listKept());
+    const known = [...sizes].filter(([path, size]) => size && kept.has(path));
     await writeFileAtomically(this.#path, JSON.stringify(Object.fromEntries(known))).catch(console.warn);
   }
 

@@ -59,6 +59,9 @@ export function createGalleryRecords(store: LibraryStore) {
 
   return {
     listGalleryItems,
+    /** Of all users. */
+    listGalleryPaths: (): string[] =>
+      store.rows('SELECT image_path FROM personal_gallery').map((row) => String(row.image_path)),
     getGalleryItemByPath,
     insertGalleryItem,
     compactGalleryOrder,

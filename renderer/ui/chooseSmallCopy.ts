@@ -15,15 +15,21 @@ function followGrowth(picture: HTMLImageElement): () => void {
   return () => observer.unobserve(picture);
 }
 
+const isOwnPicture = (src: string): boolean => src.startsWith('vantelo-media:');
+
+/** One of the user's pictures, at most so wide; for what takes a single address. */
+export function getSmallCopy(src: string, width: number): string {
+  return isOwnPicture(src) ? `${src}${src.includes('?') ? '&' : '?'}width=${width}` : src;
+}
+
 /**
  * Lets the browser take the smallest copy of one of the user's pictures that is sharp on its element and screen, or with
  * `closeness` when it is enlarged so many times. The element then tells the picture's shape, not its size.
  */
 export function chooseSmallCopy(src: string, closeness = 1): ComponentProps<'img'> {
-  if (!src.startsWith('vantelo-media:')) return {};
-  const mark = src.includes('?') ? '&' : '?';
+  if (!isOwnPicture(src)) return {};
   // The picture itself is no choice: once it had been looked at, the browser would take it for the smallest tile.
-  const copies = smallCopyWidths.map((width) => `${src}${mark}width=${width} ${Math.round(width / closeness)}w`);
+  const copies = smallCopyWidths.map((width) => `${getSmallCopy(src, width)} ${Math.round(width / closeness)}w`);
   const sizes = `${Math.round(160 / closeness)}px`; // until the element's own is known
   return { ref: followGrowth, loading: 'lazy', sizes, srcSet: copies.join(', ') };
 }

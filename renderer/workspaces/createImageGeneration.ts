@@ -20,6 +20,8 @@ import { imageQueueKind } from './queue/queueKinds.ts';
 import type { RatioAdaptation } from './ratio-adaptation/createRatioAdaptation.ts';
 import type { ResultExports } from './results/createResultExports.ts';
 
+const retryKeyStart = 'image-retry-';
+
 const outcomeTexts: Record<string, string> = {
   completed: uiTexts.generationComplete,
   canceled: uiTexts.canceled,
@@ -133,9 +135,12 @@ export function createImageGeneration(
   async function retryFailedTemplates(job: ImageGenerationJob | null): Promise<void> {
     if (!job || failedPresetIds(job).length === 0) return showToast(uiTexts.noFailedPresets);
     if (getOrder()) return showToast(uiTexts.canceling); // it was cancelled and has not stopped yet
+    const { imageOutputCount, imageFailures } = store.get();
     imageInputs.loadJobParameters(job);
-    const known = store.get().imageFailures.find((entry) => entry.job.id === job.id);
-    const key = known?.retryKey ?? `image-retry-${createId()}`;
+    // A retry orders only what was missing, which is no setting of the user's.
+    if (job.request.idempotencyKey?.startsWith(retryKeyStart)) store.set({ imageOutputCount });
+    const known = imageFailures.find((entry) => entry.job.id === job.id);
+    const key = known?.retryKey ?? `${retryKeyStart}${createId()}`;
     nameRetry(job, key);
     await runAlone({ key }, () => runRetry(job, key));
   }
@@ -177,7 +182,7 @@ export function createImageGeneration(
     if (!isTaken) return showToast(failedCancelNotice, 'warn');
     markRunningItemCanceled(jobId);
     await refreshStatus();
-    showToast(uiTexts.canceled);
+    showToast(uiTexts.canceled, 'warn');
   }
 
   /** Jobs that were resumed, and those of other screens, report too: only the order under way counts here. */
@@ -193,7 +198,7 @@ export function createImageGeneration(
     if (itemId) changeQueue((queue) => attachImageQueueJobId(queue, itemId, jobId));
     if (status !== 'canceled') return;
     markRunningItemCanceled(jobId);
-    showToast(uiTexts.canceled);
+    showToast(uiTexts.canceled, 'warn');
   }
 
   function recordResultDimensions(path: string, width: number, height: number): void {

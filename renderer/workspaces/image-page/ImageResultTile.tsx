@@ -1,5 +1,5 @@
 import { Check, Download, EyeOff, Images, Trash2, TriangleAlert } from 'lucide-react';
-import type { CSSProperties } from 'react';
+import { type CSSProperties, useState } from 'react';
 import { ASPECT_RATIO_MISMATCH_WARNING_PREFIX, isAspectRatioMismatchWarning } from '../../../shared/aspectRatio.ts';
 import type { ImageGenerationResult } from '../../../shared/records/generation.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
@@ -26,6 +26,8 @@ export function ImageResultTile({ result, isInGallery, isExporting }: ImageResul
   const { imagePath, presetId, dimensions, warnings } = result;
   const { width, height } = dimensions;
   const isUnknown = !(width > 0 && height > 0);
+  /** Of an old result only its picture tells the size, too late to move others: it stays in a square this time. */
+  const [ratio] = useState(isUnknown ? 1 : width / height);
   const isInexact = warnings.some(isAspectRatioMismatchWarning);
   const findJob = () => exports.findImageResultJob(result);
   const preview = (): void => {
@@ -41,7 +43,7 @@ export function ImageResultTile({ result, isInGallery, isExporting }: ImageResul
       title="可将本图拖入左侧添加图片区域继续生成"
       data-result-enter
       className={styles.tile}
-      style={{ '--ratio': isUnknown ? 1 : width / height } as CSSProperties}
+      style={{ '--ratio': ratio } as CSSProperties}
       onDragStart={(event) => imageInputs.startResultDrag(event, result)}
     >
       <div className={classNames(styles.picture, corners.around, corners.opens)}>

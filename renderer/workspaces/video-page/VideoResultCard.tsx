@@ -3,6 +3,7 @@ import { type CSSProperties, useState } from 'react';
 import type { VideoGenerationResult } from '../../../shared/records/generation.ts';
 import { toFileUrl } from '../../utils/toFileUrl.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
+import { getSmallCopy } from '../../ui/chooseSmallCopy.ts';
 import { classNames } from '../../ui/classNames.ts';
 import corners from '../../ui/corners.module.css';
 import { IconButton } from '../../ui/IconButton.tsx';
@@ -43,7 +44,7 @@ export function VideoResultCard(props: VideoResultCardProps) {
         >
           <RetryingVideo
             source={toFileUrl(videoPath)}
-            poster={firstFramePath && toFileUrl(firstFramePath)}
+            poster={firstFramePath && getSmallCopy(toFileUrl(firstFramePath), 640)}
             muted
             seekPreviewFrame
             tabIndex={-1}

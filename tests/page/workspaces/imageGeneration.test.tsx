@@ -237,6 +237,11 @@ test('a retry orders only the pictures that are missing, and takes the place of 
   generations[1]!.finish({ status: 'failed', results: [], errors: [error] });
   await retry;
   expect(page.store.get().imageFailures).toHaveLength(1);
+
+  void page.imageGeneration.retryFailedTemplates(page.store.get().activeImageJob);
+  await vi.waitUntil(() => generations.length === 3);
+  expect(page.store.get().imageOutputCount).toBe(2);
+  generations[2]!.finish();
 });
 
 test('a retry that was cut off is the same wish after a restart, and its pictures take the place of the failure', async () => {

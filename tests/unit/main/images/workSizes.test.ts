@@ -19,7 +19,7 @@ const track = (width: number, height: number): Buffer => {
   return box('trak', box('tkhd', header));
 };
 
-test('works tell their upright size, also after a restart and when the file has gone', async () => {
+test('works tell their upright size, also after a restart and when the file has gone, as long as a gallery holds them', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'work-sizes-'));
   onTestFinished(() => rm(folder, { recursive: true }));
   const photo = join(folder, 'phone.jpg');
@@ -38,9 +38,13 @@ test('works tell their upright size, also after a restart and when the file has 
     { imagePath: film, mediaType: 'video' },
     { imagePath: join(folder, 'missing.png'), mediaType: 'image' },
   ] as GalleryItem[];
-  const read = async () => (await new WorkSizes(folder).addTo(items)).map(({ dimensions }) => dimensions);
+  let kept = items.map(({ imagePath }) => imagePath);
+  const read = async () => (await new WorkSizes(folder, () => kept).addTo(items)).map(({ dimensions }) => dimensions);
   const sizes = [{ width: 30, height: 40 }, { width: 1280, height: 720 }, undefined];
   expect(await read()).toEqual(sizes);
   await rm(photo);
   expect(await read()).toEqual(sizes);
+  kept = [film];
+  await read();
+  expect(await read()).toEqual([undefined, sizes[1], undefined]);
 });
