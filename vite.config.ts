@@ -44,7 +44,7 @@ export default defineConfig({
       {
         extends: true,
         // A package that is first met in the middle of a run would bring a React of its own.
-        optimizeDeps: { include: ['react-dom', 'lucide-react', 'qrcode.react', 'ag-psd'] },
+        optimizeDeps: { include: ['react-dom', 'react-dom/client', 'lucide-react', 'qrcode.react', 'ag-psd'] },
         test: {
           name: 'page',
           include: ['tests/page/**/*.test.{ts,tsx}'],

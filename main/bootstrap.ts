@@ -237,7 +237,11 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       cloudWork,
     }),
     ...createCanvasWorkflowHandlers({ canvasWorkflowRunner, showFolderDialog }),
-    ...createGalleryHandlers({ database, workSizes: new WorkSizes(userDataPath, database.listGalleryPaths), cloudWork }),
+    ...createGalleryHandlers({
+      database,
+      workSizes: new WorkSizes(userDataPath, database.listGalleryPaths),
+      cloudWork,
+    }),
     ...createCanvasHandlers({
       database,
       canvasAssetService,

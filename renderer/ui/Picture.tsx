@@ -19,6 +19,12 @@ interface PictureProps extends ComponentProps<'img'> {
 
 const localOnlyMark = encodeURIComponent(LOCAL_ONLY_PREFIX);
 
+/** React doesn't hear of a picture that came before its page was shown. */
+function tellLoaded(stage: HTMLElement | null): void {
+  const picture = stage?.querySelector('img');
+  if (picture?.complete && picture.naturalWidth > 0) picture.dispatchEvent(new Event('load'));
+}
+
 /**
  * A picture on its stage: a soft area until it has loaded, its name when it is missing, and a word when it stayed on
  * another computer. Its place never changes.
@@ -33,6 +39,7 @@ export function Picture(allProps: PictureProps) {
   const name = isElsewhere ? '图片在另一台电脑上' : alt;
   return (
     <span
+      ref={tellLoaded}
       title={isMissing ? name : undefined}
       className={classNames(
         styles.stage,
