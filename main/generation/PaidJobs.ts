@@ -80,6 +80,13 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
     const active = this.#runs.get(job.id);
     if (active) return active.finished;
     const controller = new AbortController();
+    const finished = this.#run(job, listeners, controller.signal, storing).finally(() => this.#runs.delete(job.id));
+    this.#runs.set(job.id, { job, controller, finished });
+    return finished;
+  }
+
+  async #run(job: Job, listeners: JobListeners<Progress>, signal: AbortSignal, storing?: Promise<void>): Promise<Job> {
+    await storing;
     const run = this.createRun(job, {
       ...listeners,
       backendClient: this.backendClient,
@@ -87,20 +94,11 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
       isNew: storing !== undefined,
       persist: () => this.#persist(job),
       exists: () => jobStillExists(this.database, job),
-      signal: controller.signal,
+      signal,
       clock: this.clock,
     });
-    const finished = (async () => {
-      try {
-        await storing;
-        await run.run().catch((error: unknown) => this.#settleFailure(job, run, error));
-        return job;
-      } finally {
-        this.#runs.delete(job.id);
-      }
-    })();
-    this.#runs.set(job.id, { job, controller, finished });
-    return finished;
+    await run.run().catch((error: unknown) => this.#settleFailure(job, run, error));
+    return job;
   }
 
   /** Decides from a failure whether the job goes on later, stores that and tells the page. */

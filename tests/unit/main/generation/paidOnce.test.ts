@@ -222,9 +222,10 @@ describe.each(Object.entries(engines))('%s', (_name, engine) => {
     const countReads = (): number => standIn.control.log().filter(({ status }) => status === 404).length;
     await engine.resume(studio);
     expect(countReads()).toBe(1);
+    await expect(engine.generate(studio)).rejects.toThrow(); // the user's own retry is answered at once
     studio.pass(3_600_000);
     await engine.resume(studio);
-    expect(countReads()).toBe(2);
+    expect(countReads()).toBe(3);
     expect(await readOnlyJob(studio)).toMatchObject({ status: 'running', errors: [] });
     for (let hour = 0; hour < 24; hour += 1) {
       studio.pass(3_600_000);
