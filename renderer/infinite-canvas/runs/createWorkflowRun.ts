@@ -159,7 +159,9 @@ export function createWorkflowRun(core: CanvasCore, { showQueue, withdrawItem }:
 
   /** Changes nothing. */
   function cancelWorkflowRun(): void {
-    if (!store.get().runConfirming) store.set({ runConfirmation: null });
+    if (store.get().runConfirming) return;
+    store.set({ runConfirmation: null });
+    showCanvasMessage(''); // it asked for the answer
   }
 
   return { runOrStopWorkflow, confirmWorkflowRun, cancelWorkflowRun };

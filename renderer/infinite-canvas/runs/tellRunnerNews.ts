@@ -25,7 +25,12 @@ export function tellRunnerNews({ store, bridge, showCanvasMessage }: CanvasConte
     } else if (before.stops.length > 0 && status === 'running') {
       showCanvasMessage('工作流已继续运行。');
     } else if (before.status === 'running' && status === 'waiting') {
-      showCanvasMessage('本次图片已全部处理，工作流正在等待新图片。');
+      const failures = queueItems.filter((item) => item.status === 'failed' || item.status === 'partial').length;
+      showCanvasMessage(
+        failures > 0
+          ? `工作流正在等待新图片。有 ${failures} 张图片未全部完成，可在“生产看板”中重试。`
+          : '本次图片已全部处理，工作流正在等待新图片。',
+      );
     }
   }
 

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { deriveShownRuns } from '../../../../renderer/infinite-canvas/board/shownRuns.ts';
 import {
   type DisplayedCanvasNode,
   findDisplayedNode,
@@ -242,6 +243,25 @@ test('of a node’s own run and a retry in the run of the workflow the later one
   await vi.waitUntil(() => listStatuses().join() === 'completed');
   await vi.waitUntil(() => findNode(nodeId).source === 'run' && findNode(nodeId).status === 'done');
   expect(await studio.readCharge()).toBe(3 * price);
+});
+
+test('the board says of what stands behind a failure that it is blocked, until a retry gets there', async () => {
+  const nodes = [makeNode('first', 'imageToImage', shot), makeNode('second', 'imageToImage', shot)];
+  draw(nodes, [makeEdge('queue.image > first.sourceImage'), makeEdge('first.image > second.sourceImage')]);
+  await addPhotos('teal');
+  standIn.control.job({ next: { make: 0, status: 'failed' } });
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  const readBoard = (): string[] =>
+    ['first', 'second'].map((id) => {
+      const steps = Object.values(deriveShownRuns(canvas.store.get()).stepsByRunId).flat();
+      return steps.find(({ nodeId }) => nodeId === id)?.status ?? 'waiting';
+    });
+  canvas.store.set({ canvasViewMode: 'production' });
+  await vi.waitUntil(() => readBoard().join() === 'failed,blocked');
+  await vi.waitUntil(() => readMessage().includes('有 1 张图片未全部完成'));
+  await canvas.runs.retryRunnerQueueItem(canvas.store.get().queueItems[0]!);
+  await expect.poll(readBoard).toEqual(['completed', 'completed']);
 });
 
 test('after a whole run only what was edited is run again, from what the stage shows', async () => {
