@@ -1,12 +1,12 @@
 import type { ReactNode } from 'react';
 import { isRestoringActiveProject } from '../project/isRestoringActiveProject.ts';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
-import { snapToDevicePixel } from './canvasViewport.ts';
 import styles from './CanvasStage.module.css';
 import { EdgeLayer } from './EdgeLayer.tsx';
 import { createImageDropTarget } from './imageDrags.ts';
 import { Minimap } from './Minimap.tsx';
 import { NodeLayer } from './NodeLayer.tsx';
+import { ScrolledSheet } from './ScrolledSheet.tsx';
 import { StageMenus } from './StageMenus.tsx';
 
 interface CanvasStageProps {
@@ -49,6 +49,10 @@ export function CanvasStage({ frames, children }: CanvasStageProps) {
       onPointerLeave={stage.handleStagePointerUp}
       onPointerCancel={stage.handleStagePointerUp}
       onContextMenu={stage.openStageContextMenu}
+      onBlur={({ target }) => {
+        // The browser looks for a forgotten caret among all cards, in every frame.
+        if (target !== document.activeElement) getSelection()?.empty();
+      }}
       {...createImageDropTarget((paths, event) => {
         const { x, y } = stage.toWorldPoint(event);
         void runs.createQueueNodeFromImages(paths, { x: Math.round(x), y: Math.round(y) });
@@ -67,30 +71,22 @@ export function CanvasStage({ frames, children }: CanvasStageProps) {
   );
 }
 
-/**
- * What lies in it keeps its place and size; the view moves and scales it as a whole. The browser keeps a picture of what
- * only `translate3d` moves, so that a step of the view draws nothing anew.
- */
+/** What lies in it keeps its place and size; the view moves and scales it as a whole. */
 function World({ children }: { children: ReactNode }) {
+  const { stage } = useCanvas();
   const { panX, panY, zoom } = useCanvasState(({ viewport }) => viewport);
   const gap = 24 * zoom;
+  const dots = {
+    backgroundImage: 'var(--dot)',
+    backgroundSize: `${gap}px ${gap}px`,
+    opacity: Math.min(1, Math.max(0, (zoom - 0.25) / 0.15)),
+  };
   return (
-    <>
-      <div
-        className={styles.dots}
-        style={{
-          inset: -gap,
-          transform: `translate3d(${snapToDevicePixel(panX % gap)}px, ${snapToDevicePixel(panY % gap)}px, 0)`,
-          backgroundSize: `${gap}px ${gap}px`,
-          opacity: Math.min(1, Math.max(0, (zoom - 0.25) / 0.15)),
-        }}
-      />
-      <div className={styles.sheet} style={{ transform: `translate3d(${panX}px, ${panY}px, 0)` }}>
-        <div className={styles.world} style={{ transform: `scale(${zoom})` }}>
-          {children}
-        </div>
+    <ScrolledSheet x={panX} y={panY} ground={dots} onMove={stage.followSheet}>
+      <div className={styles.world} style={{ transform: `scale(${zoom})` }}>
+        {children}
       </div>
-    </>
+    </ScrolledSheet>
   );
 }
 

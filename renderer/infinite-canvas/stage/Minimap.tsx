@@ -5,7 +5,10 @@ import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { canvasWorldSize, minimapViewportRect } from './canvasViewport.ts';
 import styles from './Minimap.module.css';
+import { ScrolledSheet } from './ScrolledSheet.tsx';
 import { deriveStageNodes } from './stageNodes.ts';
+
+const mapSize = { width: 160, height: 84 };
 
 /** All cards as one shape. */
 const deriveNodesShape = createDerivation(
@@ -29,6 +32,7 @@ export function Minimap() {
       {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the button “适应” and the wheel do the same */}
       <div
         className={styles.track}
+        style={mapSize}
         onPointerDown={(event) => {
           event.stopPropagation();
           stage.handleMinimapPointerDown(event);
@@ -37,14 +41,15 @@ export function Minimap() {
         <svg viewBox={`0 0 ${canvasWorldSize.width} ${canvasWorldSize.height}`} preserveAspectRatio="none" aria-hidden>
           <path d={unhurriedShape} />
         </svg>
-        <div
-          className={styles.view}
-          style={{
-            width: `${view.width}%`,
-            height: `${view.height}%`,
-            transform: `translate3d(${(view.left / view.width) * 100}%, ${(view.top / view.height) * 100}%, 0)`,
-          }}
-        />
+        <ScrolledSheet x={(view.left / 100) * mapSize.width} y={(view.top / 100) * mapSize.height}>
+          <div
+            className={styles.view}
+            style={{
+              width: (view.width / 100) * mapSize.width,
+              height: (view.height / 100) * mapSize.height,
+            }}
+          />
+        </ScrolledSheet>
       </div>
       <p>
         <strong>MAP</strong>

@@ -35,6 +35,13 @@ export function createCanvasView({ store, elements }: CanvasCore) {
     zoomCanvasAt(store.get().viewport.zoom * (deltaY > 0 ? 0.9 : 1.1) ** countNotches(event), event);
   }
 
+  /** For moves that didn't begin here. */
+  function followSheet({ x, y }: CanvasPoint): void {
+    const { viewport } = store.get();
+    const isElsewhere = Math.max(Math.abs(x - viewport.panX), Math.abs(y - viewport.panY)) >= 1;
+    if (isElsewhere) store.set({ viewport: { ...viewport, panX: x, panY: y } });
+  }
+
   function centerViewOn(x: number, y: number): void {
     const { stageSize, viewport } = store.get();
     if (stageSize.width > 0) store.set({ viewport: placeInView({ x, y }, findCentre(stageSize), viewport.zoom) });
@@ -70,6 +77,7 @@ export function createCanvasView({ store, elements }: CanvasCore) {
     toWorldPoint,
     zoomCanvasAt,
     handleStageWheel,
+    followSheet,
     centerViewOn,
     revealOnStage,
     handleMinimapPointerDown,

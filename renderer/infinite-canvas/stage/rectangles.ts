@@ -10,3 +10,6 @@ export const rectFromPoints = (a: CanvasPoint, b: CanvasPoint): CanvasRect => ({
 /** Rectangles that only touch intersect, too. */
 export const rectsIntersect = (a: CanvasRect, b: CanvasRect): boolean =>
   a.x <= b.x + b.width && a.x + a.width >= b.x && a.y <= b.y + b.height && a.y + a.height >= b.y;
+
+export const containsRect = (outer: CanvasRect, { x, y, width, height }: CanvasRect): boolean =>
+  outer.x <= x && outer.y <= y && outer.x + outer.width >= x + width && outer.y + outer.height >= y + height;

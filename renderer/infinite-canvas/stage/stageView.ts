@@ -1,31 +1,39 @@
-import type { CanvasRect } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
+import type { CanvasRect, CanvasSize } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { deriveHiddenNodeIds } from './collapsedGroupNodeIds.ts';
-import { rectsIntersect } from './rectangles.ts';
+import { containsRect, rectsIntersect } from './rectangles.ts';
 import { deriveStageEdges, type StageEdge } from './stageEdges.ts';
 import { deriveStageNodes, type StageNode } from './stageNodes.ts';
 
 /** Drawn around the view, so that what comes into it is there already. */
 const margin = 300;
 
-/** What is drawn is chosen anew after each such stretch of the way, so that the steps between only move it. */
-const stretch = 240;
+/** What is drawn is chosen anew when less than this is left of the margin: the steps between only move it. */
+const smallestMargin = 60;
 
 /** The part of the world that is drawn; null for all of it, until the stage is measured. */
 const deriveDrawnArea = createDerivation(
-  ({ viewport: { panX, panY, zoom }, stageSize }: CanvasState) =>
-    [Math.round(panX / stretch), Math.round(panY / stretch), zoom, stageSize] as const,
-  (stretchesX, stretchesY, zoom, { width, height }): CanvasRect | null =>
-    width === 0
-      ? null
-      : {
-          x: (-stretchesX * stretch - margin) / zoom,
-          y: (-stretchesY * stretch - margin) / zoom,
-          width: (width + 2 * margin) / zoom,
-          height: (height + 2 * margin) / zoom,
-        },
+  ({ viewport: { panX, panY, zoom }, stageSize }: CanvasState) => [panX, panY, zoom, stageSize] as const,
+  createAreaKeeper(),
 );
+
+function createAreaKeeper() {
+  let known: { area: CanvasRect; zoom: number } | undefined;
+  return (panX: number, panY: number, zoom: number, { width, height }: CanvasSize): CanvasRect | null => {
+    if (width === 0) return null;
+    const growView = (length: number): CanvasRect => ({
+      x: (-panX - length) / zoom,
+      y: (-panY - length) / zoom,
+      width: (width + 2 * length) / zoom,
+      height: (height + 2 * length) / zoom,
+    });
+    if (known?.zoom !== zoom || !containsRect(known.area, growView(smallestMargin))) {
+      known = { area: growView(margin), zoom };
+    }
+    return known.area;
+  };
+}
 
 /** The selected card stays, also out of sight: somebody may be typing in it. */
 export const selectCardsInView: (state: CanvasState) => ReadonlySet<StageNode> = createDerivation(
