@@ -4,6 +4,7 @@ import type {
   FeedbackSubmission,
   SessionSummary,
 } from '../../shared/records/account.ts';
+import { isDiskError } from '../../shared/node/isDiskError.ts';
 import { withTimeLimit } from '../../shared/withTimeLimit.ts';
 import type { BackendSession } from './session/BackendSession.ts';
 import type { RememberedAccountsFile } from './session/RememberedAccountsFile.ts';
@@ -118,9 +119,12 @@ export function createAccountEndpoints({ session, accounts, forgetAvatar }: Acco
   }
 
   async function welcome(profile: SessionSummary): Promise<void> {
-    await accounts.rememberAccount(() => {
+    const remembered = accounts.rememberAccount(() => {
       const current = session.getSession();
       return current?.userId === profile.userId ? current : profile;
+    });
+    await remembered.catch((error: unknown) => {
+      if (!isDiskError(error)) throw error; // with a full disk the user has to come in all the same, to free space
     });
     await heartbeat().catch(() => undefined);
   }

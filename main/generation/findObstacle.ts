@@ -1,4 +1,5 @@
 import { isManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
+import { isDiskError } from '../../shared/node/isDiskError.ts';
 
 /**
  * What stands between the app and a job that the cloud has taken on: the line or the sign-in, the disk, a backend that
@@ -6,12 +7,10 @@ import { isManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
  */
 export type Obstacle = 'line' | 'disk' | 'denial' | 'file';
 
-const diskCodes = new Set<unknown>(['ENOSPC', 'EACCES', 'EPERM', 'EBUSY', 'EMFILE', 'ENFILE', 'EROFS', 'EIO']);
-
 export function findObstacle(error: unknown): Obstacle {
-  const { transient, status, code, name } = (error ?? {}) as Record<string, unknown>;
+  const { transient, status, name } = (error ?? {}) as Record<string, unknown>;
   if (isManagedSessionPausedError(error) || transient === true || name === 'AbortError') return 'line';
   // A redirect comes from a proxy, and an expired sign-in says nothing about the job.
   if (typeof status === 'number') return status < 400 || status === 401 ? 'line' : 'denial';
-  return diskCodes.has(code) ? 'disk' : 'file';
+  return isDiskError(error) ? 'disk' : 'file';
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { MemoryBackendSessionStore } from '../../../../main/cloud/session/MemoryBackendSessionStore.ts';
+import { RememberedAccountsFile } from '../../../../main/cloud/session/RememberedAccountsFile.ts';
 import type { StoredBackendSession } from '../../../../main/cloud/session/StoredBackendSession.ts';
 import { BackendClient } from '../../../../main/cloud/BackendClient.ts';
 import { getErrorMessage } from '../../../../shared/node/getErrorMessage.ts';
@@ -53,6 +54,15 @@ class SlowSessionStore extends MemoryBackendSessionStore {
     await super.clear();
   }
 }
+
+test('a full disk keeps nobody out, who may free some of it', async () => {
+  const { connect, userId } = await signUp();
+  const full = Object.assign(new Error('no space left'), { code: 'ENOSPC' });
+  const write = vi.spyOn(RememberedAccountsFile.prototype, 'rememberAccount').mockRejectedValueOnce(full);
+  expect(await connect().resumeRememberedSession()).toMatchObject({ userId });
+  expect(write).toHaveBeenCalledOnce();
+  write.mockRestore();
+});
 
 /** Whose wallet the client reads, or what the user is told instead. */
 const readOwner = (client: BackendClient): Promise<string> =>
