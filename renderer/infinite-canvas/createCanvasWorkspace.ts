@@ -92,7 +92,8 @@ function createCanvasRuns(core: CanvasCore) {
   const nodeRuns = createNodeRuns(core, cancels);
   const queue = createRunnerQueue(core);
 
-  const start = (): (() => void) => combineStops(cancels.start(), nodeRuns.start(), tellRunnerNews(core));
+  const start = (): (() => void) =>
+    combineStops(cancels.start(), nodeRuns.start(), queue.start(), tellRunnerNews(core));
 
   return {
     ...cancels,

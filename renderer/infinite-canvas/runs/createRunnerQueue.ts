@@ -1,4 +1,4 @@
-import { sameAssetPath } from '../../../shared/assetPathIdentity.ts';
+import { assetPathIdentity, sameAssetPath } from '../../../shared/assetPathIdentity.ts';
 import { resolveImportedQueueImagePaths } from '../../../shared/infiniteCanvas/resolveImportedQueueImagePaths.ts';
 import { mapWithLimit } from '../../../shared/mapWithLimit.ts';
 import type { ImportedImage } from '../../../shared/records/images.ts';
@@ -17,7 +17,15 @@ const importsAtOnce = 4;
 export type RunnerQueue = ReturnType<typeof createRunnerQueue>;
 
 /** The product images that wait in the main process to be taken through the workflow, each once. */
-export function createRunnerQueue({ store, bridge, runner, saving, editing, showCanvasMessage }: CanvasCore) {
+export function createRunnerQueue({
+  store,
+  bridge,
+  runner,
+  saving,
+  editing,
+  showCanvasMessage,
+  tellFailure,
+}: CanvasCore) {
   const findItems = (path: string): CanvasQueueItem[] =>
     store
       .get()
@@ -157,7 +165,44 @@ export function createRunnerQueue({ store, bridge, runner, saving, editing, show
     await reload();
   }
 
+  const listTickedFiles = (): Set<string> =>
+    new Set(
+      store
+        .get()
+        .project.workflowNodes.filter(({ kind }) => kind === 'imageQueue')
+        .flatMap(listTickedImages)
+        .map(assetPathIdentity),
+    );
+
+  /** What an edit has taken away, such as an undone import or a deleted node, is not paid for either. */
+  async function withdrawForgotten(before: ReadonlySet<string>): Promise<void> {
+    const ticked = listTickedFiles();
+    const isIn = (files: ReadonlySet<string>, { sourcePath, originalPath }: CanvasQueueItem): boolean =>
+      files.has(assetPathIdentity(sourcePath)) || files.has(assetPathIdentity(originalPath));
+    const forgotten = store
+      .get()
+      .queueItems.filter(
+        (item) => !isTerminalRunStep({ status: item.status }) && isIn(before, item) && !isIn(ticked, item),
+      );
+    if (forgotten.length === 0) return;
+    for (const item of forgotten) await withdrawItem(item);
+    await reload();
+    showCanvasMessage(`已停止生成移除的 ${forgotten.length} 张图片。`);
+  }
+
+  const start = (): (() => void) =>
+    store.watch(
+      // Every edit begins with an undo entry, while the nodes are still as they were.
+      ({ redoStack }) => [redoStack],
+      () => {
+        if (!isRunnerSwitchedOn(store.get())) return;
+        const before = listTickedFiles();
+        queueMicrotask(() => tellFailure(withdrawForgotten(before)));
+      },
+    );
+
   return {
+    start,
     findItems,
     describeStartOf,
     showQueue,

@@ -306,6 +306,27 @@ test('what is put into a queue that leads nowhere waits there, also while the wo
   expect(await studio.readCharge()).toBe(3 * price);
 });
 
+test('a photo that is undone or deleted while the workflow runs is not made', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => canvas.store.get().runnerState?.status === 'waiting');
+  for (const [color, takeAway] of [
+    ['red', canvas.editing.undoCanvasChange],
+    ['gold', () => canvas.stage.deleteCanvasNodes(['queue'])],
+  ] as const) {
+    standIn.control.job({ next: { hold: true } });
+    await addPhotos(color);
+    await vi.waitUntil(() => listStatuses().includes('running'));
+    takeAway();
+    await vi.waitUntil(() => readMessage() === '已停止生成移除的 1 张图片。');
+    standIn.control.release();
+  }
+  await vi.waitUntil(() => !listStatuses().includes('running'));
+  expect(await studio.readCharge()).toBe(price);
+});
+
 test('undoing an import keeps what was edited while it was under way', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], []);
   const stop = canvas.store.watch(
