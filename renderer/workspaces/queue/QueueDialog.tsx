@@ -75,10 +75,11 @@ export function QueueDialog<Item extends AnyQueueItem>({
   ...texts
 }: QueueDialogProps<Item>) {
   const listRef = useRef<HTMLDivElement>(null);
-  const shownCount = useRef(items.length);
+  /** What has ended is above: the first entry that is still open comes into view, and later the first that was added. */
+  const firstNew = useRef(items.findIndex(({ status }) => !isTerminalStatus(status)));
   useLayoutEffect(() => {
-    listRef.current?.children[shownCount.current]?.scrollIntoView({ block: 'nearest' }); // the first that was added
-    shownCount.current = items.length;
+    listRef.current?.children[firstNew.current]?.scrollIntoView();
+    firstNew.current = items.length;
   }, [items.length]);
   const drafts = items.filter(({ id, status }) => status === 'draft' && id !== editedItemId);
   const incompleteCount = drafts.filter(validateItem).length;

@@ -37,6 +37,8 @@ export function TemplateRow({
 }: TemplateRowProps) {
   const listRef = useRef<HTMLDivElement>(null);
   useSidewaysWheel(listRef, keepsWheel);
+  /** The one stop of the Tab key: the arrows lead on. */
+  const stopId = (templates.find(({ id }) => selectedIds.includes(id)) ?? templates[0])?.id;
   const showMore = (): void => {
     const list = listRef.current;
     if (!list) return;
@@ -69,6 +71,7 @@ export function TemplateRow({
             <button
               key={id}
               type="button"
+              tabIndex={id === stopId ? 0 : -1}
               title={prompt || description}
               aria-pressed={isSelected}
               data-status={status}
