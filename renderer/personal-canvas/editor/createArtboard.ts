@@ -50,8 +50,18 @@ export function createArtboard({ store, elements }: EditorContext) {
     canvas?.getContext('2d')?.clearRect(0, 0, canvas.width, canvas.height);
   }
 
+  /** Drawing a text asks for letters that the page has not loaded yet. */
+  function redrawTexts(): void {
+    const { rasterEngine, document } = store.get();
+    if (!rasterEngine || !document.layers.some(({ kind }) => kind === 'text')) return;
+    rasterEngine.forgetDrawnTexts();
+    redrawArtboard();
+  }
+
   function start(): () => void {
+    document.fonts.addEventListener('loadingdone', redrawTexts);
     return combineStops(
+      () => document.fonts.removeEventListener('loadingdone', redrawTexts),
       store.watch(
         ({ rasterEngine, document, compareOriginal, splitCompareOn, zoom }) => [
           rasterEngine,

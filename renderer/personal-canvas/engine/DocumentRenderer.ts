@@ -69,6 +69,12 @@ export class DocumentRenderer extends LayerRasters {
     return picture;
   }
 
+  /** For fonts that were not there yet when texts were drawn. */
+  forgetDrawnTexts(): void {
+    this.#drawnLayers.clear();
+    this.changeCount += 1;
+  }
+
   #viewProxy(document: PersonalCanvasDocument): LayerView {
     const { proxy } = this;
     return {

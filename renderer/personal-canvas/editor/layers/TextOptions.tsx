@@ -12,7 +12,8 @@ import { useEditor, useEditorState, useElementRef } from '../useEditor.ts';
 import { NumberField } from './NumberField.tsx';
 import styles from './TextOptions.module.css';
 
-const fonts = textFontOptions.map((font) => ({ ...font, style: { fontFamily: font.value } }));
+const withOwnLetters = (fontFamily: string): string => `${fontFamily}, var(--font)`;
+const fonts = textFontOptions.map((font) => ({ ...font, style: { fontFamily: withOwnLetters(font.value) } }));
 const weights = [
   { value: 'normal', label: '常规' },
   { value: 'bold', label: '粗体' },
@@ -59,7 +60,7 @@ export function TextOptions() {
           disabled={!isIdle}
           value={style.fontFamily}
           options={fonts}
-          style={{ fontFamily: style.fontFamily }}
+          style={{ fontFamily: withOwnLetters(style.fontFamily) }}
           onChange={(fontFamily) => updateTextLayer({ fontFamily }, 'font')}
         />
       </div>

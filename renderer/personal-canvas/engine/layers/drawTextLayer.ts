@@ -8,6 +8,9 @@ const tokenPattern = /[A-Za-z0-9]+(?:['’-][A-Za-z0-9]+)*\s*|./gsu;
 export const textFontString = ({ fontStyle, fontSize, fontFamily }: TextLayerStyle): string =>
   `${fontStyle === 'bold' ? 700 : 400} ${Math.max(1, fontSize)}px ${fontFamily}`;
 
+/** With the app's own letters for those that none of the fonts has: some computers have no Chinese ones. */
+export const drawnFontString = (style: TextLayerStyle): string => `${textFontString(style)}, 'Noto Sans SC Variable'`;
+
 /** Breaks between words and between Chinese characters; a word that is too wide stands alone. */
 export function wrapTextLines(context: Pick<CanvasText, 'measureText'>, text: string, width: number): string[] {
   const maxWidth = Math.max(1, width);
@@ -34,7 +37,7 @@ export function drawTextLayer(context: CanvasRenderingContext2D, layer: TextLaye
   context.save();
   context.translate(layer.x, layer.y);
   context.rotate((layer.rotation * Math.PI) / 180);
-  context.font = textFontString(layer);
+  context.font = drawnFontString(layer);
   context.textBaseline = 'top';
   context.textAlign = layer.align;
   context.fillStyle = layer.fill;
