@@ -29,6 +29,7 @@ import type {
   CanvasManualRevisionResult,
   CanvasProject,
   CanvasProjectSaveRequest,
+  KeptCanvasLists,
   CanvasProjectSummary,
   CanvasProjectVersion,
   CanvasRenderRequest,
@@ -223,7 +224,8 @@ export interface IpcRequests {
 
   'canvas:list-projects': () => CanvasProjectSummary[];
   'canvas:get-project': (projectId: string) => CanvasProject | null;
-  'canvas:save-project': (request: CanvasProjectSaveRequest) => CanvasProject;
+  /** With `kept` the answer has no lists: they are those of the request. */
+  'canvas:save-project': (request: CanvasProjectSaveRequest, kept?: KeptCanvasLists) => CanvasProject;
   'canvas:delete-project': (projectId: string) => void;
   'canvas:duplicate-project': (projectId: string) => CanvasProject;
   'canvas:save-repair-tiles': (batch: RepairTileBatch) => SavedRepairTiles;

@@ -41,7 +41,7 @@ export function createCanvasHandlers(dependencies: CanvasDependencies): Omit<Ipc
   /** Whether runner and watched folder are at work is theirs to say: what the page knows of it may be older. */
   function keepWorkflowActivity(userId: string, id: string, settings?: WorkflowSettings): WorkflowSettings | undefined {
     if (!settings) return undefined;
-    const own = database.getCanvasProject(userId, id)?.workflowSettings;
+    const own = database.getCanvasProjectHead(userId, id)?.workflowSettings;
     return adoptWorkflowSettings({ ...settings, ...(own && { watchDirectory: own.watchDirectory }) }, own);
   }
 
@@ -63,14 +63,14 @@ export function createCanvasHandlers(dependencies: CanvasDependencies): Omit<Ipc
   return {
     'canvas:list-projects': ({ userId }) => database.listCanvasProjects(userId),
     'canvas:get-project': ({ userId }, projectId) => database.getCanvasProject(userId, projectId),
-    'canvas:save-project': async ({ userId }, request) => {
+    'canvas:save-project': async ({ userId }, request, kept) => {
       const isNew = !request.id;
       const id = request.id || randomUUID();
       if (!isNew && !findProject(userId, id)) {
         throw new Error('画布项目已删除或不存在，无法继续保存。请重新打开项目或新建画布。');
       }
       const thumbnailPath = await canvasAssetService.saveThumbnail(id, request.thumbnailDataUrl);
-      const options = { allowCreateWithId: isNew };
+      const options = { allowCreateWithId: isNew, kept };
       const workflowSettings = keepWorkflowActivity(userId, id, request.workflowSettings);
       const content = { ...request, id, workflowSettings };
       const project = await database.saveCanvasProject(userId, content, thumbnailPath, options);
@@ -79,7 +79,7 @@ export function createCanvasHandlers(dependencies: CanvasDependencies): Omit<Ipc
         canvasAssetCleanup.queueCanvasAssetCleanup(userId, id);
       }
       cloudWork.queueCloudLibrarySync();
-      return project;
+      return kept ? { ...project, nodes: [], workflowNodes: [], workflowEdges: [] } : project;
     },
     'canvas:delete-project': ({ userId }, projectId) => deleteProject(userId, projectId),
     'canvas:duplicate-project': ({ userId }, projectId) => database.duplicateCanvasProject(userId, projectId),

@@ -16,6 +16,12 @@ export const createDefaultWorkflowSettings = (): WorkflowSettings => ({
   continueOnError: true,
 });
 
+export const listColumns = {
+  nodes: 'nodes_json',
+  workflowNodes: 'workflow_nodes_json',
+  workflowEdges: 'workflow_edges_json',
+} as const;
+
 /** Writes a project as it stands; the row keeps its first owner and its cloud extensions. The caller writes the file. */
 export function writeCanvasProject(store: LibraryStore, project: CanvasProject, fixed: string[] = []): void {
   const row = {

@@ -4,10 +4,12 @@ import type {
   CanvasProjectSaveRequest,
   CanvasProjectSummary,
   CanvasProjectTombstone,
+  KeptCanvasLists,
 } from '../../shared/records/canvas.ts';
 import type { WorkflowNode, WorkflowSettings } from '../../shared/records/workflow.ts';
 import {
   createDefaultWorkflowSettings,
+  listColumns,
   mapCanvasProjectRow,
   mapCanvasProjectSummaryRow,
   writeCanvasProject,
@@ -17,6 +19,10 @@ import { createCloudSyncRecords } from './createCloudSyncRecords.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 
 const smallestSide = 320;
+const headColumns = `id, user_id, canvas_kind, title, width, height, background, workflow_queue_json,
+  workflow_schema_version, graph_revision, repair_source_json, personal_history_json, workflow_settings_json,
+  legacy_activity_json, viewport_json, grid_enabled, snap_enabled, selected_node_ids_json, thumbnail_path, created_at,
+  updated_at`;
 const isAlive = `NOT EXISTS (
   SELECT 1 FROM canvas_project_tombstones AS gone WHERE gone.user_id = canvas_projects.user_id AND gone.project_id = id
 )`;
@@ -25,13 +31,20 @@ const isAlive = `NOT EXISTS (
 export function createCanvasProjects(store: LibraryStore) {
   const syncRecords = createCloudSyncRecords(store);
 
-  function getCanvasProject(userId: string, projectId: string): CanvasProject | null {
-    const [row] = store.rows(`SELECT * FROM canvas_projects WHERE id = ? AND user_id = ? AND ${isAlive}`, [
+  function readProject(userId: string, projectId: string, columns: string): CanvasProject | null {
+    const [row] = store.rows(`SELECT ${columns} FROM canvas_projects WHERE id = ? AND user_id = ? AND ${isAlive}`, [
       projectId,
       userId,
     ]);
     return row ? mapCanvasProjectRow(row) : null;
   }
+
+  const getCanvasProject = (userId: string, projectId: string): CanvasProject | null =>
+    readProject(userId, projectId, '*');
+
+  /** With empty lists: a large project takes long to read. */
+  const getCanvasProjectHead = (userId: string, projectId: string): CanvasProject | null =>
+    readProject(userId, projectId, headColumns);
 
   function requireCanvasProject(userId: string, projectId: string): CanvasProject {
     const project = getCanvasProject(userId, projectId);
@@ -56,16 +69,18 @@ export function createCanvasProjects(store: LibraryStore) {
     userId: string,
     request: CanvasProjectSaveRequest,
     thumbnailPath?: string,
-    { allowCreateWithId = false } = {},
+    { allowCreateWithId = false, kept }: { allowCreateWithId?: boolean; kept?: KeptCanvasLists } = {},
   ): Promise<CanvasProject> {
     if (typeof request.title !== 'string' || !Array.isArray(request.nodes)) {
       throw new Error('画布内容不完整，未保存。');
     }
-    const stored = request.id ? getCanvasProject(userId, request.id) : null;
+    const stored = request.id ? getCanvasProjectHead(userId, request.id) : null;
     if (request.id && !stored && (!allowCreateWithId || isIdTaken(userId, request.id))) {
       throw new Error('画布项目已删除或不存在，无法继续保存。请重新打开项目或新建画布。');
     }
-    if (stored && request.graphRevision !== undefined && request.graphRevision !== stored.graphRevision) {
+    const isOutdated = request.graphRevision !== undefined && request.graphRevision !== stored?.graphRevision;
+    const keepsLists = kept !== undefined && kept.lists.length > 0;
+    if ((stored && isOutdated) || (keepsLists && kept.savedAt !== stored?.updatedAt)) {
       throw new Error('画布已在其他位置更新，请重新打开后再保存。');
     }
     const now = new Date().toISOString();
@@ -95,13 +110,14 @@ export function createCanvasProjects(store: LibraryStore) {
       createdAt: stored?.createdAt ?? now,
       updatedAt: now,
     });
-    writeCanvasProject(store, project, ['created_at']);
+    writeCanvasProject(store, project, ['created_at', ...(kept?.lists ?? []).map((list) => listColumns[list])]);
     await store.persist();
     return project;
   }
 
   return {
     getCanvasProject,
+    getCanvasProjectHead,
     getCanvasProjectTombstone,
     saveCanvasProject,
 

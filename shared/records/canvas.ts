@@ -80,6 +80,15 @@ type ProjectContent = Omit<CanvasProject, 'id' | 'userId' | 'thumbnailPath' | 'c
 export type CanvasProjectSaveRequest = Partial<ProjectContent> &
   Pick<ProjectContent, 'title' | 'nodes'> & { id?: string; thumbnailDataUrl?: string };
 
+/** What makes a project large. */
+export const canvasLists = ['nodes', 'workflowNodes', 'workflowEdges'] as const;
+
+/** The lists that a save leaves as the one before has stored them, which no other change may have followed. */
+export interface KeptCanvasLists {
+  lists: (typeof canvasLists)[number][];
+  savedAt: string;
+}
+
 export interface CanvasProjectTombstone {
   userId: string;
   projectId: string;
