@@ -4,7 +4,7 @@ import { composeShot, type Shot } from './composeShot.ts';
 import type { CutOut } from './cutOutProduct.ts';
 import { findDetail } from './findDetail.ts';
 import { fromRaster, readRaster, toLayer } from './Raster.ts';
-import type { Area, Caption, Panel, SheetLayout } from './sheetLayouts.ts';
+import { type Area, type Caption, mirrorLayout, type Panel, type SheetLayout } from './sheetLayouts.ts';
 import type { Place, Size } from './pictureSize.ts';
 
 interface Tone {
@@ -21,8 +21,9 @@ const toneOf = (hue: number): Tone => ({
 });
 
 /** A template's sheet of several views: a picture of exactly the shot's size. */
-export async function composeSheet(shot: Shot, layout: SheetLayout, headline: string | undefined): Promise<Sharp> {
-  const { size } = shot;
+export async function composeSheet(shot: Shot, template: SheetLayout, headline: string | undefined): Promise<Sharp> {
+  const { size, variant } = shot;
+  const layout = variant % 2 ? mirrorLayout(template) : template;
   const tone = toneOf(Math.round(shot.hue));
   const places = layout.panels.map(({ area }) => placeOf(area, size));
   const panels: OverlayOptions[] = [];
@@ -101,7 +102,8 @@ const typeSizes = { title: 0.058, subtitle: 0.027, label: 0.024, note: 0.018, bu
 const fonts = "'Noto Sans SC','Noto Sans CJK SC','Source Han Sans SC','PingFang SC','Microsoft YaHei',sans-serif";
 
 function write(caption: Caption, headline: string | undefined, scale: number, size: Size, tone: Tone): string {
-  const { x, y, style, centred, light } = caption;
+  const { x, y, style, centred, endsThere, light } = caption;
+  const anchor = centred ? 'middle' : endsThere ? 'end' : 'start';
   const text = style === 'title' ? (headline ?? caption.text) : caption.text;
   const height = typeSizes[style] * scale;
   const [left, base] = [x * size.width, y * size.height];
@@ -111,7 +113,7 @@ function write(caption: Caption, headline: string | undefined, scale: number, si
     style === 'button'
       ? `<rect x="${left - height * 3.6}" y="${base - height * 1.55}" width="${height * 7.2}" height="${height * 2.4}" rx="${height * 1.2}" fill="#7d1411"/>`
       : '';
-  return `${pill}<text x="${left}" y="${base}" font-family="${fonts}" font-size="${height}" font-weight="${style === 'title' ? 700 : 400}" letter-spacing="${height * 0.04}" text-anchor="${centred ? 'middle' : 'start'}" fill="${colour}">${escaped}</text>`;
+  return `${pill}<text x="${left}" y="${base}" font-family="${fonts}" font-size="${height}" font-weight="${style === 'title' ? 700 : 400}" letter-spacing="${height * 0.04}" text-anchor="${anchor}" fill="${colour}">${escaped}</text>`;
 }
 
 function leader(spot: { x: number; y: number }, product: Place, panel: Place, size: Size, tone: Tone): string {

@@ -50,8 +50,8 @@ export async function cutOutProduct(photo: Buffer, longEdge: number): Promise<Cu
   const sharpest = await shrinkTo(outlineEdge, picture);
   const cut = (await cutPale(sharpest)) ?? (await cutDistinct(sharpest));
   if (!cut) return undefined;
-  const freed = freeRim(picture, await fillOutlines(cut.outlines, sharpest, picture));
-  const box = boxOf(freed);
+  const cover = await fillOutlines(cut.outlines, sharpest, picture);
+  const box = boxOf(cover);
   if (!box) return undefined;
   const { small, isProduct, backdrop } = cut;
   const scale = small.width / picture.width;
@@ -64,7 +64,8 @@ export async function cutOutProduct(photo: Buffer, longEdge: number): Promise<Cu
       ),
       box: { left: box.left * scale, top: box.top * scale, width: box.width * scale, height: box.height * scale },
     };
-  return { product: await crop(freed, box), place: box, ...(shadow && { shadow }) };
+  const product = freeRim(await crop(picture, box), await readRaster(fromRaster(cover).extract(box).extractChannel(0)));
+  return { product, place: box, ...(shadow && { shadow }) };
 }
 
 const shrinkTo = (edge: number, picture: Raster): Promise<Raster> =>
@@ -142,22 +143,18 @@ function refineCut(
 }
 
 /** How much of each pixel of the picture lies inside the outlines, 0 to 255. */
-async function fillOutlines(outlines: RefinedOutline[], from: Size, { width, height }: Size): Promise<Buffer> {
+async function fillOutlines(outlines: RefinedOutline[], from: Size, { width, height }: Size): Promise<Raster> {
   const ways = outlines.map(({ points }) => `M${points.map(([x, y]) => `${x.toFixed(1)} ${y.toFixed(1)}`).join('L')}Z`);
   const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 ${from.width} ${from.height}" preserveAspectRatio="none"><path fill-rule="evenodd" d="${ways.join('')}"/></svg>`;
-  const soft = await readRaster(sharp(Buffer.from(drawing), { unlimited: true }).extractChannel(3).blur(0.6));
-  return soft.data;
+  return readRaster(sharp(Buffer.from(drawing), { unlimited: true }).extractChannel(3).blur(0.6));
 }
 
 /** The picture under its cover. The rim mixes product and surroundings: it takes the colour that lies farther inside. */
-function freeRim(picture: Raster, cover: Buffer): Raster {
-  const core = shrink(
-    Uint8Array.from(cover, (value) => (value > 250 ? 1 : 0)),
-    picture.width,
-    2,
-  );
-  const freed = spreadColours(picture, core, 5);
-  for (let at = 0; at < cover.length; at++) freed.data[at * 4 + 3] = cover[at]!;
+function freeRim(picture: Raster, cover: Raster): Raster {
+  const core = new Uint8Array(cover.data.length);
+  for (let at = 0; at < core.length; at++) core[at] = cover.data[at]! > 250 ? 1 : 0;
+  const freed = spreadColours(picture, shrink(core, picture.width, 2), 5);
+  for (let at = 0; at < core.length; at++) freed.data[at * 4 + 3] = cover.data[at]!;
   return freed;
 }
 
@@ -167,10 +164,10 @@ function hasTransparentGround({ data }: Raster): boolean {
   return clear > data.length * 0.01;
 }
 
-function boxOf({ data, width, height }: Raster): Place | undefined {
+function boxOf({ data, width, height, channels }: Raster): Place | undefined {
   let [left, top, right, bottom] = [width, height, -1, -1];
-  for (let y = 0, at = 3; y < height; y++) {
-    for (let x = 0; x < width; x++, at += 4) {
+  for (let y = 0, at = channels - 1; y < height; y++) {
+    for (let x = 0; x < width; x++, at += channels) {
       if (data[at]! < 24) continue;
       if (x < left) left = x;
       if (x > right) right = x;
@@ -188,8 +185,8 @@ function findShadow(picture: Raster, backdrop: Backdrop, isGround: Mask): Raster
   const darkness = Buffer.alloc(width * height);
   for (let y = 0, at = 0; y < height; y++) {
     for (let x = 0; x < width; x++, at++) {
-      const shares = [0, 1, 2].map((c) => data[at * channels + c]! / backdrop.colours[at * 3 + c]!);
-      const light = Math.max(...shares);
+      let light = 0;
+      for (let c = 0; c < 3; c++) light = Math.max(light, data[at * channels + c]! / backdrop.colours[at * 3 + c]!);
       // towards the edges of the photo it fades, since there it would end in a line
       const fade = Math.min(1, (8 * Math.min(x, width - 1 - x)) / width, (8 * Math.min(y, height - 1 - y)) / height);
       darkness[at] = Math.round(255 * fade * Math.min(1, Math.max(0, 0.965 - light)));

@@ -17,6 +17,8 @@ export interface Caption {
   y: number;
   style: 'title' | 'subtitle' | 'label' | 'note' | 'button';
   centred?: boolean;
+  /** Ends at `x` instead of beginning there. */
+  endsThere?: boolean;
   /** Written over a set of strong colour. */
   light?: boolean;
 }
@@ -77,7 +79,7 @@ export const sheetLayouts: Record<string, SheetLayout> = {
   },
   'function-analysis': {
     panels: [
-      { area: [0, 0, 1, 1], show: 'product', scene: 'studio', cover: 0.56, breadth: 0.36 },
+      { area: [0, 0, 1, 1], show: 'product', scene: 'studio', cover: 0.56, breadth: 0.36, across: 0.5 },
       { area: [0.05, 0.24, 0.22, 0.18], rounded: true, show: 'closeUp', height: 0.12, size: 0.36 },
       { area: [0.73, 0.42, 0.22, 0.18], rounded: true, show: 'closeUp', height: 0.48, size: 0.36 },
       { area: [0.05, 0.64, 0.22, 0.18], rounded: true, show: 'closeUp', height: 0.86, size: 0.36 },
@@ -140,3 +142,18 @@ export const sheetLayouts: Record<string, SheetLayout> = {
     ],
   },
 };
+
+/** The same sheet with its left and right side exchanged. */
+export function mirrorLayout(layout: SheetLayout): SheetLayout {
+  return {
+    ...layout,
+    panels: layout.panels.map((panel) => {
+      const [left, top, width, height] = panel.area;
+      const area: Area = [1 - left - width, top, width, height];
+      return panel.show === 'product' && panel.across
+        ? { ...panel, area, across: 1 - panel.across }
+        : { ...panel, area };
+    }),
+    captions: layout.captions.map((caption) => ({ ...caption, x: 1 - caption.x, endsThere: !caption.centred })),
+  };
+}
