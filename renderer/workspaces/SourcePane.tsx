@@ -10,6 +10,7 @@ import { IconButton } from '../ui/IconButton.tsx';
 import { Picture } from '../ui/Picture.tsx';
 import { useCardFocus } from '../ui/useCardFocus.ts';
 import styles from './SourcePane.module.css';
+import fading from './fadingEdges.module.css';
 import { useSidewaysWheel } from './useSidewaysWheel.ts';
 
 interface SourcePaneTexts {
@@ -162,7 +163,7 @@ function ImageStrip({ images, activeImage, texts, onSelect, onRemove }: ChosenIm
   useSidewaysWheel(stripRef);
   useCardFocus(stripRef);
   return (
-    <ul ref={stripRef} className={styles.strip} aria-label={texts.list}>
+    <ul ref={stripRef} className={classNames(styles.strip, fading.edges)} aria-label={texts.list}>
       {images.map(({ sourceImagePath, previewDataUrl }, index) => (
         <li
           key={sourceImagePath}

@@ -2,9 +2,11 @@ import { Check, ChevronRight, type LucideIcon } from 'lucide-react';
 import { useRef } from 'react';
 import type { GenerationProgressStatus } from '../../../shared/records/generation.ts';
 import { Button } from '../../ui/Button.tsx';
+import { classNames } from '../../ui/classNames.ts';
 import { moveFocus } from '../../ui/moveFocus.ts';
 import { prefersReducedMotion } from '../../ui/prefersReducedMotion.ts';
 import { PresetProgressIcon } from '../results/PresetProgressIcon.tsx';
+import fading from '../fadingEdges.module.css';
 import styles from './TemplateRow.module.css';
 import { useSidewaysWheel } from '../useSidewaysWheel.ts';
 
@@ -60,7 +62,7 @@ export function TemplateRow({
         role="toolbar"
         aria-label={title}
         tabIndex={-1}
-        className={styles.list}
+        className={classNames(styles.list, fading.edges)}
         onKeyDown={(event) => moveFocus(event, 'button', 'horizontal')}
       >
         {templates.map(({ id, name, description, prompt }) => {
