@@ -115,11 +115,13 @@ export class ImageJobRun implements JobRun {
     const { providerId, modelId } = request;
     const shipped = getManagedDomesticImageModel(providerId, modelId);
     if (!shipped) throw new Error('未找到所选云端图片模型，请刷新模型目录后重试。');
-    const catalogue = await this.#dependencies.backendClient.listDomesticImageModels().catch((error: unknown) => {
+    const { backendClient, isNew } = this.#dependencies;
+    const catalogue = await backendClient.listDomesticImageModels().catch((error: unknown) => {
       throw this.#requests.isOwnerSignedIn() ? error : new ManagedSessionPausedError();
     });
     const model = catalogue.find((entry) => entry.provider === providerId && entry.id === modelId);
-    if (!model?.enabled) {
+    // The cloud may have taken an earlier attempt, and finds it by its key.
+    if (!model || (isNew && !model.enabled)) {
       throw new Error(model?.disabledReason || shipped.disabledReason || '所选云端图片模型暂未开放。');
     }
     const { seriesGenerationStrategy, ...submission } = createDomesticSubmission(request, model);

@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { GenerationProgress, ProductShotRequest } from '../../../../shared/records/generation.ts';
+import { dieAt } from '../../../doubles/dieAt.ts';
 import { openStudio, type Studio, studioPassword } from '../../../doubles/openStudio.ts';
 import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
 
@@ -57,6 +58,16 @@ test('a sign-in that ends before the catalogue is read leaves the order for the 
   await studio.client.login({ username: studio.username, password: studioPassword });
   await studio.images.resumePendingJobs(studio.userId, ignore);
   expect(studio.database.getJobForUser(job!.id, studio.userId)).toMatchObject({ status: 'completed' });
+});
+
+test('an order whose answer was lost is found again although its model has been closed since', async () => {
+  const death = dieAt(studio.client, 'createManagedImageJob', { isDone: true });
+  order(serverManagedModel).catch(ignore);
+  await death;
+  standIn.control.switch({ models: { [serverManagedModel.modelId]: false } });
+  const next = await studio.restart();
+  await next.images.resumePendingJobs(next.userId, ignore);
+  expect(next.database.listJobs(next.userId)).toMatchObject([{ status: 'completed', errors: [] }]);
 });
 
 test('a listener that fails once the order is paid ends neither pictures nor videos', async () => {
