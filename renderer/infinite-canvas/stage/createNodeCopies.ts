@@ -93,6 +93,7 @@ export function createNodeCopies(
       workflowSettings: { ...workflowSettings, groups: removeFromGroups(workflowSettings.groups, ids) },
     });
     clearSelection();
+    showCanvasMessage(''); // it may have told of them
   }
 
   /** A key that is held down is one step back. */
