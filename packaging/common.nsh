@@ -4,6 +4,7 @@ ManifestDPIAware true
 RequestExecutionLevel user
 SetCompressor /SOLID lzma
 Name "Tovira"
+BrandingText "Tovira"
 Icon "${STAGE}\app\resources\app-icon.ico"
 OutFile "${OUT}"
 

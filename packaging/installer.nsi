@@ -23,5 +23,6 @@ Section
   CreateShortcut "$SMPROGRAMS\Tovira.lnk" "$INSTDIR\Tovira.exe"
   CreateShortcut "$INSTDIR\Tovira.lnk" "$INSTDIR\Tovira.exe" ; with which the app mends the other
   WriteRegStr HKCU "${REGISTRY}" "DisplayName" "Tovira"
+  WriteRegStr HKCU "${REGISTRY}" "DisplayIcon" "$INSTDIR\Tovira.exe"
   WriteRegStr HKCU "${REGISTRY}" "UninstallString" '"$INSTDIR\uninstall.exe"'
 SectionEnd
