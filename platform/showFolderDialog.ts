@@ -13,6 +13,19 @@ type Listing = Pick<FolderChooserContent, 'folder' | 'names' | 'problem'>;
 const patience = 5000;
 const linkPatience = 1000;
 
+/** Those that have not answered yet. Each holds one of the few threads with which works are saved too. */
+const readings = new Map<string, Promise<Dirent[]>>();
+
+/** Who asks once more waits for the same answer. */
+function readFolder(folder: string): Promise<Dirent[]> {
+  let reading = readings.get(folder);
+  if (!reading) {
+    reading = readdir(folder, { withFileTypes: true }).finally(() => readings.delete(folder));
+    readings.set(folder, reading);
+  }
+  return reading;
+}
+
 /** A link counts when it leads to a folder that opens: Windows keeps old names that only look like folders. */
 async function isFolder(entry: Dirent): Promise<boolean> {
   if (!entry.isSymbolicLink()) return entry.isDirectory();
@@ -26,9 +39,7 @@ async function isFolder(entry: Dirent): Promise<boolean> {
 /** On Windows the drives lie side by side above their roots, which is written "". */
 async function listFolder(folder: string): Promise<Listing> {
   if (!folder) return { folder, names: await listDrives() };
-  const entries = await withTimeLimit(patience, new Error('The drive does not answer.'), () =>
-    readdir(folder, { withFileTypes: true }),
-  );
+  const entries = await withTimeLimit(patience, new Error('The drive does not answer.'), () => readFolder(folder));
   const visible = entries.filter(({ name }) => !name.startsWith('.'));
   const areFolders = await Promise.all(visible.map(isFolder));
   const names = visible.filter((_, index) => areFolders[index]).map(({ name }) => name);
