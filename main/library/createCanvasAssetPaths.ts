@@ -2,7 +2,6 @@ import { createCanvasProjects } from './createCanvasProjects.ts';
 import { createCanvasVersions } from './createCanvasVersions.ts';
 import { createCanvasWorkflowRecords } from './createCanvasWorkflowRecords.ts';
 import { createCloudCanvasExtensions } from './createCloudCanvasExtensions.ts';
-import { createGalleryRecords } from './createGalleryRecords.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { collectPathFields } from './pathReferences.ts';
 
@@ -17,7 +16,6 @@ const tables = {
 
 /** Files of canvases that must stay as long as anything names them. */
 export function createCanvasAssetPaths(store: LibraryStore) {
-  const gallery = createGalleryRecords(store);
   const projects = createCanvasProjects(store);
   const versions = createCanvasVersions(store);
   const workflows = createCanvasWorkflowRecords(store);
@@ -39,12 +37,12 @@ export function createCanvasAssetPaths(store: LibraryStore) {
   }
 
   /** The projects with a record that contains the text. Looking for it is much faster than reading the records. */
-  function findProjectsNaming(text: string): Set<unknown> {
+  function findProjectsNaming(text: string): Set<string> {
     const found = Object.entries(tables).flatMap(([table, project]) => {
       const columns = store.rows(`PRAGMA table_info(${table})`).map(({ name }) => `instr(${name}, ?1)`);
       return store.rows(`SELECT ${project} AS id FROM ${table} WHERE ${columns.join(' OR ')}`, [text]);
     });
-    return new Set(found.map(({ id }) => id));
+    return new Set(found.map(({ id }) => String(id)));
   }
 
   /** What was made from a canvas's picture can be made again after the canvas has gone. */
@@ -59,12 +57,13 @@ export function createCanvasAssetPaths(store: LibraryStore) {
   return {
     /** With the name of a folder, at least all files in it: a large library takes seconds to read. */
     listUserCanvasAssetPaths(userId: string, folderName?: string): string[] {
-      const paths = new Set(gallery.listGalleryItems(userId).map(({ imagePath }) => imagePath));
-      const naming = folderName === undefined ? undefined : findProjectsNaming(folderName);
-      for (const { id } of projects.listCanvasProjects(userId)) {
-        if (naming && !naming.has(id)) continue;
-        for (const record of listRecords(userId, id)) collectPathFields(record, paths);
-      }
+      const pins = 'SELECT image_path FROM personal_gallery WHERE user_id = ? AND instr(image_path, ?)';
+      const paths = new Set(store.rows(pins, [userId, folderName ?? '']).map((row) => String(row.image_path)));
+      const ids =
+        folderName === undefined
+          ? projects.listCanvasProjects(userId).map(({ id }) => id)
+          : findProjectsNaming(folderName);
+      for (const id of ids) for (const record of listRecords(userId, id)) collectPathFields(record, paths);
       if (folderName !== undefined) for (const path of listJobSources(userId, folderName)) paths.add(path);
       return [...paths];
     },

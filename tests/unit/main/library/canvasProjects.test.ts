@@ -141,7 +141,8 @@ test('every file that a canvas, its runs or the gallery name is protected', asyn
   ]);
   // What only a run's step says counts, too.
   expect(database.listUserCanvasAssetPaths('ann', 'repaired')).toContain('/canvas/repaired.png');
-  expect(database.listUserCanvasAssetPaths('ann', 'elsewhere')).toEqual(['/works/pinned.png']);
+  expect(database.listUserCanvasAssetPaths('ann', 'elsewhere')).toEqual([]);
+  expect(database.listUserCanvasAssetPaths('ann', 'works')).toContain('/works/pinned.png');
   await database.upsertJob(createImageJob('made', { sourceImagePath: '/elsewhere/cup.png' }));
   expect(database.listUserCanvasAssetPaths('ann', 'elsewhere')).toContain('/elsewhere/cup.png');
 });
