@@ -82,7 +82,7 @@ function createCanvasStage(core: CanvasCore) {
     ...createNodeDrag(core),
     ...createNodeAdditions(core, view, selection),
     ...createConnections(core, selection),
-    start: createStageKeys(core, view, selection, copies).start,
+    start: createStageKeys(core, selection, copies).start,
   };
 }
 

@@ -1,7 +1,6 @@
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { listSelectedNodeIds } from '../listSelectedNodeIds.ts';
 import type { CanvasSelection } from './createCanvasSelection.ts';
-import type { CanvasView } from './createCanvasView.ts';
 import type { NodeCopies } from './createNodeCopies.ts';
 
 const arrows: Readonly<Record<string, readonly [number, number]>> = {
@@ -14,7 +13,6 @@ const arrows: Readonly<Record<string, readonly [number, number]>> = {
 /** The keys of the canvas, wherever in the window they are pressed. */
 export function createStageKeys(
   { store, elements, editing }: CanvasCore,
-  { revealOnStage, toStagePoint }: CanvasView,
   { clearSelection, selectAllNodes }: CanvasSelection,
   { copyCanvasNodes, pasteCanvasNodes, deleteCanvasNodes, nudgeSelectedNodes }: NodeCopies,
 ) {
@@ -65,18 +63,9 @@ export function createStageKeys(
     (button.closest<HTMLElement>('article[tabindex]') ?? elements.stage)?.focus({ preventScroll: true });
   }
 
-  /** The Tab key also leads to cards that are half out of sight. */
-  function showFocused({ key, target }: KeyboardEvent): void {
-    if (key !== 'Tab' || !(target instanceof Element) || target === elements.stage) return;
-    if (!elements.stage?.contains(target)) return;
-    const { left: clientX, top: clientY, width, height } = target.getBoundingClientRect();
-    revealOnStage({ ...toStagePoint({ clientX, clientY }), width, height });
-  }
-
   function start(): () => void {
     const end = new AbortController();
     addEventListener('keydown', handleCanvasKeyDown, end);
-    addEventListener('keyup', showFocused, end);
     // Before the click opens a dialog, which gives the focus back where it was.
     for (const use of ['click', 'dragend'] as const) {
       addEventListener(use, releaseUsedButton, { capture: true, signal: end.signal });
