@@ -41,9 +41,15 @@ export interface CanvasGroupFrame {
   rect: CanvasRect;
 }
 
+const noGroups: CanvasNodeGroup[] = [];
+const noNodes: WorkflowNode[] = [];
+
 export const deriveGroupFrames = createDerivation(
-  (state: CanvasState) => [state.project.workflowSettings.groups, derivePlacedNodes(state)] as const,
-  (groups = [], nodes): CanvasGroupFrame[] =>
+  (state: CanvasState) => {
+    const { groups = noGroups } = state.project.workflowSettings;
+    return [groups, groups.length > 0 ? derivePlacedNodes(state) : noNodes] as const;
+  },
+  (groups, nodes): CanvasGroupFrame[] =>
     groups.flatMap((group) => {
       const rect = getCanvasGroupFrameRect(group, nodes, undefined, getInfiniteNodeCardSize);
       return rect ? [{ group, rect }] : [];

@@ -13,6 +13,8 @@ import { NodeResults } from './NodeResults.tsx';
 import { NodeRunButton } from './NodeRunButton.tsx';
 import { NodeSideMenus } from './NodeSideMenus.tsx';
 
+const chosenCorners = classNames(corners.around, corners.nodeCard, corners.chosen);
+
 /** What stands in an action area is used there: it neither moves nor selects the card. */
 const isAction = ({ target }: { target: EventTarget }): boolean =>
   target instanceof Element && target.closest('[data-card-action]') !== null;
@@ -55,7 +57,7 @@ export function InfiniteCanvasNodeCard({ id }: { id: string }) {
       data-kind={kind}
       data-status={status}
       data-selected={isSelected || undefined}
-      className={classNames(styles.card, corners.around, corners.nodeCard, isSelected && corners.chosen)}
+      className={classNames(styles.card, isSelected && chosenCorners)}
       style={{ width, height }}
       onPointerDownCapture={(event) => {
         ignoresClick.current = event.button === 0 && (event.ctrlKey || event.metaKey);

@@ -12,6 +12,7 @@ import type {
 } from '../../../shared/records/workflow.ts';
 import { nodeResultMediaType } from '../nodes/nodeKinds.ts';
 import { selectedRunSteps } from './canvasRunSteps.ts';
+import { groupEdgesByTarget } from './nodeInputs.ts';
 
 interface ShownRun {
   nodes: readonly WorkflowNode[];
@@ -107,10 +108,11 @@ export function gatherCollectionImages<Node extends WorkflowNode>(
   edges: readonly WorkflowEdge[],
 ): Node[] {
   const byId = new Map(nodes.map((node) => [node.id, node]));
+  const edgesByTarget = groupEdgesByTarget(edges);
   return nodes.map((node) => {
     if (node.kind !== 'collection') return node;
-    const resultPaths = edges.flatMap(({ fromNodeId, toNodeId }) => {
-      const source = toNodeId === node.id ? byId.get(fromNodeId) : undefined;
+    const resultPaths = (edgesByTarget.get(node.id) ?? []).flatMap(({ fromNodeId }) => {
+      const source = byId.get(fromNodeId);
       if (!source) return [];
       if (source.kind === 'imageQueue') return source.queueImagePaths ?? [];
       return nodeResultMediaType(source) === 'image' ? getInfiniteCanvasNodeSelectedPaths(source) : [];

@@ -6,41 +6,29 @@ import { resolveInfiniteVideoExecutionSettings } from '../../../shared/infiniteC
 import { nodeInputKind } from '../../../shared/infiniteCanvas/nodeInputKind.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
-import { createDerivation } from '../createDerivation.ts';
+import { createDerivation, deriveOnce } from '../createDerivation.ts';
 import { isGenerationNodeKind, isModelNodeKind } from '../nodes/nodeKinds.ts';
 import { listNodeModelOptions, resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
 import { deriveUnplacedNodes } from '../unplacedNodes.ts';
 import { deriveDisplayedNodes } from './displayedNodes.ts';
 import { isFilled, listNodeOrders } from './listNodeOrders.ts';
-import { queueImagePathsFeedingNode } from './nodeInputs.ts';
+import { groupEdgesByTarget, queueImagePathsFeedingNode } from './nodeInputs.ts';
 import { listTextNodeModels } from './textNodeModels.ts';
 
 const noEdges: WorkflowEdge[] = [];
 
-const deriveEdgesByTarget = createDerivation(
-  ({ project }: CanvasState) => [project.workflowEdges],
-  (edges) => {
-    const edgesByTarget = new Map<string, WorkflowEdge[]>();
-    for (const edge of edges) {
-      const known = edgesByTarget.get(edge.toNodeId);
-      if (known) known.push(edge);
-      else edgesByTarget.set(edge.toNodeId, [edge]);
-    }
-    return edgesByTarget;
-  },
-);
+const deriveEdgesByTarget = ({ project }: CanvasState) => groupEdgesByTarget(project.workflowEdges);
 
-/** What one run of each node is expected to cost, by node id; without an entry no price is known. */
-export const deriveNodeCosts = createDerivation(
+/** Works out the cost of a node once, however often others are edited. */
+const deriveCostEstimate = createDerivation(
   (state: CanvasState) => [
-    deriveUnplacedNodes(state),
     deriveEdgesByTarget(state),
     state.props.managedImageModels,
     state.props.domesticImageModels,
     state.props.managedVideoModels,
     state.props.promptServiceConfig,
   ],
-  (nodes, edgesByTarget, managedImageModels, domesticImageModels, managedVideoModels, promptServiceConfig) => {
+  (edgesByTarget, managedImageModels, domesticImageModels, managedVideoModels, promptServiceConfig) => {
     const promptModels = listTextNodeModels(promptServiceConfig);
     const catalogues = { promptModels, managedImageModels, domesticImageModels, managedVideoModels };
     const imageOptions = listNodeModelOptions('imageToImage', managedImageModels, [], domesticImageModels);
@@ -49,18 +37,26 @@ export const deriveNodeCosts = createDerivation(
       if (node.kind === 'video') return { ...node, ...resolveInfiniteVideoExecutionSettings(node, managedVideoModels) };
       return isGenerationNodeKind(node.kind) ? { ...node, ...resolveNodeImageChoice(node, imageOptions) } : node;
     };
-    return new Map<string, NodeCostEstimate>(
-      nodes.flatMap((node) => {
-        const promptInputImageCount = countPromptImages(node, edgesByTarget.get(node.id) ?? noEdges);
-        const estimate = estimateInfiniteCanvasNodeCost({
-          node: fitSettings(node),
-          promptInputImageCount,
-          ...catalogues,
-        });
-        return estimate ? [[node.id, estimate]] : [];
+    return deriveOnce((node: WorkflowNode) =>
+      estimateInfiniteCanvasNodeCost({
+        node: fitSettings(node),
+        promptInputImageCount: countPromptImages(node, edgesByTarget.get(node.id) ?? noEdges),
+        ...catalogues,
       }),
     );
   },
+);
+
+/** What one run of each node is expected to cost, by node id; without an entry no price is known. */
+export const deriveNodeCosts = createDerivation(
+  (state: CanvasState) => [deriveUnplacedNodes(state), deriveCostEstimate(state)],
+  (nodes, estimateCost) =>
+    new Map<string, NodeCostEstimate>(
+      nodes.flatMap((node) => {
+        const estimate = estimateCost(node);
+        return estimate ? [[node.id, estimate]] : [];
+      }),
+    ),
 );
 
 /** What running a node by itself takes now. */

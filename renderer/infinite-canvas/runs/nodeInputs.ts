@@ -1,9 +1,20 @@
 import { getInfiniteCanvasNodeSelectedPaths } from '../../../shared/infiniteCanvas/canvasOutputs.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import { uniqueValues } from '../../../shared/uniqueValues.ts';
+import { deriveOnce } from '../createDerivation.ts';
 import { nodeResultMediaType } from '../nodes/nodeKinds.ts';
 
 // What flows into a node that the page runs.
+
+export const groupEdgesByTarget = deriveOnce((edges: readonly WorkflowEdge[]) => {
+  const groups = new Map<string, WorkflowEdge[]>();
+  for (const edge of edges) {
+    const group = groups.get(edge.toNodeId);
+    if (group) group.push(edge);
+    else groups.set(edge.toNodeId, [edge]);
+  }
+  return groups;
+});
 
 /** The pictures before a node, each once, in the order of its edges. */
 export function collectUpstreamImages(

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import type { CSSProperties, ReactNode } from 'react';
 import { isRestoringActiveProject } from '../project/isRestoringActiveProject.ts';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import styles from './CanvasStage.module.css';
@@ -83,7 +83,10 @@ function World({ children }: { children: ReactNode }) {
   };
   return (
     <ScrolledSheet x={panX} y={panY} ground={dots} onMove={stage.followSheet}>
-      <div className={styles.world} style={{ transform: `scale(${zoom})` }}>
+      <div
+        className={styles.world}
+        style={{ transform: `scale(${zoom})`, '--screen-pixel': `${1 / zoom}px` } as CSSProperties}
+      >
         {children}
       </div>
     </ScrolledSheet>

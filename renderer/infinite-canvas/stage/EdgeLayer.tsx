@@ -1,4 +1,3 @@
-import type { CSSProperties } from 'react';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import styles from './EdgeLayer.module.css';
 import { deriveRunningEdgeIds } from './stageEdges.ts';
@@ -6,12 +5,11 @@ import { selectEdgesInView } from './stageView.ts';
 
 /** The edges, below the cards. Lines keep their thickness whatever the zoom. */
 export function EdgeLayer() {
-  const zoom = useCanvasState(({ viewport }) => viewport.zoom);
   const edges = useCanvasState(selectEdgesInView);
   const selectedId = useCanvasState(({ selectedEdgeId }) => selectedEdgeId);
   const runningIds = useCanvasState(deriveRunningEdgeIds);
   return (
-    <svg aria-label="工作流连线" className={styles.layer} style={{ '--line': `${1 / zoom}px` } as CSSProperties}>
+    <svg aria-label="工作流连线" className={styles.layer}>
       {Array.from(edges, ({ id, path }) => (
         <Edge key={id} id={id} path={path} isSelected={id === selectedId} isRunning={runningIds.has(id)} />
       ))}

@@ -1,5 +1,9 @@
+import { createElement } from 'react';
+import { classNames } from '../../ui/classNames.ts';
+import corners from '../../ui/corners.module.css';
+import { getInfiniteNodeKindIcon } from '../nodes/infiniteNodePalette.ts';
 import type { DisplayedCanvasNode } from '../runs/displayedNodes.ts';
-import { useCanvas } from '../useCanvas.ts';
+import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import styles from './NodeOutline.module.css';
 
 interface NodeOutlineProps {
@@ -9,10 +13,17 @@ interface NodeOutlineProps {
   isSelected: boolean;
 }
 
+const iconSize = 72;
+/** On the screen; a smaller one is a mere dot, which takes as long to draw. */
+const smallestIcon = 8;
+
+const chosenCorners = classNames(corners.around, corners.chosen, styles.corners);
+
 /** A card from afar: it can be chosen and moved, and its state be seen. */
 export function NodeOutline({ node, width, height, isSelected }: NodeOutlineProps) {
   const { stage } = useCanvas();
-  const { id, title, status } = node;
+  const { id, title, status, kind } = node;
+  const hasIcon = useCanvasState(({ viewport }) => iconSize * viewport.zoom >= smallestIcon);
   return (
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-noninteractive-element-interactions -- a closer view has the controls
     <article
@@ -20,7 +31,7 @@ export function NodeOutline({ node, width, height, isSelected }: NodeOutlineProp
       data-stage-part
       data-status={status}
       data-selected={isSelected || undefined}
-      className={styles.outline}
+      className={classNames(styles.outline, isSelected && chosenCorners)}
       style={{ width, height }}
       onPointerDown={(event) => stage.startNodeDrag(event, id)}
       {...stage.followNodeDrag(id)}
@@ -29,6 +40,7 @@ export function NodeOutline({ node, width, height, isSelected }: NodeOutlineProp
       }}
       onContextMenu={(event) => stage.openNodeContextMenu(event, node)}
     >
+      {hasIcon && createElement(getInfiniteNodeKindIcon(kind), { size: iconSize, 'aria-hidden': true })}
       {title}
     </article>
   );
