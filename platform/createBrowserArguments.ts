@@ -1,5 +1,8 @@
 import type { BrowserOptions } from './BrowserProcess.ts';
 
+/** Without a window the browser finds no mouse, and shows what waits for one as on a touch screen. */
+const mouse = '--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4';
+
 export function createBrowserArguments(options: BrowserOptions): string[] {
   const hosts = ['localhost', '*.localhost', '127.0.0.1', ...options.reachableHosts];
   const isRoot = process.platform === 'linux' && process.getuid?.() === 0;
@@ -42,7 +45,7 @@ export function createBrowserArguments(options: BrowserOptions): string[] {
     ...(process.platform === 'win32' ? ['--do-not-de-elevate', '--edge-skip-compat-layer-relaunch'] : []),
 
     ...(isRoot ? ['--no-sandbox', '--test-type'] : []), // the browser's sandbox refuses to serve root
-    ...(options.isHeadless ? ['--headless=new', '--screen-info={1600x1000}'] : []),
+    ...(options.isHeadless ? ['--headless=new', '--screen-info={1600x1000}', mouse] : []),
     ...(options.hasTestPort ? ['--remote-debugging-port=0'] : []),
   ];
 }
