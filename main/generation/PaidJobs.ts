@@ -89,6 +89,7 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
     await storing;
     const run = this.createRun(job, {
       ...listeners,
+      onProgress: quietly(listeners.onProgress),
       backendClient: this.backendClient,
       generatedDir: this.#generatedDir,
       isNew: storing !== undefined,
@@ -167,7 +168,6 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
 
   /** Brings every unfinished job of the user to its end, one after another. */
   resumePendingJobs(userId: string, onProgress: (progress: Progress) => void): Promise<void> {
-    const listeners = { ...deaf, onProgress: quietly(onProgress) };
     return this.#recoveries.run(userId, async (signal) => {
       for (const { id } of this.listPendingJobs(userId)) {
         const active = this.#runs.get(id);
@@ -177,7 +177,7 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
         const job = this.read(id, userId);
         if (signal.aborted) return;
         if (!job || !isPendingStatus(job.status) || this.#setbacks.isResting(id)) continue;
-        await this.follow(job, listeners).catch(ignore);
+        await this.follow(job, { ...deaf, onProgress }).catch(ignore);
       }
     });
   }

@@ -14,7 +14,6 @@ import type { JobRunDependencies } from './JobRunDependencies.ts';
 import { deaf, ignore, type JobListeners, PaidJobs } from './PaidJobs.ts';
 import { buildProductShotPromptSnapshots, resolveSeriesGenerationStrategy } from './productShotPrompts.ts';
 import { isServerManagedRequest, normalizeRequest, requestsMatchForIdempotency } from './productShotRequests.ts';
-import { quietly } from './quietly.ts';
 
 const equalOrderOpen = '本地存在多个内容相同且未完成的图片任务；为避免重复扣费，已停止创建新任务。请先恢复原任务。';
 const equalOrderStopping = '内容相同的上一个任务正在停止，本项尚未提交，请稍后重试。';
@@ -42,7 +41,7 @@ export class ProductShotService extends PaidJobs<ImageGenerationJob, GenerationP
     const id = randomUUID();
     const key = request.idempotencyKey?.trim() || id;
     request.idempotencyKey = key;
-    const listeners = { onProgress: quietly(onProgress), onManagedJobCreated };
+    const listeners = { onProgress, onManagedJobCreated };
     const known = userId ? this.#findKnownJob(request, userId) : undefined;
     if (!known) return this.place(this.#createJob(id, request, userId), listeners);
     if (!isPendingStatus(known.status)) return known;

@@ -42,7 +42,7 @@ export class VideoGenerationService extends PaidJobs<VideoGenerationJob, VideoPr
     const key = getVideoIdempotencyKey(sentRequest);
     if (key && !userId) throw new Error('带任务编号的视频生成必须关联登录账号。');
     const id = key ? createStableVideoJobId(userId, key) : randomUUID();
-    const listeners = { onProgress: quietly(onProgress), onManagedJobCreated };
+    const listeners = { onProgress, onManagedJobCreated };
     let job = this.#findStoredJob(id, userId, sentRequest);
     if (!job) {
       const catalogue = await this.backendClient.listManagedVideoModels();
@@ -111,7 +111,7 @@ export class VideoGenerationService extends PaidJobs<VideoGenerationJob, VideoPr
     if (this.#stopsWithoutJob.has(runKey)) {
       this.#stopsWithoutJob.delete(runKey);
       await this.database.upsertJob(Object.assign(job, { status: 'canceled', cancelRequestedAt: createdAt }));
-      listeners.onProgress({ jobId: id, status: 'canceled', message: '视频任务已停止。' });
+      quietly(listeners.onProgress)({ jobId: id, status: 'canceled', message: '视频任务已停止。' });
       return job;
     }
     return this.place(job, listeners).catch((error: unknown) => {
