@@ -17,8 +17,8 @@ export interface PaidWish {
   fileCount: number;
   /** All that comes before the click that costs. */
   prepare: (at: Studio) => Promise<() => Promise<unknown>>;
-  /** Answers whether there was something that the user could stop. */
-  stop: (at: Studio) => Promise<boolean>;
+  /** Answers whether there was something that the user could stop. Without it the user waits for the end. */
+  stop?: (at: Studio) => Promise<boolean>;
   /** The click that follows a failure. */
   retry: (at: Studio) => Promise<unknown>;
   read: (at: Studio) => Promise<{ status: WishStatus; files: string[] }>;
@@ -102,7 +102,7 @@ const video: Omit<VideoGenerationRequest, 'sourceImagePath'> = {
 /** The page stops a video by the key of its order, which may not have a job yet. */
 const videoKeys = new Map<string, string>();
 
-function createWorkflowWish(change: Partial<WorkflowNode>, price: number): PaidWish {
+function createWorkflowWish(change: Partial<WorkflowNode>, price: number, first: Partial<WorkflowNode> = {}): PaidWish {
   const readProject = (at: Studio) => at.database.listCanvasProjects(at.userId)[0]!.id;
   const readItem = (at: Studio) => at.database.listCanvasQueue(at.userId, readProject(at))[0]!;
   const whenResting = async ({ workflows }: Studio): Promise<void> => {
@@ -110,6 +110,7 @@ function createWorkflowWish(change: Partial<WorkflowNode>, price: number): PaidW
   };
   const node = { title: 'node', x: 0, y: 0, width: 300, height: 200, status: 'idle' } as const;
   const edge = { fromPort: 'image', toPort: 'sourceImage', dataType: 'image' } as const;
+  const textEdge = { fromPort: 'prompt', toPort: 'prompt', dataType: 'prompt' } as const;
   return {
     price,
     fileCount: 2,
@@ -121,12 +122,17 @@ function createWorkflowWish(change: Partial<WorkflowNode>, price: number): PaidW
         nodes: [],
         workflowNodes: [
           { ...node, id: 'queue', kind: 'imageQueue' },
-          { ...shot, id: 'first', ...change },
+          { ...shot, id: 'first', ...change, ...first },
           { ...shot, id: 'second', prompt: '阳光', ...change },
         ],
         workflowEdges: [
           { id: '1', fromNodeId: 'queue', toNodeId: 'first', ...edge },
-          { id: '2', fromNodeId: change.kind === 'video' ? 'queue' : 'first', toNodeId: 'second', ...edge },
+          {
+            id: '2',
+            fromNodeId: change.kind === 'video' ? 'queue' : 'first',
+            toNodeId: 'second',
+            ...(first.kind ? textEdge : edge),
+          },
         ],
       });
       await at.workflows.enqueueFiles(at.userId, id, [at.photo]);
@@ -190,6 +196,15 @@ export const paidWishes = {
   edit: createEditWish(),
   extension: createExtensionWish(),
   'workflow of pictures': createWorkflowWish({}, 8),
+  'workflow with a text': {
+    ...createWorkflowWish({}, 12, {
+      kind: 'promptExtract',
+      promptProviderId: 'volcano',
+      promptModelId: 'doubao-seed-2-1-pro',
+    }),
+    fileCount: 1,
+    stop: undefined,
+  },
   'workflow of videos': createWorkflowWish({ ...video, kind: 'video' }, 40),
 } satisfies Record<string, PaidWish>;
 

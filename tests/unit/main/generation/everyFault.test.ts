@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openStudio, type Studio, studioPassword } from '../../../doubles/openStudio.ts';
-import { paidWishes } from '../../../doubles/paidWishes.ts';
+import { type PaidWish, paidWishes } from '../../../doubles/paidWishes.ts';
 import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
 
 // Every kind of paid work, with something going wrong at any of its requests, stopped by the user or not. Afterwards all
@@ -56,17 +56,18 @@ function drawPlay(seed: number): Play {
     return values[(state >>> 8) % values.length]!;
   };
   const places = [1, 2, 3, 4, 5, 6, 7, 8];
+  const kind = choose(Object.keys(paidWishes) as Play['kind'][]);
   return {
-    kind: choose(Object.keys(paidWishes) as Play['kind'][]),
+    kind,
     event: choose(events),
     at: choose(places),
     length: choose([1, 1, 3, Infinity]),
-    stopAt: choose([0, 0, ...places]),
+    stopAt: paidWishes[kind].stop ? choose([0, 0, ...places]) : 0,
   };
 }
 
 async function play({ kind, event, at, length, stopAt }: Play): Promise<{ outcome: object; wanted: object }> {
-  const wish = paidWishes[kind];
+  const wish: PaidWish = paidWishes[kind];
   standIn.control.reset();
   for (let job = 0; job < 20; job += 1) standIn.control.job({ next: { hold: true } });
   let studio = await openStudio(standIn, { retryWindowMs: 100, networkRetryDelayMs: 1, maxRetryDelayMs: 5 });
@@ -81,7 +82,7 @@ async function play({ kind, event, at, length, stopAt }: Play): Promise<{ outcom
   const requestStop = (pressedIn = begun): void => {
     if (isStopped) return;
     stopping ??= (async () => {
-      const isTaken = await wish.stop(pressedIn).catch(() => false);
+      const isTaken = await wish.stop!(pressedIn).catch(() => false);
       if (isDead && pressedIn === begun) return; // whatever it did, the user pressed in vain
       isStopped = isTaken;
       stopping = undefined;
