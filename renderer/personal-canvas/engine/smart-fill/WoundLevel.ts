@@ -35,39 +35,46 @@ export function createWoundLevel(image: RasterImage, mask: CoverageMask): WoundL
   return completeLevel(level);
 }
 
-/** The same at half the size; what touches the wound belongs to it. */
+/**
+ * The same at half the size; what touches the wound belongs to it. Each pixel is the mean of a wider area than its own,
+ * so that an edge looks alike wherever it falls between the pixels.
+ */
 export function halveWoundLevel(large: WoundLevel): WoundLevel {
   const width = Math.ceil((large.width - 2 * patchReach) / 2);
   const height = Math.ceil((large.height - 2 * patchReach) / 2);
   const level = createEmptyLevel(width, height);
-  const { colours, states } = level;
   for (let y = 0; y < height; y += 1) {
     for (let x = 0; x < width; x += 1) {
       const pixel = findInside(level, x, y);
-      const four = listFour(large, findInside(large, 2 * x, 2 * y));
-      const healthy = four.filter((other) => large.states[other] === pixelStates.healthy);
-      if (four.some((other) => large.states[other] === pixelStates.wounded)) states[pixel] = pixelStates.wounded;
-      else if (healthy.length > 0) states[pixel] = pixelStates.healthy;
-      for (const other of healthy) {
-        for (let channel = 0; channel < 4; channel += 1) {
-          colours[pixel * 4 + channel]! += large.colours[other * 4 + channel]! / healthy.length;
-        }
+      const first = findInside(large, 2 * x, 2 * y);
+      const own = [first, first + 1, first + large.width, first + large.width + 1].map((other) => large.states[other]);
+      if (own.includes(pixelStates.wounded)) level.states[pixel] = pixelStates.wounded;
+      else if (own.includes(pixelStates.healthy)) {
+        level.states[pixel] = pixelStates.healthy;
+        takeMean(level.colours, pixel, large, first - large.width - 1);
       }
     }
   }
   return completeLevel(level);
 }
 
+/** Of the healthy ones among sixteen pixels. */
+function takeMean(colours: Float32Array, pixel: number, large: WoundLevel, first: number): void {
+  let count = 0;
+  for (let row = first; row < first + 4 * large.width; row += large.width) {
+    for (let other = row; other < row + 4; other += 1) {
+      if (large.states[other] !== pixelStates.healthy) continue;
+      count += 1;
+      for (let channel = 0; channel < 4; channel += 1) {
+        colours[pixel * 4 + channel]! += large.colours[other * 4 + channel]!;
+      }
+    }
+  }
+  for (let channel = 0; channel < 4; channel += 1) colours[pixel * 4 + channel]! /= count;
+}
+
 export const findInside = ({ width }: CanvasSize, x: number, y: number): number =>
   (y + patchReach) * width + x + patchReach;
-
-/** The pixels that are one at half the size, from the first of them. */
-export const listFour = ({ width }: WoundLevel, first: number): number[] => [
-  first,
-  first + 1,
-  first + width,
-  first + width + 1,
-];
 
 function createEmptyLevel(innerWidth: number, innerHeight: number): Omit<WoundLevel, 'wound' | 'isSource'> {
   const width = innerWidth + 2 * patchReach;
@@ -82,11 +89,13 @@ function createEmptyLevel(innerWidth: number, innerHeight: number): Omit<WoundLe
 
 function completeLevel(level: Omit<WoundLevel, 'wound' | 'isSource'>): WoundLevel {
   const { states, width } = level;
-  const wound: number[] = [];
-  for (let pixel = 0; pixel < states.length; pixel += 1) {
-    if (states[pixel] === pixelStates.wounded) wound.push(pixel);
-  }
-  return { ...level, wound: Int32Array.from(wound), isSource: findSources(states, width) };
+  return { ...level, wound: listPixels(states, pixelStates.wounded), isSource: findSources(states, width) };
+}
+
+export function listPixels(states: Uint8Array, state: number): Int32Array {
+  const pixels: number[] = [];
+  for (let pixel = 0; pixel < states.length; pixel += 1) if (states[pixel] === state) pixels.push(pixel);
+  return Int32Array.from(pixels);
 }
 
 /** Counts healthy pixels along the rows, then full rows along the columns. */

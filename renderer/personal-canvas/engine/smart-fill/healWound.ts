@@ -13,6 +13,10 @@ import { createWoundLevel, findInside, halveWoundLevel, pixelStates, type WoundL
 const fewestSources = 200;
 /** What a source costs for each pixel that it lies away, squared; counted at full size. */
 const distanceCost = 0.01;
+/** A smaller wound has lost its shape. */
+const fewestWounded = 100;
+/** The smaller the picture, the more patches have to come to agree, and the less a round costs. */
+const roundsPerHalving = 4;
 
 /** Rebuilds the masked pixels so that they fit their surroundings; only what lies near is looked at. */
 export async function healWound(
@@ -55,17 +59,20 @@ function* healInSteps(image: RasterImage, mask: CoverageMask): Generator<number,
     const matches = new PatchMatches(level, distanceCost * 4 ** index);
     if (smaller) matches.enlarge(smaller);
     else matches.guess();
-    // The places found at half the size are right at full size too; to look again would take most of the time.
-    if (index > 0 || !smaller) for (const done of matches.improve()) yield 0.5 ** (index + 1) * (1 + done);
-    joinLight(matches, smaller ? 8 : 100);
-    yield 0.5 ** index;
+    // The places found at half the size are right at full size; to look there again would choose those with less grain.
+    const rounds = roundsPerHalving * (smaller ? index : levels.length);
+    for (let round = 0; round < rounds; round += 1) {
+      for (const done of matches.improve()) yield 0.5 ** Math.max(index, 1) * (1 + (round + done) / rounds);
+      matches.blend();
+    }
     smaller = matches;
   }
+  if (smaller) joinLight(smaller, 40);
   return readResult(finest, image);
 }
 
-const hasChoice = ({ isSource }: WoundLevel): boolean =>
-  isSource.reduce((count, isOne) => count + isOne, 0) >= fewestSources;
+const hasChoice = ({ isSource, wound }: WoundLevel): boolean =>
+  wound.length >= fewestWounded && isSource.reduce((count, isOne) => count + isOne, 0) >= fewestSources;
 
 function readResult(level: WoundLevel, image: RasterImage): RasterImage {
   const result = cloneRaster(image);

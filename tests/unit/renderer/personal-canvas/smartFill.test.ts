@@ -110,6 +110,31 @@ test.each([3, 7, 12])('healing a speck %i px beside a product leaves its edge an
   expect(grain / (16 / Math.sqrt(12))).toBeGreaterThan(0.7);
 });
 
+test('healing a large area carries on the edges and the seam that run through it, and the grain', async () => {
+  const [width, height] = [300, 240];
+  const random = createRandom(6);
+  const smooth = Float64Array.from({ length: width * height }, (_, pixel) => {
+    const belowEdge = Math.floor(pixel / width) - 90 - (pixel % width) * 0.2;
+    return belowEdge < 0 ? 215 : belowEdge < 40 ? 70 : 120;
+  });
+  const stroke = [
+    { x: 110, y: 115 },
+    { x: 190, y: 125 },
+  ];
+  const { mask } = createStrokeMask(width, height, stroke, { size: 90, hardness: 100, opacity: 100 });
+  const data = Uint8ClampedArray.from({ length: width * height * 4 }, (_, offset) =>
+    offset % 4 === 3 ? 255 : mask[offset >> 2] ? 20 : smooth[offset >> 2]! + (random() - 0.5) * 16,
+  );
+  const healed = await smartFill({ width, height, data }, mask, 'heal', { sampleRadius: 68, maxImageFraction: 1 });
+  const errors = [...mask.keys()]
+    .filter((pixel) => mask[pixel])
+    .map((pixel) => Math.abs(healed.data[pixel * 4]! - smooth[pixel]!));
+  const right = errors.filter((error) => error < 25);
+  expect(1 - right.length / errors.length).toBeLessThan(0.04); // copying single pixels leaves 0.3
+  const grain = Math.sqrt(right.reduce((sum, error) => sum + error * error, 0) / right.length);
+  expect(grain / (16 / Math.sqrt(12))).toBeCloseTo(1, 0);
+});
+
 describe('local filters', () => {
   const picture = createPicture(50, 40, createRandom(8));
   const mask = paint(50, 40, 15, 25);
