@@ -65,9 +65,9 @@ function* healInSteps(image: RasterImage, mask: CoverageMask): Generator<number,
       for (const done of matches.improve()) yield 0.5 ** Math.max(index, 1) * (1 + (round + done) / rounds);
       matches.blend();
     }
+    joinLight(matches);
     smaller = matches;
   }
-  if (smaller) joinLight(smaller, 40);
   return readResult(finest, image);
 }
 

@@ -4,12 +4,13 @@ import { pixelStates } from './WoundLevel.ts';
 
 /** Of the squared difference; a stronger one is no light, but the rest of an object that the stroke has missed. */
 const strongestStep = 1200;
+const rounds = 40;
 
 /**
  * Gives the wound colours that change from pixel to pixel as they do at their sources. So grain and edges stay, and the
  * light goes over into that of the surroundings without a border.
  */
-export function joinLight({ level, sources }: PatchMatches, rounds: number): void {
+export function joinLight({ level, sources }: PatchMatches): void {
   const { width, colours, states, wound } = level;
   const steps = [-1, 1, -width, width];
   const neighbours = new Int32Array(wound.length * 4);

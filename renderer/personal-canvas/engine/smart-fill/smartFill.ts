@@ -15,7 +15,7 @@ export interface SmartFillOptions extends TextureFillOptions {
 }
 
 /** Up to here the repair brush heals as well, and is done before the hand is at the next speck. */
-const healedAtOnce = 10_000;
+const healedAtOnce = 2000;
 
 export const isFilledAtOnce = (method: SmartFillMethod, mask: CoverageMask): boolean =>
   method === 'heal' && countPainted(mask) <= healedAtOnce;
