@@ -30,7 +30,7 @@ export async function measure(): Promise<Measurement[]> {
     await page.getByRole('tab', { name: '无限画布', exact: true }).click();
     const hand = { page, browser: await page.context().browser()!.newBrowserCDPSession() };
 
-    await openProject(page, '空');
+    await openProject(page, '空', 0);
     const empty = await measurePan(hand);
     const compare = (name: string, taken: number): Measurement => ({
       name,
@@ -38,10 +38,10 @@ export async function measure(): Promise<Measurement[]> {
       note: `${taken.toFixed(1)} ms of processor time a frame against ${empty.toFixed(1)} ms for panning an empty canvas`,
     });
 
-    await openProject(page, '小');
+    await openProject(page, '小', 7);
     const smallSave = await measureSave(page);
 
-    await openProject(page, '大');
+    await openProject(page, '大', 494);
     const results = [compare('Panning with 500 nodes in view', await measurePan(hand))];
     await zoomIn(page);
     results.push(compare('Panning with some 60 readable cards', await measurePan(hand)));
@@ -89,14 +89,25 @@ async function saveProjects(projects: CanvasProjectSaveRequest[]): Promise<void>
   for (const project of projects) await window.lensmora.saveCanvasProject(project);
 }
 
-async function openProject(page: Page, title: string): Promise<void> {
+async function openProject(page: Page, title: string, nodeCount: number): Promise<void> {
   await page.getByText('项目', { exact: true }).click();
   await page
     .getByRole('button', { name: new RegExp(`^${title}`) })
     .first()
     .click();
-  await page.waitForTimeout(3000);
+  await page.getByText(`${nodeCount} 节点`).waitFor();
+  await waitForRest(page);
 }
+
+/** Until nothing on the page has changed for some frames. */
+const waitForRest = (page: Page): Promise<void> =>
+  page.evaluate(async () => {
+    let quietFrames = 0;
+    const observer = new MutationObserver(() => (quietFrames = 0));
+    observer.observe(document.body, { subtree: true, childList: true, attributes: true });
+    for (; quietFrames < 12; quietFrames += 1) await new Promise(requestAnimationFrame);
+    observer.disconnect();
+  });
 
 async function readPageTime({ browser }: Hand): Promise<number> {
   const { processInfo } = await browser.send('SystemInfo.getProcessInfo');
@@ -106,7 +117,7 @@ async function readPageTime({ browser }: Hand): Promise<number> {
 async function measureFrames(hand: Hand, step: (index: number) => Promise<void>, count = steps): Promise<number> {
   const start = await readPageTime(hand);
   for (let index = 0; index < count; index += 1) await step(index);
-  await hand.page.waitForTimeout(200);
+  await waitForRest(hand.page);
   return ((await readPageTime(hand)) - start) / count;
 }
 
@@ -139,15 +150,14 @@ async function zoomIn(page: Page): Promise<void> {
   await page.mouse.move(x, y);
   while ((await page.locator('article').count()) > 60) {
     await page.mouse.wheel(0, -50);
-    await page.waitForTimeout(100);
+    await waitForRest(page);
   }
-  await page.waitForTimeout(2000);
 }
 
 async function measureDrag(hand: Hand): Promise<number> {
   const { page } = hand;
   await page.getByRole('button', { name: '适应' }).click();
-  await page.waitForTimeout(1000);
+  await waitForRest(page);
   const cards = await page.locator('article').evaluateAll((elements) =>
     elements.map((element) => {
       const { x, y, width, height } = element.getBoundingClientRect();
@@ -181,7 +191,7 @@ const measureUndo = (hand: Hand): Promise<number> =>
 /** Each time after an edit, which moves a node by a step. */
 async function measureSave(page: Page): Promise<number> {
   await page.getByRole('button', { name: '适应' }).click();
-  await page.waitForTimeout(1000);
+  await waitForRest(page);
   const box = (await page.locator('article').first().boundingBox())!;
   await page.mouse.click(box.x + 0.08 * box.width, box.y + 0.03 * box.height);
   const times: number[] = [];

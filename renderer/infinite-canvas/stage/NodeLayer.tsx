@@ -3,22 +3,27 @@ import { InfiniteCanvasNodeCard } from '../nodes/InfiniteCanvasNodeCard.tsx';
 import { useCanvasState } from '../useCanvas.ts';
 import styles from './NodeLayer.module.css';
 import { NodeOutline } from './NodeOutline.tsx';
+import { OutlineCorners } from './OutlineCorners.tsx';
 import type { StageNode } from './stageNodes.ts';
-import { selectCardsInView } from './stageView.ts';
-
-/** Where more are in view none could be read, and they are drawn from afar. */
-const mostReadableCards = 80;
+import { selectCardsInView, selectIsFromAfar } from './stageView.ts';
 
 /** The cards that are in view. */
 export function NodeLayer() {
   const cards = useCanvasState(selectCardsInView);
   const selectedIds = useCanvasState(({ selectedNodeId, selectedNodeIds }) => [selectedNodeId, ...selectedNodeIds]);
-  const readableIds = useGrowingSet(cards.size > mostReadableCards ? [] : Array.from(cards, ({ node }) => node.id));
+  const isFromAfar = useCanvasState(selectIsFromAfar);
+  const readableIds = useGrowingSet(isFromAfar ? [] : Array.from(cards, ({ node }) => node.id));
   const selected = new Set(selectedIds);
-  return Array.from(cards, (card) => {
-    const { id } = card.node;
-    return <PlacedCard key={id} card={card} isReadable={readableIds.has(id)} isSelected={selected.has(id)} />;
-  });
+  const chosenOutlines = [...cards].filter(({ node: { id } }) => selected.has(id) && !readableIds.has(id));
+  return (
+    <>
+      {Array.from(cards, (card) => {
+        const { id } = card.node;
+        return <PlacedCard key={id} card={card} isReadable={readableIds.has(id)} isSelected={selected.has(id)} />;
+      })}
+      {chosenOutlines.length > 0 && <OutlineCorners rects={chosenOutlines.map(({ rect }) => rect)} />}
+    </>
+  );
 }
 
 interface PlacedCardProps {

@@ -1,6 +1,4 @@
 import { createElement } from 'react';
-import { classNames } from '../../ui/classNames.ts';
-import corners from '../../ui/corners.module.css';
 import { getInfiniteNodeKindIcon } from '../nodes/infiniteNodePalette.ts';
 import type { DisplayedCanvasNode } from '../runs/displayedNodes.ts';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
@@ -17,8 +15,6 @@ const iconSize = 72;
 /** On the screen; a smaller one is a mere dot, which takes as long to draw. */
 const smallestIcon = 8;
 
-const chosenCorners = classNames(corners.around, corners.chosen, styles.corners);
-
 /** A card from afar: it can be chosen and moved, and its state be seen. */
 export function NodeOutline({ node, width, height, isSelected }: NodeOutlineProps) {
   const { stage } = useCanvas();
@@ -31,7 +27,7 @@ export function NodeOutline({ node, width, height, isSelected }: NodeOutlineProp
       data-stage-part
       data-status={status}
       data-selected={isSelected || undefined}
-      className={classNames(styles.outline, isSelected && chosenCorners)}
+      className={styles.outline}
       style={{ width, height }}
       onPointerDown={(event) => stage.startNodeDrag(event, id)}
       {...stage.followNodeDrag(id)}

@@ -47,6 +47,11 @@ export const selectCardsInView: (state: CanvasState) => ReadonlySet<StageNode> =
   ),
 );
 
+/** Where more are in view none could be read, and all are drawn from afar, without their controls. */
+const mostReadableCards = 80;
+
+export const selectIsFromAfar = (state: CanvasState): boolean => selectCardsInView(state).size > mostReadableCards;
+
 export const selectEdgesInView: (state: CanvasState) => ReadonlySet<StageEdge> = createDerivation(
   (state: CanvasState) => [deriveDrawnArea(state), deriveStageEdges(state)] as const,
   keepSet((area, edges) => edges.filter(({ bounds }) => area === null || rectsIntersect(area, bounds))),
