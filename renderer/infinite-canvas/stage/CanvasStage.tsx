@@ -44,6 +44,9 @@ export function CanvasStage({ frames, children }: CanvasStageProps) {
       tabIndex={0}
       className={styles.stage}
       onPointerDown={stage.handleStagePointerDown}
+      onMouseDown={(event) => {
+        if (event.button === 1) event.preventDefault(); // Windows would begin to scroll by itself
+      }}
       onPointerMove={stage.handleStagePointerMove}
       onPointerUp={stage.handleStagePointerUp}
       onPointerLeave={stage.handleStagePointerUp}

@@ -29,7 +29,9 @@ export function createStageKeys(
       event.preventDefault();
       return selectAllNodes();
     }
+    if (wouldScrollStage(key, target)) event.preventDefault();
     if (isEditableTarget(target)) return;
+    if (key === ' ') event.preventDefault();
     const action = isCommand ? findCommand(key.toLowerCase(), shiftKey) : findAction(key, shiftKey, repeat);
     if (!action) return;
     event.preventDefault();
@@ -74,6 +76,16 @@ export function createStageKeys(
   }
 
   return { start };
+}
+
+const scrollKeys = [...Object.keys(arrows), 'Home', 'End', 'PageUp', 'PageDown'];
+
+/** The browser would scroll the cards out of sight, up to the end of the sheet on which they lie. */
+function wouldScrollStage(key: string, target: EventTarget | null): boolean {
+  if (!scrollKeys.includes(key) || !(target instanceof Element)) return false;
+  if (target.matches('textarea')) return key.startsWith('Page') && target.scrollHeight <= target.clientHeight;
+  if (target.matches('select')) return !key.startsWith('Arrow');
+  return target.closest('input, option, [contenteditable="true"]') === null;
 }
 
 const editable = 'input, textarea, select, button, summary, [contenteditable="true"], [role="dialog"]';

@@ -113,6 +113,20 @@ test('the wheel zooms around the pointer within bounds, the empty stage is dragg
   expect(store.get().viewport).toEqual({ panX: 20, panY: 30, zoom: 1 });
 });
 
+test('keys that scroll pages leave the cards in sight', async () => {
+  const { store, findCard } = await openStage([makeNode('shot', 'productShot', { x: 100, y: 100 })]);
+  const { viewport } = store.get();
+  for (const field of [findCard('shot').getByRole('combobox').first(), findCard('shot').getByRole('textbox')]) {
+    (field.element() as HTMLElement).focus({ preventScroll: true });
+    await userEvent.keyboard('{Home}{End}{PageDown}');
+  }
+  (document.activeElement as HTMLElement).blur();
+  await userEvent.keyboard('{Home}{End}{PageDown}{ArrowDown} ');
+  await new Promise(requestAnimationFrame);
+  await new Promise(requestAnimationFrame);
+  expect(store.get().viewport).toEqual(viewport);
+});
+
 test('an output is connected with the inputs that take it, and never in a circle', async () => {
   const nodes = [
     makeNode('queue', 'imageQueue', { x: 30, y: 30 }),
