@@ -8,8 +8,11 @@ const tokenPattern = /[A-Za-z0-9]+(?:['’-][A-Za-z0-9]+)*\s*|./gsu;
 export const textFontString = ({ fontStyle, fontSize, fontFamily }: TextLayerStyle): string =>
   `${fontStyle === 'bold' ? 700 : 400} ${Math.max(1, fontSize)}px ${fontFamily}`;
 
-/** With the app's own letters for those that none of the fonts has: some computers have no Chinese ones. */
-export const drawnFontString = (style: TextLayerStyle): string => `${textFontString(style)}, 'Noto Sans SC Variable'`;
+/** After the fonts of the system, the app's own: some computers have no Chinese ones. Its few emoji have no colours. */
+const fallbackFonts = "'Segoe UI Emoji', 'Apple Color Emoji', 'Noto Color Emoji', 'Noto Sans SC Variable'";
+
+/** With letters for all that none of the style's fonts can write. */
+export const drawnFontString = (style: TextLayerStyle): string => `${textFontString(style)}, ${fallbackFonts}`;
 
 /** Breaks between words and between Chinese characters; a word that is too wide stands alone. */
 export function wrapTextLines(context: Pick<CanvasText, 'measureText'>, text: string, width: number): string[] {
