@@ -80,8 +80,9 @@ describe('strokes', () => {
       [215, 150],
     ]);
     editor.pointerTools.cancelSmartFill();
+    expect(readToast()).toBe('已取消智能填充。');
     await vi.waitUntil(() => !editor.store.get().rasterEngine!.isProcessingStroke());
-    expect([readPixel(200, 150), readToast(), editor.store.get().undoStack]).toEqual([32, '已取消智能填充。', []]);
+    expect([readPixel(200, 150), editor.store.get().undoStack]).toEqual([32, []]);
     expect(readDocument().layers).toHaveLength(3);
   });
 
