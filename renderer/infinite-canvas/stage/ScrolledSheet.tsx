@@ -32,7 +32,10 @@ export function ScrolledSheet({ x, y, ground, onMove, children }: ScrolledSheetP
         onMove?.({ x: reach - scrollLeft, y: reach - scrollTop })
       }
     >
-      <div style={{ ...ground, width: 2 * reach, height: 2 * reach, backgroundPosition: `${reach}px ${reach}px` }} />
+      <div
+        className={styles.ground}
+        style={{ ...ground, width: 2 * reach, height: 2 * reach, backgroundPosition: `${reach}px ${reach}px` }}
+      />
       <div className={styles.origin} style={{ top: reach, left: reach }}>
         {children}
       </div>

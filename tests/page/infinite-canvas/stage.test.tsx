@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { page, userEvent } from 'vitest/browser';
 import { createCanvasWorkspace } from '../../../renderer/infinite-canvas/createCanvasWorkspace.ts';
@@ -113,18 +113,23 @@ test('the wheel zooms around the pointer within bounds, the empty stage is dragg
   expect(store.get().viewport).toEqual({ panX: 20, panY: 30, zoom: 1 });
 });
 
-test('keys that scroll pages leave the cards in sight', async () => {
-  const { store, findCard } = await openStage([makeNode('shot', 'productShot', { x: 100, y: 100 })]);
-  const { viewport } = store.get();
-  for (const field of [findCard('shot').getByRole('combobox').first(), findCard('shot').getByRole('textbox')]) {
-    (field.element() as HTMLElement).focus({ preventScroll: true });
-    await userEvent.keyboard('{Home}{End}{PageDown}');
-  }
-  (document.activeElement as HTMLElement).blur();
-  await userEvent.keyboard('{Home}{End}{PageDown}{ArrowDown} ');
-  await new Promise(requestAnimationFrame);
-  await new Promise(requestAnimationFrame);
-  expect(store.get().viewport).toEqual(viewport);
+test('no key scrolls the cards away, while fields keep those that move in them', async () => {
+  const { findCard } = await openStage([makeNode('shot', 'productShot', { x: 100, y: 100 })]);
+  const leftToBrowser: string[] = [];
+  const note = ({ key, defaultPrevented }: KeyboardEvent): void => {
+    if (!defaultPrevented) leftToBrowser.push(key);
+  };
+  addEventListener('keydown', note);
+  onTestFinished(() => removeEventListener('keydown', note));
+  const press = async (element: Element): Promise<string[]> => {
+    (element as HTMLElement).focus({ preventScroll: true });
+    await userEvent.keyboard('{Home}{End}{PageDown}{ArrowDown}');
+    return leftToBrowser.splice(0);
+  };
+  const card = findCard('shot');
+  expect(await press(card.getByRole('textbox').element())).toEqual(['Home', 'End', 'ArrowDown']);
+  expect(await press(card.getByRole('button', { name: '运行' }).element())).toEqual([]);
+  expect(await press(card.getByRole('combobox', { name: '比例' }).element())).toEqual(['ArrowDown']);
 });
 
 test('an output is connected with the inputs that take it, and never in a circle', async () => {
