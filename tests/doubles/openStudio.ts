@@ -71,7 +71,7 @@ export async function openStudio(standIn: StandIn, retries: ImageRetryOptions = 
   const store = new MemoryBackendSessionStore();
   const connect = () => {
     const line = createLine();
-    return { line, client: new BackendClient(folder, standIn.url, line.fetch, {}, retries, store) };
+    return { line, client: new BackendClient(folder, standIn.url, line.fetch, retries, retries, store) };
   };
   const connection = connect();
   const { userId } = await connection.client.signUp({ username, password: studioPassword });

@@ -121,6 +121,7 @@ async function play({ kind, event, at, length, stopAt }: Play): Promise<{ outcom
     if (isDead) stopping = undefined;
     requestStop(studio);
     await stopping;
+    isStopped ||= (await wish.read(studio)).status === 'stopped'; // the press before the death was in time
   }
   if (!isStopped) standIn.control.release();
   await recover(studio);
