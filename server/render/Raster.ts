@@ -31,3 +31,7 @@ export function enlarge(raster: Raster, width: number, height: number): Promise<
   const image = fromRaster(raster).resize(width, height, { fit: 'fill', kernel: 'cubic' });
   return readRaster(raster.channels === 1 ? image.extractChannel(0) : image);
 }
+
+/** A copy without transparency whose longer edge has at most so many pixels. */
+export const shrinkTo = (edge: number, picture: Raster): Promise<Raster> =>
+  readRaster(fromRaster(picture).removeAlpha().resize(edge, edge, { fit: 'inside', withoutEnlargement: true }));

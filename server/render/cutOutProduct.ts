@@ -1,14 +1,12 @@
 import sharp from 'sharp';
-import { findDistinctProduct, type Found } from './findDistinctProduct.ts';
-import { findPaleProduct } from './findPaleProduct.ts';
-import { type Backdrop, fitBackground } from './fitBackground.ts';
-import { type Faintest, isCleanCut } from './isCleanCut.ts';
-import { connectedRegions, invert, type Mask, shrink, toGrey } from './masks.ts';
+import { fitBackground } from './fitBackground.ts';
+import { shrink } from './masks.ts';
 import type { Place, Size } from './pictureSize.ts';
-import { fromRaster, type Raster, readRaster } from './Raster.ts';
-import { refineOutline, type RefinedOutline } from './refineOutline.ts';
+import { outlineByColour } from './outlineByColour.ts';
+import { outlineBySight } from './outlineBySight.ts';
+import { fromRaster, type Raster, readRaster, shrinkTo } from './Raster.ts';
+import type { RefinedOutline } from './refineOutline.ts';
 import { spreadColours } from './spreadColours.ts';
-import { type Point, traceOutlines } from './traceOutlines.ts';
 
 /** Why a picture can't be made that needs the product alone. */
 export const unclearProduct =
@@ -31,8 +29,6 @@ export interface Shadow {
   box: Place;
 }
 
-/** Stronger grain hides the edges of a pale product. */
-const faintGrain = 0.6;
 /** Noisier backdrops have a pattern, which would pass for shadow. */
 const plainest = 0.009;
 /** Outlines are found in a copy of the photo of this size. */
@@ -48,98 +44,44 @@ export async function cutOutProduct(photo: Buffer, longEdge: number): Promise<Cu
   }
 
   const sharpest = await shrinkTo(outlineEdge, picture);
-  const cut = (await cutPale(sharpest)) ?? (await cutDistinct(sharpest));
-  if (!cut) return undefined;
-  const cover = await fillOutlines(cut.outlines, sharpest, picture);
+  const outlines = await outlineProduct(sharpest);
+  if (!outlines) return undefined;
+  const cover = await fillOutlines(outlines, sharpest, picture);
   const box = boxOf(cover);
   if (!box) return undefined;
-  const { small, isProduct, backdrop } = cut;
-  const scale = small.width / picture.width;
-  const shadow = backdrop &&
-    backdrop.noise < plainest && {
-      darkness: await readRaster(
-        fromRaster(findShadow(small, backdrop, invert(isProduct)))
-          .blur(1.5)
-          .extractChannel(0),
-      ),
-      box: { left: box.left * scale, top: box.top * scale, width: box.width * scale, height: box.height * scale },
-    };
+  const shadow = await findShadow(picture, cover, box);
   const product = freeRim(await crop(picture, box), await readRaster(fromRaster(cover).extract(box).extractChannel(0)));
   return { product, place: box, ...(shadow && { shadow }) };
 }
 
-const shrinkTo = (edge: number, picture: Raster): Promise<Raster> =>
-  readRaster(fromRaster(picture).removeAlpha().resize(edge, edge, { fit: 'inside', withoutEnlargement: true }));
-
-/** A product as it was found in a small copy of the photo, with its outline as the large one shows it. */
-interface Cut {
-  small: Raster;
-  isProduct: Mask;
-  backdrop?: Backdrop;
-  outlines: RefinedOutline[];
+/** Two independent looks at the photo: where the first is in doubt, the second has to confirm it. */
+async function outlineProduct(photo: Raster): Promise<RefinedOutline[] | undefined> {
+  const seen = await outlineBySight(photo);
+  if (!seen || seen.isSure) return seen?.outlines;
+  const told = await outlineByColour(photo);
+  if (!told) return undefined;
+  const { lost, above, below } = await compareOutlines(seen.outlines, told, photo);
+  if (lost > 0.02 || below > 0.02) return undefined;
+  return above > 0.006 ? told : seen.outlines;
 }
 
-async function cutDistinct(photo: Raster): Promise<Cut | undefined> {
-  const small = await shrinkTo(256, photo);
-  const backdrop = fitBackground(small);
-  const found = await findDistinctProduct(small, backdrop);
-  return refineCut(photo, small, backdrop, found, { step: 8, share: 0.018 });
-}
-
-async function cutPale(photo: Raster): Promise<Cut | undefined> {
-  if (measureGrain(photo) > faintGrain) return undefined;
-  const small = await readRaster(fromRaster(await shrinkTo(480, photo)).blur(0.7));
-  const backdrop = fitBackground(small);
-  if (!backdrop) return undefined;
-  const found = findPaleProduct(small, backdrop);
-  if (holdsBareGround(small, backdrop, found.isProduct)) return undefined;
-  const isProduct = await smoothOutline(found.isProduct, small.width);
-  return refineCut(photo, small, backdrop, { ...found, isProduct }, { step: 4, share: 0.06 });
-}
-
-/** How far a pixel near the photo's upper and lower border lies from between its neighbours, on average, in levels. */
-function measureGrain({ data, width, height, channels }: Raster): number {
-  let [sum, count] = [0, 0];
-  for (const row of [5, 15, height - 16, height - 6]) {
-    for (let x = 10; x < width - 10; x += 3) {
-      const at = (row * width + x) * channels + 1;
-      sum += Math.abs(data[at]! - (data[at - channels]! + data[at + channels]!) / 2);
-      count++;
-    }
-  }
-  return sum / count;
-}
-
-/** Whether a patch of the mere backdrop passes for a part of the product, as in a handle that was not opened. */
-function holdsBareGround({ data, width, channels }: Raster, { colours }: Backdrop, isProduct: Mask): boolean {
-  const isBare = isProduct.map((value, at) => {
-    const isSame = [0, 1, 2].every((c) => Math.abs(data[at * channels + c]! / colours[at * 3 + c]! - 1) < 0.015);
-    return value && isSame ? 1 : 0;
+/**
+ * What only one of two outlines encloses, apart from its rim, as shares of the product: what the second has lost, and what
+ * it has more, above the middle, where no shadow lies, and below.
+ */
+async function compareOutlines(first: RefinedOutline[], second: RefinedOutline[], photo: Size) {
+  const scale = 400 / Math.max(photo.width, photo.height);
+  const size = { width: Math.round(photo.width * scale), height: Math.round(photo.height * scale) };
+  const [one, other] = [await fillOutlines(first, photo, size), await fillOutlines(second, photo, size)];
+  const isIn = Uint8Array.from(one.data, (value) => (value > 127 ? 1 : 0));
+  const isDifferent = Uint8Array.from(other.data, (value, at) => (value > 127 === (isIn[at] === 1) ? 0 : 1));
+  const middle = (isIn.indexOf(1) + isIn.lastIndexOf(1)) / 2;
+  const share = 1 / isIn.reduce((sum, value) => sum + value, 1);
+  const difference = { lost: 0, above: 0, below: 0 };
+  shrink(isDifferent, size.width, 1).forEach((value, at) => {
+    if (value) difference[isIn[at] ? 'lost' : at < middle ? 'above' : 'below'] += share;
   });
-  const size = isProduct.reduce((sum, value) => sum + value, 0);
-  return connectedRegions(shrink(isBare, width, 2), width).some((patch) => patch.length > size * 0.025);
-}
-
-async function smoothOutline(isProduct: Mask, width: number): Promise<Mask> {
-  const { data } = await readRaster(fromRaster(toGrey(isProduct, width)).blur(2.2).extractChannel(0));
-  return data.map((value) => (value > 127 ? 1 : 0));
-}
-
-/** Undefined when the product didn't come out clean. */
-function refineCut(
-  photo: Raster,
-  small: Raster,
-  backdrop: Backdrop | undefined,
-  found: Found,
-  faintest: Faintest,
-): Cut | undefined {
-  const scale = photo.width / small.width;
-  const outlines = traceOutlines(found.isProduct, small.width).map((outline) => {
-    const rough = outline.map(([x, y]): Point => [x * scale, y * scale]);
-    return refineOutline(photo, rough, Math.ceil(scale * 1.6));
-  });
-  if (!isCleanCut(small, found, outlines, faintest)) return undefined;
-  return { small, isProduct: found.isProduct, backdrop, outlines };
+  return difference;
 }
 
 /** How much of each pixel of the picture lies inside the outlines, 0 to 255. */
@@ -180,8 +122,14 @@ function boxOf({ data, width, height, channels }: Raster): Place | undefined {
 
 const crop = (picture: Raster, box: Place): Promise<Raster> => readRaster(fromRaster(picture).extract(box));
 
-function findShadow(picture: Raster, backdrop: Backdrop, isGround: Mask): Raster {
-  const { data, width, height, channels } = picture;
+/** The shadow beside a product whose pixels are covered; undefined on a backdrop with a pattern, which would pass for one. */
+async function findShadow(picture: Raster, cover: Raster, box: Place): Promise<Shadow | undefined> {
+  const small = await shrinkTo(256, picture);
+  const backdrop = fitBackground(small);
+  if (!backdrop || backdrop.noise > plainest) return undefined;
+  const { data, width, height, channels } = small;
+  const body = await readRaster(fromRaster(cover).resize(width, height, { fit: 'fill' }).extractChannel(0));
+  const isGround = Uint8Array.from(body.data, (value) => (value < 8 ? 1 : 0));
   const darkness = Buffer.alloc(width * height);
   for (let y = 0, at = 0; y < height; y++) {
     for (let x = 0; x < width; x++, at++) {
@@ -192,5 +140,10 @@ function findShadow(picture: Raster, backdrop: Backdrop, isGround: Mask): Raster
       darkness[at] = Math.round(255 * fade * Math.min(1, Math.max(0, 0.965 - light)));
     }
   }
-  return spreadColours({ data: darkness, width, height, channels: 1 }, shrink(isGround, width, 2));
+  const spread = spreadColours({ data: darkness, width, height, channels: 1 }, shrink(isGround, width, 1));
+  const scale = width / picture.width;
+  return {
+    darkness: await readRaster(fromRaster(spread).blur(1.5).extractChannel(0)),
+    box: { left: box.left * scale, top: box.top * scale, width: box.width * scale, height: box.height * scale },
+  };
 }
