@@ -19,7 +19,7 @@ const closeEdge = 256;
 
 /** The outlines of what stands near the middle of a photo; shadows and things behind it are left out. */
 export async function outlineBySight(photo: Raster): Promise<Sight | undefined> {
-  const place = frameProduct(await judgePixels(photo), photo);
+  const place = await frameProduct(photo);
   if (!place) return undefined;
   const near = await readRaster(fromRaster(photo).extract(place));
   // two looks err at different places
@@ -48,8 +48,9 @@ export async function outlineBySight(photo: Raster): Promise<Sight | undefined> 
   return { outlines, isSure: doubtful < size * 0.07 && faint < steps.length * 0.005 };
 }
 
-/** The surroundings of the product, with a margin. */
-function frameProduct(odds: Float32Array, photo: Size): Place | undefined {
+/** The part of a photo around its product, with a wide margin. */
+export async function frameProduct(photo: Raster): Promise<Place | undefined> {
+  const odds = await judgePixels(photo);
   const isLikely = keepMain(
     Uint8Array.from(odds, (value) => (value > 0 ? 1 : 0)),
     sightEdge,

@@ -9,6 +9,7 @@ import { editPicture } from './editPicture.ts';
 import { encodePicture } from './encodePicture.ts';
 import { extendPicture } from './extendPicture.ts';
 import { measureColouring } from './measureColouring.ts';
+import { frameProduct } from './outlineBySight.ts';
 import { type Size, sizeForArea } from './pictureSize.ts';
 import { randomFrom } from './randomFrom.ts';
 import { readBackgroundHue, readBrief, readHeadline } from './readBrief.ts';
@@ -91,20 +92,21 @@ const moods = [
 /** A photo whose product can't be freed keeps its own scene, in better light and with a closer crop. */
 async function betterPhoto(photo: Buffer, size: Size, variant: number): Promise<Sharp> {
   const { side, light, dark, nearness } = moods[variant % moods.length]!;
-  const near = { width: Math.round(size.width * nearness), height: Math.round(size.height * nearness) };
-  const cropped = await readRaster(
-    sharp(photo)
-      .rotate()
-      .toColourspace('srgb')
-      .flatten({ background: '#fff' })
-      .resize({ ...near, fit: 'cover', position: 'attention' }),
-  );
-  const left = Math.round((near.width - size.width) * (variant % 2 ? 0.35 : 0.65));
-  const top = Math.round((near.height - size.height) * 0.6);
+  const whole = await readRaster(sharp(photo).rotate().toColourspace('srgb').flatten({ background: '#fff' }));
+  const product = (await frameProduct(whole)) ?? { left: 0, top: 0, width: whole.width, height: whole.height };
+  // as near as the camera goes without cutting the product
+  const widest = Math.min(whole.width / size.width, whole.height / size.height);
+  const closest = Math.max(product.width / size.width, product.height / size.height) * 0.75;
+  const scale = Math.min(widest, Math.max(widest / nearness, closest));
+  const [width, height] = [Math.floor(size.width * scale) || 1, Math.floor(size.height * scale) || 1];
+  const aside = variant % 2 ? 0.46 : 0.54;
+  const left = Math.round(Math.min(whole.width - width, Math.max(0, product.left + product.width / 2 - width * aside)));
+  const top = Math.round(Math.min(whole.height - height, Math.max(0, product.top + product.height / 2 - height / 2)));
   const glow = `<svg xmlns="http://www.w3.org/2000/svg" width="${size.width}" height="${size.height}"><radialGradient id="g" cx="${side}" cy=".15" r="1.1"><stop offset="0" stop-color="${light}"/><stop offset=".6" stop-color="#858381"/><stop offset="1" stop-color="${dark}"/></radialGradient><rect width="100%" height="100%" fill="url(#g)"/></svg>`;
   const exposed = await readRaster(
-    fromRaster(cropped)
-      .extract({ left, top, ...size })
+    fromRaster(whole)
+      .extract({ left, top, width, height })
+      .resize(size.width, size.height, { fit: 'fill' })
       .normalise({ lower: 0.5, upper: 99.5 })
       .modulate({ saturation: 1.08 }),
   );

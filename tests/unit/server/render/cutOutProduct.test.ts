@@ -50,3 +50,16 @@ test('frees a product from a wooden table, and gives none rather than a scrap', 
   expect([coverAt(390, 400), coverAt(568, 400), coverAt(528, 400), coverAt(540, 250)]).toEqual([255, 255, 0, 0]);
   expect(await cutOutProduct(await drawSnapshot('#c09264', ['#b98a5e', '#c79a6d']), 800)).toBeUndefined();
 });
+
+test('leaves a dark shadow on the table', async () => {
+  const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="800" height="800">
+    <rect width="800" height="800" fill="#cfcac3"/>
+    <filter id="soft"><feGaussianBlur stdDeviation="7"/></filter>
+    <path d="M300 640H500L700 560H520z" opacity=".5" filter="url(#soft)"/>
+    <linearGradient id="round"><stop stop-color="#2f6aa8"/><stop offset=".3" stop-color="#4b8ccd"/><stop offset="1" stop-color="#1d4a7c"/></linearGradient>
+    <path d="M290 250V620Q400 670 510 620V250z" fill="url(#round)"/>
+    <ellipse cx="400" cy="250" rx="110" ry="28" fill="#27588c"/>
+  </svg>`;
+  const { place } = (await cutOutProduct(await sharp(Buffer.from(drawing)).jpeg().toBuffer(), 800))!;
+  expect(place.left + place.width).toBeLessThan(520); // the shadow reaches to 700
+});
