@@ -321,6 +321,7 @@ test('a photo that is undone or deleted while the workflow runs is not made', as
     await vi.waitUntil(() => listStatuses().includes('running'));
     takeAway();
     await vi.waitUntil(() => readMessage() === '已停止生成移除的 1 张图片。');
+    await vi.waitUntil(() => !studio.images.hasActiveWork()); // the backend has heard of it
     standIn.control.release();
   }
   await vi.waitUntil(() => !listStatuses().includes('running'));
