@@ -9,6 +9,7 @@ import type {
 import { normalizeProviderError } from './providers/normalizeProviderError.ts';
 import type { AccountService } from '../account/AccountService.ts';
 import { awaitOwnJob } from './awaitOwnJob.ts';
+import { isPendingStatus } from './isPendingStatus.ts';
 import type { ProductShotService } from './ProductShotService.ts';
 import type { VideoGenerationService } from './VideoGenerationService.ts';
 
@@ -57,9 +58,14 @@ export class GenerationGates {
     onRemoteJobId: RemoteJobCallback = ignore,
   ): Promise<GenerationJob> {
     this.#requireSameUser(userId);
-    return this.#dependencies.videoGenerationService
+    const job = await this.#dependencies.videoGenerationService
       .generate(request, onProgress, userId, onRemoteJobId)
       .catch((error: unknown) => fail(request.providerId, error));
+    if (isPendingStatus(job.status) && !job.cancelRequestedAt) {
+      this.#requireSameUser(userId);
+      throw new Error('云端任务尚未完成，原任务编号仍已保留，稍后可再次恢复。');
+    }
+    return job;
   }
 
   #requireSameUser(userId: string): void {

@@ -70,6 +70,10 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
     return this.#runs.size > 0 || this.#beingStopped.size > 0;
   }
 
+  protected isFollowed(jobId: string): boolean {
+    return this.#runs.has(jobId);
+  }
+
   /** Stores a new job, and follows it. What the disk does not take is not ordered. */
   protected place(job: Job, listeners: JobListeners<Progress>): Promise<Job> {
     return this.follow(job, listeners, this.database.upsertJob(job));

@@ -51,7 +51,12 @@ export class VideoGenerationService extends PaidJobs<VideoGenerationJob, VideoPr
       if (!job) return this.#place(id, request, userId, listeners);
     }
     if (job.remoteJobId) await tellRemoteJobId(onManagedJobCreated, job.remoteJobId);
-    return isPendingStatus(job.status) ? this.follow(job, listeners) : job;
+    if (!isPendingStatus(job.status)) return job;
+    if (this.isFollowed(id)) return this.follow(job, listeners);
+    await this.follow(job, listeners).catch(ignore); // What cuts it off again leaves it as open as it was.
+    const left = this.read(id, userId);
+    if (!left) throw new Error('本地视频任务记录已删除，已停止恢复。');
+    return left;
   }
 
   /** Also stops an order whose job does not exist yet. */

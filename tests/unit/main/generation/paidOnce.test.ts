@@ -222,7 +222,7 @@ describe.each(Object.entries(engines))('%s', (_name, engine) => {
     const countReads = (): number => standIn.control.log().filter(({ status }) => status === 404).length;
     await engine.resume(studio);
     expect(countReads()).toBe(1);
-    await expect(engine.generate(studio)).rejects.toThrow(); // the user's own retry is answered at once
+    await engine.generate(studio).catch(ignore); // the user's own retry asks at once
     studio.pass(3_600_000);
     await engine.resume(studio);
     expect(countReads()).toBe(3);
@@ -371,6 +371,20 @@ test('while the backend denies a job an equal wish hears of it, and however ofte
   expect(await wish('second')).toMatchObject({ status: 'completed', request: { idempotencyKey: 'second' } });
   expect(await wish('first')).toMatchObject({ status: 'completed' });
   expect(await studio.readCharge()).toBe(2 * engines.images!.price);
+});
+
+test('a video that is ordered again while its status cannot be read is still open, and its failure is told', async () => {
+  standIn.control.job({ next: { hold: true } });
+  const read = { method: 'GET', path: `${engines.videos!.createPath}/*` };
+  standIn.control.rule({ match: read, action: { status: 403 }, times: 1000 });
+  await expect(engines.videos!.generate(studio)).rejects.toThrow();
+  expect(await engines.videos!.generate(studio)).toMatchObject({ status: 'running' });
+  const again = { ...videoRequest(studio), idempotencyKey: key };
+  await expect(studio.gates.executeVideoRequest(again, studio.userId)).rejects.toThrow('尚未完成');
+  standIn.control.reset();
+  standIn.control.release();
+  expect(await engines.videos!.generate(studio)).toMatchObject({ status: 'completed' });
+  expect(await studio.readCharge()).toBe(engines.videos!.price);
 });
 
 test('a key means one content', async () => {
