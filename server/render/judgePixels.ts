@@ -104,6 +104,7 @@ function readBlocks({ data, channels }: Raster): Grid {
 /**
  * How likely each pixel of a photo belongs to the product in its middle, as log odds, in a square of `sightEdge` pixels.
  * A small network answers, which has learnt from drawn products on drawn grounds what throws a shadow and what is one.
+ * `training/` teaches it.
  */
 export async function judgePixels(photo: Raster): Promise<Float32Array> {
   const sight = await readRaster(fromRaster(photo).resize(sightEdge, sightEdge, { fit: 'fill' }));
