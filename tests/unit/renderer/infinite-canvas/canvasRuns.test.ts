@@ -318,7 +318,7 @@ test('a photo that is undone or deleted while the workflow runs is not made', as
   ] as const) {
     standIn.control.job({ next: { hold: true } });
     await addPhotos(color);
-    await vi.waitUntil(() => listStatuses().includes('running'));
+    await vi.waitUntil(() => studio.database.listPendingImageJobs(studio.userId)[0]?.remoteJobId);
     takeAway();
     await vi.waitUntil(() => readMessage() === '已停止生成移除的 1 张图片。');
     await vi.waitUntil(() => !studio.images.hasActiveWork()); // the backend has heard of it
