@@ -1,4 +1,4 @@
-import { type CSSProperties, type ReactNode, useLayoutEffect, useRef } from 'react';
+import { type CSSProperties, type ReactNode, type UIEvent, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import type { CanvasPoint } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
 import styles from './ScrolledSheet.module.css';
 
@@ -20,18 +20,19 @@ interface ScrolledSheetProps extends CanvasPoint {
  */
 export function ScrolledSheet({ x, y, ground, onMove, children }: ScrolledSheetProps) {
   const sheet = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => scrollTo(sheet.current!, x, y), [x, y]);
+  const takePlace = useEffectEvent(() => scrollTo(sheet.current!, x, y));
   useLayoutEffect(() => {
-    sheet.current?.scrollTo(reach - x, reach - y);
-  }, [x, y]);
+    // What is hidden can't be scrolled: it takes its place when it is shown.
+    const sizes = new ResizeObserver(() => takePlace());
+    sizes.observe(sheet.current!);
+    return () => sizes.disconnect();
+  }, []);
+  const follow = ({ currentTarget: { clientWidth, scrollLeft, scrollTop } }: UIEvent): void => {
+    if (clientWidth > 0) onMove?.({ x: reach - scrollLeft, y: reach - scrollTop });
+  };
   return (
-    <div
-      ref={sheet}
-      tabIndex={-1}
-      className={styles.sheet}
-      onScroll={({ currentTarget: { scrollLeft, scrollTop } }) =>
-        onMove?.({ x: reach - scrollLeft, y: reach - scrollTop })
-      }
-    >
+    <div ref={sheet} tabIndex={-1} className={styles.sheet} onScroll={follow}>
       <div
         className={styles.ground}
         style={{ ...ground, width: 2 * reach, height: 2 * reach, backgroundPosition: `${reach}px ${reach}px` }}
@@ -41,4 +42,8 @@ export function ScrolledSheet({ x, y, ground, onMove, children }: ScrolledSheetP
       </div>
     </div>
   );
+}
+
+function scrollTo(sheet: HTMLElement, x: number, y: number): void {
+  sheet.scrollTo(reach - x, reach - y);
 }
