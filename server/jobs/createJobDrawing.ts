@@ -1,4 +1,5 @@
 import type { Renderers } from '../render/contract.ts';
+import { randomFrom } from '../render/randomFrom.ts';
 import type { Assets } from '../storage/Assets.ts';
 import type { FileStore } from '../storage/FileStore.ts';
 import type { ImageOrder } from './imageOrder.ts';
@@ -21,10 +22,12 @@ export function createJobDrawing(assets: Assets, files: FileStore, renderers: Re
       return renderers.renderVideo({ ...(job.order as VideoOrder), frame: source });
     }
     const { pictures, ...order } = job.order as ImageOrder;
-    const { prompt = '', presetId, outputIndex: variant = 0 } = pictures[position] ?? {};
+    const { prompt = '', presetId, outputIndex = 0 } = pictures[position] ?? {};
     const references = inputs.filter(({ role }) => role === 'reference').map(({ bytes }) => bytes);
     // An interrupted picture comes out the same when it is drawn again.
     const seed = `${job.id}:${position}`;
+    // Whoever orders the same again wants to see something else.
+    const variant = outputIndex + Math.floor(randomFrom(job.id)() * 60);
     const bytes = await renderers.renderImage({ ...order, prompt, presetId, source, mask, references, seed, variant });
     return { bytes, mimeType: `image/${order.format}` };
   };
