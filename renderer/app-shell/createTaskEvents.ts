@@ -87,7 +87,7 @@ export function createTaskEvents(
     }
     if (isCurrent) store.set({ currentVideoJobId: null, currentVideoRequestId: null, isGeneratingVideo: false });
     if (isUntrackedTerminalProgress(progress)) scheduleVideoJobCheck(jobId);
-    else if (status === 'canceled' && !requestId) showToast(uiTexts.canceled, 'warn');
+    else if (status === 'canceled' && !requestId) showToast(uiTexts.canceled);
     clearTimeout(refreshTimer);
     refreshTimer = setTimeout(refreshInBackground, videoRefreshDelay);
   }

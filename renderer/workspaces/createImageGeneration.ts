@@ -182,7 +182,7 @@ export function createImageGeneration(
     if (!isTaken) return showToast(failedCancelNotice, 'warn');
     markRunningItemCanceled(jobId);
     await refreshStatus();
-    showToast(uiTexts.canceled, 'warn');
+    showToast(uiTexts.canceled);
   }
 
   /** Jobs that were resumed, and those of other screens, report too: only the order under way counts here. */
@@ -198,7 +198,7 @@ export function createImageGeneration(
     if (itemId) changeQueue((queue) => attachImageQueueJobId(queue, itemId, jobId));
     if (status !== 'canceled') return;
     markRunningItemCanceled(jobId);
-    showToast(uiTexts.canceled, 'warn');
+    showToast(uiTexts.canceled);
   }
 
   function recordResultDimensions(path: string, width: number, height: number): void {

@@ -38,7 +38,7 @@ export function createVideoGeneration(core: PageCore, { autoExportVideoJob }: Re
     notifyOutcome: notifyVideoJobOutcome,
     describeOutcome: ({ status, errorMessage: failure }) => {
       if (status === 'completed') return [uiTexts.videoComplete, 'success'];
-      return status === 'canceled' ? [uiTexts.canceled, 'warn'] : [failure ?? '视频任务部分完成。', 'warn'];
+      return status === 'canceled' ? [uiTexts.canceled, 'normal'] : [failure ?? '视频任务部分完成。', 'warn'];
     },
     describeFailure: (text, itemId) => ({ text, noticeId: `video:queue:failed:${itemId}`, title: uiTexts.videoFailed }),
     texts: { failed: uiTexts.videoFailed, refused: '视频队列项目未提交', started: '正在生成视频队列' },
@@ -58,7 +58,7 @@ export function createVideoGeneration(core: PageCore, { autoExportVideoJob }: Re
     try {
       const job = requestId ? await bridge.cancelVideoRequest(requestId) : await bridge.cancelVideoJob(jobId!);
       await refreshStatus().catch(() => undefined);
-      if (job?.status === 'canceled') showToast(uiTexts.canceled, 'warn');
+      if (job?.status === 'canceled') showToast(uiTexts.canceled);
       else if (job?.status === 'failed') showToast('本地任务记录已删除，已停止同步显示。', 'warn');
       else showToast('已记录取消请求，正在等待云端确认。', 'warn');
     } catch {
