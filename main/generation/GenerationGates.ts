@@ -39,11 +39,11 @@ export class GenerationGates {
     assertWanted: () => void = ignore,
   ): Promise<GenerationJob> {
     const { providerId, modelId } = request;
-    if (providerId !== 'tovira-cloud' && !isManagedDomesticImageModel(providerId, modelId)) {
-      throw new Error('旧版本地直连图片模型已停用，请选择Tovira云端或服务端托管模型。');
-    }
     return awaitOwnJob(request.idempotencyKey, async () => {
       this.#requireSameUser(userId);
+      if (providerId !== 'tovira-cloud' && !isManagedDomesticImageModel(providerId, modelId)) {
+        throw new Error('旧版本地直连图片模型已停用，请选择Tovira云端或服务端托管模型。');
+      }
       assertWanted();
       return this.#dependencies.productShotService
         .generate(request, onProgress, userId, onRemoteJobId)
