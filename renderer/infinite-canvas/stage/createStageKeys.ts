@@ -91,5 +91,5 @@ function wouldScrollStage(key: string, target: EventTarget | null): boolean {
 const editable = 'input, textarea, select, button, summary, [contenteditable="true"], [role="dialog"]';
 
 /** Whether keys pressed there are meant for the element itself rather than for the canvas. */
-const isEditableTarget = (target: EventTarget | null): boolean =>
+export const isEditableTarget = (target: EventTarget | null): boolean =>
   target instanceof Element && target.closest(editable) !== null;

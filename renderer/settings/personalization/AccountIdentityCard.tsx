@@ -5,11 +5,11 @@ import { Button } from '../../ui/Button.tsx';
 import styles from './AccountIdentityCard.module.css';
 import { AccountNameEditor } from './AccountNameEditor.tsx';
 import { LookOptions } from './LookOptions.tsx';
+import { PersonalizationCard } from './PersonalizationCard.ts';
 import { avatarPresetOptions } from './personalizationOptions.ts';
 import type { PersonalizationPanelProps } from './PersonalizationPanel.tsx';
 import { PictureFileInput } from './PictureFileInput.tsx';
 import { resolveAvatarImageSrc } from './resolveAvatarImageSrc.ts';
-import { SettingsCard } from '../SettingsCard.tsx';
 import type { PictureImport } from './usePictureImport.ts';
 
 type AccountIdentityCardProps = PersonalizationPanelProps & { pictureImport: PictureImport };
@@ -28,7 +28,11 @@ export function AccountIdentityCard({
 }: AccountIdentityCardProps) {
   const inputRef = useRef<HTMLInputElement>(null);
   return (
-    <SettingsCard icon={CircleUserRound} title="我的头像与名称" description="设置你的账户形象，保留Tovira品牌标识。">
+    <PersonalizationCard
+      icon={CircleUserRound}
+      title="我的头像与名称"
+      description="设置你的账户形象，保留Tovira品牌标识。"
+    >
       <div className={styles.avatar}>
         <img src={resolveAvatarImageSrc(preferences, appAvatarImageUrl)} alt="当前头像" />
         <div>
@@ -77,6 +81,6 @@ export function AccountIdentityCard({
         </Button>
       )}
       <p className={styles.hint}>支持 JPG、PNG、WebP，先在本机裁剪压缩，再加密传输到账号的私有存储。</p>
-    </SettingsCard>
+    </PersonalizationCard>
   );
 }

@@ -3,11 +3,11 @@ import { useRef } from 'react';
 import { Button } from '../../ui/Button.tsx';
 import styles from './BackgroundCard.module.css';
 import { LookOptions } from './LookOptions.tsx';
+import { PersonalizationCard } from './PersonalizationCard.ts';
 import type { PersonalizationPreferences } from './PersonalizationPreferences.ts';
 import { backgroundOptions } from './personalizationOptions.ts';
 import { PersonalizationRangeField } from './PersonalizationRangeField.tsx';
 import { PictureFileInput } from './PictureFileInput.tsx';
-import { SettingsCard } from '../SettingsCard.tsx';
 import type { PictureImport } from './usePictureImport.ts';
 
 interface BackgroundCardProps {
@@ -39,7 +39,11 @@ export function BackgroundCard({ preferences, pictureImport, onChange }: Backgro
     ),
   } as const;
   return (
-    <SettingsCard icon={ImageIcon} title="工作台背景" description="为界面添一点氛围，不会改变生成的图片和导出内容。">
+    <PersonalizationCard
+      icon={ImageIcon}
+      title="工作台背景"
+      description="为界面添一点氛围，不会改变生成的图片和导出内容。"
+    >
       <LookOptions
         label="工作台背景"
         value={background}
@@ -73,6 +77,6 @@ export function BackgroundCard({ preferences, pictureImport, onChange }: Backgro
         )}
         <span>仅保存在当前设备</span>
       </div>
-    </SettingsCard>
+    </PersonalizationCard>
   );
 }

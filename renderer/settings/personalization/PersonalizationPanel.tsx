@@ -7,10 +7,11 @@ import { Tag } from '../../ui/Tag.tsx';
 import { AccountIdentityCard } from './AccountIdentityCard.tsx';
 import { BackgroundCard } from './BackgroundCard.tsx';
 import { LookOptions } from './LookOptions.tsx';
+import { PersonalizationCard } from './PersonalizationCard.ts';
 import { skinOptions, themeOptions } from './personalizationOptions.ts';
 import type { PersonalizationPreferences } from './PersonalizationPreferences.ts';
 import styles from './PersonalizationPanel.module.css';
-import { SettingsCard, SettingsToggle } from '../SettingsCard.tsx';
+import { SettingsToggle } from '../SettingsCard.tsx';
 import cardStyles from '../SettingsCards.module.css';
 import { usePictureImport } from './usePictureImport.ts';
 
@@ -118,7 +119,7 @@ interface LookCardProps {
 
 function ThemeCard({ preferences, onChange }: LookCardProps) {
   return (
-    <SettingsCard icon={SunMoon} title="主题与皮肤" description="从白天到夜晚，找到舒服的界面颜色。">
+    <PersonalizationCard icon={SunMoon} title="主题与皮肤" description="从白天到夜晚，找到舒服的界面颜色。">
       <LookOptions
         label="外观模式"
         value={preferences.theme}
@@ -145,13 +146,17 @@ function ThemeCard({ preferences, onChange }: LookCardProps) {
           );
         })}
       </div>
-    </SettingsCard>
+    </PersonalizationCard>
   );
 }
 
 function ComfortCard({ preferences, onChange }: LookCardProps) {
   return (
-    <SettingsCard icon={SlidersHorizontal} title="显示与体验" description="调节留白、圆角与动效，让长时间创作更自在。">
+    <PersonalizationCard
+      icon={SlidersHorizontal}
+      title="显示与体验"
+      description="调节留白、圆角与动效，让长时间创作更自在。"
+    >
       <div className={styles.choice}>
         <div>
           界面密度<p>调整导航与设置区域的间距</p>
@@ -186,6 +191,6 @@ function ComfortCard({ preferences, onChange }: LookCardProps) {
         checked={preferences.reduceMotion}
         onChange={(reduceMotion) => onChange({ reduceMotion })}
       />
-    </SettingsCard>
+    </PersonalizationCard>
   );
 }
