@@ -97,6 +97,7 @@ function followPlace(place: Element, orderId: string, setFailed: (hasFailed: boo
   if (dialog) sizes.observe(dialog);
   window.addEventListener('resize', schedule);
   window.addEventListener('scroll', schedule, true);
+  setFailed(false);
   schedule();
   return () => {
     isEnded = true;

@@ -91,7 +91,7 @@ export function RechargeWorkspace({ wallet, onRecharged }: RechargeWorkspaceProp
           </button>
         </div>
       </section>
-      {config.value && (
+      {!config.isLoading && (
         <p className={styles.channels}>
           {isOpen
             ? '微信支付和支付宝已按当前账号权限开放；金额与到账积分均由服务端订单确定。'
