@@ -15,6 +15,8 @@ interface ChoiceCardProps extends Omit<ComponentProps<'button'>, 'name' | 'title
   /** `option` in a list box, `radio` in a radio group; alone it is a button that stays pressed. */
   kind?: 'option' | 'radio' | 'button';
   tooltip?: string;
+  /** Tooltip of the check mark. */
+  checkTooltip?: string;
 }
 
 export function ChoiceCard({
@@ -26,6 +28,7 @@ export function ChoiceCard({
   isUnavailable,
   kind = 'button',
   tooltip,
+  checkTooltip,
   className,
   ...props
 }: ChoiceCardProps) {
@@ -46,7 +49,11 @@ export function ChoiceCard({
         <span className={styles.name}>{name}</span>
         {hint && <span className={styles.hint}>{hint}</span>}
       </span>
-      {isChosen && kind !== 'radio' && <Check size={14} aria-hidden className={styles.check} />}
+      {isChosen && kind !== 'radio' && (
+        <Check size={14} aria-hidden className={styles.check}>
+          {checkTooltip && <title>{checkTooltip}</title>}
+        </Check>
+      )}
     </button>
   );
 }

@@ -15,6 +15,7 @@ export function ModelOptionCard({ providerId, displayName, active, onClick }: Mo
       kind="option"
       isChosen={active}
       tooltip={`选择 ${displayName}`}
+      checkTooltip="当前使用"
       name={
         <>
           <span className={styles.mark}>
