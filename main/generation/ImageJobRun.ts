@@ -55,6 +55,7 @@ export class ImageJobRun implements JobRun {
     const folder = resolveContainedJobDirectory(this.#dependencies.generatedDir, this.#job.id);
     const ended = await this.#poll(await this.#open());
     this.hasEnded = true;
+    this.#job.chargedPoints = ended.chargedPoints;
     if (!this.#dependencies.exists()) throw new JobEndedError(deletedJob);
     await this.#download(ended, folder);
     this.#reportOutcome(ended);

@@ -120,7 +120,8 @@ function settleStep(
   const outputPaths = job ? listOutputs(job) : [];
   const isMade = ['completed', 'partial', 'canceled'].includes(job?.status ?? '') && outputPaths.length > 0;
   if (isMade && step.status !== 'completed') {
-    return { ...step, status: 'completed', outputPaths, error: undefined, finishedAt: endedAt };
+    const { chargedPoints } = job ?? {};
+    return { ...step, status: 'completed', outputPaths, chargedPoints, error: undefined, finishedAt: endedAt };
   }
   if (isEnded(step.status)) return step;
   if (itemStatus === 'canceled' || job?.status === 'canceled') {

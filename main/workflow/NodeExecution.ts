@@ -99,7 +99,8 @@ export class NodeExecution {
   async #makeFiles(images: string[], prompt: string): Promise<string[]> {
     const job =
       this.#node.kind === 'video' ? await this.#makeVideo(images, prompt) : await this.#makeImages(images, prompt);
-    this.step = { ...this.step, remoteJobId: this.step.remoteJobId ?? job.remoteJobId ?? job.id };
+    const { chargedPoints } = job;
+    this.step = { ...this.step, remoteJobId: this.step.remoteJobId ?? job.remoteJobId ?? job.id, chargedPoints };
     if (job.results.length === 0) {
       this.#context.assertCanContinue();
       throw new Error(`生成服务没有返回结果。${describeJobErrors(job)}`);

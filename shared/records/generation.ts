@@ -113,6 +113,8 @@ interface GenerationJobBase {
   remoteJobId?: string;
   /** Time of the first stop request; never cleared. */
   cancelRequestedAt?: string;
+  /** What the cloud has taken for it; of videos it doesn't tell. */
+  chargedPoints?: number;
 }
 
 export interface ImageGenerationJob extends GenerationJobBase {

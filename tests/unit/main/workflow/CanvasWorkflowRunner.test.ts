@@ -90,6 +90,7 @@ test('each queued picture goes through the workflow once', async () => {
     ['first', 'completed', 1],
     ['second', 'completed', 1],
   ]);
+  expect(steps.map(({ chargedPoints }) => chargedPoints)).toEqual([price, price, price, price]);
   expect(await studio.readCharge()).toBe(4 * price);
   expect(progress.at(-1)?.state).toMatchObject({ status: 'waiting', intent: 'running', completedCount: 2 });
 
@@ -99,7 +100,7 @@ test('each queued picture goes through the workflow once', async () => {
 });
 
 test('a sign-out while the cloud works, and a new start of the app, cost nothing twice', async () => {
-  const { runner, userId, projectId, waitFor } = await openWorkflow();
+  const { runner, userId, projectId, read, waitFor } = await openWorkflow();
   standIn.control.job({ next: { hold: true } });
   await runner.enqueueFiles(userId, projectId, [photos[0]!]);
   await runner.start(userId, projectId);
@@ -114,6 +115,7 @@ test('a sign-out while the cloud works, and a new start of the app, cost nothing
   await next.images.resumePendingJobs(userId, ignore);
   await next.workflows.resumeForUser(userId);
   await waitFor(areAll('completed'), next);
+  expect(read(next).steps.map(({ chargedPoints }) => chargedPoints)).toEqual([price, price]);
   expect(await studio.readCharge()).toBe(2 * price);
 });
 
