@@ -110,6 +110,7 @@ export class OutpaintRun {
   async stop(remoteJobId: string): Promise<void> {
     const { backend } = this.#dependencies;
     const remote = await backend.cancelManagedImageJob(remoteJobId, { expectedUserId: this.userId });
+    this.#task.chargedPoints = remote.chargedPoints ?? 0;
     const isConfirmed = !isPendingStatus(remote.status) || remote.artifacts?.length;
     if (!isConfirmed) throw new ManagedNetworkError('云端取消状态暂未确认，可稍后重试。');
     await this.#finishFromRemote(remote);
