@@ -57,7 +57,7 @@ export function createLayerCommands(
 
   function createCopy(layer: PersonalCanvasLayer): PersonalCanvasLayer {
     const own = {
-      id: createPersonalCanvasId(layer.kind),
+      id: createPersonalCanvasId(layer.kind === 'raster' ? 'repair' : layer.kind),
       createdAt: Date.now(),
       name: `${layer.name} 副本`,
       locked: false,

@@ -19,8 +19,10 @@ export function drawImageLayer(
   context.save();
   context.translate(layer.x, layer.y);
   context.rotate((layer.rotation * Math.PI) / 180);
-  context.translate(layer.flipX ? layer.width : 0, layer.flipY ? layer.height : 0);
-  context.scale(layer.flipX ? -1 : 1, layer.flipY ? -1 : 1);
+  if (layer.flipX || layer.flipY) {
+    context.translate(layer.flipX ? layer.width : 0, layer.flipY ? layer.height : 0);
+    context.scale(layer.flipX ? -1 : 1, layer.flipY ? -1 : 1);
+  }
   context.drawImage(image, 0, 0, Math.max(1, layer.width), Math.max(1, layer.height));
   context.restore();
 }

@@ -11,8 +11,11 @@ export const textFontString = ({ fontStyle, fontSize, fontFamily }: TextLayerSty
 /** After the fonts of the system, the app's own: some computers have no Chinese ones. Its few emoji have no colours. */
 const fallbackFonts = "'Segoe UI Emoji', 'Apple Color Emoji', 'Noto Color Emoji', 'Noto Sans SC Variable'";
 
-/** With letters for all that none of the style's fonts can write. */
-export const drawnFontString = (style: TextLayerStyle): string => `${textFontString(style)}, ${fallbackFonts}`;
+/** The same text with letters for all that none of its own fonts can write. */
+export const withFallbackFonts = (layer: TextLayer): TextLayer => ({
+  ...layer,
+  fontFamily: `${layer.fontFamily}, ${fallbackFonts}`,
+});
 
 /** Breaks between words and between Chinese characters; a word that is too wide stands alone. */
 export function wrapTextLines(context: Pick<CanvasText, 'measureText'>, text: string, width: number): string[] {
@@ -40,7 +43,7 @@ export function drawTextLayer(context: CanvasRenderingContext2D, layer: TextLaye
   context.save();
   context.translate(layer.x, layer.y);
   context.rotate((layer.rotation * Math.PI) / 180);
-  context.font = drawnFontString(layer);
+  context.font = textFontString(layer);
   context.textBaseline = 'top';
   context.textAlign = layer.align;
   context.fillStyle = layer.fill;

@@ -1,5 +1,5 @@
 import { drawImageLayer } from './drawImageLayer.ts';
-import { drawTextLayer } from './drawTextLayer.ts';
+import { drawTextLayer, withFallbackFonts } from './drawTextLayer.ts';
 import type { CanvasRect, ImageLayer, TextLayer } from '../document/PersonalCanvasDocument.ts';
 import { createRaster, type RasterImage } from '../pixels/RasterImage.ts';
 
@@ -15,14 +15,14 @@ export function rasterizeTextLayer(
   const scaleY = outputHeight / documentHeight;
   return rasterize(outputWidth, outputHeight, textFailure, (context) => {
     context.scale(scaleX, scaleY);
-    drawTextLayer(context, layer, Math.max(scaleX, scaleY));
+    drawTextLayer(context, withFallbackFonts(layer), Math.max(scaleX, scaleY));
   });
 }
 
 export const rasterizeTextRegion = (layer: TextLayer, region: CanvasRect): RasterImage =>
   rasterize(region.width, region.height, textFailure, (context) => {
     context.translate(-region.x, -region.y);
-    drawTextLayer(context, layer);
+    drawTextLayer(context, withFallbackFonts(layer));
   });
 
 /** The whole document with nothing but the picture, scaled to the output size. */

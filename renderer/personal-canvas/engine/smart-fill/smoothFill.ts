@@ -51,6 +51,7 @@ export function smoothFillStep(state: SmartFillState): boolean {
   const pixel = takeNextPixel(state);
   if (pixel === null) return false;
   const { remaining } = state;
+  if (!remaining[pixel]) return true;
   const { width, height, data } = state.result;
   const y = Math.floor(pixel / width);
   const x = pixel - y * width;

@@ -47,7 +47,7 @@ function openComparison(state: SmartFillState, patchRadius: number): PatchCompar
 }
 
 /** Pixels on an even grid whose patches lie clear of the painted area. */
-export function collectPatchCandidates({ image, mask }: SmartFillState, patchRadius: number): Int32Array {
+export function collectPatchCandidates({ image, mask }: SmartFillState, patchRadius: number): number[] {
   const { width, height, data } = image;
   const candidates: number[] = [];
   for (let y = patchRadius; y < height - patchRadius; y += patchRadius) {
@@ -64,19 +64,20 @@ export function collectPatchCandidates({ image, mask }: SmartFillState, patchRad
       if (!isPainted && data[pixel * 4 + 3]) candidates.push(pixel);
     }
   }
-  return Int32Array.from(candidates);
+  return candidates;
 }
 
 /** Copies the best of some candidates to the next pixel; false when none is left. */
 export function textureFillStep(
   state: SmartFillState,
-  candidates: Int32Array,
+  candidates: ArrayLike<number>,
   patchRadius: number,
   samples: number,
   comparison: PatchComparison | null = null,
 ): boolean {
   const pixel = takeNextPixel(state);
   if (pixel === null) return false;
+  if (!state.remaining[pixel]) return true;
   const source = findBestCandidate(state, pixel, candidates, patchRadius, samples, comparison);
   if (source === null) {
     state.queueHead -= 1;
@@ -99,7 +100,7 @@ const penalties: number[] = [];
 function findBestCandidate(
   state: SmartFillState,
   pixel: number,
-  candidates: Int32Array,
+  candidates: ArrayLike<number>,
   patchRadius: number,
   samples: number,
   comparison: PatchComparison | null,
