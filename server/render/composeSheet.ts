@@ -1,30 +1,35 @@
 import sharp, { type OverlayOptions, type Sharp } from 'sharp';
-import { canWriteChinese } from './canWriteChinese.ts';
 import { composeShot, type Shot } from './composeShot.ts';
+import { createPen, type Pen } from './createPen.ts';
 import type { CutOut } from './cutOutProduct.ts';
 import { findDetail } from './findDetail.ts';
 import { fromRaster, readRaster, toLayer } from './Raster.ts';
-import { type Area, type Caption, mirrorLayout, type Panel, type SheetLayout } from './sheetLayouts.ts';
+import type { Measure } from './readBrief.ts';
+import { type Area, inTurn, type Panel, type SheetLayout, varyLayout } from './sheetLayouts.ts';
 import type { Place, Size } from './pictureSize.ts';
 
-interface Tone {
-  paper: string;
-  ink: string;
-  accent: string;
+/** The papers of a series, each in the quiet tone of the product. */
+const papers = [
+  [22, 94],
+  [14, 24],
+  [30, 86],
+] as const;
+
+/** What the user says that a sheet must show. */
+export interface SheetWords {
+  headline: string | undefined;
+  measures: Measure[];
 }
 
-/** Paper, writing and lines in one quiet tone. */
-const toneOf = (hue: number): Tone => ({
-  paper: `hsl(${hue}, 22%, 94%)`,
-  ink: `hsl(${hue}, 12%, 20%)`,
-  accent: `hsl(${hue}, 22%, 42%)`,
-});
-
 /** A template's sheet of several views: a picture of exactly the shot's size. */
-export async function composeSheet(shot: Shot, template: SheetLayout, headline: string | undefined): Promise<Sharp> {
+export async function composeSheet(shot: Shot, template: SheetLayout, words: SheetWords): Promise<Sharp> {
   const { size, variant } = shot;
-  const layout = variant % 2 ? mirrorLayout(template) : template;
-  const tone = toneOf(Math.round(shot.hue));
+  const layout = varyLayout(template, variant);
+  const hue = Math.round(shot.hue);
+  const [saturation, lightness] = inTurn(papers, variant);
+  const paper = `hsl(${hue}, ${saturation}%, ${lightness}%)`;
+  const accent = `hsl(${hue}, 22%, 42%)`;
+  const mount = `hsl(${hue}, 22%, 94%)`;
   const places = layout.panels.map(({ area }) => placeOf(area, size));
   const panels: OverlayOptions[] = [];
   let product: Place | undefined;
@@ -36,24 +41,31 @@ export async function composeSheet(shot: Shot, template: SheetLayout, headline: 
       drawn = view.picture;
       product ??= view.place;
     } else {
-      drawn = await drawCloseUp(shot.cutOut, panel, place, tone);
+      drawn = await drawCloseUp(shot.cutOut, panel, place, mount);
     }
     const picture = panel.rounded ? await roundOff(drawn, place, size) : drawn;
     panels.push(toLayer(await readRaster(picture), place.left, place.top));
   }
+  const sheet = await readRaster(sharp({ create: { ...size, channels: 3, background: paper } }).composite(panels));
 
-  const captions = (await canWriteChinese()) ? layout.captions : [];
+  const write = await createPen(sheet);
   const typeScale = Math.min(size.width, size.height * (layout.isLong ? 0.56 : 0.9));
   const drawing = [
-    ...(product ? (layout.leaders ?? []).map((spot) => leader(spot, product, places[spot.panel]!, size, tone)) : []),
-    ...(product && layout.measured ? [measures(product, size, tone)] : []),
-    ...captions.map((caption) => write(caption, headline, typeScale, size, tone)),
+    ...(product ? (layout.leaders ?? []).map((spot) => leader(spot, product, places[spot.panel]!, size, accent)) : []),
+    ...(product && layout.isMeasured ? measure(product, words.measures, typeScale, accent, write) : []),
+    ...layout.captions.map(({ text, x, y, style, centred, endsThere }) =>
+      write({
+        text: (style === 'title' && words.headline) || inTurn([text].flat(), variant),
+        x: x * size.width,
+        base: y * size.height,
+        height: typeSizes[style] * typeScale,
+        anchor: centred ? 'middle' : endsThere ? 'end' : 'start',
+        isButton: style === 'button',
+      }),
+    ),
   ];
   const overlay = `<svg xmlns="http://www.w3.org/2000/svg" width="${size.width}" height="${size.height}">${drawing.join('')}</svg>`;
-  return sharp({ create: { ...size, channels: 3, background: tone.paper } }).composite([
-    ...panels,
-    { input: Buffer.from(overlay) },
-  ]);
+  return fromRaster(sheet).composite([{ input: Buffer.from(overlay) }]);
 }
 
 function placeOf([left, top, width, height]: Area, size: Size): Place {
@@ -68,7 +80,7 @@ function placeOf([left, top, width, height]: Area, size: Size): Place {
 }
 
 function drawView(shot: Shot, panel: Extract<Panel, { show: 'product' }>, { width, height }: Place) {
-  const scene = panel.scene === 'chosen' ? shot.scene : panel.scene;
+  const scene = panel.scene === 'chosen' ? shot.scene : inTurn([panel.scene].flat(), shot.variant);
   const { cover, breadth, across } = panel;
   return composeShot({ ...shot, scene, size: { width, height }, cover, breadth, across });
 }
@@ -77,7 +89,7 @@ async function drawCloseUp(
   { product }: CutOut,
   panel: Extract<Panel, { show: 'closeUp' }>,
   { width, height }: Place,
-  tone: Tone,
+  mount: string,
 ): Promise<Sharp> {
   // the part shown has the window's ratio and stays inside the product, as far as that is large enough
   const reach = Math.max(product.width, product.height) * panel.size;
@@ -87,7 +99,7 @@ async function drawCloseUp(
   const enlarged = await readRaster(
     fromRaster(product).extract(region).resize(width, height, { fit: 'fill' }).sharpen({ sigma: 0.8 }),
   );
-  return fromRaster(enlarged).flatten({ background: tone.paper });
+  return fromRaster(enlarged).flatten({ background: mount });
 }
 
 async function roundOff(picture: Sharp, { width, height }: Place, size: Size): Promise<Sharp> {
@@ -99,37 +111,40 @@ async function roundOff(picture: Sharp, { width, height }: Place, size: Size): P
 }
 
 const typeSizes = { title: 0.058, subtitle: 0.027, label: 0.024, note: 0.018, button: 0.03 };
-const fonts = "'Noto Sans SC','Noto Sans CJK SC','Source Han Sans SC','PingFang SC','Microsoft YaHei',sans-serif";
 
-function write(caption: Caption, headline: string | undefined, scale: number, size: Size, tone: Tone): string {
-  const { x, y, style, centred, endsThere, light } = caption;
-  const anchor = centred ? 'middle' : endsThere ? 'end' : 'start';
-  const text = style === 'title' ? (headline ?? caption.text) : caption.text;
-  const height = typeSizes[style] * scale;
-  const [left, base] = [x * size.width, y * size.height];
-  const colour = light || style === 'button' ? '#fff6e6' : tone.ink;
-  const escaped = text.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
-  const pill =
-    style === 'button'
-      ? `<rect x="${left - height * 3.6}" y="${base - height * 1.55}" width="${height * 7.2}" height="${height * 2.4}" rx="${height * 1.2}" fill="#7d1411"/>`
-      : '';
-  return `${pill}<text x="${left}" y="${base}" font-family="${fonts}" font-size="${height}" font-weight="${style === 'title' ? 700 : 400}" letter-spacing="${height * 0.04}" text-anchor="${anchor}" fill="${colour}">${escaped}</text>`;
-}
-
-function leader(spot: { x: number; y: number }, product: Place, panel: Place, size: Size, tone: Tone): string {
+function leader(spot: { x: number; y: number }, product: Place, panel: Place, size: Size, accent: string): string {
   const stroke = Math.min(size.width, size.height) * 0.0016;
   const [x, y] = [product.left + spot.x * product.width, product.top + spot.y * product.height];
   const side = panel.left > x ? panel.left : panel.left + panel.width;
   const line = `M${x} ${y}L${side} ${panel.top + panel.height / 2}`;
-  return `<path d="${line}" stroke="${tone.accent}" stroke-width="${stroke}"/><circle cx="${x}" cy="${y}" r="${stroke * 4}" fill="#fff" stroke="${tone.accent}" stroke-width="${stroke * 1.5}"/>`;
+  return `<path d="${line}" stroke="${accent}" stroke-width="${stroke}"/><circle cx="${x}" cy="${y}" r="${stroke * 4}" fill="#fff" stroke="${accent}" stroke-width="${stroke * 1.5}"/>`;
 }
 
-/** A line along the height at the left and along the width below, with end marks. */
-function measures({ left, top, width, height }: Place, size: Size, tone: Tone): string {
-  const gap = Math.min(size.width, size.height) * 0.04;
+/** Lines along the height and the width of a product, and below them what else the user has told. */
+function measure(product: Place, measures: Measure[], scale: number, accent: string, write: Pen): string[] {
+  const { left, top, width, height } = product;
+  const gap = scale * 0.04;
   const mark = gap * 0.25;
   const [x, y] = [left - gap, top + height + gap];
-  const upright = `M${x} ${top}V${top + height}M${x - mark} ${top}h${2 * mark}M${x - mark} ${top + height}h${2 * mark}`;
-  const level = `M${left} ${y}H${left + width}M${left} ${y - mark}v${2 * mark}M${left + width} ${y - mark}v${2 * mark}`;
-  return `<path d="${upright}${level}" fill="none" stroke="${tone.accent}" stroke-width="${gap * 0.05}"/>`;
+  const upright = measures.find(({ name }) => name === '高');
+  const level = measures.find(({ name }) => /长|宽|径/.test(name));
+  const others = measures.filter((one) => one !== upright && one !== level);
+  const draw = (path: string): string =>
+    `<path d="${path}" fill="none" stroke="${accent}" stroke-width="${gap * 0.05}"/>`;
+  const label = (told: Measure[], centre: number, base: number): string => {
+    const text = told.map(({ name, value }) => `${name} ${value}`).join(' · ');
+    return write({ text, x: centre, base, height: typeSizes.label * scale, anchor: 'middle' });
+  };
+  const [besides, middle] = [x - gap * 0.4, top + height / 2];
+  return [
+    upright
+      ? draw(`M${x} ${top}V${top + height}M${x - mark} ${top}h${2 * mark}M${x - mark} ${top + height}h${2 * mark}`) +
+        `<g transform="rotate(-90 ${besides} ${middle})">${label([upright], besides, middle)}</g>`
+      : '',
+    level
+      ? draw(`M${left} ${y}H${left + width}M${left} ${y - mark}v${2 * mark}M${left + width} ${y - mark}v${2 * mark}`) +
+        label([level], left + width / 2, y + gap)
+      : '',
+    others.length > 0 ? label(others, left + width / 2, y + 2 * gap) : '',
+  ];
 }

@@ -12,12 +12,16 @@ import { measureColouring } from './measureColouring.ts';
 import { frameProduct } from './outlineBySight.ts';
 import { type Size, sizeForArea } from './pictureSize.ts';
 import { randomFrom } from './randomFrom.ts';
-import { readBackgroundHue, readBrief, readHeadline } from './readBrief.ts';
+import { readBackgroundHue, readBrief, readHeadline, readMeasures } from './readBrief.ts';
 import { fromRaster, readRaster, toLayer } from './Raster.ts';
 import { Refusal } from './Refusal.ts';
 import { chooseScene } from './scenes.ts';
 import { sheetLayouts } from './sheetLayouts.ts';
 import { trimSurroundings } from './trimSurroundings.ts';
+
+const noPeople = '当前模型还画不出人物，本次不会扣费。请改用“场景图”，或选择其他模板。';
+const noMeasures =
+  '尺寸参数图要写上准确的尺寸：请在提示词里补充，例如“高 18 cm，直径 7 cm”，然后重新生成。本次不会扣费。';
 
 /** One picture as an image model would answer the request. */
 export async function renderImage(request: ImageRequest): Promise<Buffer> {
@@ -35,6 +39,9 @@ async function photograph(request: ImageRequest): Promise<Sharp> {
   const size = sizeForArea(request.aspectRatio, request.area);
   const random = randomFrom(request.seed);
   const { presetId, wishes } = readBrief(request.prompt, request.presetId);
+  const sheetWords = { headline: readHeadline(wishes), measures: readMeasures(wishes) };
+  if (presetId === 'person-usage') throw new Refusal(noPeople);
+  if (presetId === 'size-params' && sheetWords.measures.length === 0) throw new Refusal(noMeasures);
   const [photo, mood] = source ? [source, ...references] : references;
 
   const detail = Math.max(1400, size.width, size.height);
@@ -57,7 +64,7 @@ async function photograph(request: ImageRequest): Promise<Sharp> {
     random,
     variant,
   };
-  return layout ? composeSheet(shot, layout, readHeadline(wishes)) : (await composeShot(shot)).picture;
+  return layout ? composeSheet(shot, layout, sheetWords) : (await composeShot(shot)).picture;
 }
 
 let latest: { key: string; cutOut: Promise<CutOut | undefined> } | undefined;

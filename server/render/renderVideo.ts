@@ -1,25 +1,11 @@
 import sharp from 'sharp';
+import { chooseMovement, type View } from './chooseMovement.ts';
 import type { RenderedVideo, VideoRequest } from './contract.ts';
 import { extendPicture } from './extendPicture.ts';
 import { fromRaster, type Raster, readRaster } from './Raster.ts';
 import type { Size } from './pictureSize.ts';
 import softPad from './softPad.json' with { type: 'json' };
 import { type OpusTrack, writeWebm } from './writeWebm.ts';
-
-/** What the camera sees of the first frame: 1 is all of it, and `x` and `y` tell where the rest is cut off. */
-interface View {
-  zoom: number;
-  x: number;
-  y: number;
-}
-
-/** Camera movements by the words that ask for them; `time` runs from 0, where the whole frame is seen, to 1. */
-const movements: [RegExp, (time: number) => View][] = [
-  [/推进|特写|细节|微距/, (time) => ({ zoom: 1 + 0.4 * time, x: 0.5, y: 0.5 - 0.05 * time })],
-  [/环绕|旋转|横移|平移/, (time) => ({ zoom: 1 + 0.2 * time, x: 0.5 + 0.4 * Math.sin(time * Math.PI * 1.5), y: 0.5 })],
-  [/拉远|后退/, (time) => ({ zoom: 1 + 0.25 * Math.sin(time * Math.PI), x: 0.5, y: 0.5 })],
-];
-const drift = (time: number): View => ({ zoom: 1 + 0.12 * time, x: 0.5 + 0.1 * time, y: 0.5 });
 
 /** Enlargement of the first frame from which all views are taken. */
 const detail = 1.25;
@@ -33,6 +19,7 @@ const sound: OpusTrack = {
 /** A film of a camera that moves over the first frame. */
 export async function renderVideo(request: VideoRequest): Promise<RenderedVideo> {
   const { prompt, durationSeconds, audio } = request;
+  const move = chooseMovement(prompt);
   const size = await filmSize(request);
   const whole = await extendPicture(
     request.frame,
@@ -44,7 +31,6 @@ export async function renderVideo(request: VideoRequest): Promise<RenderedVideo>
 
   const framesPerSecond = durationSeconds > 10 ? 15 : 24;
   const count = Math.round(durationSeconds * framesPerSecond);
-  const move = movements.find(([words]) => words.test(prompt))?.[1] ?? drift;
   const frames: Buffer[] = [];
   let next = 0;
   const draw = async (): Promise<void> => {

@@ -37,15 +37,12 @@ const words: [SceneName, RegExp][] = [
 /** The sets that suit a template; the pictures of a series vary among them. */
 const scenesOfTemplate: Record<string, SceneName[]> = {
   scene: ['wood', 'garden', 'podium'],
-  'selling-points': ['podium', 'studio'],
-  detail: ['studio'],
-  'size-params': ['studio'],
-  'function-analysis': ['studio'],
-  'multi-angle': ['studio'],
-  'person-usage': ['garden', 'wood'],
-  comparison: ['studio'],
-  'promotion-poster': ['festive'],
-  'detail-page-long': ['podium'],
+  'selling-points': ['podium', 'studio', 'wood'],
+  'size-params': ['studio', 'podium', 'white'],
+  'function-analysis': ['studio', 'podium', 'white'],
+  'multi-angle': ['studio', 'wood', 'podium'],
+  'promotion-poster': ['festive', 'podium', 'wood'],
+  'detail-page-long': ['podium', 'studio', 'garden'],
 };
 const anyScene: SceneName[] = ['podium', 'wood', 'studio', 'garden'];
 

@@ -1,7 +1,9 @@
 import sharp from 'sharp';
 import { describe, expect, test } from 'vitest';
 import type { ImageRequest } from '../../../../server/render/contract.ts';
+import { Refusal } from '../../../../server/render/Refusal.ts';
 import { renderImage } from '../../../../server/render/renderImage.ts';
+import { sheetLayouts } from '../../../../server/render/sheetLayouts.ts';
 import { drawPackshot } from './packshot.ts';
 
 const packshot = await drawPackshot();
@@ -42,6 +44,27 @@ describe('a new picture', () => {
     const [first, again, next] = await Promise.all([scene, scene, { ...scene, variant: 1 }].map(renderImage));
     expect(first!.equals(again!)).toBe(true);
     expect(first!.equals(next!)).toBe(false);
+  });
+
+  test.each(Object.keys(sheetLayouts))('is never like another of the five in a series: %s', async (presetId) => {
+    const order = { ...request, presetId, prompt: '高 18 cm' };
+    const series = [0, 1, 2, 3, 4].map((variant) => renderImage({ ...order, variant }));
+    const looks = await Promise.all(
+      (await Promise.all(series)).map((picture) => sharp(picture).resize(16, 16, { fit: 'fill' }).raw().toBuffer()),
+    );
+    const differences = looks.flatMap((one, at) =>
+      looks.slice(at + 1).map((other) => one.reduce((sum, value, i) => sum + Math.abs(value - other[i]!), 0) / 768),
+    );
+    expect(Math.min(...differences)).toBeGreaterThan(6);
+  });
+
+  test.each([
+    { presetId: 'size-params', prompt: '简洁一些', reason: /尺寸/ },
+    { presetId: 'person-usage', prompt: '', reason: /人物/ },
+  ])('is refused when it could not show what $presetId promises', async ({ reason, ...order }) => {
+    const answer = await renderImage({ ...request, ...order }).catch((error: unknown) => error);
+    expect(answer).toBeInstanceOf(Refusal);
+    expect((answer as Refusal).message).toMatch(reason);
   });
 
   test('needs no photo', async () => {

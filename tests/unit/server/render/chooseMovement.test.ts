@@ -1,0 +1,27 @@
+import { describe, expect, test } from 'vitest';
+import { chooseMovement } from '../../../../server/render/chooseMovement.ts';
+import { Refusal } from '../../../../server/render/Refusal.ts';
+import { videoPromptPresets } from '../../../../shared/videoPromptPresets.ts';
+
+const needAction = ['person-usage', 'function-demo', 'unboxing-display'];
+const ofTemplate = (id: string): string => videoPromptPresets.find((preset) => preset.id === id)!.prompt;
+
+describe('the camera of a video', () => {
+  test.each(videoPromptPresets.filter(({ id }) => !needAction.includes(id)))(
+    'begins with the whole frame: $id',
+    (preset) => {
+      expect(chooseMovement(preset.prompt)(0).zoom).toBe(1);
+    },
+  );
+
+  test.each(needAction)('does not pretend to show what it can not: %s', (id) => {
+    expect(() => chooseMovement(ofTemplate(id))).toThrow(Refusal);
+  });
+
+  test('stays calm unless the template or the user asks for more', () => {
+    const endOf = (prompt: string) => chooseMovement(prompt)(1).zoom;
+    expect(endOf(ofTemplate('stable-showcase'))).toBeLessThan(1.15);
+    expect(endOf(ofTemplate('camera-push'))).toBeGreaterThan(1.3);
+    expect(endOf(`${ofTemplate('stable-showcase')}镜头推进到标志。`)).toBeGreaterThan(1.3);
+  });
+});

@@ -1,0 +1,10 @@
+import { expect, test } from 'vitest';
+import { readMeasures } from '../../../../server/render/readBrief.ts';
+
+test.each([
+  ['杯子高18cm，直径：7.2 厘米，容量约480ml', ['高 18 cm', '直径 7.2 厘米', '容量 480 ml']],
+  ['尺寸 25×12*18 cm', ['长 25 cm', '宽 12 cm', '高 18 cm']],
+  ['放在高高的石台上，留 2 处空白', []],
+])('reads the measures of "%s"', (wishes, measures) => {
+  expect(readMeasures(wishes).map(({ name, value }) => `${name} ${value}`)).toEqual(measures);
+});
