@@ -1,15 +1,27 @@
-import type { WorkspaceChange } from '../../shared/records/workspaceChange.ts';
+import { changeWorkspace, type WorkspaceChange } from '../../shared/records/workspaceChange.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { upsertRow } from './rowWrites.ts';
 
 const maximumSnapshotLength = 16 * 1024 * 1024;
 
+/** The row of what has changed since the last whole save: to write the large one anew for each letter would take long. */
+const changeKey = (userId: string): string => `${userId} change`;
+
 /** The generation workspace of each user as the page left it. Its content is the page's own. */
 export function createWorkspaceRecords(store: LibraryStore) {
+  const read = (key: string): string | null => {
+    const [row] = store.rows('SELECT snapshot_json FROM generation_workspaces WHERE user_id = ?', [key]);
+    return row ? String(row.snapshot_json) : null;
+  };
+  const write = (key: string, text: string): void => {
+    const row = { user_id: key, snapshot_json: text, updated_at: new Date().toISOString() };
+    upsertRow(store, 'generation_workspaces', row, { key: ['user_id'] });
+  };
   return {
     getGenerationWorkspaceSnapshot(userId: string): string | null {
-      const [row] = store.rows('SELECT snapshot_json FROM generation_workspaces WHERE user_id = ?', [userId]);
-      return row ? String(row.snapshot_json) : null;
+      const snapshot = read(userId);
+      const change = read(changeKey(userId));
+      return snapshot && change ? changeWorkspace(snapshot, JSON.parse(change) as WorkspaceChange) : snapshot;
     },
 
     async saveGenerationWorkspaceSnapshot(userId: string, snapshot: string): Promise<void> {
@@ -18,25 +30,21 @@ export function createWorkspaceRecords(store: LibraryStore) {
       }
       const content = JSON.parse(snapshot) as { version?: unknown } | null;
       if (content?.version !== 1) throw new Error('生成工作区快照版本无效。');
-      const row = { user_id: userId, snapshot_json: snapshot, updated_at: new Date().toISOString() };
-      upsertRow(store, 'generation_workspaces', row, { key: ['user_id'] });
+      store.transaction(() => {
+        write(userId, snapshot);
+        store.run('DELETE FROM generation_workspaces WHERE user_id = ?', [changeKey(userId)]);
+      });
       await store.persist();
     },
 
-    /** Fails when the stored text is not the one that the change was made for. */
+    /** Replaces the last change. Fails when it was not made for the text that was last saved whole. */
     async changeGenerationWorkspaceSnapshot(userId: string, change: WorkspaceChange): Promise<void> {
-      const { oldStart, newStart, from, to, text } = change;
-      const first = oldStart.length + 1; // SQLite counts from 1
-      const content = [newStart, first, from, text, first + to];
-      const condition = [userId, oldStart.length, oldStart, text.length, maximumSnapshotLength];
-      const changed = store.run(
-        `UPDATE generation_workspaces SET updated_at = ?, snapshot_json =
-          ? || CAST(substr(CAST(snapshot_json AS BLOB), ?, ?) AS TEXT)
-          || ? || CAST(substr(CAST(snapshot_json AS BLOB), ?) AS TEXT)
-        WHERE user_id = ? AND substr(snapshot_json, 1, ?) = ? AND octet_length(snapshot_json) + ? <= ?`,
-        [new Date().toISOString(), ...content, ...condition],
-      );
-      if (!changed) throw new Error('生成工作区快照已变化，需要完整保存。');
+      const { oldStart } = change;
+      const isKnown = 'SELECT 1 FROM generation_workspaces WHERE user_id = ? AND substr(snapshot_json, 1, ?) = ?';
+      if (store.rows(isKnown, [userId, oldStart.length, oldStart]).length === 0) {
+        throw new Error('生成工作区快照已变化，需要完整保存。');
+      }
+      write(changeKey(userId), JSON.stringify(change));
       await store.persist();
     },
   };

@@ -1,9 +1,8 @@
-import type { WorkspaceChange } from '../../shared/records/workspaceChange.ts';
 import type { AppState } from './AppState.ts';
 import { combineStops } from '../utils/combineStops.ts';
 import { createStartupImageSettings } from './createAppState.ts';
 import type { Notices } from './createNotices.ts';
-import { describeWorkspaceChange } from './describeWorkspaceChange.ts';
+import { countCharacters, describeWorkspaceChange } from './describeWorkspaceChange.ts';
 import {
   applyGenerationWorkspaceSnapshot,
   buildGenerationWorkspaceSnapshot,
@@ -19,7 +18,7 @@ import { keepStartupSettings, readStartupSettings } from './pageStorage.ts';
 
 const saveDelay = 180;
 const retryDelay = 1000;
-/** Of a longer workspace only what has changed travels at each save. */
+/** Of a longer workspace only what has changed since it was last saved whole travels, while that is short itself. */
 const shortText = 50_000;
 
 /** What only the user's work changes. */
@@ -76,7 +75,9 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, { showToas
   /** The library's record could not be read and is still there: only new work may take its place. */
   let isRecordUnread = false;
   let saveTimer: ReturnType<typeof setTimeout> | undefined;
+  /** The last text that was sent to the library, and the last one that was sent whole. */
   let savedPieces: string[] | null = null;
+  let wholePieces: string[] | null = null;
   let lastSave = Promise.resolve();
   let isFailing = false;
   /** Until the first workspace of this start is there. */
@@ -96,31 +97,31 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, { showToas
   /** Completes, also without anything new to save, when the last save has ended. Never fails. */
   function saveGenerationWorkspace(userId: string, snapshot: GenerationWorkspaceSnapshot): Promise<void> {
     const pieces = writeGenerationWorkspace(snapshot);
-    const change = savedPieces && describeWorkspaceChange(savedPieces, pieces);
-    if (!change || change.text || change.from < change.to) {
+    const news = savedPieces && describeWorkspaceChange(savedPieces, pieces);
+    if (!news || news.text || news.from < news.to) {
       savedPieces = pieces;
-      lastSave = writeSnapshot(userId, snapshot, pieces, change);
+      lastSave = writeSnapshot(userId, snapshot, pieces);
     }
     return lastSave;
   }
 
-  async function writeSnapshot(
-    userId: string,
-    snapshot: GenerationWorkspaceSnapshot,
-    pieces: readonly string[],
-    change: WorkspaceChange | null,
-  ): Promise<void> {
-    const saveWhole = () => bridge.saveGenerationWorkspaceSnapshot(userId, pieces.join(''));
-    const isLarge = pieces.reduce((length, piece) => length + piece.length, 0) > shortText;
+  async function writeSnapshot(userId: string, snapshot: GenerationWorkspaceSnapshot, pieces: string[]): Promise<void> {
+    const saveWhole = (): Promise<void> => {
+      wholePieces = pieces;
+      return bridge.saveGenerationWorkspaceSnapshot(userId, pieces.join(''));
+    };
+    const change = wholePieces && describeWorkspaceChange(wholePieces, pieces);
+    const isSmall = change && change.text.length < shortText && countCharacters(pieces) > shortText;
     try {
-      // A change is refused when the library holds another text than the last one, as after a failed save.
-      if (change && isLarge) await bridge.saveGenerationWorkspaceSnapshot(userId, change).catch(saveWhole);
+      // A change is refused when the library holds another text than was last saved whole, as after a failed save.
+      if (isSmall) await bridge.saveGenerationWorkspaceSnapshot(userId, change).catch(saveWhole);
       else await saveWhole();
       removeLegacyWorkspaceSnapshot(userId);
       if (isFailing) showToast('生成工作区已恢复自动保存。', 'success');
       isFailing = false;
     } catch {
       savedPieces = null;
+      wholePieces = null;
       const isCopied = writeLegacyWorkspaceSnapshot(userId, snapshot);
       if (isCopied && (await isSignedOut(userId))) return store.set({ isSessionOver: true });
       if (!isFailing) {
@@ -174,6 +175,7 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, { showToas
     // A copy exists because a save failed: then the library holds the older state.
     const snapshot = copy && (!stored || copy.savedAt > stored.savedAt) ? copy : stored;
     savedPieces = null;
+    wholePieces = null;
     const changedSettings = takeChangedStartupSettings();
     loadedUserId = userId; // an entry that waits starts at once, and is saved as running before it is ordered
     if (snapshot) {

@@ -10,17 +10,16 @@ export function describeWorkspaceChange(stored: readonly string[], next: readonl
   while (before < shorter && stored[before] === next[before]) before += 1;
   let after = 0;
   while (after < shorter - before && stored.at(-1 - after) === next.at(-1 - after)) after += 1;
-  const from = countBytes(stored.slice(startLength, before));
+  const from = countCharacters(stored.slice(startLength, before));
   return {
     oldStart: stored.slice(0, startLength).join(''),
     newStart: next.slice(0, startLength).join(''),
     from,
-    to: from + countBytes(stored.slice(before, stored.length - after)),
+    to: from + countCharacters(stored.slice(before, stored.length - after)),
     text: next.slice(before, next.length - after).join(''),
   };
 }
 
-function countBytes(pieces: string[]): number {
-  const encoder = new TextEncoder();
-  return pieces.reduce((total, piece) => total + encoder.encode(piece).length, 0);
+export function countCharacters(pieces: readonly string[]): number {
+  return pieces.reduce((total, piece) => total + piece.length, 0);
 }

@@ -210,7 +210,7 @@ test('of a large workspace only what has changed travels, and all of it when the
   await vi.waitUntil(() => saved.length === 2);
   page.store.set({ imagePrompt: '杯子' });
   await vi.waitUntil(() => saved.length === 4);
-  expect(saved.slice(1)).toEqual([expect.any(Object), expect.objectContaining({ text: '"杯子"' }), expect.any(String)]);
+  expect(saved.slice(1)).toEqual([expect.any(String), expect.objectContaining({ text: '"杯子"' }), expect.any(String)]);
 });
 
 test('a record that cannot be read gives way only to new work', async () => {
