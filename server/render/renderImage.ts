@@ -19,9 +19,8 @@ import { chooseScene } from './scenes.ts';
 import { sheetLayouts } from './sheetLayouts.ts';
 import { trimSurroundings } from './trimSurroundings.ts';
 
-const noPeople = '当前模型还画不出人物，本次不会扣费。请改用“场景图”，或选择其他模板。';
-const noMeasures =
-  '尺寸参数图要写上准确的尺寸：请在提示词里补充，例如“高 18 cm，直径 7 cm”，然后重新生成。本次不会扣费。';
+const noPeople = '当前模型画不出人物，本次不会扣费。请改用“场景图”等其他模板。';
+const noMeasures = '请先在提示词里写明尺寸，例如“高 18 cm，直径 7 cm”，再生成。本次不会扣费。';
 
 /** One picture as an image model would answer the request. */
 export async function renderImage(request: ImageRequest): Promise<Buffer> {
