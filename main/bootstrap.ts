@@ -24,6 +24,7 @@ import { createImageHandlers } from './handlers/imageHandlers.ts';
 import { createPromptHandlers } from './handlers/promptHandlers.ts';
 import { createStorageHandlers } from './handlers/storageHandlers.ts';
 import { createUpdateHandlers } from './handlers/updateHandlers.ts';
+import { createDefaultExportFolder } from './handlers/resolveSettingsExportPath.ts';
 import { PromptRequests } from './cloud/prompts/PromptRequests.ts';
 import { registerIpc } from './registerIpc.ts';
 import { RunningExports } from './export/RunningExports.ts';
@@ -135,8 +136,8 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       }
     },
   });
-  const chooseExportFolder = (title: string, startFolder?: string): Promise<string> =>
-    shell.showFolderDialog(mainWindow, title, startFolder);
+  const chooseExportFolder = async (title: string, startFolder?: string): Promise<string> =>
+    shell.showFolderDialog(mainWindow, title, startFolder ?? (await createDefaultExportFolder()));
   const canvasAssetService = new CanvasAssetService(userDataPath, chooseExportFolder);
   const productShotService = new ProductShotService(userDataPath, database, backendClient);
   const canvasAiEditService = new CanvasAiEditService({

@@ -1,3 +1,4 @@
+import { mkdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 
@@ -8,4 +9,11 @@ const { TOVIRA_DOCUMENTS: documents = join(homedir(), 'Documents') } = process.e
 export function resolveSettingsExportPath(value: unknown): string {
   const path = typeof value === 'string' ? value.trim() : '';
   return path ? resolve(path) : join(documents, 'Tovira导出');
+}
+
+/** For choosing a folder there before anything was exported. */
+export async function createDefaultExportFolder(): Promise<string> {
+  const folder = resolveSettingsExportPath('');
+  await mkdir(folder, { recursive: true }).catch(() => undefined);
+  return folder;
 }

@@ -111,8 +111,14 @@ export const sheetLayouts: Record<string, SheetLayout> = {
   comparison: {
     isLoose: true,
     panels: [
-      { area: [0, 0.17, 0.495, 0.55], show: 'product', scene: ['wood', 'studio', 'podium'], cover: 0.66 },
-      { area: [0.505, 0.17, 0.495, 0.55], show: 'product', scene: ['garden', 'festive', 'garden'], cover: 0.66 },
+      { area: [0, 0.17, 0.495, 0.55], show: 'product', scene: ['wood', 'studio', 'podium'], cover: 0.66, across: 0.5 },
+      {
+        area: [0.505, 0.17, 0.495, 0.55],
+        show: 'product',
+        scene: ['garden', 'festive', 'garden'],
+        cover: 0.66,
+        across: 0.5,
+      },
       { area: [0.04, 0.755, 0.29, 0.18], rounded: true, show: 'closeUp', height: 0.14, size: 0.4 },
       { area: [0.355, 0.755, 0.29, 0.18], rounded: true, show: 'closeUp', height: 0.5, size: 0.4 },
       { area: [0.67, 0.755, 0.29, 0.18], rounded: true, show: 'closeUp', height: 0.86, size: 0.4 },
@@ -124,7 +130,7 @@ export const sheetLayouts: Record<string, SheetLayout> = {
     ],
   },
   'promotion-poster': {
-    panels: [{ area: [0, 0, 1, 1], show: 'product', scene: 'chosen', cover: 0.5 }],
+    panels: [{ area: [0, 0, 1, 1], show: 'product', scene: 'chosen', cover: 0.5, across: 0.5 }],
     captions: [
       { text: ['好物上新', '新品到店', '今日推荐'], x: 0.5, y: 0.12, style: 'title', centred: true },
       { text: '把喜欢的日常带回家', x: 0.5, y: 0.175, style: 'subtitle', centred: true },

@@ -63,9 +63,9 @@ test(
     await button('导出文件').click();
     await button('选择此文件夹').click();
     await page.getByRole('dialog', { name: '导出修复图片' }).waitFor({ state: 'hidden' });
-    const home = join(folder, 'home');
-    const [exportedName] = (await readdir(home)).filter((name) => name.endsWith('.png'));
-    const exported = join(home, exportedName!);
+    const exports = join(folder, 'home/Documents/Tovira导出');
+    const [exportedName] = (await readdir(exports)).filter((name) => name.endsWith('.png'));
+    const exported = join(exports, exportedName!);
     expect(await sharp(exported).metadata()).toMatchObject(size);
     expect(await readDarkest(exported, spot)).toBeGreaterThan(200);
     expect(await readDarkest(exported, title)).toBeLessThan(100);

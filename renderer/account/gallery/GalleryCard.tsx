@@ -11,6 +11,7 @@ import { Picture } from '../../ui/Picture.tsx';
 import rows from '../../ui/pictureRows.module.css';
 import { imageModelDisplayName, videoModelDisplayName } from '../../works/displayNames.ts';
 import { galleryItemMediaType } from '../../works/jobRecords.ts';
+import { usePictureMenu } from '../../works/usePictureMenu.tsx';
 import styles from './GalleryCard.module.css';
 
 export interface GalleryCardActions {
@@ -53,6 +54,7 @@ export const GalleryCard = memo(function GalleryCard(props: GalleryCardProps) {
       : isVideo
         ? '已收藏视频'
         : '已收藏图片';
+  const { openMenu, menu } = usePictureMenu(() => props.onRepair(item));
   /** A drag names only the whole card as its target. */
   const pressed = useRef<EventTarget>(null);
   const startDrag = (event: DragEvent): void => {
@@ -86,7 +88,12 @@ export const GalleryCard = memo(function GalleryCard(props: GalleryCardProps) {
       }}
     >
       <div className={classNames(rows.picture, corners.around, corners.opens, isSelected && corners.chosen)}>
-        <button type="button" className={rows.open} onClick={() => props.onPreview(item)}>
+        <button
+          type="button"
+          className={rows.open}
+          onClick={() => props.onPreview(item)}
+          onContextMenu={isVideo ? undefined : openMenu}
+        >
           <Media item={item} isVideo={isVideo} onRatio={(ratio) => props.onRatio(item, ratio)} />
         </button>
         <CheckBox
@@ -140,6 +147,7 @@ export const GalleryCard = memo(function GalleryCard(props: GalleryCardProps) {
         <span>{number}</span>
         <small title={modelId}>{modelName}</small>
       </footer>
+      {menu}
     </article>
   );
 });

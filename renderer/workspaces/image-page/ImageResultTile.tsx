@@ -12,6 +12,7 @@ import { toImagePreview } from '../createPreviewRecords.ts';
 import { listVisibleImageWorks } from '../deriveImageWorkspace.ts';
 import { toExportImageEntry } from '../../works/fileNames.ts';
 import { joinSentences } from '../../works/joinSentences.ts';
+import { usePictureMenu } from '../../works/usePictureMenu.tsx';
 import styles from '../results/ResultTile.module.css';
 
 interface ImageResultTileProps {
@@ -22,7 +23,7 @@ interface ImageResultTileProps {
 
 /** One finished picture, whole, with what can be done with it. */
 export function ImageResultTile({ result, isInGallery, isExporting }: ImageResultTileProps) {
-  const { store, bridge, exports, imageInputs, imageGeneration, deletion, gallery } = usePage();
+  const { store, bridge, exports, imageInputs, imageGeneration, deletion, gallery, navigation } = usePage();
   const { imagePath, presetId, dimensions, warnings } = result;
   const { width, height } = dimensions;
   const isUnknown = !(width > 0 && height > 0);
@@ -36,6 +37,7 @@ export function ImageResultTile({ result, isInGallery, isExporting }: ImageResul
     const record = records[results.indexOf(result)] ?? toImagePreview(result, findJob());
     store.set({ imagePreview: { record, records } });
   };
+  const { openMenu, menu } = usePictureMenu(() => navigation.retouchPreview(toImagePreview(result, findJob())));
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the picture can be previewed and reused otherwise too
     <article
@@ -47,7 +49,7 @@ export function ImageResultTile({ result, isInGallery, isExporting }: ImageResul
       onDragStart={(event) => imageInputs.startResultDrag(event, result)}
     >
       <div className={classNames(styles.picture, corners.around, corners.opens)}>
-        <button type="button" className={styles.open} onClick={preview}>
+        <button type="button" className={styles.open} onClick={preview} onContextMenu={openMenu}>
           <Picture
             src={bridge.toFileUrl(imagePath)}
             alt={presetId}
@@ -107,6 +109,7 @@ export function ImageResultTile({ result, isInGallery, isExporting }: ImageResul
         )}
         {isInGallery && <Images size={14} aria-hidden className={styles.kept} />}
       </footer>
+      {menu}
     </article>
   );
 }

@@ -1,8 +1,10 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
+import type { ComponentProps } from 'react';
 import { GalleryWorks } from '../../../renderer/account/gallery/GalleryWorks.tsx';
 import type { GalleryItem } from '../../../shared/records/library.ts';
 
+beforeEach(() => void vi.stubGlobal('lensmora', { toFileUrl: () => 'data:,' }));
 afterEach(() => void vi.unstubAllGlobals());
 
 const nothing = (): void => undefined;
@@ -10,10 +12,8 @@ const items = ['一', '二', '三'].map(
   (title, sortOrder) => ({ id: title, title, sortOrder, imagePath: '' }) as GalleryItem,
 );
 
-test('a card is moved by its title, and not by what can be pressed on it', async () => {
-  vi.stubGlobal('lensmora', { toFileUrl: () => 'data:,' });
-  const onReorder = vi.fn<(moved: readonly GalleryItem[]) => void>();
-  const screen = await render(
+const renderGallery = (props: Partial<ComponentProps<typeof GalleryWorks>>) =>
+  render(
     <GalleryWorks
       items={items}
       selectedIds={new Set()}
@@ -21,11 +21,25 @@ test('a card is moved by its title, and not by what can be pressed on it', async
       onPreview={nothing}
       onCompare={nothing}
       onImportImages={nothing}
-      onReorder={onReorder}
+      onReorder={nothing}
       onRemove={nothing}
       onOpenPersonalCanvasRepair={nothing}
+      {...props}
     />,
   );
+
+test('the right button on a picture offers to retouch it', async () => {
+  const onOpenPersonalCanvasRepair = vi.fn<(source: object) => void>();
+  const screen = await renderGallery({ onOpenPersonalCanvasRepair });
+  await screen.getByRole('img', { name: '二' }).click({ button: 'right' });
+  await screen.getByText('进入个人画布修复').click();
+  expect(onOpenPersonalCanvasRepair).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ title: '二' }));
+  await expect.element(screen.getByText('进入个人画布修复')).not.toBeInTheDocument();
+});
+
+test('a card is moved by its title, and not by what can be pressed on it', async () => {
+  const onReorder = vi.fn<(moved: readonly GalleryItem[]) => void>();
+  const screen = await renderGallery({ onReorder });
   const [first, , third] = screen.getByRole('article').elements();
   /** As the browser tells it: the card is what is dragged, wherever it was pressed. */
   const dragFrom = (pressed: Element): void => {
