@@ -7,6 +7,7 @@ import { createArrangement } from './arrangement/createArrangement.ts';
 import type { CanvasContext } from './CanvasContext.ts';
 import { type CanvasState, createCanvasState } from './CanvasState.ts';
 import { createCanvasEditing } from './createCanvasEditing.ts';
+import { createDrawing } from './createDrawing.ts';
 import { createRunGuards } from './createRunGuards.ts';
 import type { InfiniteCanvasWorkspaceProps } from './InfiniteCanvasWorkspaceProps.ts';
 import { createNodeCards } from './nodes/createNodeCards.ts';
@@ -124,6 +125,7 @@ export function createCanvasCore(bridge: LensmoraApi, props: InfiniteCanvasWorks
       void action.catch((error: unknown) => showCanvasMessage(errorMessage(error, '操作未完成，请重试。'))),
   };
   const guards = createRunGuards(context);
+  const drawing = createDrawing(store);
   const editing = createCanvasEditing(context, guards);
   const frame = createStageFrame(context);
   const arrangement = createArrangement(context, editing, frame);
@@ -131,7 +133,7 @@ export function createCanvasCore(bridge: LensmoraApi, props: InfiniteCanvasWorks
   const projects = createCanvasProjects(context, guards, editing, saving);
   const templates = createTemplates(context, guards, editing);
   const runner = createRunnerFollower(context);
-  return { ...context, guards, editing, frame, arrangement, saving, projects, templates, runner };
+  return { ...context, drawing, guards, editing, frame, arrangement, saving, projects, templates, runner };
 }
 
 const viewModeKey = 'lensmora.infiniteCanvasViewMode';

@@ -14,4 +14,4 @@ export function useCanvas(): CanvasWorkspace {
 
 /** A part of the canvas's state. The component is drawn again only when this part has changed. */
 export const useCanvasState = <Value>(select: (state: CanvasState) => Value): Value =>
-  useStoreValue(useCanvas().store, select);
+  useStoreValue(useCanvas().drawing, select);

@@ -4,7 +4,7 @@ import { keepReferences } from './keepReferences.ts';
 
 /** A part of a store's state. The component is drawn again only when this part has changed. */
 export function useStoreValue<State extends object, Value>(
-  store: Store<State>,
+  store: Pick<Store<State>, 'get' | 'subscribe'>,
   select: (state: State) => Value,
 ): Value {
   const [remember] = useState(createMemory<Value>);

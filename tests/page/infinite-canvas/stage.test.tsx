@@ -275,6 +275,30 @@ test('a typed text is one step back, and a template that replaces it another', a
   await expect.element(field).toHaveValue('');
 });
 
+test('each letter is in the project at once, and known to whatever is pressed next', async () => {
+  const { store, findCard } = await openStage([makeNode('shot', 'productShot', { x: 100, y: 100 })]);
+  const onOpenPromptGenerator = vi.fn<(request: { currentPrompt: string }) => void>();
+  store.set(({ props }) => ({ props: { ...props, onOpenPromptGenerator } }));
+  const readPrompt = () => store.get().project.workflowNodes[0]!.prompt;
+  const card = findCard('shot');
+  const field = card.getByRole('textbox', { name: '提示词' });
+  await field.click();
+  await userEvent.keyboard('cup');
+  expect(readPrompt()).toBe('cup');
+  // Back over the templates to the assistant.
+  await userEvent.keyboard('{Shift>}{Tab}{Tab}{/Shift}{Enter}');
+  expect(onOpenPromptGenerator).toHaveBeenLastCalledWith(expect.objectContaining({ currentPrompt: 'cup' }));
+
+  await field.click();
+  const { height } = card.element().getBoundingClientRect();
+  await userEvent.keyboard('{Enter}{Enter}{Enter}{Enter}');
+  expect(card.element().getBoundingClientRect().height).toBeGreaterThan(height);
+  // A letter that is refused doesn't pretend to be there.
+  store.set({ runTransitionActive: true });
+  await userEvent.keyboard('x');
+  expect([readPrompt(), (field.element() as HTMLTextAreaElement).value]).toEqual(['cup\n\n\n\n', 'cup\n\n\n\n']);
+});
+
 test('the menu of a node offers to restore the output that is chosen now', async () => {
   const { editing, findCard } = await openStage([
     makeNode('shot', 'result', {
