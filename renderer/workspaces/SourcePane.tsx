@@ -11,6 +11,7 @@ import { Picture } from '../ui/Picture.tsx';
 import { useCardFocus } from '../ui/useCardFocus.ts';
 import styles from './SourcePane.module.css';
 import fading from './fadingEdges.module.css';
+import { keepInSight } from './keepInSight.ts';
 import { useSidewaysWheel } from './useSidewaysWheel.ts';
 
 interface SourcePaneTexts {
@@ -146,16 +147,6 @@ function ActiveImage({ activeImage: image, texts, onPreview, onRemove }: ChosenI
       </div>
     </div>
   );
-}
-
-/** Called for the thumbnail that becomes the chosen one; it stays in sight when the pane changes its width too. */
-function keepInSight(thumbnail: HTMLElement | null) {
-  if (!thumbnail?.parentElement) return undefined;
-  const widths = new ResizeObserver(() =>
-    thumbnail.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' }),
-  );
-  widths.observe(thumbnail.parentElement);
-  return () => widths.disconnect();
 }
 
 function ImageStrip({ images, activeImage, texts, onSelect, onRemove }: ChosenImagesProps) {

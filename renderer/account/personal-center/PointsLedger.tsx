@@ -27,11 +27,12 @@ export function PointsLedger(props: PointsLedgerProps) {
     props.onLoadTransactionPage(toLedgerQuery(next));
   };
   const entries = useRef<HTMLElement>(null);
-  const hasAnalysis = props.usageAnalytics !== null;
+  /** Before, there is not enough below to scroll so far. */
+  const isWhole = props.usageAnalytics !== null && !isLoading;
   useEffect(() => {
     // Whoever chooses a day above wants to see its entries below.
-    if (hasAnalysis && view.highlightedDate) entries.current?.scrollIntoView({ block: 'start' });
-  }, [hasAnalysis, view.highlightedDate]);
+    if (isWhole && view.highlightedDate) entries.current?.scrollIntoView({ block: 'start' });
+  }, [isWhole, view.highlightedDate]);
   return (
     <>
       <header className={styles.head}>{tabs}</header>

@@ -8,6 +8,7 @@ import { prefersReducedMotion } from '../../ui/prefersReducedMotion.ts';
 import { PresetProgressIcon } from '../results/PresetProgressIcon.tsx';
 import fading from '../fadingEdges.module.css';
 import styles from './TemplateRow.module.css';
+import { keepInSight } from '../keepInSight.ts';
 import { useSidewaysWheel } from '../useSidewaysWheel.ts';
 
 const smallestStep = 220;
@@ -72,6 +73,7 @@ export function TemplateRow({
           return (
             <button
               key={id}
+              ref={id === selectedIds[0] ? keepInSight : undefined}
               type="button"
               tabIndex={id === stopId ? 0 : -1}
               title={prompt || description}

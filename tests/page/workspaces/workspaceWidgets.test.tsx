@@ -6,6 +6,7 @@ import { FailurePanel } from '../../../renderer/workspaces/results/FailurePanel.
 import { GenerateButton } from '../../../renderer/workspaces/confirmation/GenerateButton.tsx';
 import { GenerationWorkspaceShell } from '../../../renderer/workspaces/GenerationWorkspaceShell.tsx';
 import { ResultGrid } from '../../../renderer/workspaces/results/ResultGrid.tsx';
+import { TemplateRow } from '../../../renderer/workspaces/templates/TemplateRow.tsx';
 import type { GenerationJob } from '../../../shared/records/generation.ts';
 
 test('a blocked generate button explains itself instead of generating', async () => {
@@ -99,4 +100,34 @@ test('of many results none stays invisible for long', async () => {
   begun.mockRestore();
   expect(ends.length).toBeGreaterThan(0);
   expect(Math.max(...ends)).toBeLessThan(2000);
+});
+
+test('the chosen template is in sight, whether it was chosen here or brought by a work', async () => {
+  const templates = Array.from({ length: 9 }, (_, index) => ({
+    id: `${index}`,
+    name: `模板${index}`,
+    description: '',
+    prompt: '',
+  }));
+  const row = (id: string) => (
+    <div style={{ width: 700 }}>
+      <TemplateRow
+        title="模板选择"
+        currentName=""
+        templates={templates}
+        selectedIds={[id]}
+        icons={{}}
+        onSelect={() => {}}
+      />
+    </div>
+  );
+  const screen = await render(row('8'));
+  const isShown = (name: string): boolean => {
+    const list = screen.getByRole('toolbar').element().getBoundingClientRect();
+    const card = screen.getByRole('button', { name }).element().getBoundingClientRect();
+    return card.left >= list.left && card.right <= list.right;
+  };
+  await expect.poll(() => isShown('模板8')).toBe(true);
+  await screen.rerender(row('0'));
+  await expect.poll(() => isShown('模板0')).toBe(true);
 });
