@@ -4,11 +4,14 @@ import { clientToRasterPoint } from '../engine/geometry/editorView.ts';
 import type { CanvasPoint } from '../engine/document/PersonalCanvasDocument.ts';
 import { drawForScreen, findReduction } from './drawForScreen.ts';
 import type { EditorContext } from './EditorContext.ts';
+import { layDetail } from './layDetail.ts';
 
 const histogramDelay = 90;
 
 /** The picture on the screen: what it shows, and where the pointer is on it. */
-export function createArtboard({ store, elements }: EditorContext) {
+export function createArtboard(context: EditorContext) {
+  const { store, elements } = context;
+  const details = new Set<ReturnType<typeof layDetail>>();
   let redrawFrame = 0;
   let histogramTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -19,9 +22,22 @@ export function createArtboard({ store, elements }: EditorContext) {
       const { rasterEngine, compareOriginal, document, zoom } = store.get();
       const { artboard, splitCompare } = elements;
       if (!rasterEngine || !artboard) return;
-      drawForScreen(artboard, compareOriginal ? rasterEngine.proxy : rasterEngine.renderComposite(document), zoom);
-      if (splitCompare) drawForScreen(splitCompare, rasterEngine.proxy, zoom);
+      const reduction = findReduction(zoom);
+      const edited = rasterEngine.renderComposite(document);
+      drawForScreen(artboard, compareOriginal ? rasterEngine.proxy : edited, reduction);
+      if (splitCompare) drawForScreen(splitCompare, rasterEngine.proxy, reduction);
+      for (const detail of details) detail.renew();
     });
+  }
+
+  /** Shows the pixels of the edited picture, or of the original, in an element that lies over its proxy. */
+  function showDetail(root: HTMLElement, isOriginal: boolean): () => void {
+    const detail = layDetail(context, root, isOriginal);
+    details.add(detail);
+    return () => {
+      details.delete(detail);
+      detail.stop();
+    };
   }
 
   function renewHistogram(): void {
@@ -78,5 +94,5 @@ export function createArtboard({ store, elements }: EditorContext) {
     );
   }
 
-  return { redrawArtboard, toProxyPoint, proxyToDocumentPoint, clearStrokePreview, start };
+  return { redrawArtboard, showDetail, toProxyPoint, proxyToDocumentPoint, clearStrokePreview, start };
 }

@@ -9,8 +9,7 @@ export const findReduction = (zoom: number): number =>
  * The browser skips pixels when it shows a canvas at less than half its size, which frays every edge. So the canvas
  * gets a smaller picture, in which each pixel is the mean of those it stands for.
  */
-export function drawForScreen(canvas: HTMLCanvasElement, raster: RasterImage, zoom: number): void {
-  const reduction = findReduction(zoom);
+export function drawForScreen(canvas: HTMLCanvasElement, raster: RasterImage, reduction: number): void {
   if (reduction === 1) {
     drawRasterToCanvas(canvas, raster);
     return;

@@ -1,7 +1,7 @@
 import { defaultTileSize, listGridTiles } from './geometry/listGridTiles.ts';
 import type { CanvasRect, CanvasSize } from './document/PersonalCanvasDocument.ts';
 import { assertPersonalCanvasSize, fitProxySize, proxyMaxSide } from './document/personalCanvasLimits.ts';
-import { cloneRaster, createRaster, type RasterImage } from './pixels/RasterImage.ts';
+import { cloneRaster, createRaster, hasSamePixels, type RasterImage } from './pixels/RasterImage.ts';
 import {
   pasteRasterRegion,
   rasterHasContent,
@@ -17,6 +17,7 @@ import {
   rectsOverlap,
   scaleRect,
   unionClampedRect,
+  unionRects,
 } from './geometry/rects.ts';
 import { readPictureRegion, scalePicture } from './layers/rasterizeLayer.ts';
 import { resizeRasterBilinear } from './pixels/resizeRasterBilinear.ts';
@@ -50,6 +51,7 @@ export class LayerRasters {
   readonly dirtyRects = new Map<string, CanvasRect>();
   /** Grows with every change of a proxy raster or picture. */
   protected changeCount = 0;
+  #changedRect: CanvasRect | null = null;
 
   constructor(source: SourcePicture, proxySide = proxyMaxSide) {
     const { width, height } = source;
@@ -65,7 +67,7 @@ export class LayerRasters {
     return 'data' in source ? resizeRasterBilinear(source, width, height) : scalePicture(source, width, height);
   }
 
-  protected readSource(region: CanvasRect): RasterImage {
+  readSource(region: CanvasRect): RasterImage {
     const source = this.fullResolution;
     return 'data' in source ? readRasterRegion(source, region) : readPictureRegion(source, region);
   }
@@ -235,7 +237,15 @@ export class LayerRasters {
   markProxyDirty(layerId: string, rect: CanvasRect): void {
     const dirty = this.dirtyRects.get(layerId) ?? rect;
     this.dirtyRects.set(layerId, unionClampedRect(dirty, rect, this.proxy.width, this.proxy.height));
+    this.#changedRect = unionRects(this.#changedRect, rect);
     this.changeCount += 1;
+  }
+
+  /** Where any layer was painted since the last call, in proxy pixels. */
+  takeChangedRect(): CanvasRect | null {
+    const rect = this.#changedRect;
+    this.#changedRect = null;
+    return rect;
   }
 
   /** To be called when a part of a proxy raster was drawn itself: its tiles would hide that at full size. */
@@ -254,6 +264,3 @@ export class LayerRasters {
 /** The pixels of a proxy raster that a full-size region is enlarged from. */
 const readBehind = (raster: RasterImage, region: CanvasRect, fullSize: CanvasSize): RasterImage =>
   readRasterRegion(raster, findSampledRect(region, raster, fullSize));
-
-const hasSamePixels = (a: RasterImage, b: RasterImage): boolean =>
-  a.data.every((value, index) => value === b.data[index]);

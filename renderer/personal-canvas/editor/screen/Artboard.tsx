@@ -7,6 +7,7 @@ import styles from './Artboard.module.css';
 import { CloneSample } from './CloneSample.tsx';
 import { CropFrame } from './CropFrame.tsx';
 import { LayerFrame } from './LayerFrame.tsx';
+import { PictureDetail } from './PictureDetail.tsx';
 import { RegionFrames } from './RegionFrames.tsx';
 import { SelectionFrame } from './SelectionFrame.tsx';
 import { SplitCompare } from './SplitCompare.tsx';
@@ -17,18 +18,18 @@ import { SplitCompare } from './SplitCompare.tsx';
  */
 export function Artboard() {
   const { artboard, pointerTools, layers } = useEditor();
-  const { viewport, width, height, zoom, viewPan, splitCompareOn, isSpaceHeld, isPanning } = useEditorState(
-    (state) => ({
+  const { viewport, width, height, zoom, viewPan, splitCompareOn, compareOriginal, isSpaceHeld, isPanning } =
+    useEditorState((state) => ({
       viewport: findViewport(state),
       width: state.document.proxyWidth,
       height: state.document.proxyHeight,
       zoom: state.zoom,
       viewPan: state.viewPan,
       splitCompareOn: state.splitCompareOn,
+      compareOriginal: state.compareOriginal,
       isSpaceHeld: state.spacePanHeld,
       isPanning: state.pointerOperation?.mode === 'pan',
-    }),
-  );
+    }));
   useEffect(() => artboard.redrawArtboard(), [artboard]);
   const right = width - viewport.x - viewport.width;
   const bottom = height - viewport.y - viewport.height;
@@ -46,6 +47,8 @@ export function Artboard() {
     >
       <div className={styles.ground} style={{ inset: `${viewport.y}px ${right}px ${bottom}px ${viewport.x}px` }} />
       <canvas ref={useElementRef('artboard')} className={styles.picture} />
+      <PictureDetail isHidden={compareOriginal} />
+      {compareOriginal && <PictureDetail isOriginal />}
       {splitCompareOn && <SplitCompare />}
       <canvas
         ref={useElementRef('interaction')}

@@ -1,6 +1,7 @@
 import { MoveHorizontal } from 'lucide-react';
 import { type PointerEvent, useEffect } from 'react';
 import { useEditor, useEditorState, useElementRef } from '../useEditor.ts';
+import { PictureDetail } from './PictureDetail.tsx';
 import { splitPositionFromPointer } from './splitPositionFromPointer.ts';
 import styles from './SplitCompare.module.css';
 
@@ -20,6 +21,7 @@ export function SplitCompare() {
     <>
       <div className={styles.original} style={{ clipPath: `inset(0 ${(1 - position) * 100}% 0 0)` }}>
         <canvas ref={useElementRef('splitCompare')} />
+        <PictureDetail isOriginal />
       </div>
       <div className={styles.frame}>
         <span className={styles.label}>原图</span>
