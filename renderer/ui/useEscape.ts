@@ -1,12 +1,11 @@
 import { useEffect, useEffectEvent } from 'react';
+import { hasOpenList } from './hasOpenList.ts';
 
 /** What can be closed, the newest last. */
 const layers: { escape: () => void; isShared: boolean }[] = [];
 
 function escapeTopLayer(event: KeyboardEvent) {
-  if (event.key !== 'Escape' || event.isComposing) return;
-  // An open list of a select closes itself first.
-  if (CSS.supports('selector(select:open)') && document.querySelector('select:open')) return;
+  if (event.key !== 'Escape' || event.isComposing || hasOpenList()) return;
   event.preventDefault();
   const layer = layers.at(-1);
   if (!layer?.isShared) event.stopImmediatePropagation();

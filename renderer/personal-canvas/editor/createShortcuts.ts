@@ -1,3 +1,4 @@
+import { hasOpenList } from '../../ui/hasOpenList.ts';
 import type { Editor } from './createEditor.ts';
 import type { EditorToolId } from './editorTools.ts';
 
@@ -50,7 +51,7 @@ export function createShortcuts({
   const commandsBehindDialogs = ['s', 'z', 'shift+z'];
 
   function handleEditorShortcuts(event: KeyboardEvent): void {
-    if (isTextField(event.target)) return;
+    if (isTextField(event.target) || hasOpenList()) return;
     const key = event.key.toLowerCase();
     const isCovered = Boolean(elements.canvasArea?.closest('[inert]'));
     if (event.ctrlKey || event.metaKey) {

@@ -78,6 +78,19 @@ test('a tool chosen by key shows its options, wherever the panel was scrolled to
   await expect.element(button('确认')).toBeInViewport({ ratio: 1 });
 });
 
+test('Escape closes the list of ratios and leaves the crop as it was drawn', async () => {
+  const { button } = await open();
+  await expect.element(button('保存')).toBeEnabled();
+  await userEvent.keyboard('c');
+  const ratios = page.getByRole('combobox', { name: '裁剪比例' });
+  await ratios.selectOptions('1:1');
+  await ratios.click();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByText('300 × 300', { exact: true })).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(ratios).not.toBeInTheDocument();
+});
+
 test('what is typed after adding a text is the text, and chooses no tools', async () => {
   const { button } = await open();
   await expect.element(button('保存')).toBeEnabled();

@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'react';
 import type { PersonalCanvasSelection } from '../../engine/selections/PersonalCanvasSelection.ts';
 import { useEditorState } from '../useEditor.ts';
 import styles from './frames.module.css';
-import { paintSelection } from './paintSelection.ts';
+import { findLineWidth, paintSelection } from './paintSelection.ts';
 import { placeOnArtboard } from './placeOnArtboard.ts';
 
 /** The selection, or the shape that is being dragged. */
@@ -57,8 +57,9 @@ function PixelSelection({ selection }: { selection: PersonalCanvasSelection }) {
     proxyWidth,
     proxyHeight,
   }));
+  const lineWidth = useEditorState(({ zoom }) => findLineWidth(zoom));
   useEffect(() => {
-    if (canvasRef.current) paintSelection(canvasRef.current, selection, size);
-  }, [selection, size]);
+    if (canvasRef.current) paintSelection(canvasRef.current, selection, size, lineWidth);
+  }, [selection, size, lineWidth]);
   return <canvas ref={canvasRef} className={styles.pixels} />;
 }
