@@ -52,7 +52,7 @@ export async function composeSheet(shot: Shot, template: SheetLayout, words: She
   const typeScale = Math.min(size.width, size.height * (layout.isLong ? 0.56 : 0.9));
   const drawing = [
     ...(product ? (layout.leaders ?? []).map((spot) => leader(spot, product, places[spot.panel]!, size, accent)) : []),
-    ...(product && layout.isMeasured ? measure(product, words.measures, typeScale, accent, write) : []),
+    ...(product && layout.isMeasured ? measure(product, words.measures, size, accent, write) : []),
     ...layout.captions.map(({ text, x, y, style, centred, endsThere }) =>
       write({
         text: (style === 'title' && words.headline) || inTurn([text].flat(), variant),
@@ -120,12 +120,14 @@ function leader(spot: { x: number; y: number }, product: Place, panel: Place, si
   return `<path d="${line}" stroke="${accent}" stroke-width="${stroke}"/><circle cx="${x}" cy="${y}" r="${stroke * 4}" fill="#fff" stroke="${accent}" stroke-width="${stroke * 1.5}"/>`;
 }
 
-/** Lines along the height and the width of a product, and below them what else the user has told. */
-function measure(product: Place, measures: Measure[], scale: number, accent: string, write: Pen): string[] {
+/** Lines along the outer side and below a product, and under them what else the user has told. */
+function measure(product: Place, measures: Measure[], size: Size, accent: string, write: Pen): string[] {
   const { left, top, width, height } = product;
+  const scale = Math.min(size.width, size.height * 0.9);
   const gap = scale * 0.04;
   const mark = gap * 0.25;
-  const [x, y] = [left - gap, top + height + gap];
+  const isAtLeft = left + width / 2 < size.width / 2;
+  const [x, y] = [isAtLeft ? left - gap : left + width + gap, top + height + gap];
   const upright = measures.find(({ name }) => name === '高');
   const level = measures.find(({ name }) => /长|宽|径/.test(name));
   const others = measures.filter((one) => one !== upright && one !== level);
@@ -135,7 +137,7 @@ function measure(product: Place, measures: Measure[], scale: number, accent: str
     const text = told.map(({ name, value }) => `${name} ${value}`).join(' · ');
     return write({ text, x: centre, base, height: typeSizes.label * scale, anchor: 'middle' });
   };
-  const [besides, middle] = [x - gap * 0.4, top + height / 2];
+  const [besides, middle] = [isAtLeft ? x - gap * 0.4 : x + gap, top + height / 2];
   return [
     upright
       ? draw(`M${x} ${top}V${top + height}M${x - mark} ${top}h${2 * mark}M${x - mark} ${top + height}h${2 * mark}`) +
