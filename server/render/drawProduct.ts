@@ -3,6 +3,7 @@ import type { CutOut } from './cutOutProduct.ts';
 import { hueTurn } from './hueTurn.ts';
 import { readRaster } from './Raster.ts';
 import { readHue } from './readBrief.ts';
+import { Refusal } from './Refusal.ts';
 import { stillPath } from './stillPath.ts';
 
 const forms: [form: string, words: RegExp][] = [
@@ -15,12 +16,20 @@ const forms: [form: string, words: RegExp][] = [
   ['bottle', /瓶|乳|液|露|香水|洗/],
 ];
 
+/** Common wares that it would be wrong to answer with one of the forms. */
+const unknownForms =
+  /鞋|靴|衣|裙|裤|帽|袜|围巾|包|手机|耳机|音箱|音响|手表|项链|戒指|耳环|眼镜|键盘|鼠标|相机|电脑|平板|玩具|沙发|椅|车|零食|饼干|水果|蛋糕|锅|碗|盘|猫|狗/;
+
 /** The hue in which the products were rendered; greys in them stay grey. */
 const ownHue = 212;
 
 /** A product for requests without a photo: the form that the words name, in their colour. */
 export async function drawProduct(wishes: string, random: () => number): Promise<CutOut> {
-  const form = forms.find(([, words]) => words.test(wishes))?.[0] ?? forms[Math.floor(random() * forms.length)]![0];
+  const named = forms.find(([, words]) => words.test(wishes))?.[0];
+  if (!named && unknownForms.test(wishes)) {
+    throw new Refusal('没有商品图时，当前模型只能画杯、瓶、罐、盒、灯和花瓶。请先添加商品图，本次不会扣费。');
+  }
+  const form = named ?? forms[Math.floor(random() * forms.length)]![0];
   const hue = readHue(wishes) ?? random() * 360;
   const isPlain = /白色|黑色|灰色|银色/.exec(wishes)?.[0];
   const colour = {

@@ -61,7 +61,8 @@ describe('a new picture', () => {
   test.each([
     { presetId: 'size-params', prompt: '简洁一些', reason: /尺寸/ },
     { presetId: 'person-usage', prompt: '', reason: /人物/ },
-  ])('is refused when it could not show what $presetId promises', async ({ reason, ...order }) => {
+    { presetId: undefined, prompt: '一双白色运动鞋', source: undefined, reason: /添加商品图/ },
+  ])('is refused when it could not show what is asked: $presetId $prompt', async ({ reason, ...order }) => {
     const answer = await renderImage({ ...request, ...order }).catch((error: unknown) => error);
     expect(answer).toBeInstanceOf(Refusal);
     expect((answer as Refusal).message).toMatch(reason);
