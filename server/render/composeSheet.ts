@@ -18,6 +18,7 @@ const papers = [
 /** What the user says that a sheet must show. */
 export interface SheetWords {
   headline: string | undefined;
+  isWordless: boolean;
   measures: Measure[];
 }
 
@@ -53,7 +54,7 @@ export async function composeSheet(shot: Shot, template: SheetLayout, words: She
   const drawing = [
     ...(product ? (layout.leaders ?? []).map((spot) => leader(spot, product, places[spot.panel]!, size, accent)) : []),
     ...(product && layout.isMeasured ? measure(product, words.measures, size, accent, write) : []),
-    ...layout.captions.map(({ text, x, y, style, centred, endsThere }) =>
+    ...(words.isWordless ? [] : layout.captions).map(({ text, x, y, style, centred, endsThere }) =>
       write({
         text: (style === 'title' && words.headline) || inTurn([text].flat(), variant),
         x: x * size.width,

@@ -20,6 +20,10 @@ export function readHeadline(wishes: string): string | undefined {
   return /(?:标题|文案|主题|口号|标语)[^“”"]{0,6}[“"]([^“”"]{2,12})[”"]/.exec(wishes)?.[1];
 }
 
+/** The user wants to write on the picture alone. */
+export const isWordless = (wishes: string): boolean =>
+  /(?:不要|不加|不带|不含|不出现|没有|无)(?:任何)?文字/.test(wishes);
+
 export interface Measure {
   name: string;
   /** With its unit. */

@@ -12,7 +12,7 @@ import { measureColouring } from './measureColouring.ts';
 import { frameProduct } from './outlineBySight.ts';
 import { type Size, sizeForArea } from './pictureSize.ts';
 import { randomFrom } from './randomFrom.ts';
-import { readBackgroundHue, readBrief, readHeadline, readMeasures } from './readBrief.ts';
+import { isWordless, readBackgroundHue, readBrief, readHeadline, readMeasures } from './readBrief.ts';
 import { fromRaster, readRaster, toLayer } from './Raster.ts';
 import { Refusal } from './Refusal.ts';
 import { chooseScene } from './scenes.ts';
@@ -38,7 +38,11 @@ async function photograph(request: ImageRequest): Promise<Sharp> {
   const size = sizeForArea(request.aspectRatio, request.area);
   const random = randomFrom(request.seed);
   const { presetId, wishes } = readBrief(request.prompt, request.presetId);
-  const sheetWords = { headline: readHeadline(wishes), measures: readMeasures(wishes) };
+  const sheetWords = {
+    headline: readHeadline(wishes),
+    isWordless: isWordless(wishes),
+    measures: readMeasures(wishes),
+  };
   if (presetId === 'person-usage') throw new Refusal(noPeople);
   if (presetId === 'size-params' && sheetWords.measures.length === 0) throw new Refusal(noMeasures);
   const [photo, mood] = source ? [source, ...references] : references;

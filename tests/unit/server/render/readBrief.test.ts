@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { readMeasures } from '../../../../server/render/readBrief.ts';
+import { isWordless, readMeasures } from '../../../../server/render/readBrief.ts';
 
 test.each([
   ['杯子高18cm，直径：7.2 厘米，容量约480ml', ['高 18 cm', '直径 7.2 厘米', '容量 480 ml']],
@@ -7,4 +7,12 @@ test.each([
   ['放在高高的石台上，留 2 处空白', []],
 ])('reads the measures of "%s"', (wishes, measures) => {
   expect(readMeasures(wishes).map(({ name, value }) => `${name} ${value}`)).toEqual(measures);
+});
+
+test.each([
+  ['简洁，不要文字与水印', true],
+  ['画面干净，无乱码文字', false],
+  ['保持包装文字不变', false],
+])('knows whether "%s" asks for a picture without words', (wishes, isWanted) => {
+  expect(isWordless(wishes)).toBe(isWanted);
 });
