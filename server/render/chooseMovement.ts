@@ -1,4 +1,5 @@
 import { videoPromptPresets } from '../../shared/videoPromptPresets.ts';
+import { describeVideoGoal } from './promptPhrases.ts';
 import { Refusal } from './Refusal.ts';
 
 /** What the camera sees of the first frame: 1 is all of it, and `x` and `y` tell where the rest is cut off. */
@@ -40,11 +41,19 @@ const ofWords: [RegExp, Movement][] = [
 ];
 
 const toSentences = (text: string): string[] => text.split(/(?<=[。；\n])/);
-const templateSentences = new Set(videoPromptPresets.flatMap(({ prompt }) => toSentences(prompt)));
+/** By template: its own sentences, and the one that the prompt writer has for it. */
+const templates = videoPromptPresets.map(({ id, name, prompt }) => ({
+  id,
+  name,
+  sentences: [describeVideoGoal(name), ...toSentences(prompt)],
+}));
+const templateSentences = new Set(templates.flatMap(({ sentences }) => sentences));
 
 /** The movement that the user's own words name, else the one of the template around them. */
 export function chooseMovement(prompt: string): Movement {
-  const template = videoPromptPresets.find(({ prompt: text }) => text && prompt.includes(toSentences(text)[0]!));
+  const template = templates.find(({ sentences }) =>
+    sentences.slice(0, 2).some((text) => text && prompt.includes(text)),
+  );
   const movement = ofTemplate[template?.id ?? 'custom'];
   if (!movement) {
     throw new Refusal(`当前模型只能移动镜头，还拍不出“${template?.name}”里的动作，本次不会扣费。请选择其他视频模板。`);

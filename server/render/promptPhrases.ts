@@ -1,5 +1,5 @@
 /** What a good picture of each kind shows: its composition, and its light and finish. */
-export const imageGoals: Record<string, [composition: string, light: string]> = {
+const imageGoals: Record<string, [composition: string, light: string]> = {
   白底主图: ['纯白无缝背景，商品居中且完整，占画面约七成', '略带四十五度的主视角，柔和漫射光，底部保留轻微接触阴影'],
   场景图: ['真实生活场景中的木质台面，前景虚化、中景商品、背景窗光分出三层纵深', '清晨侧逆光，暖色调，道具不超过三件'],
   卖点图: ['左侧大幅主视觉，右侧三个圆角细节窗，阅读路径自上而下', '低饱和同色系衬底，主标题四至十字，副标题一行'],
@@ -17,7 +17,12 @@ export const imageGoals: Record<string, [composition: string, light: string]> = 
   自定义: ['干净的莫兰迪色展台，商品为唯一视觉中心，四周留白均匀', '柔和侧光，同色系低饱和背景，叶影落在墙面'],
 };
 
-export const videoGoals: Record<string, string> = {
+export const imageGoalNames = Object.keys(imageGoals);
+
+/** The sentence that a prompt has for a goal, or for a free one. */
+export const describeGoal = (name: string): string => `${(imageGoals[name] ?? imageGoals['自定义']!).join('；')}。`;
+
+const videoGoals: Record<string, string> = {
   稳定展示: '镜头几乎不动，只有极轻微的推进，高光沿轮廓缓慢滑过',
   镜头推进: '镜头沿单一轴线缓慢推进，由整体过渡到标识与材质',
   环绕运镜: '镜头以小弧度平稳环绕，反光与背景视差同步变化',
@@ -31,3 +36,5 @@ export const videoGoals: Record<string, string> = {
   电商短片: '先给整体，再移向一处细节，最后回到完整主视图',
   自定义: '镜头保持稳定，轻微推进，光影随时间自然变化',
 };
+
+export const describeVideoGoal = (name: string): string => `${videoGoals[name] ?? videoGoals['自定义']!}。`;

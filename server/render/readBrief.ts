@@ -1,4 +1,5 @@
 import { productShotPresets } from '../../shared/productShotPresets.ts';
+import { describeGoal } from './promptPhrases.ts';
 
 export interface Brief {
   presetId?: string;
@@ -6,13 +7,18 @@ export interface Brief {
   wishes: string;
 }
 
+/** What stands for a template in a prompt: its own text, or what the prompt writer composes for its goal. */
+const templateTexts = productShotPresets
+  .filter(({ id }) => id !== 'custom')
+  .flatMap(({ id, name, prompt }) => [prompt, describeGoal(name)].map((text) => ({ id, text })));
+
 /** Models that are given no template id still receive its text, when the user has picked one. */
 export function readBrief(prompt: string, presetId?: string): Brief {
   const isBuilt = prompt.includes('【生成任务】');
   const own = prompt.matchAll(/^【(?:用户补充|风格要求|指定文案)】(.*)$/gm);
   const wishes = isBuilt ? Array.from(own, ([, text]) => text).join('\n') : prompt;
-  const template = productShotPresets.find(({ prompt: text }) => text && wishes.includes(text));
-  return template ? { presetId: template.id, wishes: wishes.replace(template.prompt, '') } : { presetId, wishes };
+  const template = templateTexts.find(({ text }) => wishes.includes(text));
+  return template ? { presetId: template.id, wishes: wishes.replace(template.text, '') } : { presetId, wishes };
 }
 
 /** The headline that the user put into quotation marks. */

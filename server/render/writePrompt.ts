@@ -2,7 +2,7 @@ import sharp from 'sharp';
 import type { BatchPrompt, BatchPromptRequest, PromptRequest } from './contract.ts';
 import { cutOutProduct } from './cutOutProduct.ts';
 import { measureColouring } from './measureColouring.ts';
-import { imageGoals, videoGoals } from './promptPhrases.ts';
+import { describeGoal, describeVideoGoal, imageGoalNames } from './promptPhrases.ts';
 import { readRaster } from './Raster.ts';
 
 /** The client accepts no longer answers, in UTF-16 units. */
@@ -37,7 +37,7 @@ export async function writeBatchPrompts({ targets, ...request }: BatchPromptRequ
   const [product, reference] = await Promise.all([look(request.productImage), look(request.referenceImage)]);
   const shared = readParts(request);
   return targets.map(({ nodeId, title = '', currentPrompt = '', requirements = '' }) => {
-    const goal = Object.keys(imageGoals).find((name) => title.includes(name)) ?? shared.goal;
+    const goal = imageGoalNames.find((name) => title.includes(name)) ?? shared.goal;
     const own = [shared.own, requirements.trim(), currentPrompt.trim().slice(0, 300)].filter(Boolean).join('，');
     const prompt = describeShot(request.productName, product, reference, { ...shared, goal, own });
     return { nodeId, prompt: cutText(prompt, longestAnswer) };
@@ -106,9 +106,8 @@ function describeShot(
   reference: Look | undefined,
   { goal, own, preferences }: Wishes,
 ): string {
-  const [composition, light] = imageGoals[goal] ?? imageGoals['自定义']!;
   return [
-    `${nameProduct(name, product)}的电商商拍图。${composition}；${light}。`,
+    `${nameProduct(name, product)}的电商商拍图。${describeGoal(goal)}`,
     own && `重点表现：${own}。`,
     reference && `整体色调参考${reference.colour}氛围，只借用光线与构图。`,
     '严格保持商品的外形、比例、颜色、标识与包装文字，材质细节清晰，高光受控。',
@@ -122,7 +121,7 @@ function describeShot(
 function describeFilm(name: string, product: Look | undefined, { goal, own, preferences }: Wishes): string {
   return [
     `以首帧画面开场，${nameProduct(name, product)}保持外形、比例、颜色与标识不变。`,
-    `${videoGoals[goal] ?? videoGoals['自定义']!}。`,
+    describeVideoGoal(goal),
     own && `${cutText(own, 300)}。`,
     preferences && `注意：${preferences}。`,
     '光线柔和，阴影与反光随镜头连续变化；结尾减速，停在清晰完整的商品主画面，不出现闪烁、形变、文字乱码或水印。',

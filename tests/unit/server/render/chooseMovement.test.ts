@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { chooseMovement } from '../../../../server/render/chooseMovement.ts';
+import { describeVideoGoal } from '../../../../server/render/promptPhrases.ts';
 import { Refusal } from '../../../../server/render/Refusal.ts';
 import { videoPromptPresets } from '../../../../shared/videoPromptPresets.ts';
 
@@ -16,6 +17,8 @@ describe('the camera of a video', () => {
 
   test.each(needAction)('does not pretend to show what it can not: %s', (id) => {
     expect(() => chooseMovement(ofTemplate(id))).toThrow(Refusal);
+    const { name } = videoPromptPresets.find((preset) => preset.id === id)!;
+    expect(() => chooseMovement(`杯子。${describeVideoGoal(name)}`)).toThrow(Refusal);
   });
 
   test('stays calm unless the template or the user asks for more', () => {

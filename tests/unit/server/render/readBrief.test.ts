@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
-import { isWordless, readMeasures } from '../../../../server/render/readBrief.ts';
+import { isWordless, readBrief, readMeasures } from '../../../../server/render/readBrief.ts';
+import { writePrompt } from '../../../../server/render/writePrompt.ts';
+import { productShotPresets } from '../../../../shared/productShotPresets.ts';
 
 test.each([
   ['杯子高18cm，直径：7.2 厘米，容量约480ml', ['高 18 cm', '直径 7.2 厘米', '容量 480 ml']],
@@ -16,3 +18,12 @@ test.each([
 ])('knows whether "%s" asks for a picture without words', (wishes, isWanted) => {
   expect(isWordless(wishes)).toBe(isWanted);
 });
+
+test.each(productShotPresets.filter(({ id }) => id !== 'custom'))(
+  'recognises what the prompt writer has composed for $name',
+  async ({ id, name }) => {
+    const extraRequirements = `生成目标：${name}；成片规则：`;
+    const request = { mediaType: 'image', productName: '杯子', style: '', scene: '', extraRequirements } as const;
+    expect(readBrief(await writePrompt(request)).presetId).toBe(id);
+  },
+);
