@@ -33,9 +33,11 @@ export function useCardFocus(ref: RefObject<HTMLElement | null>): void {
     if (!list) return;
     let current: HTMLElement | undefined;
     let focused: Element | null = null;
+    /** An article is a card also while it is too far from the view to be drawn. */
     const listCards = (): HTMLElement[] =>
       [...list.children].filter(
-        (card): card is HTMLElement => card instanceof HTMLElement && card.querySelector(controls) !== null,
+        (card): card is HTMLElement =>
+          card instanceof HTMLElement && (card.querySelector(controls) !== null || card.matches('article')),
       );
     const findCard = (node: Node | null): HTMLElement | undefined => listCards().find((card) => card.contains(node));
     const markStop = (): void => {

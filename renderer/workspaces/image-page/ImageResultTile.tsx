@@ -1,11 +1,9 @@
 import { Check, Download, EyeOff, Images, Trash2, TriangleAlert } from 'lucide-react';
-import { type CSSProperties, useState } from 'react';
+import { useState } from 'react';
 import { ASPECT_RATIO_MISMATCH_WARNING_PREFIX, isAspectRatioMismatchWarning } from '../../../shared/aspectRatio.ts';
 import type { ImageGenerationResult } from '../../../shared/records/generation.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { usePage } from '../../page/usePage.ts';
-import { classNames } from '../../ui/classNames.ts';
-import corners from '../../ui/corners.module.css';
 import { IconButton } from '../../ui/IconButton.tsx';
 import { Picture } from '../../ui/Picture.tsx';
 import { toImagePreview } from '../createPreviewRecords.ts';
@@ -13,6 +11,7 @@ import { listVisibleImageWorks } from '../deriveImageWorkspace.ts';
 import { toExportImageEntry } from '../../works/fileNames.ts';
 import { joinSentences } from '../../works/joinSentences.ts';
 import { usePictureMenu } from '../../works/usePictureMenu.tsx';
+import { ResultTile } from '../results/ResultTile.tsx';
 import styles from '../results/ResultTile.module.css';
 
 interface ImageResultTileProps {
@@ -39,77 +38,74 @@ export function ImageResultTile({ result, isInGallery, isExporting }: ImageResul
   };
   const { openMenu, menu } = usePictureMenu(() => navigation.retouchPreview(toImagePreview(result, findJob())));
   return (
-    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the picture can be previewed and reused otherwise too
-    <article
+    <ResultTile
       draggable
       title="可将本图拖入左侧添加图片区域继续生成"
-      data-result-enter
-      className={styles.tile}
-      style={{ '--ratio': ratio } as CSSProperties}
+      ratio={ratio}
+      facts={
+        <>
+          <span>
+            {width} × {height}
+          </span>
+          {isInexact && (
+            <span title={joinSentences(warnings)} className={styles.warning}>
+              <TriangleAlert size={14} aria-hidden />
+              <span className="visually-hidden">{ASPECT_RATIO_MISMATCH_WARNING_PREFIX}</span>
+            </span>
+          )}
+          {isInGallery && <Images size={14} aria-hidden className={styles.kept} />}
+        </>
+      }
       onDragStart={(event) => imageInputs.startResultDrag(event, result)}
     >
-      <div className={classNames(styles.picture, corners.around, corners.opens)}>
-        <button type="button" className={styles.open} onClick={preview} onContextMenu={openMenu}>
-          <Picture
-            src={bridge.toFileUrl(imagePath)}
-            alt={presetId}
-            loading="lazy"
-            isWhole={isUnknown}
-            onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => {
-              if (isUnknown && naturalWidth > 0 && naturalHeight > 0) {
-                imageGeneration.recordResultDimensions(imagePath, naturalWidth, naturalHeight);
-              }
-            }}
-          />
-        </button>
-        <IconButton
-          icon={EyeOff}
-          variant="picture"
-          label="仅从当前结果区隐藏"
-          className={styles.hide}
-          onClick={(event) => {
-            event.stopPropagation();
-            store.set((state) => ({ dismissedImagePaths: new Set([...state.dismissedImagePaths, imagePath]) }));
+      <button type="button" className={styles.open} onClick={preview} onContextMenu={openMenu}>
+        <Picture
+          src={bridge.toFileUrl(imagePath)}
+          alt={presetId}
+          loading="lazy"
+          isWhole={isUnknown}
+          onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => {
+            if (isUnknown && naturalWidth > 0 && naturalHeight > 0) {
+              imageGeneration.recordResultDimensions(imagePath, naturalWidth, naturalHeight);
+            }
           }}
         />
-        <div className={styles.actions}>
-          <IconButton
-            icon={isInGallery ? Check : Images}
-            variant="picture"
-            label={isInGallery ? '已在个人图库' : '加入个人图库'}
-            aria-pressed={isInGallery}
-            onClick={() => void gallery.addImageResultToGallery(result, findJob()?.id)}
-          />
-          <IconButton
-            icon={Download}
-            variant="picture"
-            label={uiTexts.export}
-            isBusy={isExporting}
-            disabled={isExporting}
-            onClick={() => void exports.exportImageResults([toExportImageEntry(result, findJob())])}
-          />
-          <IconButton
-            icon={Trash2}
-            variant="picture"
-            isDanger
-            label="删除结果"
-            onClick={() => deletion.requestImageDeletion(result, findJob()?.id)}
-          />
-        </div>
+      </button>
+      <IconButton
+        icon={EyeOff}
+        variant="picture"
+        label="仅从当前结果区隐藏"
+        className={styles.hide}
+        onClick={(event) => {
+          event.stopPropagation();
+          store.set((state) => ({ dismissedImagePaths: new Set([...state.dismissedImagePaths, imagePath]) }));
+        }}
+      />
+      <div className={styles.actions}>
+        <IconButton
+          icon={isInGallery ? Check : Images}
+          variant="picture"
+          label={isInGallery ? '已在个人图库' : '加入个人图库'}
+          aria-pressed={isInGallery}
+          onClick={() => void gallery.addImageResultToGallery(result, findJob()?.id)}
+        />
+        <IconButton
+          icon={Download}
+          variant="picture"
+          label={uiTexts.export}
+          isBusy={isExporting}
+          disabled={isExporting}
+          onClick={() => void exports.exportImageResults([toExportImageEntry(result, findJob())])}
+        />
+        <IconButton
+          icon={Trash2}
+          variant="picture"
+          isDanger
+          label="删除结果"
+          onClick={() => deletion.requestImageDeletion(result, findJob()?.id)}
+        />
       </div>
-      <footer className={styles.facts}>
-        <span>
-          {width} × {height}
-        </span>
-        {isInexact && (
-          <span title={joinSentences(warnings)} className={styles.warning}>
-            <TriangleAlert size={14} aria-hidden />
-            <span className="visually-hidden">{ASPECT_RATIO_MISMATCH_WARNING_PREFIX}</span>
-          </span>
-        )}
-        {isInGallery && <Images size={14} aria-hidden className={styles.kept} />}
-      </footer>
       {menu}
-    </article>
+    </ResultTile>
   );
 }

@@ -1,6 +1,7 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { prefersReducedMotion } from '../../ui/prefersReducedMotion.ts';
 import { useCardFocus } from '../../ui/useCardFocus.ts';
+import { GridView, useGridView } from './gridView.ts';
 import styles from './ResultGrid.module.css';
 import { useRowWheel } from './useRowWheel.ts';
 
@@ -20,6 +21,7 @@ export function ResultGrid({ signature, className = styles.grid, children }: Res
   const gridRef = useRef<HTMLDivElement>(null);
   useRowWheel(gridRef);
   useCardFocus(gridRef);
+  const view = useGridView(gridRef, signature);
   useLayoutEffect(() => {
     const cards = [...(gridRef.current?.querySelectorAll<HTMLElement>('[data-result-enter]') ?? [])];
     const isStill = prefersReducedMotion();
@@ -38,7 +40,7 @@ export function ResultGrid({ signature, className = styles.grid, children }: Res
   }, [signature]);
   return (
     <div ref={gridRef} className={className}>
-      {children}
+      <GridView value={view}>{children}</GridView>
     </div>
   );
 }

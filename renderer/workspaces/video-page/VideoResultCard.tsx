@@ -1,12 +1,11 @@
 import { Check, Download, EyeOff, Images, Play, Trash2 } from 'lucide-react';
-import { type CSSProperties, useState } from 'react';
+import { useState } from 'react';
 import type { VideoGenerationResult } from '../../../shared/records/generation.ts';
 import { toFileUrl } from '../../utils/toFileUrl.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { getSmallCopy } from '../../ui/chooseSmallCopy.ts';
-import { classNames } from '../../ui/classNames.ts';
-import corners from '../../ui/corners.module.css';
 import { IconButton } from '../../ui/IconButton.tsx';
+import { ResultTile } from '../results/ResultTile.tsx';
 import tileStyles from '../results/ResultTile.module.css';
 import { RetryingVideo } from '../results/RetryingVideo.tsx';
 import type { VideoGenerationPageProps } from './VideoGenerationPageProps.ts';
@@ -34,63 +33,55 @@ export function VideoResultCard(props: VideoResultCardProps) {
   const { videoPath, durationSeconds, resolution, aspectRatio } = result;
   const [ratio, setRatio] = useState(() => readRatio(aspectRatio));
   return (
-    <article data-result-enter className={tileStyles.tile} style={{ '--ratio': ratio } as CSSProperties}>
-      <div className={classNames(tileStyles.picture, corners.around, corners.opens)}>
-        <button
-          type="button"
-          aria-label="预览生成的视频"
-          className={styles.open}
-          onClick={() => props.onPreviewVideo(result)}
-        >
-          <RetryingVideo
-            source={toFileUrl(videoPath)}
-            poster={firstFramePath && getSmallCopy(toFileUrl(firstFramePath), 640)}
-            muted
-            seekPreviewFrame
-            tabIndex={-1}
-            onResize={({ currentTarget: { videoWidth, videoHeight } }) => {
-              if (videoWidth && videoHeight) setRatio(videoWidth / videoHeight);
-            }}
-          />
-          <span className={styles.play}>
-            <Play size={18} aria-hidden />
-          </span>
-          <span className={styles.facts}>
-            {durationSeconds}s · {resolution}
-          </span>
-        </button>
-        <IconButton
-          icon={EyeOff}
-          variant="picture"
-          label="仅从当前结果区隐藏"
-          className={tileStyles.hide}
-          onClick={() => props.onDismiss(result)}
+    <ResultTile ratio={ratio}>
+      <button
+        type="button"
+        aria-label="预览生成的视频"
+        className={styles.open}
+        onClick={() => props.onPreviewVideo(result)}
+      >
+        <RetryingVideo
+          source={toFileUrl(videoPath)}
+          poster={firstFramePath && getSmallCopy(toFileUrl(firstFramePath), 640)}
+          muted
+          seekPreviewFrame
+          tabIndex={-1}
+          onResize={({ currentTarget: { videoWidth, videoHeight } }) => {
+            if (videoWidth && videoHeight) setRatio(videoWidth / videoHeight);
+          }}
         />
-        <div className={tileStyles.actions}>
-          <IconButton
-            icon={isInGallery ? Check : Images}
-            variant="picture"
-            label={isInGallery ? '已在个人图库' : '加入个人图库'}
-            aria-pressed={isInGallery}
-            onClick={() => props.onAddToGallery(result)}
-          />
-          <IconButton
-            icon={Download}
-            variant="picture"
-            label={uiTexts.exportVideo}
-            isBusy={isExporting}
-            disabled={isExporting}
-            onClick={() => props.onExport(videoPath)}
-          />
-          <IconButton
-            icon={Trash2}
-            variant="picture"
-            isDanger
-            label="删除结果"
-            onClick={() => props.onDelete(result)}
-          />
-        </div>
+        <span className={styles.play}>
+          <Play size={18} aria-hidden />
+        </span>
+        <span className={styles.facts}>
+          {durationSeconds}s · {resolution}
+        </span>
+      </button>
+      <IconButton
+        icon={EyeOff}
+        variant="picture"
+        label="仅从当前结果区隐藏"
+        className={tileStyles.hide}
+        onClick={() => props.onDismiss(result)}
+      />
+      <div className={tileStyles.actions}>
+        <IconButton
+          icon={isInGallery ? Check : Images}
+          variant="picture"
+          label={isInGallery ? '已在个人图库' : '加入个人图库'}
+          aria-pressed={isInGallery}
+          onClick={() => props.onAddToGallery(result)}
+        />
+        <IconButton
+          icon={Download}
+          variant="picture"
+          label={uiTexts.exportVideo}
+          isBusy={isExporting}
+          disabled={isExporting}
+          onClick={() => props.onExport(videoPath)}
+        />
+        <IconButton icon={Trash2} variant="picture" isDanger label="删除结果" onClick={() => props.onDelete(result)} />
       </div>
-    </article>
+    </ResultTile>
   );
 }

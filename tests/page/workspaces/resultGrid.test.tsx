@@ -4,6 +4,7 @@ import { render } from 'vitest-browser-react';
 import { FailureStack } from '../../../renderer/workspaces/results/FailureStack.tsx';
 import { ResultFailureCard } from '../../../renderer/workspaces/results/ResultFailureCard.tsx';
 import { ResultGrid } from '../../../renderer/workspaces/results/ResultGrid.tsx';
+import { ResultTile } from '../../../renderer/workspaces/results/ResultTile.tsx';
 
 test.for([33, 100, 240])('a notch of the wheel that scrolls %i pixels moves the results by one row', async (notch) => {
   const screen = await render(
@@ -76,4 +77,37 @@ test('many failures push no result out of sight, and scroll before the results d
   expect(turn()).toBe(true);
   stack.scrollTop = stack.scrollHeight;
   expect(turn()).toBe(false);
+});
+
+test('of many results only those near the view are drawn, and one that is in use', async () => {
+  const showResults = (count: number) => (
+    <div style={{ display: 'flex', width: 800, height: 240 }}>
+      <ResultGrid signature={String(count)}>
+        {Array.from({ length: count }, (_, index) => (
+          <ResultTile key={count - index} ratio={1}>
+            <button type="button">{count - index}</button>
+          </ResultTile>
+        ))}
+      </ResultGrid>
+    </div>
+  );
+  const screen = await render(showResults(300));
+  const listDrawn = () =>
+    screen
+      .getByRole('button')
+      .elements()
+      .map((button) => Number(button.textContent));
+  const list = screen.getByRole('article').first().element().parentElement!;
+  expect(listDrawn()).toEqual(expect.arrayContaining([300, 299, 298, 297, 1]));
+  expect(listDrawn().length).toBeLessThan(20);
+
+  await screen.rerender(showResults(301));
+  expect(listDrawn()[0]).toBe(301);
+  const height = list.scrollHeight;
+  screen.getByRole('button', { name: '299' }).element().focus();
+  list.scrollTop = height / 2;
+  await expect.poll(listDrawn).toContain(150);
+  expect(listDrawn()).toContain(299);
+  expect(listDrawn().length).toBeLessThan(30);
+  expect(list.scrollHeight).toBe(height);
 });
