@@ -20,8 +20,11 @@ export function createWorkspaceRecords(store: LibraryStore) {
   return {
     getGenerationWorkspaceSnapshot(userId: string): string | null {
       const snapshot = read(userId);
-      const change = read(changeKey(userId));
-      return snapshot && change ? changeWorkspace(snapshot, JSON.parse(change) as WorkspaceChange) : snapshot;
+      const changeText = read(changeKey(userId));
+      if (!snapshot || !changeText) return snapshot;
+      const change = JSON.parse(changeText) as WorkspaceChange;
+      // An older version of the app, which knows of no changes, may have saved since.
+      return snapshot.startsWith(change.oldStart) ? changeWorkspace(snapshot, change) : snapshot;
     },
 
     async saveGenerationWorkspaceSnapshot(userId: string, snapshot: string): Promise<void> {
