@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { isInfiniteCanvasGenerationNode } from '../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
@@ -12,20 +11,16 @@ import type {
   CanvasRunnerState,
   CanvasRunStep,
   CanvasWorkflowRun,
-  WorkflowSnapshot,
 } from '../../shared/records/workflow.ts';
-import { mapWithLimit } from '../../shared/mapWithLimit.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
-import type { StagedQueueImage } from '../canvas/assets/stageQueueImage.ts';
 import type { CanvasAssetService } from '../canvas/assets/CanvasAssetService.ts';
 import { describeFailure } from './describeFailure.ts';
-import { isQueuedPicture } from './isQueuedPicture.ts';
-import { isSameWorkflow } from './workflowIdentity.ts';
 import { ItemExecution } from './ItemExecution.ts';
 import { OpenOrders } from './OpenOrders.ts';
-import { nowIso, RunnerRecords } from './RunnerRecords.ts';
+import { QueueIntake } from './QueueIntake.ts';
+import { reopenQueueItem } from './reopenQueueItem.ts';
+import { type ReportDetails, RunnerRecords } from './RunnerRecords.ts';
 import { RunnerStops } from './RunnerStops.ts';
-import { retryStep } from './runSteps.ts';
 import { WatchFolders } from './WatchFolders.ts';
 
 type RemoteJobListener = (remoteJobId: string) => Promise<void>;
@@ -56,7 +51,6 @@ export interface CanvasRunnerDependencies {
 }
 
 const itemsAtOnce = 4;
-const stagingsAtOnce = 16;
 const ignore = (): void => undefined;
 
 /**
@@ -69,6 +63,7 @@ export class CanvasWorkflowRunner {
   readonly #records: RunnerRecords;
   readonly #stops: RunnerStops;
   readonly #openOrders: OpenOrders;
+  readonly #intake: QueueIntake;
   readonly #watchFolders: WatchFolders;
   readonly #activeProjects = new Set<string>();
   readonly #userRecoveries = new Map<string, Promise<void>>();
@@ -79,13 +74,15 @@ export class CanvasWorkflowRunner {
     this.#records = new RunnerRecords(dependencies.database, (progress) => dependencies.onProgress(progress));
     this.#stops = new RunnerStops(this.#records);
     this.#openOrders = new OpenOrders(dependencies);
+    this.#intake = new QueueIntake(dependencies);
     this.#watchFolders = new WatchFolders({
       onFilesFound: async ({ userId, projectId }, paths, isFirstLook) => {
         if (!isFirstLook) return this.enqueueFiles(userId, projectId, paths, 'watch-folder');
-        // What the user has taken out of the queue after its works were made is not made, and paid, at every start.
-        const isNew = ({ sourcePath }: StagedQueueImage): boolean => !dependencies.hasJobFrom?.(userId, sourcePath);
-        const unqueued = await this.#listUnqueued(userId, projectId, paths);
-        return this.#enqueue(userId, projectId, unqueued, 'watch-folder', isNew);
+        this.#records.requireProject(userId, projectId);
+        return this.#takeUp(userId, projectId, {
+          source: 'watch-folder',
+          discoveredCount: await this.#intake.addFolder(userId, projectId, paths),
+        });
       },
       onFailure: ({ userId, projectId }, reason) => this.#setBlocked(userId, projectId, reason),
     });
@@ -95,76 +92,26 @@ export class CanvasWorkflowRunner {
     return this.#activeProjects.size > 0;
   }
 
-  // The queue
-
   async listQueue(userId: string, projectId: string): Promise<CanvasQueueItem[]> {
     this.#records.requireProject(userId, projectId);
     return this.#database.listCanvasQueue(userId, projectId);
   }
 
-  enqueueFiles(
+  async enqueueFiles(
     userId: string,
     projectId: string,
     filePaths: string[],
     source: 'manual' | 'watch-folder' = 'manual',
   ): Promise<CanvasQueueItem[]> {
-    return this.#enqueue(userId, projectId, filePaths, source, () => true);
+    this.#records.requireProject(userId, projectId);
+    const count = await this.#intake.addFiles(userId, projectId, filePaths);
+    return this.#takeUp(userId, projectId, source === 'manual' ? { source } : { source, discoveredCount: count });
   }
 
-  async #enqueue(
-    userId: string,
-    projectId: string,
-    filePaths: string[],
-    source: 'manual' | 'watch-folder',
-    isWanted: (image: StagedQueueImage) => boolean,
-  ): Promise<CanvasQueueItem[]> {
-    this.#records.requireProject(userId, projectId);
-    const paths = [...new Set(filePaths.map((path) => resolve(path)))];
-    const { canvasAssetService } = this.#dependencies;
-    const stagings = await mapWithLimit(paths, stagingsAtOnce, (path) =>
-      canvasAssetService.stageQueueImage(projectId, path),
-    );
-    const staged = stagings.flatMap((staging) => (staging.status === 'fulfilled' ? staging.value : []));
-    if (paths.length > 0 && staged.length === 0) throw new Error('所选图片均无效或已损坏，未加入队列。');
-
-    const additions: Promise<unknown>[] = [];
-    for (const { sourcePath, originalPath, displayName, contentHash } of staged.filter(isWanted)) {
-      if (this.#database.findCanvasQueueItemByHash(userId, projectId, contentHash)) continue;
-      const createdAt = nowIso();
-      // The library's file is written once for all of them.
-      const addition = this.#database.upsertCanvasQueueItem({
-        id: randomUUID(),
-        projectId,
-        userId,
-        sourcePath,
-        originalPath,
-        displayName,
-        contentHash,
-        status: 'pending',
-        sortOrder: this.#database.getNextCanvasQueueSortOrder(userId, projectId),
-        attempt: 0,
-        createdAt,
-        updatedAt: createdAt,
-      });
-      additions.push(addition);
-    }
-    await Promise.all(additions);
-    const discovered = source === 'watch-folder' ? { discoveredCount: additions.length } : {};
-    this.#records.emitState(userId, projectId, { source, ...discovered });
+  #takeUp(userId: string, projectId: string, news: ReportDetails): CanvasQueueItem[] {
+    this.#records.emitState(userId, projectId, news);
     this.#startLoop(userId, projectId);
     return this.#database.listCanvasQueue(userId, projectId);
-  }
-
-  /** A watched folder may hold thousands of pictures, which are not all read again at every start. */
-  async #listUnqueued(userId: string, projectId: string, paths: string[]): Promise<string[]> {
-    const queue = this.#database.listCanvasQueue(userId, projectId);
-    const items = new Map(queue.map((item) => [item.originalPath, item]));
-    const unqueued: string[] = [];
-    for (const path of paths) {
-      const item = items.get(path);
-      if (!item || !(await isQueuedPicture(path, item))) unqueued.push(path);
-    }
-    return unqueued;
   }
 
   async reorderQueue(userId: string, projectId: string, itemIds: string[]): Promise<CanvasQueueItem[]> {
@@ -188,73 +135,12 @@ export class CanvasWorkflowRunner {
     this.#records.emitState(userId, projectId, { queueItem: canceled });
   }
 
-  /** Goes on where the item stopped: what has been made and paid is not ordered again. */
   async retryQueueItem(userId: string, projectId: string, itemId: string): Promise<void> {
-    const { canceledItems, executingItems } = this.#stops;
-    const findItem = (): CanvasQueueItem | null => this.#records.findItem(userId, projectId, itemId);
-    if (!findItem()) throw new Error('找不到队列图片。');
-    if (canceledItems.has(itemId)) throw new Error('任务正在取消收尾，请等待云端确认后再重试。');
-    if (executingItems.has(itemId)) return; // It is at work already.
-    // Nothing may wait until all is decided and changed: a job that ended in between would be paid again.
-    const recovery = this.#database.recoverInterruptedCanvasWork(userId, executingItems);
-    const item = findItem()!;
-    const run = item.activeRunId ? this.#database.getCanvasWorkflowRun(userId, item.activeRunId) : null;
-    const steps = run ? this.#database.listCanvasRunSteps(run.id) : [];
-    const keys = new Set(steps.map(({ idempotencyKey }) => idempotencyKey));
-    if (this.#database.hasUnsettledJobForIdempotencyKeys(userId, keys)) {
-      await recovery;
-      throw new Error('远端任务仍在运行或取消确认中；为避免重复生成，请等待任务进入终态后再重试。');
-    }
-    const resumable = run && this.#isResumable(run, steps, item) ? run : null;
-    const [queueItem] = await Promise.all([
-      this.#records.storeItem({
-        ...item,
-        status: 'pending',
-        attempt: item.attempt + 1,
-        error: undefined,
-        activeRunId: resumable?.id,
-      }),
-      resumable && this.#reopenRun(resumable, steps),
-      recovery,
-    ]);
-    this.#records.emitState(userId, projectId, { queueItem });
-    this.#startLoop(userId, projectId);
+    const parts = { database: this.#database, records: this.#records, stops: this.#stops };
+    const queueItem = await reopenQueueItem(userId, projectId, itemId, parts);
+    if (!queueItem) return; // It is at work already.
+    this.#takeUp(userId, projectId, { queueItem });
   }
-
-  /** Orders those of its steps anew that have ended without a result. */
-  async #reopenRun(run: CanvasWorkflowRun, steps: CanvasRunStep[]): Promise<void> {
-    const ended = steps.filter(({ status }) => ['failed', 'blocked', 'canceled'].includes(status));
-    const workflowSnapshot = this.#noteRunsOfNodes(run, steps);
-    await Promise.all([
-      ...ended.map((step) => this.#database.upsertCanvasRunStep(retryStep(step))),
-      this.#records.storeRun({ ...run, workflowSnapshot, status: 'running', error: undefined, finishedAt: undefined }),
-    ]);
-  }
-
-  /** What the run is still to make comes later than what its nodes have been run for by themselves until now. */
-  #noteRunsOfNodes(
-    { userId, projectId, workflowSnapshot }: CanvasWorkflowRun,
-    steps: CanvasRunStep[],
-  ): WorkflowSnapshot {
-    const made = new Set(steps.filter(({ status }) => status === 'completed').map(({ nodeId }) => nodeId));
-    const { workflowNodes } = this.#records.requireProject(userId, projectId);
-    const nodes = workflowSnapshot.nodes.map((node) => {
-      const now = made.has(node.id) ? undefined : workflowNodes.find(({ id }) => id === node.id);
-      return now?.runId ? { ...node, runId: now.runId } : node;
-    });
-    return { ...workflowSnapshot, nodes };
-  }
-
-  /** A run that has ended goes on only if it holds paid work and the workflow is still the same. */
-  #isResumable(run: CanvasWorkflowRun, steps: CanvasRunStep[], item: CanvasQueueItem): boolean {
-    if (run.status === 'running' || run.status === 'partial') return true;
-    // A stop may have come when all was made already.
-    const isCutShort = item.status !== 'completed' && steps.some(({ status }) => status === 'completed');
-    const { workflowNodes: nodes, workflowEdges: edges } = this.#records.requireProject(run.userId, run.projectId);
-    return isCutShort && isSameWorkflow(run.workflowSnapshot, { nodes, edges }, item);
-  }
-
-  // Runs
 
   async listRuns(userId: string, projectId: string): Promise<CanvasWorkflowRun[]> {
     this.#records.requireProject(userId, projectId);
@@ -293,8 +179,6 @@ export class CanvasWorkflowRunner {
     await Promise.all(atWork.map((item) => this.#cancelItem(item)));
     return this.#records.emitState(userId, projectId, {}, { intent: 'paused' });
   }
-
-  // The user comes and goes
 
   /** Takes up the user's workflows. Often called: it leaves alone what is at work. */
   resumeForUser(userId: string): Promise<void> {
@@ -356,8 +240,6 @@ export class CanvasWorkflowRunner {
     await this.#database.updateCanvasWorkflowSettings(userId, projectId, { watchDirectory, watchEnabled: true });
     await this.#watchFolders.armWatcher({ userId, projectId, directory: watchDirectory });
   }
-
-  // The loop of a project
 
   #startLoop(userId: string, projectId: string): void {
     this.#runProject(userId, projectId).catch(ignore);

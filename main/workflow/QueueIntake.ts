@@ -1,0 +1,78 @@
+import { randomUUID } from 'node:crypto';
+import { resolve } from 'node:path';
+import { mapWithLimit } from '../../shared/mapWithLimit.ts';
+import type { StagedQueueImage } from '../canvas/assets/stageQueueImage.ts';
+import type { CanvasRunnerDependencies } from './CanvasWorkflowRunner.ts';
+import { isQueuedPicture } from './isQueuedPicture.ts';
+import { nowIso } from './RunnerRecords.ts';
+
+type QueueIntakeDependencies = Pick<CanvasRunnerDependencies, 'database' | 'canvasAssetService' | 'hasJobFrom'>;
+
+const stagingsAtOnce = 16;
+
+/** Brings pictures into the queue of a workflow, each once. Answers how many were new. */
+export class QueueIntake {
+  readonly #dependencies: QueueIntakeDependencies;
+
+  constructor(dependencies: QueueIntakeDependencies) {
+    this.#dependencies = dependencies;
+  }
+
+  async addFiles(
+    userId: string,
+    projectId: string,
+    filePaths: string[],
+    isWanted: (image: StagedQueueImage) => boolean = () => true,
+  ): Promise<number> {
+    const { database, canvasAssetService } = this.#dependencies;
+    const paths = [...new Set(filePaths.map((path) => resolve(path)))];
+    const stagings = await mapWithLimit(paths, stagingsAtOnce, (path) =>
+      canvasAssetService.stageQueueImage(projectId, path),
+    );
+    const staged = stagings.flatMap((staging) => (staging.status === 'fulfilled' ? staging.value : []));
+    if (paths.length > 0 && staged.length === 0) throw new Error('所选图片均无效或已损坏，未加入队列。');
+
+    const additions: Promise<unknown>[] = [];
+    for (const { sourcePath, originalPath, displayName, contentHash } of staged.filter(isWanted)) {
+      if (database.findCanvasQueueItemByHash(userId, projectId, contentHash)) continue;
+      const createdAt = nowIso();
+      // The library's file is written once for all of them.
+      const addition = database.upsertCanvasQueueItem({
+        id: randomUUID(),
+        projectId,
+        userId,
+        sourcePath,
+        originalPath,
+        displayName,
+        contentHash,
+        status: 'pending',
+        sortOrder: database.getNextCanvasQueueSortOrder(userId, projectId),
+        attempt: 0,
+        createdAt,
+        updatedAt: createdAt,
+      });
+      additions.push(addition);
+    }
+    await Promise.all(additions);
+    return additions.length;
+  }
+
+  /** All pictures of a watched folder, at every start again. */
+  async addFolder(userId: string, projectId: string, paths: string[]): Promise<number> {
+    // What the user has taken out of the queue after its works were made is not made, and paid, once more.
+    const isNew = ({ sourcePath }: StagedQueueImage): boolean => !this.#dependencies.hasJobFrom?.(userId, sourcePath);
+    return this.addFiles(userId, projectId, await this.#listUnqueued(userId, projectId, paths), isNew);
+  }
+
+  /** The folder may hold thousands of pictures, which are not all read again. */
+  async #listUnqueued(userId: string, projectId: string, paths: string[]): Promise<string[]> {
+    const queue = this.#dependencies.database.listCanvasQueue(userId, projectId);
+    const items = new Map(queue.map((item) => [item.originalPath, item]));
+    const unqueued: string[] = [];
+    for (const path of paths) {
+      const item = items.get(path);
+      if (!item || !(await isQueuedPicture(path, item))) unqueued.push(path);
+    }
+    return unqueued;
+  }
+}
