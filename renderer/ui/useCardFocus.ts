@@ -31,6 +31,7 @@ export function useCardFocus(ref: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const list = ref.current;
     if (!list) return;
+    list.dataset.cards = '';
     let current: HTMLElement | undefined;
     let focused: Element | null = null;
     /** An article is a card also while it is too far from the view to be drawn. */
