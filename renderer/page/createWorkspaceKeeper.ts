@@ -7,12 +7,13 @@ import {
   applyGenerationWorkspaceSnapshot,
   buildGenerationWorkspaceSnapshot,
   type GenerationWorkspaceSnapshot,
-  parseGenerationWorkspace,
+} from './generationWorkspaceSnapshot.ts';
+import { parseGenerationWorkspace, writeGenerationWorkspace } from './generationWorkspaceText.ts';
+import {
   readLegacyWorkspaceSnapshot,
   removeLegacyWorkspaceSnapshot,
-  writeGenerationWorkspace,
   writeLegacyWorkspaceSnapshot,
-} from './generationWorkspaceSnapshot.ts';
+} from './legacyWorkspaceSnapshot.ts';
 import type { PageContext } from './PageContext.ts';
 import { keepStartupSettings, readStartupSettings } from './pageStorage.ts';
 

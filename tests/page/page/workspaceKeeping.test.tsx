@@ -1,8 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import {
-  buildGenerationWorkspaceSnapshot,
-  writeLegacyWorkspaceSnapshot,
-} from '../../../renderer/page/generationWorkspaceSnapshot.ts';
+import { buildGenerationWorkspaceSnapshot } from '../../../renderer/page/generationWorkspaceSnapshot.ts';
+import { writeLegacyWorkspaceSnapshot } from '../../../renderer/page/legacyWorkspaceSnapshot.ts';
 import type { ImageQueueItem } from '../../../renderer/works/queueRecords.ts';
 import type { GenerationJob, ProductShotRequest } from '../../../shared/records/generation.ts';
 import { anna, ben, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';

@@ -3,7 +3,7 @@ import { describeWorkspaceChange } from '../../../../renderer/page/describeWorks
 import {
   parseGenerationWorkspace,
   writeGenerationWorkspace,
-} from '../../../../renderer/page/generationWorkspaceSnapshot.ts';
+} from '../../../../renderer/page/generationWorkspaceText.ts';
 import { openMemoryLibrary } from '../../main/library/testLibrary.ts';
 
 let saves = 0;

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
+import { type GenerationWorkspaceSnapshot } from '../../../../renderer/page/generationWorkspaceSnapshot.ts';
 import {
-  type GenerationWorkspaceSnapshot,
   parseGenerationWorkspace,
   serializeGenerationWorkspace,
   stripWorkspacePreviews,
-} from '../../../../renderer/page/generationWorkspaceSnapshot.ts';
+} from '../../../../renderer/page/generationWorkspaceText.ts';
 
 test.for([
   ['a draft', { status: 'draft' }, 'draft'],
