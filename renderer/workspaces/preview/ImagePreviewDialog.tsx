@@ -141,7 +141,7 @@ export function ImagePreviewDialog({
     }, uiTexts.importFailed);
 
   const { galleryItemId, jobId, resultId, filePath, subtitle } = active;
-  // Imported pictures have their size where others name their model.
+  // Imported pictures have their size or the gallery where others name their model.
   const importedSize = subtitle && /^\d+ x \d+$/.test(subtitle) ? subtitle.replace('x', '×') : undefined;
   const deleteActive = (): void => {
     if (galleryItemId && onDelete) {
@@ -274,7 +274,7 @@ export function ImagePreviewDialog({
           label="图片生成信息"
           fileName={active.fileName || active.title}
           facts={{
-            模型: active.modelLabel || (importedSize ? undefined : subtitle),
+            模型: active.modelLabel || (importedSize || subtitle === uiTexts.galleryPage ? undefined : subtitle),
             分辨率: active.dimensionsLabel || importedSize,
             生成时间: formatPreviewTime(active.createdAt),
             参数: active.parametersLabel,

@@ -1,4 +1,5 @@
 import type { ImportedImage } from '../../../shared/records/images.ts';
+import { withoutImportTime } from '../../../shared/withoutImportTime.ts';
 import { previewImageKey, withPreviewFileNames } from '../createPreviewRecords.ts';
 import { fileNameFromPath } from '../../works/fileNames.ts';
 import type { ComparisonLibraryImage, ImagePreviewRecord } from '../../works/previewRecords.ts';
@@ -24,10 +25,10 @@ export interface Comparison {
   fitScales: Record<string, number>;
 }
 
-const toEntry = (record: ImagePreviewRecord, id: string): PreviewEntry => ({
-  ...withPreviewFileNames(record, record.title),
-  id,
-});
+function toEntry(record: ImagePreviewRecord, id: string): PreviewEntry {
+  const { title, fileName = title, ...named } = withPreviewFileNames(record, record.title);
+  return { ...named, title: withoutImportTime(title), fileName: withoutImportTime(fileName), id };
+}
 
 export function openComparison(image: ImagePreviewRecord, others: readonly ImagePreviewRecord[]): Comparison {
   const key = previewImageKey(image);
@@ -59,7 +60,7 @@ export function libraryEntries(images: readonly ComparisonLibraryImage[]): Previ
 export function fileEntries(images: readonly ImportedImage[], position: number): PreviewEntry[] {
   const now = Date.now();
   return images.map(({ sourceImagePath, previewDataUrl, dimensions }, n) => {
-    const fileName = fileNameFromPath(sourceImagePath, `comparison-${position + n + 1}.png`);
+    const fileName = withoutImportTime(fileNameFromPath(sourceImagePath, `comparison-${position + n + 1}.png`));
     return {
       id: `compare:${sourceImagePath}:${now}:${n}`,
       src: previewDataUrl,

@@ -160,8 +160,10 @@ test('an export that was skipped says so and is not reported as saved', async ()
   expect(bridge.calls.map(([method]) => method)).toEqual(['exportImages']);
 });
 
-test('an imported picture tells its size, and no model', async () => {
-  const { screen } = await openPreview({ image: createRecord('a', { subtitle: '4000 x 1000' }) });
+test('an imported picture tells its own name and size, and no model', async () => {
+  const imported = createRecord('2026-12-24T01-20-34-878Z-主图', { subtitle: '4000 x 1000' });
+  const { screen } = await openPreview({ image: imported });
   await expect.element(screen.getByText('4000 × 1000')).toBeVisible();
+  await expect.element(screen.getByRole('heading', { name: '主图.png', exact: true })).toBeVisible();
   expect(screen.getByText('模型').elements()).toEqual([]);
 });
