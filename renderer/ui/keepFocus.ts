@@ -27,12 +27,14 @@ export function keepFocus(): () => void {
   const listeners = new AbortController();
   const { signal } = listeners;
   document.addEventListener('focusin', ({ target }) => void (focused = target as HTMLElement), { signal });
-  // A removed control is still in the page while it loses the focus.
-  const leave = ({ target }: FocusEvent): void =>
+  const leave = ({ target, relatedTarget }: FocusEvent): void => {
+    if (relatedTarget) focused = null; // on its way, and a popover may close behind it
+    // A removed control is still in the page while it loses the focus.
     queueMicrotask(() => {
       if (focused === target && focused?.isConnected) focused = null;
     });
-  document.addEventListener('focusout', leave, { signal });
+  };
+  document.addEventListener('focusout', leave, { signal, capture: true }); // before anything is removed for it
   return () => {
     observer.disconnect();
     listeners.abort();

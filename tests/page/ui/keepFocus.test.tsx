@@ -44,3 +44,28 @@ test('what had lost the focus before leaves it where it is', async () => {
   await expect.element(screen.getByText('移除乙')).not.toBeInTheDocument();
   expect(document.activeElement).toBe(document.body);
 });
+
+function Popover() {
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <>
+      <div onFocus={() => setIsOpen(true)} onBlur={({ relatedTarget }) => setIsOpen(relatedTarget?.id === 'inside')}>
+        <button type="button">导出</button>
+        {isOpen && (
+          <button type="button" id="inside">
+            导出文件
+          </button>
+        )}
+      </div>
+      <button type="button">工具</button>
+    </>
+  );
+}
+
+test('the Tab key leads out of a popover that closes behind it', async () => {
+  const screen = await render(<Popover />);
+  await userEvent.keyboard('{Tab}{Tab}');
+  await expect.element(screen.getByText('导出文件')).toHaveFocus();
+  await userEvent.keyboard('{Tab}');
+  await expect.element(screen.getByText('工具')).toHaveFocus();
+});
