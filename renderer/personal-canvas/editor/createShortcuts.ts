@@ -65,9 +65,17 @@ export function createShortcuts({
     }
   }
 
+  /** The control that the Tab key has led to: Space presses it, and is no hand there. */
+  let reachedByKeys: EventTarget | null = null;
+  const noteFocus = ({ target }: FocusEvent): void => {
+    const isPressed = target instanceof Element && target.matches('button:focus-visible, [type=radio]:focus-visible');
+    reachedByKeys = isPressed ? target : null;
+  };
+
   function pressPlainKey(event: KeyboardEvent, key: string): void {
     const { activeTool, layerContextMenu, exportPopover, annotationDraft } = store.get();
     if (key === ' ') {
+      if (event.target === reachedByKeys) return;
       event.preventDefault(); // it would press the tool button that was clicked last
       store.set({ spacePanHeld: true });
     } else if (key === 'escape') {
@@ -99,10 +107,12 @@ export function createShortcuts({
     window.addEventListener('keydown', handleEditorShortcuts);
     window.addEventListener('keyup', releaseKey);
     window.addEventListener('blur', releaseAllKeys);
+    window.addEventListener('focusin', noteFocus);
     return () => {
       window.removeEventListener('keydown', handleEditorShortcuts);
       window.removeEventListener('keyup', releaseKey);
       window.removeEventListener('blur', releaseAllKeys);
+      window.removeEventListener('focusin', noteFocus);
     };
   }
 

@@ -68,6 +68,18 @@ test('tools are taken up and put down, by button and by key', async () => {
   await expect.element(eraser).toHaveAttribute('aria-pressed', 'true');
 });
 
+test('Space presses a tool that the Tab key has led to, and lends the hand after a click', async () => {
+  const { button } = await open();
+  await button('工具').click();
+  const [eraser, stamp] = [button(/^智能橡皮：/), button(/^仿制图章：/)];
+  await expect.element(eraser).toBeEnabled();
+  await eraser.click();
+  await userEvent.keyboard(' ');
+  await expect.element(eraser).toHaveAttribute('aria-pressed', 'true');
+  await userEvent.keyboard('{Tab} ');
+  await expect.element(stamp).toHaveAttribute('aria-pressed', 'true');
+});
+
 test('a tool chosen by key shows its options, wherever the panel was scrolled to', async () => {
   const { button } = await open();
   await expect.element(button('保存')).toBeEnabled();

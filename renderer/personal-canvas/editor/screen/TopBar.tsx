@@ -90,6 +90,9 @@ function CompareButtons() {
         onPointerUp={() => compare(false)}
         onPointerLeave={() => compare(false)}
         onPointerCancel={() => compare(false)}
+        onKeyDown={({ key }) => [' ', 'Enter'].includes(key) && compare(true)}
+        onKeyUp={() => compare(false)}
+        onBlur={() => compare(false)}
       >
         <span>按住看原图</span>
       </Button>
