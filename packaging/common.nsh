@@ -14,4 +14,4 @@ LoadLanguageFile "${NSISDIR}\Contrib\Language files\TradChinese.nlf"
 LoadLanguageFile "${NSISDIR}\Contrib\Language files\English.nlf"
 
 ; Only Windows knows where the user has moved these folders. The dot keeps "D:\" from escaping the quote.
-!define START_APP '"$R9\runtime.exe" "$R9\app\main\start.js" "--documents=$DOCUMENTS\." "--desktop=$DESKTOP\."'
+!define START_APP '"$R9\runtime.exe" --use-system-ca "$R9\app\main\start.js" "--documents=$DOCUMENTS\." "--desktop=$DESKTOP\."'

@@ -40,6 +40,7 @@ const backend = configured ? null : await startBackend(resolve(dataFolder, 'back
 const app = spawn(process.execPath, ['--enable-source-maps', 'dist/main/main.js'], {
   stdio: ['inherit', 'inherit', 'inherit', 'ipc'], // tells the app when this process is killed
   env: {
+    NODE_USE_SYSTEM_CA: '1', // Node.js 22.19 and newer; older ones know no certificates but their own
     ...env,
     LENSMORA_DEV_USER_DATA: userDataFolder,
     ...(backend && { LENSMORA_BACKEND_URL: backend.url }),

@@ -3,6 +3,7 @@ import { request as requestHttps } from 'node:https';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream as NodeReadableStream } from 'node:stream/web';
+import { SystemAgent } from '../../platform/index.ts';
 
 export interface HttpRequestInit extends RequestInit {
   /** For how long nothing may move before the connection counts as dead, in milliseconds. */
@@ -26,7 +27,7 @@ const slowestLine = 50;
  */
 export const fetchPatiently: HttpFetch = createPatientFetch(silenceLimit);
 
-export function createPatientFetch(usualSilenceLimitMs: number): HttpFetch {
+export function createPatientFetch(usualSilenceLimitMs: number, httpsAgent = new SystemAgent()): HttpFetch {
   return async (url, init = {}) => {
     const { method = 'GET', headers, body, signal, redirect, silenceLimitMs = usualSilenceLimitMs } = init;
     signal?.throwIfAborted();
@@ -40,10 +41,14 @@ export function createPatientFetch(usualSilenceLimitMs: number): HttpFetch {
 
     return new Promise((resolve, reject) => {
       const fail = (error: unknown): void => reject(signal?.aborted ? signal.reason : error);
-      const send = url.startsWith('https:') ? requestHttps : requestHttp;
-      const options = { method, headers: Object.fromEntries(sent), signal: signal ?? undefined };
-      const outgoing = send(url, { ...options, timeout: Math.min(connectLimit, silenceLimitMs) });
+      const timeout = Math.min(connectLimit, silenceLimitMs);
+      const options = { method, headers: Object.fromEntries(sent), signal: signal ?? undefined, timeout };
+      const outgoing = url.startsWith('https:')
+        ? requestHttps(url, { ...options, agent: httpsAgent })
+        : requestHttp(url, options);
       outgoing.on('error', fail);
+      signal?.addEventListener('abort', fail); // a request without a connection tells nothing yet
+      outgoing.on('close', () => signal?.removeEventListener('abort', fail));
       outgoing.on('timeout', () => outgoing.destroy(new Error('The connection timed out.')));
       outgoing.on('socket', (socket) => {
         const unseenTime = Math.min(content.size, bufferSize) / slowestLine;

@@ -14,6 +14,7 @@ import { getAppId } from '../../platform/prepareProfile.ts';
 import { findPage, forgetPage } from '../doubles/startApp.ts';
 import { startStandIn, type StandIn } from '../doubles/startStandIn.ts';
 import { chooseFiles, confirmQuit, photo, signIn, signUp } from '../doubles/studioSteps.ts';
+import { guardInternet } from './guardInternet.ts';
 import { openWindows, type WindowsComputer } from './openWindows.ts';
 
 const run = promisify(execFile);
@@ -53,12 +54,15 @@ afterAll(async () => {
 
 let backend: StandIn;
 let windows: WindowsComputer;
+let internet: { close: () => void };
 beforeEach(async () => {
   backend = await startStandIn();
-  windows = await openWindows({ LENSMORA_BACKEND_URL: backend.url });
+  windows = await openWindows({ LENSMORA_BACKEND_URL: '' });
+  internet = await guardInternet(windows, backend.url);
 }, 300_000);
 afterEach(async () => {
   await windows.close();
+  internet.close();
   await backend.stop();
 }, 60_000);
 
