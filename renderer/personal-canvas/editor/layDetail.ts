@@ -110,6 +110,7 @@ export function layDetail({ store, elements }: EditorContext, root: HTMLElement,
     }
     const { x, y, width, height } = scaleRect(place, toProxy, toProxy);
     Object.assign(canvas.style, { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` });
+    canvas.style.backgroundPosition = `${-x}px ${-y}px`; // the squares below it go on
     show(detail);
   }
 
