@@ -76,7 +76,10 @@ export function RepairProjectCard({ card, place, isChosen, onPress, onDelete }: 
         <span>
           {width} × {height}
         </span>
-        <small>更新于 {formatProjectDate(updatedAt)}</small>
+        <small>
+          <span className={styles.since}>更新于 </span>
+          {formatProjectDate(updatedAt)}
+        </small>
       </footer>
     </article>
   );
