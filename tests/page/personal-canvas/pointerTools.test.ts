@@ -49,6 +49,19 @@ describe('strokes', () => {
     expect(readPixel(200, 150)).toBe(32);
   });
 
+  test('a quick stroke goes where the pointer went between two frames', async () => {
+    const { editor, readPixel } = await open();
+    const { pointerTools, store, tools } = editor;
+    tools.selectEditorTool('clone');
+    store.set({ cloneSampleAnchor: { x: 200, y: 150 }, brushOptions: { size: 4, hardness: 100, opacity: 100 } });
+    const at = (clientX: number, clientY: number, coalescedEvents: PointerEvent[] = []) =>
+      new PointerEvent('pointermove', { pointerId: 1, clientX, clientY, coalescedEvents });
+    pointerTools.handleCanvasPointerDown(at(50, 50));
+    pointerTools.handleCanvasPointerMove(at(50, 52, [at(57, 51), at(50, 52)]));
+    pointerTools.handleCanvasPointerUp(at(50, 52));
+    expect(readPixel(57, 51)).toBe(32);
+  });
+
   test('quick strokes are all kept, in the order in which they were painted', async () => {
     const { editor, drag, readPixel } = await open();
     const { store } = editor;

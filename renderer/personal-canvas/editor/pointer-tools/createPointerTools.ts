@@ -18,7 +18,11 @@ import { createSelectionBrush } from './createSelectionBrush.ts';
 import { createSelectionRefinement } from './createSelectionRefinement.ts';
 import { spanSelection } from './dragGeometry.ts';
 
-export type CanvasPointerEvent = Pick<PointerEvent, 'type' | 'pointerId' | 'button' | 'clientX' | 'clientY' | 'altKey'>;
+export type CanvasPointerEvent = Pick<
+  PointerEvent,
+  'type' | 'pointerId' | 'button' | 'clientX' | 'clientY' | 'altKey'
+> &
+  Partial<Pick<PointerEvent, 'getCoalescedEvents'>>;
 
 /** Everything that the pointer does on the picture. One press is one operation, up to its release. */
 export function createPointerTools(
@@ -103,6 +107,12 @@ export function createPointerTools(
     updateBrushCursor(event);
     const { pointerOperation: operation } = store.get();
     if (operation?.pointerId !== event.pointerId) return;
+    // The browser reports once a frame. A quick curve would be a few straight lines without the places between.
+    const passed = isDrawn(operation) ? (event.getCoalescedEvents?.() ?? []) : [];
+    for (const place of passed.length > 0 ? passed : [event]) followPointer(operation, place);
+  }
+
+  function followPointer(operation: CanvasPointerOperation, event: CanvasPointerEvent): void {
     const point = artboard.toProxyPoint(event);
     operation.points.push(point);
     if (isTransform(operation)) {
@@ -245,6 +255,8 @@ export function createPointerTools(
 
 const isCropDrag = (operation: CanvasPointerOperation): operation is CropOperation =>
   operation.mode.startsWith('crop-');
+
+const isDrawn = ({ mode }: CanvasPointerOperation): boolean => ['stroke', 'selection-brush', 'lasso'].includes(mode);
 
 const isTransform = (operation: CanvasPointerOperation): operation is TransformOperation =>
   'transformOrigin' in operation || isCropDrag(operation);
