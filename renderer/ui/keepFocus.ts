@@ -4,18 +4,31 @@ import { focusableSelector } from './useModal.ts';
 
 /**
  * When the control with the focus goes, the same control of its neighbour gets it: otherwise the next press of the Tab
- * key would begin at the top of the page. Whoever moves the focus himself comes first. Returns the way to end it.
+ * key would begin at the top of the page. One that is disabled leaves it to its place, and gets it back. Whoever moves
+ * the focus himself comes first. Returns the way to end it.
  */
 export function keepFocus(): () => void {
+  /** The control that the focus belongs to. */
   let focused: HTMLElement | null = null;
 
+  const wait = (control: HTMLElement): void => {
+    const { activeElement } = document;
+    const place = control.parentElement!;
+    if (!control.matches(':disabled')) {
+      if (activeElement === place) control.focus({ preventScroll: true });
+    } else if (activeElement === document.body || activeElement === control) {
+      focusArea(place);
+      focused = control;
+    }
+  };
   const inherit = (changes: readonly MutationRecord[]): void => {
     const lost = focused;
-    if (!lost || lost.isConnected || document.activeElement !== document.body) return;
-    focused = null;
+    if (lost?.isConnected) return wait(lost);
+    if (!lost || document.activeElement !== document.body) return;
     const heir = findHeir(changes, lost);
     const place = heir instanceof HTMLElement ? heir : heir?.parentElement;
     if (!place) return;
+    focused = null;
     const order = [...findRoot(lost).querySelectorAll(focusableSelector)].indexOf(lost);
     const controls = listStops(place);
     const heirControl = controls[order] ?? controls.at(-1);
@@ -23,15 +36,15 @@ export function keepFocus(): () => void {
     else focusArea(place);
   };
   const observer = new MutationObserver((changes) => queueMicrotask(() => inherit(changes)));
-  observer.observe(document.body, { childList: true, subtree: true });
+  observer.observe(document.body, { childList: true, subtree: true, attributeFilter: ['disabled'] });
   const listeners = new AbortController();
   const { signal } = listeners;
   document.addEventListener('focusin', ({ target }) => void (focused = target as HTMLElement), { signal });
-  const leave = ({ target, relatedTarget }: FocusEvent): void => {
+  const leave = ({ relatedTarget }: FocusEvent): void => {
     if (relatedTarget) focused = null; // on its way, and a popover may close behind it
     // A removed control is still in the page while it loses the focus.
     queueMicrotask(() => {
-      if (focused === target && focused?.isConnected) focused = null;
+      if (focused?.isConnected && document.activeElement === document.body) focused = null;
     });
   };
   document.addEventListener('focusout', leave, { signal, capture: true }); // before anything is removed for it
@@ -43,5 +56,8 @@ export function keepFocus(): () => void {
 
 const findRoot = (element: Element): Element => (element.parentElement ? findRoot(element.parentElement) : element);
 
+/** With the place itself, if it is one. */
 const listStops = (place: HTMLElement): HTMLElement[] =>
-  [...place.querySelectorAll<HTMLElement>(focusableSelector)].filter(({ tabIndex }) => tabIndex >= 0);
+  [place, ...place.querySelectorAll<HTMLElement>('*')].filter(
+    (element) => element.tabIndex >= 0 && element.matches(focusableSelector),
+  );

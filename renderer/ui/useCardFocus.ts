@@ -1,5 +1,4 @@
 import { type RefObject, useEffect } from 'react';
-import { focusArea } from './focusArea.ts';
 import { findHeir } from './findHeir.ts';
 
 const controls = 'button, a[href], input';
@@ -25,7 +24,7 @@ function findNextCard(cards: HTMLElement[], current: HTMLElement, key: string): 
 
 /**
  * Makes the cards of a list one stop of the Tab key. The arrows lead from card to card; F2 leads to the other controls of
- * a card, where the arrows walk among them, and back. When the card with the focus goes, its neighbour gets it.
+ * a card, where the arrows walk among them, and back. When the card in use goes, its neighbour is the stop.
  */
 export function useCardFocus(ref: RefObject<HTMLElement | null>): void {
   useEffect(() => {
@@ -33,7 +32,6 @@ export function useCardFocus(ref: RefObject<HTMLElement | null>): void {
     if (!list) return;
     list.dataset.cards = '';
     let current: HTMLElement | undefined;
-    let focused: Element | null = null;
     /** An article is a card also while it is too far from the view to be drawn. */
     const listCards = (): HTMLElement[] =>
       [...list.children].filter(
@@ -58,17 +56,10 @@ export function useCardFocus(ref: RefObject<HTMLElement | null>): void {
         current = (current ? findCard(findHeir(changes, current)) : chosen) ?? cards[0];
       }
       markStop();
-      const isUsable = focused === null || (focused.isConnected && !focused.matches(':disabled'));
-      if (isUsable || ![document.body, focused].includes(document.activeElement)) return;
-      focused = null;
-      if (current) current.querySelector<HTMLElement>(controls)?.focus();
-      else focusArea(list);
     };
     const focus = ({ target }: FocusEvent): void => {
       const card = findCard(target as Node);
-      if (!card) return;
-      focused = target as Element;
-      if (card === current) return;
+      if (!card || card === current) return;
       current = card;
       markStop();
     };
@@ -98,7 +89,7 @@ export function useCardFocus(ref: RefObject<HTMLElement | null>): void {
     };
 
     const observer = new MutationObserver(follow);
-    observer.observe(list, { childList: true, subtree: true, attributeFilter: ['disabled'] });
+    observer.observe(list, { childList: true, subtree: true });
     follow([]);
     list.addEventListener('focusin', focus);
     list.addEventListener('keydown', press);

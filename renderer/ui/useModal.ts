@@ -68,7 +68,7 @@ function listSurroundings(element: Element | null): HTMLElement[] {
 /** What has been removed meanwhile leaves the focus to what stands in its place. */
 function focusNeighbour(surroundings: readonly HTMLElement[]): void {
   const place = surroundings.slice(0, -1).find(({ isConnected }) => isConnected);
-  if (!place) return;
+  if (!place || document.activeElement !== document.body) return;
   const stop = [...place.querySelectorAll<HTMLElement>(focusableSelector)].find(({ tabIndex }) => tabIndex >= 0);
   if (stop) stop.focus({ preventScroll: true });
   else focusArea(place);
@@ -98,7 +98,7 @@ export function useModal(
       keepOnlyTopDialogUsable();
       if (!(opener instanceof HTMLElement) || !isFocusReturned()) return;
       if (opener.isConnected) opener.focus({ preventScroll: true });
-      else focusNeighbour(surroundings);
+      else queueMicrotask(() => focusNeighbour(surroundings)); // once a list of cards has chosen its next stop
     };
   }, [ref]);
   useLayoutEffect(() => {

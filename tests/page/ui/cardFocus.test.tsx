@@ -1,11 +1,16 @@
 import { useRef, useState } from 'react';
-import { expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { Dialog } from '../../../renderer/ui/Dialog.tsx';
+import { keepFocus } from '../../../renderer/ui/keepFocus.ts';
 import { useCardFocus } from '../../../renderer/ui/useCardFocus.ts';
 
-/** With a question, a card goes while its dialog is still open. */
+let end: () => void;
+beforeEach(() => void (end = keepFocus()));
+afterEach(() => end());
+
+/** With a question, a card goes while its dialog is still open, or together with it. */
 function Cards({ asks = false }) {
   const [asked, setAsked] = useState('');
   const [names, setNames] = useState(['甲', '乙', '丙', '丁', '戊']);
@@ -25,13 +30,24 @@ function Cards({ asks = false }) {
         ))}
       </ul>
       <button type="button">之后</button>
-      {asked && (
-        <Dialog width="alert" title="删除" onClose={() => setAsked('')}>
-          <button type="button" data-safe onClick={() => remove(asked)}>
-            确定
-          </button>
-        </Dialog>
-      )}
+      <div>
+        {asked && (
+          <Dialog width="alert" title="删除" onClose={() => setAsked('')}>
+            <button type="button" data-safe onClick={() => remove(asked)}>
+              确定
+            </button>
+            <button
+              type="button"
+              onClick={() => {
+                remove(asked);
+                setAsked('');
+              }}
+            >
+              确定并关闭
+            </button>
+          </Dialog>
+        )}
+      </div>
     </>
   );
 }
@@ -53,11 +69,14 @@ test('cards are one stop, the arrows walk through them, and a removed one leaves
   await press('Tab', '之后');
 });
 
-test('a card that has gone when its dialog closes leaves the focus to its neighbour too', async () => {
-  const screen = await render(<Cards asks />);
-  await screen.getByRole('button', { name: '删除丙' }).click();
-  await screen.getByRole('button', { name: '确定' }).click();
-  await expect.element(screen.getByText('删除丙')).not.toBeInTheDocument();
-  await userEvent.keyboard('{Escape}');
-  await expect.element(screen.getByRole('button', { name: '丁', exact: true })).toHaveFocus();
-});
+test.for(['确定', '确定并关闭'])(
+  'a card that its dialog removes with %s leaves the focus to its neighbour too',
+  async (answer) => {
+    const screen = await render(<Cards asks />);
+    await screen.getByRole('button', { name: '删除丙' }).click();
+    await screen.getByRole('button', { name: answer, exact: true }).click();
+    await expect.element(screen.getByText('删除丙')).not.toBeInTheDocument();
+    await userEvent.keyboard('{Escape}');
+    await expect.element(screen.getByRole('button', { name: '丁', exact: true })).toHaveFocus();
+  },
+);

@@ -69,3 +69,51 @@ test('the Tab key leads out of a popover that closes behind it', async () => {
   await userEvent.keyboard('{Tab}');
   await expect.element(screen.getByText('工具')).toHaveFocus();
 });
+
+test('what is disabled for a while has the focus again afterwards, unless the user has gone on', async () => {
+  const screen = await render(
+    <p>
+      <button type="button">保存</button>
+      <button type="button">删除</button>
+    </p>,
+  );
+  const save = screen.getByText('保存').element() as HTMLButtonElement;
+  const disable = async (isDisabled: boolean): Promise<void> => {
+    save.disabled = isDisabled;
+    await new Promise((next) => setTimeout(next, 100));
+  };
+  save.focus();
+  await disable(true);
+  await disable(false);
+  expect(document.activeElement).toBe(save);
+
+  await disable(true);
+  await userEvent.keyboard('{Tab}');
+  await disable(false);
+  expect(document.activeElement).toBe(screen.getByText('删除').element());
+});
+
+test('what was disabled before it went leaves the focus to the same control beside it', async () => {
+  const screen = await render(<Entries />);
+  const remove = screen.getByText('移除乙').element() as HTMLButtonElement;
+  remove.focus();
+  remove.disabled = true;
+  await new Promise((next) => setTimeout(next, 100));
+  remove.disabled = false;
+  remove.click();
+  await expect.element(screen.getByText('移除丙')).toHaveFocus();
+});
+
+test('a control that stands alone leaves the focus to the next, which stays a stop of the Tab key', async () => {
+  const screen = await render(
+    <p>
+      <button type="button">取消</button>
+      <button type="button">生成</button>
+    </p>,
+  );
+  const cancel = screen.getByText('取消').element() as HTMLElement;
+  cancel.focus();
+  cancel.remove();
+  await expect.element(screen.getByText('生成')).toHaveFocus();
+  expect((screen.getByText('生成').element() as HTMLElement).tabIndex).toBe(0);
+});
