@@ -38,19 +38,17 @@ function layOver(
   mode: PersonalCanvasBlendMode,
 ): void {
   const coversFully = opacity === 1 && mode === 'normal';
-  let offset = 0;
-  while (offset < layer.length) {
-    const start = offset;
-    if (coversFully) while (layer[offset + 3] === 255) offset += 4;
-    if (offset > start) {
-      base.set(layer.subarray(start, offset), start);
-      continue;
-    }
+  const pixels = new Uint32Array(layer.buffer, layer.byteOffset, layer.length / 4);
+  for (let pixel = 0; pixel < pixels.length; pixel += 1) {
+    if (pixels[pixel] === 0) continue; // as most of a layer is
+    const offset = pixel * 4;
     const alpha = layer[offset + 3]!;
-    if (alpha > 0) {
+    if (coversFully && alpha === 255) {
+      while (layer[pixel * 4 + 7] === 255) pixel += 1;
+      base.set(layer.subarray(offset, pixel * 4 + 4), offset);
+    } else if (alpha > 0) {
       blendPixelOver(base, offset, layer[offset]!, layer[offset + 1]!, layer[offset + 2]!, alpha * opacity, mode);
     }
-    offset += 4;
   }
 }
 
