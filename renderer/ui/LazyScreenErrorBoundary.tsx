@@ -1,5 +1,6 @@
 import { Component, type ReactNode } from 'react';
 import { PartError } from './PartError.tsx';
+import styles from './PartState.module.css';
 
 interface LazyScreenErrorBoundaryProps {
   /** A short noun: what could not be opened. */
@@ -19,6 +20,10 @@ export class LazyScreenErrorBoundary extends Component<LazyScreenErrorBoundaryPr
   override render() {
     const { label, onRetry, children } = this.props;
     if (!this.state.hasFailed) return children;
-    return <PartError text={`暂时无法打开${label}，请重试。`} retryLabel="重试加载" onRetry={onRetry} />;
+    return (
+      <div className={styles.screen}>
+        <PartError text={`暂时无法打开${label}，请重试。`} retryLabel="重试加载" onRetry={onRetry} />
+      </div>
+    );
   }
 }
