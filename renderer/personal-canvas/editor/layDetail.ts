@@ -10,8 +10,8 @@ import {
   scaleRect,
   unionRects,
 } from '../engine/geometry/rects.ts';
-import { hasSamePixels, type RasterImage } from '../engine/pixels/RasterImage.ts';
-import { pasteRasterRegion, readRasterRegion } from '../engine/pixels/rasterRegions.ts';
+import { findDifference } from '../engine/pixels/findDifference.ts';
+import type { RasterImage } from '../engine/pixels/RasterImage.ts';
 import { createCanvas } from './canvasPictures.ts';
 import { findViewport } from './createView.ts';
 import { drawForScreen, findReduction } from './drawForScreen.ts';
@@ -20,25 +20,24 @@ import type { EditorContext } from './EditorContext.ts';
 const restTime = 120;
 /** Anything longer holds up the pointer. */
 const longestWork = 25;
-/** What a longer stroke has painted waits for the rest as well. */
-const largestStroke = 700_000;
-/** Of a stroke's tiles; can be drawn at any reduction. */
-const strokeGrid = 64;
-/** Sharpening looks this far around a stroke, in proxy pixels. */
-const strokeReach = 3;
+/** In pixels of the picture. What changes more waits for the rest. */
+const largestRepair = 700_000;
+/** Its tiles begin at whole pixels at any reduction. */
+const smallGrid = 64;
+/** In proxy pixels. */
+const sharpeningReach = 3;
 
 interface Detail {
   canvas: HTMLCanvasElement;
   place: CanvasRect;
   reduction: number;
-  /** The proxy below, as it was when this was drawn. */
-  proxyRect: CanvasRect;
-  proxyPixels: RasterImage;
+  /** As it was when this was drawn. */
+  proxy: RasterImage;
 }
 
 /**
- * Lays the picture's own pixels over its proxy where that is shown enlarged: specks and edges are judged on them. What a
- * stroke has painted is there at once, everything else as soon as the picture rests.
+ * Lays the picture's own pixels over its proxy where that is shown enlarged: specks and edges are judged on them. Strokes
+ * and other small changes are there at once, everything else as soon as the picture rests.
  */
 export function layDetail({ store, elements }: EditorContext, root: HTMLElement, isOriginal: boolean) {
   let shown: Detail | null = null;
@@ -57,20 +56,27 @@ export function layDetail({ store, elements }: EditorContext, root: HTMLElement,
 
   /** To be called whenever the proxy was drawn. */
   function renew(): void {
+    const { rasterEngine, pointerOperation } = store.get();
+    const painted = isOriginal ? null : rasterEngine!.takeChangedRect();
     const proxy = readProxy();
-    const painted = isOriginal ? null : store.get().rasterEngine!.takeChangedRect();
-    if (shown && painted) repaint(shown, proxy, growRect(painted, strokeReach, proxy.width, proxy.height));
-    if (shown && !hasSamePixels(shown.proxyPixels, readRasterRegion(proxy, shown.proxyRect))) show(null);
+    const changed = shown && unionRects(painted, findDifference(shown.proxy, proxy));
+    if (shown && changed) {
+      shown.proxy = proxy;
+      // A layer that is being dragged has to follow the pointer first.
+      if (painted || !pointerOperation) repair(shown, changed);
+      else show(null);
+    }
     drawAtRest();
   }
 
-  function repaint(detail: Detail, proxy: RasterImage, painted: CanvasRect): void {
-    const { width, height, proxyWidth, proxyHeight } = store.get().document;
-    pasteRasterRegion(detail.proxyPixels, detail.proxyRect, readRasterRegion(proxy, painted), painted);
-    const region = intersectRects(scaleRect(painted, width / proxyWidth, height / proxyHeight), detail.place);
-    const tiles = isEmptyRect(region) ? null : coverWithTiles(region, strokeGrid, store.get().document);
-    if (!tiles) return;
-    if (tiles.width * tiles.height > largestStroke) show(null);
+  function repair(detail: Detail, changed: CanvasRect): void {
+    const { document } = store.get();
+    const region = growRect(changed, sharpeningReach, document.proxyWidth, document.proxyHeight);
+    const scale = document.width / document.proxyWidth;
+    const inView = intersectRects(scaleRect(region, scale, scale), detail.place);
+    if (isEmptyRect(inView)) return;
+    const tiles = coverWithTiles(inView, smallGrid, document)!;
+    if (tiles.width * tiles.height > largestRepair) show(null);
     else drawPart(detail, tiles);
   }
 
@@ -95,10 +101,8 @@ export function layDetail({ store, elements }: EditorContext, root: HTMLElement,
     if (!place) show(null);
     if (!place || (shown?.reduction === reduction && sameRect(shown.place, place))) return;
 
-    const proxy = readProxy();
-    const proxyRect = clampRect(scaleRect(place, toProxy, toProxy), proxy.width, proxy.height);
     const canvas = createCanvas(Math.ceil(place.width / reduction), Math.ceil(place.height / reduction));
-    const detail = { canvas, place, reduction, proxyRect, proxyPixels: readRasterRegion(proxy, proxyRect) };
+    const detail = { canvas, place, reduction, proxy: readProxy() };
     const drawing = (drawings += 1);
     let start = performance.now();
     for (const tile of listGridTiles(place, defaultTileSize, document.width, document.height)) {

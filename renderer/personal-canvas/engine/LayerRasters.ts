@@ -1,7 +1,7 @@
 import { defaultTileSize, listGridTiles } from './geometry/listGridTiles.ts';
 import type { CanvasRect, CanvasSize } from './document/PersonalCanvasDocument.ts';
 import { assertPersonalCanvasSize, fitProxySize, proxyMaxSide } from './document/personalCanvasLimits.ts';
-import { cloneRaster, createRaster, hasSamePixels, type RasterImage } from './pixels/RasterImage.ts';
+import { cloneRaster, createRaster, type RasterImage } from './pixels/RasterImage.ts';
 import {
   pasteRasterRegion,
   rasterHasContent,
@@ -20,6 +20,7 @@ import {
   unionRects,
 } from './geometry/rects.ts';
 import { readPictureRegion, scalePicture } from './layers/rasterizeLayer.ts';
+import { findDifference } from './pixels/findDifference.ts';
 import { resizeRasterBilinear } from './pixels/resizeRasterBilinear.ts';
 import {
   findSampledRect,
@@ -88,7 +89,7 @@ export class LayerRasters {
     const source = this.requireRaster(fromId);
     const copy = this.#register(toId, cloneRaster(source));
     for (const tile of this.#listTiles(fromId)) this.setFullResolutionTile(toId, tile, tile.image);
-    if (this.#listTiles(fromId).length === 0 && this.proxyScale < 1 && hasSamePixels(source, this.proxy)) {
+    if (this.#listTiles(fromId).length === 0 && this.proxyScale < 1 && !findDifference(source, this.proxy)) {
       // The untouched picture needs no tiles of its own, but its copy would be blurred without them.
       const { width, height } = this.fullResolution;
       for (const tile of listGridTiles(wholeRect(this.fullResolution), defaultTileSize, width, height)) {

@@ -25,6 +25,3 @@ export function cloneRaster(raster: RasterImage): RasterImage {
   assertRaster(raster);
   return { width: raster.width, height: raster.height, data: new Uint8ClampedArray(raster.data) };
 }
-
-export const hasSamePixels = (a: RasterImage, b: RasterImage): boolean =>
-  a.data.every((value, index) => value === b.data[index]);
