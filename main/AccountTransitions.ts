@@ -14,6 +14,8 @@ export interface AccountTransitionDependencies {
 /** What a change of the signed-in user means for the work under way. */
 export class AccountTransitions {
   readonly #dependencies: AccountTransitionDependencies;
+  /** Whose work is under way here. The cloud can end a session at any time; the work still has to be put to rest. */
+  #userAtWork: string | undefined;
 
   constructor(dependencies: AccountTransitionDependencies) {
     this.#dependencies = dependencies;
@@ -35,8 +37,9 @@ export class AccountTransitions {
     const { accountService, checkout, cloudWork, promptRequests } = this.#dependencies;
     checkout.close();
     promptRequests.abortAll();
-    const session = accountService.getSession();
-    if (session) await cloudWork.suspendUserCloudWork(session.userId);
+    const userId = this.#findUserAtWork();
+    this.#userAtWork = undefined;
+    if (userId) await cloudWork.suspendUserCloudWork(userId);
     await accountService.logout();
     this.#restWithoutSession();
   }
@@ -49,6 +52,10 @@ export class AccountTransitions {
     this.#restWithoutSession();
   }
 
+  #findUserAtWork(): string | undefined {
+    return this.#dependencies.accountService.getSession()?.userId ?? this.#userAtWork;
+  }
+
   /** Somebody may have signed in while the old session was still ending. */
   #restWithoutSession(): void {
     if (!this.#dependencies.accountService.getSession()) this.#dependencies.cloudWork.stopPresenceHeartbeat();
@@ -56,12 +63,13 @@ export class AccountTransitions {
 
   /** A sign-in that fails leaves the previous user's work as it was. */
   async #enter<Session extends SessionSummary | null>(signIn: () => Promise<Session>): Promise<Session> {
-    const { accountService, checkout, cloudWork } = this.#dependencies;
+    const { checkout, cloudWork } = this.#dependencies;
     checkout.close();
-    const previous = accountService.getSession();
+    const previousId = this.#findUserAtWork();
     const session = await signIn();
     if (!session) return session;
-    if (previous && previous.userId !== session.userId) void cloudWork.suspendUserCloudWork(previous.userId);
+    this.#userAtWork = session.userId;
+    if (previousId && previousId !== session.userId) void cloudWork.suspendUserCloudWork(previousId);
     cloudWork.startPresenceHeartbeat();
     cloudWork.resumePendingCloudJobs(session.userId);
     cloudWork.queueCloudLibrarySync();

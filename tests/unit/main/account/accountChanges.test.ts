@@ -49,7 +49,8 @@ function createStudio() {
   const dependencies = { accountService, checkout, cloudWork, promptRequests };
   const transitions = new AccountTransitions(dependencies as unknown as AccountTransitionDependencies);
   const login = (username: string) => transitions.login({ username, password: '' });
-  return { log, sent, forwards, cloudWork, promptRequests, transitions, login };
+  const loseSession = () => void (userId = null);
+  return { log, sent, forwards, cloudWork, promptRequests, transitions, login, loseSession };
 }
 
 test('the old user’s work rests when somebody else signs in, and only then', async () => {
@@ -69,6 +70,19 @@ test('the old user’s work rests when somebody else signs in, and only then', a
   log.length = 0;
   vi.advanceTimersByTime(60_000);
   expect(log).toEqual(['beat', 'beat']); // one heartbeat, however many have signed in
+});
+
+test('the work also rests when the cloud has ended the session before', async () => {
+  const { log, transitions, login, loseSession } = createStudio();
+  const listRested = () => log.filter((entry) => entry.startsWith('suspend'));
+  await login('ann');
+  loseSession();
+  await login('bob');
+  expect(listRested()).toEqual(['suspend ann']);
+  loseSession();
+  await transitions.logout();
+  await login('cid');
+  expect(listRested()).toEqual(['suspend ann', 'suspend bob']);
 });
 
 test('logging out ends the prompts under way, the work and the heartbeat', async () => {
