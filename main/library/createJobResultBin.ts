@@ -114,8 +114,15 @@ export function createJobResultBin(store: LibraryStore) {
       return updatedEntry;
     },
 
-    /** Back to its former place; a job that went into the bin with its last result comes out again. */
-    async restoreJobResult(userId: string, request: TrashedResultRequest): Promise<TrashedResultChange> {
+    /**
+     * Back to its former place, with the path where its picture lies now, if that is another one. A job that went into the
+     * bin with its last result comes out again.
+     */
+    async restoreJobResult(
+      userId: string,
+      request: TrashedResultRequest,
+      imagePath?: string,
+    ): Promise<TrashedResultChange> {
       const { job, entry } = findTrashed(userId, request);
       if (!entry) return { changed: false, ...(job && { job }) };
       const { trashedResults = [] } = job;
@@ -125,7 +132,7 @@ export function createJobResultBin(store: LibraryStore) {
         .filter((other) => other !== entry)
         .map((other) => (comesOut ? { ...other, autoTrashedJob: undefined } : other));
       const index = activeIndexForRestore(entry.originalIndex, remaining, job.results.length);
-      const results = job.results.toSpliced(index, 0, entry.result);
+      const results = job.results.toSpliced(index, 0, { ...entry.result, ...(imagePath && { imagePath }) });
       const updatedJob = save(withTrashedResults({ ...job, results }, remaining), userId);
       if (comesOut) removeTrashMark(store, job.id, userId);
       await store.persist();

@@ -91,14 +91,7 @@ export class RecycleBin {
         return this.#keepCloudFailure(userId, request, error);
       }
     }
-    const imagePath = await this.#fetchPicture(userId, entry);
-    const change = await this.#database.restoreJobResult(userId, request);
-    if (!imagePath || change.job?.mediaType !== 'image') return change;
-    const place = (result: ImageGenerationResult): ImageGenerationResult =>
-      result.resultId === request.resultId ? { ...result, imagePath } : result;
-    const job = { ...change.job, results: change.job.results.map(place) };
-    await this.#database.updateJobForUser(job, userId);
-    return { ...change, job };
+    return this.#database.restoreJobResult(userId, request, await this.#fetchPicture(userId, entry));
   }
 
   async deleteResultForever(userId: string, request: TrashedResultRequest): Promise<PermanentResultDeletion> {

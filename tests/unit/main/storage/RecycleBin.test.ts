@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { CanvasAssetService } from '../../../../main/canvas/assets/CanvasAssetService.ts';
 import { RecycleBin } from '../../../../main/storage/RecycleBin.ts';
 import { hashFileIfPresent } from '../../../../shared/node/hashFileIfPresent.ts';
+import type { ImageGenerationResult } from '../../../../shared/records/generation.ts';
 import type { CloudSyncEntity } from '../../../../shared/records/library.ts';
 import { createImageJob, createTestFolder, openMemoryLibrary } from '../library/testLibrary.ts';
 
@@ -170,4 +171,19 @@ test.each([
   expect(await bin.listTrash('ann')).toMatchObject([{ trashedResults: [{ result: { imagePath: shown } }] }]);
   expect(await bin.restoreResult('ann', request)).toMatchObject({ job: { results: [{ imagePath: restored }] } });
   expect(database.getJobForUser('job', 'ann')?.results).toMatchObject([{ imagePath: restored }]);
+});
+
+test('several results can return at once', async () => {
+  const { bin, database } = await openBin(() => 'restored');
+  const trashedResults = ['A', 'B', 'C'].map((resultId, originalIndex) => {
+    const result = { resultId, imagePath: `local-only://${resultId}.png` };
+    const cloudFile = { cloudItemId: 'item', cloudAssetId: resultId, sha256: resultId };
+    return { resultId, result, originalIndex, deletedAt: '2026', ...cloudFile };
+  }) as never;
+  await database.upsertJob(createImageJob('job', { results: [], trashedResults }));
+  await Promise.all(['A', 'B', 'C'].map((resultId) => bin.restoreResult('ann', { jobId: 'job', resultId })));
+  const paths = database
+    .getJobForUser('job', 'ann')
+    ?.results.map((result) => (result as ImageGenerationResult).imagePath);
+  expect(paths).toEqual(['/cache/item/A.png', '/cache/item/B.png', '/cache/item/C.png']);
 });
