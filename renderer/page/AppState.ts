@@ -132,7 +132,6 @@ export interface AccountData {
   wallet: WalletSummary | null;
   transactions: WalletTransaction[];
   transactionPage: Loadable<WalletTransactionPage | null>;
-  dailyUsage: Loadable<WalletTransaction[]>;
   usageAnalytics: Loadable<UsageAnalytics | null>;
   historyJobs: GenerationJob[];
   trashedJobs: TrashedGenerationJob[];

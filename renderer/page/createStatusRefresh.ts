@@ -1,15 +1,10 @@
 import { mergeDomesticModelSpecs } from '../../shared/mergeDomesticModelSpecs.ts';
 import { normalizeManagedImageModelForSoftware } from '../../shared/normalizeManagedImageModelForSoftware.ts';
 import type { PromptGenerationRequest, PromptGenerationResult } from '../../shared/records/prompt.ts';
-import type {
-  UsageAnalytics,
-  WalletSummary,
-  WalletTransaction,
-  WalletTransactionQuery,
-} from '../../shared/records/wallet.ts';
+import type { UsageAnalytics, WalletTransactionQuery } from '../../shared/records/wallet.ts';
+import type { AppState } from './AppState.ts';
 import { buildFallbackUsageAnalytics } from './buildFallbackUsageAnalytics.ts';
 import { pageTransactionsLocally } from './pageTransactionsLocally.ts';
-import { withTodayUsage } from './withTodayUsage.ts';
 import { hasActiveJob } from '../works/jobRecords.ts';
 import { combineStops } from '../utils/combineStops.ts';
 import type { Notices } from './createNotices.ts';
@@ -33,10 +28,11 @@ const recentTransactionCount = 500;
 const historyPollPeriod = 3000;
 /** Coming back to the window reports itself twice. */
 const focusRefreshGap = 500;
+const keptAlready = (): void => undefined;
 
 /** Keeps the page's picture of the account up to date: history, wallet, catalogues and statistics. */
 export function createStatusRefresh({ store, bridge, epochs }: PageContext, { showToast }: Notices) {
-  const readings = { status: 0, history: 0, ledger: 0, day: 0, analytics: 0 };
+  const readings = { status: 0, historyJobs: 0, wallet: 0, transactions: 0, ledger: 0, analytics: 0 };
 
   /** Answers whether what is read now is still wanted: nobody has asked anew since, and the user is the same. */
   function beginReading(kind: keyof typeof readings): () => boolean {
@@ -45,38 +41,24 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
     return () => reading === readings[kind] && sessionEpoch === epochs.session;
   }
 
-  async function loadHistory(): Promise<void> {
-    const isLatest = beginReading('history');
-    const historyJobs = await bridge.listHistory();
-    if (isLatest()) store.set({ historyJobs });
+  /** For what is read on more occasions than a refresh: an answer never takes the place of a later one. */
+  function createReader<Field extends 'historyJobs' | 'wallet' | 'transactions'>(
+    field: Field,
+    read: () => Promise<AppState[Field]>,
+  ): () => Promise<void> {
+    return async () => {
+      const isLatest = beginReading(field);
+      const value = await read();
+      if (isLatest()) store.set({ [field]: value });
+    };
   }
 
-  async function loadDailyUsageTransactions(date: string | undefined, isCurrent: () => boolean = () => true) {
-    if (!isCurrent()) return undefined;
-    const isLatest = beginReading('day');
-    const keep = (value: WalletTransaction[], error = ''): void => {
-      if (isCurrent() && isLatest()) store.set({ dailyUsage: { value, isLoading: false, error } });
-    };
-    if (!date) {
-      keep([]);
-      return undefined;
-    }
-    store.set(({ dailyUsage }) => ({ dailyUsage: { ...dailyUsage, isLoading: true, error: '' } }));
-    try {
-      const usage = await bridge.listDailyUsageTransactions(date);
-      keep(usage.items);
-      return usage;
-    } catch (error) {
-      keep([], errorMessage(error, '无法加载该日积分流水。'));
-      return undefined;
-    }
-  }
+  const loadHistory = createReader('historyJobs', bridge.listHistory);
+  const loadWallet = createReader('wallet', bridge.getWallet);
+  const loadTransactions = createReader('transactions', () => bridge.listWalletTransactions(recentTransactionCount));
 
   async function refreshStatus(): Promise<{ failedKeys: string[]; stale: boolean }> {
     const isCurrent = beginReading('status');
-    store.set(({ dailyUsage }) => ({ dailyUsage: { ...dailyUsage, isLoading: false } }));
-    let wallet: WalletSummary | undefined;
-    let transactions: WalletTransaction[] | undefined;
     const settledCatalogues = new Set<string>();
 
     return settleNamedLoads(
@@ -84,15 +66,17 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
         history: loadHistory(),
         trashedHistory: bridge.listTrashedHistory(),
         gallery: bridge.listGalleryItems(),
-        wallet: bridge.getWallet(),
-        transactions: bridge.listWalletTransactions(recentTransactionCount),
+        wallet: loadWallet(),
+        transactions: loadTransactions(),
         managedImageModels: bridge.listManagedImageModels(),
         domesticImageModels: bridge.listDomesticImageModels(),
         managedVideoModels: bridge.listManagedVideoModels(),
         promptConfig: bridge.getPromptServiceConfig(),
       },
       {
-        history: () => undefined,
+        history: keptAlready,
+        wallet: keptAlready,
+        transactions: keptAlready,
         // The same works as before are the same objects: nothing is compared or drawn anew.
         trashedHistory: (trashed) =>
           store.set(({ trashedJobs }) => ({ trashedJobs: keepReferences(trashedJobs, trashed) })),
@@ -102,16 +86,6 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
             galleryItems: keepReferences(galleryItems, items),
             selectedGalleryIds: new Set([...selectedGalleryIds].filter((id) => ids.has(id))),
           }));
-        },
-        wallet: (loaded) => {
-          wallet = loaded;
-          const current = withTodayUsage(loaded, transactions ?? store.get().transactions);
-          store.set({ wallet: current });
-          return loadDailyUsageTransactions(current.usageDate, isCurrent);
-        },
-        transactions: (loaded) => {
-          transactions = loaded;
-          store.set({ transactions: loaded, ...(wallet && { wallet: withTodayUsage(wallet, loaded) }) });
         },
         managedImageModels: (models) =>
           store.set({ managedImageModels: models.map(normalizeManagedImageModelForSoftware) }),
@@ -184,17 +158,11 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
     }
   }
 
-  async function refreshBalance(): Promise<void> {
-    const sessionEpoch = epochs.session;
-    const recent = bridge.listWalletTransactions(recentTransactionCount).catch(() => store.get().transactions);
-    const [wallet, transactions] = await Promise.all([bridge.getWallet(), recent]);
-    if (sessionEpoch === epochs.session) store.set({ wallet: withTodayUsage(wallet, transactions), transactions });
-  }
-
   /** Answers as soon as the prompt is there; what it cost is looked up afterwards. */
   async function generatePromptWithSettlement(request: PromptGenerationRequest): Promise<PromptGenerationResult> {
     const result = await bridge.generatePrompt(request);
-    refreshBalance().catch(() => showToast('提示词已生成并完成结算，但余额和流水暂未刷新。', 'warn'));
+    loadTransactions().catch(() => undefined);
+    loadWallet().catch(() => showToast('提示词已生成并完成结算，但余额和流水暂未刷新。', 'warn'));
     return result;
   }
 
@@ -243,7 +211,6 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
     refreshStatus,
     refreshInBackground,
     loadHistory,
-    loadDailyUsageTransactions,
     loadTransactionPage,
     loadUsageAnalytics,
     generatePromptWithSettlement,

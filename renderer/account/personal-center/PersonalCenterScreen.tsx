@@ -1,4 +1,5 @@
 import { useGalleryPaths, usePage, usePageState } from '../../page/usePage.ts';
+import { withTodayUsage } from '../../page/withTodayUsage.ts';
 import { toExportImageEntry } from '../../works/fileNames.ts';
 import { PersonalCenterPage } from './PersonalCenterPage.tsx';
 
@@ -6,7 +7,7 @@ import { PersonalCenterPage } from './PersonalCenterPage.tsx';
 export function PersonalCenterScreen() {
   const { store, notices, session, status, history, gallery, exports, imageInputs, deletion } = usePage();
   const shown = usePageState((state) => ({
-    wallet: state.wallet,
+    wallet: state.wallet && withTodayUsage(state.wallet, state.transactions),
     jobs: state.historyJobs,
     trashedJobs: state.trashedJobs,
     transactions: state.transactions,

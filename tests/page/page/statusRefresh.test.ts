@@ -66,3 +66,19 @@ test('answers that come after a change of the user change nothing', async () => 
   await expect(refresh).resolves.toEqual({ stale: true, failedKeys: [] });
   expect(store.get()).toMatchObject({ galleryItems: [], wallet: null, transactionPage: { value: null } });
 });
+
+test('the balance after a paid prompt stands when an earlier refresh answers late', async () => {
+  const answers: ((points: number) => void)[] = [];
+  const { page } = openTestPage({
+    getWallet: () => new Promise((resolve) => answers.push((points) => resolve({ ...wallet, availableCents: points }))),
+    generatePrompt: async () => ({ prompt: '柔光' }) as never,
+  });
+  const { store, status } = page;
+  await vi.waitUntil(() => answers.length === 1);
+  await status.generatePromptWithSettlement({} as never);
+  answers[1]!(480);
+  await vi.waitUntil(() => store.get().wallet);
+  answers[0]!(500);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(store.get().wallet).toMatchObject({ availableCents: 480 });
+});
