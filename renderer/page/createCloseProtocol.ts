@@ -42,18 +42,27 @@ export function createCloseProtocol(
   workspaceKeeper: WorkspaceKeeper,
 ) {
   function askBeforeClosing(request: CloseConfirmationRequest): void {
-    const { requestId, detailLines } = request;
+    const { requestId, detailLines, confirmLabel } = request;
+    let isLossAccepted = false;
+    /** Edits that can't be saved are lost only to those who press again. */
+    const saveScreens = (): Promise<void> =>
+      saveOpenScreens().catch(() => {
+        if (isLossAccepted) return;
+        isLossAccepted = true;
+        const unsaved = listDirtyCanvasLabels(store.get()).join('、');
+        throw new Error(`${unsaved}未能保存。再次点击“${confirmLabel}”会放弃这些修改。`);
+      });
     requestAppConfirmation({
       title: request.message,
       message: detailLines[0] ?? '退出后未完成任务和当前状态可能无法恢复。',
       detailLines: detailLines.slice(1),
       cancelLabel: request.cancelLabel,
-      confirmLabel: request.confirmLabel,
+      confirmLabel,
       tone: request.hasUnfinishedWork ? 'danger' : 'warning',
       onCancel: () => bridge.respondToAppClose({ requestId, confirmed: false }),
       onConfirm: async () => {
-        await saveOpenScreens().catch(() => undefined);
         await workspaceKeeper.saveNow();
+        await saveScreens();
         await bridge.respondToAppClose({ requestId, confirmed: true });
       },
     });

@@ -32,7 +32,9 @@ export function GalleryScreen() {
   useEffect(
     () =>
       saveBeforeLeaving(async () => {
-        if (store.get().canvasDirty.personal) await requestPersonalCanvasSaveBeforeNavigation();
+        if (store.get().canvasDirty.personal && !(await requestPersonalCanvasSaveBeforeNavigation())) {
+          throw new Error('AI修图保存失败，请重试。');
+        }
       }),
     [store],
   );

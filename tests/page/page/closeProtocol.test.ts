@@ -1,5 +1,16 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { saveBeforeLeaving } from '../../../renderer/page/leavingSaves.ts';
 import { anna, createImage, openTestPage } from '../../doubles/openTestPage.ts';
+
+const question = {
+  requestId: 'only',
+  title: '',
+  message: '退出？',
+  detailLines: [],
+  cancelLabel: '取消',
+  confirmLabel: '退出',
+  hasUnfinishedWork: true,
+};
 
 test('the main process always knows what closing would interrupt', () => {
   const { page, bridge } = openTestPage();
@@ -22,14 +33,6 @@ test('the main process always knows what closing would interrupt', () => {
 test('each question before closing is answered once, and the workspace is saved before the window goes', async () => {
   const opened = openTestPage({ respondToAppClose: async () => true as never });
   const { page, bridge } = opened;
-  const question = {
-    title: '',
-    message: '退出？',
-    detailLines: [],
-    cancelLabel: '取消',
-    confirmLabel: '退出',
-    hasUnfinishedWork: true,
-  };
   await vi.waitUntil(() => bridge.calls.some(([name]) => name === 'saveGenerationWorkspaceSnapshot'));
   bridge.emit('onAppCloseRequested', { ...question, requestId: 'first' });
   bridge.emit('onAppCloseRequested', { ...question, requestId: 'second' });
@@ -43,6 +46,18 @@ test('each question before closing is answered once, and the workspace is saved 
     ['saveGenerationWorkspaceSnapshot', anna.userId, expect.stringContaining('刚刚写下')],
     ['respondToAppClose', { requestId: 'second', confirmed: true }],
   ]);
+});
+
+test('a canvas that can not be saved keeps the window open until the user gives its edits up', async () => {
+  const { page, bridge } = openTestPage({ respondToAppClose: async () => true as never });
+  onTestFinished(saveBeforeLeaving(() => Promise.reject(new Error('磁盘已满'))));
+  page.store.set({ canvasDirty: { personal: false, infinite: true } });
+  bridge.emit('onAppCloseRequested', question);
+  const { confirmation } = page.store.get();
+  await expect(confirmation!.onConfirm()).rejects.toThrow('无限画布未能保存。再次点击“退出”会放弃这些修改。');
+  expect(bridge.calls.some(([name]) => name === 'respondToAppClose')).toBe(false);
+  await confirmation!.onConfirm();
+  expect(bridge.calls.at(-1)).toEqual(['respondToAppClose', { requestId: 'only', confirmed: true }]);
 });
 
 test('unsaved retouching keeps the user in the editor until it is saved or given up', async () => {
