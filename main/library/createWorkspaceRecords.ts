@@ -17,6 +17,8 @@ export function createWorkspaceRecords(store: LibraryStore) {
     const row = { user_id: key, snapshot_json: text, updated_at: new Date().toISOString() };
     upsertRow(store, 'generation_workspaces', row, { key: ['user_id'] });
   };
+  /** The texts that were last saved whole: to read a large one anew for each letter would take long. */
+  const wholeTexts = new Map<string, string>();
   return {
     getGenerationWorkspaceSnapshot(userId: string): string | null {
       const snapshot = read(userId);
@@ -37,14 +39,13 @@ export function createWorkspaceRecords(store: LibraryStore) {
         write(userId, snapshot);
         store.run('DELETE FROM generation_workspaces WHERE user_id = ?', [changeKey(userId)]);
       });
+      wholeTexts.set(userId, snapshot);
       await store.persist();
     },
 
     /** Replaces the last change. Fails when it was not made for the text that was last saved whole. */
     async changeGenerationWorkspaceSnapshot(userId: string, change: WorkspaceChange): Promise<void> {
-      const { oldStart } = change;
-      const isKnown = 'SELECT 1 FROM generation_workspaces WHERE user_id = ? AND substr(snapshot_json, 1, ?) = ?';
-      if (store.rows(isKnown, [userId, oldStart.length, oldStart]).length === 0) {
+      if (!wholeTexts.get(userId)?.startsWith(change.oldStart)) {
         throw new Error('生成工作区快照已变化，需要完整保存。');
       }
       write(changeKey(userId), JSON.stringify(change));
