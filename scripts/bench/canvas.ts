@@ -49,7 +49,8 @@ export async function measure(): Promise<Measurement[]> {
     await field.click();
     results.push(compare('Typing a character', await measureFrames(hand, () => page.keyboard.type('a'))));
     await page.keyboard.press('Escape');
-    results.push(compare('Dragging 150 selected nodes', await measureDrag(hand)));
+    results.push(compare('Dragging a readable card', await measureDrag(hand, await findGrip(page))));
+    results.push(compare('Dragging 150 selected nodes', await measureDrag(hand, await selectCards(page))));
     results.push(compare('Undoing that', await measureUndo(hand)));
     const largeSave = await measureSave(page);
     results.push({
@@ -133,7 +134,7 @@ async function measurePan(hand: Hand): Promise<number> {
 }
 
 /** A point of the stage where nothing lies. */
-const findGround = (page: Page): Promise<{ x: number; y: number }> =>
+const findGround = (page: Page): Promise<Point> =>
   page.evaluate(() => {
     for (let y = 100; y < innerHeight - 250; y += 3) {
       for (let x = 220; x < innerWidth - 500; x += 3) {
@@ -154,8 +155,24 @@ async function zoomIn(page: Page): Promise<void> {
   }
 }
 
-async function measureDrag(hand: Hand): Promise<number> {
-  const { page } = hand;
+interface Point {
+  x: number;
+  y: number;
+}
+
+/** Where a card can be taken hold of: its upper edge holds no control. */
+const findGrip = (page: Page): Promise<Point> =>
+  page.evaluate(() => {
+    for (const card of document.querySelectorAll('article')) {
+      const { x, y, width } = card.getBoundingClientRect();
+      const grip = { x: x + width / 2, y: y + 2 };
+      if (x > 300 && y > 150 && document.elementFromPoint(grip.x, grip.y) === card) return grip;
+    }
+    throw new Error('No card is in view.');
+  });
+
+/** Chooses 150 and answers where one of them lies. */
+async function selectCards(page: Page): Promise<Point> {
   await page.getByRole('button', { name: '适应' }).click();
   await waitForRest(page);
   const cards = await page.locator('article').evaluateAll((elements) =>
@@ -165,13 +182,17 @@ async function measureDrag(hand: Hand): Promise<number> {
     }),
   );
   const corner = await findGround(page);
-  const { x, y } = cards.toSorted((a, b) => a.y - b.y)[100]!;
   await page.keyboard.down('Control');
   await page.mouse.move(corner.x, corner.y);
   await page.mouse.down();
   await page.mouse.move(1500, cards.toSorted((a, b) => a.y - b.y)[149]!.y + 5, { steps: 3 });
   await page.mouse.up();
   await page.keyboard.up('Control');
+  return cards.toSorted((a, b) => a.y - b.y)[100]!;
+}
+
+async function measureDrag(hand: Hand, { x, y }: Point): Promise<number> {
+  const { page } = hand;
   await page.mouse.move(x, y);
   await page.mouse.down();
   const time = await measureFrames(hand, (index) => page.mouse.move(x + (index % 30) * 4, y + (index % 30) * 2));
@@ -184,6 +205,8 @@ const measureUndo = (hand: Hand): Promise<number> =>
     hand,
     async (index) => {
       await hand.page.keyboard.press(index % 2 ? 'Control+Shift+z' : 'Control+z');
+      // Or the next step would take it back before it is drawn.
+      await hand.page.evaluate(() => new Promise(requestAnimationFrame));
     },
     20,
   );
