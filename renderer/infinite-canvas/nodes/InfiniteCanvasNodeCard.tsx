@@ -66,7 +66,6 @@ export function InfiniteCanvasNodeCard({ id }: { id: string }) {
       onPointerDown={(event) => {
         if (!isAction(event)) stage.startNodeDrag(event, id);
       }}
-      {...stage.followNodeDrag(id)}
       onClick={click}
       onKeyDown={({ key, target, currentTarget, ctrlKey, metaKey }) => {
         if (key === 'Enter' && target === currentTarget) choose(ctrlKey || metaKey);

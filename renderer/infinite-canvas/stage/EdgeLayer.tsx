@@ -1,18 +1,39 @@
 import { Fragment } from 'react';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
+import { bundlePaths } from './bundlePaths.ts';
+import { ChosenLayer } from './ChosenLayer.tsx';
 import styles from './EdgeLayer.module.css';
-import { deriveRunningEdgeIds } from './stageEdges.ts';
-import { selectEdgesInView, selectIsFromAfar } from './stageView.ts';
+import { deriveRunningEdgeIds, type EdgeMotion, selectEdgesInView } from './stageEdges.ts';
+import { selectIsFromAfar } from './stageView.ts';
 
-/** The edges, below the cards. Lines keep their thickness whatever the zoom. */
+/** The edges, below the cards. */
 export function EdgeLayer() {
-  const edges = useCanvasState(selectEdgesInView);
+  return (
+    <>
+      <EdgeLines motion="stretched" />
+      <ChosenLayer>
+        <EdgeLines motion="moved" />
+      </ChosenLayer>
+      <EdgeLines motion="still" />
+    </>
+  );
+}
+
+/** Lines keep their thickness whatever the zoom. */
+function EdgeLines({ motion }: { motion: EdgeMotion }) {
+  const edges = useCanvasState(selectEdgesInView[motion]);
   const selectedId = useCanvasState(({ selectedEdgeId }) => selectedEdgeId);
   const runningIds = useCanvasState(deriveRunningEdgeIds);
   const isFromAfar = useCanvasState(selectIsFromAfar);
+  if (motion !== 'still' && edges.size === 0) return null;
+  const bundles = isFromAfar ? bundlePaths(edges) : [];
+  const singleEdges = [...edges].filter(({ id }) => !isFromAfar || id === selectedId || runningIds.has(id));
   return (
-    <svg aria-label="工作流连线" className={styles.layer}>
-      {Array.from(edges, ({ id, path }) => (
+    <svg aria-label={motion === 'still' ? '工作流连线' : undefined} className={styles.layer} data-motion={motion}>
+      {bundles.map(([cell, path]) => (
+        <path key={cell} d={path} className={styles.line} />
+      ))}
+      {singleEdges.map(({ id, path }) => (
         <Fragment key={id}>
           <path d={path} className={styles.line} data-selected={id === selectedId || undefined} />
           {runningIds.has(id) && <path d={path} className={styles.flow} />}

@@ -1,20 +1,26 @@
-import { useDeferredValue } from 'react';
 import { isRestoringActiveProject } from '../project/isRestoringActiveProject.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import type { CanvasState } from '../CanvasState.ts';
+import { deriveChosenCards } from './chosenCards.ts';
 import { canvasWorldSize, minimapViewportRect } from './canvasViewport.ts';
 import styles from './Minimap.module.css';
 import { ScrolledSheet } from './ScrolledSheet.tsx';
-import { deriveStageNodes } from './stageNodes.ts';
+import { deriveStageNodes, type StageNode } from './stageNodes.ts';
 
 const mapSize = { width: 160, height: 84 };
 
-/** All cards as one shape. */
-const deriveNodesShape = createDerivation(
-  (state: CanvasState) => [deriveStageNodes(state)] as const,
-  (nodes) =>
-    [...nodes.values()].map(({ rect: { x, y, width, height } }) => `M${x} ${y}h${width}v${height}h${-width}z`).join(''),
+const drawShape = (cards: StageNode[]): string =>
+  cards.map(({ rect: { x, y, width, height } }) => `M${x} ${y}h${width}v${height}h${-width}z`).join('');
+
+const deriveOthersShape = createDerivation(
+  (state: CanvasState) => [deriveStageNodes(state), deriveChosenCards(state).cards] as const,
+  (nodes, chosen) => drawShape([...nodes.values()].filter(({ node }) => !chosen.has(node.id))),
+);
+
+const deriveChosenShape = createDerivation(
+  (state: CanvasState) => [deriveChosenCards(state).cards] as const,
+  (chosen) => drawShape([...chosen.values()]),
 );
 
 /** Where the view lies in the world. */
@@ -24,9 +30,10 @@ export function Minimap() {
   const { shape, nodeCount, edgeCount } = useCanvasState((state) => {
     if (isRestoringActiveProject(state)) return { shape: '', nodeCount: 0, edgeCount: 0 };
     const { workflowNodes, workflowEdges } = state.project;
-    return { shape: deriveNodesShape(state), nodeCount: workflowNodes.length, edgeCount: workflowEdges.length };
+    return { shape: deriveOthersShape(state), nodeCount: workflowNodes.length, edgeCount: workflowEdges.length };
   });
-  const unhurriedShape = useDeferredValue(shape);
+  const chosenShape = useCanvasState(deriveChosenShape);
+  const { x, y } = useCanvasState((state) => deriveChosenCards(state).shift);
   return (
     <div data-stage-part className={styles.map}>
       {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the button “适应” and the wheel do the same */}
@@ -39,7 +46,8 @@ export function Minimap() {
         }}
       >
         <svg viewBox={`0 0 ${canvasWorldSize.width} ${canvasWorldSize.height}`} preserveAspectRatio="none" aria-hidden>
-          <path d={unhurriedShape} />
+          <path d={shape} />
+          <path d={chosenShape} style={{ transform: `translate(${x}px, ${y}px)` }} />
         </svg>
         <ScrolledSheet x={(view.left / 100) * mapSize.width} y={(view.top / 100) * mapSize.height}>
           <div

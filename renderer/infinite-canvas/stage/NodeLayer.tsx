@@ -1,46 +1,88 @@
 import { useEffect, useState } from 'react';
 import { InfiniteCanvasNodeCard } from '../nodes/InfiniteCanvasNodeCard.tsx';
 import { useCanvasState } from '../useCanvas.ts';
+import { deriveChosenCards, selectCardsBelow } from './chosenCards.ts';
+import { ChosenLayer } from './ChosenLayer.tsx';
 import styles from './NodeLayer.module.css';
-import { NodeOutline } from './NodeOutline.tsx';
+import { NodeOutline, selectHasIcons } from './NodeOutline.tsx';
 import { OutlineCorners } from './OutlineCorners.tsx';
-import type { StageNode } from './stageNodes.ts';
-import { selectCardsInView, selectIsFromAfar } from './stageView.ts';
+import type { StageNode, StageNodes } from './stageNodes.ts';
+import { selectIsFromAfar } from './stageView.ts';
 
 /** The cards that are in view. */
 export function NodeLayer() {
-  const cards = useCanvasState(selectCardsInView);
-  const selectedIds = useCanvasState(({ selectedNodeId, selectedNodeIds }) => [selectedNodeId, ...selectedNodeIds]);
+  const cards = [...useCanvasState(selectCardsBelow)];
   const isFromAfar = useCanvasState(selectIsFromAfar);
-  const readableIds = useGrowingSet(isFromAfar ? [] : Array.from(cards, ({ node }) => node.id));
-  const selected = new Set(selectedIds);
-  const chosenOutlines = [...cards].filter(({ node: { id } }) => selected.has(id) && !readableIds.has(id));
+  const readableIds = useGrowingSet(isFromAfar ? [] : cards.map(({ node }) => node.id));
+  const chosen = useCanvasState((state) => deriveChosenCards(state).cards);
   return (
     <>
-      {Array.from(cards, (card) => {
+      <PlacedCards cards={cards} readableIds={readableIds} drawnElsewhere={chosen} />
+      {chosen.size > 0 && (
+        <ChosenLayer>
+          <PlacedCards cards={[...chosen.values()]} />
+        </ChosenLayer>
+      )}
+    </>
+  );
+}
+
+interface PlacedCardsProps {
+  cards: readonly StageNode[];
+  /** The others are mere outlines. */
+  readableIds?: ReadonlySet<string>;
+  drawnElsewhere?: StageNodes;
+}
+
+function PlacedCards({ cards, readableIds, drawnElsewhere }: PlacedCardsProps) {
+  const selectedIds = useCanvasState(({ selectedNodeId, selectedNodeIds }) => [selectedNodeId, ...selectedNodeIds]);
+  const hasIcons = useCanvasState(selectHasIcons);
+  const selected = new Set(selectedIds);
+  const chosenOutlines = cards.filter(
+    ({ node: { id } }) => selected.has(id) && !readableIds?.has(id) && !drawnElsewhere?.has(id),
+  );
+  return (
+    <div className={styles.layer}>
+      {cards.map((card) => {
         const { id } = card.node;
-        return <PlacedCard key={id} card={card} isReadable={readableIds.has(id)} isSelected={selected.has(id)} />;
+        return (
+          <PlacedCard
+            key={id}
+            card={card}
+            isReadable={readableIds?.has(id)}
+            isSelected={selected.has(id)}
+            isHidden={drawnElsewhere?.has(id)}
+            hasIcon={hasIcons}
+          />
+        );
       })}
       {chosenOutlines.length > 0 && <OutlineCorners rects={chosenOutlines.map(({ rect }) => rect)} />}
-    </>
+    </div>
   );
 }
 
 interface PlacedCardProps {
   card: StageNode;
-  isReadable: boolean;
+  isReadable: boolean | undefined;
   isSelected: boolean;
+  isHidden: boolean | undefined;
+  hasIcon: boolean;
 }
 
 /** A card that is only moved is not drawn anew. */
-function PlacedCard({ card: { node, rect }, isReadable, isSelected }: PlacedCardProps) {
+function PlacedCard({ card: { node, rect }, isReadable, isSelected, isHidden, hasIcon }: PlacedCardProps) {
   const { x, y, width, height } = rect;
   return (
-    <div className={styles.place} data-selected={isSelected || undefined} style={{ left: x, top: y }}>
+    <div
+      className={styles.place}
+      data-selected={isSelected || undefined}
+      data-hidden={isHidden || undefined}
+      style={{ left: x, top: y }}
+    >
       {isReadable ? (
         <InfiniteCanvasNodeCard id={node.id} />
       ) : (
-        <NodeOutline node={node} width={width} height={height} isSelected={isSelected} />
+        <NodeOutline node={node} width={width} height={height} isSelected={isSelected} hasIcon={hasIcon} />
       )}
     </div>
   );

@@ -1,7 +1,8 @@
 import { createElement } from 'react';
 import { getInfiniteNodeKindIcon } from '../nodes/infiniteNodePalette.ts';
 import type { DisplayedCanvasNode } from '../runs/displayedNodes.ts';
-import { useCanvas, useCanvasState } from '../useCanvas.ts';
+import type { CanvasState } from '../CanvasState.ts';
+import { useCanvas } from '../useCanvas.ts';
 import styles from './NodeOutline.module.css';
 
 interface NodeOutlineProps {
@@ -9,17 +10,20 @@ interface NodeOutlineProps {
   width: number;
   height: number;
   isSelected: boolean;
+  hasIcon: boolean;
 }
 
 const iconSize = 72;
 /** On the screen; a smaller one is a mere dot, which takes as long to draw. */
 const smallestIcon = 8;
 
+/** Asked once for all: hundreds of listeners would slow down every change. */
+export const selectHasIcons = ({ viewport }: CanvasState): boolean => iconSize * viewport.zoom >= smallestIcon;
+
 /** A card from afar: it can be chosen and moved, and its state be seen. */
-export function NodeOutline({ node, width, height, isSelected }: NodeOutlineProps) {
+export function NodeOutline({ node, width, height, isSelected, hasIcon }: NodeOutlineProps) {
   const { stage } = useCanvas();
   const { id, title, status, kind } = node;
-  const hasIcon = useCanvasState(({ viewport }) => iconSize * viewport.zoom >= smallestIcon);
   return (
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-noninteractive-element-interactions -- a closer view has the controls
     <article
@@ -30,7 +34,6 @@ export function NodeOutline({ node, width, height, isSelected }: NodeOutlineProp
       className={styles.outline}
       style={{ width, height }}
       onPointerDown={(event) => stage.startNodeDrag(event, id)}
-      {...stage.followNodeDrag(id)}
       onClick={(event) => {
         if (!stage.shouldSuppressClick()) stage.selectCanvasNode(id, event.ctrlKey || event.metaKey);
       }}

@@ -1,16 +1,20 @@
 import type { CanvasRect } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
 import { useCanvasState } from '../useCanvas.ts';
+import { bundlePaths } from './bundlePaths.ts';
 import styles from './OutlineCorners.module.css';
 
 /** On the screen, as around small pictures. */
 const [length, distance] = [9, 3];
 
-/** Marks chosen cards that are seen from afar: all as one line, since they can be hundreds. */
+/** Marks chosen cards that are seen from afar. */
 export function OutlineCorners({ rects }: { rects: readonly CanvasRect[] }) {
   const zoom = useCanvasState(({ viewport }) => viewport.zoom);
+  const corners = rects.map((bounds) => ({ bounds, path: drawCorners(bounds, length / zoom, distance / zoom) }));
   return (
     <svg aria-hidden className={styles.layer}>
-      <path d={rects.map((rect) => drawCorners(rect, length / zoom, distance / zoom)).join('')} />
+      {bundlePaths(corners).map(([cell, path]) => (
+        <path key={cell} d={path} />
+      ))}
     </svg>
   );
 }

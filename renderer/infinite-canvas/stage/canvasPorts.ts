@@ -23,13 +23,21 @@ export interface CanvasPort {
 
 export type NodeSide = 'left' | 'right';
 
-export const nodePortDescriptors = (kind: WorkflowNodeKind): CanvasPort[] =>
-  getInfiniteCanvasNodePorts(kind).map(({ type, required = false, multiple = false, ...port }) => ({
-    ...port,
-    dataType: type,
-    required,
-    multiple,
-  }));
+const knownPorts = new Map<WorkflowNodeKind, readonly CanvasPort[]>();
+
+/** The same list each time: every edge that moves asks for it. */
+export function nodePortDescriptors(kind: WorkflowNodeKind): readonly CanvasPort[] {
+  const ports =
+    knownPorts.get(kind) ??
+    getInfiniteCanvasNodePorts(kind).map(({ type, required = false, multiple = false, ...port }) => ({
+      ...port,
+      dataType: type,
+      required,
+      multiple,
+    }));
+  knownPorts.set(kind, ports);
+  return ports;
+}
 
 /** Rarely used inputs appear only where they are connected, or where the output that was picked can go. */
 export const isPortVisible = (

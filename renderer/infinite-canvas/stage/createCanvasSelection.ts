@@ -2,6 +2,7 @@ import type { MouseEvent } from 'react';
 import { noMenus, noSelection } from '../CanvasState.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import type { CanvasView } from './createCanvasView.ts';
+import { findEdgeAt } from './findEdgeAt.ts';
 
 export type CanvasSelection = ReturnType<typeof createCanvasSelection>;
 
@@ -36,6 +37,8 @@ export function createCanvasSelection({ store, showCanvasMessage }: CanvasCore, 
     event.preventDefault();
     if (event.target instanceof Element && event.target.closest('[data-stage-part]')) return;
     const { x: contentX, y: contentY } = toWorldPoint(event);
+    const edgeId = findEdgeAt(store.get(), { x: contentX, y: contentY });
+    if (edgeId) return openEdgeContextMenu(event, edgeId);
     store.set({ ...noMenus, stageMenu: { x: event.clientX, y: event.clientY, contentX, contentY } });
   }
 

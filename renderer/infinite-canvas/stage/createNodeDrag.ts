@@ -6,6 +6,10 @@ import { capturePointer } from './capturePointer.ts';
 
 interface NodeDragState {
   pointerId: number;
+  /** It has the pointer as long as it is drawn. */
+  card: Element;
+  /** Stops following the pointer. */
+  release: AbortController;
   /** The card that was grabbed. */
   nodeId: string;
   startClientX: number;
@@ -26,7 +30,7 @@ export function createNodeDrag({ store, editing, guards, showCanvasMessage }: Ca
   /** A drag ends with a click that must not select. */
   let suppressNextClick = false;
 
-  function startNodeDrag(event: PointerEvent, nodeId: string): void {
+  function startNodeDrag(event: PointerEvent<HTMLElement>, nodeId: string): void {
     const { target, currentTarget, pointerId, clientX, clientY, button } = event;
     event.stopPropagation();
     if (guards.refuseDuringRunTransition('移动节点')) return;
@@ -37,6 +41,8 @@ export function createNodeDrag({ store, editing, guards, showCanvasMessage }: Ca
     const movingIds = selectedNodeIds.includes(nodeId) ? selectedNodeIds : [nodeId];
     drag = {
       pointerId,
+      card: currentTarget,
+      release: new AbortController(),
       nodeId,
       startClientX: clientX,
       startClientY: clientY,
@@ -46,14 +52,20 @@ export function createNodeDrag({ store, editing, guards, showCanvasMessage }: Ca
       hasMoved: false,
       snapshot: editing.captureUndoSnapshot(),
     };
+    // The window hears of it also when the card is deleted meanwhile, or drawn anew.
+    const listening = { capture: true, signal: drag.release.signal };
+    addEventListener('pointermove', moveNodeDrag, listening);
+    addEventListener('pointerup', endNodeDrag, listening);
+    addEventListener('pointercancel', endNodeDrag, listening);
+    currentTarget.addEventListener('lostpointercapture', endNodeDrag, listening);
     logDrag(event);
     // With the key the card has just been added to the selection, or taken out of it.
     if (!event.ctrlKey && !event.metaKey) store.set({ selectedNodeId: nodeId, selectedNodeIds: movingIds });
     store.set({ nodeMenu: null });
   }
 
-  function moveNodeDrag(event: PointerEvent, nodeId: string): void {
-    if (drag?.nodeId !== nodeId || drag.pointerId !== event.pointerId) return;
+  function moveNodeDrag(event: Pick<PointerEvent, 'pointerId' | 'clientX' | 'clientY'>): void {
+    if (event.pointerId !== drag?.pointerId) return;
     if (store.get().runTransitionActive) {
       endNodeDrag(event);
       showCanvasMessage('正在切换工作流运行状态，节点位置未继续修改。');
@@ -78,7 +90,7 @@ export function createNodeDrag({ store, editing, guards, showCanvasMessage }: Ca
       Math.round((origin + delta / viewport.zoom) / gridStep) * gridStep - origin;
     const [stepX, stepY] = [step(grabbed.x, dx), step(grabbed.y, dy)];
     const known = project.workflowNodes.find(({ id }) => id === nodeId);
-    if (known?.x === grabbed.x + stepX && known.y === grabbed.y + stepY) return;
+    if (!known || (known.x === grabbed.x + stepX && known.y === grabbed.y + stepY)) return;
     editing.changeProject({
       workflowNodes: project.workflowNodes.map((node) => {
         const origin = originPositions.get(node.id);
@@ -87,11 +99,12 @@ export function createNodeDrag({ store, editing, guards, showCanvasMessage }: Ca
     });
   }
 
-  function endNodeDrag(event?: PointerEvent): void {
-    if (!drag || (event && event.pointerId !== drag.pointerId)) return;
-    const { pointerId, hasMoved } = drag;
+  function endNodeDrag(event: Pick<PointerEvent, 'pointerId'>): void {
+    if (event.pointerId !== drag?.pointerId) return;
+    const { card, pointerId, release, hasMoved } = drag;
     drag = null;
-    if (event?.currentTarget.hasPointerCapture(pointerId)) event.currentTarget.releasePointerCapture(pointerId);
+    release.abort();
+    if (card.hasPointerCapture(pointerId)) card.releasePointerCapture(pointerId);
     if (hasMoved) setTimeout(() => (suppressNextClick = false));
     else suppressNextClick = false;
   }
@@ -104,13 +117,5 @@ export function createNodeDrag({ store, editing, guards, showCanvasMessage }: Ca
     console.debug('[InfiniteCanvas]', drag?.nodeId, { runTransitionActive, busy, element, scales });
   }
 
-  /** For the element that a drag has begun on. */
-  const followNodeDrag = (nodeId: string) => ({
-    onPointerMove: (event: PointerEvent): void => moveNodeDrag(event, nodeId),
-    onPointerUp: endNodeDrag,
-    onPointerCancel: endNodeDrag,
-    onLostPointerCapture: endNodeDrag,
-  });
-
-  return { startNodeDrag, followNodeDrag, shouldSuppressClick: () => suppressNextClick };
+  return { startNodeDrag, shouldSuppressClick: () => suppressNextClick };
 }

@@ -6,6 +6,7 @@ import { snapToDevicePixel, toWorld } from './canvasViewport.ts';
 import { capturePointer } from './capturePointer.ts';
 import type { CanvasSelection } from './createCanvasSelection.ts';
 import type { CanvasView } from './createCanvasView.ts';
+import { findEdgeAt } from './findEdgeAt.ts';
 import { rectFromPoints, rectsIntersect } from './rectangles.ts';
 import { deriveStageNodes } from './stageNodes.ts';
 
@@ -25,8 +26,8 @@ const smallestMarquee = 6;
 /** What the pointer does on the empty stage: it moves the view, or draws a box around nodes. */
 export function createStageGestures(
   { store, elements }: CanvasCore,
-  { toStagePoint }: CanvasView,
-  { selectNodes, closeMenus }: CanvasSelection,
+  { toStagePoint, toWorldPoint }: CanvasView,
+  { selectNodes, selectCanvasEdge, closeMenus }: CanvasSelection,
 ) {
   let pan: PanGestureState | null = null;
   let marquee: MarqueeState | null = null;
@@ -64,8 +65,12 @@ export function createStageGestures(
     }
   }
 
-  function handleStagePointerUp({ pointerId }: PointerEvent): void {
+  function handleStagePointerUp(event: PointerEvent): void {
+    const { pointerId, type, button, clientX, clientY } = event;
     if (pan?.pointerId === pointerId) {
+      const hasMoved = Math.hypot(clientX - pan.startX, clientY - pan.startY) >= 2;
+      const edgeId = type === 'pointerup' && button === 0 && !hasMoved && findEdgeAt(store.get(), toWorldPoint(event));
+      if (edgeId) selectCanvasEdge(edgeId);
       pan = null;
       elements.stage?.removeAttribute('data-panning');
     }

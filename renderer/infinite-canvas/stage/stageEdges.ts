@@ -4,16 +4,23 @@ import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { findActiveRunId } from '../runs/runSelection.ts';
 import { type CanvasPort, isPortVisible, nodePortDescriptors, portAnchorFraction } from './canvasPorts.ts';
+import { deriveChosenCards } from './chosenCards.ts';
 import { deriveHiddenNodeIds } from './collapsedGroupNodeIds.ts';
-import { rectFromPoints } from './rectangles.ts';
+import { keepSet } from './keepSet.ts';
+import { rectFromPoints, rectsIntersect } from './rectangles.ts';
 import { deriveStageNodes, type StageNode, type StageNodes } from './stageNodes.ts';
+import { deriveDrawnArea } from './stageView.ts';
 
 /** An edge as the stage draws it, in the world. */
 export interface StageEdge {
   id: string;
   path: string;
   bounds: CanvasRect;
+  motion: EdgeMotion;
 }
+
+/** What becomes of an edge when the chosen cards move: with both ends on them it moves along, with one it is stretched. */
+export type EdgeMotion = 'still' | 'moved' | 'stretched';
 
 /** The edges between nodes that are drawn. */
 export const deriveStageEdges = createDerivation(
@@ -23,6 +30,7 @@ export const deriveStageEdges = createDerivation(
       deriveStageNodes(state),
       deriveHiddenNodeIds(state),
       state.connectingPort?.dataType,
+      deriveChosenCards(state).cards,
     ] as const,
   createEdgeKeeper(),
 );
@@ -35,22 +43,46 @@ function createEdgeKeeper() {
     nodes: StageNodes,
     hiddenNodeIds: ReadonlySet<string>,
     connectingType: WorkflowPortType | undefined,
+    chosen: StageNodes,
   ): StageEdge[] => {
+    const findMotion = ({ fromNodeId, toNodeId }: WorkflowEdge): EdgeMotion => {
+      if (!chosen.has(fromNodeId) && !chosen.has(toNodeId)) return 'still';
+      return chosen.has(fromNodeId) && chosen.has(toNodeId) ? 'moved' : 'stretched';
+    };
     const drawn = edges.flatMap((edge) => {
-      const from = nodes.get(edge.fromNodeId);
-      const to = nodes.get(edge.toNodeId);
+      const motion = findMotion(edge);
+      const places = motion === 'moved' ? chosen : nodes;
+      const from = places.get(edge.fromNodeId);
+      const to = places.get(edge.toNodeId);
       if (!from || !to || hiddenNodeIds.has(edge.fromNodeId) || hiddenNodeIds.has(edge.toNodeId)) return [];
-      const ends = [edge, from, to, connectingType];
+      const ends = [edge, from, to, connectingType, motion];
       const old = known.get(edge.id);
       if (old && ends.every((end, index) => end === old.ends[index])) return [old];
       const start = getPortAnchorPosition(from, edge.fromPort, 'out', connectingType);
       const end = getPortAnchorPosition(to, edge.toPort, 'in', connectingType);
-      return [{ id: edge.id, ends, ...drawEdge(start, end) }];
+      return [{ id: edge.id, ends, motion, ...drawEdge(start, end) }];
     });
     known = new Map(drawn.map((edge) => [edge.id, edge]));
     return drawn;
   };
 }
+
+const createEdgeSelector = (wanted: EdgeMotion): ((state: CanvasState) => ReadonlySet<StageEdge>) =>
+  createDerivation(
+    (state: CanvasState) => [deriveDrawnArea(state), deriveStageEdges(state)] as const,
+    keepSet((area, edges) =>
+      edges.filter(
+        ({ motion, bounds }) =>
+          motion === wanted && (area === null || motion === 'moved' || rectsIntersect(area, bounds)),
+      ),
+    ),
+  );
+
+export const selectEdgesInView: Record<EdgeMotion, (state: CanvasState) => ReadonlySet<StageEdge>> = {
+  still: createEdgeSelector('still'),
+  moved: createEdgeSelector('moved'),
+  stretched: createEdgeSelector('stretched'),
+};
 
 /** Where an edge meets a card. */
 export function getPortAnchorPosition(

@@ -47,8 +47,10 @@ function createStageNodeKeeper() {
         const { x, y } = places[index]!;
         const old = known.get(node.id);
         const connectedInputPorts = inputPorts.get(node.id) ?? noPorts;
-        const isSame = old?.node === node && old.connectedInputPorts === connectedInputPorts;
-        if (isSame && old.rect.x === x && old.rect.y === y) return [node.id, old];
+        if (old?.node === node && old.connectedInputPorts === connectedInputPorts) {
+          const isInPlace = old.rect.x === x && old.rect.y === y;
+          return [node.id, isInPlace ? old : { ...old, rect: { ...old.rect, x, y } }];
+        }
         const size = getInfiniteNodeCardSize(node, { promptInputConnected: connectedInputPorts.includes('prompt') });
         return [node.id, { node, rect: { x, y, ...size }, connectedInputPorts }];
       }),

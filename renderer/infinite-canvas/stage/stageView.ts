@@ -3,8 +3,7 @@ import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { deriveHiddenNodeIds } from './collapsedGroupNodeIds.ts';
 import { containsRect, rectsIntersect } from './rectangles.ts';
-import { deriveStageEdges, type StageEdge } from './stageEdges.ts';
-import { deriveStageNodes, type StageNode } from './stageNodes.ts';
+import { deriveStageNodes } from './stageNodes.ts';
 
 /** Drawn around the view, so that what comes into it is there already. */
 const margin = 300;
@@ -13,7 +12,7 @@ const margin = 300;
 const smallestMargin = 60;
 
 /** The part of the world that is drawn; null for all of it, until the stage is measured. */
-const deriveDrawnArea = createDerivation(
+export const deriveDrawnArea = createDerivation(
   ({ viewport: { panX, panY, zoom }, stageSize }: CanvasState) => [panX, panY, zoom, stageSize] as const,
   createAreaKeeper(),
 );
@@ -36,33 +35,17 @@ function createAreaKeeper() {
 }
 
 /** The selected card stays, also out of sight: somebody may be typing in it. */
-export const selectCardsInView: (state: CanvasState) => ReadonlySet<StageNode> = createDerivation(
+export const deriveCardsInView = createDerivation(
   (state: CanvasState) =>
     [deriveDrawnArea(state), deriveStageNodes(state), deriveHiddenNodeIds(state), state.selectedNodeId] as const,
-  keepSet((area, nodes, hiddenIds, selectedNodeId) =>
+  (area, nodes, hiddenIds, selectedNodeId) =>
     [...nodes.values()].filter(
       ({ node: { id }, rect }) =>
         !hiddenIds.has(id) && (id === selectedNodeId || area === null || rectsIntersect(area, rect)),
     ),
-  ),
 );
 
 /** Where more are in view none could be read, and all are drawn from afar, without their controls. */
 const mostReadableCards = 80;
 
-export const selectIsFromAfar = (state: CanvasState): boolean => selectCardsInView(state).size > mostReadableCards;
-
-export const selectEdgesInView: (state: CanvasState) => ReadonlySet<StageEdge> = createDerivation(
-  (state: CanvasState) => [deriveDrawnArea(state), deriveStageEdges(state)] as const,
-  keepSet((area, edges) => edges.filter(({ bounds }) => area === null || rectsIntersect(area, bounds))),
-);
-
-/** The same set as long as it has the same members: most steps of a gesture change nothing of it. */
-function keepSet<Inputs extends unknown[], Item>(list: (...inputs: Inputs) => Item[]) {
-  let known: ReadonlySet<Item> = new Set();
-  return (...inputs: Inputs): ReadonlySet<Item> => {
-    const items = list(...inputs);
-    if (items.length !== known.size || items.some((item) => !known.has(item))) known = new Set(items);
-    return known;
-  };
-}
+export const selectIsFromAfar = (state: CanvasState): boolean => deriveCardsInView(state).length > mostReadableCards;

@@ -24,11 +24,12 @@ let stop = (): void => undefined;
 afterEach(() => stop());
 
 /** The stage at the window's corner, showing the world as it is. */
-async function openStage(nodes: WorkflowNode[], edges: WorkflowEdge[] = []) {
+async function openStage(nodes: WorkflowNode[], edges: WorkflowEdge[] = [], zoom = 1) {
   const { api } = createScriptedBridge({ listCanvasProjects: async () => [] });
   const canvas = createCanvasWorkspace(api, createCanvasProps());
   canvas.store.set(({ project }) => ({
     project: { ...project, workflowNodes: nodes, workflowEdges: edges },
+    viewport: { panX: 0, panY: 0, zoom },
     viewInitialized: true,
   }));
   const stopCanvas = canvas.start();
@@ -87,6 +88,85 @@ test('selected nodes move together on the grid of the grabbed one, as one step b
   editing.undoCanvasChange();
   expect(readPlaces()).toEqual(['a 100,100', 'b 403,100', 'c 100,400']);
   expect(store.get().undoStack).toEqual([]);
+});
+
+test('a card that was deleted in the hand has left it when it comes back', async () => {
+  const { stage, editing, findCard, readPlaces } = await openStage(notes(['a', 100, 100]));
+  const send = (target: EventTarget, type: string, clientX: number): boolean =>
+    target.dispatchEvent(new PointerEvent(type, { bubbles: true, pointerId: 1, clientX, clientY: 105 }));
+  const card = findCard('a').element();
+  send(card, 'pointerdown', 160);
+  send(card, 'pointermove', 200);
+  stage.deleteCanvasNodes(['a']);
+  await expect.element(findCard('a')).not.toBeInTheDocument();
+  send(document, 'pointerup', 200);
+  editing.undoCanvasChange();
+  await expect.element(findCard('a')).toBeVisible();
+  send(findCard('a').element(), 'pointermove', 300);
+  expect(readPlaces()).toEqual(['a 144,104']);
+});
+
+/** More cards than can be read at once, in rows of ten; the first leads to the second and to the last. */
+async function openCrowd() {
+  const nodes = Array.from({ length: 90 }, (_, index) =>
+    makeNode(`n${index}`, 'productShot', { x: 200 + (index % 10) * 600, y: 200 + Math.floor(index / 10) * 600 }),
+  );
+  const edges = ['n0.image > n1.sourceImage', 'n0.image > n89.sourceImage'].map((ends) => makeEdge(ends));
+  const canvas = await openStage(nodes, edges, 0.1);
+  const findSeen = (selector: string) =>
+    [...document.querySelectorAll(selector)].filter((element) => getComputedStyle(element).visibility === 'visible');
+  return { ...canvas, findSeen };
+}
+
+test('seen from afar, cards in the hand and all that belongs to them lie where the project says', async () => {
+  const { store, editing, findSeen } = await openCrowd();
+  const findCard = () => findSeen('article[aria-label=n0]')[0]!;
+  const send = (type: string, x: number, y: number): void =>
+    void card.dispatchEvent(
+      new PointerEvent(type, { bubbles: true, cancelable: true, pointerId: 1, clientX: 40 + x, clientY: 40 + y }),
+    );
+  const readPlaces = () =>
+    ['n0', 'n1', 'n2'].map((id) => {
+      const [seen, ...others] = findSeen(`article[aria-label=${id}]`).map((article) => article.getBoundingClientRect());
+      expect(others).toEqual([]);
+      return seen && [seen.x, seen.y].map(Math.round);
+    });
+  /** The right end of all lines and their left one. */
+  const readLines = () => {
+    const boxes = findSeen('svg[class*=layer] path[class*=line]').map((line) => line.getBoundingClientRect());
+    return [Math.min(...boxes.map(({ left }) => left)), Math.max(...boxes.map(({ right }) => right))].map(Math.round);
+  };
+  const [start, end] = readLines() as [number, number];
+  const below = findCard();
+  store.set({ selectedNodeIds: ['n0', 'n1'] });
+  await expect.poll(findCard).not.toBe(below);
+  const card = findCard();
+  send('pointerdown', 0, 0);
+  for (const step of [10, 20, 40]) send('pointermove', step, step);
+  const carried = [[60, 60], [120, 60], [140, 20]]; // prettier-ignore
+  await expect.poll(readPlaces).toEqual(carried);
+  expect(readLines()).toEqual([start + 40, end]);
+  // What is done to them meanwhile is seen at once.
+  editing.undoCanvasChange();
+  await expect.poll(readPlaces).toEqual([[20, 20], [80, 20], [140, 20]]); // prettier-ignore
+  send('pointermove', 40, 40);
+  send('pointerup', 40, 40);
+  await expect.poll(readPlaces).toEqual(carried);
+  expect(readLines()).toEqual([start + 40, end]);
+});
+
+test('seen from afar, an edge is chosen and offers its menu as well', async () => {
+  const { store, findSeen } = await openCrowd();
+  const { x, y, width, height } = findSeen('svg[aria-label=工作流连线] path')[0]!.getBoundingClientRect();
+  const stage = page.getByRole('region', { name: '画布' });
+  const position = { x: x + width / 2, y: y + height / 2 };
+  const readChoice = () => [store.get().selectedEdgeId, store.get().edgeMenu?.edgeId];
+  await stage.click({ position });
+  expect(readChoice()).toEqual(['n0.image > n89.sourceImage', undefined]);
+  await stage.click({ position: { x: position.x, y: position.y + 40 } });
+  expect(readChoice()).toEqual([null, undefined]);
+  await stage.click({ position, button: 'right' });
+  expect(readChoice()).toEqual(['n0.image > n89.sourceImage', 'n0.image > n89.sourceImage']);
 });
 
 test('the wheel zooms around the pointer within bounds, the empty stage is dragged, and a box selects', async () => {
