@@ -40,15 +40,7 @@ export function createSessionActions(core: PageCore) {
 
   function resetUserState(): void {
     epochs.session += 1;
-    store.set({
-      ...createUserState(),
-      isImageQueueOpen: false,
-      isVideoQueueOpen: false,
-      imagePreview: null,
-      videoPreview: null,
-      promptGenerator: null,
-      deleteTarget: null,
-    });
+    store.set(createUserState());
   }
 
   async function logoutSession(): Promise<void> {

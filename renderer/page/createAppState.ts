@@ -65,6 +65,20 @@ export function createUserState() {
 
     activeCanvasProjects: { personal: null, infinite: null },
     repairSource: null,
+
+    exportNotice: null,
+    deleteTarget: null,
+    promptGenerator: null,
+    imagePreview: null,
+    videoPreview: null,
+    imageConfirmMode: null,
+    videoConfirmMode: null,
+    isImageQueueOpen: false,
+    isVideoQueueOpen: false,
+    isOutpaintConfirmOpen: false,
+    isTutorialOpen: false,
+    isFeedbackOpen: false,
+    configPanel: null,
   } satisfies Partial<AppState>;
 }
 
@@ -108,19 +122,6 @@ export function createAppState(device: DeviceChoices): AppState {
     areImageCataloguesLoaded: false,
 
     toast: { text: '', tone: 'normal', key: 0 },
-    exportNotice: null,
     confirmation: null,
-    deleteTarget: null,
-    promptGenerator: null,
-    imagePreview: null,
-    videoPreview: null,
-    imageConfirmMode: null,
-    videoConfirmMode: null,
-    isImageQueueOpen: false,
-    isVideoQueueOpen: false,
-    isOutpaintConfirmOpen: false,
-    isTutorialOpen: false,
-    isFeedbackOpen: false,
-    configPanel: null,
   };
 }

@@ -19,3 +19,14 @@ test('a new account name that arrives after another sign-in renames nobody', asy
   await expect(renaming).rejects.toThrow('账户状态已变化，请重新打开个性化设置后确认名称。');
   expect(store.get().session).toEqual(ben);
 });
+
+test('nothing that was open goes over to the next user', async () => {
+  const { store, session } = openTestPage().page;
+  await vi.waitUntil(() => store.get().session);
+  const exportNotice = { tone: 'success', title: '导出成功', message: '/home/anna/杯子.png' } as const;
+  store.set({ imageConfirmMode: 'single_product', isFeedbackOpen: true, configPanel: 'model', exportNotice });
+  await session.logoutSession();
+  await session.adoptSession(ben);
+  const closed = { imageConfirmMode: null, isFeedbackOpen: false, configPanel: null, exportNotice: null };
+  expect(store.get()).toMatchObject(closed);
+});
