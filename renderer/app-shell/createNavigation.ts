@@ -8,6 +8,7 @@ import type { PageCore } from '../page/createPageCore.ts';
 import {
   activeProjectStorageKeys,
   clampPageLayout,
+  recallActiveProjects,
   storeGalleryViewMode,
   storePageLayout,
   storeSidebarCollapsed,
@@ -102,6 +103,13 @@ export function createNavigation({ store, bridge, notices: { showToast }, questi
       store.watch(
         ({ page }) => [page],
         () => store.set({ configPanel: null }),
+      ),
+      store.watch(
+        ({ session }) => [session?.userId],
+        () => {
+          const userId = store.get().session?.userId;
+          if (userId) store.set({ activeCanvasProjects: recallActiveProjects(userId) });
+        },
       ),
       bridge.onOpenSettings(() => navigateToPage('settings')),
     );

@@ -227,8 +227,6 @@ export interface DeviceChoices {
   /** The image model that the next start begins with. */
   startupModel: { providerId: string; modelId: string };
   canvasAutoSave: CanvasAutoSaveSettings;
-  /** The projects that the canvases have open, or open again with the next start. */
-  activeCanvasProjects: { personal: string | null; infinite: string | null };
 }
 
 export interface AppState
@@ -239,6 +237,8 @@ export interface AppState
   page: AppPage;
   personalCenterTab: PersonalCenterTab;
   canvasDirty: { personal: boolean; infinite: boolean };
+  /** The projects that the canvases have open, or will open when the user comes to them. */
+  activeCanvasProjects: Record<'personal' | 'infinite', string | null>;
   /** A single node runs in the canvas page. */
   isInfiniteGenerationActive: boolean;
   /** The picture that the retouch editor works on. */

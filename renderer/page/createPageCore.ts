@@ -9,8 +9,6 @@ import { createStatusRefresh } from './createStatusRefresh.ts';
 import { createWorkspaceKeeper } from './createWorkspaceKeeper.ts';
 import type { PageContext } from './PageContext.ts';
 import {
-  activeProjectStorageKeys,
-  readActiveProjectId,
   readCanvasAutoSave,
   readExportFormat,
   readGalleryViewMode,
@@ -25,14 +23,11 @@ export type PageCore = ReturnType<typeof createPageCore>;
 
 /** The page's state and what every screen asks of it. Each controller is a function `createX(core, …)` on top. */
 export function createPageCore(bridge: LensmoraApi) {
-  const preferences = loadSettingsPreferences();
-  const readLastProject = (canvas: 'personal' | 'infinite'): string | null =>
-    preferences.canvas.reopenLastProject ? readActiveProjectId(activeProjectStorageKeys[canvas]) : null;
   const store = createStore<AppState>(
     createAppState({
       isSidebarCollapsed: readSidebarCollapsed(),
       galleryViewMode: readGalleryViewMode(),
-      preferences,
+      preferences: loadSettingsPreferences(),
       exportFormat: readExportFormat(),
       exportFolder: '',
       imageLayout: readPageLayout('image'),
@@ -40,7 +35,6 @@ export function createPageCore(bridge: LensmoraApi) {
       promptModel: readPromptModelSelection(),
       startupModel: readStartupImageModel(),
       canvasAutoSave: readCanvasAutoSave(),
-      activeCanvasProjects: { personal: readLastProject('personal'), infinite: readLastProject('infinite') },
     }),
   );
   const context: PageContext = { store, bridge, epochs: { session: 0 } };

@@ -36,6 +36,7 @@ export const activeProjectStorageKeys = {
 };
 /** The id of a retouch project follows. */
 export const canvasViewKeyPrefix = 'lensmora.personalCanvasView.';
+const lastUserKey = 'lensmora.lastUserId';
 const exportFormatKey = 'lensmora.exportFormat';
 const galleryViewKey = 'lensmora.galleryViewMode';
 const exportFolderKey = 'lensmora.defaultExportDir';
@@ -153,6 +154,17 @@ export function storeGalleryViewMode(mode: GalleryViewMode): void {
 export function readActiveProjectId(key: string): string | null {
   const id = localStorage.getItem(key);
   return id && !id.startsWith('draft-') ? id : null;
+}
+
+/** The projects to open again for a user who signs in. Those of whoever was here before are forgotten. */
+export function recallActiveProjects(userId: string): Record<'personal' | 'infinite', string | null> {
+  const { personal, infinite } = activeProjectStorageKeys;
+  if ((localStorage.getItem(lastUserKey) ?? userId) !== userId) {
+    localStorage.removeItem(personal);
+    localStorage.removeItem(infinite);
+  }
+  keep(lastUserKey, userId);
+  return { personal: readActiveProjectId(personal), infinite: readActiveProjectId(infinite) };
 }
 
 export function writeOptionalKey(key: string, value: string | null | undefined): void {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { openTestPage } from '../../doubles/openTestPage.ts';
+import { anna, ben, openTestPage } from '../../doubles/openTestPage.ts';
 
 async function open() {
   const opened = openTestPage();
@@ -36,4 +36,17 @@ test('a single draft refuses the sign-out and shows its queue', async () => {
   page.session.logoutWithGuards();
   expect(store.get()).toMatchObject({ isImageQueueOpen: true, isVideoQueueOpen: false });
   expect(bridge.calls.map(([name]) => name)).not.toContain('logout');
+});
+
+test('the canvases open again what the same user had open, also after a sign-out, and nothing of somebody else', async () => {
+  const { page, store } = await open();
+  page.navigation.setActivePersonalCanvasProject('of-anna');
+  await page.session.logoutSession();
+  await page.session.adoptSession(anna);
+  expect(store.get().activeCanvasProjects).toEqual({ personal: 'of-anna', infinite: null });
+  for (const user of [ben, anna]) {
+    await page.session.logoutSession();
+    await page.session.adoptSession(user);
+    expect(store.get().activeCanvasProjects).toEqual({ personal: null, infinite: null });
+  }
 });

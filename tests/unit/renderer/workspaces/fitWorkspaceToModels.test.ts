@@ -40,7 +40,6 @@ function fit(change: Partial<AppState>) {
     promptModel: null,
     startupModel: { providerId: 'tovira-cloud', modelId: 'gpt-image-2' },
     canvasAutoSave: { enabled: true, delayMs: 30_000 },
-    activeCanvasProjects: { personal: null, infinite: null },
   });
   let state: AppState = { ...initial, areImageCataloguesLoaded: true, managedImageModels: [cloudModel], ...change };
   const said: string[] = [];
