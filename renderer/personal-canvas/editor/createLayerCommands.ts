@@ -142,7 +142,8 @@ export function createLayerCommands(
   function openLayerContextMenu(event: MouseEvent): void {
     event.preventDefault();
     event.stopPropagation();
-    const hit = hitTestLayer(artboard.proxyToDocumentPoint(artboard.toProxyPoint(event)));
+    const isByKey = event.button < 0; // which says nothing of a place
+    const hit = isByKey ? null : hitTestLayer(artboard.proxyToDocumentPoint(artboard.toProxyPoint(event)));
     if (hit) dispatch({ type: 'layer/select', layerId: hit.id });
     const layer = hit ?? findActiveLayer();
     store.set({ layerContextMenu: { x: event.clientX, y: event.clientY, layerId: layer?.id ?? null } });

@@ -80,6 +80,17 @@ test('Space presses a tool that the Tab key has led to, and lends the hand after
   await expect.element(stamp).toHaveAttribute('aria-pressed', 'true');
 });
 
+test('the menu key opens the menu of the active layer, and gets the keys back', async () => {
+  const { button } = await open();
+  await expect.element(button('保存')).toBeEnabled();
+  const stage = page.getByRole('application', { name: '图片修复画布' });
+  (stage.element() as HTMLElement).focus();
+  await userEvent.keyboard('{ContextMenu}');
+  await expect.element(page.getByRole('menu', { name: '画布元素操作' })).toHaveTextContent('修复图层');
+  await userEvent.keyboard('{Escape}');
+  await expect.element(stage).toHaveFocus();
+});
+
 test('a tool chosen by key shows its options, wherever the panel was scrolled to', async () => {
   const { button } = await open();
   await expect.element(button('保存')).toBeEnabled();

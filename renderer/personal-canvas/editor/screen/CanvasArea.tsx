@@ -12,7 +12,7 @@ import styles from './CanvasArea.module.css';
 
 /** The stage with the picture on it. */
 export function CanvasArea() {
-  const { view, imageLayers, exporting } = useEditor();
+  const { view, layers, imageLayers, exporting } = useEditor();
   const loadState = useEditorState((state) => state.loadState);
   const areaRef = useRef<HTMLDivElement>(null);
   const attachArea = useElementRef('canvasArea');
@@ -38,6 +38,9 @@ export function CanvasArea() {
       onPointerDownCapture={() => {
         if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
         exporting.closeExportPopover(); // came from the menu of a layer, so the pointer never left it
+      }}
+      onContextMenu={({ nativeEvent, target, currentTarget }) => {
+        if (target === currentTarget && nativeEvent.button < 0) layers.openLayerContextMenu(nativeEvent);
       }}
       {...createPictureDropTarget((picture) => void imageLayers.importDroppedOverlayImage(picture))}
     >
