@@ -27,8 +27,9 @@ export class SmallCopies {
    * small, moves, or can't be read.
    */
   get(name: string, file: Stats, width: number): Promise<Uint8Array | null> {
-    // What replaces the picture under the same name gets copies of its own.
-    const copy = join(this.#folder, `${name}.${nameState(file)}-${width}.webp`);
+    // What replaces the picture under the same name gets copies of its own. They lie in a folder of that name, since it
+    // may leave no room for more.
+    const copy = join(this.#folder, name, `${nameState(file)}-${width}.webp`);
     const known = this.#underWay.get(copy);
     if (known) return known;
     const bytes = readFile(copy)
@@ -44,10 +45,11 @@ export class SmallCopies {
   /** Removes the copies of pictures that have gone or changed. */
   async tidy(): Promise<void> {
     for (const copy of await readdir(this.#folder, { recursive: true }).catch(() => [])) {
-      const [, name, state] = /^(.+)\.(\d+-\d+)-\d+\.webp$/s.exec(copy) ?? [];
+      const [, name, state] = /^(.+)[/\\](\d+-\d+)-\d+\.webp$/s.exec(copy) ?? [];
       if (!name) continue;
       const file = await stat(join(this.#root, name)).catch(() => null);
-      if (!file || nameState(file) !== state) await rm(join(this.#folder, copy), { force: true });
+      if (!file) await rm(join(this.#folder, name), { recursive: true, force: true });
+      else if (nameState(file) !== state) await rm(join(this.#folder, copy), { force: true });
     }
   }
 }

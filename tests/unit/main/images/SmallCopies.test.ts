@@ -29,7 +29,9 @@ async function ask(name: string, width = 320): Promise<unknown[]> {
 }
 
 const listCopies = async () =>
-  (await readdir(join(root, smallCopiesFolder, 'works')).catch(() => [])).filter((name) => name.endsWith('.webp'));
+  (await readdir(join(root, smallCopiesFolder), { recursive: true }).catch(() => [])).filter((name) =>
+    name.endsWith('.webp'),
+  );
 
 test('a large picture is shown as one small copy, made anew when it has vanished or the picture was replaced', async () => {
   const path = join(root, 'works', '茶 杯.png');
@@ -53,6 +55,15 @@ test('a large picture is shown as one small copy, made anew when it has vanished
   await rm(path);
   await copies.tidy();
   expect(await listCopies()).toEqual([]);
+});
+
+test('a picture whose name leaves no room for more gets its small copy too', async () => {
+  const name = `${'杯'.repeat(83)}.png`; // 253 bytes
+  await draw(900)
+    .png()
+    .toFile(join(root, 'works', name));
+  expect(await ask(name)).toEqual([200, 'image/webp', 320]);
+  expect(await listCopies()).toHaveLength(1);
 });
 
 test('small, moving, drawn and damaged pictures are shown themselves', async () => {
