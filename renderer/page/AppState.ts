@@ -132,6 +132,8 @@ export interface AccountData {
   wallet: WalletSummary | null;
   transactions: WalletTransaction[];
   transactionPage: Loadable<WalletTransactionPage | null>;
+  /** What the credits of the wallet's day went to. */
+  dailyUsage: Loadable<WalletTransaction[]>;
   usageAnalytics: Loadable<UsageAnalytics | null>;
   historyJobs: GenerationJob[];
   trashedJobs: TrashedGenerationJob[];

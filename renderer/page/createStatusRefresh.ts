@@ -1,10 +1,11 @@
 import { mergeDomesticModelSpecs } from '../../shared/mergeDomesticModelSpecs.ts';
 import { normalizeManagedImageModelForSoftware } from '../../shared/normalizeManagedImageModelForSoftware.ts';
 import type { PromptGenerationRequest, PromptGenerationResult } from '../../shared/records/prompt.ts';
-import type { UsageAnalytics, WalletTransactionQuery } from '../../shared/records/wallet.ts';
+import type { UsageAnalytics, WalletTransaction, WalletTransactionQuery } from '../../shared/records/wallet.ts';
 import type { AppState } from './AppState.ts';
 import { buildFallbackUsageAnalytics } from './buildFallbackUsageAnalytics.ts';
 import { pageTransactionsLocally } from './pageTransactionsLocally.ts';
+import { withTodayUsage } from './withTodayUsage.ts';
 import { hasActiveJob } from '../works/jobRecords.ts';
 import { combineStops } from '../utils/combineStops.ts';
 import type { Notices } from './createNotices.ts';
@@ -32,7 +33,7 @@ const keptAlready = (): void => undefined;
 
 /** Keeps the page's picture of the account up to date: history, wallet, catalogues and statistics. */
 export function createStatusRefresh({ store, bridge, epochs }: PageContext, { showToast }: Notices) {
-  const readings = { status: 0, historyJobs: 0, wallet: 0, transactions: 0, ledger: 0, analytics: 0 };
+  const readings = { status: 0, historyJobs: 0, wallet: 0, transactions: 0, ledger: 0, day: 0, analytics: 0 };
 
   /** Answers whether what is read now is still wanted: nobody has asked anew since, and the user is the same. */
   function beginReading(kind: keyof typeof readings): () => boolean {
@@ -57,8 +58,30 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
   const loadWallet = createReader('wallet', bridge.getWallet);
   const loadTransactions = createReader('transactions', () => bridge.listWalletTransactions(recentTransactionCount));
 
+  async function loadDailyUsageTransactions(date: string | undefined, isCurrent: () => boolean = () => true) {
+    if (!isCurrent()) return undefined;
+    const isLatest = beginReading('day');
+    const keep = (value: WalletTransaction[], error = ''): void => {
+      if (isCurrent() && isLatest()) store.set({ dailyUsage: { value, isLoading: false, error } });
+    };
+    if (!date) {
+      keep([]);
+      return undefined;
+    }
+    store.set(({ dailyUsage }) => ({ dailyUsage: { ...dailyUsage, isLoading: true, error: '' } }));
+    try {
+      const usage = await bridge.listDailyUsageTransactions(date);
+      keep(usage.items);
+      return usage;
+    } catch (error) {
+      keep([], errorMessage(error, '无法加载该日积分流水。'));
+      return undefined;
+    }
+  }
+
   async function refreshStatus(): Promise<{ failedKeys: string[]; stale: boolean }> {
     const isCurrent = beginReading('status');
+    store.set(({ dailyUsage }) => ({ dailyUsage: { ...dailyUsage, isLoading: false } }));
     const settledCatalogues = new Set<string>();
 
     return settleNamedLoads(
@@ -75,7 +98,10 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
       },
       {
         history: keptAlready,
-        wallet: keptAlready,
+        wallet: () => {
+          const { wallet, transactions } = store.get();
+          return loadDailyUsageTransactions(wallet ? withTodayUsage(wallet, transactions).usageDate : '', isCurrent);
+        },
         transactions: keptAlready,
         // The same works as before are the same objects: nothing is compared or drawn anew.
         trashedHistory: (trashed) =>
@@ -211,6 +237,7 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
     refreshStatus,
     refreshInBackground,
     loadHistory,
+    loadDailyUsageTransactions,
     loadTransactionPage,
     loadUsageAnalytics,
     generatePromptWithSettlement,
