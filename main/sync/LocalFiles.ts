@@ -1,9 +1,11 @@
-import { appendFile, open, readFile, stat } from 'node:fs/promises';
+import { open, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { fileExists } from '../../shared/node/fileExists.ts';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 import { decodeImage } from '../../shared/node/imageCodec.ts';
 import { sha256File } from '../../shared/node/hashFileIfPresent.ts';
+import { readContentHash } from '../canvas/assets/canvasAssetNames.ts';
+import { JournaledMap } from './JournaledMap.ts';
 
 /** A file that travels with a record. */
 export interface CloudSyncFile {
@@ -26,13 +28,10 @@ const maximumVideoBytes = 512 * 1024 * 1024;
  * thousands of works takes minutes.
  */
 export class LocalFiles {
-  readonly #journalPath: string;
-  readonly #digests = new Map<string, Digest>();
-  #newDigests: Digest[] = [];
-  #loading: Promise<void> | undefined;
+  readonly #digests: JournaledMap<Digest>;
 
   constructor(journalPath: string) {
-    this.#journalPath = journalPath;
+    this.#digests = new JournaledMap(journalPath);
   }
 
   /**
@@ -41,7 +40,7 @@ export class LocalFiles {
    * files empty or cut off.
    */
   async prepareLocalFile(filePath: string): Promise<CloudSyncFile | undefined> {
-    await (this.#loading ??= this.#load());
+    await this.#digests.load();
     const file = await stat(filePath).catch((error: unknown) => {
       if (hasErrorCode(error, 'ENOENT') || hasErrorCode(error, 'ENOTDIR')) return undefined;
       throw error;
@@ -49,7 +48,7 @@ export class LocalFiles {
     const mimeType = mimeTypeForPath(filePath);
     const limit = mimeType.startsWith('video/') ? maximumVideoBytes : maximumFileBytes;
     const stamp = file && `${file.size} ${file.mtimeMs}`;
-    let digest = this.#digests.get(filePath);
+    let digest = this.#digests.get(filePath) ?? readOwnDigest(filePath, file?.size ? stamp : undefined);
     if (digest && digest[1] !== stamp && !(file && (await isWhole(filePath, mimeType)))) {
       return digest[2]
         ? { role: `content-${digest[2]}`, filePath, sha256: digest[2], mimeType, isLost: true }
@@ -58,8 +57,7 @@ export class LocalFiles {
     if (!file?.isFile() || file.size === 0 || file.size > limit) return undefined;
     if (digest?.[1] !== stamp) {
       digest = [filePath, stamp!, await sha256File(filePath)];
-      this.#digests.set(filePath, digest);
-      this.#newDigests.push(digest);
+      this.#digests.set(digest);
     }
     const [, , sha256] = digest!;
     return { role: `content-${sha256}`, filePath, sha256, mimeType };
@@ -76,13 +74,13 @@ export class LocalFiles {
 
   /** For a file that is neither here nor in the cloud: what is left of it is not sent. */
   forget(filePath: string): void {
-    this.#digests.set(filePath, [filePath, '', '']);
+    this.#digests.set([filePath, '', '']);
   }
 
   /** A file with this content, as long as it is still here. */
   async findFile(sha256: string): Promise<string | undefined> {
-    await (this.#loading ??= this.#load());
-    for (const [filePath, , digest] of this.#digests.values()) {
+    await this.#digests.load();
+    for (const [filePath, , digest] of this.#digests.entries()) {
       if (digest === sha256 && (await fileExists(filePath))) return filePath;
     }
     return undefined;
@@ -90,16 +88,14 @@ export class LocalFiles {
 
   /** Notes the new digests. They only save time: nothing fails without them. */
   async save(): Promise<void> {
-    const lines = this.#newDigests.map((digest) => `${JSON.stringify(digest)}\n`);
-    this.#newDigests = [];
-    if (lines.length === 0) return;
-    await appendFile(this.#journalPath, `\n${lines.join('')}`, { mode: 0o600, flush: true }).catch(() => undefined);
+    await this.#digests.save().catch(() => undefined);
   }
+}
 
-  async #load(): Promise<void> {
-    const journal = await readFile(this.#journalPath, 'utf8').catch(() => '');
-    for (const digest of journal.split('\n').flatMap(parseDigest)) this.#digests.set(digest[0], digest);
-  }
+/** Pictures of retouch projects are named by it. Every stroke makes some: they would soon fill the journal. */
+function readOwnDigest(filePath: string, stamp = ''): Digest | undefined {
+  const sha256 = readContentHash(filePath);
+  return sha256 ? [filePath, stamp, sha256] : undefined;
 }
 
 /** Whether the file still holds what its name says. */
@@ -120,15 +116,6 @@ async function hasBeginning(filePath: string): Promise<boolean> {
     return buffer.subarray(0, bytesRead).some((byte) => byte !== 0);
   } finally {
     await file.close();
-  }
-}
-
-/** Nothing for a line that was cut off. */
-function parseDigest(line: string): Digest[] {
-  try {
-    return [JSON.parse(line) as Digest];
-  } catch {
-    return [];
   }
 }
 

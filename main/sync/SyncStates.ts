@@ -1,6 +1,5 @@
-import { appendFile, readFile } from 'node:fs/promises';
 import { isDeepStrictEqual } from 'node:util';
-import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
+import { JournaledMap } from './JournaledMap.ts';
 import type { RecordParts, RecordState } from './recordParts.ts';
 
 /** A state on its way to the cloud, as long as nobody has answered, with the revision that it was to replace. */
@@ -23,73 +22,43 @@ const mostSentStates = 8;
  * that they name stand in a journal beside it.
  */
 export class SyncStates {
-  readonly #journalPath: string;
-  readonly #states = new Map<string, RecordStates>();
-  readonly #unsavedKeys = new Set<string>();
-  #isLong = false;
-  #loading: Promise<void> | undefined;
+  readonly #states: JournaledMap<[key: string, states: RecordStates]>;
 
   constructor(journalPath: string) {
-    this.#journalPath = journalPath;
+    this.#states = new JournaledMap(journalPath);
   }
 
   load(): Promise<void> {
-    return (this.#loading ??= this.#load());
+    return this.#states.load();
+  }
+
+  save(): Promise<void> {
+    return this.#states.save();
   }
 
   /** Undefined when nobody knows it any more. */
   findAgreed(key: string, contentHash: string): RecordParts | undefined {
-    const agreed = this.#states.get(key)?.agreed;
+    const agreed = this.#find(key)?.agreed;
     return agreed?.contentHash === contentHash ? agreed.parts : undefined;
   }
 
   findSent(key: string): SentState[] {
-    return this.#states.get(key)?.sent ?? [];
+    return this.#find(key)?.sent ?? [];
   }
 
   /** What was sent to replace something older is no longer on its way. */
   agree(key: string, contentHash: string, parts: RecordParts, revision: number): void {
     const sent = this.findSent(key).filter(({ replaces }) => replaces >= revision);
-    this.#set(key, { agreed: { contentHash, parts }, sent });
+    this.#states.set([key, { agreed: { contentHash, parts }, sent }]);
   }
 
   send(key: string, state: SentState): void {
     const sent = this.findSent(key);
     if (sent.some((known) => isDeepStrictEqual(known, state))) return;
-    this.#set(key, { ...this.#states.get(key), sent: [...sent, state].slice(-mostSentStates) });
+    this.#states.set([key, { ...this.#find(key), sent: [...sent, state].slice(-mostSentStates) }]);
   }
 
-  async save(): Promise<void> {
-    const changed = [...this.#unsavedKeys];
-    if (changed.length === 0) return;
-    const keys = this.#isLong ? [...this.#states.keys()] : changed;
-    const lines = keys.map((key) => `\n${JSON.stringify([key, this.#states.get(key)])}`).join('');
-    this.#unsavedKeys.clear();
-    try {
-      if (this.#isLong) await writeFileAtomically(this.#journalPath, lines, { mode: 0o600, durable: true });
-      else await appendFile(this.#journalPath, lines, { mode: 0o600, flush: true });
-      this.#isLong = false;
-    } catch (error) {
-      for (const key of changed) this.#unsavedKeys.add(key);
-      throw error;
-    }
-  }
-
-  #set(key: string, states: RecordStates): void {
-    this.#states.set(key, states);
-    this.#unsavedKeys.add(key);
-  }
-
-  async #load(): Promise<void> {
-    const journal = await readFile(this.#journalPath, 'utf8').catch(() => '');
-    const lines = journal.split('\n');
-    for (const line of lines) {
-      try {
-        this.#states.set(...(JSON.parse(line) as [string, RecordStates]));
-      } catch {
-        // Nothing, or a line that was cut off.
-      }
-    }
-    this.#isLong = lines.length > 2 * this.#states.size;
+  #find(key: string): RecordStates | undefined {
+    return this.#states.get(key)?.[1];
   }
 }

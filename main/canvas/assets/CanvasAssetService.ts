@@ -16,7 +16,7 @@ import { type Clock, systemClock } from '../../../shared/node/systemClock.ts';
 import { removeWhenFree } from '../../../shared/node/whenFree.ts';
 import { writeFileAtomically } from '../../../shared/node/writeFileAtomically.ts';
 import { archiveWorkflowResults, type WorkflowArchiveRequest } from './archiveWorkflowResults.ts';
-import { queueImageFolder, requireSafeId, toFileName, toPathSegment } from './canvasAssetNames.ts';
+import { queueImageFolder, requireSafeId, retouchFolder, toFileName, toPathSegment } from './canvasAssetNames.ts';
 import {
   assertImageBytes,
   assertPsdBytes,
@@ -53,7 +53,7 @@ export class CanvasAssetService {
     this.#inputFolder = join(userDataPath, queueImageFolder);
     this.#thumbnailFolder = join(userDataPath, 'canvas-thumbnails');
     this.#renderFolder = join(userDataPath, 'canvas-renders');
-    this.#projectAssets = new ProjectAssets(join(userDataPath, 'canvas-edits'), clock.now);
+    this.#projectAssets = new ProjectAssets(join(userDataPath, retouchFolder), clock.now);
     this.#showFolderDialog = showFolderDialog;
     this.#clock = clock;
   }

@@ -2,6 +2,9 @@
 
 /** Holds a folder for each canvas, which is deleted with it. */
 export const queueImageFolder = 'canvas-inputs';
+/** Holds the pictures of each retouch project, in a folder of its own. */
+export const retouchFolder = 'canvas-edits';
+const retouchPicture = new RegExp(String.raw`[\\/]${retouchFolder}[\\/][\w-]+[\\/]assets[\\/]([\da-f]{64})\.\w+$`);
 
 const fallbackSegment = '未命名';
 const fallbackFileName = 'free-canvas';
@@ -10,6 +13,11 @@ export function requireSafeId(value: string, field: 'projectId' | 'layerId'): st
   const id = String(value ?? '').trim();
   if (!/^[\w-]{1,128}$/.test(id)) throw new Error(`Invalid ${field}.`);
   return id;
+}
+
+/** The content's digest, by which the pictures of retouch projects are named; undefined for all other files. */
+export function readContentHash(path: string): string | undefined {
+  return retouchPicture.exec(path)?.[1];
 }
 
 /** The name of one folder or file. */
