@@ -107,8 +107,10 @@ export function createNavigation({ store, bridge, notices: { showToast }, questi
       store.watch(
         ({ session }) => [session?.userId],
         () => {
-          const userId = store.get().session?.userId;
-          if (userId) store.set({ activeCanvasProjects: recallActiveProjects(userId) });
+          const { session, preferences } = store.get();
+          if (!session) return;
+          const activeCanvasProjects = recallActiveProjects(session.userId);
+          if (preferences.canvas.reopenLastProject) store.set({ activeCanvasProjects });
         },
       ),
       bridge.onOpenSettings(() => navigateToPage('settings')),
