@@ -13,6 +13,7 @@ export interface MenuEntry {
   label: string;
   /** Explains the entry in smaller type. */
   detail?: string;
+  title?: string;
   icon?: LucideIcon;
   /** The key that does the same. */
   keyHint?: string;
@@ -29,6 +30,8 @@ interface MenuProps {
   head?: string;
   /** The box of the button that opened the menu, or the point of the pointer. */
   anchor: Rectangle;
+  /** A button that closes the menu when it is pressed again. */
+  opener?: Element;
   entries: readonly MenuEntry[];
   onClose: () => void;
 }
@@ -36,16 +39,16 @@ interface MenuProps {
 const margin = 8;
 
 /** Open while it is drawn. It lies above everything, also above a dialog. */
-export function Menu({ label, head, anchor, entries, onClose }: MenuProps) {
+export function Menu({ label, head, anchor, opener, entries, onClose }: MenuProps) {
   const menuRef = useRef<HTMLDivElement>(null);
   const { top, right, bottom, left } = anchor;
 
   useLayoutEffect(() => {
-    const opener = document.activeElement;
+    const { activeElement } = document;
     menuRef.current?.showPopover();
     menuRef.current?.querySelector<HTMLElement>('button:enabled')?.focus();
     return () => {
-      if (opener instanceof HTMLElement) opener.focus();
+      if (activeElement instanceof HTMLElement) activeElement.focus({ preventScroll: true });
     };
   }, []);
 
@@ -66,7 +69,7 @@ export function Menu({ label, head, anchor, entries, onClose }: MenuProps) {
   }, [top, right, bottom, left]);
 
   useEscape(onClose);
-  useOutsidePointer((target) => Boolean(menuRef.current?.contains(target)), onClose);
+  useOutsidePointer((target) => Boolean(menuRef.current?.contains(target) || opener?.contains(target)), onClose);
 
   return (
     <div
@@ -79,26 +82,29 @@ export function Menu({ label, head, anchor, entries, onClose }: MenuProps) {
       onKeyDown={(event) => moveFocus(event, '[role=menuitem]', 'vertical')}
     >
       {head && <div className={styles.head}>{head}</div>}
-      {entries.map(({ head: groupHead, label: name, detail, icon: Icon, keyHint, isDanger, disabled, onSelect }) => (
-        <Fragment key={name}>
-          {groupHead && <div className={styles.head}>{groupHead}</div>}
-          <button
-            type="button"
-            role="menuitem"
-            disabled={disabled}
-            className={classNames(styles.entry, isDanger && styles.danger)}
-            onClick={() => {
-              onClose();
-              onSelect();
-            }}
-          >
-            {Icon && <Icon size={16} aria-hidden />}
-            <span className={styles.name}>{name}</span>
-            {detail && <span className={styles.detail}>{detail}</span>}
-            {keyHint && <span className={styles.key}>{keyHint}</span>}
-          </button>
-        </Fragment>
-      ))}
+      {entries.map(
+        ({ head: groupHead, label: name, detail, title, icon: Icon, keyHint, isDanger, disabled, onSelect }) => (
+          <Fragment key={name}>
+            {groupHead && <div className={styles.head}>{groupHead}</div>}
+            <button
+              type="button"
+              role="menuitem"
+              title={title}
+              disabled={disabled}
+              className={classNames(styles.entry, isDanger && styles.danger)}
+              onClick={() => {
+                onClose();
+                onSelect();
+              }}
+            >
+              {Icon && <Icon size={16} aria-hidden />}
+              <span className={styles.name}>{name}</span>
+              {detail && <span className={styles.detail}>{detail}</span>}
+              {keyHint && <span className={styles.key}>{keyHint}</span>}
+            </button>
+          </Fragment>
+        ),
+      )}
     </div>
   );
 }

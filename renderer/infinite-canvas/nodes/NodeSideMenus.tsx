@@ -1,8 +1,7 @@
 import { Plus } from 'lucide-react';
-import { useRef, useState } from 'react';
-import type { WorkflowNode, WorkflowNodeKind } from '../../../shared/records/workflow.ts';
-import { useEscape } from '../../ui/useEscape.ts';
-import { useOutsidePointer } from '../../ui/useOutsidePointer.ts';
+import { useState } from 'react';
+import type { WorkflowNode } from '../../../shared/records/workflow.ts';
+import { Menu, type MenuEntry } from '../../ui/Menu.tsx';
 import { canAutoConnect, type NodeSide } from '../stage/canvasPorts.ts';
 import { useCanvas } from '../useCanvas.ts';
 import { infiniteNodePalette } from './infiniteNodePalette.ts';
@@ -13,66 +12,44 @@ const sides = { left: '左', right: '右' } as const;
 /** Add a node beside this one, already connected. */
 export function NodeSideMenus({ node }: { node: WorkflowNode }) {
   const { stage } = useCanvas();
-  const [openSide, setOpenSide] = useState<NodeSide | null>(null);
+  const [open, setOpen] = useState<{ side: NodeSide; opener: Element } | null>(null);
+  const listEntries = (side: NodeSide): MenuEntry[] =>
+    infiniteNodePalette.map(({ kind, label, icon }, index) => {
+      const isPossible = canAutoConnect(node.kind, kind, side);
+      return {
+        head: index === 0 ? '添加节点' : undefined,
+        label,
+        title: isPossible ? `添加${label}并自动连接` : '当前方向没有兼容端口',
+        icon,
+        disabled: !isPossible,
+        onSelect: () => stage.addCanvasNode(kind, undefined, { nodeId: node.id, side }),
+      };
+    });
   return (['left', 'right'] as const).map((side) => {
     const label = `在${sides[side]}侧添加节点`;
+    const isOpen = open?.side === side;
     return (
       <div key={side} data-card-action data-side={side} className={styles.side}>
         <button
           type="button"
           title={label}
           aria-label={label}
-          aria-expanded={openSide === side}
+          aria-expanded={isOpen}
           className={styles.add}
-          onClick={() => setOpenSide(openSide === side ? null : side)}
+          onClick={({ currentTarget: opener }) => setOpen(isOpen ? null : { side, opener })}
         >
           <Plus size={12} aria-hidden />
         </button>
-        {openSide === side && (
-          <AddMenu
-            kind={node.kind}
-            side={side}
-            onAdd={(newKind) => {
-              setOpenSide(null);
-              stage.addCanvasNode(newKind, undefined, { nodeId: node.id, side });
-            }}
-            onClose={() => setOpenSide(null)}
+        {isOpen && (
+          <Menu
+            label={label}
+            opener={open.opener}
+            anchor={open.opener.getBoundingClientRect()}
+            entries={listEntries(side)}
+            onClose={() => setOpen(null)}
           />
         )}
       </div>
     );
   });
-}
-
-interface AddMenuProps {
-  kind: WorkflowNodeKind;
-  side: NodeSide;
-  onAdd: (kind: WorkflowNodeKind) => void;
-  onClose: () => void;
-}
-
-function AddMenu({ kind, side, onAdd, onClose }: AddMenuProps) {
-  const menuRef = useRef<HTMLDivElement>(null);
-  useOutsidePointer((target) => Boolean(menuRef.current?.parentElement?.contains(target)), onClose);
-  useEscape(onClose);
-  return (
-    <div ref={menuRef} data-keeps-wheel className={styles.menu}>
-      <h4>添加节点</h4>
-      {infiniteNodePalette.map(({ kind: newKind, label, icon: Icon }) => {
-        const isPossible = canAutoConnect(kind, newKind, side);
-        return (
-          <button
-            key={newKind}
-            type="button"
-            disabled={!isPossible}
-            title={isPossible ? `添加${label}并自动连接` : '当前方向没有兼容端口'}
-            onClick={() => onAdd(newKind)}
-          >
-            <Icon size={14} aria-hidden />
-            {label}
-          </button>
-        );
-      })}
-    </div>
-  );
 }

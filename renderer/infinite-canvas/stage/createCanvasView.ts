@@ -29,7 +29,8 @@ export function createCanvasView({ store, elements }: CanvasCore) {
   /** What scrolls by itself keeps the wheel, marked `data-keeps-wheel`, but for a pinch, which comes with `ctrlKey`. */
   function handleStageWheel(event: WheelEvent): void {
     const { target, deltaX, deltaY, ctrlKey } = event;
-    if (!ctrlKey && target instanceof Element && target.closest('[data-keeps-wheel], textarea, select')) return;
+    if (!ctrlKey && target instanceof Element && target.closest('[data-keeps-wheel], [role=menu], textarea, select'))
+      return;
     event.preventDefault();
     if (Math.abs(deltaX) > Math.abs(deltaY)) return;
     zoomCanvasAt(store.get().viewport.zoom * (deltaY > 0 ? 0.9 : 1.1) ** countNotches(event), event);
