@@ -30,8 +30,13 @@ export function createNodeCards(core: CanvasCore) {
     const after = findNode(nodeId);
     if (after === before) field.value = before.prompt ?? ''; // refused
     if (getInfiniteNodeCardSize(after).height !== getInfiniteNodeCardSize(before).height) drawing.draw();
-    // What is pressed next goes by what is drawn.
-    field.addEventListener('blur', drawing.draw, { once: true });
+    field.addEventListener('blur', endTyping, { once: true });
+  }
+
+  /** What is pressed next goes by what is drawn. */
+  function endTyping(): void {
+    typing = null;
+    drawing.draw();
   }
 
   const findNode = (nodeId: string): WorkflowNode => store.get().project.workflowNodes.find(({ id }) => id === nodeId)!;

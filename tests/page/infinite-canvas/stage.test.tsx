@@ -275,13 +275,13 @@ test('keys copy, paste, nudge and delete what is selected, but not while somethi
 test('a node that is added beside another is connected; one that cannot be is not offered', async () => {
   const { findCard, readEdges, readPlaces } = await openStage([makeNode('all', 'collection', { x: 500, y: 200 })]);
   await findCard('all').getByRole('button', { name: '在右侧添加节点' }).click();
-  await expect.element(page.getByRole('button', { name: '图片队列' })).toBeDisabled();
+  await expect.element(page.getByRole('menuitem', { name: '图片队列' })).toBeDisabled();
   await findCard('all').getByRole('button', { name: '在左侧添加节点' }).click();
-  await page.getByRole('button', { name: '图片队列' }).click();
+  await page.getByRole('menuitem', { name: '图片队列' }).click();
   expect(readEdges()).toHaveLength(1);
   expect(readPlaces()[1]).toMatch(/ 124,180$/);
   await findCard('all').getByRole('button', { name: '在左侧添加节点' }).click();
-  await page.getByRole('button', { name: '图片队列', exact: true }).click();
+  await page.getByRole('menuitem', { name: '图片队列' }).click();
   expect(readPlaces()[2]).toMatch(/ 124,470$/);
 });
 
@@ -353,6 +353,13 @@ test('a typed text is one step back, and a template that replaces it another', a
   await expect.element(field).toHaveValue('木桌上');
   editing.undoCanvasChange();
   await expect.element(field).toHaveValue('');
+
+  await userEvent.keyboard('石');
+  (document.activeElement as HTMLElement).blur();
+  await field.click();
+  await userEvent.keyboard('{End}台');
+  editing.undoCanvasChange();
+  await expect.element(field).toHaveValue('石');
 });
 
 test('each letter is in the project at once, and known to whatever is pressed next', async () => {
