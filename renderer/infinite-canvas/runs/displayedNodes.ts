@@ -25,7 +25,6 @@ export interface DisplayedCanvasNode extends WorkflowNode {
 }
 
 const noSteps: CanvasRunStep[] = [];
-const atWork = { status: 'running', error: undefined } as const;
 
 export const deriveDisplayedNodes = createDerivation(
   (state: CanvasState) => {
@@ -102,7 +101,7 @@ function answerFor(node: WorkflowNode, facts: NodeFacts): DisplayedCanvasNode {
   const answer: DisplayedCanvasNode = {
     ...shown!,
     ...(isOwnWord && speakForItself(node, Boolean(shown!.resultPath))),
-    ...(isRunning && atWork),
+    ...(isRunning && { status: 'running', error: undefined, stale: node.stale }),
     source: isOwnWord ? 'node' : 'run',
     outputStep,
     candidateSet: buildCanvasCandidateSet(node, outputStep),
