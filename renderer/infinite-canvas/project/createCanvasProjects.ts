@@ -79,8 +79,9 @@ export function createCanvasProjects(
 
   function newInfiniteCanvasProject(): void {
     if (refuseWhileLocalGenerations('新建项目') || refuseDuringRunTransition('新建项目')) return;
-    if (store.get().dirty) showCanvasMessage('当前无限画布有未保存更改，请先保存再新建。');
-    else showFreshDraft();
+    if (store.get().dirty) return showCanvasMessage('当前无限画布有未保存更改，请先保存再新建。');
+    showFreshDraft();
+    showCanvasMessage(''); // it told of the other project
   }
 
   /** With the title from the form in the project's row. */

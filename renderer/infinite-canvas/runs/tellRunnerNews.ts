@@ -6,22 +6,23 @@ const mostNames = 3;
 
 /** Says when the workflow stops until the user does something about it, when it goes on, and when it begins by itself. */
 export function tellRunnerNews({ store, bridge, showCanvasMessage }: CanvasContext): () => void {
-  let told: { status?: CanvasRunnerState['status']; stops: string[] } = { stops: [] };
+  let told: { status?: CanvasRunnerState['status']; stops: string[]; stopNews?: string } = { stops: [] };
 
   function tellHowItGoesOn(): void {
-    const { runnerState, queueItems } = store.get();
+    const { runnerState, queueItems, statusMessage } = store.get();
     const { status, blockedReason } = runnerState ?? {};
     const blocked = status === 'paused' ? [] : queueItems.filter((item) => item.status === 'blocked');
     const before = told;
     // A retry that meets the same wall is a stop of its own.
-    told = { status, stops: blocked.map(({ id, attempt }) => `${id}:${attempt}`) };
+    const stopNews = `工作流已停下：${blocked[0]?.error ?? blockedReason ?? '请查看生产看板。'}${describeWaiting()}`;
+    told = { status, stops: blocked.map(({ id, attempt }) => `${id}:${attempt}`), stopNews };
     const hasStopped = told.stops.some((stop) => !before.stops.includes(stop));
     const isFolderLost = status === 'blocked' && before.status !== 'blocked' && blocked.length === 0;
     if (hasStopped || isFolderLost) {
-      const reason = blocked[0]?.error ?? blockedReason ?? '请查看生产看板。';
-      showCanvasMessage(`工作流已停下：${reason}${describeWaiting()}`);
+      showCanvasMessage(stopNews);
     } else if (blocked.length > 0) {
       // Others may still be ending; nothing goes on before the user has seen to these.
+      if (statusMessage === before.stopNews && stopNews !== statusMessage) showCanvasMessage(stopNews);
     } else if (before.stops.length > 0 && status === 'running') {
       showCanvasMessage('工作流已继续运行。');
     } else if (before.status === 'running' && status === 'waiting') {

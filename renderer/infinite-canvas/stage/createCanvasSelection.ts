@@ -25,7 +25,10 @@ export function createCanvasSelection({ store, showCanvasMessage }: CanvasCore, 
     showCanvasMessage(ids.length > 0 ? `已全选 ${ids.length} 个节点。` : '当前画布没有节点。');
   }
 
-  const clearSelection = (): void => store.set(noSelection);
+  function clearSelection(): void {
+    if (store.get().connectingPort) showCanvasMessage(''); // it tells of the output
+    store.set(noSelection);
+  }
 
   const selectCanvasEdge = (edgeId: string): void =>
     store.set({ ...noMenus, selectedNodeId: null, selectedNodeIds: [], selectedEdgeId: edgeId });

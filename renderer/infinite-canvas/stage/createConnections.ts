@@ -41,6 +41,7 @@ export function createConnections(
     }
     const edges = insertEdges(workflowEdges, [{ edge, input: port }]);
     commitEdges(edges, nodeId);
+    showCanvasMessage(''); // it told of the output
   }
 
   /** Connects each selected node with a port of a node outside the selection. */

@@ -118,6 +118,7 @@ test('what is edited before a node while it runs leaves it to be run again', asy
   standIn.control.job({ next: { hold: true } });
   const run = canvas.runs.runCanvasNode('second');
   await vi.waitUntil(() => canvas.localGenerations.get('second')?.jobId);
+  expect(findNode('second')).toMatchObject({ status: 'running', stale: false });
   canvas.editing.patchCanvasNode('first', { prompt: '阳光' });
   standIn.control.release();
   await run;
@@ -417,8 +418,12 @@ test('a workflow that has run out of credits names what waits, and says nothing 
   expect(messages[0]).toMatch('工作流已停下');
 
   standIn.control.credits({ user: studio.userId, permanent: 2 * price });
-  for (const item of canvas.store.get().queueItems.filter(({ status }) => status === 'blocked')) {
-    await canvas.runs.retryRunnerQueueItem(item);
-  }
+  await canvas.runs.retryRunnerQueueItem(blocked);
+  await vi.waitUntil(
+    () => countBlocked() === 1 && listStatuses().filter((status) => status === 'completed').length === 2,
+  );
+  const last = canvas.store.get().queueItems.find(({ status }) => status === 'blocked')!;
+  expect(readMessage()).toMatch(`等待处理：${last.displayName}。`);
+  await canvas.runs.retryRunnerQueueItem(last);
   await vi.waitUntil(() => messages.includes('工作流已继续运行。'));
 });
