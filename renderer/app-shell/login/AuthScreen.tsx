@@ -1,7 +1,7 @@
 import { Aperture, Eye, EyeOff, LogIn, ShieldCheck, UserPlus, Workflow } from 'lucide-react';
-import { type SubmitEvent, useEffect, useRef, useState } from 'react';
+import { type SubmitEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
-import type { SessionSummary } from '../../../shared/records/account.ts';
+import type { SavedAuthCredentials, SessionSummary } from '../../../shared/records/account.ts';
 import { appAvatarImageUrl } from '../../assets/pictures.ts';
 import { Button } from '../../ui/Button.tsx';
 import { CheckBox } from '../../ui/CheckBox.tsx';
@@ -64,17 +64,18 @@ export function AuthScreen({ onAuthenticate, onAuthenticated, bridge = window.le
   const isSubmittingRef = useRef(false);
   const texts = modeTexts[mode];
 
+  const fillIn = useEffectEvent((saved: SavedAuthCredentials) => {
+    if (mode !== 'login' || username || password) return; // the keychain took its time, and the user has begun
+    setUsername(saved.username);
+    setPassword(saved.password ?? '');
+    setRemembersPassword(saved.rememberPassword);
+  });
   useEffect(() => {
     let isGone = false;
-    const fillIn = async () => {
-      const saved = await bridge.getSavedAuthCredentials();
-      if (!saved || isGone) return;
-      setMode('login');
-      setUsername(saved.username);
-      setPassword(saved.password ?? '');
-      setRemembersPassword(saved.rememberPassword);
-    };
-    fillIn().catch(() => undefined);
+    bridge.getSavedAuthCredentials().then(
+      (saved) => saved && !isGone && fillIn(saved),
+      () => undefined,
+    );
     return () => {
       isGone = true;
     };

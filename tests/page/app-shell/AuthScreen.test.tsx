@@ -3,6 +3,7 @@ import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { AuthScreen } from '../../../renderer/app-shell/login/AuthScreen.tsx';
 import type { SessionSummary } from '../../../shared/records/account.ts';
+import { createGate } from '../../doubles/createGate.ts';
 import { createScriptedBridge } from '../../doubles/createScriptedBridge.ts';
 
 const session = { userId: 'u', accountId: 'tv-806214', username: '暮野家居', createdAt: '' };
@@ -13,9 +14,10 @@ afterEach(() => vi.useRealTimers());
 async function open({
   saved = null as { username: string; rememberPassword: boolean } | null,
   isKeychainLocked = false,
+  keychain = Promise.resolve(),
 }) {
   const bridge = createScriptedBridge({
-    getSavedAuthCredentials: () => Promise.resolve(saved),
+    getSavedAuthCredentials: () => keychain.then(() => saved),
     saveAuthCredentials: () => (isKeychainLocked ? Promise.reject(new Error('钥匙串已锁定')) : Promise.resolve()),
   });
   const onAuthenticate = vi.fn<(...args: string[]) => Promise<SessionSummary>>(() => Promise.resolve(session));
@@ -68,4 +70,15 @@ test('a refusal shows its sentence and leaves the fields for another try', async
   await screen.getByRole('button', { name: '创建账号' }).click();
   expect(onAuthenticate).toHaveBeenCalledTimes(2);
   await expect.element(screen.getByRole('alert')).toHaveTextContent(/^$/);
+});
+
+test('an account that the keychain names late takes no word from somebody who is typing another', async () => {
+  const gate = createGate();
+  const { screen } = await open({ saved: { username: 'tv-806214', rememberPassword: false }, keychain: gate.opened });
+  const name = screen.getByLabelText('账号 ID / 账号名');
+  await name.fill('雪');
+  gate.open();
+  await gate.opened;
+  await screen.getByLabelText('密码', { exact: true }).click();
+  await expect.element(name).toHaveValue('雪');
 });
