@@ -116,6 +116,7 @@ export function createOutpaintOrders({ store, bridge, notices: { showToast } }: 
       let models = store.get().ratioAdaptationMode === 'ai-outpaint' ? store.get().outpaintModels.value : [];
       if (models.length === 0) {
         models = await bridge.listAiRatioAdaptationModels(ratio);
+        if (reading !== quoteReading) return; // they would stand for another ratio
         store.set({ outpaintModels: { value: models, isLoading: false, error: '' } });
       }
       const model = pickModel(models, store.get().outpaintModelKey);

@@ -118,7 +118,9 @@ test('a price that was overtaken does not free the button of an order under way'
     quoteAiRatioAdaptation: () => new Promise((resolve) => answers.push(() => resolve(quote))),
     confirmAiRatioAdaptation: () => new Promise(() => {}),
   });
-  const quotes = [adaptation.requestAiOutpaintQuote(), adaptation.requestAiOutpaintQuote()];
+  const quotes = [adaptation.requestAiOutpaintQuote()];
+  await vi.waitUntil(() => answers.length === 1);
+  quotes.push(adaptation.requestAiOutpaintQuote());
   await vi.waitUntil(() => answers.length === 2);
   answers[1]!();
   await quotes[1];
@@ -126,4 +128,18 @@ test('a price that was overtaken does not free the button of an order under way'
   answers[0]!();
   await quotes[0];
   expect(store.get().isOutpaintBusy).toBe(true);
+});
+
+test('the models for a former ratio do not take the place of those for the present one', async () => {
+  const answers: (() => void)[] = [];
+  const { store, adaptation } = await openPage({
+    listAiRatioAdaptationModels: (modelId) =>
+      new Promise((resolve) => answers.push(() => resolve([{ modelId } as AiRatioAdaptationModelOption]))),
+  });
+  adaptation.setRatioAdaptationMode('ai-outpaint');
+  const quote = adaptation.requestAiOutpaintQuote();
+  store.set({ imageAspectRatio: '4:5' });
+  for (const answer of answers.toReversed()) answer(); // the latest question is answered first
+  await quote;
+  expect(store.get().outpaintModels.value).toMatchObject([{ modelId: '4:5' }]);
 });
