@@ -3,6 +3,7 @@ import type { GenerationJob, ImageGenerationResult, VideoGenerationResult } from
 import type { GalleryItem, GalleryItemRequest } from '../../shared/records/library.ts';
 import { errorMessage } from '../utils/errorMessage.ts';
 import type { PageCore } from '../page/createPageCore.ts';
+import { forSameUser } from '../page/forSameUser.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
 import {
   galleryItemToPreview,
@@ -37,8 +38,10 @@ function toVideoItem({ videoPath, providerId, modelId }: VideoGenerationResult, 
 }
 
 /** Puts works into the user's gallery and takes them out. */
-export function createGalleryActions({ store, bridge, epochs, notices: { showToast }, questions }: PageCore) {
-  const { requestAppConfirmation } = questions;
+export function createGalleryActions(core: PageCore) {
+  const { store, bridge } = core;
+  const { showToast } = core.notices;
+  const { requestAppConfirmation } = core.questions;
   let reorderings = 0;
 
   function insertItems(added: readonly GalleryItem[]): void {
@@ -135,11 +138,9 @@ export function createGalleryActions({ store, bridge, epochs, notices: { showToa
   }
 
   async function importImagesToGallery(): Promise<void> {
-    const epoch = epochs.session;
     showToast(uiTexts.importing);
     try {
-      const images = await bridge.selectImages();
-      if (epoch !== epochs.session) return; // the gallery belongs to somebody else now
+      const images = await forSameUser(core, bridge.selectImages());
       if (images.length === 0) return showToast(uiTexts.imageCanceled);
       const known = new Set(store.get().galleryItems.map(({ imagePath }) => imagePath));
       const fresh = images.filter(({ sourceImagePath }) => !known.has(sourceImagePath));

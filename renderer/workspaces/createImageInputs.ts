@@ -6,6 +6,7 @@ import type { ImageGenerationJob, ProductShotField } from '../../shared/records/
 import type { AppState, ConfigPanel } from '../page/AppState.ts';
 import { errorMessage } from '../utils/errorMessage.ts';
 import type { PageCore } from '../page/createPageCore.ts';
+import { forSameUser } from '../page/forSameUser.ts';
 import { isKnownProvider, storeExportFormat } from '../page/pageStorage.ts';
 import { isCommerceRatio } from '../works/commerceAspectRatios.ts';
 import { createPictureImports } from './createPictureImports.ts';
@@ -180,7 +181,7 @@ export function createImageInputs(core: PageCore) {
     const ratioWarning = loadJobParameters(job);
     try {
       if (sourceImagePath) {
-        const copy = await bridge.importImage(sourceImagePath);
+        const copy = await forSameUser(core, bridge.importImage(sourceImagePath));
         store.set({ importedImages: [], activeImagePath: null });
         pictures.addImportedImages([copy]);
       } else {

@@ -4,6 +4,7 @@ import type { ImageGenerationResult } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
 import { errorMessage } from '../utils/errorMessage.ts';
 import type { PageCore } from '../page/createPageCore.ts';
+import { forSameUser } from '../page/forSameUser.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
 import { deriveImageWorkspace, findActiveImage } from './deriveImageWorkspace.ts';
 import { capabilityAfterProductImageAdded, generationCapabilityOrder } from '../works/generationModes.ts';
@@ -16,7 +17,9 @@ const importsAtOnce = 4;
 type WorkspaceMedia = 'image' | 'video';
 
 /** Brings the user's pictures onto the pages that make something of them, and takes them off again. */
-export function createPictureImports({ store, bridge, epochs, notices: { showToast } }: PageCore) {
+export function createPictureImports(core: PageCore) {
+  const { store, bridge } = core;
+  const { showToast } = core.notices;
   /** Answers whether a text mode gave way to the mode that uses the pictures. */
   function addImportedImages(images: ImportedImage[], mediaType: WorkspaceMedia = 'image'): boolean {
     if (mediaType === 'video') {
@@ -48,11 +51,9 @@ export function createPictureImports({ store, bridge, epochs, notices: { showToa
   }
 
   async function importImages(load: () => Promise<ImportedImage[]>, mediaType: WorkspaceMedia): Promise<void> {
-    const epoch = epochs.session;
     showToast(uiTexts.importing);
     try {
-      const images = await load();
-      if (epoch !== epochs.session) return; // the page belongs to somebody else now
+      const images = await forSameUser(core, load());
       if (images.length === 0) showToast(uiTexts.imageCanceled);
       else if (addImportedImages(images, mediaType)) showToast('商品主图已添加，并已切换到商品图生图。', 'success');
       else showToast(uiTexts.imageReady);
@@ -110,7 +111,7 @@ export function createPictureImports({ store, bridge, epochs, notices: { showToa
     if (!path) return;
     showToast('正在将生成结果加入输入图片区');
     try {
-      const copy = await bridge.importImage(path);
+      const copy = await forSameUser(core, bridge.importImage(path));
       addImportedImages([copy]);
       store.set({ activeImagePath: copy.sourceImagePath, configPanel: null });
       showToast('生成结果已作为原画质输入图加入，可以继续二次生成。', 'success');
@@ -135,7 +136,7 @@ export function createPictureImports({ store, bridge, epochs, notices: { showToa
     if (!isCapabilityDriven || limit < 1) return showToast('当前模型暂不支持添加参考图。', 'warn');
     showToast('正在导入参考图');
     try {
-      const images = await bridge.selectImages();
+      const images = await forSameUser(core, bridge.selectImages());
       if (images.length === 0) return showToast(uiTexts.imageCanceled);
       const { referenceImages } = store.get();
       const places = limit - referenceImages.length;

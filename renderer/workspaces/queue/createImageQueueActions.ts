@@ -3,6 +3,7 @@ import type { ImportedImage } from '../../../shared/records/images.ts';
 import type { GenerationConfirmMode } from '../../page/AppState.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import type { PageCore } from '../../page/createPageCore.ts';
+import { forSameUser } from '../../page/forSameUser.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import type { ImageInputs } from '../createImageInputs.ts';
 import { createQueueEditing } from './createQueueEditing.ts';
@@ -139,7 +140,7 @@ export function createImageQueueActions(
   async function addImageQueueDrafts(): Promise<void> {
     showToast('请选择要加入队列的商品图…');
     try {
-      const images = await bridge.selectImages();
+      const images = await forSameUser(core, bridge.selectImages());
       if (images.length === 0) return showToast('已取消添加图片任务。');
       const { imageCapability, imageOutputCount, ratioAdaptationMode } = store.get();
       const capability =

@@ -1,6 +1,7 @@
 import type { ImportedImage } from '../../../shared/records/images.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import type { PageCore } from '../../page/createPageCore.ts';
+import { forSameUser } from '../../page/forSameUser.ts';
 import { createQueueEditing } from './createQueueEditing.ts';
 import {
   buildVideoGenerationRequest,
@@ -98,7 +99,7 @@ export function createVideoQueueActions(core: PageCore) {
 
   async function addVideoQueueDrafts(): Promise<void> {
     try {
-      const frames = await bridge.selectImages();
+      const frames = await forSameUser(core, bridge.selectImages());
       if (frames.length === 0) return;
       editing.addItems(frames.map(buildVideoQueueSnapshot));
       showToast(`已添加 ${frames.length} 个视频队列草稿。`, 'success');

@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import type { AppState } from '../../../renderer/page/AppState.ts';
 import { buildImageGenerationRequest } from '../../../renderer/workspaces/deriveImageWorkspace.ts';
-import { createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
+import { createGate } from '../../doubles/createGate.ts';
+import { ben, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
 /** A page with a model that knows every mode. The next pictures to be chosen are in `picked`. */
 async function openInputs(change: Partial<AppState> = {}) {
@@ -63,4 +64,22 @@ test('the first picture left takes the place of the removed one', async () => {
   });
   imageInputs.removeImportedImage(images[1]!.sourceImagePath);
   expect(store.get().activeImagePath).toBe(images[0]!.sourceImagePath);
+});
+
+test('pictures that one user has chosen do not come to the next', async () => {
+  const gate = createGate();
+  const { page } = openTestPage({ selectImages: () => gate.opened.then(() => [createImage()]) });
+  const { store, session, imageInputs, imageGeneration, videoGeneration, gallery } = page;
+  await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
+  void imageInputs.selectAndImportImages();
+  void imageInputs.addReferenceImages();
+  void imageGeneration.addImageQueueDrafts();
+  void videoGeneration.addVideoQueueDrafts();
+  void gallery.importImagesToGallery();
+  await session.logoutSession();
+  await session.adoptSession(ben);
+  gate.open();
+  await new Promise((resolve) => setTimeout(resolve));
+  const nothing = { importedImages: [], referenceImages: [], imageQueue: [], videoQueue: [], galleryItems: [] };
+  expect(store.get()).toMatchObject(nothing);
 });
