@@ -222,7 +222,8 @@ export class CanvasWorkflowRunner {
   /** Before the project is deleted. */
   prepareProjectDeletion(userId: string, projectId: string): void {
     if (!this.#database.getCanvasProject(userId, projectId)) return;
-    this.#stops.removedProjects.add(projectId);
+    // Until its work has ended: another computer may bring the project back.
+    if (this.#activeProjects.has(projectId)) this.#stops.removedProjects.add(projectId);
     this.#watchFolders.closeWatcher(projectId);
   }
 

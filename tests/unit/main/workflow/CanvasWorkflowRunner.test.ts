@@ -315,6 +315,22 @@ test('a picture whose works were made does not come back from the watched folder
   await rm(folder, { recursive: true });
 });
 
+test('a deleted workflow stops, and runs again once another computer has brought it back', async () => {
+  const { database } = studio;
+  const { runner, userId, projectId, read, waitFor } = await openWorkflow();
+  await runner.enqueueFiles(userId, projectId, photos.slice(0, 1));
+  const kept = { ...database.getCloudSyncCanvasSnapshot(userId, projectId)! };
+  runner.prepareProjectDeletion(userId, projectId);
+  await database.deleteCanvasProject(userId, projectId);
+  await expect(runner.start(userId, projectId)).rejects.toThrow('找不到无限画布项目');
+
+  await database.forgetCanvasDeletion(userId, projectId);
+  await database.upsertCloudCanvasSnapshot(kept);
+  await runner.start(userId, projectId);
+  await waitFor(areAll('completed'));
+  expect(read().items).toEqual(['completed']);
+});
+
 test('a workflow without a picture to make does not start', async () => {
   const { runner, userId } = await openWorkflow();
   const { id } = await studio.database.saveCanvasProject(userId, createWorkflow([createNode('a', { kind: 'note' })]));
