@@ -8,6 +8,7 @@ import type {
 import { PersonalCanvasEditor } from '../../../renderer/personal-canvas/editor/PersonalCanvasEditor.tsx';
 import { createPersonalCanvasDocument } from '../../../renderer/personal-canvas/engine/document/createPersonalCanvasDocument.ts';
 import { createTextLayer } from '../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
+import { keepFocus } from '../../../renderer/ui/keepFocus.ts';
 import { createEditorProps, servePictures } from '../../doubles/openTestEditor.ts';
 
 let stopServing = (): void => undefined;
@@ -161,6 +162,21 @@ test('the export popover comes with the pointer and stays when an export fails',
   await expect.element(page.getByText('文件夹不可写')).toBeVisible();
   await expect.element(page.getByRole('dialog', { name: '导出修复图片' })).toBeVisible();
   expect(onExport).toHaveBeenCalledWith(expect.objectContaining({ format: 'webp', fileName: '杯子-已修复.webp' }));
+});
+
+test('the export popover stays closed, though its button gets the focus back', async () => {
+  const endKeeping = keepFocus();
+  const { button } = await open();
+  const popover = page.getByRole('dialog', { name: '导出修复图片' });
+  await expect.element(button('导出')).toBeEnabled();
+  await button('导出').hover();
+  await button('关闭导出选项').click();
+  await expect.element(button('导出')).toHaveFocus();
+  await expect.element(popover).not.toBeInTheDocument();
+  await userEvent.keyboard('{Enter}{Tab}{Escape}');
+  await expect.element(button('导出')).toHaveFocus();
+  await expect.element(popover).not.toBeInTheDocument();
+  endKeeping();
 });
 
 test('an export can not be cancelled as if it were a fill, though the eraser is chosen', async () => {

@@ -1,4 +1,5 @@
 import { Check, Download, Images, PackageCheck, Replace, X } from 'lucide-react';
+import { useLayoutEffect, useRef } from 'react';
 import { Button } from '../../../ui/Button.tsx';
 import { IconButton } from '../../../ui/IconButton.tsx';
 import { documentHasActiveAdjustments } from '../../engine/layers/psdLayers.ts';
@@ -19,12 +20,21 @@ export function ExportMenu() {
   const open = (): void => {
     if (!isOpen && isIdle) exporting.openExportPopover();
   };
+  // When the popover goes, the button inherits the focus, which must not open it again.
+  const isClosingRef = useRef(false);
+  useLayoutEffect(() => {
+    if (!isOpen) return;
+    return () => {
+      isClosingRef.current = true;
+      setTimeout(() => (isClosingRef.current = false));
+    };
+  }, [isOpen]);
   return (
     <div
       className={styles.area}
       onPointerEnter={open}
       onPointerLeave={exporting.closeExportPopover}
-      onFocus={open}
+      onFocus={() => !isClosingRef.current && open()}
       onBlur={({ currentTarget, relatedTarget }) => {
         if (!currentTarget.contains(relatedTarget)) exporting.closeExportPopover();
       }}
