@@ -13,13 +13,15 @@ import { readMemory, readProcessorTime } from './readProcesses.ts';
 interface Results {
   count: number;
   size: ImageDimensions;
+  /** They were made, but have gone from the page: a small library is written in another way. */
+  areGone?: boolean;
 }
 
 interface OpenPage extends RunningApp {
   close: () => Promise<void>;
 }
 
-const keyCount = 10;
+const keyCount = 20;
 const many = { count: 298, size: { width: 1024, height: 1024 } };
 /** As one session leaves them, from the model with the largest pictures. */
 const large = { count: 11, size: { width: 3664, height: 4580 } };
@@ -27,7 +29,7 @@ const small = { count: 11, size: { width: 256, height: 320 } };
 
 export async function measure(): Promise<Measurement[]> {
   return [
-    ...(await comparePages(undefined, many, async (empty, full) => {
+    ...(await comparePages({ ...many, areGone: true }, many, async (empty, full) => {
       const emptyMemory = await readMemory(empty.process);
       const [emptyTyping, fullTyping] = await measureByTurns(
         () => measureTyping(empty),
@@ -61,7 +63,7 @@ const compareMemory = (name: string, taken: number, reference: number, reference
 });
 
 async function comparePages(
-  first: Results | undefined,
+  first: Results,
   second: Results,
   compare: (first: OpenPage, second: OpenPage) => Promise<Measurement[]>,
 ): Promise<Measurement[]> {
@@ -74,7 +76,7 @@ async function comparePages(
 }
 
 /** The app of a new user, with these results of an earlier day on its image page. */
-async function openImagePage(results?: Results): Promise<OpenPage> {
+async function openImagePage(results: Results): Promise<OpenPage> {
   const folder = await mkdtemp(join(tmpdir(), 'page-bench-'));
   const standIn = await startStandIn();
   const { id: userId } = await standIn.signUp(seller);
@@ -84,13 +86,13 @@ async function openImagePage(results?: Results): Promise<OpenPage> {
     await started.page.getByText(text).waitFor();
     return started;
   };
-  let app = await start('等待生成结果');
-  if (results) {
-    const paths = await createPictures(join(folder, 'app', 'generated-images'), results);
-    await app.page.evaluate(storeResults, { userId, paths, dimensions: results.size });
-    await app.kill(); // an orderly end would store the empty page
-    app = await start(`${results.count} 张商拍图已生成`);
-  }
+  const first = await start('等待生成结果');
+  const paths = await createPictures(join(folder, 'app', 'generated-images'), results);
+  const stored = { userId, paths, dimensions: results.size };
+  await first.page.evaluate(storeResults, stored);
+  if (results.areGone) await first.page.evaluate(storeResults, { ...stored, paths: [] });
+  await first.kill(); // an orderly end would store the empty page
+  const app = await start(results.areGone ? '等待生成结果' : `${results.count} 张商拍图已生成`);
   const close = async (): Promise<void> => {
     app.process.kill();
     await app.ended;
