@@ -150,19 +150,20 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
       settle();
       return;
     }
-    const save = (): Promise<void> => saveOpenProject().then(settle);
-    save().catch((error: unknown) =>
+    const save = (): Promise<void> => saveOpenProject().then(settle, askWhatToDo);
+    const askWhatToDo = (error: unknown): void =>
       props.requestAppConfirmation({
         title: '无限画布尚未保存',
         message: errorMessage(error, '保存无限画布失败。'),
         detailLines: [`“${project.title}”的最后修改仍保留着，可以重试保存。`],
-        cancelLabel: '放弃修改',
-        confirmLabel: '重试',
-        tone: 'warning',
-        onCancel: settle,
-        onConfirm: save,
-      }),
-    );
+        cancelLabel: '重试',
+        confirmLabel: '放弃修改',
+        tone: 'danger',
+        // Whoever only closes the question gives nothing up. It must be over before it is asked again.
+        onCancel: () => void setTimeout(save),
+        onConfirm: settle,
+      });
+    void save();
   }
 
   function start(): () => void {

@@ -97,9 +97,9 @@ test('edits that can’t be saved when the canvas closes are kept until the user
   close();
   await vi.waitFor(() => expect(library.app.question).toMatchObject({ message: '磁盘已满。' }));
   expect(library.app.isDirty).toBe(true);
-  await library.app.question!.onConfirm();
+  void library.app.question!.onCancel!(); // also when the question is only closed
+  await vi.waitFor(() => expect(library.app.isDirty).toBe(false));
   expect(readStored(id).workflowNodes[0]).toMatchObject({ note: '最后' });
-  expect(library.app.isDirty).toBe(false);
 });
 
 test('a new project that was emptied again is not stored when the canvas closes', () => {
