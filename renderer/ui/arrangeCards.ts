@@ -17,6 +17,9 @@ const rowGap = 18;
 const narrowest = 9 / 16;
 const widest = 4;
 
+/** Whether `fillRows` gives the picture a card of its very shape. */
+export const fillsCard = (ratio: number): boolean => ratio >= narrowest && ratio <= widest;
+
 /** Pictures with their captions in full rows, each row of one height and each card as wide as its ratio asks. */
 export function fillRows(ratios: readonly number[], width: number, captionHeight = usualCaption): CardPlace[] {
   const places: CardPlace[] = [];

@@ -1,6 +1,6 @@
 import { ArrowRight, Brush, Trash2 } from 'lucide-react';
 import { toFileUrl } from '../../utils/toFileUrl.ts';
-import type { CardPlace } from '../../ui/arrangeCards.ts';
+import { type CardPlace, fillsCard } from '../../ui/arrangeCards.ts';
 import { CheckBox } from '../../ui/CheckBox.tsx';
 import { classNames } from '../../ui/classNames.ts';
 import corners from '../../ui/corners.module.css';
@@ -24,6 +24,7 @@ export function RepairProjectCard({ card, place, isChosen, onPress, onDelete }: 
   const { title, width, height, previewPath, thumbnailPath, legacy, updatedAt } = card;
   // Every save draws it anew into the same file, and the browser would show the former picture.
   const edition = previewPath === thumbnailPath ? `?${updatedAt}` : '';
+  const hasOwnShape = fillsCard(width / height);
   const isOpened = isChosen === null;
   const action = isOpened ? '继续编辑' : isChosen ? '取消选择' : '选择';
   return (
@@ -37,8 +38,13 @@ export function RepairProjectCard({ card, place, isChosen, onPress, onDelete }: 
           onClick={onPress}
         >
           {previewPath ? (
-            // The frame has the picture's ratio: nothing is cut, and no hair of the squares shows at an edge.
-            <Picture src={toFileUrl(previewPath) + edition} alt="" fit="cover" isCheckered />
+            <Picture
+              src={toFileUrl(previewPath) + edition}
+              alt=""
+              // In a frame of its ratio nothing is cut, and no hair of the squares shows at an edge.
+              fit={hasOwnShape ? 'cover' : 'contain'}
+              isCheckered={hasOwnShape}
+            />
           ) : (
             <span className={styles.placeholder}>
               <Brush size={20} aria-hidden />
