@@ -9,6 +9,8 @@ const finalStatuses: readonly (CanvasQueueStatus | undefined)[] = ['completed', 
 export function createWorkflowNotices({ store, bridge, notices, status: { refreshInBackground } }: PageCore) {
   const { showToast, showTaskNotification } = notices;
   let refreshTimer: ReturnType<typeof setTimeout> | undefined;
+  /** By project. */
+  const runnerStatuses = new Map<string, string>();
 
   function announceItem({ id, projectId, displayName, status, sourcePath, error }: CanvasQueueItem): void {
     const noticeId = `canvas:${projectId}:${id}:${status}`;
@@ -34,7 +36,10 @@ export function createWorkflowNotices({ store, bridge, notices, status: { refres
     const isItemFinal = finalStatuses.includes(queueItem?.status);
     if (queueItem && isItemFinal) announceItem(queueItem);
     const isOrdered = step?.status === 'running' && step.remoteJobId !== undefined;
-    if (!isItemFinal && !isOrdered && !finalStatuses.includes(step?.status)) return;
+    // A stop by the user ends its orders without a word on each.
+    const hasStopped = runnerStatuses.get(projectId) === 'running' && state.status !== 'running';
+    runnerStatuses.set(projectId, state.status);
+    if (!isItemFinal && !isOrdered && !hasStopped && !finalStatuses.includes(step?.status)) return;
     clearTimeout(refreshTimer);
     refreshTimer = setTimeout(refreshInBackground, refreshDelay);
   }

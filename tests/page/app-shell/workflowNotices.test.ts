@@ -26,3 +26,15 @@ test('the end of a queued picture and new files of a watched folder are told, ea
   bridge.emit('onCanvasRunnerProgress', { projectId: 'p', state, source: 'watch-folder', discoveredCount: 2 });
   expect(listNotices()).toHaveLength(2);
 });
+
+test('a workflow that the user stops gives back what it had reserved, and the balance shows it', async () => {
+  const { page, bridge } = openTestPage();
+  await vi.waitFor(() => expect(page.store.get().session).not.toBeNull());
+  const countReadings = (): number => bridge.calls.filter(([name]) => name === 'getWallet').length;
+  await vi.waitFor(() => expect(countReadings()).toBeGreaterThan(0));
+  const before = countReadings();
+  for (const status of ['paused', 'running', 'paused'] as const) {
+    bridge.emit('onCanvasRunnerProgress', { projectId: 'p', state: { ...state, status } });
+  }
+  await vi.waitFor(() => expect(countReadings()).toBe(before + 1));
+});
