@@ -24,7 +24,7 @@ export type NodeRuns = ReturnType<typeof createNodeRuns>;
 
 /** Runs single nodes: orders what they make and puts it into the open project. */
 export function createNodeRuns(core: CanvasCore, { cancelCanvasNode }: NodeCancels) {
-  const { store, bridge, localGenerations, showCanvasMessage, editing, saving } = core;
+  const { store, bridge, localGenerations, showCanvasMessage, saving } = core;
   const { executeTextNode, executeGenerationNode } = createNodeRequests(core);
 
   const findNode = (nodeId: string): WorkflowNode | undefined =>
@@ -34,7 +34,7 @@ export function createNodeRuns(core: CanvasCore, { cancelCanvasNode }: NodeCance
   const isCurrent = (generation: LocalNodeGeneration): boolean =>
     localGenerations.get(generation.nodeId) === generation && store.get().project.id === generation.projectId;
 
-  /** Without an undo entry: the run has one for all that it writes. */
+  /** Without an undo entry: what was paid for is not taken back. */
   function writeNode(nodeId: string, patch: Partial<WorkflowNode>, scope: StaleScope = 'none'): void {
     const project = applyLocalNodeRun(store.get().project, nodeId, patch, new Date().toISOString());
     const { workflowNodes: nodes, workflowEdges: edges } = project;
@@ -90,7 +90,6 @@ export function createNodeRuns(core: CanvasCore, { cancelCanvasNode }: NodeCance
     const { workflowEdges: edges } = state.project;
     const earlierJobs = await listEarlierJobs(node);
     const runId = earlierJobs.length > 0 ? node.runId : createId();
-    editing.pushUndoSnapshot();
     // Whatever marks it from here on came too late for this run.
     const orderCount = deriveNodeOrders(state).get(nodeId)?.requestCount;
     const filledOrders = runId === node.runId ? node.filledOrders : undefined;

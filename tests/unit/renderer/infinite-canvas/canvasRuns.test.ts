@@ -84,7 +84,10 @@ test('a node orders each product by itself, and after a failure only what is mis
   const stored = await canvas.bridge.getCanvasProject(canvas.store.get().project.id);
   expect(stored?.workflowNodes.find(({ id }) => id === 'scene')?.resultPaths).toHaveLength(3);
 
+  canvas.editing.patchCanvasNode('scene', { prompt: '阳光' });
   await canvas.runs.runCanvasNode('scene');
+  canvas.editing.undoCanvasChange();
+  expect(findNode('scene')).toMatchObject({ prompt: shot.prompt, stale: true });
   expect(findNode('scene').resultPaths).toHaveLength(6);
 });
 
