@@ -14,7 +14,7 @@ export interface AccountTransitionDependencies {
 /** What a change of the signed-in user means for the work under way. */
 export class AccountTransitions {
   readonly #dependencies: AccountTransitionDependencies;
-  /** Whose work is under way here. The cloud can end a session at any time; the work still has to be put to rest. */
+  /** Who works here. The cloud can end a session at any time; what the user makes is theirs until they sign out. */
   #userAtWork: string | undefined;
 
   constructor(dependencies: AccountTransitionDependencies) {
@@ -50,6 +50,11 @@ export class AccountTransitions {
     await cloudWork.suspendUserCloudWork(userId);
     await accountService.deleteAccount(userId);
     this.#restWithoutSession();
+  }
+
+  /** For all that only this computer's library is asked. */
+  requireUserId(): string {
+    return this.#findUserAtWork() ?? this.#dependencies.accountService.requireSession().userId;
   }
 
   #findUserAtWork(): string | undefined {

@@ -189,7 +189,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
     openWindow,
   });
 
-  registerIpc(shell, accountService, {
+  registerIpc(shell, accountTransitions, {
     ...createAppHandlers({
       userDataPath,
       localBackendService,

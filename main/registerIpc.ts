@@ -1,13 +1,13 @@
 import type { DesktopShell } from '../platform/index.ts';
 import type { IpcHandlers, RequestContext } from './handlers/IpcHandlers.ts';
-import type { AccountService } from './account/AccountService.ts';
+import type { AccountTransitions } from './AccountTransitions.ts';
 
 type AnyHandler = (context: RequestContext, ...args: unknown[]) => unknown;
 
-/** Lets the handlers answer the page. Who asks is what the signed-in session says, never what the page says. */
+/** Lets the handlers answer the page. Who asks is who has signed in, never whom the page names. */
 export function registerIpc(
   shell: Pick<DesktopShell, 'handle'>,
-  accountService: Pick<AccountService, 'requireSession'>,
+  accountTransitions: Pick<AccountTransitions, 'requireUserId'>,
   handlers: Partial<IpcHandlers>,
 ): void {
   for (const [channel, handler] of Object.entries(handlers)) {
@@ -15,7 +15,7 @@ export function registerIpc(
       const context: RequestContext = {
         sender: window,
         get userId() {
-          return accountService.requireSession().userId;
+          return accountTransitions.requireUserId();
         },
       };
       return (handler as AnyHandler)(context, ...args);

@@ -69,7 +69,8 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
   handleWindowClose(event: Preventable): void {
     const { platform, isSignedIn } = this.#dependencies;
     if (this.#isApproved) return;
-    if (shouldConfirmAppClose(isSignedIn())) {
+    // The cloud may have ended the session of somebody who still works.
+    if (shouldConfirmAppClose(isSignedIn()) || this.#appCloseState.hasUnsavedContent) {
       event.preventDefault();
       this.#askInBackground();
     } else if (platform !== 'darwin') {

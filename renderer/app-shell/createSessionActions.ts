@@ -4,7 +4,6 @@ import { type PromptModelSelection, resolvePromptModel, storePromptModelSelectio
 import type { PromptGeneratorRequest } from '../page/AppState.ts';
 import { combineStops } from '../utils/combineStops.ts';
 import { createUserState } from '../page/createAppState.ts';
-import { listDirtyCanvasLabels } from '../page/createCloseProtocol.ts';
 import { isCanvasNodeRunning } from './createNavigation.ts';
 import { errorMessage } from '../utils/errorMessage.ts';
 import { saveOpenScreens } from '../page/leavingSaves.ts';
@@ -45,26 +44,19 @@ export function createSessionActions(core: PageCore) {
 
   async function logoutSession(): Promise<void> {
     await saveOpenScreens();
-    await leaveSession();
-  }
-
-  async function leaveSession(): Promise<void> {
     epochs.session += 1;
     await workspaceKeeper.saveNow(); // afterwards the main process takes nothing more for this user
     await bridge.logout();
     resetUserState();
   }
 
-  /** Without a session no screen can save; the workspace is kept beside the library until the next sign-in. */
   function askToSignInAgain(): void {
-    const unsaved = listDirtyCanvasLabels(store.get()).join('、');
     requestAppConfirmation({
       title: '登录已过期',
-      message: '请重新登录后继续。图片和视频工作区会原样保留。',
-      detailLines: unsaved ? [`${unsaved}有未保存的更改，重新登录会丢弃这些更改。`] : [],
+      message: '请重新登录后继续。工作区和画布会原样保留。',
       cancelLabel: '稍后',
       confirmLabel: '重新登录',
-      onConfirm: leaveSession,
+      onConfirm: logoutSession,
     });
   }
 

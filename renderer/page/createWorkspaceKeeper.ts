@@ -124,7 +124,6 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, { showToas
       savedPieces = null;
       wholePieces = null;
       const isCopied = writeLegacyWorkspaceSnapshot(userId, snapshot);
-      if (isCopied && (await isSignedOut(userId))) return store.set({ isSessionOver: true });
       if (!isFailing) {
         const message = isCopied
           ? '生成工作区数据库保存失败，已临时回退到浏览器存储。'
@@ -133,12 +132,6 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, { showToas
       }
       isFailing = true;
     }
-  }
-
-  /** The backend can end a session at any time; the copy then waits for the next sign-in. */
-  async function isSignedOut(userId: string): Promise<boolean> {
-    const session = await bridge.getSession().catch(() => undefined);
-    return session === null && store.get().session?.userId === userId;
   }
 
   /** Saves what has changed now, without waiting for the usual moment. */

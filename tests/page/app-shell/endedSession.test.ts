@@ -1,19 +1,19 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { saveBeforeLeaving } from '../../../renderer/page/leavingSaves.ts';
 import { anna, createImage, openTestPage } from '../../doubles/openTestPage.ts';
 
 test('a session that the backend has ended leads to the sign-in, with the work kept', async () => {
-  const main = { session: anna as typeof anna | null };
-  const refuse = (): void => {
-    if (!main.session) throw new Error('请先登录账号。');
-  };
+  const main = { session: anna as typeof anna | null, workspace: null as string | null };
+  const savedScreens: string[] = [];
+  onTestFinished(saveBeforeLeaving(async () => void savedScreens.push('canvas')));
   const { page } = openTestPage({
     getSession: async () => main.session,
     getWallet: async () => {
-      refuse();
+      if (!main.session) throw new Error('请先登录账号。');
       return {} as never;
     },
-    saveGenerationWorkspaceSnapshot: async () => refuse(),
-    getGenerationWorkspaceSnapshot: async () => null,
+    saveGenerationWorkspaceSnapshot: async (_userId, text) => void (main.workspace = text as string),
+    getGenerationWorkspaceSnapshot: async () => main.workspace,
   });
   const { store, session, status, imageGeneration } = page;
   await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
@@ -26,6 +26,7 @@ test('a session that the backend has ended leads to the sign-in, with the work k
   session.logoutWithGuards(); // drafts don't lock the user in
   await store.get().confirmation?.onConfirm();
   expect(store.get()).toMatchObject({ session: null, imagePrompt: '' });
+  expect(savedScreens).toEqual(['canvas']);
 
   main.session = anna;
   await session.adoptSession(anna);

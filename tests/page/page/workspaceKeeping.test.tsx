@@ -118,24 +118,6 @@ test('a video that waited for the next start is stored as running before it is o
   expect(JSON.parse(known[0]!).video.queue).toMatchObject([{ status: 'running' }]);
 });
 
-test('when the backend has ended the session, the user is asked to sign in, and told of no failure', async () => {
-  const { script } = createLibrary();
-  let session: typeof anna | null = anna;
-  const { page } = openTestPage({
-    ...script,
-    getSession: async () => session,
-    saveGenerationWorkspaceSnapshot: async () => {
-      if (!session) throw new Error('请先登录账号。');
-    },
-  });
-  const { store } = page;
-  await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
-  session = null;
-  store.set({ imagePrompt: '新的' });
-  await vi.waitUntil(() => store.get().confirmation?.title === '登录已过期');
-  expect(store.get().toast.text).not.toContain('保存失败');
-});
-
 test('the copy of a save that failed wins over the older record', async () => {
   const library = createLibrary();
   const saving = { isBroken: false };

@@ -20,6 +20,9 @@ function createStudio() {
   const note = (name: string) => (who: string) => void log.push(`${name} ${who}`);
   const accountService = {
     getSession: () => userId && { userId },
+    requireSession: () => {
+      throw new Error('请先登录账号。');
+    },
     login: async ({ username }: { username: string }) => {
       if (username === 'nobody') throw new Error('账号或密码不正确。');
       userId = username;
@@ -72,15 +75,17 @@ test('the old user’s work rests when somebody else signs in, and only then', a
   expect(log).toEqual(['beat', 'beat']); // one heartbeat, however many have signed in
 });
 
-test('the work also rests when the cloud has ended the session before', async () => {
+test('the cloud ends a session, but not the user’s work on this computer', async () => {
   const { log, transitions, login, loseSession } = createStudio();
   const listRested = () => log.filter((entry) => entry.startsWith('suspend'));
   await login('ann');
   loseSession();
+  expect(transitions.requireUserId()).toBe('ann');
   await login('bob');
   expect(listRested()).toEqual(['suspend ann']);
   loseSession();
   await transitions.logout();
+  expect(() => transitions.requireUserId()).toThrow('请先登录账号。');
   await login('cid');
   expect(listRested()).toEqual(['suspend ann', 'suspend bob']);
 });

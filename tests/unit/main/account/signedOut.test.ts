@@ -17,11 +17,11 @@ const handlers = new Map<string, RequestHandler>();
 for (const file of await readdir(folder)) {
   const module = (await import(resolve(folder, file))) as Record<string, CreateHandlers>;
   const shell = { handle: (channel: string, handler: RequestHandler) => void handlers.set(channel, handler) };
-  const requireSession = () => {
+  const requireUserId = () => {
     throw new Error('请先登录账号。');
   };
   for (const [name, create] of Object.entries(module)) {
-    if (/^create\w+Handlers$/.test(name)) registerIpc(shell, { requireSession }, create(anything));
+    if (/^create\w+Handlers$/.test(name)) registerIpc(shell, { requireUserId }, create(anything));
   }
 }
 

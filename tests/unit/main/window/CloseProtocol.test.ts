@@ -122,6 +122,14 @@ test('the app ends when no window is left and none can open to ask', async () =>
   await vi.waitFor(() => expect(app.log).toEqual(['prepare', 'quit']));
 });
 
+test('whoever has unsaved work is asked, also when the cloud has ended the session', async () => {
+  const { app, window, protocol, isKept } = createApp({ isSignedIn: false });
+  protocol.setCloseState({ hasUnsavedContent: true, unsavedContentLabels: ['AI修图'] });
+  expect(isKept('handleWindowClose')).toBe(true);
+  await protocol.respond({ requestId: window.requests[0]?.requestId ?? '', confirmed: true }, window);
+  expect(app.log).toEqual(['prepare', 'quit']);
+});
+
 test('without a session nothing is asked unless work is running', async () => {
   const windows = createApp({ isSignedIn: false, work: ['文件导出'] });
   expect([windows.isKept('handleWindowClose'), windows.isKept('handleBeforeQuit')]).toEqual([false, false]);
