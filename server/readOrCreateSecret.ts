@@ -13,6 +13,6 @@ export async function readOrCreateSecret(folder: string): Promise<string> {
     if (!hasErrorCode(error, 'ENOENT')) throw error;
   }
   const secret = randomBytes(32).toString('hex');
-  await writeFileAtomically(path, secret, { mode: 0o600, durable: true });
+  await writeFileAtomically(path, secret, { mode: 0o600 });
   return secret;
 }

@@ -78,5 +78,5 @@ export async function writeArtifactAtomically(
   path: string,
   content: Uint8Array | AsyncIterable<Uint8Array>,
 ): Promise<void> {
-  await writeFileAtomically(path, content, { mode: 0o600, durable: true });
+  await writeFileAtomically(path, content, { mode: 0o600 });
 }

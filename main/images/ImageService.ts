@@ -45,7 +45,7 @@ export class ImageService {
         fitFileName(stem, (part) => `${mark}-${part}.${extension}`),
       );
       try {
-        await writeFile(path, bytes, { flag: 'wx' });
+        await writeFile(path, bytes, { flag: 'wx', flush: true });
         return path;
       } catch (error) {
         if (hasErrorCode(error, 'EEXIST')) continue;

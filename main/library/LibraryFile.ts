@@ -125,7 +125,7 @@ export class LibraryFile implements LibraryStore {
   /** One write of everything as it is now. */
   async persistSnapshot(): Promise<void> {
     const image = this.requireDb().export();
-    await writeFileAtomically(this.dbPath, image, { mode: 0o600, durable: true });
+    await writeFileAtomically(this.dbPath, image, { mode: 0o600 });
     await this.#changeLog.restart(image);
   }
 

@@ -65,7 +65,7 @@ export class CloudFileCache {
     const { bytes, sha256, mimeType, originalName } = await this.#backendClient.downloadCloudLibraryAsset(asset.id);
     const name = chooseFileName(asset.id, originalName, extensionForAsset(originalName, mimeType));
     const localPath = join(this.cacheRootForUser(userId), name);
-    await writeFileAtomically(localPath, bytes, { mode: 0o600, durable: true });
+    await writeFileAtomically(localPath, bytes, { mode: 0o600 });
     const now = new Date().toISOString();
     const times = { lastAccessedAt: now, createdAt: now };
     const place = { assetId: asset.id, userId, itemId, localPath };

@@ -43,7 +43,7 @@ export class JournaledMap<Entry extends [key: string, ...values: unknown[]]> {
     const lines = entries.map((entry) => `\n${JSON.stringify(entry)}`).join('');
     this.#unsavedKeys.clear();
     try {
-      if (isLong) await writeFileAtomically(this.#path, lines, { mode: 0o600, durable: true });
+      if (isLong) await writeFileAtomically(this.#path, lines, { mode: 0o600 });
       else await appendFile(this.#path, lines, { mode: 0o600, flush: true });
       this.#lineCount = entries.length + (isLong ? 0 : this.#lineCount);
     } catch (error) {

@@ -87,7 +87,7 @@ export class ReceivedItems {
   async #fetch(item: CloudLibraryItem, asset: CloudLibraryAsset, home?: string): Promise<string> {
     const path = await this.#cache.ensureCachedAsset(this.#library.userId, item.id, asset);
     if (home === undefined || home === path) return path;
-    return writeFileAtomically(home, createReadStream(path), { durable: true }).then(
+    return writeFileAtomically(home, createReadStream(path)).then(
       () => home,
       () => path,
     );

@@ -19,9 +19,7 @@ export async function measure(): Promise<Measurement[]> {
   try {
     const database = await createGrownLibrary(folder);
     const image = await readFile(database.dbPath);
-    const plainWrite = await measureTime(() =>
-      writeFileAtomically(join(folder, 'plain'), image, { mode: 0o600, durable: true }),
-    );
+    const plainWrite = await measureTime(() => writeFileAtomically(join(folder, 'plain'), image, { mode: 0o600 }));
     const change = (id: number) => database.upsertJob(createJob(id));
     const compare = async (name: string, task: () => unknown, base: number, baseName: string) =>
       compareTimes(name, await measureTime(task), base, baseName);

@@ -93,7 +93,7 @@ export class Database {
     try {
       if (await this.#changeLog.append(this.#memory.takeChanges()).catch(() => false)) return;
       const image = this.#memory.export();
-      await writeFileAtomically(this.#path, image, { mode: 0o600, durable: true });
+      await writeFileAtomically(this.#path, image, { mode: 0o600 });
       await this.#changeLog.restart(image);
     } catch (error) {
       this.#writtenChanges = -1;

@@ -25,7 +25,7 @@ export class FileStore {
   }
 
   write(id: string, bytes: Uint8Array | AsyncIterable<Uint8Array>): Promise<void> {
-    return writeFileAtomically(this.path(id), bytes, { durable: true });
+    return writeFileAtomically(this.path(id), bytes);
   }
 
   async remove(ids: string[]): Promise<void> {

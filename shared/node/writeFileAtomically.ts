@@ -7,15 +7,13 @@ import { syncDirectoryBestEffort } from './syncDirectoryBestEffort.ts';
 export interface AtomicWriteOptions {
   /** Permissions of the new file; 0o600 for everything that only its owner may read. */
   mode?: number;
-  /** Flushes the file and its folder, so that the change also survives a power cut. */
-  durable?: boolean;
 }
 
-/** Replaces a file as a whole: readers and a crash see either the old content or the new one. */
+/** Replaces a file as a whole: readers, a crash and a power cut find either the old content or the new one. */
 export async function writeFileAtomically(
   path: string,
   data: string | Uint8Array | AsyncIterable<Uint8Array>,
-  { mode, durable = false }: AtomicWriteOptions = {},
+  { mode }: AtomicWriteOptions = {},
 ): Promise<void> {
   const folder = dirname(path);
   await mkdir(folder, { recursive: true });
@@ -25,7 +23,7 @@ export async function writeFileAtomically(
     const file = await open(temporary, 'wx', mode);
     try {
       await file.writeFile(data as Uint8Array); // The type declarations leave out streams.
-      if (durable) await file.sync();
+      await file.sync();
     } finally {
       await file.close();
     }
@@ -34,5 +32,5 @@ export async function writeFileAtomically(
     await rm(temporary, { force: true }).catch(() => undefined);
     throw error;
   }
-  if (durable) await syncDirectoryBestEffort(folder);
+  await syncDirectoryBestEffort(folder);
 }

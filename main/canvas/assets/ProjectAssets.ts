@@ -41,7 +41,7 @@ export class ProjectAssets {
     this.#uses.set(resolveComparablePath(imagePath), this.#now());
     if (!(await fileExists(imagePath))) {
       this.#uses.delete(resolveComparablePath(imagePath));
-      await writeFileAtomically(imagePath, bytes, { mode: 0o600, durable: true }).catch(async (error: unknown) => {
+      await writeFileAtomically(imagePath, bytes, { mode: 0o600 }).catch(async (error: unknown) => {
         if (!(await fileExists(imagePath))) throw error; // Somebody else has stored the same picture.
       });
     }

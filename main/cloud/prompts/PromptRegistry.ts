@@ -87,7 +87,7 @@ export class PromptRegistry {
       return;
     }
     const text = `${JSON.stringify(Object.fromEntries(entries), null, 2)}\n`;
-    await writeFileAtomically(this.#path, text, { mode: 0o600, durable: true }).catch((cause: unknown) => {
+    await writeFileAtomically(this.#path, text, { mode: 0o600 }).catch((cause: unknown) => {
       throw new Error('本地提示词请求去重状态无法安全落盘；为避免重复扣费，已停止本次请求。', { cause });
     });
   }

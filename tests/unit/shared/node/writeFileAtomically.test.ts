@@ -14,7 +14,7 @@ afterEach(() => rm(folder, { recursive: true, force: true }));
 
 test('a write that breaks off leaves the old file and no other', async () => {
   const path = join(folder, 'state.json');
-  await writeFileAtomically(path, 'old', { durable: true });
+  await writeFileAtomically(path, 'old');
   const broken = (async function* () {
     yield Buffer.from('half');
     throw new Error('the line went dead');
@@ -22,6 +22,25 @@ test('a write that breaks off leaves the old file and no other', async () => {
   await expect(writeFileAtomically(path, broken)).rejects.toThrow('the line went dead');
   expect(await readFile(path, 'utf8')).toBe('old');
   expect(await readdir(folder)).toEqual(['state.json']);
+});
+
+test('the content is on the disk before it gets its name, or a power cut would leave an empty file', async () => {
+  const file = await files.open(join(folder, 'any'), 'w');
+  await file.close();
+  const steps: string[] = [];
+  const rename = vi.spyOn(files, 'rename').mockImplementation(async () => void steps.push('rename'));
+  const sync = vi
+    .spyOn(Object.getPrototypeOf(file) as typeof file, 'sync')
+    .mockImplementation(async () => void steps.push('sync'));
+  syncBuiltinESMExports();
+  try {
+    await writeFileAtomically(join(folder, 'state.json'), 'new');
+    expect(steps).toEqual(['sync', 'rename', 'sync']);
+  } finally {
+    rename.mockRestore();
+    sync.mockRestore();
+    syncBuiltinESMExports();
+  }
 });
 
 test('a file that another program holds for a moment is replaced or removed once it is free', async () => {
