@@ -10,7 +10,7 @@ export function ChosenLayer({ children }: { children: ReactNode }) {
   const zoom = useCanvasState(({ viewport }) => viewport.zoom);
   const [x, y] = [shift.x, shift.y].map((length) => snapToDevicePixel(length * zoom) / zoom);
   return (
-    <div className={styles.layer} style={{ transform: `translate(${x}px, ${y}px)` }}>
+    <div className={styles.layer} style={{ transform: `translate3d(${x}px, ${y}px, 0)` }}>
       {children}
     </div>
   );
