@@ -62,6 +62,7 @@ const end = (): void => {
   void shell.quit();
 };
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, end);
+shell.once('session-end', end);
 process.once('disconnect', end); // `npm start` was killed and takes the backend along
 if ('connected' in process && !process.connected) end();
 

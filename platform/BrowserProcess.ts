@@ -51,6 +51,8 @@ const profileAttempts = 8;
 export class BrowserProcess {
   readonly devTools: DevToolsPipe;
   readonly #child: ChildProcess;
+  /** Null when it was killed. */
+  readonly #exitCode: Promise<number | null>;
   readonly #options: BrowserOptions;
   #hasApps = false;
   /** The pages that are about to open. */
@@ -67,6 +69,7 @@ export class BrowserProcess {
     });
     this.#child.on('error', () => {}); // the pipe closes as well
     this.#child.once('exit', () => removeSocketFolder(profileFolder, this.#child.pid));
+    this.#exitCode = new Promise((resolve) => this.#child.once('exit', resolve));
     this.devTools = new DevToolsPipe(this.#child.stdio[3] as Writable, this.#child.stdio[4] as Readable);
   }
 
@@ -107,6 +110,12 @@ export class BrowserProcess {
     } finally {
       this.#expected.delete(setUp);
     }
+  }
+
+  /** Whether a browser that nobody here has closed ended in order: the system does that when the user's session ends. */
+  async hasEndedWithSession(): Promise<boolean> {
+    const hang = new Error('The browser does not end.');
+    return (await withTimeLimit(endLimit, hang, () => this.#exitCode).catch(() => null)) === 0;
   }
 
   /** The browser ends, or is ended. */

@@ -38,6 +38,8 @@ interface DesktopShellEvents {
   /** The system asks for the app again, as a click in the dock does when no window is left. */
   activate: [];
   'window-all-closed': [];
+  /** The user logs off or shuts the computer down: the windows have gone, and nobody can be asked. */
+  'session-end': [];
   'before-quit': [event: Preventable];
   /** Everything is closed; the process can end. */
   quit: [];
@@ -69,6 +71,7 @@ export class DesktopShell extends EventEmitter<DesktopShellEvents> {
       interceptor: new RequestInterceptor({ origin, loopback, source: options, shellPages }),
       handlers: new RequestHandlers(),
       getBrowser: () => this.#getBrowser(),
+      onSessionEnd: () => this.emit('session-end'),
     };
   }
 

@@ -13,4 +13,5 @@ export interface ShellContext {
   readonly interceptor: RequestInterceptor;
   readonly handlers: RequestHandlers;
   getBrowser(): Promise<BrowserProcess>;
+  onSessionEnd(): void;
 }

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { setTimeout as delay } from 'node:timers/promises';
-import type { PageTarget } from './BrowserProcess.ts';
+import type { BrowserProcess, PageTarget } from './BrowserProcess.ts';
 import { createPageScript } from './createPageScript.ts';
 import type { DevToolsSession } from './DevToolsSession.ts';
 import { bindingName, PageChannel } from './PageChannel.ts';
@@ -148,12 +148,12 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
     const loopbackAddress = await loopback.getAddress();
     const source = createPageScript({ preload: this.#options.preload, loopbackAddress, isDevelopment, hasMenu });
     const url = origin + (this.#options.path ?? '/index.html');
-    const page = await browserProcess.openPage(url, (target) => this.#setUp(target, browser, source));
+    const page = await browserProcess.openPage(url, (target) => this.#setUp(target, browserProcess, source));
     return { browser, page, frame: new WindowFrame(browser, page.id) };
   }
 
   /** The new page doesn't wait, so everything is sent at once, and its document is held until it has arrived. */
-  #setUp(page: PageTarget, browser: DevToolsSession, source: string): void {
+  #setUp(page: PageTarget, browser: BrowserProcess, source: string): void {
     const { session } = page;
     this.#listen(page);
     const commands = [
@@ -268,10 +268,13 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
   }
 
   /** The page has closed. When its browser died, nobody wanted that. */
-  #leave(browser: DevToolsSession): void {
+  async #leave(browser: BrowserProcess): Promise<void> {
     this.loading = true;
-    if (browser.isClosed && !this.#isClosing) this.#lose();
-    else this.#end();
+    if (browser.devTools.browser.isClosed && !this.#isClosing) {
+      if (!(await browser.hasEndedWithSession())) return this.#lose();
+      this.#context.onSessionEnd();
+    }
+    this.#end();
   }
 
   #lose(): void {

@@ -64,6 +64,23 @@ test('nothing goes on when the process that started app and backend is killed', 
   await expect.poll(isAnswering).toBe(false);
 });
 
+async function readBrowserPid(): Promise<number> {
+  const lock = await readlink(join(folder, 'app/page-profile/SingletonLock'));
+  return Number(lock.split('-').at(-1));
+}
+
+test('the app ends when the system ends its browser, as at the end of the day', async () => {
+  const backend = await startStandIn();
+  try {
+    app = await startApp({ folder, backendUrl: backend.url });
+    await signUp(app.page);
+    process.kill(await readBrowserPid(), 'SIGTERM');
+    expect(await app.ended).toBe(0);
+  } finally {
+    await backend.stop();
+  }
+});
+
 test('a browser that dies takes no work along', async () => {
   const backend = await startStandIn();
   try {
@@ -78,8 +95,7 @@ test('a browser that dies takes no work along', async () => {
     await expect.poll(readKept).toContain('放在木桌上');
     const userData = join(folder, 'app');
     await forgetPage(userData);
-    const lock = await readlink(join(userData, 'page-profile/SingletonLock'));
-    process.kill(Number(lock.split('-').at(-1)), 'SIGKILL');
+    process.kill(await readBrowserPid(), 'SIGKILL');
     const page = await findPage(userData);
     await expect.poll(() => page.getByLabel(promptLabel).inputValue()).toBe('放在木桌上');
     page.close({ runBeforeUnload: true }).catch(() => undefined);
