@@ -44,8 +44,8 @@ interface OpenedWindow {
 }
 
 const pageCheckPause = 5000;
-/** A page that is silent for so long has hung. */
-const pagePatience = 10_000;
+/** A page that is silent for so many seconds has hung. They are counted, since a computer that slept passes hours at once. */
+const pagePatience = 10;
 const resizePause = 150;
 
 /** An app window with its page. What is asked of a window that has closed does nothing. */
@@ -245,7 +245,10 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
         () => true,
         () => true, // gone is not silent
       );
-      const isAlive = await Promise.race([answer, delay(pagePatience, false, { ref: false })]);
+      let isAlive = false;
+      for (let second = 0; !isAlive && second < pagePatience; second++) {
+        isAlive = await Promise.race([answer, delay(1000, false, { ref: false })]);
+      }
       if (!isAlive && !this.loading) this.emit('page-unresponsive');
       await delay(pageCheckPause, undefined, { ref: false });
     }
