@@ -153,6 +153,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       if (accountService.getSession()?.userId === task.userId) sendEvent(ipcChannels.canvasAiTaskUpdated, task);
     },
   });
+  const canvasAssetCleanup = new CanvasAssetCleanup({ database, canvasAssetService, canvasAiEditService });
   const videoGenerationService = new VideoGenerationService(userDataPath, database, backendClient);
 
   const runningExports = new RunningExports();
@@ -247,7 +248,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       database,
       canvasAssetService,
       canvasAiEditService,
-      canvasAssetCleanup: new CanvasAssetCleanup({ database, canvasAssetService, canvasAiEditService }),
+      canvasAssetCleanup,
       canvasWorkflowRunner,
       cloudWork,
       runningExports,
@@ -276,6 +277,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
   getMainWindow()?.once('finished-load', () => {
     explainFailedUpdate((message) => shell.showMessageBox(mainWindow, message)).catch(console.warn);
     new SmallCopies(userDataPath).tidy().catch(console.warn);
+    canvasAssetCleanup.tidy().catch(console.warn);
   });
   cloudLibrarySyncService.start();
 

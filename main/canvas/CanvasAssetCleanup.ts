@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import { uniqueValues } from '../../shared/uniqueValues.ts';
 import { withTimeLimit } from '../../shared/withTimeLimit.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
@@ -6,8 +7,11 @@ import type { CanvasAssetService } from './assets/CanvasAssetService.ts';
 import { systemClock } from '../../shared/node/systemClock.ts';
 
 export interface CanvasAssetCleanupDependencies {
-  database: Pick<AppDatabase, 'listUserCanvasAssetPaths'>;
-  canvasAssetService: Pick<CanvasAssetService, 'cleanupProjectAssets'>;
+  database: Pick<AppDatabase, 'listUserCanvasAssetPaths' | 'listDeletedCanvases'>;
+  canvasAssetService: Pick<
+    CanvasAssetService,
+    'cleanupProjectAssets' | 'deleteProjectAssets' | 'listProjectsWithFiles' | 'locateThumbnail'
+  >;
   canvasAiEditService: Pick<CanvasAiEditService, 'listProtectedAssetPaths'>;
   now?: () => number;
 }
@@ -16,7 +20,7 @@ const listingLimit = 2000;
 /** Files stay that long anyway, and each listing reads the user's whole library. */
 const period = 5 * 60 * 1000;
 
-/** Removes pictures of retouch projects that nothing names any more. */
+/** Removes pictures of canvases that nothing names any more. */
 export class CanvasAssetCleanup {
   readonly #dependencies: CanvasAssetCleanupDependencies;
   readonly #now: () => number;
@@ -46,6 +50,30 @@ export class CanvasAssetCleanup {
   /** Ends when the files are gone. Never fails: what it follows has been stored. */
   async cleanUpNow(userId: string, projectId: string): Promise<void> {
     await this.#cleanUp(projectId, this.listProtectedCanvasAssetPaths(userId, projectId));
+  }
+
+  /** A deleted project leaves what others show. What can't be removed now goes at the next start. */
+  async removeProjectFiles(
+    userId: string,
+    projectId: string,
+    thumbnailPath = this.#dependencies.canvasAssetService.locateThumbnail(projectId),
+  ): Promise<void> {
+    const { database, canvasAssetService } = this.#dependencies;
+    // A copy of a project shows the same thumbnail until it is saved.
+    const isShown = database.listUserCanvasAssetPaths(userId, basename(thumbnailPath)).includes(thumbnailPath);
+    const paths = database.listUserCanvasAssetPaths(userId, projectId);
+    await canvasAssetService
+      .deleteProjectAssets(projectId, isShown ? undefined : thumbnailPath, paths)
+      .catch((error: unknown) => console.warn('[canvas-assets] Files of a deleted project are still there.', error));
+  }
+
+  /** Of projects that another computer has deleted, only the records have gone; or the app ended before the files did. */
+  async tidy(): Promise<void> {
+    const { database, canvasAssetService } = this.#dependencies;
+    const projectIds = await canvasAssetService.listProjectsWithFiles();
+    for (const { userId, projectId } of database.listDeletedCanvases()) {
+      if (projectIds.has(projectId)) await this.removeProjectFiles(userId, projectId);
+    }
   }
 
   async #cleanUp(projectId: string, listing: Promise<string[]>): Promise<void> {

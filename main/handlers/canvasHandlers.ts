@@ -52,12 +52,7 @@ export function createCanvasHandlers(dependencies: CanvasDependencies): Omit<Ipc
     cloudWork.queueCloudLibrarySync();
     // The files of somebody else's project are theirs.
     if (!project && !database.isCanvasProjectTombstoned(userId, projectId)) return;
-    const paths = database.listUserCanvasAssetPaths(userId, projectId);
-    // A copy of the project shows the same thumbnail until it is saved.
-    const thumbnailPath = paths.includes(project?.thumbnailPath ?? '') ? undefined : project?.thumbnailPath;
-    await canvasAssetService.deleteProjectAssets(projectId, thumbnailPath, paths).catch((error: unknown) => {
-      console.warn('[canvas-delete] Project was deleted, but controlled local cache cleanup was deferred.', error);
-    });
+    await canvasAssetCleanup.removeProjectFiles(userId, projectId, project?.thumbnailPath);
   }
 
   return {

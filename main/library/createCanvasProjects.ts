@@ -131,6 +131,12 @@ export function createCanvasProjects(store: LibraryStore) {
         )
         .map(mapCanvasProjectSummaryRow),
 
+    /** Of all users. */
+    listDeletedCanvases: (): Pick<CanvasProjectTombstone, 'userId' | 'projectId'>[] =>
+      store
+        .rows('SELECT user_id, project_id FROM canvas_project_tombstones')
+        .map((row) => ({ userId: String(row.user_id), projectId: String(row.project_id) })),
+
     isCanvasProjectTombstoned: (userId: string, projectId: string): boolean =>
       getCanvasProjectTombstone(userId, projectId) !== null,
 

@@ -30,6 +30,7 @@ import { sourceFolders } from '../../images/resolveManagedSourcePath.ts';
 import { writeFileToUniqueExportPath } from '../../export/writeExportFile.ts';
 
 const roles = new Set(['render', 'thumbnail', 'merged', 'history', 'ai-input', 'ai-reference', 'ai-mask', 'ai-result']);
+const thumbnailEnding = '-thumbnail.png';
 const maximumTiles = 512;
 const maximumTileSide = 512;
 /** Each write waits for the disk. */
@@ -41,6 +42,7 @@ type FolderQuestion = (title: string, startFolder?: string) => Promise<string>;
 export class CanvasAssetService {
   readonly #importFolder: string;
   readonly #inputFolder: string;
+  readonly #retouchFolder: string;
   readonly #thumbnailFolder: string;
   readonly #renderFolder: string;
   readonly #projectAssets: ProjectAssets;
@@ -51,9 +53,10 @@ export class CanvasAssetService {
   constructor(userDataPath: string, showFolderDialog: FolderQuestion = () => Promise.resolve(''), clock = systemClock) {
     this.#importFolder = join(userDataPath, sourceFolders.imports);
     this.#inputFolder = join(userDataPath, queueImageFolder);
+    this.#retouchFolder = join(userDataPath, retouchFolder);
     this.#thumbnailFolder = join(userDataPath, 'canvas-thumbnails');
     this.#renderFolder = join(userDataPath, 'canvas-renders');
-    this.#projectAssets = new ProjectAssets(join(userDataPath, retouchFolder), clock.now);
+    this.#projectAssets = new ProjectAssets(this.#retouchFolder, clock.now);
     this.#showFolderDialog = showFolderDialog;
     this.#clock = clock;
   }
@@ -138,6 +141,13 @@ export class CanvasAssetService {
     }
   }
 
+  /** Their ids, also those of projects that were deleted. */
+  async listProjectsWithFiles(): Promise<Set<string>> {
+    const folders = [this.#inputFolder, this.#retouchFolder, this.#thumbnailFolder];
+    const names = await Promise.all(folders.map((folder) => readdir(folder).catch(() => [])));
+    return new Set(names.flat().map((name) => name.replace(thumbnailEnding, '')));
+  }
+
   async #deleteQueueImages(projectId: string, referencedPaths: readonly string[]): Promise<void> {
     const folder = join(this.#inputFolder, toPathSegment(projectId));
     const kept = referencedPaths.filter((path) => isInsideFolder(folder, path)).map((path) => basename(path));
@@ -150,7 +160,12 @@ export class CanvasAssetService {
   // Thumbnails and the gallery
 
   async saveThumbnail(projectId: string, dataUrl?: string): Promise<string | undefined> {
-    return dataUrl ? this.writeDataUrl(dataUrl, this.#thumbnailFolder, `${projectId}-thumbnail.png`, 'png') : undefined;
+    const name = basename(this.locateThumbnail(projectId));
+    return dataUrl ? this.writeDataUrl(dataUrl, this.#thumbnailFolder, name, 'png') : undefined;
+  }
+
+  locateThumbnail(projectId: string): string {
+    return join(this.#thumbnailFolder, projectId + thumbnailEnding);
   }
 
   saveRenderForGallery(title: string, dataUrl: string, format?: string): Promise<string> {

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { CanvasAssetCleanup } from '../../../../main/canvas/CanvasAssetCleanup.ts';
+import { CanvasAssetCleanup, type CanvasAssetCleanupDependencies } from '../../../../main/canvas/CanvasAssetCleanup.ts';
 
 afterEach(() => {
   vi.useRealTimers();
@@ -20,7 +20,7 @@ test('files are looked through now and then, and never by a list that came too l
         return ['/both', '/edited'];
       },
     },
-  });
+  } as unknown as CanvasAssetCleanupDependencies);
   cleanup.queueCanvasAssetCleanup('ann', 'one');
   await vi.advanceTimersByTimeAsync(3000);
   expect(cleanupProjectAssets).not.toHaveBeenCalled();

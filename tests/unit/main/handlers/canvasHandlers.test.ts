@@ -27,12 +27,13 @@ async function openCanvases() {
   });
   const edited: string[] = [];
   const canvasAiEditService = { listProtectedAssetPaths: async () => edited };
+  const canvasAssetCleanup = new CanvasAssetCleanup({ database, canvasAssetService, canvasAiEditService });
   const syncs = vi.fn<() => void>();
   const runningExports = new RunningExports();
   const handlers = createCanvasHandlers({
     database,
     canvasAssetService,
-    canvasAssetCleanup: new CanvasAssetCleanup({ database, canvasAssetService, canvasAiEditService }),
+    canvasAssetCleanup,
     canvasWorkflowRunner: { prepareProjectDeletion: () => {} },
     cloudWork: { queueCloudLibrarySync: syncs },
     runningExports,
@@ -48,7 +49,7 @@ async function openCanvases() {
     return asset;
   };
   const pass = (milliseconds: number): void => void (passed += milliseconds);
-  return { database, folder, handlers, edited, syncs, runningExports, save, addPicture, pass };
+  return { database, folder, handlers, canvasAssetCleanup, edited, syncs, runningExports, save, addPicture, pass };
 }
 
 let canvases: Awaited<ReturnType<typeof openCanvases>>;
@@ -102,6 +103,31 @@ test('a deleted project leaves what its copy shows, and another user’s files a
   expect(isThere()).toEqual([true, false, true]);
   await handlers['canvas:delete-project'](ann, copy.id);
   expect(existsSync(thumbnailPath!)).toBe(false);
+});
+
+test('a deleted copy leaves the thumbnail to the project that it was made from', async () => {
+  const { handlers, save } = canvases;
+  const { id, thumbnailPath } = await save();
+  const copy = await handlers['canvas:duplicate-project'](ann, id);
+  await handlers['canvas:delete-project'](ann, copy.id);
+  expect(existsSync(thumbnailPath!)).toBe(true);
+});
+
+test('the next start removes the files of projects that another computer has deleted', async () => {
+  const { database, canvasAssetCleanup, handlers, save, addPicture } = canvases;
+  const [deleted, kept] = [await save(), await save()];
+  const [shown, unused] = [await addPicture(deleted.id, 'a'), await addPicture(deleted.id, 'b')];
+  await save({ id: deleted.id, nodes: [{ id: 'layer', imagePath: shown.imagePath }] });
+  const copy = await handlers['canvas:duplicate-project'](ann, deleted.id);
+  const own = await addPicture(kept.id, 'c');
+  const isThere = () => [unused.imagePath, shown.imagePath, deleted.thumbnailPath!].map((path) => existsSync(path));
+  await database.deleteCanvasProject('ann', deleted.id);
+  await canvasAssetCleanup.tidy();
+  expect(isThere()).toEqual([false, true, true]);
+  await database.deleteCanvasProject('ann', copy.id);
+  await canvasAssetCleanup.tidy();
+  expect(isThere()).toEqual([false, false, false]);
+  expect([own.imagePath, kept.thumbnailPath!].every((path) => existsSync(path))).toBe(true);
 });
 
 test('a retouched picture that is handed over stays, as does what a paid edit needs', async () => {
