@@ -104,7 +104,11 @@ export class CloudWork {
     const session = this.#dependencies.accountService.getSession();
     if (session) await this.suspendUserCloudWork(session.userId);
     const late = new Error('The last sync took too long.');
-    await withTimeLimit(lastSyncLimit, late, () => this.#syncLibrary()).catch(() => undefined);
+    const syncLastChanges = async (): Promise<void> => {
+      await this.#syncLibrary(); // may have begun before them
+      await this.#syncLibrary();
+    };
+    await withTimeLimit(lastSyncLimit, late, syncLastChanges).catch(() => undefined);
     await this.#dependencies.backendClient.markOffline().catch(() => undefined);
   }
 }

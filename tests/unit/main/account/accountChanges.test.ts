@@ -17,6 +17,14 @@ function createStudio() {
   const sent: unknown[] = [];
   const forwards: Forward[] = [];
   let userId: string | null = null;
+  const library = { changes: 0, synced: 0, run: undefined as Promise<void> | undefined };
+  /** A run sees what has changed before its start, and everybody shares the one under way. */
+  const runSync = async (): Promise<void> => {
+    const { changes } = library;
+    await Promise.resolve();
+    library.synced = changes;
+    library.run = undefined;
+  };
   const note = (name: string) => (who: string) => void log.push(`${name} ${who}`);
   const accountService = {
     getSession: () => userId && { userId },
@@ -33,7 +41,7 @@ function createStudio() {
   const cloudWork = new CloudWork({
     accountService,
     backendClient: { heartbeat: async () => void log.push('beat'), markOffline: async () => void log.push('offline') },
-    cloudLibrarySyncService: { syncNow: async () => {} },
+    cloudLibrarySyncService: { syncNow: () => (library.run ??= runSync()) },
     productShotService: {
       suspendUser: note('suspend'),
       resumePendingJobs: async (who: string, forward: Forward) => {
@@ -53,7 +61,7 @@ function createStudio() {
   const transitions = new AccountTransitions(dependencies as unknown as AccountTransitionDependencies);
   const login = (username: string) => transitions.login({ username, password: '' });
   const loseSession = () => void (userId = null);
-  return { log, sent, forwards, cloudWork, promptRequests, transitions, login, loseSession };
+  return { log, sent, forwards, library, cloudWork, promptRequests, transitions, login, loseSession };
 }
 
 test('the old user’s work rests when somebody else signs in, and only then', async () => {
@@ -129,4 +137,12 @@ test('the end of the app rests the work once, and no listing wakes it up again',
   await Promise.all([cloudWork.prepareForShutdown(), cloudWork.prepareForShutdown()]);
   cloudWork.resumePendingCloudJobs('ann');
   expect(log).toEqual(['suspend ann', 'offline']);
+});
+
+test('what is saved last reaches the cloud before the app ends, also during a run', async () => {
+  const { library, cloudWork } = createStudio();
+  cloudWork.queueCloudLibrarySync();
+  library.changes += 1;
+  await cloudWork.prepareForShutdown();
+  expect(library.synced).toBe(1);
 });
