@@ -32,6 +32,9 @@ export class QueueIntake {
     const staged = stagings.flatMap((staging) => (staging.status === 'fulfilled' ? staging.value : []));
     if (paths.length > 0 && staged.length === 0) throw new Error('所选图片均无效或已损坏，未加入队列。');
 
+    // A copy that comes back into the queue is known by the name that its node has kept.
+    const nodes = database.getCanvasProject(userId, projectId)?.workflowNodes ?? [];
+    const names = Object.assign({}, ...nodes.map(({ queueImageNames }) => queueImageNames)) as Record<string, string>;
     const additions: Promise<unknown>[] = [];
     for (const { sourcePath, originalPath, displayName, contentHash } of staged.filter(isWanted)) {
       if (database.findCanvasQueueItemByHash(userId, projectId, contentHash)) continue;
@@ -43,7 +46,7 @@ export class QueueIntake {
         userId,
         sourcePath,
         originalPath,
-        displayName,
+        displayName: names[displayName] ?? displayName,
         contentHash,
         status: 'pending',
         sortOrder: database.getNextCanvasQueueSortOrder(userId, projectId),

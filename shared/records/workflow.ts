@@ -57,6 +57,8 @@ export interface WorkflowNode {
   sourcePath?: string;
   sourceDimensions?: ImageDimensions;
   queueImagePaths?: string[];
+  /** What the user calls them, by the names of the copies, which say nothing. */
+  queueImageNames?: Record<string, string>;
   /** Absent: every queue image counts as ticked. */
   selectedQueueImagePaths?: string[];
   resultPath?: string;

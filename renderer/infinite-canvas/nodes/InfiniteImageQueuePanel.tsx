@@ -9,7 +9,7 @@ import { TickButton } from './TickButton.tsx';
 
 interface InfiniteImageQueuePanelProps {
   paths: readonly string[];
-  /** By path; the copies that a queue works on are named after their content. */
+  /** By file; the copies that a queue works on are named after their content. */
   names?: Readonly<Record<string, string>>;
   /** Take part in the next run. */
   selectedPaths: readonly string[];
@@ -55,7 +55,8 @@ export function InfiniteImageQueuePanel({
           data-single-row={paths.length <= 3 || undefined}
         >
           {paths.map((path) => {
-            const name = names[path] ?? withoutImportTime(fileNameFromPath(path, '队列图片'));
+            const fileName = fileNameFromPath(path, '队列图片');
+            const name = names[fileName] ?? withoutImportTime(fileName);
             const isSelected = selectedPaths.includes(path);
             return (
               <li key={path}>

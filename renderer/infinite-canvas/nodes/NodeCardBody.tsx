@@ -105,7 +105,7 @@ function Queue({ node, onToggle }: { node: DisplayedCanvasNode; onToggle: () => 
   return (
     <InfiniteImageQueuePanel
       paths={queueImagePaths}
-      names={names}
+      names={{ ...node.queueImageNames, ...names }}
       selectedPaths={selectedQueueImagePaths}
       displayMode={mediaDisplayMode}
       onImport={() => void runs.importQueueNodeImages(id)}

@@ -32,20 +32,21 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
     editing.changeProject({ workflowNodes: nodes });
   }
 
+  const addImages = (node: WorkflowNode, paths: readonly string[]): WorkflowNode =>
+    paths.reduce((known, path) => addImageToQueueNode(known, path, queue.findItems(path)[0]?.displayName), node);
+
   /** Lists images in a node that the queue is about to take in; `deliver` puts the queue's copies in their place. */
   function openDelivery(nodeId: string) {
     const announced: string[] = [];
     const announce = (paths: string[]): void => {
       editing.pushUndoSnapshot();
       announced.push(...paths);
-      changeQueueNode(nodeId, (node) => paths.reduce(addImageToQueueNode, node));
+      changeQueueNode(nodeId, (node) => addImages(node, paths));
     };
     const deliver = (staged: string[]): void => {
       if (announced.length === 0) editing.pushUndoSnapshot();
       const interim = announced.filter((path) => !staged.includes(path));
-      changeQueueNode(nodeId, (node) =>
-        staged.reduce(addImageToQueueNode, interim.reduce(removeImageFromQueueNode, node)),
-      );
+      changeQueueNode(nodeId, (node) => addImages(interim.reduce(removeImageFromQueueNode, node), staged));
     };
     return { announce, deliver };
   }
@@ -101,12 +102,7 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
     if (guards.refuseDuringRunTransition('创建图片队列')) return;
     try {
       const staged = await stageImages(paths);
-      const node: WorkflowNode = {
-        ...createInfiniteNode('imageQueue', [], [], [], createId(), point),
-        queueImagePaths: staged,
-        selectedQueueImagePaths: staged,
-        stale: true,
-      };
+      const node = addImages(createInfiniteNode('imageQueue', [], [], [], createId(), point), staged);
       const { workflowNodes } = store.get().project;
       const centred = centerNodeOnPoint(point, getInfiniteNodeCardSize(node));
       const place = findVacantInfiniteCanvasPosition(workflowNodes, node, centred);

@@ -1,13 +1,17 @@
 import { sameAssetPath } from '../../../shared/assetPathIdentity.ts';
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
+import { fileNameFromPath } from '../../works/fileNames.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { listTickedImages } from './nodeInputs.ts';
 
-/** By the paths of the queue's copies, which are named after their content. */
+/** By the names of the queue's copies. */
 export const deriveQueueImageNames = createDerivation(
   ({ queueItems }: CanvasState) => [queueItems],
-  (queueItems) => Object.fromEntries(queueItems.map(({ sourcePath, displayName }) => [sourcePath, displayName])),
+  (queueItems) =>
+    Object.fromEntries(
+      queueItems.map(({ sourcePath, displayName }) => [fileNameFromPath(sourcePath, ''), displayName]),
+    ),
 );
 
 const addPath = (paths: readonly string[], path: string): string[] =>
@@ -16,9 +20,10 @@ const addPath = (paths: readonly string[], path: string): string[] =>
 const removePath = (paths: readonly string[], path: string): string[] =>
   paths.filter((known) => !sameAssetPath(known, path));
 
-/** Lists the image and ticks it. */
-export const addImageToQueueNode = (node: WorkflowNode, path: string): WorkflowNode => ({
+/** Lists the image and ticks it. Its name must outlast its place in the queue. */
+export const addImageToQueueNode = (node: WorkflowNode, path: string, name?: string): WorkflowNode => ({
   ...node,
+  ...(name && { queueImageNames: { ...node.queueImageNames, [fileNameFromPath(path, '')]: name } }),
   queueImagePaths: addPath(node.queueImagePaths ?? [], path),
   selectedQueueImagePaths: addPath(listTickedImages(node), path),
   stale: true,

@@ -384,7 +384,7 @@ test('an image that is unticked sits out, and one that has been run keeps its re
   await canvas.runs.toggleQueueNodeImage('queue', red!);
   expect(listStatuses()).toEqual(['completed', 'pending']);
   await canvas.runs.runOrStopWorkflow();
-  expect(canvas.store.get().runConfirmation!.images).toMatchObject([{ path: red }]);
+  expect(canvas.store.get().runConfirmation!.images).toMatchObject([{ path: red, name: 'red.png' }]);
   await canvas.runs.confirmWorkflowRun();
   await vi.waitUntil(() => listStatuses().join() === 'completed,completed');
   await vi.waitUntil(() => readMessage() === '本次图片已全部处理，工作流正在等待新图片。');
