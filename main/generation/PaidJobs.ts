@@ -5,6 +5,7 @@ import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
 import type { ManagedImageJob, ManagedRequestContext, ManagedVideoJob } from '../cloud/managedJobRecords.ts';
 import { ManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
+import { adoptResultPlaces } from './adoptResultPlaces.ts';
 import { isPendingStatus } from './isPendingStatus.ts';
 import type { JobRunDependencies } from './JobRunDependencies.ts';
 import { jobStillExists, persistExistingJob } from './persistExistingJob.ts';
@@ -191,7 +192,9 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
     return job?.mediaType === this.mediaType ? ({ ...job, userId } as Job) : undefined;
   }
 
-  #persist(job: Job): Promise<boolean> {
+  async #persist(job: Job): Promise<boolean> {
+    const comesOut = adoptResultPlaces(job, this.read(job.id, job.userId));
+    if (comesOut) await this.database.restoreJob(job.id, job.userId);
     return persistExistingJob(this.database, job, this.clock.now());
   }
 }

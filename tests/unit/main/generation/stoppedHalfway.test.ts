@@ -88,3 +88,27 @@ test('a job whose time is over keeps it too', async () => {
   expect(await waitForOutcome()).toEqual({ ...onePicture, status: 'partial' });
   expect(readJob().errors.map(({ message }) => message)).toEqual([expect.stringContaining('超过总时限')]);
 });
+
+test('a picture that is thrown away while the others are fetched stays in the bin, without them', async () => {
+  const [fetching, others] = [createGate(), createGate()];
+  let downloads = 0;
+  studio.meddle(async (path, send) => {
+    if (path.includes('/artifacts/') && (downloads += 1) > 1) {
+      if (downloads === 2) throw new TypeError('fetch failed');
+      fetching.open();
+      await others.opened;
+    }
+    return send();
+  });
+  secondPicture.open();
+  await generation;
+  studio.pass(60_000);
+  const resumed = studio.images.resumePendingJobs(studio.userId, ignore);
+  await fetching.opened;
+  const { id: jobId, results } = readJob();
+  const { resultId, imagePath: resultPath } = results[0]!;
+  await studio.database.deleteJobResult(studio.userId, { jobId, resultId, resultPath });
+  others.open();
+  await resumed;
+  expect(readJob()).toMatchObject({ status: 'completed', results: [{}, {}], trashedResults: [{ resultId }] });
+});
