@@ -49,6 +49,7 @@ export class AccountTransitions {
     if (accountService.getSession()?.userId === userId) checkout.close();
     await cloudWork.suspendUserCloudWork(userId);
     await accountService.deleteAccount(userId);
+    if (this.#userAtWork === userId) this.#userAtWork = undefined;
     this.#restWithoutSession();
   }
 

@@ -37,6 +37,7 @@ function createStudio() {
       return { userId };
     },
     logout: async () => void (userId = null),
+    deleteAccount: async () => void (userId = null),
   };
   const cloudWork = new CloudWork({
     accountService,
@@ -96,6 +97,13 @@ test('the cloud ends a session, but not the user’s work on this computer', asy
   expect(() => transitions.requireUserId()).toThrow('请先登录账号。');
   await login('cid');
   expect(listRested()).toEqual(['suspend ann', 'suspend bob']);
+});
+
+test('nobody is left at work after an account has been deleted', async () => {
+  const { transitions, login } = createStudio();
+  await login('ann');
+  await transitions.deleteAccount('ann');
+  expect(() => transitions.requireUserId()).toThrow('请先登录账号。');
 });
 
 test('logging out ends the prompts under way, the work and the heartbeat', async () => {
