@@ -62,5 +62,11 @@ async function openLog(folder: string): Promise<(line: string) => void> {
   mkdirSync(folder, { recursive: true });
   const path = join(folder, 'standin.log');
   if (existsSync(path)) await renameWhenFree(path, join(folder, 'standin.previous.log'));
-  return (line) => appendFileSync(path, `${new Date().toISOString()} ${line}\n`);
+  return (line) => {
+    try {
+      appendFileSync(path, `${new Date().toISOString()} ${line}\n`);
+    } catch {
+      // On a full disk the requests are still answered.
+    }
+  };
 }

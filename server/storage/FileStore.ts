@@ -28,8 +28,9 @@ export class FileStore {
     return writeFileAtomically(this.path(id), bytes);
   }
 
+  /** What can't be removed now, as a file that a scanner holds, goes at a later start. */
   async remove(ids: string[]): Promise<void> {
-    await Promise.all(ids.map((id) => rm(this.path(id), { force: true })));
+    await Promise.allSettled(ids.map((id) => rm(this.path(id), { force: true })));
   }
 
   /** Removes what an interrupted run has left behind. Only before anything is written. */
