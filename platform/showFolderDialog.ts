@@ -56,7 +56,8 @@ async function takeStep(listing: Listing, step: FolderStep): Promise<Listing> {
   try {
     if ('open' in step) return await listFolder(findTarget(listing.folder, step.open));
     if (!('create' in step)) return listing;
-    const created = join(listing.folder, step.create);
+    // Windows makes folders whose names end with dots, and opens none of them.
+    const created = join(listing.folder, step.create.replace(/[. ]+$/, ''));
     if (dirname(created) !== resolve(listing.folder)) throw new Error('The name is a path.');
     await mkdir(created);
     return await listFolder(created);

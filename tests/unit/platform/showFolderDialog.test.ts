@@ -1,8 +1,19 @@
 import files from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { DialogHost } from '../../../platform/DialogHost.ts';
 import { showFolderDialog } from '../../../platform/showFolderDialog.ts';
+
+test('a new folder gets a name that Windows can open, and never lies elsewhere', async () => {
+  const start = await files.mkdtemp(join(tmpdir(), 'tovira-folders-'));
+  const steps = ['新品 2.0. ', '..', 'a/b'].map((create) => ({ create }));
+  const ask = vi.fn<DialogHost['ask']>(async () => steps.shift() ?? null);
+  await showFolderDialog({ ask, close: async () => {} } as unknown as DialogHost, '', start);
+  expect(await files.readdir(start, { recursive: true })).toEqual(['新品 2.0']);
+  await files.rm(start, { recursive: true });
+});
 
 test('a drive that never answers is asked once, however often the user tries', async () => {
   vi.useFakeTimers();
