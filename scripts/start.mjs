@@ -38,7 +38,7 @@ await installBrowser();
 const configured = env['LENSMORA_BACKEND_URL']?.trim() || env['VANTELO_BACKEND_URL']?.trim();
 const backend = configured ? null : await startBackend(resolve(dataFolder, 'backend'));
 const app = spawn(process.execPath, ['--enable-source-maps', 'dist/main/main.js'], {
-  stdio: ['inherit', 'inherit', 'inherit', 'ipc'], // tells the app when this process is killed
+  stdio: ['inherit', 'inherit', 'inherit', 'ipc'], // its end tells the app to end
   env: {
     NODE_USE_SYSTEM_CA: '1', // Node.js 22.19 and newer; older ones know no certificates but their own
     ...env,
@@ -46,8 +46,9 @@ const app = spawn(process.execPath, ['--enable-source-maps', 'dist/main/main.js'
     ...(backend && { LENSMORA_BACKEND_URL: backend.url }),
   },
 });
-// The terminal sends an interrupt to the app as well; the backend must outlive the app's last requests.
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => app.kill('SIGTERM'));
+// The terminal sends an interrupt to the app as well; the backend must outlive the app's last requests. On Windows a
+// signal would end the app before it has saved.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => app.connected && app.disconnect());
 const [code] = await once(app, 'exit');
 await backend?.stop();
 process.exit(code ?? 1);
