@@ -131,3 +131,27 @@ test('a seller installs the app, exports a picture, updates and uninstalls', { t
   expect(await readdir(photos)).toEqual(['bottle.jpg']);
   expect(await findFile(users, /Tovira\.lnk$/)).toBeUndefined();
 });
+
+test('the portable program removes its files, after a shutdown at its next start', { timeout: 600_000 }, async () => {
+  const { drive } = windows;
+  await copyFile(`dist/windows/Tovira-${version}-portable.exe`, join(drive, 'portable.exe'));
+  const users = join(drive, 'users');
+  const listUnpacked = async (): Promise<string[]> =>
+    (await readdir(users, { recursive: true })).filter((path) => /Tovira.runtime\.exe$/.test(path));
+
+  await Promise.all([windows.open('C:\\portable.exe'), windows.open('C:\\portable.exe')]); // nothing shows while it unpacks
+  await vi.waitUntil(async () => (await listUnpacked()).length === 2, 60_000);
+  await vi.waitUntil(async () => (await listUnpacked()).length === 1, 60_000);
+  const [left = ''] = await listUnpacked();
+  const appData = join(users, left.split('/')[0]!, 'AppData/Roaming/Lensmora');
+  await findPage(appData);
+  for (const program of ['portable.exe', 'runtime.exe']) await windows.run('taskkill', '/f', '/im', program);
+  expect(await listUnpacked()).toEqual([left]);
+
+  await forgetPage(appData);
+  await windows.open('C:\\portable.exe');
+  const page = await findPage(appData);
+  expect(await listUnpacked()).not.toContain(left);
+  page.close({ runBeforeUnload: true }).catch(() => undefined);
+  await vi.waitUntil(async () => (await listUnpacked()).length === 0, 60_000);
+});
