@@ -25,10 +25,11 @@ async function createFolder(): Promise<string> {
 const start = (dataDir: string): ChildProcess =>
   fork(program, { env: { ...process.env, STANDIN_DATA: dataDir, PORT: '0' } });
 
-async function end(server: ChildProcess): Promise<void> {
+/** As its parent's end does. Answers the exit code and signal. */
+function end(server: ChildProcess): Promise<unknown[]> {
   const ended = once(server, 'exit');
   server.disconnect();
-  expect(await ended).toEqual([0, null]);
+  return ended;
 }
 
 test('a server that waits for its data ends with whoever started it', async () => {
@@ -41,7 +42,7 @@ test('a server that waits for its data ends with whoever started it', async () =
   });
   const server = start(dataDir);
   await asked;
-  await end(server);
+  expect(await end(server)).toEqual([0, null]);
 });
 
 test('a log that can not be written and a leftover that can not be removed stop no server', async () => {
@@ -52,5 +53,5 @@ test('a log that can not be written and a leftover that can not be removed stop 
   await rm(join(dataDir, 'standin.log'));
   await mkdir(join(dataDir, 'standin.log'));
   for (let request = 0; request < 2; request++) expect((await fetch(`${url}/health`)).status).toBe(200);
-  await end(server);
+  expect(await end(server)).toEqual([0, null]);
 });
