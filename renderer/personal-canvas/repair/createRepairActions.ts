@@ -19,6 +19,7 @@ import type {
   PersonalCanvasExportRequest,
 } from '../editor/editorProps.ts';
 import { cloneDocument } from '../engine/document/cloneDocument.ts';
+import { isSameContent, writeContent } from '../engine/document/documentText.ts';
 import { isOriginalLayer } from '../engine/document/layerEdits.ts';
 import type { PersonalCanvasDocument } from '../engine/document/PersonalCanvasDocument.ts';
 import { documentToProjectNodes } from '../project/documentToProjectNodes.ts';
@@ -30,7 +31,7 @@ import type { RepairTile } from '../project/PersonalCanvasNode.ts';
 import { persistHistory } from '../project/persistHistory.ts';
 import { refreshInfiniteCanvasSource } from '../project/refreshInfiniteCanvasSource.ts';
 import { hasSameOriginal, withPictureSize } from '../project/repairSources.ts';
-import type { RepairSession } from './createRepairSession.ts';
+import { describeDivision, type RepairSession } from './createRepairSession.ts';
 import { drawCardPicture } from './drawCardPicture.ts';
 import { readBytes, readPng, savePng } from './savePng.ts';
 
@@ -42,6 +43,9 @@ interface OpenRepair {
 
 /** What the editor does with the open project beyond its own window. */
 export function createRepairActions({ store: { get, set } }: Pick<RepairSession, 'store'>) {
+  /** What the last save asked the library to store. */
+  let sent: Edits | null = null;
+
   function requireOpen(failure = '修图项目尚未准备完成。'): OpenRepair {
     const { project, source, currentSource, status } = get();
     if (!project || !source || !currentSource || status !== 'ready') throw new Error(failure);
@@ -79,15 +83,17 @@ export function createRepairActions({ store: { get, set } }: Pick<RepairSession,
     } catch (error) {
       const stored = await window.lensmora.getCanvasProject(project.id);
       if (stored?.graphRevision === project.graphRevision) throw error;
+      if (stored && sent && hasSameEdits(stored, sent)) {
+        // The library has them, and could not write its file: the next save goes on from here.
+        if (get().project?.id === project.id) set({ project: withPictureSize(stored) });
+        throw error;
+      }
       const isSameWork = stored && keepReferences(project.nodes, stored.nodes) === project.nodes;
       const base = withPictureSize(isSameWork ? stored : await divide(project, stored));
       if (get().project?.id === project.id) set({ project: base });
       const result = await storeEdits({ ...open, project: base }, request);
       if (isSameWork || !stored) return result;
-      return {
-        ...result,
-        notice: `“${project.title}”也在另一台电脑上修改过，这里的修改已另存为“${base.title}”。`,
-      };
+      return { ...result, notice: describeDivision(project.title, base.title) };
     }
   }
 
@@ -118,7 +124,9 @@ export function createRepairActions({ store: { get, set } }: Pick<RepairSession,
     // The project stays that of the picture it began with, whatever the infinite canvas has generated since.
     const { imagePath, originalPath } = source;
     const repairSource = { ...currentSource, imagePath, originalPath, cropRect, documentRevision: document.revision };
+    sent = { nodes: documentToProjectNodes(document, repairSource, tiles), repairSource };
     const saved = await window.lensmora.saveCanvasProject({
+      ...sent,
       id: projectId,
       graphRevision,
       canvasKind: 'personal',
@@ -126,8 +134,6 @@ export function createRepairActions({ store: { get, set } }: Pick<RepairSession,
       width: document.width,
       height: document.height,
       background: 'transparent',
-      nodes: documentToProjectNodes(document, repairSource, tiles),
-      repairSource,
       personalCanvasHistory: history,
       gridEnabled: false,
       snapEnabled: false,
@@ -231,6 +237,12 @@ export function createRepairActions({ store: { get, set } }: Pick<RepairSession,
     confirmAiEditThroughBridge,
   };
 }
+
+type Edits = Pick<CanvasProject, 'nodes' | 'repairSource'>;
+
+const hasSameEdits = (a: Edits, b: Edits): boolean =>
+  a.repairSource?.documentRevision === b.repairSource?.documentRevision &&
+  isSameContent(writeContent(a.nodes), writeContent(b.nodes));
 
 /** The infinite canvas may have been saved since. Only another picture in this place keeps a result from it. */
 async function findCurrentRevision(source: CanvasRepairSource): Promise<CanvasRepairSource> {

@@ -50,6 +50,8 @@ export interface RepairState {
   document: PersonalCanvasDocument | null;
   history: HistoryStacks;
   hasUnsavedEdits: boolean;
+  /** What the editor tells the user about the project. */
+  notice: string;
 }
 
 export type RepairStore = Store<RepairState>;
@@ -64,6 +66,7 @@ const nothingOpen = {
   document: null,
   history: emptyPersonalCanvasHistory,
   hasUnsavedEdits: false,
+  notice: '',
 } as const;
 
 export type RepairSession = ReturnType<typeof createRepairSession>;
@@ -169,10 +172,22 @@ export function createRepairSession(initialProps: RepairViewProps) {
     store.get().props.onDirtyChange(hasUnsavedEdits);
   }
 
-  function takeOverReceived(ids: readonly string[]): void {
+  function takeOverReceived(ids: readonly string[], copyIds: Readonly<Record<string, string>>): void {
     const { project, hasUnsavedEdits } = store.get();
     // With edits it stays: their next save makes a project of its own.
-    if (project && !hasUnsavedEdits && ids.includes(project.id)) void openProject(project.id);
+    if (!project || hasUnsavedEdits || !ids.includes(project.id)) return;
+    const copyId = copyIds[project.id];
+    void (copyId ? goOnInCopy(project, copyId) : openProject(project.id));
+  }
+
+  /** For work that was saved here, but not yet in the cloud when the other computer's changes arrived. */
+  async function goOnInCopy({ id, title }: CanvasProject, copyId: string): Promise<void> {
+    const copy = await window.lensmora.getCanvasProject(copyId).catch(() => null);
+    if (!copy || store.get().project?.id !== id) return;
+    store.set({ project: withPictureSize(copy), notice: describeDivision(title, copy.title) });
+    const { props } = store.get();
+    props.onActiveProjectIdChange(copyId);
+    props.onSourceChange(null); // it would lead back to the other computer's
   }
 
   function backToRepairHub(): void {
@@ -202,6 +217,9 @@ export function createRepairSession(initialProps: RepairViewProps) {
 
   return { store, handleDirtyChange, backToRepairHub, start };
 }
+
+export const describeDivision = (title: string, copyTitle: string): string =>
+  `“${title}”也在另一台电脑上修改过，这里的修改已另存为“${copyTitle}”。`;
 
 const readCurrentSource = (source: CanvasRepairSource): Promise<CanvasRepairSource> =>
   withPersonalCanvasTimeout(refreshInfiniteCanvasSource(source), refreshLimit, '同步修图来源超时。').catch(

@@ -235,17 +235,38 @@ test('a picture that was left while it opened reports nothing', async () => {
   expect(view.read()).toMatchObject({ status: 'idle', document: null });
 });
 
+test("edits that the library has, but could not write to its file, are no other computer's", async () => {
+  const library = openRepairLibrary();
+  const view = await openPicture(library, '/cup-n.png');
+  const { api } = library.bridge;
+  const saveCanvasProject = vi.fn<typeof api.saveCanvasProject>(async (...request) => {
+    await api.saveCanvasProject(...request);
+    throw new Error('磁盘已满');
+  });
+  vi.stubGlobal(
+    'lensmora',
+    new Proxy(api, { get: (_, name) => (name === 'saveCanvasProject' ? saveCanvasProject : Reflect.get(api, name)) }),
+  );
+  for (let tries = 1; tries <= 3; tries += 1) {
+    await expect(addText(view)).rejects.toThrow('磁盘已满');
+    expect(saveCanvasProject).toHaveBeenCalledTimes(tries);
+  }
+  vi.stubGlobal('lensmora', api);
+  expect(await addText(view)).not.toHaveProperty('notice');
+  expect(library.projects.size).toBe(1);
+});
+
 describe('what another computer does to a project that is being retouched here', () => {
   async function openShared(path: string) {
     const library = openRepairLibrary();
     const view = await openPicture(library, path);
     await addText(view);
     const { id, title } = view.read().project!;
-    const receive = (change: Partial<CanvasProject> | null): void => {
+    const receive = (change: Partial<CanvasProject> | null, copyIds?: Record<string, string>): void => {
       const stored = library.projects.get(id)!;
       if (change) library.projects.set(id, { ...stored, ...change, graphRevision: stored.graphRevision + 1 });
       else library.projects.delete(id);
-      announceReceivedWorks([id]);
+      announceReceivedWorks([id], copyIds);
     };
     const listProjects = () => [...library.projects.values()].map((project) => [project.title, project.nodes.length]);
     return { ...view, view, library, id, title, receive, listProjects };
@@ -272,6 +293,22 @@ describe('what another computer does to a project that is being retouched here',
     ]);
     expect(view.read()).toMatchObject({ opening, status: 'ready' }); // in the same editor
     expect(view.read().project!.id).not.toBe(id);
+  });
+
+  test('leaves the picture to the user whose work was stored as a copy', async () => {
+    const { view, library, receive, id, title, listProjects } = await openShared('/cup-m.png');
+    const { opening, document } = view.read();
+    const copy = { ...library.projects.get(id)!, id: 'copy', title: `${title}（冲突副本）` };
+    library.projects.set(copy.id, copy);
+    receive({ nodes: [{ type: 'rasterLayer' }] }, { [id]: copy.id });
+    await vi.waitUntil(() => view.read().props.activeProjectId === copy.id);
+    expect(view.read()).toMatchObject({ opening, document, props: { source: null } });
+    expect(view.read().notice).toContain(`已另存为“${copy.title}”`);
+    await addText(view);
+    expect(listProjects()).toEqual([
+      [title, 1],
+      [copy.title, 6],
+    ]);
   });
 
   test('divides nothing when the layers are the same', async () => {
