@@ -1,9 +1,9 @@
-import { basename } from 'node:path';
 import { uniqueValues } from '../../shared/uniqueValues.ts';
 import { withTimeLimit } from '../../shared/withTimeLimit.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { CanvasAiEditService } from './ai-edits/CanvasAiEditService.ts';
 import type { CanvasAssetService } from './assets/CanvasAssetService.ts';
+import { delay } from '../../shared/node/delay.ts';
 import { systemClock } from '../../shared/node/systemClock.ts';
 
 export interface CanvasAssetCleanupDependencies {
@@ -19,6 +19,9 @@ export interface CanvasAssetCleanupDependencies {
 const listingLimit = 2000;
 /** Files stay that long anyway, and each listing reads the user's whole library. */
 const period = 5 * 60 * 1000;
+
+/** Each project takes a look through the whole library, which answers nobody meanwhile. */
+const tidyingPause = 200;
 
 /** Removes pictures of canvases that nothing names any more. */
 export class CanvasAssetCleanup {
@@ -53,15 +56,12 @@ export class CanvasAssetCleanup {
   }
 
   /** A deleted project leaves what others show. What can't be removed now goes at the next start. */
-  async removeProjectFiles(
-    userId: string,
-    projectId: string,
-    thumbnailPath = this.#dependencies.canvasAssetService.locateThumbnail(projectId),
-  ): Promise<void> {
+  async removeProjectFiles(userId: string, projectId: string): Promise<void> {
     const { database, canvasAssetService } = this.#dependencies;
-    // A copy of a project shows the same thumbnail until it is saved.
-    const isShown = database.listUserCanvasAssetPaths(userId, basename(thumbnailPath)).includes(thumbnailPath);
     const paths = database.listUserCanvasAssetPaths(userId, projectId);
+    const thumbnailPath = canvasAssetService.locateThumbnail(projectId);
+    // A copy of the project shows the same thumbnail until it is saved.
+    const isShown = paths.includes(thumbnailPath);
     await canvasAssetService
       .deleteProjectAssets(projectId, isShown ? undefined : thumbnailPath, paths)
       .catch((error: unknown) => console.warn('[canvas-assets] Files of a deleted project are still there.', error));
@@ -72,7 +72,9 @@ export class CanvasAssetCleanup {
     const { database, canvasAssetService } = this.#dependencies;
     const projectIds = await canvasAssetService.listProjectsWithFiles();
     for (const { userId, projectId } of database.listDeletedCanvases()) {
-      if (projectIds.has(projectId)) await this.removeProjectFiles(userId, projectId);
+      if (!projectIds.has(projectId)) continue;
+      await this.removeProjectFiles(userId, projectId);
+      await delay(tidyingPause);
     }
   }
 

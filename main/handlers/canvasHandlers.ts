@@ -52,7 +52,7 @@ export function createCanvasHandlers(dependencies: CanvasDependencies): Omit<Ipc
     cloudWork.queueCloudLibrarySync();
     // The files of somebody else's project are theirs.
     if (!project && !database.isCanvasProjectTombstoned(userId, projectId)) return;
-    await canvasAssetCleanup.removeProjectFiles(userId, projectId, project?.thumbnailPath);
+    await canvasAssetCleanup.removeProjectFiles(userId, projectId);
   }
 
   return {

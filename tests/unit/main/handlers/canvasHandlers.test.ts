@@ -91,7 +91,7 @@ test('a save of the page neither starts nor stops the runner and the watched fol
 });
 
 test('a deleted project leaves what its copy shows, and another user’s files alone', async () => {
-  const { handlers, save, addPicture } = canvases;
+  const { handlers, canvasAssetCleanup, save, addPicture } = canvases;
   const { id, thumbnailPath } = await save();
   const [shown, unused] = [await addPicture(id, 'a'), await addPicture(id, 'b')];
   await save({ id, nodes: [{ id: 'layer', imagePath: shown.imagePath }] });
@@ -102,7 +102,8 @@ test('a deleted project leaves what its copy shows, and another user’s files a
   await handlers['canvas:delete-project'](ann, id);
   expect(isThere()).toEqual([true, false, true]);
   await handlers['canvas:delete-project'](ann, copy.id);
-  expect(existsSync(thumbnailPath!)).toBe(false);
+  await canvasAssetCleanup.tidy();
+  expect(isThere()).toEqual([false, false, false]);
 });
 
 test('a deleted copy leaves the thumbnail to the project that it was made from', async () => {
