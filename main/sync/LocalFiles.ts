@@ -29,6 +29,8 @@ const maximumVideoBytes = 512 * 1024 * 1024;
  */
 export class LocalFiles {
   readonly #digests: JournaledMap<Digest>;
+  /** Until the next start: by then another computer may have brought them to the cloud. */
+  readonly #forgotten = new Set<string>();
 
   constructor(journalPath: string) {
     this.#digests = new JournaledMap(journalPath);
@@ -48,7 +50,9 @@ export class LocalFiles {
     const mimeType = mimeTypeForPath(filePath);
     const limit = mimeType.startsWith('video/') ? maximumVideoBytes : maximumFileBytes;
     const stamp = file && `${file.size} ${file.mtimeMs}`;
-    let digest = this.#digests.get(filePath) ?? readOwnDigest(filePath, file?.size ? stamp : undefined);
+    let digest = this.#forgotten.has(filePath)
+      ? ([filePath, '', ''] satisfies Digest)
+      : (this.#digests.get(filePath) ?? readOwnDigest(filePath, file?.size ? stamp : undefined));
     if (digest && digest[1] !== stamp && !(file && (await isWhole(filePath, mimeType)))) {
       return digest[2]
         ? { role: `content-${digest[2]}`, filePath, sha256: digest[2], mimeType, isLost: true }
@@ -58,6 +62,7 @@ export class LocalFiles {
     if (digest?.[1] !== stamp) {
       digest = [filePath, stamp!, await sha256File(filePath)];
       this.#digests.set(digest);
+      this.#forgotten.delete(filePath);
     }
     const [, , sha256] = digest!;
     return { role: `content-${sha256}`, filePath, sha256, mimeType };
@@ -74,7 +79,7 @@ export class LocalFiles {
 
   /** For a file that is neither here nor in the cloud: what is left of it is not sent. */
   forget(filePath: string): void {
-    this.#digests.set([filePath, '', '']);
+    this.#forgotten.add(filePath);
   }
 
   /** A file with this content, as long as it is still here. */

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { CanvasAssetService } from '../../../../main/canvas/assets/CanvasAssetService.ts';
@@ -22,4 +22,17 @@ test('a retouched picture is known by its name, also once it is lost', async () 
   });
   files.forget(imagePath);
   expect(await files.prepareLocalFile(imagePath)).toBeUndefined();
+});
+
+test('a lost picture that the cloud lacks is asked for again after the next start', async () => {
+  const folder = await createTestFolder();
+  const [picture, journal] = [join(folder, 'cup.png'), join(folder, 'digests.jsonl')];
+  await writeFile(picture, 'cup');
+  const files = new LocalFiles(journal);
+  const { sha256 } = (await files.prepareLocalFile(picture))!;
+  await rm(picture);
+  files.forget(picture);
+  await files.save();
+  expect(await files.isLost(picture)).toBe(false);
+  expect(await new LocalFiles(journal).prepareLocalFile(picture)).toMatchObject({ sha256, isLost: true });
 });
