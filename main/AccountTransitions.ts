@@ -40,6 +40,7 @@ export class AccountTransitions {
     const userId = this.#findUserAtWork();
     this.#userAtWork = undefined;
     if (userId) await cloudWork.suspendUserCloudWork(userId);
+    await cloudWork.syncLastChanges();
     await accountService.logout();
     this.#restWithoutSession();
   }

@@ -27,7 +27,7 @@ export interface CloudWorkDependencies {
 }
 
 const heartbeatPeriod = 30_000;
-/** A quit waits no longer for the cloud library. */
+/** A sign-out and a quit wait no longer for the cloud library. */
 const lastSyncLimit = 2000;
 
 /** The signed-in user's work in the cloud: it goes on after a sign-in and rests when the account changes. */
@@ -96,6 +96,15 @@ export class CloudWork {
     void this.#syncLibrary();
   }
 
+  /** So that the user finds on another computer what was saved in the last moment. */
+  async syncLastChanges(): Promise<void> {
+    const sync = async (): Promise<void> => {
+      await this.#syncLibrary(); // may have begun before the last change
+      await this.#syncLibrary();
+    };
+    await withTimeLimit(lastSyncLimit, new Error('The last sync took too long.'), sync).catch(() => undefined);
+  }
+
   #syncLibrary(): Promise<void> {
     return this.#dependencies.cloudLibrarySyncService.syncNow().catch(() => undefined);
   }
@@ -103,12 +112,7 @@ export class CloudWork {
   async #prepareForShutdown(): Promise<void> {
     const session = this.#dependencies.accountService.getSession();
     if (session) await this.suspendUserCloudWork(session.userId);
-    const late = new Error('The last sync took too long.');
-    const syncLastChanges = async (): Promise<void> => {
-      await this.#syncLibrary(); // may have begun before them
-      await this.#syncLibrary();
-    };
-    await withTimeLimit(lastSyncLimit, late, syncLastChanges).catch(() => undefined);
+    await this.syncLastChanges();
     await this.#dependencies.backendClient.markOffline().catch(() => undefined);
   }
 }

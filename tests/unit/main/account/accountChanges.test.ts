@@ -147,10 +147,13 @@ test('the end of the app rests the work once, and no listing wakes it up again',
   expect(log).toEqual(['suspend ann', 'offline']);
 });
 
-test('what is saved last reaches the cloud before the app ends, also during a run', async () => {
-  const { library, cloudWork } = createStudio();
-  cloudWork.queueCloudLibrarySync();
-  library.changes += 1;
-  await cloudWork.prepareForShutdown();
-  expect(library.synced).toBe(1);
+test.each<[string, (studio: ReturnType<typeof createStudio>) => Promise<void>]>([
+  ['the app ends', ({ cloudWork }) => cloudWork.prepareForShutdown()],
+  ['the user signs out', ({ transitions }) => transitions.logout()],
+])('what is saved last reaches the cloud before %s, also during a run', async (_case, leave) => {
+  const studio = createStudio();
+  studio.cloudWork.queueCloudLibrarySync();
+  studio.library.changes += 1;
+  await leave(studio);
+  expect(studio.library.synced).toBe(1);
 });
