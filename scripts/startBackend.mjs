@@ -45,13 +45,10 @@ export async function startBackend(dataFolder) {
     console.error(`The stand-in backend did not start. Is another one at work with ${dataFolder}?\n${complaints}`);
     process.exit(1);
   }
-  const kill = () => child.kill();
-  process.on('exit', kill);
   const stop = async () => {
-    process.off('exit', kill);
-    if (child.exitCode !== null || child.signalCode !== null) return;
+    if (!child.connected) return;
     const ended = once(child, 'exit');
-    kill();
+    child.disconnect(); // as the end of this process does
     await ended;
   };
   return { url, stop };
