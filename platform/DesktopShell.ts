@@ -56,6 +56,7 @@ export class DesktopShell extends EventEmitter<DesktopShellEvents> {
   #browser: Promise<BrowserProcess> | undefined;
   #isQuitting = false;
   #lastFolder = homedir();
+  #isChoosingFolder = false;
 
   constructor(options: DesktopShellOptions) {
     super();
@@ -134,11 +135,17 @@ export class DesktopShell extends EventEmitter<DesktopShellEvents> {
     return showOpenDialog(window, options);
   }
 
-  /** The folder, or "" when the user chose none. */
+  /** The folder, or "" when the user chose none. After a double click the second dialog is not shown, and chooses none. */
   async showFolderDialog(window: ShellWindow | null, title: string, startFolder = this.#lastFolder): Promise<string> {
-    const folder = await showFolderDialog(this.#createDialog(window), title, startFolder);
-    if (folder) this.#lastFolder = folder;
-    return folder;
+    if (this.#isChoosingFolder) return '';
+    this.#isChoosingFolder = true;
+    try {
+      const folder = await showFolderDialog(this.#createDialog(window), title, startFolder);
+      if (folder) this.#lastFolder = folder;
+      return folder;
+    } finally {
+      this.#isChoosingFolder = false;
+    }
   }
 
   /** The index of the chosen button; closing the box counts as the cancel button. */

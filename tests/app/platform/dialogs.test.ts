@@ -65,6 +65,7 @@ test('chooses a folder, also through a link, and makes a new one', async () => {
   await mkdir(join(app.folder, '别处/成片'), { recursive: true });
   await symlink(join(app.folder, '别处/成片'), join(app.folder, '成片'));
   const chosen = app.shell.showFolderDialog(app.window, '选择默认导出文件夹');
+  expect(await app.shell.showFolderDialog(app.window, '选择默认导出文件夹')).toBe(''); // the second of a double click
   const path = app.page.getByLabel('文件夹路径');
   await path.fill(join(app.folder, 'missing'));
   await path.press('Enter');
