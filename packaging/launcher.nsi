@@ -17,6 +17,7 @@ Section
   MessageBox MB_ICONSTOP "$0"
   Quit
   StrCpy $R9 $EXEDIR
+  IfFileExists "$EXEDIR\app\main\start.js" 0 +4
   ClearErrors
   Exec '${START_APP}'
   IfErrors 0 +2
