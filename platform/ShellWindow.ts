@@ -224,10 +224,11 @@ export class ShellWindow extends EventEmitter<ShellWindowEvents> {
     const { minWidth = 0, minHeight = 0 } = this.#options;
     clearTimeout(this.#resizeTimer);
     this.#resizeTimer = setTimeout(() => {
-      void this.#whileOpen(async ({ page, frame }) => {
+      const fit = this.#whileOpen(async ({ page, frame }) => {
         await this.#leaveTab(page);
         await frame.enlarge(minWidth, minHeight);
       });
+      fit.catch(() => {}); // the page has crashed
     }, resizePause);
   }
 
