@@ -139,11 +139,15 @@ export class DesktopShell extends EventEmitter<DesktopShellEvents> {
   async showFolderDialog(window: ShellWindow | null, title: string, startFolder = this.#lastFolder): Promise<string> {
     if (this.#isChoosingFolder) return '';
     this.#isChoosingFolder = true;
+    const dialog = this.#createDialog(window);
+    const withdraw = () => void dialog.close(); // or it would cover the question whether the app may end
+    window?.once('close', withdraw);
     try {
-      const folder = await showFolderDialog(this.#createDialog(window), title, startFolder);
+      const folder = await showFolderDialog(dialog, title, startFolder);
       if (folder) this.#lastFolder = folder;
       return folder;
     } finally {
+      window?.off('close', withdraw);
       this.#isChoosingFolder = false;
     }
   }

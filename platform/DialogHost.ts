@@ -23,6 +23,7 @@ export class DialogHost {
   #ownWindow: ShellWindow | undefined;
   /** The drawn dialog. */
   #dialog: PageObject | undefined;
+  #isClosed = false;
 
   constructor(context: ShellContext, script: string, parent: ShellWindow | null) {
     this.#context = context;
@@ -32,6 +33,7 @@ export class DialogHost {
 
   /** The user's answer; null when the dialog was closed without one. */
   async ask(content: DialogContent): Promise<Answer> {
+    if (this.#isClosed) return null;
     const parent = this.#parent;
     if (parent && !parent.destroyed && !parent.loading) {
       try {
@@ -53,6 +55,7 @@ export class DialogHost {
   }
 
   async close(): Promise<void> {
+    this.#isClosed = true;
     if (this.#ownWindow) await this.#ownWindow.destroy();
     else await this.#dialog?.call('close').catch(() => {}); // the page has gone
   }

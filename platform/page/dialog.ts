@@ -67,6 +67,7 @@ function createShellDialog(): ShellDialog {
     },
     waitForAnswer: () => answered,
     close() {
+      answer?.(null);
       dialog.close();
       host.remove();
     },

@@ -82,6 +82,15 @@ test('chooses a folder, also through a link, and makes a new one', async () => {
   expect(await chosen).toBe(join(app.folder, '成片', '十二月'));
 });
 
+test('gives way to the question whether the window may close', async () => {
+  app.window.once('close', (event) => event.preventDefault());
+  const chosen = app.shell.showFolderDialog(app.window, '选择默认导出文件夹');
+  await app.page.getByLabel('文件夹路径').waitFor();
+  await app.window.close();
+  expect(await chosen).toBe('');
+  expect(await app.page.getByLabel('文件夹路径').count()).toBe(0);
+});
+
 test('answers the paths of chosen files', async () => {
   const files = [join(app.folder, 'a.png'), join(app.folder, 'b.png')];
   for (const file of files) await writeFile(file, '');
