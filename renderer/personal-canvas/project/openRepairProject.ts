@@ -140,12 +140,12 @@ export async function ensureSourceNaturalSize(source: CanvasRepairSource): Promi
 }
 
 /** Stores a document that had to be brought up to date for the editor. */
-export const saveMigratedProject = (
+export async function saveMigratedProject(
   project: CanvasProject,
   document: PersonalCanvasDocument,
   source: CanvasRepairSource,
-): Promise<CanvasProject> =>
-  window.lensmora.saveCanvasProject({
+): Promise<CanvasProject> {
+  const saved = await window.lensmora.saveCanvasProject({
     id: project.id,
     canvasKind: 'personal',
     title: project.title,
@@ -159,3 +159,6 @@ export const saveMigratedProject = (
     gridEnabled: project.gridEnabled,
     snapEnabled: project.snapEnabled,
   });
+  forgetOpenedProjects();
+  return saved;
+}

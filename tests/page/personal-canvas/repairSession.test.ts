@@ -2,6 +2,7 @@ import { afterEach, describe, expect, test, vi } from 'vitest';
 import { announceReceivedWorks } from '../../../renderer/page/receivedWorks.ts';
 import type { PersonalCanvasEditorSaveRequest } from '../../../renderer/personal-canvas/editor/editorProps.ts';
 import { createTextLayer } from '../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
+import { forgetOpenedProjects } from '../../../renderer/personal-canvas/project/openRepairProject.ts';
 import { createRepairActions } from '../../../renderer/personal-canvas/repair/createRepairActions.ts';
 import { createRepairSession } from '../../../renderer/personal-canvas/repair/createRepairSession.ts';
 import type { RepairViewProps } from '../../../renderer/personal-canvas/repair/RepairViewProps.ts';
@@ -144,6 +145,20 @@ test('what was laid over a picture outlives the picture, if the user deletes tha
   library.projects.get(id)!.nodes = [{ type: 'rasterLayer', role: 'repair' }];
   await reopenWithoutPicture();
   expect(view.read().message).toBe('修图项目缺少原始图片来源。');
+});
+
+test('a project of an older version opens again right after it was opened', async () => {
+  const library = openRepairLibrary();
+  const view = await openPicture(library, '/cup-o.png');
+  const [project] = [...library.projects.values()];
+  for (const node of project!.nodes as { role?: string; visible: boolean }[]) node.visible = node.role === 'original';
+  forgetOpenedProjects();
+  for (let times = 0; times < 2; times += 1) {
+    view.backToRepairHub();
+    view.store.set(({ props }) => ({ props: { ...props, source: view.source } }));
+    await view.settle();
+    expect(view.read().message).toBe('');
+  }
 });
 
 test('a retouched result takes the place of the former one, and the project keeps its first picture', async () => {
