@@ -4,9 +4,6 @@ const levels = 32;
 const binOf = (red: number, green: number, blue: number): number =>
   ((red >> 3) * levels + (green >> 3)) * levels + (blue >> 3);
 
-/** From a bare ground to a ground in deep shadow. */
-const shadows = [1.12, 1.27, 1.45, 1.7, 2, 2.4];
-
 /** How often each colour occurs in a part of a picture. */
 export class ColourModel {
   #shares = new Float32Array(levels ** 3);
@@ -30,15 +27,5 @@ export class ColourModel {
 
   shareOf(red: number, green: number, blue: number): number {
     return this.#shares[binOf(red, green, blue)]!;
-  }
-
-  /** The share of the likeliest colour that would look like this in a shadow. */
-  shareInLight(red: number, green: number, blue: number): number {
-    let most = 0;
-    for (const light of shadows) {
-      if (Math.max(red, green, blue) * light > 255) break;
-      most = Math.max(most, this.shareOf(red * light, green * light, blue * light));
-    }
-    return most;
   }
 }

@@ -2,11 +2,10 @@ import sharp from 'sharp';
 import { fitBackground } from './fitBackground.ts';
 import { shrink } from './masks.ts';
 import type { Place, Size } from './pictureSize.ts';
-import { outlineByColour } from './outlineByColour.ts';
 import { outlineBySight } from './outlineBySight.ts';
 import { fromRaster, type Raster, readRaster, shrinkTo } from './Raster.ts';
-import type { RefinedOutline } from './refineOutline.ts';
 import { spreadColours } from './spreadColours.ts';
+import type { Point } from './traceOutlines.ts';
 
 /** Why a picture can't be made that needs the product alone. */
 export const unclearProduct =
@@ -44,7 +43,7 @@ export async function cutOutProduct(photo: Buffer, longEdge: number): Promise<Cu
   }
 
   const sharpest = await shrinkTo(outlineEdge, picture);
-  const outlines = await outlineProduct(sharpest);
+  const outlines = await outlineBySight(sharpest);
   if (!outlines) return undefined;
   const cover = await fillOutlines(outlines, sharpest, picture);
   const box = boxOf(cover);
@@ -54,39 +53,9 @@ export async function cutOutProduct(photo: Buffer, longEdge: number): Promise<Cu
   return { product, place: box, ...(shadow && { shadow }) };
 }
 
-/** Two independent looks at the photo: where the first is in doubt, the second has to confirm it. */
-async function outlineProduct(photo: Raster): Promise<RefinedOutline[] | undefined> {
-  const seen = await outlineBySight(photo);
-  if (!seen || seen.isSure) return seen?.outlines;
-  const told = await outlineByColour(photo);
-  if (!told) return undefined;
-  const { lost, above, below } = await compareOutlines(seen.outlines, told, photo);
-  if (lost > 0.02 || below > 0.02) return undefined;
-  return above > 0.006 ? told : seen.outlines;
-}
-
-/**
- * What only one of two outlines encloses, apart from its rim, as shares of the product: what the second has lost, and what
- * it has more, above the middle, where no shadow lies, and below.
- */
-async function compareOutlines(first: RefinedOutline[], second: RefinedOutline[], photo: Size) {
-  const scale = 400 / Math.max(photo.width, photo.height);
-  const size = { width: Math.round(photo.width * scale), height: Math.round(photo.height * scale) };
-  const [one, other] = [await fillOutlines(first, photo, size), await fillOutlines(second, photo, size)];
-  const isIn = Uint8Array.from(one.data, (value) => (value > 127 ? 1 : 0));
-  const isDifferent = Uint8Array.from(other.data, (value, at) => (value > 127 === (isIn[at] === 1) ? 0 : 1));
-  const middle = (isIn.indexOf(1) + isIn.lastIndexOf(1)) / 2;
-  const share = 1 / isIn.reduce((sum, value) => sum + value, 1);
-  const difference = { lost: 0, above: 0, below: 0 };
-  shrink(isDifferent, size.width, 1).forEach((value, at) => {
-    if (value) difference[isIn[at] ? 'lost' : at < middle ? 'above' : 'below'] += share;
-  });
-  return difference;
-}
-
 /** How much of each pixel of the picture lies inside the outlines, 0 to 255. */
-async function fillOutlines(outlines: RefinedOutline[], from: Size, { width, height }: Size): Promise<Raster> {
-  const ways = outlines.map(({ points }) => `M${points.map(([x, y]) => `${x.toFixed(1)} ${y.toFixed(1)}`).join('L')}Z`);
+async function fillOutlines(outlines: Point[][], from: Size, { width, height }: Size): Promise<Raster> {
+  const ways = outlines.map((points) => `M${points.map(([x, y]) => `${x.toFixed(1)} ${y.toFixed(1)}`).join('L')}Z`);
   const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 ${from.width} ${from.height}" preserveAspectRatio="none"><path fill-rule="evenodd" d="${ways.join('')}"/></svg>`;
   return readRaster(sharp(Buffer.from(drawing), { unlimited: true }).extractChannel(3).blur(0.6));
 }

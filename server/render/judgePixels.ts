@@ -40,20 +40,31 @@ function convolve({ data, edge, channels }: Grid, layer: Layer, step = 1): Grid 
   const weights = readWeights(layer);
   const [reach, size, count] = [kernel >> 1, edge / step, biases.length];
   const result = new Float32Array(size * size * count);
-  const sum = new Float32Array(count);
+  const sum = new Float64Array(count);
+  // what a place sees other than zero, and where its weights begin; taken in fours, which is twice as fast
+  const values = new Float64Array(kernel * kernel * channels + 3);
+  const starts = new Int32Array(values.length);
   for (let y = 0, to = 0; y < size; y++) {
     for (let x = 0; x < size; x++, to += count) {
-      sum.set(biases);
+      let seen = 0;
       for (let tap = 0; tap < kernel * kernel; tap++) {
         const row = y * step + Math.floor(tap / kernel) - reach;
         const column = x * step + (tap % kernel) - reach;
         if (row < 0 || column < 0 || row >= edge || column >= edge) continue;
         const from = (row * edge + column) * channels;
         for (let c = 0; c < channels; c++) {
-          const value = data[from + c]!;
-          if (value === 0) continue;
-          const weight = (tap * channels + c) * count;
-          for (let o = 0; o < count; o++) sum[o]! += value * weights[weight + o]!;
+          if (data[from + c] === 0) continue;
+          values[seen] = data[from + c]!;
+          starts[seen++] = (tap * channels + c) * count;
+        }
+      }
+      values.fill(0, seen, seen + 3);
+      sum.set(biases);
+      for (let at = 0; at < seen; at += 4) {
+        const [a, b, c, d] = [values[at]!, values[at + 1]!, values[at + 2]!, values[at + 3]!];
+        const [i, j, k, l] = [starts[at]!, starts[at + 1]!, starts[at + 2]!, starts[at + 3]!];
+        for (let o = 0; o < count; o++) {
+          sum[o]! += a * weights[i + o]! + b * weights[j + o]! + c * weights[k + o]! + d * weights[l + o]!;
         }
       }
       result.set(sum, to);
@@ -114,7 +125,9 @@ export async function judgePixels(photo: Raster): Promise<Float32Array> {
   const coarse = rectify(convolve(rectify(convolve(halved, layers.c1)), layers.c2));
   add(coarse, rectify(convolve(average(coarse), layers.g)));
   const joined = rectify(convolve(add(middle, convolve(coarse, layers.ub)), layers.b2));
+  rectify(add(joined, convolve(joined, layers.b3)));
   const detailed = rectify(convolve(add(fine, convolve(joined, layers.ua)), layers.a2));
+  rectify(add(detailed, convolve(detailed, layers.a3)));
   const answer = convolve(detailed, layers.out).data;
   return Float32Array.from({ length: sightEdge ** 2 }, (_, at) => {
     const [x, y] = [at % sightEdge, Math.floor(at / sightEdge)];

@@ -1,56 +1,51 @@
 import { ColourModel } from './ColourModel.ts';
+import { isCleanCut } from './isCleanCut.ts';
 import { judgePixels, sightEdge } from './judgePixels.ts';
 import { connectedRegions, type Mask } from './masks.ts';
 import type { Place, Size } from './pictureSize.ts';
 import { fromRaster, type Raster, readRaster } from './Raster.ts';
-import { refineOutline, type RefinedOutline } from './refineOutline.ts';
+import { refineOutline } from './refineOutline.ts';
 import { splitAlongEdges } from './splitAlongEdges.ts';
 import { type Point, traceOutlines } from './traceOutlines.ts';
-
-/** A product as the network saw it. */
-export interface Sight {
-  outlines: RefinedOutline[];
-  /** Hardly a pixel might as well belong to the surroundings, and the photo shows an edge all along the outlines. */
-  isSure: boolean;
-}
 
 /** Pixels of the copy in which the product is told from its surroundings. */
 const closeEdge = 256;
 
-/** The outlines of what stands near the middle of a photo; shadows and things behind it are left out. */
-export async function outlineBySight(photo: Raster): Promise<Sight | undefined> {
-  const place = await frameProduct(photo);
+/**
+ * The outlines of what stands near the middle of a photo; shadows and things behind it are left out. Undefined when they
+ * might be wrong.
+ */
+export async function outlineBySight(photo: Raster): Promise<Point[][] | undefined> {
+  const glance = await judgePixels(photo);
+  const place = frameSight(glance, photo);
   if (!place) return undefined;
-  const near = await readRaster(fromRaster(photo).extract(place));
-  // two looks err at different places
-  const mirrored = await judgePixels(await readRaster(fromRaster(near).flop()));
-  const odds = (await judgePixels(near)).map((value, at) => {
-    const row = Math.floor(at / sightEdge) * sightEdge;
-    return (value + mirrored[row + sightEdge - 1 - (at - row)]!) / 2;
-  });
-  const close = await readRaster(fromRaster(near).resize(closeEdge, closeEdge, { fit: 'inside' }));
+  const close = await readRaster(fromRaster(photo).extract(place).resize(closeEdge, closeEdge, { fit: 'inside' }));
+  const odds = await lookTwice(close);
   const likely = enlargeOdds(odds, close);
   const start = Uint8Array.from(likely, (value) => (value > 0 ? 1 : 0));
-  const pull = weighColours(close, likely);
-  const isProduct = keepMain(splitAlongEdges(close, pull, 100, start), close.width);
-  let [size, doubtful] = [1, 0];
-  for (let at = 0; at < odds.length; at++) {
-    if (odds[at]! > 0) size++;
-    if (Math.abs(odds[at]!) < 1.5) doubtful++;
-  }
+  const isProduct = keepMain(splitAlongEdges(close, weighColours(close, likely), 100, start), close.width);
   const scale = place.width / close.width;
   const outlines = traceOutlines(isProduct, close.width).map((outline) => {
     const rough = outline.map(([x, y]): Point => [place.left + x * scale, place.top + y * scale]);
     return refineOutline(photo, rough, Math.max(3, Math.ceil(scale * 1.6)));
   });
-  const steps = outlines.flatMap(({ edges }) => edges);
-  const faint = steps.filter((step) => step < 5).length;
-  return { outlines, isSure: doubtful < size * 0.07 && faint < steps.length * 0.005 };
+  return isCleanCut({ photo, place, close, isProduct, glance, odds }) ? outlines : undefined;
+}
+
+/** Two looks err at different places. */
+async function lookTwice(photo: Raster): Promise<Float32Array> {
+  const mirrored = await judgePixels(await readRaster(fromRaster(photo).flop()));
+  return (await judgePixels(photo)).map((value, at) => {
+    const row = Math.floor(at / sightEdge) * sightEdge;
+    return (value + mirrored[row + sightEdge - 1 - (at - row)]!) / 2;
+  });
 }
 
 /** The part of a photo around its product, with a wide margin. */
-export async function frameProduct(photo: Raster): Promise<Place | undefined> {
-  const odds = await judgePixels(photo);
+export const frameProduct = async (photo: Raster): Promise<Place | undefined> =>
+  frameSight(await judgePixels(photo), photo);
+
+function frameSight(odds: Float32Array, photo: Size): Place | undefined {
   const isLikely = keepMain(
     Uint8Array.from(odds, (value) => (value > 0 ? 1 : 0)),
     sightEdge,

@@ -1,12 +1,6 @@
 import type { Raster } from './Raster.ts';
 import type { Point } from './traceOutlines.ts';
 
-export interface RefinedOutline {
-  points: Point[];
-  /** The step in colour across each point, in levels. */
-  edges: number[];
-}
-
 /** The outline runs a little within the edge, so that no rim of the surroundings shows. */
 const inset = 0.5;
 /** Pixels between two points of an outline. */
@@ -15,7 +9,7 @@ const spacing = 2.5;
 const clearEdge = 45;
 
 /** Moves a rough closed outline, by at most `reach` pixels, to where the picture shows an edge all along it. */
-export function refineOutline(picture: Raster, rough: Point[], reach: number): RefinedOutline {
+export function refineOutline(picture: Raster, rough: Point[], reach: number): Point[] {
   const line = resample(soften(rough, 10), spacing);
   const count = line.length;
   const offsets = 2 * reach + 1;
@@ -54,13 +48,10 @@ export function refineOutline(picture: Raster, rough: Point[], reach: number): R
     offset += cameFrom[step * offsets + offset]!;
   }
   const even = chosen.map((one, at) => (chosen.at(at - 1)! + 2 * one + chosen[(at + 1) % count]!) / 4 - reach - inset);
-  return {
-    points: soften(
-      line.map(([x, y], at): Point => [x + normals[at]![0] * even[at]!, y + normals[at]![1] * even[at]!]),
-      5,
-    ),
-    edges: chosen.map((one, at) => edges[at]![one]!),
-  };
+  return soften(
+    line.map(([x, y], at): Point => [x + normals[at]![0] * even[at]!, y + normals[at]![1] * even[at]!]),
+    5,
+  );
 }
 
 /** The steps in colour at each distance from a point, from the innermost to the outermost. */

@@ -63,3 +63,64 @@ test('leaves a dark shadow on the table', async () => {
   const { place } = (await cutOutProduct(await sharp(Buffer.from(drawing)).jpeg().toBuffer(), 800))!;
   expect(place.left + place.width).toBeLessThan(520); // the shadow reaches to 700
 });
+
+const round = (from: string, to: string) =>
+  `<linearGradient id="round"><stop stop-color="${from}"/><stop offset=".3" stop-color="${to}"/><stop offset="1" stop-color="${from}"/></linearGradient>`;
+const products = {
+  kettle: `${round('#1c1b1a', '#4a4744')}<path d="M310 330C330 170 470 170 490 330" fill="none" stroke="#2a2826" stroke-width="13"/>
+    <path d="M300 330H500L540 560Q400 600 260 560z" fill="url(#round)"/>`,
+  flask: `${round('#8f4a1c', '#d98a45')}<rect x="370" y="180" width="60" height="90" rx="12" fill="#262320"/>
+    <path d="M360 265H440L500 340V590Q400 620 300 590V340z" fill="url(#round)"/><rect x="330" y="400" width="140" height="120" fill="#f3f0ea"/>`,
+  jar: `${round('#c9c4ba', '#f4f1ea')}<path d="M270 330V580Q400 625 530 580V330z" fill="url(#round)"/>
+    <ellipse cx="400" cy="330" rx="130" ry="34" fill="#e9e5dc"/><ellipse cx="400" cy="332" rx="112" ry="26" fill="#b3ada2"/>`,
+};
+const tables = {
+  wood: '<rect width="800" height="800" fill="#b98a5e"/><path d="M0 130H800M0 330H800M0 530H800M0 730H800" stroke="#8c6540" stroke-width="5"/>',
+  cloth: `<pattern id="cloth" width="90" height="90" patternUnits="userSpaceOnUse"><rect width="90" height="90" fill="#eee9e1"/><rect width="45" height="90" fill="#5b7fa6" opacity=".5"/><rect width="90" height="45" fill="#5b7fa6" opacity=".5"/></pattern><rect width="800" height="800" fill="url(#cloth)"/>`,
+  grey: '<rect width="800" height="800" fill="#b4b2ae"/><rect y="380" width="800" height="420" fill="#9b9894"/>',
+};
+
+/** How much of a product its cut gets wrong, as a share; undefined when it isn't cut. The shadow around its foot is dark. */
+async function measureError(product: string, table: string): Promise<number | undefined> {
+  const size = 'xmlns="http://www.w3.org/2000/svg" width="800" height="800"';
+  const shadow =
+    '<filter id="soft"><feGaussianBlur stdDeviation="9"/></filter><ellipse cx="450" cy="586" rx="190" ry="24" opacity=".6" filter="url(#soft)"/>';
+  const photo = sharp(Buffer.from(`<svg ${size}>${table}${shadow}${product}</svg>`))
+    .flatten()
+    .blur(0.7)
+    .jpeg();
+  const cut = await cutOutProduct(await photo.toBuffer(), 800);
+  if (!cut) return undefined;
+  const truth = await sharp(Buffer.from(`<svg ${size}>${product}</svg>`))
+    .extractChannel(3)
+    .raw()
+    .toBuffer();
+  const {
+    product: { data, width, height },
+    place,
+  } = cut;
+  let [all, wrong] = [0, 0];
+  truth.forEach((cover, at) => {
+    const [x, y] = [(at % 800) - place.left, Math.floor(at / 800) - place.top];
+    const isIn = x >= 0 && y >= 0 && x < width && y < height && data[(y * width + x) * 4 + 3]! > 127;
+    if (cover > 127) all++;
+    if (cover > 127 !== isIn) wrong++;
+  });
+  return wrong / all;
+}
+
+test('cuts products on tables cleanly or not at all', async () => {
+  const errors: (number | undefined)[] = [];
+  for (const product of Object.values(products)) {
+    for (const table of Object.values(tables)) errors.push(await measureError(product, table));
+  }
+  const sold = errors.filter((error) => error !== undefined);
+  expect(Math.max(...sold)).toBeLessThan(0.025);
+  expect(sold.length).toBeGreaterThan(4);
+});
+
+test('gives none when the product goes on beyond the photo', async () => {
+  const whole = sharp(await drawPackshot(3));
+  const part = await whole.extract({ left: 0, top: 0, width: 900, height: 700 }).jpeg().toBuffer();
+  expect(await cutOutProduct(part, 900)).toBeUndefined();
+});
