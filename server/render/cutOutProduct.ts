@@ -7,9 +7,9 @@ import { fromRaster, type Raster, readRaster, shrinkTo } from './Raster.ts';
 import { spreadColours } from './spreadColours.ts';
 import type { Point } from './traceOutlines.ts';
 
-/** Why a picture can't be made that needs the product alone. */
+/** Why a picture can't be made that needs the product alone. The sentence may go on with what else helps. */
 export const unclearProduct =
-  '无法把商品从这张照片的背景中干净地分离出来，本次不会扣费。请换一张背景简单、商品完整的照片，或选择“场景图”。';
+  '无法把商品从这张照片的背景中干净地分离出来，本次不会扣费。请换一张背景简单、商品完整的照片';
 
 /** A product freed from its backdrop. */
 export interface CutOut {

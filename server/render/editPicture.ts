@@ -82,7 +82,7 @@ async function applyEdit({ prompt, transparent, seed }: ImageRequest, picture: R
 async function freeProduct(picture: Raster) {
   const photo = await fromRaster(picture).png({ compressionLevel: 1 }).toBuffer();
   const cutOut = await cutOutProduct(photo, Math.max(picture.width, picture.height));
-  if (!cutOut) throw new Refusal(unclearProduct);
+  if (!cutOut) throw new Refusal(`${unclearProduct}。`);
   return cutOut;
 }
 

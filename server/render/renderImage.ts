@@ -52,7 +52,7 @@ async function photograph(request: ImageRequest): Promise<Sharp> {
   const layout = sheetLayouts[presetId ?? ''];
   const scene = chooseScene(wishes, presetId, variant);
   if (!cutOut) {
-    if (transparent || layout || scene === 'white') throw new Refusal(unclearProduct);
+    if (transparent || layout || scene === 'white') throw new Refusal(`${unclearProduct}，或选择“场景图”。`);
     return betterPhoto(photo!, size, variant);
   }
   if (transparent) return showAlone(cutOut, size);
