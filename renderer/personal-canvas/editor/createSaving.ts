@@ -10,6 +10,7 @@ import { collectRepairTiles } from './collectRepairTiles.ts';
 import type { EditorContext } from './EditorContext.ts';
 import type { PersonalCanvasEditorSaveRequest } from './editorProps.ts';
 import type { EditorState } from './EditorState.ts';
+import { listAbsentLayers } from './listAbsentLayers.ts';
 
 type SaveReason = PersonalCanvasEditorSaveRequest['reason'];
 
@@ -57,17 +58,21 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
     if (!rasterEngine) return false;
     store.set({ saveInProgress: true });
     try {
-      const [previewBlob, tiles] = await Promise.all([
+      const history = trimHistory({ undoStack, redoStack });
+      const absentLayers = listAbsentLayers(rasterEngine, document, history);
+      const [previewBlob, tiles, absentTiles] = await Promise.all([
         renderPreviewPng(rasterEngine, document),
         collectRepairTiles(rasterEngine, document),
+        collectRepairTiles(rasterEngine, { ...document, layers: absentLayers }),
       ]);
       const stored = await props.onSave({
         projectId: store.get().currentProjectId,
         title: props.source.title || '修复图片',
         document,
-        history: trimHistory({ undoStack, redoStack }),
+        history,
         previewBlob,
         tiles,
+        ...(absentLayers.length > 0 && { absent: { layerIds: absentLayers.map(({ id }) => id), tiles: absentTiles } }),
         reason,
       });
       const latest = store.get();

@@ -97,6 +97,8 @@ export interface PersonalCanvasEditorSaveRequest {
   /** A PNG of the cropped picture, at proxy size. */
   previewBlob: Blob;
   tiles: EditorTile[];
+  /** Of painted layers that are not in the document, but come back with an undo or a redo. */
+  absent?: { layerIds: string[]; tiles: EditorTile[] };
   reason: 'auto' | 'manual';
 }
 

@@ -10,6 +10,7 @@ import {
 import type { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
 import { decodeHistoryPatchPng } from '../project/historyPatchPng.ts';
 import { historyCommandsAtOnce } from '../project/persistHistory.ts';
+import { wholeRect } from '../engine/pixels/rasterRegions.ts';
 import type { EditorState } from './EditorState.ts';
 import { loadLayerPixels } from './loadLayerPixels.ts';
 
@@ -47,7 +48,7 @@ function lacksPixels(engine: PersonalCanvasRasterEngine, { id, kind }: PersonalC
   return (kind === 'raster' && !engine.getRaster(id)) || (kind === 'image' && !engine.getImageSource(id));
 }
 
-/** A deleted layer's newest pixels are stored nowhere but in its strokes. */
+/** Older versions stored a deleted layer's newest pixels nowhere but in its strokes. */
 async function bringBack(
   engine: PersonalCanvasRasterEngine,
   layers: readonly PersonalCanvasLayer[],
@@ -62,6 +63,8 @@ async function bringBack(
       const painted = await mapWithLimit(strokes, historyCommandsAtOnce, (stroke) => readPatch(stroke, 'redo'));
       await loadLayerPixels(engine, findStoredLayer(layer, stacks), onLoadLayerRaster);
       for (const stroke of requireAll(painted)) engine.applyRasterPatch(stroke, 'redo');
+      // A save may have met it half read.
+      if (layer.kind === 'raster') engine.markProxyDirty(layer.id, wholeRect(engine.proxy));
     } catch (error) {
       engine.removeRaster(layer.id);
       throw error;
@@ -69,10 +72,10 @@ async function bringBack(
   }
 }
 
-/** A copied layer has no strokes to be painted again: only a snapshot made after a save knows its pixels. */
+/** Those of a copied layer have no strokes to be painted again: only a snapshot made after a save knows its pixels. */
 function findStoredLayer(layer: PersonalCanvasLayer, { undoStack, redoStack }: HistoryStacks): PersonalCanvasLayer {
   const isUsable = (other: PersonalCanvasLayer): boolean =>
-    other.id === layer.id && other.kind === 'raster' && Boolean(other.tiles?.length);
+    other.id === layer.id && other.kind === 'raster' && other.tiles !== undefined;
   if (layer.kind !== 'raster' || isUsable(layer)) return layer;
   const documents = [...undoStack, ...redoStack].flatMap((command) =>
     command.kind === 'document' ? [command.before, command.after] : [],

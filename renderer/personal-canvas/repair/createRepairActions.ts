@@ -24,6 +24,7 @@ import { isOriginalLayer } from '../engine/document/layerEdits.ts';
 import type { PersonalCanvasDocument } from '../engine/document/PersonalCanvasDocument.ts';
 import { documentToProjectNodes } from '../project/documentToProjectNodes.ts';
 import { encodeHistoryPatchPng } from '../project/historyPatchPng.ts';
+import { nameAbsentTiles } from '../project/nameAbsentTiles.ts';
 import type { PersistedPersonalCanvasHistory } from '../project/PersistedPersonalCanvasHistory.ts';
 import { forgetOpenedProjects } from '../project/openRepairProject.ts';
 import { toPersistedSelection } from '../project/persistedSelection.ts';
@@ -109,10 +110,12 @@ export function createRepairActions({ store: { get, set } }: Pick<RepairSession,
     request: PersonalCanvasEditorSaveRequest,
   ): Promise<PersonalCanvasEditorSaveResult> {
     const { id: projectId, title, graphRevision } = project;
-    const tiles = groupSavedTiles(request.document, await saveTiles(projectId, request.tiles));
+    const { layerIds: absentIds, tiles: absentTiles } = request.absent ?? { layerIds: [], tiles: [] };
+    const savedTiles = await saveTiles(projectId, [...request.tiles, ...absentTiles]);
+    const tiles = groupSavedTiles(request.document, savedTiles);
     const document = withSavedTiles({ ...request.document, projectId }, tiles);
     const history = await persistHistory(
-      request.history,
+      nameAbsentTiles(request.history, new Map(absentIds.map((id) => [id, tiles.get(id) ?? []]))),
       project.personalCanvasHistory as PersistedPersonalCanvasHistory | undefined,
       async (pixels, width, height) => {
         const bytes = await encodeHistoryPatchPng(pixels, width, height);

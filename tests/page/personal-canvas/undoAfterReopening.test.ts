@@ -1,0 +1,143 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { createEditor } from '../../../renderer/personal-canvas/editor/createEditor.ts';
+import type { RasterLayer } from '../../../renderer/personal-canvas/engine/document/PersonalCanvasDocument.ts';
+import { toEditorSource } from '../../../renderer/personal-canvas/PersonalCanvasRepairContainer.tsx';
+import { loadLayerRasterAtProxy } from '../../../renderer/personal-canvas/project/loadLayerRasterAtProxy.ts';
+import { createRepairActions } from '../../../renderer/personal-canvas/repair/createRepairActions.ts';
+import { createRepairSession } from '../../../renderer/personal-canvas/repair/createRepairSession.ts';
+import { createEditorProps } from '../../doubles/openTestEditor.ts';
+import { drawPng, openRepairLibrary } from './openRepairLibrary.ts';
+
+const stops: (() => void)[] = [];
+afterEach(() => {
+  for (const stop of stops.splice(0)) stop();
+  vi.unstubAllGlobals();
+});
+
+const size = { width: 200, height: 100 };
+
+/** The project with its editor, as after a click on its card. */
+async function openProject(activeProjectId: string) {
+  const ignore = (): void => undefined;
+  const session = createRepairSession({
+    ...createEditorProps(),
+    source: null,
+    activeProjectId,
+    onActiveProjectIdChange: ignore,
+    onSourceChange: ignore,
+    onGalleryItemAdded: ignore,
+  });
+  stops.push(session.start());
+  await vi.waitUntil(() => session.store.get().status === 'ready');
+  const { document, history, source } = session.store.get();
+  const editor = createEditor({
+    ...createEditorProps(),
+    source: toEditorSource(source!),
+    initialDocument: document!,
+    initialHistory: history,
+    onSave: createRepairActions(session).saveRepairProject,
+    onLoadLayerRaster: (layer, ...proxySize) => loadLayerRasterAtProxy(layer, ...proxySize, size.width, size.height),
+  });
+  stops.push(editor.start());
+  const read = editor.store.get;
+  await vi.waitUntil(() => read().loadState === 'ready');
+
+  const findPainted = () => read().document.layers.findLast((layer): layer is RasterLayer => layer.kind === 'raster')!;
+  /** Makes a spot of the painted layer white. */
+  const paint = (x: number): void => {
+    const engine = read().rasterEngine!;
+    const { id: layerId } = findPainted();
+    const pixels = { width: 10, height: 10, data: new Uint8ClampedArray(400).fill(255) };
+    const rect = { x, y: 0, width: 10, height: 10 };
+    const patch = {
+      layerId,
+      resolution: 'document',
+      rect,
+      before: new Uint8ClampedArray(400),
+      after: pixels.data,
+    } as const;
+    const command = { id: `stroke-${x}`, kind: 'raster-patch', label: '修复', createdAt: 1, patch } as const;
+    engine.applyRasterPatch(command, 'redo');
+    editor.dispatch({ type: 'history/commit', command });
+  };
+  const step = async (direction: 'undo' | 'redo'): Promise<void> => {
+    const { length } = read().undoStack;
+    editor.history[`${direction}Editor`]();
+    await vi.waitUntil(() => read().undoStack.length !== length);
+  };
+  const remove = (): void => editor.layers.deleteEditorLayer(findPainted());
+  const save = () => editor.saving.savePersonalCanvas('auto');
+  const listSpots = (): number[] => {
+    const { data } = read().rasterEngine!.getRaster(findPainted().id)!;
+    return [10, 50].filter((x) => data[(5 * size.width + x + 5) * 4 + 3] === 255);
+  };
+  return { editor, paint, step, remove, save, listSpots };
+}
+
+type Opened = Awaited<ReturnType<typeof openProject>>;
+
+test.each<[string, (opened: Opened) => Promise<void>, 'undo' | 'redo', number[]]>([
+  [
+    'a deleted layer comes back without a stroke that was undone before',
+    async ({ paint, step, save, remove }) => {
+      paint(10);
+      paint(50);
+      await save();
+      await step('undo');
+      remove();
+    },
+    'undo',
+    [10],
+  ],
+  [
+    'a deleted copy comes back with its pixels, though it was never saved',
+    async ({ editor, paint, remove }) => {
+      paint(10);
+      editor.layers.duplicateLayer(editor.store.get().document.layers.find(({ name }) => name === '修复图层')!);
+      remove();
+    },
+    'undo',
+    [10],
+  ],
+  [
+    'a new layer comes back empty, and its stroke with the next redo',
+    async ({ editor, paint, step, save }) => {
+      editor.layers.createStrokeTargetLayer();
+      paint(10);
+      await save();
+      editor.dispatch({ type: 'crop/set', cropRect: { x: 0, y: 0, width: 90, height: 90 } });
+      for (let steps = 0; steps < 3; steps += 1) await step('undo');
+    },
+    'redo',
+    [],
+  ],
+])('after a project was closed, %s', async (_, work, direction, spots) => {
+  const library = openRepairLibrary();
+  library.files.set('/cup.png', await drawPng(size.width, size.height));
+  vi.stubGlobal('lensmora', library.bridge.api);
+  const node = { type: 'rasterLayer', role: 'original', id: 'o', name: '', sourcePath: '/cup.png', visible: false };
+  const painted = {
+    ...node,
+    role: 'repair',
+    id: 'r',
+    name: '修复图层',
+    sourcePath: undefined,
+    visible: true,
+    opacity: 1,
+  };
+  const place = { naturalWidth: size.width, naturalHeight: size.height };
+  const nodes = [node, painted].map((fields) => ({ ...fields, ...place }));
+  const { id } = await library.bridge.api.saveCanvasProject({
+    canvasKind: 'personal',
+    title: '',
+    ...size,
+    nodes,
+  } as never);
+
+  const before = await openProject(id);
+  await work(before);
+  expect(await before.save()).toBe(true);
+  const after = await openProject(id);
+  await after.step(direction);
+  expect(after.listSpots()).toEqual(spots);
+});
