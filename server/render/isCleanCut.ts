@@ -29,7 +29,7 @@ export function isCleanCut(cut: Cut): boolean {
     connectedRegions(part, width).reduce((most, patch) => Math.max(most, patch.length), 0) / size;
   const seen = odds.reduce((sum, value) => sum + (value > 0 ? 1 : 0), 0);
   const unsure = odds.reduce((sum, value) => sum + (Math.abs(value) < 0.7 ? 1 : 0), 0);
-  if (isCutShort(cut) || unsure > seen * 0.05) return false;
+  if (isCutShort(cut) || unsure > seen * 0.06) return false;
 
   // along the edge nothing counts
   const [inner, outside] = [shrink(isProduct, width, 2), invert(grow(isProduct, width, 2))];
@@ -41,16 +41,17 @@ export function isCleanCut(cut: Cut): boolean {
   const isGround = inner.map((value, at) => (value && likeness[at]! > 1 && now[at]! < 6 ? 1 : 0));
   if (largestPatch(shrink(isGround, width, 1)) > 0.006) return false;
 
-  // a patch of which the first glance said otherwise; only clear colours outweigh that, on plain grounds most of all
-  const isPlain = (fitBackground(close)?.noise ?? 1) < 0.009;
+  // a patch of which the first glance said otherwise; only clear colours outweigh that, and low down shadows have them too
   const before = readOdds(glance, place, photo, close);
+  const middle = (isProduct.indexOf(1) + isProduct.lastIndexOf(1)) / 2;
   const isContradicted = inner.map((value, at) => {
     const isWrong = value
-      ? before[at]! < 0.6 && !(isPlain && likeness[at]! < -5)
+      ? before[at]! < 0.6 && likeness[at]! > (at > middle ? -5 : -3)
       : outside[at] && before[at]! > -0.6 && likeness[at]! < 3;
     return isWrong ? 1 : 0;
   });
-  return largestPatch(isContradicted) < (isPlain ? 0.003 : 0.0018);
+  const isPlain = (fitBackground(close)?.noise ?? 1) < 0.009;
+  return largestPatch(isContradicted) < (isPlain ? 0.003 : 0.001);
 }
 
 /** Whether the product goes on beyond the photo. */
