@@ -32,7 +32,7 @@ import type { RepairTile } from '../project/PersonalCanvasNode.ts';
 import { persistHistory } from '../project/persistHistory.ts';
 import { refreshInfiniteCanvasSource } from '../project/refreshInfiniteCanvasSource.ts';
 import { hasSameOriginal, withPictureSize } from '../project/repairSources.ts';
-import { describeDivision, type RepairSession } from './createRepairSession.ts';
+import { describeDivision, goOnIn, type RepairSession } from './createRepairSession.ts';
 import { drawCardPicture } from './drawCardPicture.ts';
 import { readBytes, readPng, savePng } from './savePng.ts';
 
@@ -43,7 +43,8 @@ interface OpenRepair {
 }
 
 /** What the editor does with the open project beyond its own window. */
-export function createRepairActions({ store: { get, set } }: Pick<RepairSession, 'store'>) {
+export function createRepairActions({ store }: Pick<RepairSession, 'store'>) {
+  const { get, set } = store;
   /** What the last save asked the library to store. */
   let sent: Edits | null = null;
 
@@ -77,6 +78,7 @@ export function createRepairActions({ store: { get, set } }: Pick<RepairSession,
   async function storeEdits(
     open: OpenRepair,
     request: PersonalCanvasEditorSaveRequest,
+    isSecondTry = false,
   ): Promise<PersonalCanvasEditorSaveResult> {
     const { project } = open;
     try {
@@ -84,15 +86,13 @@ export function createRepairActions({ store: { get, set } }: Pick<RepairSession,
     } catch (error) {
       const stored = await window.lensmora.getCanvasProject(project.id);
       if (stored?.graphRevision === project.graphRevision) throw error;
-      if (stored && sent && hasSameEdits(stored, sent)) {
-        // The library has them, and could not write its file: the next save goes on from here.
-        if (get().project?.id === project.id) set({ project: withPictureSize(stored) });
-        throw error;
-      }
-      const isSameWork = stored && keepReferences(project.nodes, stored.nodes) === project.nodes;
+      // The library takes edits before it writes its file, which fails on a full disk.
+      const hasEdits = stored !== null && sent !== null && hasSameEdits(stored, sent);
+      const isSameWork = stored && (hasEdits || keepReferences(project.nodes, stored.nodes) === project.nodes);
       const base = withPictureSize(isSameWork ? stored : await divide(project, stored));
-      if (get().project?.id === project.id) set({ project: base });
-      const result = await storeEdits({ ...open, project: base }, request);
+      if (get().project?.id === project.id) goOnIn(store, base);
+      if (hasEdits && isSecondTry) throw error;
+      const result = await storeEdits({ ...open, project: base }, request, hasEdits);
       if (isSameWork || !stored) return result;
       return { ...result, notice: describeDivision(project.title, base.title) };
     }

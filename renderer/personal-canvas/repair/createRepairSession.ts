@@ -184,10 +184,8 @@ export function createRepairSession(initialProps: RepairViewProps) {
   async function goOnInCopy({ id, title }: CanvasProject, copyId: string): Promise<void> {
     const copy = await window.lensmora.getCanvasProject(copyId).catch(() => null);
     if (!copy || store.get().project?.id !== id) return;
-    store.set({ project: withPictureSize(copy), notice: describeDivision(title, copy.title) });
-    const { props } = store.get();
-    props.onActiveProjectIdChange(copyId);
-    props.onSourceChange(null); // it would lead back to the other computer's
+    store.set({ notice: describeDivision(title, copy.title) });
+    goOnIn(store, withPictureSize(copy));
   }
 
   function backToRepairHub(): void {
@@ -216,6 +214,14 @@ export function createRepairSession(initialProps: RepairViewProps) {
   }
 
   return { store, handleDirtyChange, backToRepairHub, start };
+}
+
+/** What is open belongs to another project from now on. */
+export function goOnIn({ get, set }: RepairStore, project: CanvasProject): void {
+  set({ project });
+  const { props } = get();
+  props.onActiveProjectIdChange(project.id);
+  props.onSourceChange(null); // it would lead back to the former one
 }
 
 export const describeDivision = (title: string, copyTitle: string): string =>

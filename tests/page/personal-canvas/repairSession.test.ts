@@ -264,7 +264,7 @@ test("edits that the library has, but could not write to its file, are no other 
   );
   for (let tries = 1; tries <= 3; tries += 1) {
     await expect(addText(view)).rejects.toThrow('磁盘已满');
-    expect(saveCanvasProject).toHaveBeenCalledTimes(tries);
+    expect(saveCanvasProject).toHaveBeenCalledTimes(2 * tries);
   }
   vi.stubGlobal('lensmora', api);
   expect(await addText(view)).not.toHaveProperty('notice');
@@ -295,7 +295,7 @@ describe('what another computer does to a project that is being retouched here',
   });
 
   test('keeps the project when it comes during a save, and the edits go on in one of their own', async () => {
-    const { view, receive, id, title, listProjects } = await openShared('/cup-i.png');
+    const { view, library, receive, id, title, listProjects } = await openShared('/cup-i.png');
     const { opening } = view.read();
     view.handleDirtyChange(true);
     const saving = addText(view);
@@ -307,7 +307,14 @@ describe('what another computer does to a project that is being retouched here',
       [`${title}（冲突副本）`, 7],
     ]);
     expect(view.read()).toMatchObject({ opening, status: 'ready' }); // in the same editor
-    expect(view.read().project!.id).not.toBe(id);
+    const own = view.read().project!.id;
+    expect(own).not.toBe(id);
+
+    library.projects.get(id)!.updatedAt = '2999'; // the other computer goes on, too
+    const { source, activeProjectId } = view.read().props;
+    const again = openView({ source, activeProjectId });
+    await again.settle();
+    expect(again.read().project!.id).toBe(own);
   });
 
   test('leaves the picture to the user whose work was stored as a copy', async () => {
