@@ -8,6 +8,10 @@ export function AppNotices() {
   const { notices } = usePage();
   const toast = usePageState((state) => state.toast);
   const exportNotice = usePageState((state) => state.exportNotice);
+  const isBusy = usePageState(
+    (state) =>
+      state.isGeneratingImages || state.isGeneratingVideo || state.isRefreshing || state.exportPhase === 'running',
+  );
   return (
     <NotificationViewport>
       {toast.text && (
@@ -15,7 +19,7 @@ export function AppNotices() {
           key={toast.key}
           message={toast.text}
           tone={toast.tone}
-          loading={toast.text.includes('正在')} // only a notice of what is under way says so
+          loading={isBusy}
           onClose={notices.closeToast}
         />
       )}
