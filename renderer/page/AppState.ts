@@ -138,7 +138,7 @@ export interface AccountData {
   historyJobs: GenerationJob[];
   trashedJobs: TrashedGenerationJob[];
   galleryItems: GalleryItem[];
-  selectedGalleryIds: ReadonlySet<string>;
+  selectedGalleryIds: readonly string[];
   /** Where the gallery was left. */
   galleryPosition: ListPosition;
 }

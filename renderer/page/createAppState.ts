@@ -16,7 +16,7 @@ export function createUserState() {
     historyJobs: [],
     trashedJobs: [],
     galleryItems: [],
-    selectedGalleryIds: new Set(),
+    selectedGalleryIds: [],
     galleryPosition: { index: 0, offset: 0 },
 
     imagePresetIds: ['custom'],

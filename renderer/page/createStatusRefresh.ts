@@ -110,7 +110,7 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
           const ids = new Set(items.map(({ id }) => id));
           store.set(({ galleryItems, selectedGalleryIds }) => ({
             galleryItems: keepReferences(galleryItems, items),
-            selectedGalleryIds: new Set([...selectedGalleryIds].filter((id) => ids.has(id))),
+            selectedGalleryIds: selectedGalleryIds.filter((id) => ids.has(id)),
           }));
         },
         managedImageModels: (models) =>

@@ -100,7 +100,7 @@ export function createGalleryActions(core: PageCore) {
     }
     store.set(({ galleryItems, selectedGalleryIds }) => ({
       galleryItems: galleryItems.filter(({ id }) => id !== itemId).map((item, sortOrder) => ({ ...item, sortOrder })),
-      selectedGalleryIds: new Set([...selectedGalleryIds].filter((id) => id !== itemId)),
+      selectedGalleryIds: selectedGalleryIds.filter((id) => id !== itemId),
     }));
     showToast('已从个人图库移除。');
     return true;

@@ -19,8 +19,8 @@ import { moveItem } from './moveItem.ts';
 export interface GalleryWorksProps {
   /** In the gallery's order. */
   items: readonly GalleryItem[];
-  selectedIds: ReadonlySet<string>;
-  onSelectedIdsChange: (ids: ReadonlySet<string>) => void;
+  selectedIds: readonly string[];
+  onSelectedIdsChange: (ids: string[]) => void;
   onPreview: (item: GalleryItem) => void;
   onCompare: (images: GalleryItem[]) => void;
   onImportImages: () => void;
@@ -46,13 +46,14 @@ export function GalleryWorks(props: GalleryWorksProps) {
     );
     return (width: number) => fillRows(ratios, width);
   }, [items, seenRatios]);
-  const chosen = imageGalleryItems(items).filter(({ id }) => selectedIds.has(id));
+  const selected = new Set(selectedIds);
+  const chosen = imageGalleryItems(items).filter(({ id }) => selected.has(id));
   const move = (movedId: string, placeId: string | undefined): void => {
     const moved = moveItem(items, movedId, placeId ?? '');
     if (moved !== items) props.onReorder(moved);
   };
   const cardActions = useSteady<GalleryCardActions>({
-    onToggle: ({ id }) => onSelectedIdsChange(selectedIds.symmetricDifference(new Set([id]))),
+    onToggle: ({ id }) => onSelectedIdsChange([...selected.symmetricDifference(new Set([id]))]),
     onPreview: props.onPreview,
     onRemove: ({ id }) => props.onRemove(id),
     onRepair: (item) => props.onOpenPersonalCanvasRepair(toRepairSource(item)),
@@ -68,12 +69,12 @@ export function GalleryWorks(props: GalleryWorksProps) {
   return (
     <div className={styles.page}>
       <header className={styles.head}>
-        {selectedIds.size > 0 && (
+        {selectedIds.length > 0 && (
           <>
-            <Button variant="plain" onClick={() => onSelectedIdsChange(new Set(items.map(({ id }) => id)))}>
+            <Button variant="plain" onClick={() => onSelectedIdsChange(items.map(({ id }) => id))}>
               全选
             </Button>
-            <Button variant="plain" onClick={() => onSelectedIdsChange(new Set())}>
+            <Button variant="plain" onClick={() => onSelectedIdsChange([])}>
               清除选择
             </Button>
           </>
@@ -115,7 +116,7 @@ export function GalleryWorks(props: GalleryWorksProps) {
                 place={place}
                 number={index + 1}
                 count={items.length}
-                isSelected={selectedIds.has(item.id)}
+                isSelected={selected.has(item.id)}
                 isDragged={drag?.id === item.id}
                 isTarget={drag?.overId === item.id && drag.id !== item.id}
                 {...cardActions}

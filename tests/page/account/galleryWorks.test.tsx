@@ -16,7 +16,7 @@ const renderGallery = (props: Partial<ComponentProps<typeof GalleryWorks>>) =>
   render(
     <GalleryWorks
       items={items}
-      selectedIds={new Set()}
+      selectedIds={[]}
       onSelectedIdsChange={nothing}
       onPreview={nothing}
       onCompare={nothing}
