@@ -20,9 +20,13 @@ export function WorkflowRibbon({ steps, busy }: WorkflowRibbonProps) {
             data-done={done || undefined}
             className={styles.step}
           >
-            <span className={styles.mark}>{done ? <Check size={16} aria-hidden /> : index + 1}</span>
+            <span role="img" aria-label={status} className={styles.mark}>
+              {done ? <Check size={16} /> : index + 1}
+            </span>
             <strong>{label}</strong>
-            <span className={styles.status}>{status}</span>
+            <span aria-hidden className={styles.status}>
+              {status}
+            </span>
             <span className={styles.description}>{description}</span>
           </li>
         );

@@ -1,6 +1,5 @@
 import { CheckSquare, Download, RefreshCw, Search, Trash2, X } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import type { GenerationJob } from '../../../shared/records/generation.ts';
 import type { DeleteResultChoice } from '../../works/dialogRequests.ts';
 import { DeleteResultDialog } from '../../works/DeleteResultDialog.tsx';
 import { uiTexts } from '../../ui/uiTexts.ts';
@@ -9,81 +8,31 @@ import { CheckBox } from '../../ui/CheckBox.tsx';
 import { DateField } from '../../ui/DateField.tsx';
 import { Field } from '../../ui/Field.tsx';
 import { Select } from '../../ui/Select.tsx';
-import type { JobImage } from '../../workspaces/createHistoryActions.ts';
 import { createWorkActions } from './createWorkActions.ts';
 import { PageSwitch } from './PageSwitch.tsx';
 import type { PersonalCenterPageProps } from './PersonalCenterPageProps.ts';
-import {
-  buildPersonalWorks,
-  everyWork,
-  filterPersonalWorks,
-  listWorkModels,
-  type PersonalWork,
-  type WorksFilter,
-} from './personalWorks.ts';
+import { listWorkModels, type PersonalWork } from './personalWorks.ts';
 import { PersonalWorkRow } from './PersonalWorkRow.tsx';
+import { toJobImage, type WorksViewState } from './useWorksView.ts';
 import { WorkDetail } from './WorkDetail.tsx';
 import styles from './WorksView.module.css';
 
-const pageSize = 10;
-
-/** Pictures can be chosen for an export or a deletion together; videos and empty jobs can't. */
-const toJobImage = ({ mediaType, job, result }: PersonalWork): JobImage[] =>
-  mediaType === 'image' && result ? [{ job, result }] : [];
-
-// There can be fifty thousand works: a hook's answer is kept until what it is made from changes.
-function useWorks(jobs: readonly GenerationJob[]): PersonalWork[] {
-  'use memo';
-  return buildPersonalWorks(jobs);
-}
-function useFilteredWorks(works: readonly PersonalWork[], filter: WorksFilter): PersonalWork[] {
-  'use memo';
-  return filterPersonalWorks(works, filter);
+interface WorksViewProps extends PersonalCenterPageProps {
+  /** At the left of the tools. */
+  tabs: ReactNode;
+  view: WorksViewState;
 }
 
-/** Every work of the history as a table, with one in detail beside it. `tabs` stand at the left of its tools. */
-export function WorksView(props: PersonalCenterPageProps & { tabs: ReactNode }) {
-  const works = useWorks(props.jobs);
-  const [filter, setFilter] = useState(everyWork);
-  const filtered = useFilteredWorks(works, filter);
-  const [wantedPage, setWantedPage] = useState(1);
-  const [detailId, setDetailId] = useState<string | null>(null);
-  const [isSelecting, setSelecting] = useState(false);
-  const [chosenIds, setChosenIds] = useState<ReadonlySet<string>>(new Set());
-  const [isBusy, setBusy] = useState(false);
+/** Every work of the history as a table, with one in detail beside it. */
+export function WorksView(props: WorksViewProps) {
+  const { view } = props;
+  const { filter, filtered, detail, isSelecting, chosenIds, chosen, choosable, isPageChosen, isBusy, setBusy } = view;
   const [isDeleting, setDeleting] = useState(false);
 
-  const pageCount = Math.max(1, Math.ceil(filtered.length / pageSize));
-  const page = Math.min(wantedPage, pageCount);
-  const shown = filtered.slice((page - 1) * pageSize, page * pageSize);
-  const detail = filtered.find(({ id }) => id === detailId);
-  const chosenWorks = works.filter((work) => chosenIds.has(work.id) && toJobImage(work).length > 0);
-  const chosen = chosenWorks.flatMap(toJobImage);
-  const choosable = shown.filter((work) => toJobImage(work).length > 0).map(({ id }) => id);
-  const isPageChosen = choosable.length > 0 && choosable.every((id) => chosenIds.has(id));
-
-  // What has gone does not come back by itself, chosen or in detail, when its work does.
-  if (page !== wantedPage) setWantedPage(page);
-  if (detailId && !detail) setDetailId(null);
-  if (chosenIds.size > chosen.length) setChosenIds(new Set(chosenWorks.map(({ id }) => id)));
-
-  const changeFilter = (change: Partial<WorksFilter>): void => {
-    setFilter({ ...filter, ...change });
-    setWantedPage(1);
-  };
   const open = ({ id, mediaType, job, result }: PersonalWork): void => {
-    if (!result) setDetailId(id);
+    if (!result) view.showDetail(id);
     else if (mediaType === 'video') props.onSelectVideo(job);
     else props.onSelectImage(job, result, filtered.flatMap(toJobImage));
-  };
-  const toggle = ({ id }: PersonalWork): void => setChosenIds((ids) => ids.symmetricDifference(new Set([id])));
-  const togglePage = (): void => {
-    const ids = new Set(choosable);
-    setChosenIds(isPageChosen ? chosenIds.difference(ids) : chosenIds.union(ids));
-  };
-  const leaveSelection = (): void => {
-    setChosenIds(new Set());
-    setSelecting(false);
   };
   const exportChosen = async (): Promise<void> => {
     setBusy(true);
@@ -95,7 +44,7 @@ export function WorksView(props: PersonalCenterPageProps & { tabs: ReactNode }) 
     const { failed } = await props.onBatchDeleteImages(chosen, purgeFromRecycleBin).catch(() => ({ failed: 1 }));
     setDeleting(false);
     setBusy(false);
-    if (failed === 0) leaveSelection();
+    if (failed === 0) view.leaveSelection();
   };
 
   return (
@@ -105,15 +54,10 @@ export function WorksView(props: PersonalCenterPageProps & { tabs: ReactNode }) 
         {isSelecting ? (
           <div role="group" aria-label="批量管理操作" className={styles.tools}>
             <span>已选择 {chosen.length} 张</span>
-            <Button size="small" variant="plain" disabled={choosable.length === 0 || isBusy} onClick={togglePage}>
+            <Button size="small" variant="plain" disabled={choosable.length === 0 || isBusy} onClick={view.togglePage}>
               {isPageChosen ? '取消全选' : '全选当前页'}
             </Button>
-            <Button
-              size="small"
-              variant="plain"
-              disabled={chosen.length === 0 || isBusy}
-              onClick={() => setChosenIds(new Set())}
-            >
+            <Button size="small" variant="plain" disabled={chosen.length === 0 || isBusy} onClick={view.chooseNone}>
               取消选择
             </Button>
             <Button
@@ -132,18 +76,12 @@ export function WorksView(props: PersonalCenterPageProps & { tabs: ReactNode }) 
             >
               批量删除
             </Button>
-            <Button icon={X} disabled={isBusy} onClick={leaveSelection}>
+            <Button icon={X} disabled={isBusy} onClick={view.leaveSelection}>
               退出选择
             </Button>
           </div>
         ) : (
-          <Button
-            icon={CheckSquare}
-            onClick={() => {
-              setDetailId(null);
-              setSelecting(true);
-            }}
-          >
+          <Button icon={CheckSquare} onClick={view.startSelection}>
             选择
           </Button>
         )}
@@ -157,13 +95,13 @@ export function WorksView(props: PersonalCenterPageProps & { tabs: ReactNode }) 
             { value: 'image', label: uiTexts.imagePage },
             { value: 'video', label: uiTexts.videoPage },
           ]}
-          onChange={(mediaType) => changeFilter({ mediaType })}
+          onChange={(mediaType) => view.changeFilter({ mediaType })}
         />
         <Select
           label={uiTexts.usedModel}
           value={filter.modelId}
-          options={[{ value: 'all', label: '全部模型' }, ...listWorkModels(works)]}
-          onChange={(modelId) => changeFilter({ modelId })}
+          options={[{ value: 'all', label: '全部模型' }, ...listWorkModels(view.works)]}
+          onChange={(modelId) => view.changeFilter({ modelId })}
         />
         <Field
           icon={Search}
@@ -171,9 +109,9 @@ export function WorksView(props: PersonalCenterPageProps & { tabs: ReactNode }) 
           placeholder="搜索作品名称或 ID"
           className={styles.search}
           value={filter.search}
-          onChange={(event) => changeFilter({ search: event.currentTarget.value })}
+          onChange={(event) => view.changeFilter({ search: event.currentTarget.value })}
         />
-        <DateField aria-label="创建日期" value={filter.date} onChange={(date) => changeFilter({ date })} />
+        <DateField aria-label="创建日期" value={filter.date} onChange={(date) => view.changeFilter({ date })} />
         <Button icon={RefreshCw} title={uiTexts.refresh} onClick={props.onRefresh}>
           {uiTexts.refresh}
         </Button>
@@ -184,27 +122,27 @@ export function WorksView(props: PersonalCenterPageProps & { tabs: ReactNode }) 
             <thead>
               <tr>
                 {isSelecting && (
-                  <th className={styles.check}>
+                  <th scope="col" className={styles.check}>
                     <CheckBox
                       aria-label="全选当前页图片"
                       checked={isPageChosen}
                       disabled={choosable.length === 0}
-                      onChange={togglePage}
+                      onChange={view.togglePage}
                     />
                   </th>
                 )}
-                <th>预览</th>
-                <th>作品名称</th>
-                <th>类型</th>
-                <th>创建时间</th>
-                <th>{uiTexts.usedModel}</th>
-                <th>尺寸</th>
-                <th>状态</th>
-                <th>操作</th>
+                <th scope="col">预览</th>
+                <th scope="col">作品名称</th>
+                <th scope="col">类型</th>
+                <th scope="col">创建时间</th>
+                <th scope="col">{uiTexts.usedModel}</th>
+                <th scope="col">尺寸</th>
+                <th scope="col">状态</th>
+                <th scope="col">操作</th>
               </tr>
             </thead>
             <tbody>
-              {shown.map((work) => (
+              {view.shown.map((work) => (
                 <PersonalWorkRow
                   key={work.id}
                   work={work}
@@ -214,30 +152,30 @@ export function WorksView(props: PersonalCenterPageProps & { tabs: ReactNode }) 
                   isSelecting={isSelecting}
                   canBeChosen={choosable.includes(work.id)}
                   isChosen={chosenIds.has(work.id)}
-                  onToggle={() => toggle(work)}
+                  onToggle={() => view.toggle(work.id)}
                   onOpen={() => open(work)}
-                  onShow={() => setDetailId(work.id)}
+                  onShow={() => view.showDetail(work.id)}
                 />
               ))}
             </tbody>
           </table>
-          {shown.length === 0 && <p className={styles.empty}>没有符合筛选条件的作品</p>}
+          {view.shown.length === 0 && <p className={styles.empty}>没有符合筛选条件的作品</p>}
         </div>
         {detail && (
           <WorkDetail
             work={detail}
             actions={createWorkActions(detail, props)}
             onOpen={() => open(detail)}
-            onClose={() => setDetailId(null)}
+            onClose={() => view.showDetail(null)}
           />
         )}
       </div>
       <PageSwitch
         total={`共 ${filtered.length} 条记录`}
         size="10 条/页"
-        page={page}
-        pageCount={pageCount}
-        onChange={setWantedPage}
+        page={view.page}
+        pageCount={view.pageCount}
+        onChange={view.changePage}
       />
       {isDeleting && chosen.length > 0 && (
         <DeleteResultDialog

@@ -42,8 +42,8 @@ export function WalletRings(props: WalletRingsProps) {
 
 function describeRing(ratio: number | null, granted: number | undefined, name: string, none: string) {
   if (granted === undefined) return { figure: '—', label: `${name}比例将在服务端钱包汇总升级后显示` };
-  if (ratio === null) return { figure: '暂无', label: none };
-  const percentage = `${Math.round(ratio * 100)}%`;
+  if (granted <= 0) return { figure: '暂无', label: none };
+  const percentage = `${Math.round((ratio ?? 0) * 100)}%`;
   return { figure: percentage, label: `${name}剩余 ${percentage}` };
 }
 

@@ -15,12 +15,12 @@ export function UsageDailyTable({ days, selectedDate, onSelectDate }: UsageDaily
       <table className={styles.table}>
         <thead>
           <tr>
-            <th>日期（北京时间）</th>
-            <th>积分</th>
-            <th>扣费</th>
-            <th>图片</th>
-            <th>视频</th>
-            <th>任务</th>
+            <th scope="col">日期（北京时间）</th>
+            <th scope="col">积分</th>
+            <th scope="col">扣费</th>
+            <th scope="col">图片</th>
+            <th scope="col">视频</th>
+            <th scope="col">任务</th>
           </tr>
         </thead>
         <tbody>
