@@ -277,9 +277,12 @@ export function createPromptEndpoints(
   };
 }
 
+/** With these a request is turned away at the door, also by a proxy on the way, before anyone has looked at its key. */
+const doorStatuses = [401, 403, 404, 413, 429];
+
 /** Without a clear word of the backend, a refusal now says nothing about an attempt that it may have taken on before. */
 async function mayRelease(answer: Response, isOutcomeOpen: boolean): Promise<boolean> {
-  const isUnclear = (answer.status === 401 || answer.status === 429) && !(await readPromptIdempotencyStatus(answer));
+  const isUnclear = doorStatuses.includes(answer.status) && !(await readPromptIdempotencyStatus(answer));
   return !(isOutcomeOpen && isUnclear) && shouldReleasePromptIdempotencyKey(answer);
 }
 

@@ -49,6 +49,7 @@ test.each<[trouble: string, faults: FaultAction[]]>([
   ['a connection cut in the middle', [{ drop: 'middle' }]],
   ['an answer that is not what it should be', [{ patch: { extra: 1 } }]],
   ['a sign-in that ran out behind a lost answer', [{ drop: 'after' }, { status: 401 }]],
+  ['a proxy that turns the request away behind a lost answer', [{ drop: 'after' }, { status: 403 }]],
 ])('%s: paid once, and the same prompt again on the next try', async (_trouble, faults) => {
   for (const action of faults) fail(action);
   const attempt = () => client.generatePrompt(ask()).catch(() => null);
