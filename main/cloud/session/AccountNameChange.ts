@@ -51,6 +51,10 @@ export class AccountNameChange {
       signal.throwIfAborted();
       return requireSameAccount();
     };
+    const failOnLine = (cause: unknown): never => {
+      signal.throwIfAborted();
+      throw new BackendNetworkError('无法保存账户名称，请检查网络连接后重试。', { cause });
+    };
     const fresh = await session.ensureFreshSession(session.currentSession);
     const response = await session.sendWithRenewal(fresh, check, async (token) => {
       check();
@@ -60,14 +64,11 @@ export class AccountNameChange {
         body: JSON.stringify({ username }),
         signal,
       };
-      return session.fetchImpl(`${session.baseUrl}/api/me`, request).catch((cause: unknown) => {
-        signal.throwIfAborted();
-        throw new BackendNetworkError('无法保存账户名称，请检查网络连接后重试。', { cause });
-      });
+      return session.fetchImpl(`${session.baseUrl}/api/me`, request).catch(failOnLine);
     });
     check();
     if (!response.ok) throw await session.responseError(response);
-    const { session: saved } = parseJsonAnswer<{ session?: SessionSummary }>(await response.text());
+    const { session: saved } = parseJsonAnswer<{ session?: SessionSummary }>(await response.text().catch(failOnLine));
     const { userId, accountId } = check();
     const isUsable =
       saved?.userId === userId &&
