@@ -69,8 +69,8 @@ export function createPromptEndpoints(
 
   async function generatePrompt(request: PromptGenerationRequest): Promise<PromptGenerationResult> {
     const { payload, receipt } = await generatePromptForDelivery(request);
-    await acknowledgePromptDelivery(receipt);
-    return payload;
+    const isFirst = await settle(receipt);
+    return isFirst ? payload : { ...payload, costPoints: 0 };
   }
 
   async function generatePromptBatch(request: PromptBatchGenerationRequest): Promise<PromptBatchGenerationResult> {
@@ -123,22 +123,26 @@ export function createPromptEndpoints(
 
   /** The answer has arrived: the same request is from now on a new one. */
   async function acknowledgePromptDelivery(receipt: PromptDeliveryReceipt): Promise<void> {
+    await settle(receipt);
+  }
+
+  /** True for the first of the callers that shared the request and its price. */
+  async function settle(receipt: PromptDeliveryReceipt): Promise<boolean> {
     if (!isPromptDeliveryReceipt(receipt)) throw promptRegistryIntegrityError();
-    await repeatAfterRenewal(async () => {
+    return repeatAfterRenewal(async () => {
       const captured = await capturePromptSession();
       if (captured.userId !== receipt.userId) throw new AccountSwitchedError();
       const { registryId, deliveryId } = receipt;
-      await registry.change((entries) => {
+      return registry.change((entries) => {
         assertPromptSessionUnchanged(captured);
         const entry = entries.get(registryId);
         const isKept = entry?.state === 'completed' && entry.deliveryId === deliveryId;
         const open = handOuts.get(deliveryId) ?? 0;
-        // Callers that shared the request acknowledge it one after another; the first has settled it.
         if (!isKept && open === 0) throw promptRegistryIntegrityError();
         if (open > 1) handOuts.set(deliveryId, open - 1);
         else handOuts.delete(deliveryId);
         if (isKept) entries.delete(registryId);
-        return { result: undefined, hasChanged: isKept };
+        return { result: isKept, hasChanged: isKept };
       });
     });
   }

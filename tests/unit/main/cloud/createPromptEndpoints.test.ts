@@ -59,10 +59,10 @@ test.each<[trouble: string, faults: FaultAction[]]>([
   expect(await readRegistry()).toBe('');
 });
 
-test('identical requests at the same time share one order, and each of them arrives', async () => {
+test('identical requests at the same time share one order and its price, and each of them arrives', async () => {
   const results = await Promise.all([1, 2, 3, 4].map(() => client.generatePrompt(ask())));
   expect(new Set(results.map(({ createdAt }) => createdAt)).size).toBe(1);
-  expect(await readCharge()).toBe(results[0]?.costPoints);
+  expect(results.reduce((sum, { costPoints }) => sum + costPoints, 0)).toBe(await readCharge());
   const next = await client.generatePrompt(ask());
   expect(await readCharge()).toBe(2 * next.costPoints);
 });
