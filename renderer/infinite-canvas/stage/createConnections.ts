@@ -103,9 +103,14 @@ const canConnect = (output: CanvasPort, input: CanvasPort): boolean =>
   input.direction === 'in' &&
   areInfiniteCanvasPortsCompatible(output.dataType, input.dataType);
 
-/** An input that takes one edge loses the one that it had. */
+/** An input that takes one edge loses the one that it had; no two ports are connected twice. */
 function insertEdges(edges: readonly WorkflowEdge[], newEdges: readonly NewEdge[]): WorkflowEdge[] {
-  const isReplaced = ({ toNodeId, toPort }: WorkflowEdge): boolean =>
-    newEdges.some(({ edge, input }) => !input.multiple && edge.toNodeId === toNodeId && edge.toPort === toPort);
+  const isReplaced = ({ fromNodeId, fromPort, toNodeId, toPort }: WorkflowEdge): boolean =>
+    newEdges.some(
+      ({ edge, input }) =>
+        edge.toNodeId === toNodeId &&
+        edge.toPort === toPort &&
+        (!input.multiple || (edge.fromNodeId === fromNodeId && edge.fromPort === fromPort)),
+    );
   return [...edges.filter((edge) => !isReplaced(edge)), ...newEdges.map(({ edge }) => edge)];
 }

@@ -241,9 +241,11 @@ test('an output is connected with the inputs that take it, and never in a circle
   await findPort('shot 输入图片 image').click();
   expect(store.get().statusMessage).toBe('这条连线会形成循环，已阻止连接。');
   store.set({ selectedNodeIds: ['queue', 'other'] });
-  await findPort('shot 输入图片 image').click();
-  expect(readEdges()).toEqual(['shot>next', 'other>film', 'queue>shot', 'other>shot']);
-  await userEvent.keyboard('{Control>}z{/Control}');
+  for (const round of [1, 2]) {
+    await findPort('shot 输入图片 image').click();
+    expect([round, ...readEdges()]).toEqual([round, 'shot>next', 'other>film', 'queue>shot', 'other>shot']);
+  }
+  await userEvent.keyboard('{Control>}zz{/Control}');
   expect(readEdges()).toEqual(['shot>next', 'other>film']);
 });
 
