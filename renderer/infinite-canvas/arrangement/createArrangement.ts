@@ -51,7 +51,9 @@ export function createArrangement(
     const { workflowNodes, workflowEdges } = state.project;
     // As large as the stage shows them, with the results of a run.
     const stageNodes = deriveStageNodes(state);
-    commitGraphChange(layoutCanvasByDependency(workflowNodes, workflowEdges, ({ id }) => stageNodes.get(id)!.rect));
+    commitGraphChange(
+      layoutCanvasByDependency(workflowNodes, workflowEdges, ({ id }) => stageNodes.get(id)!.rect, listGroups()),
+    );
     fitCanvasView();
     showCanvasMessage('已按依赖方向整理全部节点。');
   }

@@ -6,8 +6,7 @@ import {
 import type { CanvasNodeGroup, WorkflowNode } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
-import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
-import { derivePlacedNodes } from '../stage/stageNodes.ts';
+import { derivePlacedNodes, deriveStageNodes, type StageNodes } from '../stage/stageNodes.ts';
 
 const headerHeight = 22;
 const collapsedSize: CanvasSize = { width: 260, height: 54 };
@@ -41,17 +40,18 @@ export interface CanvasGroupFrame {
   rect: CanvasRect;
 }
 
-const noGroups: CanvasNodeGroup[] = [];
-const noNodes: WorkflowNode[] = [];
+type Placed = [groups: readonly CanvasNodeGroup[], nodes: readonly WorkflowNode[], stageNodes: StageNodes];
+
+const nothing: Placed = [[], [], new Map()];
 
 export const deriveGroupFrames = createDerivation(
-  (state: CanvasState) => {
-    const { groups = noGroups } = state.project.workflowSettings;
-    return [groups, groups.length > 0 ? derivePlacedNodes(state) : noNodes] as const;
+  (state: CanvasState): Placed => {
+    const { groups = [] } = state.project.workflowSettings;
+    return groups.length > 0 ? [groups, derivePlacedNodes(state), deriveStageNodes(state)] : nothing;
   },
-  (groups, nodes): CanvasGroupFrame[] =>
+  (groups, nodes, stageNodes): CanvasGroupFrame[] =>
     groups.flatMap((group) => {
-      const rect = getCanvasGroupFrameRect(group, nodes, undefined, getInfiniteNodeCardSize);
+      const rect = getCanvasGroupFrameRect(group, nodes, undefined, ({ id }) => stageNodes.get(id)!.rect);
       return rect ? [{ group, rect }] : [];
     }),
 );

@@ -41,6 +41,22 @@ test('nodes stand to the right of what they depend on, in blocks centred on the 
   expect(layoutCanvasByDependency(chain, circle, getSize)).toHaveLength(3);
 });
 
+test('nodes that are put in order leave a group alone in its frame, and stand behind what they depend on', () => {
+  const nodes = ['end', 'b', 'other', 'a', 'start'].map((id) => makeNode(id, 'productShot'));
+  const edges = ['start > a', 'a > b', 'start > other', 'b > end', 'other > end'].map((ends) =>
+    makeEdge(ends.replace(' >', '.image >').concat('.sourceImage')),
+  );
+  const groups = [{ id: 'group', title: '', nodeIds: ['a', 'b'], collapsed: false }];
+  const placed = layoutCanvasByDependency(nodes, edges, getSize, groups);
+  const frame = getCanvasGroupFrameRect(groups[0]!, placed, undefined, getSize)!;
+  expect(placed.filter((node) => rectanglesOverlap({ ...node, ...size }, frame)).map(({ id }) => id)).toEqual([
+    'b',
+    'a',
+  ]);
+  const order = placed.toSorted((one, other) => one.x - other.x).map(({ id }) => id);
+  expect(order).toEqual(['start', 'other', 'a', 'b', 'end']);
+});
+
 test('nodes that are put in order have room for the results of the run that is shown', async () => {
   const { store, editing, arrangement } = (await openCanvasLibrary()).openCanvas();
   const ids = ['a', 'b', 'c', 'd'];
