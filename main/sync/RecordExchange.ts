@@ -76,7 +76,9 @@ export class RecordExchange {
   async sendDeletion(link: CloudSyncEntity): Promise<void> {
     const agreed = this.#library.findAgreedParts(link);
     const trashed = await this.#moveItem(link, true);
-    const isSeen = agreed?.content === describeParts(link.kind, trashed.payload).content;
+    // A copy that a conflict left is not written here as in the cloud, but nobody else has changed it.
+    const isOnlyChange = trashed.revision <= link.revision + 1;
+    const isSeen = isOnlyChange || agreed?.content === describeParts(link.kind, trashed.payload).content;
     if (isSeen || !agreed) await this.#library.agreeOn(trashed);
     else await this.receive(await this.#library.cloud.restoreCloudLibraryItem(link.cloudItemId));
   }

@@ -202,6 +202,23 @@ test('the copy that a conflict leaves is a canvas like any other', async () => {
   }
 });
 
+test('the copy that a conflict left goes when the user deletes it', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const save = ({ database, userId }: Computer, title: string, id?: string) =>
+    database.saveCanvasProject(userId, { ...createWorkflow([]), title, id });
+  const { id } = await save(studio, '夏');
+  await settle(studio, laptop);
+  await save(studio, '秋', id);
+  await save(laptop, '冬', id);
+  await settle(studio, laptop);
+  const [copy] = studio.database.listCanvasProjects(studio.userId).filter((project) => project.id !== id);
+  await studio.database.deleteCanvasProject(studio.userId, copy!.id);
+  await settle(studio, laptop);
+  for (const { database, userId } of [studio, laptop]) {
+    expect(database.listCanvasProjects(userId).map(({ title }) => title)).toEqual(['秋']);
+  }
+});
+
 test('a picture that vanished from the cache is fetched again', async () => {
   const [studio, laptop] = [await openComputer(), await openComputer()];
   await studio.addJob('job', await studio.addFile('cup.png'));

@@ -13,6 +13,7 @@ export class Wishes {
   readonly #wholes = new Map<string, string>();
   readonly #worked = new Set<string>();
   readonly #doomed = new Set<string>();
+  readonly #sent = new Set<string>();
 
   #knownTo(computer: string): Set<Wish> {
     const known = this.#known.get(computer) ?? new Set();
@@ -41,16 +42,18 @@ export class Wishes {
 
   exchange(computer: string, brought: Set<Wish>): void {
     const [cloud, known] = [this.#knownTo('cloud'), this.#knownTo(computer)];
-    for (const wish of brought) cloud.add(wish);
+    for (const wish of brought) {
+      cloud.add(wish);
+      // The files of results in the bin stay at home.
+      if (this.#open.has(wish) && wish.place === 'active') this.#sent.add(wish.thing);
+    }
     for (const wish of cloud) known.add(wish);
   }
 
   /** The cloud has it, as far as this computer knows. */
   isSafe(thing: string, computer: string): boolean {
-    const isMeant = (wish: Wish): boolean => wish.thing === thing;
-    return (
-      !this.isDoomed(thing) && [...this.#knownTo('cloud')].some(isMeant) && [...this.#knownTo(computer)].some(isMeant)
-    );
+    const isKnown = [...this.#knownTo(computer)].some((wish) => wish.thing === thing);
+    return isKnown && this.#sent.has(thing) && !this.isDoomed(thing);
   }
 
   /** Deleted for good somewhere, if only by half: its file can't be asked for any more. */
@@ -95,7 +98,11 @@ export class Wishes {
     for (const thing of things) {
       const listPlaces = (wanted?: string) =>
         [...this.#open].flatMap((wish) => (wish.thing === wanted ? wish.place : []));
-      const wanted = [...listPlaces(thing), ...listPlaces(this.#wholes.get(thing)).filter((place) => place === 'bin')];
+      const ofWhole = listPlaces(this.#wholes.get(thing));
+      const wanted = [
+        ...listPlaces(thing).flatMap((place) => (place === 'with its work' ? ofWhole : place)),
+        ...ofWhole.filter((place) => place === 'bin'),
+      ];
       const place = found.get(thing) ?? (thing.startsWith('pin') ? 'unpinned' : 'gone');
       if (this.isDoomed(thing) || wanted.includes(place)) continue;
       complaints.push(`${thing} is ${place}, wanted ${wanted.join(' or ')}`);

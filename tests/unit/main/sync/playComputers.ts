@@ -217,9 +217,9 @@ export async function playComputers(standIn: StandIn, seed: string, { steps = 60
       const found = pickBinned(computer);
       if (!found) return;
       const { job, entry } = found;
-      const isBinned = job.wholeJobTrashed && !job.trashedResults?.some(({ autoTrashedJob }) => autoTrashedJob);
+      const staysInBin = job.wholeJobTrashed && !job.trashedResults?.some(({ autoTrashedJob }) => autoTrashedJob);
       const change = await computer.bin.restoreResult(computer.userId, { jobId: job.id, resultId: entry.resultId });
-      if (change.changed) wish(computer, namesOf([entry]), isBinned ? 'bin' : 'active');
+      if (change.changed) wish(computer, namesOf([entry]), staysInBin ? 'with its work' : 'active');
     },
     async purgeResult(computer) {
       const found = pickBinned(computer);
@@ -234,13 +234,15 @@ export async function playComputers(standIn: StandIn, seed: string, { steps = 60
     async trashWork(computer) {
       const job = pick(listWorks(computer));
       if (!job) return;
-      wish(computer, [...namesOf(job.results), `work ${job.id}`], 'bin');
+      wish(computer, namesOf(job.results), 'with its work');
+      wish(computer, [`work ${job.id}`], 'bin');
       await computer.database.trashJob(job.id, computer.userId);
     },
     async restoreWork(computer) {
       const job = pick(listBin(computer).filter(({ wholeJobTrashed }) => wholeJobTrashed));
       if (!job) return;
-      wish(computer, [...namesOf(job.results), `work ${job.id}`], 'active');
+      wish(computer, namesOf(job.results), 'with its work');
+      wish(computer, [`work ${job.id}`], 'active');
       await computer.database.restoreJob(job.id, computer.userId);
     },
     async purgeWork(computer) {
@@ -326,8 +328,11 @@ export async function playComputers(standIn: StandIn, seed: string, { steps = 60
       await computer.database.deleteCanvasProject(computer.userId, project.id);
     },
   };
+  /** On some days the user does only one kind of thing, so that the same record meets more. */
+  const subject = pick([/./, /./, /Work$|Result$/, /Canvas$/, /Work$|Result$|pin$|Gallery$/])!;
+  const names = Object.keys(actions).filter((name) => subject.test(name));
   const act = async (computer: PlayedComputer): Promise<void> => {
-    const name = pick(Object.keys(actions))!;
+    const name = pick(names)!;
     note(computer.name, name);
     await actions[name]!(computer);
   };
@@ -342,7 +347,8 @@ export async function playComputers(standIn: StandIn, seed: string, { steps = 60
     else await truncate(imagePath, random() < 0.5 ? 0 : 40).catch(() => undefined);
   }
 
-  const faults: Fault[] = ['offline', 'lost answer', 'death', 'late death'];
+  /** Where no answer gets lost, it is certain how everything has to end. */
+  const faults: Fault[] = random() < 0.5 ? ['offline', 'lost answer', 'death', 'late death'] : ['offline'];
   async function sync(computer: PlayedComputer, risk: number): Promise<void> {
     const knowledge = wishes.begin(computer.name);
     let isDisturbed = false;
