@@ -113,8 +113,10 @@ export function createLayerCommands(
    * makes another layer active; a new one after each time would soon slow everything down.
    */
   function currentEditableRaster(): RasterLayer | null {
-    const below = store.get().document.layers[findPaintIndex() - 1];
-    return [findActiveLayer(), below].find(isPaintable) ?? createStrokeTargetLayer();
+    const { document, rasterEngine } = store.get();
+    const below = document.layers[findPaintIndex() - 1];
+    const isWhole = (layer?: PersonalCanvasLayer): boolean => !layer || !rasterEngine?.missingTiles.has(layer.id);
+    return [findActiveLayer(), below].filter(isWhole).find(isPaintable) ?? createStrokeTargetLayer();
   }
 
   /** What lies under a document point, else the topmost layer that changes the picture as a whole. */

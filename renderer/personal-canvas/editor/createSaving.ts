@@ -73,6 +73,7 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
         previewBlob,
         tiles,
         ...(absentLayers.length > 0 && { absent: { layerIds: absentLayers.map(({ id }) => id), tiles: absentTiles } }),
+        missingTiles: rasterEngine.missingTiles,
         reason,
       });
       const latest = store.get();

@@ -4,12 +4,15 @@ import { createPersonalCanvasDocument } from '../engine/document/createPersonalC
 import { isOriginalLayer } from '../engine/document/layerEdits.ts';
 import type { PersonalCanvasDocument } from '../engine/document/PersonalCanvasDocument.ts';
 import { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
+import { createRaster } from '../engine/pixels/RasterImage.ts';
+import { isOwnWork } from '../project/isOwnWork.ts';
 import { loadPicture } from './canvasPictures.ts';
 import { createDraftProjectId } from './createDraftProjectId.ts';
 import type { createView } from './createView.ts';
 import type { EditorContext } from './EditorContext.ts';
 import type { PersonalCanvasEditorProps } from './editorProps.ts';
 import { createPictureState } from './EditorState.ts';
+import { listMissingLayers } from './listMissingLayers.ts';
 import { loadLayerPixels } from './loadLayerPixels.ts';
 
 /** Tells one picture from another. */
@@ -17,7 +20,10 @@ export const findSourceKey = ({ source }: PersonalCanvasEditorProps): string =>
   `${source.imagePath}|${source.imageUrl}`;
 
 /** Opens the picture that the editor is given, and the next one when that changes. */
-export function createSourceLoading({ store, dispatch }: EditorContext, view: ReturnType<typeof createView>) {
+export function createSourceLoading(
+  { store, dispatch, showEditorToast }: EditorContext,
+  view: ReturnType<typeof createView>,
+) {
   const draftProjectId = createDraftProjectId();
   let loading = new AbortController();
 
@@ -27,18 +33,25 @@ export function createSourceLoading({ store, dispatch }: EditorContext, view: Re
     const { signal } = loading;
     store.set(createPictureState());
     try {
+      const { imagePath } = store.get().props.source;
       // Never closed: the document is drawn from it, also by a save that outlasts the editor.
-      const picture = await loadPicture(store.get().props.source.imagePath);
+      const [reading] = await Promise.allSettled([loadPicture(imagePath)]);
       // Its project may still be looked for: edits made until then would replace what is stored in it.
       await store.until(({ props }) => !props.isProvisional);
       signal.throwIfAborted();
       const { props } = store.get();
-      const { initialHistory: history, projectId: currentProjectId } = props;
-      const document = chooseDocument(props, picture.width, picture.height);
+      const { initialDocument, initialHistory: history, projectId: currentProjectId } = props;
+      const hasWork = initialDocument.layers.some((layer) => isOwnWork(layer, imagePath));
+      if (reading.status === 'rejected' && !hasWork) throw reading.reason;
+      const picture = reading.status === 'fulfilled' ? reading.value : null;
+      const { width, height } = picture ?? initialDocument;
+      const document = chooseDocument(props, width, height);
       const engine = await openEngine(picture, document, props, signal);
       dispatch({ type: 'document/replace', document, history, markDirty: false });
       store.set({ rasterEngine: engine, currentProjectId, savedRevision: document.revision, loadState: 'ready' });
       view.fitSoon();
+      const [missing] = listMissingLayers(store.get());
+      if (missing) showEditorToast(`“${missing.name}”的图片暂时无法读取，其余内容可以照常编辑。`, 'warning');
     } catch (error) {
       if (!signal.aborted) store.set({ loadState: 'error', loadError: errorMessage(error, '图片加载失败。') });
     }
@@ -79,17 +92,17 @@ export function createSourceLoading({ store, dispatch }: EditorContext, view: Re
 
 /** Loads the layers one after another, so that a large project doesn't decode dozens of pictures at once. */
 async function openEngine(
-  picture: ImageBitmap,
+  picture: ImageBitmap | null,
   document: PersonalCanvasDocument,
   { source, onLoadLayerRaster }: PersonalCanvasEditorProps,
   signal: AbortSignal,
 ): Promise<PersonalCanvasRasterEngine> {
   const original = document.layers.find(isOriginalLayer);
   if (!original) throw new Error('修图项目缺少原始图片图层。');
-  const engine = new PersonalCanvasRasterEngine(picture);
+  const engine = new PersonalCanvasRasterEngine(picture ?? createRaster(document.width, document.height));
   engine.setRaster(original.id, engine.proxy);
   for (const layer of document.layers) {
-    if (layer.kind === 'image' && sameAssetPath(layer.sourcePath, source.imagePath)) {
+    if (picture && layer.kind === 'image' && sameAssetPath(layer.sourcePath, source.imagePath)) {
       engine.setImageSource(layer.id, picture); // decoding the largest photos once more takes most of a second
     } else if (layer !== original) {
       await loadLayerPixels(engine, layer, onLoadLayerRaster);

@@ -11,6 +11,7 @@ import type {
   PersonalCanvasDocument,
   PersonalCanvasDocumentSource,
   RasterLayer,
+  StoredLayerTile,
 } from '../engine/document/PersonalCanvasDocument.ts';
 import type { PersonalCanvasSelection } from '../engine/selections/PersonalCanvasSelection.ts';
 import type { RasterImage } from '../engine/pixels/RasterImage.ts';
@@ -99,6 +100,8 @@ export interface PersonalCanvasEditorSaveRequest {
   tiles: EditorTile[];
   /** Of painted layers that are not in the document, but come back with an undo or a redo. */
   absent?: { layerIds: string[]; tiles: EditorTile[] };
+  /** By layer: stored before, and to be kept, as their files can't be read now. */
+  missingTiles?: ReadonlyMap<string, readonly StoredLayerTile[]>;
   reason: 'auto' | 'manual';
 }
 

@@ -27,7 +27,8 @@ export function readHistoryStep(
   direction: Direction,
 ): Promise<HistoryCommand> | null {
   if (command.kind === 'raster-patch') {
-    const { before, after } = command.patch;
+    const { layerId, before, after } = command.patch;
+    if (engine?.missingTiles.has(layerId)) return Promise.reject(new Error('A part of the layer is missing.'));
     return isStored(direction === 'undo' ? before : after) ? readPatch(command, direction) : null;
   }
   const { layers } = direction === 'undo' ? command.before : command.after;
@@ -62,6 +63,7 @@ async function bringBack(
     try {
       const painted = await mapWithLimit(strokes, historyCommandsAtOnce, (stroke) => readPatch(stroke, 'redo'));
       await loadLayerPixels(engine, findStoredLayer(layer, stacks), onLoadLayerRaster);
+      if (engine.missingTiles.has(layer.id)) throw new Error('A part of the layer is missing.');
       for (const stroke of requireAll(painted)) engine.applyRasterPatch(stroke, 'redo');
       // A save may have met it half read.
       if (layer.kind === 'raster') engine.markProxyDirty(layer.id, wholeRect(engine.proxy));

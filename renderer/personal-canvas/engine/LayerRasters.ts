@@ -1,5 +1,5 @@
 import { defaultTileSize, listGridTiles } from './geometry/listGridTiles.ts';
-import type { CanvasRect, CanvasSize } from './document/PersonalCanvasDocument.ts';
+import type { CanvasRect, CanvasSize, StoredLayerTile } from './document/PersonalCanvasDocument.ts';
 import { assertPersonalCanvasSize, fitProxySize, proxyMaxSide } from './document/personalCanvasLimits.ts';
 import { cloneRaster, createRaster, type RasterImage } from './pixels/RasterImage.ts';
 import {
@@ -47,6 +47,8 @@ export class LayerRasters {
   readonly rasters = new Map<string, RasterImage>();
   /** By layer and place; later tiles lie over earlier ones. */
   readonly fullResolutionTiles = new Map<string, Map<string, LayerTile>>();
+  /** Stored tiles whose files can't be read now, by layer. They stay stored, and nothing is painted over them. */
+  readonly missingTiles = new Map<string, StoredLayerTile[]>();
   readonly imageSources = new Map<string, CanvasImageSource>();
   /** What has changed of each proxy raster since it was last consumed. */
   readonly dirtyRects = new Map<string, CanvasRect>();
@@ -119,6 +121,7 @@ export class LayerRasters {
   removeRaster(layerId: string): void {
     this.rasters.delete(layerId);
     this.fullResolutionTiles.delete(layerId);
+    this.missingTiles.delete(layerId);
     this.dirtyRects.delete(layerId);
     this.changeCount += 1;
   }

@@ -113,6 +113,9 @@ export function createRepairActions({ store }: Pick<RepairSession, 'store'>) {
     const { layerIds: absentIds, tiles: absentTiles } = request.absent ?? { layerIds: [], tiles: [] };
     const savedTiles = await saveTiles(projectId, [...request.tiles, ...absentTiles]);
     const tiles = groupSavedTiles(request.document, savedTiles);
+    for (const [layerId, missing] of request.missingTiles ?? []) {
+      tiles.set(layerId, [...(tiles.get(layerId) ?? []), ...missing]);
+    }
     const document = withSavedTiles({ ...request.document, projectId }, tiles);
     const history = await persistHistory(
       nameAbsentTiles(request.history, new Map(absentIds.map((id) => [id, tiles.get(id) ?? []]))),

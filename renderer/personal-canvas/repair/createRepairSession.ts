@@ -5,7 +5,8 @@ import { onReceivedWorks } from '../../page/receivedWorks.ts';
 import { createDraftProjectId } from '../editor/createDraftProjectId.ts';
 import type { HistoryStacks } from '../engine/history/HistoryCommand.ts';
 import { isOriginalLayer } from '../engine/document/layerEdits.ts';
-import type { PersonalCanvasDocument, PersonalCanvasLayer } from '../engine/document/PersonalCanvasDocument.ts';
+import type { PersonalCanvasDocument } from '../engine/document/PersonalCanvasDocument.ts';
+import { isOwnWork } from '../project/isOwnWork.ts';
 import { emptyPersonalCanvasHistory, loadSavedHistory } from '../project/loadPersistedHistory.ts';
 import {
   ensureSourceNaturalSize,
@@ -234,9 +235,8 @@ const readCurrentSource = (source: CanvasRepairSource): Promise<CanvasRepairSour
 
 /** Whoever deletes the picture for good keeps the texts, strokes and paid edits that were laid over it. */
 async function replaceLostPicture(project: CanvasProject): Promise<CanvasRepairSource> {
-  const isWork = (layer: PersonalCanvasLayer): boolean =>
-    layer.kind === 'raster' ? Boolean(layer.tiles?.length) : layer.kind !== 'adjustment';
-  if (!projectToDocument(project).layers.some(isWork)) throw new Error('修图项目缺少原始图片来源。');
+  if (!projectToDocument(project).layers.some((layer) => isOwnWork(layer)))
+    throw new Error('修图项目缺少原始图片来源。');
   return createBlankSource(project.id, project.width, project.height, project.title);
 }
 

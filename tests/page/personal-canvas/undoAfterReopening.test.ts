@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { createEditor } from '../../../renderer/personal-canvas/editor/createEditor.ts';
+import { listMissingLayers } from '../../../renderer/personal-canvas/editor/listMissingLayers.ts';
 import type { RasterLayer } from '../../../renderer/personal-canvas/engine/document/PersonalCanvasDocument.ts';
 import { toEditorSource } from '../../../renderer/personal-canvas/PersonalCanvasRepairContainer.tsx';
 import { loadLayerRasterAtProxy } from '../../../renderer/personal-canvas/project/loadLayerRasterAtProxy.ts';
@@ -14,7 +15,8 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-const size = { width: 200, height: 100 };
+/** Wide enough for two tiles. */
+const size = { width: 600, height: 100 };
 
 /** The project with its editor, as after a click on its card. */
 async function openProject(activeProjectId: string) {
@@ -69,12 +71,29 @@ async function openProject(activeProjectId: string) {
   const save = () => editor.saving.savePersonalCanvas('auto');
   const listSpots = (): number[] => {
     const { data } = read().rasterEngine!.getRaster(findPainted().id)!;
-    return [10, 50].filter((x) => data[(5 * size.width + x + 5) * 4 + 3] === 255);
+    return [10, 50, 550].filter((x) => data[(5 * size.width + x + 5) * 4 + 3] === 255);
   };
   return { editor, paint, step, remove, save, listSpots };
 }
 
 type Opened = Awaited<ReturnType<typeof openProject>>;
+
+/** A picture with an empty layer to paint on, and a logo over both. */
+async function storeProject() {
+  const library = openRepairLibrary();
+  library.files.set('/cup.png', await drawPng(size.width, size.height));
+  library.files.set('/logo.png', await drawPng(20, 20));
+  vi.stubGlobal('lensmora', library.bridge.api);
+  const common = { naturalWidth: size.width, naturalHeight: size.height, visible: true, opacity: 1 };
+  const nodes = [
+    { ...common, type: 'rasterLayer', role: 'original', id: 'o', name: '', sourcePath: '/cup.png', visible: false },
+    { ...common, type: 'rasterLayer', role: 'repair', id: 'r', name: '修复图层' },
+    { ...common, type: 'image', id: 'l', name: '标志', sourcePath: '/logo.png', x: 0, y: 0, width: 9, height: 9 },
+  ];
+  const project = { canvasKind: 'personal', title: '', ...size, nodes };
+  const { id } = await library.bridge.api.saveCanvasProject(project as never);
+  return { id, ...library };
+}
 
 test.each<[string, (opened: Opened) => Promise<void>, 'undo' | 'redo', number[]]>([
   [
@@ -112,32 +131,45 @@ test.each<[string, (opened: Opened) => Promise<void>, 'undo' | 'redo', number[]]
     [],
   ],
 ])('after a project was closed, %s', async (_, work, direction, spots) => {
-  const library = openRepairLibrary();
-  library.files.set('/cup.png', await drawPng(size.width, size.height));
-  vi.stubGlobal('lensmora', library.bridge.api);
-  const node = { type: 'rasterLayer', role: 'original', id: 'o', name: '', sourcePath: '/cup.png', visible: false };
-  const painted = {
-    ...node,
-    role: 'repair',
-    id: 'r',
-    name: '修复图层',
-    sourcePath: undefined,
-    visible: true,
-    opacity: 1,
-  };
-  const place = { naturalWidth: size.width, naturalHeight: size.height };
-  const nodes = [node, painted].map((fields) => ({ ...fields, ...place }));
-  const { id } = await library.bridge.api.saveCanvasProject({
-    canvasKind: 'personal',
-    title: '',
-    ...size,
-    nodes,
-  } as never);
-
+  const { id } = await storeProject();
   const before = await openProject(id);
   await work(before);
   expect(await before.save()).toBe(true);
   const after = await openProject(id);
   await after.step(direction);
   expect(after.listSpots()).toEqual(spots);
+});
+
+test('a project opens without files that are missing, and has them again when they are back', async () => {
+  const { id, files } = await storeProject();
+  const before = await openProject(id);
+  before.paint(10);
+  before.paint(550);
+  await before.save();
+
+  const missing = ['/logo.png', [...files.keys()].find((path) => path.startsWith('tiles'))!];
+  const away = missing.map((path) => [path, files.get(path)!] as const);
+  for (const path of missing) files.delete(path);
+  const { editor, listSpots, step, save } = await openProject(id);
+  expect(listSpots()).toEqual([550]);
+  expect(listMissingLayers(editor.store.get()).map(({ name }) => name)).toEqual(['修复图层', '标志']);
+  expect(editor.layers.currentEditableRaster()?.name).toBe('新修复图层');
+  await step('undo');
+  expect(await save()).toBe(true);
+
+  for (const [path, bytes] of away) files.set(path, bytes);
+  const after = await openProject(id);
+  expect(after.listSpots()).toEqual([10, 550]);
+  expect(listMissingLayers(after.editor.store.get())).toEqual([]);
+});
+
+test('texts that were laid over a picture can be reached without it', async () => {
+  const { id, files } = await storeProject();
+  files.delete('/cup.png');
+  const { editor, save } = await openProject(id);
+  expect(editor.store.get().document).toMatchObject(size);
+  expect(await save()).toBe(true);
+  files.set('/cup.png', await drawPng(size.width, size.height));
+  const after = await openProject(id);
+  expect(after.editor.store.get().rasterEngine!.fullResolution).toMatchObject(size);
 });

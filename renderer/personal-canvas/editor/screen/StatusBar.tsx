@@ -1,5 +1,7 @@
+import { ImageOff } from 'lucide-react';
 import { fileNameFromPath } from '../../../works/fileNames.ts';
 import { activeLayerOf } from '../activeLayerOf.ts';
+import { listMissingLayers } from '../listMissingLayers.ts';
 import { useEditorState } from '../useEditor.ts';
 import styles from './StatusBar.module.css';
 
@@ -13,6 +15,11 @@ export function StatusBar() {
       height: Math.round(measured.height),
     };
   });
+  const missing = useEditorState((state) =>
+    listMissingLayers(state)
+      .map((layer) => layer.name)
+      .join('、'),
+  );
   return (
     <footer aria-label="当前选中元素信息" className={styles.bar}>
       <span className={styles.name} title={name}>
@@ -21,6 +28,14 @@ export function StatusBar() {
       <span>
         {width} × {height}px
       </span>
+      {missing && (
+        <>
+          <ImageOff size={14} aria-hidden className={styles.warning} />
+          <span className={styles.name} title={`${missing}：保存不会丢掉它。文件恢复后，重新打开项目即可看到。`}>
+            缺少图片：{missing}
+          </span>
+        </>
+      )}
     </footer>
   );
 }
