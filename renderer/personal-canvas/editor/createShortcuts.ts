@@ -67,6 +67,7 @@ export function createShortcuts({
 
   /** The control that the Tab key has led to: Space presses it, and is no hand there. */
   let reachedByKeys: EventTarget | null = null;
+  let isAltHeld = false;
   const noteFocus = ({ target }: FocusEvent): void => {
     const isPressed = target instanceof Element && target.matches('button:focus-visible, [type=radio]:focus-visible');
     reachedByKeys = isPressed ? target : null;
@@ -84,6 +85,7 @@ export function createShortcuts({
       else if (annotationDraft) annotations.cancelAnnotationDraft();
       else tools.selectEditorTool('move', false);
     } else if (key === 'alt') {
+      isAltHeld = true;
       if (activeTool === 'clone') store.set({ cloneSamplingArmed: true });
     } else if (event.altKey) {
       return;
@@ -95,13 +97,18 @@ export function createShortcuts({
     }
   }
 
-  function releaseKey({ key }: KeyboardEvent): void {
+  function releaseKey({ key }: Pick<KeyboardEvent, 'key'>): void {
     if (key === ' ') store.set({ spacePanHeld: false });
-    if (key === 'Alt' && store.get().activeTool === 'clone') store.set({ cloneSamplingArmed: false });
+    if (key !== 'Alt') return;
+    isAltHeld = false;
+    if (store.get().activeTool === 'clone') store.set({ cloneSamplingArmed: false });
   }
 
-  /** Keys that are let go while another window has the focus are never heard of. */
-  const releaseAllKeys = (): void => store.set({ spacePanHeld: false });
+  /** Keys that are let go while another window has the focus are never heard of, such as the Alt of Alt+Tab. */
+  function releaseAllKeys(): void {
+    releaseKey({ key: ' ' });
+    if (isAltHeld) releaseKey({ key: 'Alt' });
+  }
 
   function start(): () => void {
     window.addEventListener('keydown', handleEditorShortcuts);

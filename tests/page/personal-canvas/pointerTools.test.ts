@@ -136,11 +136,13 @@ describe('strokes', () => {
     expect(editor.store.get().undoStack).toEqual([]);
   });
 
-  test('the clone stamp copies from where it was first pressed', async () => {
+  test('the clone stamp copies from where it was first pressed, also after a look at another window', async () => {
     const { editor, drag, readPixel } = await open();
     editor.tools.selectEditorTool('clone');
     drag([[200, 150]]);
     expect(editor.store.get().cloneSourcePoint).toEqual({ x: 200, y: 150 });
+    window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Alt', altKey: true }));
+    window.dispatchEvent(new Event('blur')); // by Alt+Tab
     drag([[100, 100]]);
     expect([readPixel(100, 100), readPixel(200, 150), readPixel(150, 100)]).toEqual([32, 32, 176]);
   });
