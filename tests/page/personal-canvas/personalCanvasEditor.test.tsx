@@ -140,6 +140,22 @@ test('a picture that is shown whole stays so in a smaller window', async () => {
   await vi.waitUntil(() => stage.clientHeight < 300 && isWhole());
 });
 
+test('in a cropped picture, the comparison is in sight, and so is what is added', async () => {
+  const initialDocument = createPersonalCanvasDocument('project-1', 400, 300);
+  initialDocument.cropRect = { x: 320, y: 220, width: 80, height: 80 };
+  const onSelectOverlayImage = async () => ({ imagePath: '/logo.png', imageUrl: '', title: '', width: 9, height: 9 });
+  const { button } = await open({ initialDocument, onSelectOverlayImage });
+  await button('分割对比').click();
+  const line = page.getByRole('slider', { name: '原图与编辑后分割位置' });
+  await expect.element(line).toBeInViewport({ ratio: 1 });
+  await userEvent.keyboard('t');
+  await button('添加到画布中央').click();
+  const frame = page.getByRole('application').getByText('文字', { exact: true });
+  await expect.element(frame).toBeInViewport({ ratio: 1 });
+  await button(/^添加图片：/).click();
+  await expect.element(page.getByRole('application').getByText('图片', { exact: true })).toBeInViewport({ ratio: 1 });
+});
+
 test('a slider that was just dragged leaves the keys to the editor', async () => {
   const { button } = await open();
   await button('图片调整').click();

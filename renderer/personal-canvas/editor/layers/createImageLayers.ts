@@ -1,12 +1,13 @@
 import { errorMessage } from '../../../utils/errorMessage.ts';
 import type { ImageLayer } from '../../engine/document/PersonalCanvasDocument.ts';
 import { createImageLayer } from '../../engine/document/personalCanvasLayers.ts';
+import { effectiveCropRect } from '../../engine/geometry/cropGeometry.ts';
 import { layerCorners } from '../../engine/geometry/perspective.ts';
 import type { EditorCore } from '../createEditor.ts';
 import type { PersonalCanvasOverlayImage } from '../editorProps.ts';
 import { loadOverlayImage } from '../loadOverlayImage.ts';
 
-/** How much of the document's width and height a new picture may take. */
+/** How much of the shown width and height a new picture may take. */
 const largestShare = 0.72;
 const smallestSide = 24;
 
@@ -25,18 +26,19 @@ export function createImageLayers({ store, dispatch, layers, tools, showEditorTo
       const picture = await loadOverlayImage(imagePath);
       if (store.get().rasterEngine !== rasterEngine) return; // another picture was opened meanwhile
       const { document } = store.get();
+      const shown = effectiveCropRect(document.cropRect, document.width, document.height);
       const { naturalWidth, naturalHeight } = picture;
       const scale = Math.min(
         1,
-        (document.width * largestShare) / Math.max(1, naturalWidth),
-        (document.height * largestShare) / Math.max(1, naturalHeight),
+        (shown.width * largestShare) / Math.max(1, naturalWidth),
+        (shown.height * largestShare) / Math.max(1, naturalHeight),
       );
       const width = Math.max(smallestSide, Math.round(naturalWidth * scale));
       const height = Math.max(smallestSide, Math.round(naturalHeight * scale));
       const layer = createImageLayer(imagePath, naturalWidth, naturalHeight, {
         name: title || '叠加图片',
-        x: Math.round((document.width - width) / 2),
-        y: Math.round((document.height - height) / 2),
+        x: Math.round(shown.x + (shown.width - width) / 2),
+        y: Math.round(shown.y + (shown.height - height) / 2),
         width,
         height,
       });

@@ -1,4 +1,5 @@
 import { clamp } from '../../../../shared/clamp.ts';
+import { effectiveCropRect } from '../../engine/geometry/cropGeometry.ts';
 import { textLineHeight } from '../../engine/layers/drawTextLayer.ts';
 import type { CanvasPoint, TextLayer } from '../../engine/document/PersonalCanvasDocument.ts';
 import { createTextLayer } from '../../engine/document/personalCanvasLayers.ts';
@@ -40,17 +41,18 @@ export function createTextLayers({ store, dispatch, elements, layers }: EditorCo
     const { document, nextTextStyle } = store.get();
     const style = pickTextStyle(findActiveTextLayer() ?? nextTextStyle);
     const { fontSize } = style;
-    const width = Math.max(1, Math.min(document.width, Math.round(clamp(fontSize * 10, 240, 1200))));
-    const x = point?.x ?? (document.width - width) / 2;
-    const y = point?.y ?? (document.height - fontSize * textLineHeight) / 2;
+    const shown = effectiveCropRect(document.cropRect, document.width, document.height);
+    const width = Math.max(1, Math.min(shown.width, Math.round(clamp(fontSize * 10, 240, 1200))));
+    const x = point?.x ?? shown.x + (shown.width - width) / 2;
+    const y = point?.y ?? shown.y + (shown.height - fontSize * textLineHeight) / 2;
     const layer = createTextLayer({
       ...style,
       text: style.text || defaultTextStyle.text,
-      x: clamp(Math.round(x), 0, Math.max(0, document.width - width)),
+      x: clamp(Math.round(x), shown.x, shown.x + shown.width - width),
       width,
     });
     layer.height = clamp(measureTextLayerHeight(layer), 1, document.height);
-    layer.y = clamp(Math.round(y), 0, Math.max(0, document.height - layer.height));
+    layer.y = clamp(Math.round(y), shown.y, Math.max(shown.y, shown.y + shown.height - layer.height));
     dispatch({ type: 'layer/add', layer });
     store.set({ activeTool: 'text' });
     queueMicrotask(selectLayerText); // the field is drawn first; a timer would let keys through

@@ -1,5 +1,6 @@
 import { MoveHorizontal } from 'lucide-react';
-import { type PointerEvent, useEffect } from 'react';
+import { type PointerEvent, useEffect, useRef } from 'react';
+import { findViewport } from '../createView.ts';
 import { useEditor, useEditorState, useElementRef } from '../useEditor.ts';
 import { PictureDetail } from './PictureDetail.tsx';
 import { splitPositionFromPointer } from './splitPositionFromPointer.ts';
@@ -9,21 +10,28 @@ const keyStep = 0.02;
 
 /** The untouched picture over the left part of the edited one. */
 export function SplitCompare() {
-  const { elements, artboard, view } = useEditor();
-  const position = useEditorState((state) => state.splitPosition);
+  const { artboard, view } = useEditor();
+  const { position, shown, fullWidth } = useEditorState((state) => ({
+    position: state.splitPosition,
+    shown: findViewport(state),
+    fullWidth: state.document.proxyWidth,
+  }));
+  const frameRef = useRef<HTMLDivElement>(null);
   useEffect(() => artboard.redrawArtboard(), [artboard]);
   const drag = ({ currentTarget, clientX, pointerId }: PointerEvent): void => {
     if (!currentTarget.hasPointerCapture(pointerId)) return;
-    const box = elements.artboard?.getBoundingClientRect();
+    const box = frameRef.current?.getBoundingClientRect();
     if (box) view.setSplitPosition(splitPositionFromPointer(clientX, box.left, box.width));
   };
+  const { x: left, y: top, width, height } = shown;
+  const hidden = fullWidth - left - position * width;
   return (
     <>
-      <div className={styles.original} style={{ clipPath: `inset(0 ${(1 - position) * 100}% 0 0)` }}>
+      <div className={styles.original} style={{ clipPath: `inset(0 ${hidden}px 0 0)` }}>
         <canvas ref={useElementRef('splitCompare')} />
         <PictureDetail isOriginal />
       </div>
-      <div className={styles.frame}>
+      <div ref={frameRef} className={styles.frame} style={{ left, top, width, height }}>
         <span className={styles.label}>原图</span>
         <span className={styles.label}>编辑后</span>
         <div className={styles.line} style={{ left: `${position * 100}%` }}>
