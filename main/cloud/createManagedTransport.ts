@@ -8,6 +8,7 @@ import type { ManagedArtifactContext, ManagedRequestContext } from './managedJob
 import {
   isManagedSessionPausedError,
   isOpenOutcomeStatus,
+  isOrderRefusal,
   ManagedHttpError,
   ManagedNetworkError,
   ManagedSessionPausedError,
@@ -158,7 +159,9 @@ export function createManagedTransport(session: BackendSession, timing: Required
         if (isLast) throw new BackendNetworkError(unreachableMessage, { cause: error });
         return undefined;
       });
-      if (answer && (!isOpenOutcomeStatus(answer.status) || isOver())) return answer;
+      if (answer && (isFinalAnswer(answer, failures > 0) || (isOpenOutcomeStatus(answer.status) && isOver()))) {
+        return answer;
+      }
       const pause = Math.min(maxRetryDelayMs, networkRetryDelayMs * 2 ** Math.min(failures, 20));
       await delay(Math.max(0, Math.min(pause, deadline - Date.now())), signal);
     }
@@ -204,6 +207,11 @@ export function createManagedTransport(session: BackendSession, timing: Required
     fetchManagedImageCreateWithRetry,
     managedFetchBufferedWithSession,
   };
+}
+
+/** An expired sign-in is final here, since no repetition mends it; the job goes on under the next one. */
+function isFinalAnswer({ ok, status }: Response, isOutcomeOpen: boolean): boolean {
+  return isOutcomeOpen ? ok || status === 401 || isOrderRefusal(status) : !isOpenOutcomeStatus(status);
 }
 
 /** One wait for the backend: in time, and failing in a way that tells whether the job goes on. */

@@ -39,3 +39,11 @@ export function isManagedSessionPausedError(error: unknown): boolean {
 export function isOpenOutcomeStatus(status: number): boolean {
   return status === 408 || status === 425 || status === 429 || status >= 500;
 }
+
+/**
+ * Refusals of the order itself. Behind an attempt whose outcome stays open only these tell that nothing was made: any
+ * other may come from a proxy, or from a door at which nobody knows the order's key.
+ */
+export function isOrderRefusal(status: number): boolean {
+  return [400, 402, 415, 422].includes(status);
+}

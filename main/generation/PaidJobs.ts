@@ -4,7 +4,7 @@ import { withTimeLimit } from '../../shared/withTimeLimit.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
 import type { ManagedImageJob, ManagedRequestContext, ManagedVideoJob } from '../cloud/managedJobRecords.ts';
-import { ManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
+import { isOrderRefusal, ManagedHttpError, ManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
 import { adoptResultPlaces } from './adoptResultPlaces.ts';
 import { isPendingStatus } from './isPendingStatus.ts';
 import type { JobRunDependencies } from './JobRunDependencies.ts';
@@ -59,7 +59,7 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
 
   protected abstract readonly mediaType: Job['mediaType'];
   /** Whether a job that failed this way goes on later. */
-  protected abstract readonly isRecoverable: (error: unknown, hasRemoteJob: boolean) => boolean;
+  protected abstract readonly isRecoverable: (error: unknown, isTaken: boolean) => boolean;
   protected abstract createRun(job: Job, dependencies: JobRunDependencies<Progress>): JobRun;
   protected abstract listPendingJobs(userId: string): Job[];
   protected abstract cancelInCloud(
@@ -103,15 +103,18 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
       signal,
       clock: this.clock,
     });
-    await run.run().catch((error: unknown) => this.#settleFailure(job, run, error));
+    await run.run().catch((error: unknown) => this.#settleFailure(job, run, error, storing !== undefined));
     return job;
   }
 
   /** Decides from a failure whether the job goes on later, stores that and tells the page. */
-  async #settleFailure(job: Job, run: JobRun, cause: unknown): Promise<void> {
-    const failure = this.#setbacks.note(job, cause);
+  async #settleFailure(job: Job, run: JobRun, cause: unknown, isNew: boolean): Promise<void> {
+    // The cloud may have taken on an earlier attempt, of which whoever refuses this one need not know.
+    const isUnclear = !isNew && cause instanceof ManagedHttpError && !isOrderRefusal(cause.status);
+    const isTaken = job.remoteJobId !== undefined || isUnclear;
+    const failure = this.#setbacks.note(job, cause, isTaken);
     const error = normalizeProviderError({ providerId: job.request.providerId, error: failure });
-    const isRecoverable = this.isRecoverable(failure, job.remoteJobId !== undefined);
+    const isRecoverable = this.isRecoverable(failure, isTaken);
     const isCloudAtWork = job.remoteJobId !== undefined && !run.hasEnded && !(failure instanceof DeniedJobError);
     const isStopped = job.status === 'canceled' || job.cancelRequestedAt !== undefined;
     const end = isStopped ? 'canceled' : 'failed';

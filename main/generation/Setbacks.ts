@@ -24,9 +24,13 @@ export class Setbacks {
   }
 
   /** Notes how a job's last run failed, unless the user has not let it rest. Answers the failure that counts: after too many denials, the job's end. */
-  note({ id, remoteJobId }: { id: string; remoteJobId?: string }, error: unknown): unknown {
+  note(
+    { id, remoteJobId }: { id: string; remoteJobId?: string },
+    error: unknown,
+    isTaken = remoteJobId !== undefined,
+  ): unknown {
     const obstacle = findObstacle(error);
-    if (!remoteJobId || obstacle === 'line' || error instanceof JobEndedError || this.isResting(id)) return error;
+    if (!isTaken || obstacle === 'line' || error instanceof JobEndedError || this.isResting(id)) return error;
     const { count, denials } = this.#setbacks.get(id) ?? { count: 0, denials: 0 };
     const next = { count: count + 1, denials: obstacle === 'disk' ? 0 : denials + 1, time: this.#now() };
     this.#setbacks.set(id, next);

@@ -10,22 +10,22 @@ const networkPattern =
   /network\s+response\s+lost|timeout|timed ?out|abort|socket|econn|fetch\s+failed|\b50[0234]\b|网络|无法连接|连接中断|超时|响应格式异常/i;
 
 /** For videos. */
-export function isRecoverableManagedRequest(error: unknown, hasRemoteJob: boolean): boolean {
-  return judgeByKind(error, hasRemoteJob) ?? networkPattern.test(getErrorMessage(error));
+export function isRecoverableManagedRequest(error: unknown, isTaken: boolean): boolean {
+  return judgeByKind(error, isTaken) ?? networkPattern.test(getErrorMessage(error));
 }
 
 /** For pictures, whose failures may name the backend's status only in their text. */
-export function isRecoverableManagedFailure(error: unknown, hasRemoteJob: boolean): boolean {
+export function isRecoverableManagedFailure(error: unknown, isTaken: boolean): boolean {
   const message = getErrorMessage(error);
-  return judgeByKind(error, hasRemoteJob) ?? judgeByNamedStatus(message) ?? networkPattern.test(message);
+  return judgeByKind(error, isTaken) ?? judgeByNamedStatus(message) ?? networkPattern.test(message);
 }
 
-function judgeByKind(error: unknown, hasRemoteJob: boolean): boolean | undefined {
-  if (hasRemoteJob) return !(error instanceof JobEndedError);
+function judgeByKind(error: unknown, isTaken: boolean): boolean | undefined {
+  if (isTaken) return !(error instanceof JobEndedError);
   const { transient, status } = (error ?? {}) as { transient?: unknown; status?: unknown };
   if (isManagedSessionPausedError(error) || transient === true) return true;
-  // An expired sign-in says nothing about the order; the next plain request renews it.
-  return Number.isInteger(status) ? status === 401 : undefined;
+  // A redirect comes from a proxy. An expired sign-in says nothing about the order; the next plain request renews it.
+  return typeof status === 'number' ? status < 400 || status === 401 : undefined;
 }
 
 function judgeByNamedStatus(message: string): boolean | undefined {

@@ -10,6 +10,7 @@ import type {
   PromptServiceConfig,
 } from '../../../shared/records/prompt.ts';
 import { PromptResponseIntegrityError } from '../backendErrors.ts';
+import { isOrderRefusal } from '../managedRequestErrors.ts';
 import type { BackendSession, CapturedSession } from '../session/BackendSession.ts';
 import { claimPromptIdempotencyKey } from './claimPromptIdempotencyKey.ts';
 import {
@@ -281,13 +282,10 @@ export function createPromptEndpoints(
   };
 }
 
-/** With these a request is turned away at the door, also by a proxy on the way, before anyone has looked at its key. */
-const doorStatuses = [401, 403, 404, 413, 429];
-
 /** Without a clear word of the backend, a refusal now says nothing about an attempt that it may have taken on before. */
 async function mayRelease(answer: Response, isOutcomeOpen: boolean): Promise<boolean> {
-  const isUnclear = doorStatuses.includes(answer.status) && !(await readPromptIdempotencyStatus(answer));
-  return !(isOutcomeOpen && isUnclear) && shouldReleasePromptIdempotencyKey(answer);
+  const isClear = isOrderRefusal(answer.status) || (await readPromptIdempotencyStatus(answer)) !== undefined;
+  return (isClear || !isOutcomeOpen) && shouldReleasePromptIdempotencyKey(answer);
 }
 
 export function requirePromptIdempotencyKey(value: unknown): string {

@@ -57,6 +57,13 @@ async function finish(jobId: string) {
 test.each<[fault: string, rules: FaultRule[]]>([
   ['refused twice', [{ match: creation, action: { status: 503 }, times: 2 }]],
   ['answered on a line that broke', [{ match: creation, action: { drop: 'after' } }]],
+  [
+    'turned away behind a line that broke',
+    [
+      { match: creation, action: { drop: 'after' } },
+      { match: creation, action: { status: 404 } },
+    ],
+  ],
   ['answered by half', [{ match: creation, action: { drop: 'middle' } }]],
   ['sent while nobody can tell how uploads go', [{ match: { path: '/api/storage/status' }, action: { status: 500 } }]],
 ])('an order %s is made and paid once', async (_fault, rules) => {

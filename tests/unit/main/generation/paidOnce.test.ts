@@ -119,6 +119,18 @@ const troubles: Record<string, (engine: Engine) => Promise<void>> = {
     standIn.control.rule({ match: { method: 'POST', path: createPath }, action: { drop: 'after' } });
     await generate(studio).catch(ignore);
   },
+  ...Object.fromEntries(
+    [302, 404].map((status): [string, (engine: Engine) => Promise<void>] => [
+      `a lost answer, and ${status} to the next try`,
+      async ({ createPath, generate, resume }) => {
+        const match = { method: 'POST', path: createPath };
+        standIn.control.rule({ match, action: { drop: 'after' } });
+        standIn.control.rule({ match, action: { status } });
+        await generate(studio).catch(ignore);
+        await resume(studio);
+      },
+    ]),
+  ),
   'an answer that was cut short': async ({ createPath, generate }) => {
     standIn.control.rule({ match: { method: 'POST', path: createPath }, action: { bytes: 'short' } });
     await generate(studio).catch(ignore);
