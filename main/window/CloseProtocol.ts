@@ -39,7 +39,10 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
   #appCloseState: Required<AppCloseState> = normalizeCloseState(undefined);
   #isApproved = false;
   #closeConfirmationInProgress = false;
-  #pendingRequest: { id: string; sentAt: number } | null = null;
+  /** The question that the page shows. */
+  #pendingRequestId: string | null = null;
+  /** Since when its answer is awaited; null once the shell asks instead. An answer still counts then. */
+  #pageAskedAt: number | null = null;
 
   constructor(dependencies: CloseProtocolDependencies<Window>) {
     this.#dependencies = dependencies;
@@ -58,7 +61,7 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
   reset(): void {
     this.#appCloseState = normalizeCloseState(undefined);
     this.#closeConfirmationInProgress = false;
-    this.#pendingRequest = null;
+    this.#forgetQuestion();
   }
 
   setCloseState(state: AppCloseState): void {
@@ -92,23 +95,21 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
 
   /** While its page hangs, the window can't tell that somebody wants to close it, so they are asked in any case. */
   handlePageHung(): void {
-    if (this.#pendingRequest) this.handlePageLost();
-    else this.#askInBackground(true);
+    if (this.#pageAskedAt !== null) this.#stopWaitingForPage();
+    this.#askInBackground(true);
   }
 
-  /** The page can no longer answer: it crashed, hangs, or was loaded anew. */
+  /** The page can no longer answer: it crashed, or was loaded anew. */
   handlePageLost(): void {
-    if (!this.#pendingRequest) return;
-    this.#pendingRequest = null;
-    this.#closeConfirmationInProgress = false;
-    this.#askInBackground(true);
+    this.#pendingRequestId = null;
+    if (this.#pageAskedAt !== null) this.handlePageHung();
   }
 
   /** The page's answer. One with another id, or from another window, changes nothing. */
   async respond(response: CloseConfirmationResponse, sender: Window): Promise<void> {
-    const isExpected = this.#pendingRequest !== null && response?.requestId === this.#pendingRequest.id;
-    if (!isExpected || sender !== this.#findWindow()) return;
-    this.#pendingRequest = null;
+    const isExpected = this.#pendingRequestId !== null && response?.requestId === this.#pendingRequestId;
+    if (!isExpected || this.#isApproved || sender !== this.#findWindow()) return;
+    this.#forgetQuestion();
     try {
       if (response.confirmed) await this.shutDown();
     } finally {
@@ -119,9 +120,8 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
   async confirmAndQuit(forceNative = false): Promise<void> {
     if (this.#isApproved) return;
     const now = this.#dependencies.now?.() ?? Date.now();
-    if (this.#pendingRequest && (!this.#findWindow() || now - this.#pendingRequest.sentAt >= answerPatience)) {
-      this.#pendingRequest = null;
-      this.#closeConfirmationInProgress = false;
+    if (this.#pageAskedAt !== null && (!this.#findWindow() || now - this.#pageAskedAt >= answerPatience)) {
+      this.#stopWaitingForPage();
       forceNative = true;
     }
     if (this.#closeConfirmationInProgress) return;
@@ -153,14 +153,25 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
     const window = this.#findWindow();
     if (!window || window.loading) return false;
     const request = createCloseConfirmationRequest(randomUUID(), activeWork, this.#appCloseState);
-    this.#pendingRequest = { id: request.requestId, sentAt: now };
+    this.#pendingRequestId = request.requestId;
+    this.#pageAskedAt = now;
     try {
       window.send(ipcChannels.appCloseRequested, request);
       return true;
     } catch {
-      this.#pendingRequest = null;
+      this.#forgetQuestion();
       return false;
     }
+  }
+
+  #stopWaitingForPage(): void {
+    this.#pageAskedAt = null;
+    this.#closeConfirmationInProgress = false;
+  }
+
+  #forgetQuestion(): void {
+    this.#pendingRequestId = null;
+    this.#pageAskedAt = null;
   }
 
   #findWindow(): Window | null {

@@ -97,6 +97,17 @@ test.each<[string, (setting: ReturnType<typeof createApp>) => void]>([
   expect(app.log).toHaveLength(2);
 });
 
+test('who has only thought about the question for long is heard by the page too', async () => {
+  const { app, window, protocol, isKept } = createApp();
+  isKept('handleWindowClose');
+  app.now = 3000;
+  isKept('handleWindowClose');
+  isKept('handleWindowClose');
+  await vi.waitFor(() => expect(app.boxes).toHaveLength(1)); // and cancelled
+  await protocol.respond({ requestId: window.requests[0]?.requestId ?? '', confirmed: true }, window);
+  expect(app.log).toEqual(['prepare', 'quit']);
+});
+
 test('people are asked once whether to leave a page that hangs', async () => {
   const { app, protocol } = createApp();
   app.answer = 1;
