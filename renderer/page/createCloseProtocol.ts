@@ -7,7 +7,7 @@ import { saveOpenScreens } from './leavingSaves.ts';
 import type { PageContext } from './PageContext.ts';
 import type { WorkspaceKeeper } from './createWorkspaceKeeper.ts';
 
-export function listDirtyCanvasLabels({ canvasDirty }: Pick<AppState, 'canvasDirty'>): string[] {
+function listDirtyCanvasLabels({ canvasDirty }: Pick<AppState, 'canvasDirty'>): string[] {
   return [...(canvasDirty.personal ? ['AI修图'] : []), ...(canvasDirty.infinite ? ['无限画布'] : [])];
 }
 
