@@ -44,7 +44,7 @@ export class FileUpdateClient extends EventEmitter implements UpdateClient {
     this.emit(isNewer ? 'update-available' : 'update-not-available', { version: release.version });
   }
 
-  /** Puts the whole new version together beside the installed one. */
+  /** Puts what will take the place of the installed version together beside it. */
   async downloadUpdate(): Promise<void> {
     const release = this.#release;
     if (!release) throw new Error('There is no newer release.');
@@ -55,10 +55,12 @@ export class FileUpdateClient extends EventEmitter implements UpdateClient {
       const path = join(fresh, file.path);
       if (!isInsideFolder(fresh, path)) throw new Error(`The release names a file outside the app: ${file.path}`);
       const installed = join(installFolder, file.path);
-      if ((await hashFileIfPresent(installed)) === file.sha256) {
+      if ((await hashFileIfPresent(installed)) !== file.sha256) missing.push(file);
+      // A folder is replaced as a whole; the programs beside it stay where they are.
+      else if (file.path.includes('/')) {
         await mkdir(dirname(path), { recursive: true });
         await copyFile(installed, path);
-      } else missing.push(file);
+      }
     }
     const [full, total] = [countBytes(release.files), countBytes(missing)];
     this.logger?.info(`Full: ${full} bytes, To download: ${total} bytes (${Math.ceil((total / full) * 100)}%)`);

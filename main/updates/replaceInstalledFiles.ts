@@ -19,7 +19,9 @@ export async function replaceInstalledFiles(installFolder: string, patience?: nu
   };
   await mkdir(replaced, { recursive: true });
   try {
-    for (const name of await readdir(fresh)) {
+    // The app knows its version, so it comes last: one that a power cut leaves behind is offered the update again.
+    const isApp = (name: string): number => Number(name === 'app');
+    for (const name of (await readdir(fresh)).toSorted((one, other) => isApp(one) - isApp(other))) {
       const installed = join(installFolder, name);
       if (await fileExists(installed)) await move(installed, join(replaced, name));
       await move(join(fresh, name), installed);

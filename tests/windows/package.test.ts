@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
 import { createReadStream, existsSync } from 'node:fs';
-import { cp, copyFile, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { cp, copyFile, mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -120,6 +120,16 @@ test('a seller installs the app, exports a picture, updates and uninstalls', { t
   await page.getByRole('button', { name: '重启并安装' }).click();
   page = await findPage(appData);
   expect(await getVersion(page)).toBe(nextVersion);
+
+  // A power cut in the middle of an update: the old pieces are away, and the new ones not there yet.
+  const end = ['C:\\Photos\\Tovira\\app\\main\\start.js', '--end'];
+  expect(await windows.run('C:\\Photos\\Tovira\\runtime.exe', ...end)).toBe(0);
+  const pending = join(photos, 'Tovira/update/new');
+  await mkdir(pending, { recursive: true });
+  for (const piece of ['runtime.exe', 'app']) await rename(join(photos, 'Tovira', piece), join(pending, piece));
+  await forgetPage(appData);
+  await windows.open('C:\\Photos\\Tovira\\Tovira.exe');
+  page = await findPage(appData);
 
   await signIn(page);
   await page.getByText(/张商拍图已生成/).waitFor();

@@ -29,9 +29,15 @@ beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'tovira-update-'));
   installFolder = join(folder, 'installed');
   feedFolder = join(folder, 'feed');
-  await writeApp(installFolder, { runtime: 'same', 'uninstall.exe': 'u', 'app/main.js': '1.9', 'app/old.js': 'old' });
+  await writeApp(installFolder, {
+    runtime: 'same',
+    launcher: '1.9',
+    'uninstall.exe': 'u',
+    'app/main.js': '1.9',
+    'app/old.js': 'old',
+  });
   const released = join(folder, 'released');
-  await writeApp(released, { runtime: 'same', 'app/main.js': '1.10', 'app/new.js': 'new' });
+  await writeApp(released, { runtime: 'same', launcher: '1.10', 'app/main.js': '1.10', 'app/new.js': 'new' });
 
   const keys = generateKeyPairSync('ed25519');
   publicKey = keys.publicKey.export({ type: 'spki', format: 'pem' }).toString();
@@ -66,12 +72,14 @@ test('a newer version takes the place of the installed one, and only what has ch
   const updates = openUpdates();
   expect(await updates.checkForUpdates()).toMatchObject({ phase: 'available', availableVersion: '1.10.0' });
   expect(await updates.downloadUpdate()).toMatchObject({ phase: 'downloaded', downloadMode: 'differential' });
-  expect(requests.filter((path) => path.startsWith('/files/'))).toHaveLength(2);
+  expect(requests.filter((path) => path.startsWith('/files/'))).toHaveLength(3);
   expect(await readApp('app/main.js')).toEqual(['1.9']);
+  expect(await readdir(join(installFolder, 'update/new'))).not.toContain('runtime');
 
   await replaceInstalledFiles(installFolder);
-  expect(await readApp('runtime', 'app/main.js', 'app/new.js', 'app/old.js', 'uninstall.exe')).toEqual([
+  expect(await readApp('runtime', 'launcher', 'app/main.js', 'app/new.js', 'app/old.js', 'uninstall.exe')).toEqual([
     'same',
+    '1.10',
     '1.10',
     'new',
     'missing',
@@ -98,8 +106,8 @@ test('a version that cannot be put in place leaves the installed one whole', asy
   const updates = openUpdates();
   await updates.checkForUpdates();
   await updates.downloadUpdate();
-  // A folder that is not empty can't be replaced by a renamed file.
-  await mkdir(join(installFolder, 'update/old/runtime/busy'), { recursive: true });
+  // A folder that is not empty can't be replaced.
+  await mkdir(join(installFolder, 'update/old/app/busy'), { recursive: true });
   await expect(replaceInstalledFiles(installFolder, 0)).rejects.toThrow();
-  expect(await readApp('runtime', 'app/main.js', 'app/old.js')).toEqual(['same', '1.9', 'old']);
+  expect(await readApp('launcher', 'app/main.js', 'app/old.js')).toEqual(['1.9', '1.9', 'old']);
 });
