@@ -7,7 +7,7 @@ import type {
 } from '../../shared/records/generation.ts';
 import { normalizeProviderError } from './providers/normalizeProviderError.ts';
 import type { ManagedImageJob, ManagedImageJobRequest } from '../cloud/managedJobRecords.ts';
-import { ManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
+import { ManagedNetworkError, ManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
 import { MAX_IMAGE_ARTIFACT_BYTES, resolveContainedJobDirectory } from './artifactFiles.ts';
 import { downloadManagedResults, listMadeResults } from './downloadManagedResults.ts';
 import { createCloudSubmission, createDomesticSubmission, type ImageSubmission } from './imageSubmissions.ts';
@@ -24,6 +24,7 @@ const jobTimeLimit = 20 * 60 * 1000;
 const pollPeriod = 1000;
 const stoppingPollPeriod = 500;
 const deletedJob = '本地图片任务记录已删除，已停止同步显示。';
+const unreadableCatalogue = '暂时无法读取云端模型目录。';
 
 /** The remote life of one image job: created once, followed to its end, its pictures fetched. */
 export class ImageJobRun implements JobRun {
@@ -118,10 +119,13 @@ export class ImageJobRun implements JobRun {
     if (!shipped) throw new Error('未找到所选云端图片模型，请刷新模型目录后重试。');
     const { backendClient, isNew } = this.#dependencies;
     const catalogue = await backendClient.listDomesticImageModels().catch((error: unknown) => {
-      throw this.#requests.isOwnerSignedIn() ? error : new ManagedSessionPausedError();
+      if (!this.#requests.isOwnerSignedIn()) throw new ManagedSessionPausedError();
+      if (isNew) throw error;
+      return [];
     });
     const model = catalogue.find((entry) => entry.provider === providerId && entry.id === modelId);
-    // The cloud may have taken an earlier attempt, and finds it by its key.
+    // The cloud may have taken an earlier attempt, and finds it by its key. Without a catalogue nobody can say otherwise.
+    if (!isNew && catalogue.length === 0) throw new ManagedNetworkError(unreadableCatalogue);
     if (!model || (isNew && !model.enabled)) {
       throw new Error(model?.disabledReason || shipped.disabledReason || '所选云端图片模型暂未开放。');
     }

@@ -1,5 +1,5 @@
 import { getErrorMessage } from '../../shared/node/getErrorMessage.ts';
-import { isManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
+import { findObstacle } from './findObstacle.ts';
 import { JobEndedError } from './JobEndedError.ts';
 
 // Whether a job goes on at the next opportunity. One that the cloud has taken on is paid: only its own record or the
@@ -22,10 +22,9 @@ export function isRecoverableManagedFailure(error: unknown, isTaken: boolean): b
 
 function judgeByKind(error: unknown, isTaken: boolean): boolean | undefined {
   if (isTaken) return !(error instanceof JobEndedError);
-  const { transient, status } = (error ?? {}) as { transient?: unknown; status?: unknown };
-  if (isManagedSessionPausedError(error) || transient === true) return true;
-  // A redirect comes from a proxy. An expired sign-in says nothing about the order; the next plain request renews it.
-  return typeof status === 'number' ? status < 400 || status === 401 : undefined;
+  const obstacle = findObstacle(error);
+  if (obstacle === 'line') return true;
+  return obstacle === 'denial' ? false : undefined;
 }
 
 function judgeByNamedStatus(message: string): boolean | undefined {

@@ -70,6 +70,19 @@ test('an order whose answer was lost is found again although its model has been 
   expect(next.database.listJobs(next.userId)).toMatchObject([{ status: 'completed', errors: [] }]);
 });
 
+test('an order whose answer was lost waits until a hotel lets the app through to the cloud', async () => {
+  const death = dieAt(studio.client, 'createManagedImageJob', { isDone: true });
+  order(serverManagedModel).catch(ignore);
+  await death;
+  const next = await studio.restart();
+  next.meddle(async () => new Response('<html>', { headers: { 'content-type': 'text/html' } }));
+  await next.images.resumePendingJobs(next.userId, ignore);
+  expect(next.database.listJobs(next.userId)).toMatchObject([{ status: 'running', errors: [] }]);
+  next.meddle((_path, send) => send());
+  await next.images.resumePendingJobs(next.userId, ignore);
+  expect(next.database.listJobs(next.userId)).toMatchObject([{ status: 'completed', errors: [] }]);
+});
+
 test('a listener that fails once the order is paid ends neither pictures nor videos', async () => {
   const fail = (): never => {
     throw new Error('full');
