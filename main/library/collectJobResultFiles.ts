@@ -13,7 +13,7 @@ export function collectJobResultFiles(job: GenerationJob): JobResultFile[] {
     ? job.results.map(({ videoPath }) => videoPath)
     : [...job.results, ...(job.trashedResults ?? []).map(({ result }) => result)].map(({ imagePath }) => imagePath);
   const files = new Map<string, JobResultFile>();
-  for (const filePath of paths) {
+  for (const filePath of paths.filter(Boolean)) {
     const file = resolveComparablePath(filePath);
     if (!files.has(file)) files.set(file, { filePath, mediaType: isVideo ? 'video' : 'image' });
   }

@@ -36,7 +36,7 @@ type CloudLibrary = Pick<
   | 'purgeCloudLibraryItem'
 >;
 
-type CloudFiles = Pick<CloudLibrarySyncService, 'findFile' | 'findDigest' | 'ensureCachedAsset'>;
+type CloudFiles = Pick<CloudLibrarySyncService, 'findFile' | 'findWork' | 'findDigest' | 'ensureCachedAsset'>;
 
 /**
  * What a user throws away, here and in the cloud. What returns or disappears for good does so in the cloud first, so
@@ -100,7 +100,7 @@ export class RecycleBin {
     const job = this.#database.getJobForUser(request.jobId, userId);
     const isLastOfJob = job?.mediaType === 'image' && job.results.length === 0 && job.trashedResults?.length === 1;
     const cloudItemId = entry.cloudItemId ?? this.#getCloudEntity(userId, request.jobId)?.cloudItemId;
-    const { cloudAssetId: assetId, result } = await this.#locate(entry);
+    const { cloudAssetId: assetId, result } = entry;
     const sha256 = entry.sha256 ?? (await this.#cloudFiles.findDigest(result.imagePath));
 
     if (cloudItemId) {
@@ -117,7 +117,7 @@ export class RecycleBin {
       }
     }
 
-    const localFileDeleted = await this.#deleteFile(userId, request.jobId, result.imagePath);
+    const localFileDeleted = await this.#deleteFile(userId, request.jobId, this.#findOwnFile(userId, entry));
     const change = await this.#database.deleteJobResultForever(userId, request);
     if (!change.job) await this.#database.deleteCloudSyncEntity(userId, 'history_job', request.jobId);
     return { ...change, cloudDeleted: true, localFileDeleted };
@@ -192,13 +192,20 @@ export class RecycleBin {
     return imagePath ? { ...entry, result: { ...result, imagePath } } : entry;
   }
 
+  /** Other files here may hold the same picture. A workflow's input is its own, and stays. */
+  #findOwnFile(userId: string, { result, sha256 }: TrashedJobResult): string {
+    const work = isLocalOnlyPath(result.imagePath) && sha256 && this.#cloudFiles.findWork(userId, sha256);
+    return work || result.imagePath;
+  }
+
   /** For a result that was thrown away on another computer. Without a file it keeps its name, and the sync brings it. */
   async #fetchPicture(userId: string, entry: TrashedJobResult): Promise<string | undefined> {
     const { result, cloudItemId, cloudAssetId: id, sha256 } = entry;
     if (!isLocalOnlyPath(result.imagePath) || !cloudItemId || !id || !sha256) return undefined;
     const asset = { id, sha256, role: `content-${sha256}`, status: 'ready' } as const;
-    const known = await this.#cloudFiles.findFile(sha256);
-    return known ?? this.#cloudFiles.ensureCachedAsset(userId, cloudItemId, asset).catch(() => undefined);
+    const known = this.#findOwnFile(userId, entry);
+    if (await fileExists(known)) return known;
+    return this.#cloudFiles.ensureCachedAsset(userId, cloudItemId, asset).catch(() => undefined);
   }
 
   async #purgeCloudResult(
@@ -216,7 +223,8 @@ export class RecycleBin {
 
   /** Whatever shows the file lets go of it first. One that another work has too stays, with all that shows it. */
   async #deleteFile(userId: string, jobId: string, filePath: string): Promise<boolean> {
-    if (this.#database.isNamedByOtherJob(userId, jobId, filePath)) return false;
+    // The name of a file on another computer can be that of any picture.
+    if (isLocalOnlyPath(filePath) || this.#database.isNamedByOtherJob(userId, jobId, filePath)) return false;
     await this.#keepForRetouching(userId, filePath);
     await this.#database.removeAssetReferences(userId, filePath);
     return removeManagedResultFile(filePath, this.#userDataPath);

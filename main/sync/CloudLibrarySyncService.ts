@@ -104,6 +104,11 @@ export class CloudLibrarySyncService {
     return this.#localFiles.findFile(sha256);
   }
 
+  /** Where the user's works keep the file with this content, as far as a run has seen it. */
+  findWork(userId: string, sha256: string): string | undefined {
+    return this.#candidates.sharedFiles.find(userId, 'work', sha256);
+  }
+
   /** What the file's content is, or was before it vanished. */
   async findDigest(filePath: string): Promise<string | undefined> {
     return (await this.#localFiles.prepareLocalFile(filePath))?.sha256;

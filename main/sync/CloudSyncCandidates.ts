@@ -155,9 +155,11 @@ export class CloudSyncCandidates {
     const change = this.#database.recordChanges.numberOf(candidate.kind, candidate.localId);
     const { canonicalPayload, files } = await this.replaceLocalPaths(candidate.payload);
     const parts = describeParts(candidate.kind, canonicalPayload);
-    // What works were made from may have been cleaned up to save space.
-    const uses = listFileUses(candidate.kind, candidate.payload);
-    const hasLostWorks = !candidate.deleted && files.some((file) => file.isLost && uses.get(file.filePath) === 'work');
+    const { kind, deleted } = candidate;
+    const uses = listFileUses(kind, candidate.payload);
+    // What a job started from may have been cleaned up to save space.
+    const isNeeded = (path: string): boolean => uses.has(path) && (kind !== 'history_job' || uses.get(path) === 'work');
+    const hasLostWorks = !deleted && files.some(({ isLost, filePath }) => isLost && isNeeded(filePath));
     const contentHash = hashJson(canonicalPayload);
     return { ...candidate, canonicalPayload, contentHash, parts, files, hasLostWorks, change };
   }

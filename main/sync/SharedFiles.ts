@@ -1,8 +1,15 @@
 import type { CloudSyncKind } from '../../shared/records/library.ts';
-import { collectPathReferences } from './filePlaceholders.ts';
+import type { CanvasProject } from '../../shared/records/canvas.ts';
+import type { GenerationJob } from '../../shared/records/generation.ts';
+import { collectPathReferences, type PathReference } from './filePlaceholders.ts';
 
-/** A job's source may look like a work, but is a copy of its own: it stays when the work is deleted. */
+/**
+ * What jobs and workflows start from may look like a work, but is a copy of its own: it stays when the work is deleted.
+ */
 type FileUse = 'work' | 'source';
+
+/** Where workflows name what they start from, beside their queue. In retouch projects these fields name works. */
+const sourceFields = ['sourcePath', 'referenceImagePath', 'queueImagePaths', 'selectedQueueImagePaths'];
 
 /**
  * Where each user's works, and what they were made from, lie here by their content. A file keeps one path in all records
@@ -24,12 +31,19 @@ export class SharedFiles {
 
 /** The record's files that others may name too, by path. A canvas draws its thumbnail anew into the same file. */
 export function listFileUses(kind: CloudSyncKind, payload: unknown): Map<string, FileUse> {
-  const listPaths = (value: unknown): string[] =>
-    collectPathReferences(value).flatMap(({ key, path }) => (key === 'thumbnailPath' ? [] : path));
-  const { job } = payload as { job?: { results?: unknown } };
-  const works = listPaths(kind === 'history_job' ? job?.results : payload);
-  return new Map([
-    ...listPaths(payload).map((path) => [path, 'source'] as const),
-    ...works.map((path) => [path, 'work'] as const),
-  ]);
+  const { job, project, queue } = payload as { job?: GenerationJob; project?: CanvasProject; queue?: unknown };
+  const references = collectPathReferences(payload).filter(({ field }) => field !== 'thumbnailPath');
+  const uses = new Map<string, FileUse>();
+  const note = (use: FileUse, noted: readonly PathReference[]): void => {
+    for (const { path } of noted) uses.set(path, use);
+  };
+  note(kind === 'history_job' ? 'source' : 'work', references);
+  if (kind === 'history_job') note('work', collectPathReferences(job?.results));
+  if (project?.canvasKind === 'infinite') {
+    note('source', [
+      ...references.filter(({ field }) => sourceFields.includes(field)),
+      ...collectPathReferences(queue),
+    ]);
+  }
+  return uses;
 }

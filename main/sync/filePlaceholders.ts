@@ -8,9 +8,11 @@ export const CLOUD_ASSET_PREFIX = 'cloud-asset://';
 
 type Container = Record<string | number, unknown>;
 
-interface PathReference {
+export interface PathReference {
   container: Container;
   key: string | number;
+  /** The member that holds the path, or the list with it. */
+  field: string;
   path: string;
 }
 
@@ -29,12 +31,12 @@ export function collectPathReferences(value: unknown, key = ''): PathReference[]
   if (Array.isArray(value)) {
     return value.flatMap((element: unknown, index) => {
       if (typeof element !== 'string') return collectPathReferences(element, key);
-      return key.endsWith('Paths') ? { container, key: index, path: element } : [];
+      return key.endsWith('Paths') ? { container, key: index, field: key, path: element } : [];
     });
   }
   return Object.entries(value).flatMap(([name, member]: [string, unknown]) => {
     if (typeof member !== 'string') return collectPathReferences(member, name);
-    return name.endsWith('Path') ? { container, key: name, path: member } : [];
+    return name.endsWith('Path') ? { container, key: name, field: name, path: member } : [];
   });
 }
 

@@ -6,6 +6,7 @@ import { RecycleBin } from '../../../../main/storage/RecycleBin.ts';
 import { hashFileIfPresent } from '../../../../shared/node/hashFileIfPresent.ts';
 import type { ImageGenerationResult } from '../../../../shared/records/generation.ts';
 import type { CloudSyncEntity } from '../../../../shared/records/library.ts';
+import { createQueueItem } from '../library/canvasRecords.ts';
 import { createImageJob, createTestFolder, openMemoryLibrary } from '../library/testLibrary.ts';
 
 const entity: CloudSyncEntity = {
@@ -44,7 +45,8 @@ async function openBin(cloudAnswer: () => string, { isSynced = true } = {}) {
     purgeCloudLibraryItem: () => answer('purge item')().then(() => undefined),
   };
   const cloudFiles = {
-    findFile: async (sha256: string) => (sha256 === 'known' ? pathB : undefined),
+    findFile: async (sha256: string) => (sha256 === 'unknown' ? undefined : pathB),
+    findWork: (_userId: string, sha256: string) => (sha256 === 'known' ? pathB : undefined),
     findDigest: hashFileIfPresent,
     ensureCachedAsset: async (_userId: string, itemId: string, { id }: { id: string }) => `/cache/${itemId}/${id}.png`,
   };
@@ -171,6 +173,17 @@ test.each([
   expect(await bin.listTrash('ann')).toMatchObject([{ trashedResults: [{ result: { imagePath: shown } }] }]);
   expect(await bin.restoreResult('ann', request)).toMatchObject({ job: { results: [{ imagePath: restored }] } });
   expect(database.getJobForUser('job', 'ann')?.results).toMatchObject([{ imagePath: restored }]);
+});
+
+test('what another computer threw away takes no other file with its picture along', async () => {
+  const { bin, database, exists, pathB } = await openBin(() => 'purged');
+  const result = { resultId: 'A', imagePath: 'local-only://A.png' };
+  const cloudFile = { cloudItemId: 'item', cloudAssetId: 'asset', sha256: 'copied' };
+  const trashedResults = [{ resultId: 'A', result, originalIndex: 0, deletedAt: '2026', ...cloudFile }] as never;
+  await database.upsertJob(createImageJob('job', { results: [], trashedResults }));
+  await database.upsertCanvasQueueItem(createQueueItem('canvas', 'cup', { originalPath: 'local-only://A.png' }));
+  expect(await bin.deleteResultForever('ann', request)).toMatchObject({ changed: true, localFileDeleted: false });
+  expect([await exists(pathB), database.listCanvasQueue('ann', 'canvas').length]).toEqual([true, 1]);
 });
 
 test('several results can return at once', async () => {

@@ -479,14 +479,30 @@ test('a work keeps one path in all records that show it, also where it arrives',
   const first = await pin(laptop);
   const { id } = await laptop.database.saveCanvasProject(
     laptop.userId,
-    createWorkflow([createNode('a', { sourcePath: first.imagePath })]),
+    createWorkflow([createNode('a', { resultPath: first.imagePath })]),
   );
   await vi.waitUntil(() => new Date().toISOString() > first.createdAt, { interval: 1 });
   const second = await pin(studio);
   await settle(laptop, studio);
   expect(studio.database.listGalleryItems(studio.userId)).toEqual([second]);
   expect(laptop.database.listGalleryItems(laptop.userId)).toEqual([{ ...second, imagePath: first.imagePath }]);
-  expect(studio.database.getCanvasProject(studio.userId, id)?.workflowNodes[0]?.sourcePath).toBe(picture);
+  expect(studio.database.getCanvasProject(studio.userId, id)?.workflowNodes[0]?.resultPath).toBe(picture);
+});
+
+test('what a workflow starts from is no work, even if it looks like one: it stays when the work is deleted', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  await studio.addJob('job', await studio.addFile('cup.png'));
+  const sourcePath = await studio.addFile('photo.png', 'cup.png');
+  const node = createNode('photo', { kind: 'upload', sourcePath, resultPath: sourcePath });
+  const { id } = await studio.database.saveCanvasProject(studio.userId, createWorkflow([node]));
+  await studio.database.upsertCanvasQueueItem(createQueueItem(id, 'cup', { userId: studio.userId, sourcePath }));
+  await settle(studio, laptop);
+  const { database, userId } = laptop;
+  const job = database.getJobForUser('job', userId);
+  await database.removeAssetReferences(userId, job?.mediaType === 'image' ? job.results[0]!.imagePath : '');
+  const [photo] = database.getCanvasProject(userId, id)!.workflowNodes;
+  const [queued] = database.listCanvasQueue(userId, id);
+  for (const path of [photo?.resultPath, queued?.sourcePath]) expect(await readFile(path!, 'utf8')).toBe('cup.png');
 });
 
 test('a photo that works were made from arrives once, with its name', async () => {

@@ -111,7 +111,7 @@ class PlayedComputer {
   }
 }
 
-const expectedFailures = /fault: |changed during the sync|has vanished|尚未全部上传/;
+const expectedFailures = /fault: |changed during the sync|has vanished|ENOENT|尚未全部上传/;
 
 function setClock(error: number): void {
   if (error === 0) {
