@@ -1,6 +1,6 @@
 import { usePage, usePageState } from '../../page/usePage.ts';
 import { orderedImagePresets, presetName } from '../../works/displayNames.ts';
-import { imageTemplateIcons } from '../templates/templateIcons.ts';
+import { imageTemplateIcon } from '../templates/templateIcons.ts';
 import { TemplateRow } from '../templates/TemplateRow.tsx';
 
 export function ImageTemplateRow() {
@@ -15,7 +15,7 @@ export function ImageTemplateRow() {
       currentName={presetName(selectedIds[0] ?? '')}
       templates={orderedImagePresets}
       selectedIds={selectedIds}
-      icons={imageTemplateIcons}
+      findIcon={imageTemplateIcon}
       statuses={statuses}
       onSelect={imageInputs.selectImageTemplate}
     />

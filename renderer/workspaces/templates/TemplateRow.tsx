@@ -19,7 +19,7 @@ interface TemplateRowProps {
   currentName: string;
   templates: readonly { id: string; name: string; description: string; prompt: string }[];
   selectedIds: readonly string[];
-  icons: Partial<Record<string, LucideIcon>>;
+  findIcon: (id: string) => LucideIcon | undefined;
   /** How far the running generation is, by template. */
   statuses?: Readonly<Record<string, GenerationProgressStatus>>;
   /** While the list can still move, a turn of the wheel does not scroll the page too. */
@@ -33,7 +33,7 @@ export function TemplateRow({
   currentName,
   templates,
   selectedIds,
-  icons,
+  findIcon,
   statuses = {},
   keepsWheel = false,
   onSelect,
@@ -67,7 +67,7 @@ export function TemplateRow({
         onKeyDown={(event) => moveFocus(event, 'button', 'horizontal')}
       >
         {templates.map(({ id, name, description, prompt }) => {
-          const Icon = icons[id];
+          const Icon = findIcon(id);
           const isSelected = selectedIds.includes(id);
           const status = statuses[id];
           return (

@@ -19,7 +19,17 @@ import {
   Video,
 } from 'lucide-react';
 
-export const imageTemplateIcons = {
+interface FindIcon<Id extends string> {
+  (id: Id): LucideIcon;
+  (id: string): LucideIcon | undefined;
+}
+
+const createFinder =
+  <Id extends string>(icons: Record<Id, LucideIcon>): FindIcon<Id> =>
+  (id: string) =>
+    icons[id as Id];
+
+export const imageTemplateIcon = createFinder({
   custom: PencilLine,
   'white-main': Square,
   scene: Mountain,
@@ -32,9 +42,9 @@ export const imageTemplateIcons = {
   comparison: Columns2,
   'promotion-poster': Megaphone,
   'detail-page-long': LayoutGrid,
-} satisfies Record<string, LucideIcon>;
+});
 
-export const videoTemplateIcons = {
+export const videoTemplateIcon = createFinder({
   custom: PencilLine,
   'stable-showcase': Video,
   'camera-push': Focus,
@@ -47,4 +57,4 @@ export const videoTemplateIcons = {
   'unboxing-display': PackageOpen,
   'brand-commercial': BadgeCheck,
   'ecommerce-spot': LayoutGrid,
-} satisfies Record<string, LucideIcon>;
+});

@@ -1,5 +1,5 @@
 import { getVideoPromptPreset, videoPromptPresets } from '../../../shared/videoPromptPresets.ts';
-import { videoTemplateIcons } from '../templates/templateIcons.ts';
+import { videoTemplateIcon } from '../templates/templateIcons.ts';
 import { TemplateRow } from '../templates/TemplateRow.tsx';
 import type { VideoGenerationPageProps } from './VideoGenerationPageProps.ts';
 
@@ -12,7 +12,7 @@ export function VideoTemplateRow({ selectedPresetId, onPresetSelect }: VideoTemp
       currentName={getVideoPromptPreset(selectedPresetId).name}
       templates={videoPromptPresets}
       selectedIds={[selectedPresetId]}
-      icons={videoTemplateIcons}
+      findIcon={videoTemplateIcon}
       keepsWheel
       onSelect={onPresetSelect}
     />

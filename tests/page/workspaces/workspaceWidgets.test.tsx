@@ -116,7 +116,7 @@ test('the chosen template is in sight, whether it was chosen here or brought by 
         currentName=""
         templates={templates}
         selectedIds={[id]}
-        icons={{}}
+        findIcon={() => undefined}
         onSelect={() => {}}
       />
     </div>
