@@ -136,6 +136,15 @@ describe('strokes', () => {
     expect(editor.store.get().undoStack).toEqual([]);
   });
 
+  test('what stands alone on a transparent ground is not said to be filled', async () => {
+    const { editor, drag, readDocument, readToast } = await open();
+    editor.dispatch({ type: 'layer/toggle', layerId: readDocument().layers[0]!.id });
+    editor.tools.selectEditorTool('smart-eraser');
+    drag([[200, 150]]);
+    await vi.waitUntil(() => readToast()?.includes('透明'));
+    expect(editor.store.get().undoStack.map(({ label }) => label)).toEqual(['显示/隐藏图层']);
+  });
+
   test('the clone stamp copies from where it was first pressed, also after a look at another window', async () => {
     const { editor, drag, readPixel } = await open();
     editor.tools.selectEditorTool('clone');

@@ -1,6 +1,7 @@
 import { errorMessage } from '../../../utils/errorMessage.ts';
 import { brushSizeToProxy } from '../../engine/geometry/editorView.ts';
 import type { ActiveStroke } from '../../engine/brushes/ActiveStroke.ts';
+import { isSurroundedByNothing } from '../../engine/brushes/maskSurroundings.ts';
 import type { CanvasPoint, CanvasRect, PersonalCanvasDocument } from '../../engine/document/PersonalCanvasDocument.ts';
 import type { PersonalCanvasRasterEngine } from '../../engine/PersonalCanvasRasterEngine.ts';
 import { PersonalCanvasOperationCancelledError } from '../../engine/pixels/PixelOperationHooks.ts';
@@ -102,6 +103,10 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
       if (!isOpen() || !unfinished.includes(stroke) || !layers.findLayer(stroke.layerId)) return;
       const document = { ...store.get().document, selection };
       const isClone = stroke.options.tool === 'clone';
+      if (!isClone && isSurroundedByNothing(stroke.options.source, stroke.mask)) {
+        showEditorToast('涂抹处四周是透明的，没有可用来填充的画面。', 'warning');
+        return;
+      }
       const command = isClone ? engine.endStroke(document, stroke) : await fillStroke(engine, document, stroke);
       if (!command || !isOpen()) return;
       if (!layers.findLayer(command.patch.layerId)) {

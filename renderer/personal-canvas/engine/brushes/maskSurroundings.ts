@@ -28,6 +28,12 @@ function touchesMask(mask: CoverageMask, width: number, height: number, x: numbe
   return false;
 }
 
+/** As for a speck beside a cut-out product: there is nothing to fill it from. */
+export function isSurroundedByNothing({ width, height, data }: RasterImage, mask: CoverageMask): boolean {
+  const ring = maskOuterRing(mask, width, height);
+  return ring.length > 0 && ring.every(({ x, y }) => data[(y * width + x) * 4 + 3] === 0);
+}
+
 /** The mean red, green and blue at the points, weighted by alpha. */
 export function averageColorAt(raster: RasterImage, points: readonly CanvasPoint[]): [number, number, number] {
   const sums: [number, number, number] = [0, 0, 0];
