@@ -3,32 +3,28 @@ import { Dialog } from '../../ui/Dialog.tsx';
 import { Facts } from '../../ui/Facts.tsx';
 import styles from './PromptConfirmation.module.css';
 import { formatPromptPoints } from './promptDisplay.ts';
-import { generalQuestionTarget, type PromptAssistantMode } from './promptTargets.ts';
+import { countPromptImages, type PromptDraft } from './promptDraft.ts';
+import { findPromptTarget } from './promptTargets.ts';
 
 interface PromptConfirmationProps {
-  mode: PromptAssistantMode;
+  draft: PromptDraft;
   modelName: string;
-  productName: string;
-  targetTitle: string;
   reservation: number;
   availablePoints: number;
-  hasImages: boolean;
   onCancel: () => void;
   onConfirm: () => void;
 }
 
 export function PromptConfirmation({
-  mode,
+  draft,
   modelName,
-  productName,
-  targetTitle,
   reservation,
   availablePoints,
-  hasImages,
   onCancel,
   onConfirm,
 }: PromptConfirmationProps) {
-  const isQuestion = mode === 'text';
+  const isQuestion = draft.mode === 'text';
+  const productName = draft.productName.trim();
   const subject = productName ? `为“${productName}”` : '根据当前目标与资料';
   return (
     <Dialog
@@ -55,13 +51,13 @@ export function PromptConfirmation({
       <Facts
         isPanel
         facts={{
-          ...(isQuestion ? { 模式: generalQuestionTarget.title } : { 生成目标: targetTitle }),
+          [isQuestion ? '模式' : '生成目标']: findPromptTarget(draft.mode, draft.targetId).title,
           预留上限: <strong>{reservation} 积分</strong>,
           当前可用: formatPromptPoints(availablePoints),
         }}
       />
       <p className={styles.note}>
-        {hasImages ? '当前请求包含图片，预留额度较高。' : '当前为纯文本请求，使用较小预留额度。'}{' '}
+        {countPromptImages(draft) > 0 ? '当前请求包含图片，预留额度较高。' : '当前为纯文本请求，使用较小预留额度。'}{' '}
         实际扣费按成功响应的真实 Token 账单结算，失败不扣费。
       </p>
     </Dialog>

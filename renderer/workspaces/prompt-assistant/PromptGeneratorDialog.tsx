@@ -1,14 +1,11 @@
 import { useRef, useState } from 'react';
-import { createPromptIdempotencyKey } from '../../../shared/promptIdempotencyKey.ts';
 import { getPromptSingleReservationPoints } from '../../../shared/infiniteCanvas/estimateInfiniteCanvasNodeCost.ts';
-import type { ImportedImage } from '../../../shared/records/images.ts';
 import type { PromptGenerationRequest, PromptGenerationResult } from '../../../shared/records/prompt.ts';
 import { toUserFacingErrorMessage } from '../../../shared/toUserFacingErrorMessage.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Dialog } from '../../ui/Dialog.tsx';
 import { Select } from '../../ui/Select.tsx';
 import type { PromptModel } from '../../page/promptModels.ts';
-import { composePromptRequirements } from './composePromptRequirements.ts';
 import { describePromptFailure } from './describePromptFailure.ts';
 import { PromptConfirmation } from './PromptConfirmation.tsx';
 import styles from './PromptGeneratorDialog.module.css';
@@ -19,8 +16,18 @@ import { PromptModeTabs } from './PromptModeTabs.tsx';
 import { PromptRequestForm } from './PromptRequestForm.tsx';
 import { PromptResultCard, type ShownPromptResult } from './PromptResultCard.tsx';
 import { formatPromptPoints, promptModelKey } from './promptDisplay.ts';
+import {
+  changePromptMode,
+  countPromptImages,
+  createPromptRequest,
+  describePromptAnswer,
+  isPromptDraftComplete,
+  type PromptDraft,
+  type PromptRequest,
+  startPromptDraft,
+} from './promptDraft.ts';
 import { addPromptHistoryRecord, loadPromptHistory, removePromptHistoryRecord } from './promptHistory.ts';
-import { findPromptTarget, matchPromptTarget, type PromptAssistantMode } from './promptTargets.ts';
+import type { PromptAssistantMode } from './promptTargets.ts';
 
 interface PromptGeneratorDialogProps {
   /** The mode it opens in. */
@@ -55,13 +62,7 @@ export function PromptGeneratorDialog({
   onGenerate,
   onUse,
 }: PromptGeneratorDialogProps) {
-  const [mode, setMode] = useState(mediaType);
-  const [targetId, setTargetId] = useState(() => matchPromptTarget(mediaType, targetTitle).id);
-  const [productName, setProductName] = useState('');
-  const [text, setText] = useState('');
-  const [preferences, setPreferences] = useState<string[]>([]);
-  const [productImage, setProductImage] = useState<ImportedImage | null>(null);
-  const [referenceImage, setReferenceImage] = useState<ImportedImage | null>(null);
+  const [draft, setDraft] = useState(() => startPromptDraft(mediaType, targetTitle));
   const [history, setHistory] = useState(() => loadPromptHistory(userId));
   const [expandedId, setExpandedId] = useState<string | null>(null);
   const [result, setResult] = useState<ShownPromptResult | null>(null);
@@ -80,20 +81,19 @@ export function PromptGeneratorDialog({
     setAvailablePoints(walletBalancePoints);
   }
 
+  const { mode, productImage, referenceImage } = draft;
   const isQuestion = mode === 'text';
-  const target = findPromptTarget(mode, targetId);
-  const imageCount = [productImage, referenceImage].filter(Boolean).length;
+  const imageCount = countPromptImages(draft);
   const reservation = selectedModel ? getPromptSingleReservationPoints(selectedModel, imageCount) : 0;
   const isAffordable = selectedModel !== null && availablePoints >= reservation;
-  const isSubmittable = !isQuestion || text.trim() !== '' || imageCount > 0;
+  const isComplete = isPromptDraftComplete(draft);
   const modelName = selectedModel?.displayName ?? '提示词模型';
+
+  const change = (part: Partial<PromptDraft>): void => setDraft((known) => ({ ...known, ...part }));
 
   function changeMode(next: PromptAssistantMode): void {
     if (isBusy || next === mode) return;
-    setMode(next);
-    setTargetId('custom');
-    setPreferences([]);
-    setText('');
+    setDraft(changePromptMode(draft, next));
     setMessage('');
     setExpandedId(null);
   }
@@ -101,7 +101,7 @@ export function PromptGeneratorDialog({
   function requestConfirmation(): void {
     if (isBusy) return;
     const problem =
-      (!isSubmittable && '请输入问题，或上传一张需要分析的图片。') ||
+      (!isComplete && '请输入问题，或上传一张需要分析的图片。') ||
       (!selectedModel && '提示词生成服务暂未开放，请稍后重试。') ||
       (!isAffordable && '积分不足，无法生成提示词');
     setMessage(problem || '');
@@ -109,58 +109,15 @@ export function PromptGeneratorDialog({
   }
 
   async function submitPromptGeneration(): Promise<void> {
-    if (isSending.current || !selectedModel || !isAffordable || !isSubmittable) return;
+    if (isSending.current || !selectedModel || !isAffordable || !isComplete) return;
     isSending.current = true;
     setConfirming(false);
     setBusy(true);
     setMessage('');
     setCopiedId(null);
-    const request = {
-      mediaType: mode,
-      providerId: selectedModel.providerId,
-      modelId: selectedModel.modelId,
-      productName: (!isQuestion && productName.trim()) || undefined,
-      extraRequirements: composePromptRequirements(mode, target, text, preferences),
-      productImagePath: productImage?.sourceImagePath,
-      referenceImagePath: referenceImage?.sourceImagePath,
-      idempotencyKey: createPromptIdempotencyKey('single'),
-    };
+    const request = createPromptRequest(draft, selectedModel);
     try {
-      const answer = await onGenerate(request);
-      const costPoints = answer.costPoints ?? reservation;
-      const remainingPoints = answer.remainingPoints ?? Math.max(0, availablePoints - costPoints);
-      const createdAt = answer.createdAt ?? new Date().toISOString();
-      setResult({ prompt: answer.prompt, costPoints, remainingPoints, createdAt });
-      setAvailablePoints(remainingPoints);
-      setMessage(`${isQuestion ? '问答完成' : '提示词生成成功'}：已使用${modelName}，消耗 ${costPoints} 积分`);
-      try {
-        const records = addPromptHistoryRecord({
-          userId,
-          createdAt,
-          mediaType: mode,
-          productName: request.productName ?? '',
-          style: '',
-          scene: '',
-          extraRequirements: request.extraRequirements,
-          hasProductImage: productImage !== null,
-          hasReferenceImage: referenceImage !== null,
-          productImagePath: request.productImagePath,
-          referenceImagePath: request.referenceImagePath,
-          generationTarget: target.title,
-          selectedRequirements: preferences,
-          manualRequirements: text.trim(),
-          prompt: answer.prompt,
-          costPoints,
-          providerId: request.providerId,
-          modelId: request.modelId,
-          modelDisplayName: modelName,
-        });
-        setHistory(records);
-        setExpandedId(records[0]?.id ?? null);
-      } catch {
-        const outcome = isQuestion ? '问答已完成' : '提示词已生成';
-        setMessage(`${outcome}并消耗 ${costPoints} 积分，但本地历史保存失败，请立即复制结果。`);
-      }
+      showAnswer(request, selectedModel, await onGenerate(request));
     } catch (error) {
       setMessage(describePromptFailure(error));
     }
@@ -168,11 +125,29 @@ export function PromptGeneratorDialog({
     setBusy(false);
   }
 
-  async function pickImage(fill: (image: ImportedImage) => void): Promise<void> {
+  function showAnswer(request: PromptRequest, model: PromptModel, given: PromptGenerationResult): void {
+    const costPoints = given.costPoints ?? reservation;
+    const remainingPoints = given.remainingPoints ?? Math.max(0, availablePoints - costPoints);
+    const createdAt = given.createdAt ?? new Date().toISOString();
+    const answer = { ...given, costPoints, remainingPoints, createdAt };
+    setResult(answer);
+    setAvailablePoints(remainingPoints);
+    try {
+      const records = addPromptHistoryRecord({ userId, ...describePromptAnswer(draft, model, request, answer) });
+      setHistory(records);
+      setExpandedId(records[0]?.id ?? null);
+      setMessage(`${isQuestion ? '问答完成' : '提示词生成成功'}：已使用${modelName}，消耗 ${costPoints} 积分`);
+    } catch {
+      const outcome = isQuestion ? '问答已完成' : '提示词已生成';
+      setMessage(`${outcome}并消耗 ${costPoints} 积分，但本地历史保存失败，请立即复制结果。`);
+    }
+  }
+
+  async function pickImage(slot: 'productImage' | 'referenceImage'): Promise<void> {
     setMessage('');
     try {
       const image = await window.lensmora.selectImage();
-      if (image) fill(image);
+      if (image) change({ [slot]: image });
     } catch (error) {
       setMessage(toUserFacingErrorMessage(error, '图片选择失败，请重试。'));
     }
@@ -252,7 +227,7 @@ export function PromptGeneratorDialog({
               size="large"
               variant={result ? 'outlined' : 'primary'}
               isBusy={isBusy}
-              disabled={isBusy || !isAffordable || !isSubmittable}
+              disabled={isBusy || !isAffordable || !isComplete}
               onClick={requestConfirmation}
             >
               {isBusy ? '处理中...' : isQuestion ? '提交问题' : '生成'}
@@ -277,20 +252,11 @@ export function PromptGeneratorDialog({
               <PromptModeTabs mode={mode} disabled={isBusy} onChange={changeMode} />
               <PromptRequestForm
                 key={isQuestion ? 'question' : 'prompt'}
-                mode={mode}
+                draft={draft}
                 busy={isBusy}
-                productName={productName}
-                target={target}
-                text={text}
-                preferences={preferences}
-                onProductNameChange={setProductName}
-                onTargetChange={(id) => {
-                  setTargetId(id);
-                  setMessage('');
-                }}
-                onTextChange={setText}
-                onPreferencesChange={(next) => {
-                  setPreferences(next);
+                onType={change}
+                onChoose={(part) => {
+                  change(part);
                   setMessage('');
                 }}
                 onSubmit={requestConfirmation}
@@ -302,10 +268,10 @@ export function PromptGeneratorDialog({
                 productImage={productImage}
                 referenceImage={referenceImage}
                 busy={isBusy}
-                onPickProduct={() => void pickImage(setProductImage)}
-                onPickReference={() => void pickImage(setReferenceImage)}
-                onClearProduct={() => setProductImage(null)}
-                onClearReference={() => setReferenceImage(null)}
+                onPickProduct={() => void pickImage('productImage')}
+                onPickReference={() => void pickImage('referenceImage')}
+                onClearProduct={() => change({ productImage: null })}
+                onClearReference={() => change({ referenceImage: null })}
               />
               <PromptHistoryList
                 records={history.filter((record) => (record.mediaType ?? 'image') === mode)}
@@ -326,13 +292,10 @@ export function PromptGeneratorDialog({
       </Dialog>
       {isConfirming && (
         <PromptConfirmation
-          mode={mode}
+          draft={draft}
           modelName={modelName}
-          productName={productName.trim()}
-          targetTitle={target.title}
           reservation={reservation}
           availablePoints={availablePoints}
-          hasImages={imageCount > 0}
           onCancel={() => setConfirming(false)}
           onConfirm={() => void submitPromptGeneration()}
         />

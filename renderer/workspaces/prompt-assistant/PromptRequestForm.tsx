@@ -4,8 +4,9 @@ import { ChoiceCard } from '../../ui/ChoiceCard.tsx';
 import { Field } from '../../ui/Field.tsx';
 import { TextArea } from '../../ui/TextArea.tsx';
 import styles from './PromptRequestForm.module.css';
+import type { PromptDraft } from './promptDraft.ts';
 import { listPromptPreferences } from './promptPreferences.ts';
-import { listPromptTargets, type PromptAssistantMode, type PromptTarget } from './promptTargets.ts';
+import { listPromptTargets } from './promptTargets.ts';
 
 const productNameLimit = 50;
 
@@ -16,33 +17,15 @@ const textFields = {
 };
 
 interface PromptRequestFormProps {
-  mode: PromptAssistantMode;
+  draft: PromptDraft;
   busy: boolean;
-  productName: string;
-  target: PromptTarget;
-  text: string;
-  /** In the order in which they were chosen. */
-  preferences: readonly string[];
-  onProductNameChange: (name: string) => void;
-  onTargetChange: (id: string) => void;
-  onTextChange: (text: string) => void;
-  onPreferencesChange: (preferences: string[]) => void;
+  onType: (change: Partial<PromptDraft>) => void;
+  onChoose: (change: Partial<PromptDraft>) => void;
   onSubmit: () => void;
 }
 
-export function PromptRequestForm({
-  mode,
-  busy,
-  productName,
-  target,
-  text,
-  preferences,
-  onProductNameChange,
-  onTargetChange,
-  onTextChange,
-  onPreferencesChange,
-  onSubmit,
-}: PromptRequestFormProps) {
+export function PromptRequestForm({ draft, busy, onType, onChoose, onSubmit }: PromptRequestFormProps) {
+  const { mode, targetId, productName, text, preferences } = draft;
   const id = useId();
   const isQuestion = mode === 'text';
   const { limit, hint } = textFields[mode];
@@ -64,7 +47,7 @@ export function PromptRequestForm({
             placeholder="例如：保温杯、蓝牙耳机、香薰蜡烛"
             data-safe
             value={productName}
-            onChange={(event) => onProductNameChange(event.currentTarget.value)}
+            onChange={(event) => onType({ productName: event.currentTarget.value })}
           />
           <section>
             <header className={styles.heading}>
@@ -72,15 +55,15 @@ export function PromptRequestForm({
               <span>选择一个目标，AI 会据此组织{mode === 'video' ? '运动与镜头重点' : '画面重点'}</span>
             </header>
             <div className={styles.targets}>
-              {listPromptTargets(mode).map(({ id: targetId, title, description, icon }) => (
+              {listPromptTargets(mode).map((target) => (
                 <ChoiceCard
-                  key={targetId}
-                  name={title}
-                  hint={description}
-                  icon={icon}
-                  isChosen={targetId === target.id}
+                  key={target.id}
+                  name={target.title}
+                  hint={target.description}
+                  icon={target.icon}
+                  isChosen={target.id === targetId}
                   disabled={busy}
-                  onClick={() => onTargetChange(targetId)}
+                  onClick={() => onChoose({ targetId: target.id })}
                 />
               ))}
             </div>
@@ -100,7 +83,7 @@ export function PromptRequestForm({
           data-safe={isQuestion || undefined}
           note={isQuestion && '可以只输入文字，也可以上传图片后让模型识别、解释或提出建议。'}
           value={text}
-          onChange={(event) => onTextChange(event.currentTarget.value)}
+          onChange={(event) => onType({ text: event.currentTarget.value })}
         />
         <div className={styles.preferences}>
           {listPromptPreferences(mode).map((preference) => {
@@ -112,9 +95,11 @@ export function PromptRequestForm({
                 aria-pressed={isChosen}
                 disabled={busy}
                 onClick={() =>
-                  onPreferencesChange(
-                    isChosen ? preferences.filter((chosen) => chosen !== preference) : [...preferences, preference],
-                  )
+                  onChoose({
+                    preferences: isChosen
+                      ? preferences.filter((chosen) => chosen !== preference)
+                      : [...preferences, preference],
+                  })
                 }
               >
                 {isChosen && <Check size={12} aria-hidden />}
