@@ -2,7 +2,7 @@ import type { GenerationJob } from '../../shared/records/generation.ts';
 import type { UsageAnalytics, UsageStats, WalletTransaction } from '../../shared/records/wallet.ts';
 import { beijingDateKey, beijingDayStart, dayLength, usageTimeZone } from '../utils/beijingDays.ts';
 
-const emptyUsageSummary = (): UsageStats => ({
+export const emptyUsageSummary = (): UsageStats => ({
   usedPoints: 0,
   usageCount: 0,
   imageCount: 0,
