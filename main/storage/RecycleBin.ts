@@ -15,7 +15,6 @@ import type {
 import type { CloudSyncEntity } from '../../shared/records/library.ts';
 import { isLocalOnlyPath } from '../../shared/localOnlyPaths.ts';
 import { withTimeLimit } from '../../shared/withTimeLimit.ts';
-import { fileExists } from '../../shared/node/fileExists.ts';
 import { getErrorMessage } from '../../shared/node/getErrorMessage.ts';
 import type { CanvasAssetService } from '../canvas/assets/CanvasAssetService.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
@@ -36,7 +35,10 @@ type CloudLibrary = Pick<
   | 'purgeCloudLibraryItem'
 >;
 
-type CloudFiles = Pick<CloudLibrarySyncService, 'findFile' | 'findWork' | 'findDigest' | 'ensureCachedAsset'>;
+type CloudFiles = Pick<
+  CloudLibrarySyncService,
+  'findFile' | 'findWork' | 'hasFile' | 'findDigest' | 'ensureCachedAsset'
+>;
 
 /**
  * What a user throws away, here and in the cloud. What returns or disappears for good does so in the cloud first, so
@@ -198,13 +200,16 @@ export class RecycleBin {
     return work || result.imagePath;
   }
 
-  /** For a result that was thrown away on another computer. Without a file it keeps its name, and the sync brings it. */
+  /**
+   * For a result that was thrown away on another computer, or whose file has vanished here. Without a file it keeps its
+   * name, and the sync brings it.
+   */
   async #fetchPicture(userId: string, entry: TrashedJobResult): Promise<string | undefined> {
-    const { result, cloudItemId, cloudAssetId: id, sha256 } = entry;
-    if (!isLocalOnlyPath(result.imagePath) || !cloudItemId || !id || !sha256) return undefined;
+    const { cloudItemId, cloudAssetId: id, sha256 } = entry;
+    if (!cloudItemId || !id || !sha256) return undefined;
     const asset = { id, sha256, role: `content-${sha256}`, status: 'ready' } as const;
-    const known = this.#findOwnFile(userId, entry);
-    if (await fileExists(known)) return known;
+    const own = this.#findOwnFile(userId, entry);
+    if (await this.#cloudFiles.hasFile(own, sha256)) return own;
     return this.#cloudFiles.ensureCachedAsset(userId, cloudItemId, asset).catch(() => undefined);
   }
 
@@ -225,21 +230,27 @@ export class RecycleBin {
   async #deleteFile(userId: string, jobId: string, filePath: string): Promise<boolean> {
     // The name of a file on another computer can be that of any picture.
     if (isLocalOnlyPath(filePath) || this.#database.isNamedByOtherJob(userId, jobId, filePath)) return false;
-    await this.#keepForRetouching(userId, filePath);
+    if (!(await this.#keepForRetouching(userId, filePath))) return false;
     await this.#database.removeAssetReferences(userId, filePath);
     return removeManagedResultFile(filePath, this.#userDataPath);
   }
 
-  /** A retouched picture is a work of its own: its project goes on with a copy. */
-  async #keepForRetouching(userId: string, filePath: string): Promise<void> {
+  /**
+   * A retouched picture is a work of its own: its project goes on with a copy. False when there is nothing to copy; the
+   * sync may still bring it back.
+   */
+  async #keepForRetouching(userId: string, filePath: string): Promise<boolean> {
     const projectIds = this.#database.listRetouchProjectsOf(userId, filePath);
-    if (projectIds.length === 0 || !(await fileExists(filePath))) return;
+    if (projectIds.length === 0) return true;
+    const sha256 = await this.#cloudFiles.findDigest(filePath);
+    if (!sha256 || !(await this.#cloudFiles.hasFile(filePath, sha256))) return false;
     const bytes = await readFile(filePath);
     const mimeType = detectImageMimeType(bytes);
-    if (!mimeType) return;
+    if (!mimeType) return false;
     for (const projectId of projectIds) {
       const { imagePath } = await this.#canvasAssets.saveManagedBytes(projectId, bytes, mimeType);
       await this.#database.replaceRetouchedPicture(projectId, filePath, imagePath);
     }
+    return true;
   }
 }

@@ -109,6 +109,11 @@ export class CloudLibrarySyncService {
     return this.#candidates.sharedFiles.find(userId, 'work', sha256);
   }
 
+  /** Whether the file is here and still what it was. */
+  hasFile(filePath: string, sha256: string): Promise<boolean> {
+    return this.#localFiles.hasContent(filePath, sha256);
+  }
+
   /** What the file's content is, or was before it vanished. */
   async findDigest(filePath: string): Promise<string | undefined> {
     return (await this.#localFiles.prepareLocalFile(filePath))?.sha256;

@@ -1,4 +1,4 @@
-import { access, readFile, writeFile } from 'node:fs/promises';
+import { access, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { CanvasAssetService } from '../../../../main/canvas/assets/CanvasAssetService.ts';
@@ -47,6 +47,7 @@ async function openBin(cloudAnswer: () => string, { isSynced = true } = {}) {
   const cloudFiles = {
     findFile: async (sha256: string) => (sha256 === 'unknown' ? undefined : pathB),
     findWork: (_userId: string, sha256: string) => (sha256 === 'known' ? pathB : undefined),
+    hasFile: async (path: string) => (await hashFileIfPresent(path)) !== undefined,
     findDigest: hashFileIfPresent,
     ensureCachedAsset: async (_userId: string, itemId: string, { id }: { id: string }) => `/cache/${itemId}/${id}.png`,
   };
@@ -184,6 +185,23 @@ test('what another computer threw away takes no other file with its picture alon
   await database.upsertCanvasQueueItem(createQueueItem('canvas', 'cup', { originalPath: 'local-only://A.png' }));
   expect(await bin.deleteResultForever('ann', request)).toMatchObject({ changed: true, localFileDeleted: false });
   expect([await exists(pathB), database.listCanvasQueue('ann', 'canvas').length]).toEqual([true, 1]);
+});
+
+test('a file that has vanished here comes back from the cloud, and takes no retouch project along', async () => {
+  const { bin, database, pathA } = await openBin(() => 'restored');
+  const result = { resultId: 'A', imagePath: pathA };
+  const cloudFile = { cloudItemId: 'item', cloudAssetId: 'asset', sha256: 'unknown' };
+  const trashedResults = [{ resultId: 'A', result, originalIndex: 0, deletedAt: '2026', ...cloudFile }] as never;
+  await database.upsertJob(createImageJob('job', { results: [], trashedResults }));
+  await database.upsertJob(createImageJob('other', { results: [{ resultId: 'A', imagePath: pathA }] as never }));
+  const nodes = [{ id: 'original', sourcePath: pathA }];
+  const { id } = await database.saveCanvasProject('ann', { title: '修复', nodes });
+  await rm(pathA);
+  expect(await bin.restoreResult('ann', request)).toMatchObject({
+    job: { results: [{ imagePath: '/cache/item/asset.png' }] },
+  });
+  await bin.deleteJobForever('ann', 'other');
+  expect(database.getCanvasProject('ann', id)?.nodes).toEqual(nodes);
 });
 
 test('several results can return at once', async () => {
