@@ -91,6 +91,7 @@ async function play({ kind, event, at, length, stopAt }: Play): Promise<{ outcom
   const died = new Promise<void>((die) => {
     let count = 0;
     begun.meddle(async (_path, send) => {
+      if (isDead) return never;
       count += 1;
       if (stopAt > 0 && count >= stopAt) requestStop();
       if (stopAt === 0 && count === 6) standIn.control.release();
@@ -112,7 +113,7 @@ async function play({ kind, event, at, length, stopAt }: Play): Promise<{ outcom
   await Promise.race([stopping, died]);
   await signOut;
 
-  begun.meddle((_path, send) => send());
+  if (!isDead) begun.meddle((_path, send) => send());
   if (event === 'death') studio = await studio.restart();
   if (!studio.client.getSession()) {
     await studio.client.login({ username: studio.username, password: studioPassword });
