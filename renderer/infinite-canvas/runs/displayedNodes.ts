@@ -6,6 +6,7 @@ import { buildCanvasCandidateSet, type CanvasCandidateSet } from '../nodes/build
 import { deriveUnplacedNodes } from '../unplacedNodes.ts';
 import { deriveDisplayedCanvasNodes, gatherCollectionImages } from './deriveDisplayedCanvasNodes.ts';
 import { indexNodes, judgeRunSteps } from './judgeRunSteps.ts';
+import { noChoices } from './markStaleNodes.ts';
 import { findRun, findSelectedQueueItem, findSelectedRunId } from './runSelection.ts';
 
 /**
@@ -104,7 +105,7 @@ function answerFor(node: WorkflowNode, facts: NodeFacts): DisplayedCanvasNode {
     ...(isRunning && { status: 'running', error: undefined, stale: node.stale }),
     source: isOwnWord ? 'node' : 'run',
     outputStep,
-    candidateSet: buildCanvasCandidateSet(node, outputStep),
+    candidateSet: buildCanvasCandidateSet(outputStep ? { ...node, ...noChoices } : node, outputStep),
     estimatedPoints: step?.estimatedPoints,
     chargedPoints: step?.chargedPoints,
   };

@@ -4,6 +4,7 @@ import type { NotificationCategory } from '../../page/taskNotices.ts';
 import type { LocalNodeGeneration } from '../CanvasContext.ts';
 import type { OpenCanvasProject } from '../CanvasState.ts';
 import { nodeResultMediaType } from '../nodes/nodeKinds.ts';
+import { noChoices } from './markStaleNodes.ts';
 
 // What a node that the page runs goes through.
 
@@ -35,13 +36,13 @@ export function addResultsToNode(node: WorkflowNode, patch: Partial<WorkflowNode
   const onlyPath = resultPath ? [resultPath] : [];
   const known = node.resultPaths?.length ? node.resultPaths : onlyPath;
   const resultPaths = uniqueValues([...known, ...patch.resultPaths]);
-  const isFirst = known.length === 0;
+  const merged = { ...patch, resultPath: resultPath || resultPaths[0], resultPaths };
+  // A copy of a project has the choices of the original, but not its results.
+  if (known.length === 0) return { ...merged, ...noChoices, selectedOutputIndex: 0, selectedOutputIndices: [0] };
   return {
-    ...patch,
-    resultPath: resultPath || resultPaths[0],
-    resultPaths,
-    selectedOutputIndex: isFirst ? 0 : (selectedOutputIndex ?? 0),
-    selectedOutputIndices: isFirst ? [0] : (selectedOutputIndices ?? [selectedOutputIndex ?? 0]),
+    ...merged,
+    selectedOutputIndex: selectedOutputIndex ?? 0,
+    selectedOutputIndices: selectedOutputIndices ?? [selectedOutputIndex ?? 0],
     dismissedOutputIndices,
   };
 }

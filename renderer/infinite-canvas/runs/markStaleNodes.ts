@@ -36,6 +36,9 @@ export const choiceFields = [
   'manualOverrides',
 ] as const satisfies readonly (keyof WorkflowNode)[];
 
+/** Choices name results by their place: they say nothing about others. */
+export const noChoices = Object.fromEntries(choiceFields.map((field) => [field, undefined])) as Partial<WorkflowNode>;
+
 /** A field that is being removed counts too. */
 export function nodeChangeScope(patch: Partial<WorkflowNode>): StaleScope {
   if (choiceFields.some((field) => field in patch)) return 'downstream';

@@ -2,7 +2,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createCanvasHandlers } from '../../../../main/handlers/canvasHandlers.ts';
 import type { RequestContext } from '../../../../main/handlers/IpcHandlers.ts';
 import { createCanvasWorkspace } from '../../../../renderer/infinite-canvas/createCanvasWorkspace.ts';
+import { buildCanvasCandidateSet } from '../../../../renderer/infinite-canvas/nodes/buildCanvasCandidateSet.ts';
 import { findDisplayedNode } from '../../../../renderer/infinite-canvas/runs/displayedNodes.ts';
+import { addResultsToNode } from '../../../../renderer/infinite-canvas/runs/localNodeRuns.ts';
 import type { CanvasRepairSource } from '../../../../shared/records/canvas.ts';
 import type { GalleryItem } from '../../../../shared/records/library.ts';
 import type { WorkflowNode } from '../../../../shared/records/workflow.ts';
@@ -84,6 +86,21 @@ test.each<[before: Partial<WorkflowNode>, selected: number[] | undefined]>([
   await nodes.dismissCandidateOutput('a', 1);
   expect(readNode().dismissedOutputIndices).toEqual([1]);
   expect(readNode().selectedOutputIndices).toEqual(selected);
+});
+
+test('what was chosen among a node’s own results hides none of a run, nor the first of a copied project', async () => {
+  const choices: Partial<WorkflowNode> = {
+    selectedOutputIndices: [2],
+    dismissedOutputIndices: [0],
+    manualOverrides: [{ outputIndex: 0, imagePath: '/retouched.png', enabled: true }] as never,
+  };
+  const { store, showRun } = await openResults(choices);
+  await showRun();
+  const { candidates } = findDisplayedNode(store.get(), 'a')!.candidateSet;
+  expect(candidates.map(({ displayPath }) => displayPath)).toEqual(outputs);
+  const copy = makeNode('a', 'productShot', choices);
+  const made = { ...copy, ...addResultsToNode(copy, { resultPaths: ['/new.png'] }) };
+  expect(buildCanvasCandidateSet(made).candidates).toMatchObject([{ displayPath: '/new.png', selected: true }]);
 });
 
 test('choices in a run are stored one after another, however fast they come', async () => {
