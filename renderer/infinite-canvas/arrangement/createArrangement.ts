@@ -1,8 +1,10 @@
-import type { CanvasNodeGroup } from '../../../shared/records/workflow.ts';
+import type { CanvasSize } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
+import type { CanvasNodeGroup, WorkflowNode } from '../../../shared/records/workflow.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
 import type { CanvasEditing } from '../createCanvasEditing.ts';
 import { createId } from '../../utils/createId.ts';
 import { listSelectedNodeIds } from '../listSelectedNodeIds.ts';
+import { getFinishedNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
 import type { StageFrame } from '../stage/createStageFrame.ts';
 import { deriveStageNodes } from '../stage/stageNodes.ts';
 import { layoutCanvasByDependency } from './layoutCanvasByDependency.ts';
@@ -49,11 +51,13 @@ export function createArrangement(
     const state = store.get();
     if (state.runTransitionActive) return;
     const { workflowNodes, workflowEdges } = state.project;
-    // As large as the stage shows them, with the results of a run.
     const stageNodes = deriveStageNodes(state);
-    commitGraphChange(
-      layoutCanvasByDependency(workflowNodes, workflowEdges, ({ id }) => stageNodes.get(id)!.rect, listGroups()),
-    );
+    const getSize = ({ id }: WorkflowNode): CanvasSize => {
+      // As the stage shows it, with the results of a run.
+      const { node, connectedInputPorts } = stageNodes.get(id)!;
+      return getFinishedNodeCardSize(node, { promptInputConnected: connectedInputPorts.includes('prompt') });
+    };
+    commitGraphChange(layoutCanvasByDependency(workflowNodes, workflowEdges, getSize, listGroups()));
     fitCanvasView();
     showCanvasMessage('已按依赖方向整理全部节点。');
   }

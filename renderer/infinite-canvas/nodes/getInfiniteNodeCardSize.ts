@@ -46,6 +46,21 @@ export function getInfiniteNodeCardSize(node: WorkflowNode, options: CardSizeOpt
     : (known.free ??= measureCard(node, false));
 }
 
+/** Three pictures, or an answer of some lines. */
+const sampleResults = { resultPath: '1', resultPaths: ['1', '2', '3'] };
+const sampleAnswer = { generatedPrompt: Array(8).fill('1').join('\n') };
+
+/**
+ * The room for a card whose node has yet to make something: what is put in order must not be covered then. Its results
+ * may take up half of the gap to the next row.
+ */
+export function getFinishedNodeCardSize(node: WorkflowNode, options?: CardSizeOptions): CanvasSize {
+  const { width, height } = getInfiniteNodeCardSize(node, options);
+  if (!isModelNodeKind(node.kind)) return { width, height };
+  const finished = { ...node, ...(node.kind === 'promptExtract' ? sampleAnswer : sampleResults) };
+  return { width, height: Math.max(height, getInfiniteNodeCardSize(finished, options).height - 40) };
+}
+
 function measureCard(node: WorkflowNode, promptInputConnected: boolean): CanvasSize {
   const { kind } = node;
   const width = measureWidth(node);

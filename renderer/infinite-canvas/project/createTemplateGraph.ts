@@ -4,7 +4,7 @@ import { layoutInfiniteCanvasTemplateNodes } from '../../../shared/infiniteCanva
 import type { ManagedImageModel, ManagedVideoModel } from '../../../shared/records/models.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import { createId } from '../../utils/createId.ts';
-import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
+import { getFinishedNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
 import { isGenerationNodeKind } from '../nodes/nodeKinds.ts';
 import { applyDefaultNodeModels } from './applyDefaultNodeModels.ts';
 
@@ -25,8 +25,5 @@ export function createTemplateGraph(
 
 function prepareNode(node: WorkflowNode): WorkflowNode {
   if (node.kind === 'imageQueue') return { ...node, queueImagePaths: [] };
-  if (!isGenerationNodeKind(node.kind)) return node;
-  // Leaves room for all results that the card will show at once; they may take up most of the gap to the next row.
-  const full = getInfiniteNodeCardSize({ ...node, resultPath: '1', resultPaths: ['1', '2', '3'] });
-  return { ...node, height: full.height - 40 };
+  return isGenerationNodeKind(node.kind) ? { ...node, height: getFinishedNodeCardSize(node).height } : node;
 }

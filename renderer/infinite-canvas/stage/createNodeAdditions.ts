@@ -1,14 +1,13 @@
 import {
   type CanvasPoint,
   findVacantInfiniteCanvasPosition,
-  getInfiniteCanvasNodeLayoutFootprint,
 } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
 import type { WorkflowNode, WorkflowNodeKind } from '../../../shared/records/workflow.ts';
 import { centerNodeOnPoint, findFreePlaceBelow, placeBesideNode } from '../arrangement/nodePlacement.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { createId } from '../../utils/createId.ts';
 import { createInfiniteNode } from '../nodes/createInfiniteNode.ts';
-import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
+import { getFinishedNodeCardSize, getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
 import { listTextNodeModels } from '../runs/textNodeModels.ts';
 import { createAutoEdge, type NodeSide } from './canvasPorts.ts';
 import { toWorld } from './canvasViewport.ts';
@@ -62,10 +61,10 @@ export function createNodeAdditions(
     if (stageNode && side) {
       const obstacles = Array.from(stageNodes.values(), ({ node: other, rect }) => ({
         ...rect,
-        // With room for results that are yet to come.
-        height: Math.max(rect.height, getInfiniteCanvasNodeLayoutFootprint(other).height),
+        height: Math.max(rect.height, getFinishedNodeCardSize(other).height),
       }));
-      return findFreePlaceBelow(placeBesideNode(stageNode.rect, stageNode.rect, size, side), size, obstacles);
+      const place = placeBesideNode(stageNode.rect, stageNode.rect, size, side);
+      return findFreePlaceBelow(place, getFinishedNodeCardSize(node), obstacles);
     }
     const { viewport, project } = store.get();
     const corner = toWorld(viewport, { x: 0, y: 0 });

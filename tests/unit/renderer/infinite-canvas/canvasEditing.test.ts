@@ -57,17 +57,17 @@ test('nodes that are put in order leave a group alone in its frame, and stand be
   expect(order).toEqual(['start', 'other', 'a', 'b', 'end']);
 });
 
-test('nodes that are put in order have room for the results of the run that is shown', async () => {
+test('nodes that are put in order have room for the results that they are yet to make', async () => {
   const { store, editing, arrangement } = (await openCanvasLibrary()).openCanvas();
   const ids = ['a', 'b', 'c', 'd'];
   editing.commitGraphChange(ids.map((id) => makeNode(id, 'productShot')));
+  arrangement.tidyCanvasLayout();
   store.set({
     queueItems: [createQueueItem('p', 'cup', { activeRunId: 'run' })],
     stepsByRunId: {
-      run: ids.map((id) => createStep('run', id, { status: 'completed', outputPaths: ['/made.png'] })),
+      run: ids.map((id) => createStep('run', id, { status: 'completed', outputPaths: ['1', '2', '3'] })),
     },
   });
-  arrangement.tidyCanvasLayout();
   const cards = [...deriveStageNodes(store.get()).values()].map(({ rect }) => rect);
   const isCovered = cards.some((card, index) => cards.slice(index + 1).some((other) => rectanglesOverlap(card, other)));
   expect(isCovered).toBe(false);
