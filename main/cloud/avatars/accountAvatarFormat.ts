@@ -74,8 +74,7 @@ export function isResultOfUpdate(profile: AccountAvatarProfile, update: AccountA
 }
 
 export function encodeImage(bytes: Uint8Array, mimeType: string): string {
-  const binary = Array.from(bytes, (byte) => String.fromCharCode(byte)).join('');
-  const dataUrl = `data:${mimeType};base64,${btoa(binary)}`;
+  const dataUrl = `data:${mimeType};base64,${Buffer.from(bytes).toString('base64')}`;
   return dataUrl.length <= maxDataUrlLength ? dataUrl : failAvatarCheck();
 }
 
@@ -83,9 +82,9 @@ function decodeImage(dataUrl: unknown): { bytes: Uint8Array<ArrayBuffer>; mimeTy
   if (typeof dataUrl !== 'string' || dataUrl.length > maxDataUrlLength) return failAvatarCheck();
   const [, mimeType, base64] = /^data:(image\/(?:png|jpeg|webp));base64,([A-Za-z\d+/]+={0,2})$/.exec(dataUrl) ?? [];
   if (!mimeType || !base64 || base64.length % 4 !== 0) return failAvatarCheck();
-  const binary = atob(base64);
-  const bytes = Uint8Array.from(binary, (character) => character.charCodeAt(0));
-  const isSound = btoa(binary) === base64 && bytes.length <= maxUploadBytes && detectImageMimeType(bytes) === mimeType;
+  const bytes = Buffer.from(base64, 'base64');
+  const isSound =
+    bytes.toString('base64') === base64 && bytes.length <= maxUploadBytes && detectImageMimeType(bytes) === mimeType;
   return isSound ? { bytes, mimeType } : failAvatarCheck();
 }
 

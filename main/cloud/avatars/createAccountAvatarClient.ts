@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import {
   createAvatarUpdateRequest,
   encodeImage,
@@ -6,7 +7,7 @@ import {
   normalizeAvatarProfile,
 } from './accountAvatarFormat.ts';
 import { detectImageMimeType } from '../../../shared/imageFileValidation.ts';
-import { readBoundedBody } from './readBoundedBody.ts';
+import { readResponseBytesWithLimit } from '../readResponseBytesWithLimit.ts';
 import type { AccountAvatarAsset, AccountAvatarProfile, AccountAvatarUpdate } from '../../../shared/records/account.ts';
 import { withTimeLimit } from '../../../shared/withTimeLimit.ts';
 
@@ -138,19 +139,24 @@ const statusMessages: Record<number, string> = {
 async function readPicture(response: Response, asset: AccountAvatarAsset, signal: AbortSignal): Promise<string> {
   const { mimeType, sizeBytes, sha256 } = asset;
   const bytes = await readBytes(response, mimeType, sizeBytes, signal);
-  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes));
-  const hex = Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('');
-  const isSound = bytes.length === sizeBytes && hex === sha256 && detectImageMimeType(bytes) === mimeType;
+  const digest = createHash('sha256').update(bytes).digest('hex');
+  const isSound = bytes.length === sizeBytes && digest === sha256 && detectImageMimeType(bytes) === mimeType;
   return isSound ? encodeImage(bytes, mimeType) : failAvatarCheck();
 }
 
+/** The whole body, of the expected type and as long as announced. */
 async function readBytes(
   response: Response,
   mimeType: string,
   limit: number,
   signal: AbortSignal,
-): Promise<Uint8Array<ArrayBuffer>> {
-  const isExpected = response.ok && response.headers.get('content-type')?.split(';')[0]?.trim() === mimeType;
-  if (!isExpected) await response.body?.cancel();
-  return (isExpected && (await readBoundedBody(response, limit, signal))) || failAvatarCheck();
+): Promise<Uint8Array> {
+  const { ok, headers, body } = response;
+  if (!ok || headers.get('content-type')?.split(';')[0]?.trim() !== mimeType) {
+    await body?.cancel();
+    return failAvatarCheck();
+  }
+  const bytes = await readResponseBytesWithLimit(response, limit, signal, failAvatarCheck);
+  const announced = headers.get('content-length') ?? String(bytes.length);
+  return /^\d+$/.test(announced) && Number(announced) === bytes.length ? bytes : failAvatarCheck();
 }
