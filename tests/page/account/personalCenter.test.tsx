@@ -44,3 +44,24 @@ test('works are found by their job, and chosen ones go to the bin together', asy
   // What could not be deleted stays chosen for another try.
   await expect.element(screen.getByRole('group', { name: '批量管理操作' })).toBeVisible();
 });
+
+test('filters and chosen works stay while another part of the centre is looked at', async () => {
+  const { screen } = await openCenter(['one', 'two']);
+  const works = screen.getByRole('group', { name: '批量管理操作' });
+  const search = screen.getByRole('textbox', { name: '搜索作品名称或 ID' });
+  await search.fill('two');
+  await screen.getByRole('button', { name: '选择', exact: true }).click();
+  await screen.getByRole('button', { name: '全选当前页' }).click();
+  const tab = (name: string) => screen.getByRole('tab', { name });
+  const page = (name: string | RegExp) => screen.getByRole('button', { name });
+  for (const [elsewhere, wayBack] of [
+    [tab('积分流水'), tab('作品')],
+    [page(/^回收站/), page('账户概览')],
+  ] as const) {
+    await elsewhere.click();
+    await expect.element(works).not.toBeInTheDocument();
+    await wayBack.click();
+    await expect.element(works).toHaveTextContent('已选择 1 张');
+    await expect.element(search).toHaveValue('two');
+  }
+});
