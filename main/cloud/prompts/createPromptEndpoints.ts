@@ -14,6 +14,7 @@ import { isOrderRefusal } from '../managedRequestErrors.ts';
 import type { BackendSession, CapturedSession } from '../session/BackendSession.ts';
 import { claimPromptIdempotencyKey } from './claimPromptIdempotencyKey.ts';
 import {
+  createCancelError,
   fetchPromptWithRetry as sendWithRetry,
   readPromptIdempotencyStatus,
   shouldReleasePromptIdempotencyKey,
@@ -23,15 +24,9 @@ import { hasExactKeys, validatePromptBatchGenerateResponse, validatePromptGenera
 import { type CompletedPrompt, isRegistryId, isUuid, type PromptRegistry } from './PromptRegistry.ts';
 import { createClientPromptRequestSignature, createPromptRegistryId } from './promptRequestSignature.ts';
 import type { PromptRetryOptions } from '../retryOptions.ts';
+import { SharedTasks } from './SharedTasks.ts';
 
 type PromptResult = PromptGenerationResult | PromptBatchGenerationResult;
-
-/** One request on its way. Identical calls share it, and it ends early only when nobody waits any more. */
-interface Flight {
-  delivery: Promise<PromptDelivery<PromptResult>>;
-  controller: AbortController;
-  callers: number;
-}
 
 interface PromptOrder {
   kind: 'single' | 'batch';
@@ -60,7 +55,7 @@ export function createPromptEndpoints(
   registry: PromptRegistry,
   timing: Required<PromptRetryOptions>,
 ) {
-  const flights = new Map<string, Flight>();
+  const flights = new SharedTasks<PromptDelivery<PromptResult>>(createCancelError);
   /** How often a delivery was handed out and not acknowledged yet. */
   const handOuts = new Map<string, number>();
 
@@ -95,7 +90,7 @@ export function createPromptEndpoints(
         captured,
         validate: validatePromptGenerateResponse,
       };
-      return (await join(order, signal)) as PromptDelivery;
+      return (await fulfil(order, signal)) as PromptDelivery;
     });
   }
 
@@ -118,7 +113,7 @@ export function createPromptEndpoints(
         captured,
         validate: (answer) => validatePromptBatchGenerateResponse(answer, nodeIds),
       };
-      return (await join(order)) as PromptDelivery<PromptBatchGenerationResult>;
+      return (await fulfil(order)) as PromptDelivery<PromptBatchGenerationResult>;
     });
   }
 
@@ -180,48 +175,18 @@ export function createPromptEndpoints(
     }
   }
 
-  async function join(order: PromptOrder, signal?: AbortSignal): Promise<PromptDelivery<PromptResult>> {
-    const flight = flights.get(order.registryId) ?? start(order);
-    flight.callers += 1;
-    const left = new Promise<never>((_resolve, reject) => {
-      const leave = (): void => reject(new Error('已取消提示词生成。'));
-      if (signal?.aborted) leave();
-      else signal?.addEventListener('abort', leave, { once: true });
-    });
-    try {
-      const delivery = await Promise.race([flight.delivery, left]);
-      const { deliveryId } = delivery.receipt;
-      handOuts.set(deliveryId, (handOuts.get(deliveryId) ?? 0) + 1);
-      return delivery;
-    } finally {
-      flight.callers -= 1;
-      if (flight.callers === 0) {
-        end(order.registryId, flight);
-        // Once the last caller hears of its cancel, nothing is sent or written any more.
-        await flight.delivery.catch(() => undefined);
-      }
-    }
-  }
-
-  function start(order: PromptOrder): Flight {
-    const controller = new AbortController();
-    const delivery = deliver(order, controller.signal);
-    const flight = { delivery, controller, callers: 0 };
-    const land = (): void => end(order.registryId, flight);
-    delivery.then(land, land);
-    flights.set(order.registryId, flight);
-    return flight;
-  }
-
-  function end(registryId: string, flight: Flight): void {
-    flight.controller.abort();
-    if (flights.get(registryId) === flight) flights.delete(registryId);
+  /** Identical requests share their way to the backend. */
+  async function fulfil(order: PromptOrder, signal?: AbortSignal): Promise<PromptDelivery<PromptResult>> {
+    const delivery = await flights.join(order.registryId, (end) => deliver(order, end), signal);
+    const { deliveryId } = delivery.receipt;
+    handOuts.set(deliveryId, (handOuts.get(deliveryId) ?? 0) + 1);
+    return delivery;
   }
 
   async function deliver(order: PromptOrder, signal: AbortSignal): Promise<PromptDelivery<PromptResult>> {
     const { kind, endpoint, body, captured, registryId, validate } = order;
     const { entry, isNew } = await registry.change((entries) =>
-      claimPromptIdempotencyKey(entries, registryId, order.proposedKey, (id) => flights.has(id)),
+      claimPromptIdempotencyKey(entries, registryId, order.proposedKey, (id) => flights.isUnderWay(id)),
     );
     if (entry.state === 'completed') {
       if (entry.kind !== kind) throw promptRegistryIntegrityError();

@@ -25,7 +25,8 @@ const statuses: readonly unknown[] = ['not-created', 'in-progress', 'terminal-fa
 const isPromptIdempotencyStatus = (value: unknown): value is PromptIdempotencyStatus => statuses.includes(value);
 const releasingStatuses = [400, 401, 402, 403, 404, 413, 415, 422, 429];
 const pollPause = 500;
-const canceled = '已取消提示词生成。';
+
+export const createCancelError = (): Error => new Error('已取消提示词生成。');
 
 /** Sends one request under one key until the backend has settled it or the time is up. Never gives the key up itself. */
 export async function fetchPromptWithRetry(
@@ -50,12 +51,12 @@ export async function fetchPromptWithRetry(
 
   let networkFailures = 0;
   for (let isFirst = true; ; isFirst = false) {
-    if (signal.aborted) throw new Error(canceled);
+    if (signal.aborted) throw createCancelError();
     if (!isFirst && getTimeLeft() === 0) {
       throw new BackendNetworkError('提示词请求结果暂时无法确认；原请求标识已安全保留，请稍后重试同一操作。');
     }
     const answer = await attempt().catch((error: unknown) => {
-      if (signal.aborted) throw new Error(canceled);
+      if (signal.aborted) throw createCancelError();
       if (error === overdue || error instanceof PromptResponseIntegrityError) throw error;
       if (getTimeLeft() > 0) return undefined;
       throw error instanceof BackendNetworkError
