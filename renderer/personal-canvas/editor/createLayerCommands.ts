@@ -1,8 +1,7 @@
 import { clamp } from '../../../shared/clamp.ts';
 import { createPersonalCanvasId } from '../engine/document/createPersonalCanvasId.ts';
 import { isOriginalLayer } from '../engine/document/layerEdits.ts';
-import { pointInLayer } from '../engine/geometry/layerGeometry.ts';
-import { offsetPerspective, pointInPerspective } from '../engine/geometry/perspective.ts';
+import { coversPoint, offsetPerspective } from '../engine/geometry/perspective.ts';
 import type {
   CanvasPoint,
   ImageLayer,
@@ -92,13 +91,13 @@ export function createLayerCommands(
     deleteEditorLayer(layer);
   }
 
-  /** A new layer to paint on, below everything that changes what is painted. */
-  function createStrokeTargetLayer(name = '新修复图层'): RasterLayer | null {
+  /** A new layer to paint on, below everything that changes what is painted, unless another place is given. */
+  function createStrokeTargetLayer(name = '新修复图层', index = findPaintIndex()): RasterLayer | null {
     const { rasterEngine } = store.get();
     if (!rasterEngine) return null;
     const layer = createRepairLayer(name);
     rasterEngine.createEmptyRaster(layer.id);
-    dispatch({ type: 'layer/add', layer, index: findPaintIndex() });
+    dispatch({ type: 'layer/add', layer, index });
     return layer;
   }
 
@@ -109,14 +108,21 @@ export function createLayerCommands(
   }
 
   /**
-   * The layer that takes the next stroke: the active one, else the one that a new layer would lie on. Moving the view
-   * makes another layer active; a new one after each time would soon slow everything down.
+   * The layer that takes a stroke through these document points: the active one, else the one beside the place of a new
+   * layer. Moving the view makes another layer active; a new one after each time would soon slow everything down. Below
+   * a picture that the stroke touches, nothing would be seen of it.
    */
-  function currentEditableRaster(): RasterLayer | null {
+  function currentEditableRaster(points: readonly CanvasPoint[] = [], reach = 0): RasterLayer | null {
     const { document, rasterEngine } = store.get();
-    const below = document.layers[findPaintIndex() - 1];
-    const isWhole = (layer?: PersonalCanvasLayer): boolean => !layer || !rasterEngine?.missingTiles.has(layer.id);
-    return [findActiveLayer(), below].filter(isWhole).find(isPaintable) ?? createStrokeTargetLayer();
+    const { layers } = document;
+    const touched = layers.findLastIndex(
+      (layer) => layer.kind === 'image' && layer.visible && points.some((point) => coversPoint(layer, point, reach)),
+    );
+    const usual = findPaintIndex();
+    const [place, neighbour] = touched < usual ? [usual, layers[usual - 1]] : [touched + 1, layers[touched + 1]];
+    const isUsable = (layer?: PersonalCanvasLayer): layer is RasterLayer =>
+      isPaintable(layer) && layers.indexOf(layer) > touched && !rasterEngine?.missingTiles.has(layer.id);
+    return [findActiveLayer(), neighbour].find(isUsable) ?? createStrokeTargetLayer(undefined, place);
   }
 
   /** What lies under a document point, else the topmost layer that changes the picture as a whole. */
@@ -126,10 +132,9 @@ export function createLayerCommands(
       .get()
       .document.layers.filter(({ visible }) => visible)
       .toReversed();
-    const hit = shown.find((layer) => {
-      if (layer.kind === 'image' && layer.perspective) return pointInPerspective(point, layer.perspective);
-      return (layer.kind === 'text' || layer.kind === 'image') && pointInLayer(point, layer, tolerance);
-    });
+    const hit = shown.find(
+      (layer) => (layer.kind === 'text' || layer.kind === 'image') && coversPoint(layer, point, tolerance),
+    );
     const isBehind = (layer: PersonalCanvasLayer): boolean =>
       layer.kind === 'adjustment' || (layer.kind === 'raster' && !isOriginalLayer(layer));
     return hit ?? shown.find(isBehind) ?? null;

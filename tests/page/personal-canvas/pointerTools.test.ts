@@ -49,6 +49,29 @@ describe('strokes', () => {
     expect(readPixel(200, 150)).toBe(32);
   });
 
+  test('a picture that was laid over the first one is retouched as well, below the texts on it', async () => {
+    const { editor, drag, readDocument, readPixel } = await open();
+    const picture = createImageLayer('/logo.png', 400, 300);
+    const { rasterEngine } = editor.store.get();
+    rasterEngine!.setImageSource(picture.id, rasterEngine!.fullResolution as ImageBitmap);
+    editor.dispatch({ type: 'layer/add', layer: picture });
+    editor.dispatch({ type: 'layer/add', layer: createTextLayer() });
+    editor.tools.selectEditorTool('smart-eraser');
+    for (const y of [145, 155]) {
+      drag([
+        [185, y],
+        [215, y],
+      ]);
+    }
+    await vi.waitUntil(() => editor.store.get().pendingStroke === null);
+    expect(readPixel(200, 150)).toBeGreaterThan(150);
+    expect(
+      readDocument()
+        .layers.slice(-3)
+        .map(({ name }) => name),
+    ).toEqual(['叠加图片', '新修复图层', '文字']);
+  });
+
   test('a quick stroke goes where the pointer went between two frames', async () => {
     const { editor, readPixel } = await open();
     const { pointerTools, store, tools } = editor;

@@ -1,6 +1,7 @@
 import { errorMessage } from '../../../utils/errorMessage.ts';
 import { brushSizeToProxy } from '../../engine/geometry/editorView.ts';
 import type { ActiveStroke } from '../../engine/brushes/ActiveStroke.ts';
+import { isOriginalLayer } from '../../engine/document/layerEdits.ts';
 import { isSurroundedByNothing } from '../../engine/brushes/maskSurroundings.ts';
 import type { CanvasPoint, CanvasRect, PersonalCanvasDocument } from '../../engine/document/PersonalCanvasDocument.ts';
 import type { PersonalCanvasRasterEngine } from '../../engine/PersonalCanvasRasterEngine.ts';
@@ -31,9 +32,10 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
       return false;
     }
     try {
-      const layer = layers.currentEditableRaster();
-      if (!layer) return false;
-      rasterEngine.beginStroke(layer.id, point, {
+      const original = document.layers.find(isOriginalLayer);
+      if (!original) return false;
+      // Which layer takes it is known once it ends.
+      rasterEngine.beginStroke(original.id, point, {
         tool,
         source: rasterEngine.renderComposite(document),
         size: Math.max(1, brushSizeToProxy(brushOptions.size, document.width, document.proxyWidth)),
@@ -82,7 +84,11 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
   async function finishBrushStroke(): Promise<void> {
     const { rasterEngine: engine, document, pendingStroke: earlier } = store.get();
     const stroke = engine?.takeStroke();
-    if (!engine || !stroke) return;
+    if (!engine || !stroke?.dirtyRect) return;
+    const reach = (stroke.options.size * document.width) / document.proxyWidth / 2;
+    const layer = layers.currentEditableRaster(stroke.points.map(artboard.proxyToDocumentPoint), reach);
+    if (!layer) return;
+    stroke.layerId = layer.id;
     const isNext = unfinished.length === 0;
     unfinished = [...unfinished, stroke];
     const compute = (): Promise<void> => computeStroke(engine, stroke, document.selection);

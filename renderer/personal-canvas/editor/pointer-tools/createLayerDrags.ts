@@ -1,11 +1,16 @@
-import { hitTestLayerCorner, pointInLayer } from '../../engine/geometry/layerGeometry.ts';
+import { hitTestLayerCorner } from '../../engine/geometry/layerGeometry.ts';
 import type {
   CanvasPoint,
   ImageLayer,
   PersonalCanvasLayer,
   TextLayer,
 } from '../../engine/document/PersonalCanvasDocument.ts';
-import { clonePerspective, pickPerspectiveCorner, pointInPerspective } from '../../engine/geometry/perspective.ts';
+import {
+  clonePerspective,
+  coversPoint,
+  pickPerspectiveCorner,
+  pointInPerspective,
+} from '../../engine/geometry/perspective.ts';
 import type { EditorCore } from '../createEditor.ts';
 import type { EditorToolId } from '../editorTools.ts';
 import type { createTextLayers } from '../layers/createTextLayers.ts';
@@ -45,7 +50,8 @@ export function createLayerDrags(
     if (resizeHandle && isHandled(active)) {
       return { ...grabLayer(active, path, 'layer-resize'), mode: 'layer-resize', resizeHandle };
     }
-    const isHit = (layer: PersonalCanvasLayer): layer is BoxLayer => isHandled(layer) && coversPoint(layer, point);
+    const isHit = (layer: PersonalCanvasLayer): layer is BoxLayer =>
+      isHandled(layer) && coversPoint(layer, point, layers.findTolerance());
     const hit = document.layers.findLast(isHit);
     if (!hit) return pressBesideLayers(path);
     dispatch({ type: 'layer/select', layerId: hit.id });
@@ -96,11 +102,6 @@ export function createLayerDrags(
   const findResizeHandle = (layer: PersonalCanvasLayer | undefined, point: CanvasPoint) =>
     isHandled(layer) && !readPerspective(layer) ? hitTestLayerCorner(point, layer, layers.findTolerance()) : null;
 
-  function coversPoint(layer: BoxLayer, point: CanvasPoint): boolean {
-    const perspective = readPerspective(layer);
-    return perspective ? pointInPerspective(point, perspective) : pointInLayer(point, layer, layers.findTolerance());
-  }
-
   function dragLayer(operation: LayerOperation | PerspectiveOperation, point: CanvasPoint): void {
     const { document } = store.get();
     const isPlain = operation.mode === 'layer-move' || operation.mode === 'layer-resize';
@@ -118,7 +119,7 @@ export function createLayerDrags(
     if (perspective && pickPerspectiveCorner(point, perspective, layers.findTolerance())) return 'crosshair';
     const handle = findResizeHandle(layer, point);
     if (handle) return handle === 'nw' || handle === 'se' ? 'nwse-resize' : 'nesw-resize';
-    if (coversPoint(layer, point)) return 'move';
+    if (coversPoint(layer, point, layers.findTolerance())) return 'move';
     if (activeTool === 'move') return 'grab';
     return activeTool === 'text' ? 'text' : 'default';
   }

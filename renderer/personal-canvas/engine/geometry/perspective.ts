@@ -1,5 +1,11 @@
-import { layerLocalToDocument } from './layerGeometry.ts';
-import type { CanvasPoint, LayerBox, PerspectiveCorners } from '../document/PersonalCanvasDocument.ts';
+import { layerLocalToDocument, pointInLayer } from './layerGeometry.ts';
+import type {
+  CanvasPoint,
+  ImageLayer,
+  LayerBox,
+  PerspectiveCorners,
+  TextLayer,
+} from '../document/PersonalCanvasDocument.ts';
 
 export type PerspectiveCornerKey = keyof PerspectiveCorners;
 
@@ -57,6 +63,12 @@ export function pointInTriangle(point: CanvasPoint, a: CanvasPoint, b: CanvasPoi
 export const pointInPerspective = (point: CanvasPoint, corners: PerspectiveCorners): boolean =>
   pointInTriangle(point, corners.topLeft, corners.topRight, corners.bottomRight) ||
   pointInTriangle(point, corners.topLeft, corners.bottomRight, corners.bottomLeft);
+
+/** Whether the layer lies under a point, warped or not. */
+export const coversPoint = (layer: TextLayer | ImageLayer, point: CanvasPoint, tolerance: number): boolean =>
+  layer.kind === 'image' && layer.perspective
+    ? pointInPerspective(point, layer.perspective)
+    : pointInLayer(point, layer, tolerance);
 
 /** Where a point of the unit square lands when the square is stretched onto the corners. */
 export function perspectiveMapPoint(corners: PerspectiveCorners, u: number, v: number): CanvasPoint {
