@@ -48,12 +48,22 @@ export function createCanvasProjects(
     }
   }
 
+  /** The user may go on editing until another project is shown. */
   async function saveBeforeSwitching(): Promise<boolean> {
-    if (!store.get().dirty) return true;
-    showCanvasMessage('正在保存当前无限画布并切换项目。');
-    if (await saveInfiniteCanvas({ silent: true })) return true;
-    showCanvasMessage('当前无限画布保存失败，未切换项目。');
-    return false;
+    while (store.get().dirty) {
+      showCanvasMessage('正在保存当前无限画布并切换项目。');
+      if (await saveInfiniteCanvas({ silent: true })) continue;
+      showCanvasMessage('当前无限画布保存失败，未切换项目。');
+      return false;
+    }
+    return true;
+  }
+
+  /** Null for any other kind of project, too. */
+  async function readProject(projectId: string): Promise<ReturnType<typeof upgradeStoredProject> | null> {
+    const stored = await saveQueue.enqueue(projectId, () => bridge.getCanvasProject(projectId));
+    if (stored?.canvasKind !== 'infinite') return null;
+    return upgradeStoredProject(stored, await bridge.listCanvasQueue(projectId).catch(() => []));
   }
 
   async function openInfiniteCanvasProject(
@@ -63,15 +73,17 @@ export function createCanvasProjects(
     if (projectId !== store.get().project.id && refuseWhileLocalGenerations('切换项目')) return;
     if (refuseDuringRunTransition('切换项目')) return;
     await whileBusy(async () => {
-      if (!(await saveBeforeSwitching())) return;
-      const stored = await saveQueue.enqueue(projectId, () => bridge.getCanvasProject(projectId));
-      if (stored?.canvasKind !== 'infinite') {
+      let read: Awaited<ReturnType<typeof readProject>>;
+      do {
+        if (!(await saveBeforeSwitching())) return;
+        read = await readProject(projectId);
+      } while (store.get().dirty);
+      if (!read) {
         showCanvasMessage('无限画布项目不存在。');
         if (clearMissing) showFreshDraft();
         return;
       }
-      const queueItems = await bridge.listCanvasQueue(projectId).catch(() => []);
-      const { project, message } = upgradeStoredProject(stored, queueItems);
+      const { project, message } = read;
       showProject(project, { isUpgraded: message !== undefined });
       if (message || !silent) showCanvasMessage(message ?? '已打开无限画布项目。');
     }, '打开无限画布失败。');
@@ -136,6 +148,7 @@ export function createCanvasProjects(
       if (!(await saveBeforeSwitching())) return;
       const copy = await bridge.duplicateCanvasProject(projectId);
       await saveQueue.enqueue(copy.id, async () => copy);
+      if (!(await saveBeforeSwitching())) return listAnew();
       showProject({ ...copy, draft: false });
       await listAnew();
       showCanvasMessage('已复制无限画布项目。');

@@ -33,6 +33,23 @@ test('opening another project saves the open one first, and stays when that fail
   expect(library.app.activeProjectId).toBe(lamps);
 });
 
+test.each([
+  ['openInfiniteCanvasProject', 'getCanvasProject'],
+  ['duplicateInfiniteCanvasProject', 'duplicateCanvasProject'],
+] as const)('what is edited while %s waits for the other project is saved', async (operation, request) => {
+  const [cups, lamps] = [await store('杯子'), await store('灯')];
+  const { store: state, editing, projects } = library.openCanvas();
+  await projects.openInfiniteCanvasProject(cups);
+  const answer = library.requests[request];
+  vi.spyOn(library.requests, request).mockImplementationOnce((id) => {
+    editing.patchCanvasNode('a', { note: '新' });
+    return answer(id);
+  });
+  await projects[operation](lamps);
+  expect(state.get().project.id).not.toBe(cups);
+  expect(library.database.getCanvasProject('ann', cups)!.workflowNodes).toMatchObject([{ note: '新' }]);
+});
+
 test('the remembered project opens by itself; one that is gone gives way to a new draft', async () => {
   library.app.activeProjectId = await store('旧', {
     workflowNodes: [makeNode('t', 'promptExtract', { title: '提示词提取' })],
