@@ -44,6 +44,8 @@ export class LayerRasters {
   readonly fullResolution: SourcePicture;
   readonly proxy: RasterImage;
   readonly proxyScale: number;
+  /** The picture shows nothing, as that of an empty project. */
+  readonly isBlank: boolean;
   readonly rasters = new Map<string, RasterImage>();
   /** By layer and place; later tiles lie over earlier ones. */
   readonly fullResolutionTiles = new Map<string, Map<string, LayerTile>>();
@@ -63,6 +65,7 @@ export class LayerRasters {
     this.fullResolution = 'data' in source ? cloneRaster(source) : source;
     this.proxy = LayerRasters.createProxy(source, proxySide);
     this.proxyScale = fitProxySize(width, height, proxySide).scale;
+    this.isBlank = !rasterHasContent(this.proxy);
   }
 
   static createProxy(source: SourcePicture, maxSide = proxyMaxSide): RasterImage {

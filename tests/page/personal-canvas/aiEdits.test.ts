@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { encodeAiEditPictures } from '../../../renderer/personal-canvas/editor/ai-edit/encodeAiEditPictures.ts';
 import type { PersonalCanvasEditorProps } from '../../../renderer/personal-canvas/editor/editorProps.ts';
+import { findAdjustmentTarget } from '../../../renderer/personal-canvas/editor/layers/createAdjustments.ts';
 import { createImageLayer } from '../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
 import { createRaster } from '../../../renderer/personal-canvas/engine/pixels/RasterImage.ts';
 import type { CanvasAiEditQuoteRequest, CanvasAiEditResult, CanvasAiEditTask } from '../../../shared/records/canvas.ts';
@@ -219,6 +220,17 @@ describe('a result', () => {
     const fromPicture = { ...made, attachment: { ...made.attachment!, inputScope: 'selected-image' } };
     await editor.aiTaskActions.placeAiResultOnCanvas(fromPicture, true);
     expect(store.get().document.layers.slice(-2)).toMatchObject([{ name: 'AI · 一键精修' }, { kind: 'text' }]);
+  });
+
+  test('can be adjusted, though it lies over what was adjusted before', async () => {
+    const { editor, store } = await open();
+    editor.adjustments.setAdjustmentValue('exposure', 1);
+    await editor.aiTaskActions.placeAiResultOnCanvas(attach(''), false);
+    expect(findAdjustmentTarget(store.get())).toBeNull();
+    for (const exposure of [-2, -3]) editor.adjustments.setAdjustmentValue('exposure', exposure);
+    const { document, rasterEngine } = store.get();
+    expect(document.layers).toHaveLength(5);
+    expect(rasterEngine!.renderComposite(document).data[0]).toBe(22);
   });
 
   test('stays on the picture and in the list when it can not be stored', async () => {

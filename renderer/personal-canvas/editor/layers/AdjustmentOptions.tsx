@@ -13,7 +13,7 @@ export function AdjustmentOptions() {
   const { adjustments } = useEditor();
   const { histogram, values, hasSelection, isIdle } = useEditorState((state) => ({
     histogram: state.histogram,
-    values: findAdjustmentTarget(state.document)?.adjustments ?? defaultImageAdjustments,
+    values: findAdjustmentTarget(state)?.adjustments ?? defaultImageAdjustments,
     hasSelection: state.document.selection !== null,
     isIdle: isEditorIdle(state),
   }));
@@ -54,7 +54,7 @@ export function AdjustmentOptions() {
 
 export function ResetAdjustmentsButton() {
   const { adjustments } = useEditor();
-  const canReset = useEditorState((state) => isEditorIdle(state) && findAdjustmentTarget(state.document) !== null);
+  const canReset = useEditorState((state) => isEditorIdle(state) && findAdjustmentTarget(state) !== null);
   return (
     <Button variant="plain" size="small" disabled={!canReset} onClick={adjustments.resetAdjustments}>
       重置当前调整

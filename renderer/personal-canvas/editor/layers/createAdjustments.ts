@@ -3,12 +3,16 @@ import { isSameContent, writeContent } from '../../engine/document/documentText.
 import type {
   AdjustmentLayer,
   ImageAdjustments,
+  ImageLayer,
   PersonalCanvasDocument,
 } from '../../engine/document/PersonalCanvasDocument.ts';
+import { effectiveCropRect } from '../../engine/geometry/cropGeometry.ts';
+import { coversPoint } from '../../engine/geometry/perspective.ts';
 import { createAdjustmentLayer } from '../../engine/document/personalCanvasLayers.ts';
 import type { PersonalCanvasSelection } from '../../engine/selections/PersonalCanvasSelection.ts';
 import { activeLayerOf } from '../activeLayerOf.ts';
 import type { EditorCore } from '../createEditor.ts';
+import type { EditorState } from '../EditorState.ts';
 
 /** The topmost layer that adjusts exactly this selection, or everything when there is none. */
 export function findAdjustmentLayerFor(
@@ -23,32 +27,54 @@ export function findAdjustmentLayerFor(
   return layers.filter((layer) => layer.kind === 'adjustment').findLast(isFor) ?? null;
 }
 
-/** The layer that the sliders show and change; null while there is none for the selection. */
-export function findAdjustmentTarget(document: PersonalCanvasDocument): AdjustmentLayer | null {
-  const { selection } = document;
+/**
+ * The layer that the sliders show and change; null while there is none for the selection, or none that is seen: the
+ * result of an AI edit lies over everything that was adjusted before.
+ */
+export function findAdjustmentTarget({ document, rasterEngine }: EditorState): AdjustmentLayer | null {
+  const { selection, layers } = document;
   const active = activeLayerOf(document);
-  if (active?.kind === 'adjustment' && (!selection || active.role === 'local')) return active;
-  return findAdjustmentLayerFor(document, selection);
+  const isFitting = active?.kind === 'adjustment' && (!selection || active.role === 'local');
+  const target = isFitting ? active : findAdjustmentLayerFor(document, selection);
+  const isHidden =
+    target !== null &&
+    layers
+      .slice(layers.indexOf(target))
+      .some(
+        (layer) => layer.kind === 'image' && layer.visible && (rasterEngine?.isBlank || fillsView(layer, document)),
+      );
+  return isHidden ? null : target;
+}
+
+/** Whether the picture leaves at most a narrow edge of the shown part free. */
+function fillsView(picture: ImageLayer, { cropRect, width, height }: PersonalCanvasDocument): boolean {
+  const shown = effectiveCropRect(cropRect, width, height);
+  return [0.1, 0.9].every((right) =>
+    [0.1, 0.9].every((down) =>
+      coversPoint(picture, { x: shown.x + right * shown.width, y: shown.y + down * shown.height }, 0),
+    ),
+  );
 }
 
 export function createAdjustments({ store, dispatch }: EditorCore) {
   /** Adjusts the selection, or the whole picture; the layer for it is made when it is first needed. */
   function setAdjustmentValue(key: keyof ImageAdjustments, value: number): void {
-    const { id: layerId } = findAdjustmentTarget(store.get().document) ?? addAdjustmentLayer();
+    const { id: layerId } = findAdjustmentTarget(store.get()) ?? addAdjustmentLayer();
     const mergeKey = `adjustment-${layerId}-${key}`;
     dispatch({ type: 'layer/set-adjustments', layerId, adjustments: { [key]: value }, mergeKey });
     store.set({ activeTool: 'adjust' });
   }
 
   function addAdjustmentLayer(): AdjustmentLayer {
-    const { selection } = store.get().document;
+    const { selection, layers } = store.get().document;
     const layer = createAdjustmentLayer(selection ? '局部调整' : '全局调整', selection);
-    dispatch({ type: 'layer/add', layer });
+    const belowTexts = layers.findLastIndex(({ kind }) => kind !== 'text') + 1;
+    dispatch({ type: 'layer/add', layer, ...(!selection && { index: belowTexts }) });
     return layer;
   }
 
   function resetAdjustments(): void {
-    const layer = findAdjustmentTarget(store.get().document);
+    const layer = findAdjustmentTarget(store.get());
     if (!layer) return;
     dispatch({ type: 'layer/set-adjustments', layerId: layer.id, adjustments: { ...defaultImageAdjustments } });
     store.set({ activeTool: 'adjust' });
