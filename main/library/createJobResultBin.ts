@@ -126,7 +126,8 @@ export function createJobResultBin(store: LibraryStore) {
       const { job, entry } = findTrashed(userId, request);
       if (!entry) return { changed: false, ...(job && { job }) };
       const { trashedResults = [] } = job;
-      const comesOut = trashedResults.some(({ autoTrashedJob }) => autoTrashedJob);
+      // The result that took the job along may have been deleted for good.
+      const comesOut = job.results.length === 0 || trashedResults.some(({ autoTrashedJob }) => autoTrashedJob);
       // Without the marks, a job that the user bins later by hand stays there.
       const remaining = trashedResults
         .filter((other) => other !== entry)

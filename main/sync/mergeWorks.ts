@@ -46,10 +46,9 @@ export function mergeWorks(
 
   const isChangedMore = rankChange(agreed, here) > rankChange(agreed, there);
   const { trashedResults: _, ...frame } = (isChangedMore ? here : there).job as ImageGenerationJob;
-  const isDeleted = (here.isDeleted === agreed.isDeleted ? there : here).isDeleted;
+  const { isDeleted, job: decisive } = here.isDeleted === agreed.isDeleted ? there : here;
   // A work goes into the bin with its last result, and comes out with the first.
-  const goesWithResults =
-    trashedResults.length > 0 && (!isDeleted || trashedResults.some((entry) => entry.autoTrashedJob));
+  const goesWithResults = trashedResults.length > 0 && (!isDeleted || decisive.results.length === 0);
   const isEmpty = results.length === 0;
   const entries = trashedResults.map(({ autoTrashedJob: _mark, ...entry }) => ({
     ...entry,

@@ -51,6 +51,15 @@ test('a job goes into the bin with its last result, in one write, and comes out 
   expect(isInBin()).toBe(false);
 });
 
+test('a job comes out of the bin with any result, also when the one that took it along is gone for good', async () => {
+  const { remove, restore, purge, isInBin } = await openWithResults('A', 'B');
+  await remove('A');
+  await remove('B');
+  await purge('B');
+  await restore('A');
+  expect(isInBin()).toBe(false);
+});
+
 test('a job binned by hand stays there when a result is restored', async () => {
   const { database, remove, restore, isInBin } = await openWithResults('A', 'B');
   await remove('A');

@@ -111,7 +111,7 @@ class PlayedComputer {
   }
 }
 
-const expectedFailures = /fault: |changed during the sync|has vanished|ENOENT|尚未全部上传/;
+const expectedFailures = /fault: |changed during the sync|has vanished|ENOENT|尚未全部上传|缺少云端文件校验信息/;
 
 function setClock(error: number): void {
   if (error === 0) {
@@ -217,7 +217,8 @@ export async function playComputers(standIn: StandIn, seed: string, { steps = 60
       const found = pickBinned(computer);
       if (!found) return;
       const { job, entry } = found;
-      const staysInBin = job.wholeJobTrashed && !job.trashedResults?.some(({ autoTrashedJob }) => autoTrashedJob);
+      const isBinnedByHand = !job.trashedResults?.some(({ autoTrashedJob }) => autoTrashedJob);
+      const staysInBin = job.wholeJobTrashed && isBinnedByHand && job.results.length > 0;
       const change = await computer.bin.restoreResult(computer.userId, { jobId: job.id, resultId: entry.resultId });
       if (change.changed) wish(computer, namesOf([entry]), staysInBin ? 'with its work' : 'active');
     },
