@@ -41,8 +41,8 @@ export class CloudLibrarySyncService {
     this.#onReceived = onReceived;
     this.#localFiles = new LocalFiles(join(userDataPath, 'file-digests.jsonl'));
     this.#cache = new CloudFileCache(userDataPath, database, backendClient, this.#localFiles);
-    this.#candidates = new CloudSyncCandidates(database, this.#localFiles);
     this.#states = new SyncStates(join(userDataPath, 'sync-states.jsonl'));
+    this.#candidates = new CloudSyncCandidates(database, this.#localFiles, this.#states);
   }
 
   start(): void {

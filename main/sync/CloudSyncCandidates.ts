@@ -17,10 +17,12 @@ import {
   maskTrashedResultPaths,
   toLocalOnlyPlaceholder,
 } from './filePlaceholders.ts';
+import { GalleryPlaces } from './GalleryPlaces.ts';
 import { hashJson } from './hashJson.ts';
 import { describeParts } from './recordParts.ts';
 import type { CloudSyncFile, LocalFiles } from './LocalFiles.ts';
 import { listFileUses, SharedFiles } from './SharedFiles.ts';
+import type { SyncStates } from './SyncStates.ts';
 
 /** A local record that takes part in the sync. */
 export interface CloudSyncCandidate {
@@ -53,6 +55,8 @@ export interface KnownCandidate extends Pick<
   PreparedCandidate,
   'kind' | 'localId' | 'deleted' | 'isBusy' | 'hasLostWorks' | 'change'
 > {
+  /** Of a picture in the gallery. */
+  place?: number;
   /** Absent when the record could not be prepared. */
   contentHash?: string;
   parts?: RecordParts;
@@ -66,6 +70,7 @@ const kinds: CloudSyncKind[] = ['history_job', 'gallery_item', 'canvas_project']
 /** The local records as they travel. Each is prepared again only after it has changed. */
 export class CloudSyncCandidates {
   readonly sharedFiles = new SharedFiles();
+  readonly galleryPlaces: GalleryPlaces;
   readonly #database: AppDatabase;
   readonly #files: LocalFiles;
   #known = new Map<string, KnownCandidate>();
@@ -73,9 +78,10 @@ export class CloudSyncCandidates {
   #state: string | undefined;
   #scope = '';
 
-  constructor(database: AppDatabase, files: LocalFiles) {
+  constructor(database: AppDatabase, files: LocalFiles, states: SyncStates) {
     this.#database = database;
     this.#files = files;
+    this.galleryPlaces = new GalleryPlaces(database, states);
   }
 
   /** By key: jobs, gallery items, canvases. */
@@ -86,11 +92,14 @@ export class CloudSyncCandidates {
     if (this.#state === state) return new Map(this.#known);
     const before = this.#scope === scope ? this.#known : new Map<string, KnownCandidate>();
     const known = new Map<string, KnownCandidate>();
+    this.galleryPlaces.count(userId);
     for (const kind of kinds) {
       for (const id of this.#database.listCloudSyncIds(kind, userId, startedAt)) {
         const key = entityKey(kind, id);
         const old = before.get(key);
-        const isCurrent = old && !old.failure && old.change === recordChanges.numberOf(kind, id);
+        const isSame =
+          old?.change === recordChanges.numberOf(kind, id) && old.place === this.galleryPlaces.numberOf(id);
+        const isCurrent = old && !old.failure && isSame;
         const candidate = isCurrent ? old : await this.#know(userId, kind, id);
         if (candidate) known.set(key, candidate);
       }
@@ -106,7 +115,8 @@ export class CloudSyncCandidates {
   /** A record that cannot be read stays known, so that nobody takes it for a deleted one. */
   async #know(userId: string, kind: CloudSyncKind, localId: string): Promise<KnownCandidate | undefined> {
     const change = this.#database.recordChanges.numberOf(kind, localId);
-    const known = { kind, localId, deleted: false, isBusy: false, hasLostWorks: false, change };
+    const place = this.galleryPlaces.numberOf(localId);
+    const known = { kind, localId, deleted: false, isBusy: false, hasLostWorks: false, change, place };
     try {
       // A workflow changes all the time while it is at work, and takes long to read.
       const queue = kind === 'canvas_project' ? this.#database.listCanvasQueue(userId, localId) : [];
@@ -183,7 +193,10 @@ export class CloudSyncCandidates {
 
   #listCandidates(userId: string, kind: CloudSyncKind, id: string): CloudSyncCandidate[] {
     if (kind === 'history_job') return this.#database.listCloudSyncJobs(userId, '', id).map(jobCandidate);
-    if (kind === 'gallery_item') return this.#database.listCloudSyncGalleryItems(userId, '', id).map(galleryCandidate);
+    if (kind === 'gallery_item') {
+      const [item] = this.#database.listCloudSyncGalleryItems(userId, '', id);
+      return item ? [galleryCandidate({ ...item, sortOrder: this.galleryPlaces.numberOf(id) ?? item.sortOrder })] : [];
+    }
     const snapshot = this.#database.getCloudSyncCanvasSnapshot(userId, id);
     return snapshot ? [canvasCandidate(snapshot)] : [];
   }

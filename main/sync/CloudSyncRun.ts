@@ -71,9 +71,9 @@ export class CloudSyncRun {
     if (!enabled) return;
     const linksBefore = database.countChanges(['cloud_sync_entities']);
     const stateBefore = this.#describeState();
+    await this.#library.states.load();
     this.#local = await candidates.prepareCandidates(userId, state.startedAt);
     const isSettled = (): boolean => memory.settledState === this.#describeState();
-    await this.#library.states.load();
     if (!isSettled()) {
       this.#rememberAgreedStates();
       this.#incomplete = this.#listIncompleteCanvases();
@@ -91,7 +91,7 @@ export class CloudSyncRun {
       // A picture that was pinned again meets its former pin nowhere.
       await this.#pushDeletions();
       await this.#pushChanges();
-      this.#announce();
+      await this.#announce();
       await this.#library.save();
     }
     await this.#enforceCacheLimit(state.cacheLimitBytes);
@@ -161,7 +161,7 @@ export class CloudSyncRun {
       this.#library.assertSession();
       for (const item of page.items) {
         await this.#receive(item);
-        if (Date.now() > this.#nextAnnouncement) this.#announce();
+        if (Date.now() > this.#nextAnnouncement) await this.#announce();
       }
       await this.#saveNowAndThen();
       cursor = page.nextCursor ?? cursor;
@@ -169,7 +169,8 @@ export class CloudSyncRun {
     }
   }
 
-  #announce(): void {
+  async #announce(): Promise<void> {
+    await this.#library.galleryPlaces.arrangeReceived(this.#library.userId);
     const { copyIds } = this.#library;
     const ids = this.#library.receivedIds.splice(0);
     if (ids.length === 0) return;

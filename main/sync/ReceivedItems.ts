@@ -113,6 +113,7 @@ export class ReceivedItems {
       }
       const { title } = item.conflictOfId ? item : received;
       await records.upsertCloudGalleryItem({ ...received, id, userId, title });
+      this.#library.galleryPlaces.receive(id, received.sortOrder);
     } else {
       const snapshot = readCanvasSnapshot(payload);
       if (!snapshot) return false;

@@ -6,6 +6,7 @@ import type { BackendClient } from '../cloud/BackendClient.ts';
 import { entityFromItem, entityKey, localIdForCloudItem } from './cloudPayloads.ts';
 import type { CloudSyncFile } from './LocalFiles.ts';
 import type { CloudSyncCandidates, PreparedCandidate } from './CloudSyncCandidates.ts';
+import type { GalleryPlaces } from './GalleryPlaces.ts';
 import { hashJson } from './hashJson.ts';
 import { describeParts, type RecordParts } from './recordParts.ts';
 import type { SharedFiles } from './SharedFiles.ts';
@@ -53,6 +54,10 @@ export class SyncedLibrary {
 
   get sharedFiles(): SharedFiles {
     return this.#dependencies.candidates.sharedFiles;
+  }
+
+  get galleryPlaces(): GalleryPlaces {
+    return this.#dependencies.candidates.galleryPlaces;
   }
 
   hasFile(filePath: string, sha256: string): Promise<boolean> {
@@ -132,6 +137,7 @@ export class SyncedLibrary {
 
   /** The states first: a link without its state is only half of what is known. */
   async save(): Promise<void> {
+    await this.galleryPlaces.arrangeReceived(this.userId);
     await this.states.save();
     await this.#dependencies.database.persist();
   }

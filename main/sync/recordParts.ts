@@ -17,7 +17,7 @@ export interface RecordParts {
   content: string;
   /** What a workflow's queue and its runs have done. */
   activity?: string;
-  /** All the rest: times, viewport, previews, the place in the gallery. */
+  /** All the rest: times, viewport, previews. Of a picture in the gallery, the number of its place. */
   view: string;
   /** Of a work's results, by their ids. */
   results?: Record<string, ResultPlace>;
@@ -48,8 +48,8 @@ export function describeParts(kind: CloudSyncKind, payload: unknown): RecordPart
     };
   }
   if (kind === 'gallery_item') {
-    const { sortOrder: _, ...content } = item ?? {};
-    return { content: hashContent(content), view: hashContent(item) };
+    const { sortOrder, ...content } = item ?? {};
+    return { content: hashContent(content), view: String(sortOrder) };
   }
   const { results, trashedResults, ...frame } = job ?? {};
   const { updatedAt: _, ...content } = frame;

@@ -313,17 +313,27 @@ test('a picture that was taken out of the gallery and pinned again stays in it e
   expect(laptop.database.listGalleryItems(laptop.userId)).toHaveLength(1);
 });
 
-test('what was made goes ahead of the pictures that have only moved up in the gallery', async () => {
-  const { database, userId, service, addFile } = await openComputer();
+test('of a gallery only what has moved is sent, after all that was made', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const { database, userId, service, addFile } = studio;
   const pin = async (name: string) =>
     (await database.addGalleryItem(userId, { imagePath: await addFile(name), title: name })).id;
-  const [first, second] = [await pin('a.png'), await pin('b.png')];
-  await service.syncNow();
-  await database.removeGalleryItem(userId, first);
+  const listSent = async () => {
+    standIn.control.reset();
+    await service.syncNow();
+    return listRequests('PUT').flatMap((path) => (path.includes('/items/') ? basename(path) : []));
+  };
+  const [a, b, c] = [await pin('a.png'), await pin('b.png'), await pin('c.png')];
+  await settle(studio, laptop);
+  await database.removeGalleryItem(userId, a);
+  expect(await listSent()).toEqual([]);
+  const d = await pin('d.png');
+  expect(await listSent()).toEqual([d]);
+  await database.reorderGalleryItems(userId, [c, d, b]);
   const canvas = await database.saveCanvasProject(userId, createWorkflow([]));
-  standIn.control.reset();
-  await service.syncNow();
-  expect(listRequests('PUT').map((path) => basename(path))).toEqual([canvas.id, second]);
+  expect(await listSent()).toEqual([canvas.id, b]);
+  await settle(laptop, studio);
+  expect(laptop.database.listGalleryItems(userId).map(({ id }) => id)).toEqual([c, d, b]);
 });
 
 test('a gallery that was sorted on both computers holds each picture once', async () => {

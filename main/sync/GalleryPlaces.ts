@@ -1,0 +1,60 @@
+import type { AppDatabase } from '../library/AppDatabase.ts';
+import { entityKey } from './cloudPayloads.ts';
+import type { SyncStates } from './SyncStates.ts';
+
+/**
+ * The places in the gallery as the cloud numbers them. There they only tell the order. Here they are counted anew whenever
+ * a picture leaves: sent like that, every removal would change all pictures behind it, on every computer.
+ */
+export class GalleryPlaces {
+  readonly #database: AppDatabase;
+  readonly #states: SyncStates;
+  #numbers = new Map<string, number>();
+  readonly #receivedIds = new Set<string>();
+
+  constructor(database: AppDatabase, states: SyncStates) {
+    this.#database = database;
+    this.#states = states;
+  }
+
+  /** Undefined for a picture that was pinned since the last count, and for all other records. */
+  numberOf(id: string): number | undefined {
+    return this.#numbers.get(id);
+  }
+
+  /** The numbers rise in the gallery's order. Each picture keeps the one that it has in the cloud as long as it can. */
+  count(userId: string): void {
+    const inCloud = new Map<string, number>();
+    for (const { kind, localId, contentHash } of this.#database.listCloudSyncLinks(userId)) {
+      const key = `${userId} ${entityKey(kind, localId)}`;
+      if (kind === 'gallery_item') inCloud.set(localId, Number(this.#states.findAgreed(key, contentHash)?.view));
+    }
+    this.#numbers = new Map();
+    let next = 0;
+    for (const { id } of this.#database.listGalleryItems(userId)) {
+      const number = Math.max(next, inCloud.get(id) || 0);
+      this.#numbers.set(id, number);
+      next = number + 1;
+    }
+  }
+
+  receive(id: string, number: number): void {
+    this.#numbers.set(id, number);
+    this.#receivedIds.add(id);
+  }
+
+  /** Puts the received pictures where their numbers belong. All others stay as the user has them. */
+  async arrangeReceived(userId: string): Promise<void> {
+    if (this.#receivedIds.size === 0) return;
+    const numberOf = (id: string): number => this.#numbers.get(id) ?? Infinity;
+    const ids = this.#database.listGalleryItems(userId).map(({ id }) => id);
+    const others = ids.filter((id) => !this.#receivedIds.has(id));
+    const received = ids.filter((id) => this.#receivedIds.has(id)).toSorted((a, b) => numberOf(a) - numberOf(b));
+    const order = received.flatMap((id) => {
+      const next = others.findIndex((other) => numberOf(other) > numberOf(id));
+      return [...others.splice(0, next < 0 ? others.length : next), id];
+    });
+    this.#receivedIds.clear();
+    await this.#database.unsaved.reorderGalleryItems(userId, [...order, ...others]);
+  }
+}
