@@ -16,9 +16,11 @@ const refreshFlagTime = 450;
 /** Signing in and out, and what belongs to the signed-in user. */
 export function createSessionActions(core: PageCore) {
   const { store, bridge, epochs, workspaceKeeper } = core;
-  const { showToast } = core.notices;
+  const { showToast, closeToast } = core.notices;
   const { refreshStatus } = core.status;
   const { guardPersonalCanvasLeave, requestAppConfirmation } = core.questions;
+  let ending: Promise<void> | undefined;
+
   /** A page that is loaded anew goes on with the user whom the main process knows. */
   async function loadSession(): Promise<void> {
     const session = await bridge.getSession().catch(() => null);
@@ -42,12 +44,20 @@ export function createSessionActions(core: PageCore) {
     store.set(createUserState());
   }
 
-  async function logoutSession(): Promise<void> {
+  async function endSession(): Promise<void> {
+    showToast('正在退出登录…');
     await saveOpenScreens();
     epochs.session += 1;
     await workspaceKeeper.saveNow(); // afterwards the main process takes nothing more for this user
     await bridge.logout();
     resetUserState();
+    closeToast();
+  }
+
+  /** With a slow cloud it takes seconds. Who presses again must not end the session that follows. */
+  function logoutSession(): Promise<void> {
+    ending ??= endSession().finally(() => (ending = undefined));
+    return ending;
   }
 
   function askToSignInAgain(): void {

@@ -20,6 +20,21 @@ test('a new account name that arrives after another sign-in renames nobody', asy
   expect(store.get().session).toEqual(ben);
 });
 
+test('two presses sign out once, so that nobody who signs in at once is thrown out', async () => {
+  const gate = createGate();
+  const { page, bridge } = openTestPage({ logout: () => gate.opened });
+  const { store, session } = page;
+  await vi.waitUntil(() => store.get().session);
+  session.logoutWithGuards();
+  session.logoutWithGuards();
+  expect(store.get().toast.text).toBe('正在退出登录…');
+  gate.open();
+  await vi.waitUntil(() => !store.get().session);
+  await session.adoptSession(ben);
+  expect(bridge.calls.filter(([name]) => name === 'logout')).toHaveLength(1);
+  expect(store.get()).toMatchObject({ session: ben, toast: { text: '' } });
+});
+
 test('nothing that was open goes over to the next user', async () => {
   const { store, session } = openTestPage().page;
   await vi.waitUntil(() => store.get().session);
