@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
-import { copyFile, mkdir, rm } from 'node:fs/promises';
+import { copyFile, mkdir, readdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { fileExists } from '../../shared/node/fileExists.ts';
 import { hashFileIfPresent } from '../../shared/node/hashFileIfPresent.ts';
 import { isInsideFolder } from '../../shared/node/isInsideFolder.ts';
 import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
@@ -36,10 +37,12 @@ export class FileUpdateClient extends EventEmitter implements UpdateClient {
   async checkForUpdates(): Promise<void> {
     const { feed, currentVersion, installFolder } = this.#options;
     this.emit('checking-for-update');
-    // What an earlier update has left behind: it could not remove the program that it ran as.
-    await rm(updateFolders(installFolder).all, { recursive: true, force: true, maxRetries: 10 });
+    const { all, replaced } = updateFolders(installFolder);
+    const remove = (folder: string) => rm(folder, { recursive: true, force: true, maxRetries: 10 });
+    await remove(replaced); // an earlier update could not remove the program that it ran as
     const release = await readNewestRelease(feed);
     const isNewer = release.version.localeCompare(currentVersion, 'en', { numeric: true }) > 0;
+    if (!isNewer) await remove(all);
     this.#release = isNewer ? release : null;
     this.emit(isNewer ? 'update-available' : 'update-not-available', { version: release.version });
   }
@@ -51,9 +54,11 @@ export class FileUpdateClient extends EventEmitter implements UpdateClient {
     const { installFolder } = this.#options;
     const { fresh } = updateFolders(installFolder);
     const missing: ReleaseFile[] = [];
+    await keepReleasedFiles(fresh, release);
     for (const file of release.files) {
       const path = join(fresh, file.path);
       if (!isInsideFolder(fresh, path)) throw new Error(`The release names a file outside the app: ${file.path}`);
+      if (await fileExists(path)) continue;
       const installed = join(installFolder, file.path);
       if ((await hashFileIfPresent(installed)) !== file.sha256) missing.push(file);
       // A folder is replaced as a whole; the programs beside it stay where they are.
@@ -97,6 +102,16 @@ export class FileUpdateClient extends EventEmitter implements UpdateClient {
     const { body } = await fetchFromFeed(this.#options.feed.url, `files/${sha256}`);
     await writeFileAtomically(target, countChunks(body as unknown as AsyncIterable<Uint8Array>, report));
     if ((await hashFileIfPresent(target)) !== sha256) throw new Error(`${path} did not arrive as it was released.`);
+  }
+}
+
+/** Of an earlier download, which broke off or was not installed, all that the release has too. */
+async function keepReleasedFiles(folder: string, { files }: Release): Promise<void> {
+  const hashes = new Map(files.map(({ path, sha256 }) => [join(folder, path), sha256]));
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => []);
+  for (const entry of entries) {
+    const path = join(entry.parentPath, entry.name);
+    if (entry.isFile() && hashes.get(path) !== (await hashFileIfPresent(path))) await rm(path);
   }
 }
 

@@ -89,6 +89,25 @@ test('a newer version takes the place of the installed one, and only what has ch
   expect(await readdir(installFolder)).not.toContain('update');
 });
 
+test('after a restart only that is fetched again which was damaged', async () => {
+  const loadUpdate = async (): Promise<void> => {
+    const updates = openUpdates();
+    await updates.checkForUpdates();
+    requests = [];
+    expect(await updates.downloadUpdate()).toMatchObject({ phase: 'downloaded' });
+  };
+  await loadUpdate();
+  await writeFile(join(installFolder, 'update/new/app/new.js'), 'ne');
+  await writeFile(join(installFolder, 'update/new/app/of-another-version.js'), '');
+  await loadUpdate();
+  expect(requests).toHaveLength(1);
+  expect(await readdir(join(installFolder, 'update/new'), { recursive: true })).toEqual(
+    expect.not.arrayContaining(['app/of-another-version.js']),
+  );
+  await replaceInstalledFiles(installFolder);
+  expect(await readApp('launcher', 'app/main.js', 'app/new.js')).toEqual(['1.10', '1.10', 'new']);
+});
+
 test('nothing is taken that the vendor has not signed', async () => {
   const list = join(feedFolder, 'release.json');
   const release = await readFile(list, 'utf8');
