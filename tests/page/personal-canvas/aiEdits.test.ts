@@ -125,6 +125,24 @@ test('a photo that is too large to be sent whole is sent smaller, with its mask'
   await expect(encodeAiEditPictures({ raster, mask, annotations: [] }, 1000)).rejects.toThrow('超过 20MB');
 });
 
+test('a picture is sent with what was painted over it', async () => {
+  const { editor, drag, store } = await open();
+  const { rasterEngine } = store.get();
+  const picture = createImageLayer('/cup.png', 400, 300, { x: 50, y: 20 });
+  rasterEngine!.setImageSource(picture.id, rasterEngine!.fullResolution as ImageBitmap);
+  editor.dispatch({ type: 'layer/add', layer: picture });
+  editor.tools.selectEditorTool('clone');
+  store.set({ cloneSampleAnchor: { x: 250, y: 170 } });
+  drag([[100, 100]]);
+  editor.dispatch({ type: 'layer/select', layerId: picture.id });
+  await editor.aiEdits.prepareAiEditQuote();
+  const sent = await createImageBitmap(store.get().pendingAiQuote!.sourceBlob);
+  const context = new OffscreenCanvas(sent.width, sent.height).getContext('2d')!;
+  context.drawImage(sent, 0, 0);
+  const [painted, plain] = [50, 150].map((x) => context.getImageData(x, 80, 1, 1).data[0]);
+  expect([sent.width, painted, plain]).toEqual([400, 32, 176]);
+});
+
 describe('regions', () => {
   const note = { id: 'a', text: ' 删除杯子 ', rect: { x: 100, y: 100, width: 50, height: 50 } };
 

@@ -18,6 +18,7 @@ import { imageLayerBounds } from '../imageLayerBounds.ts';
 import { opaqueBounds } from './opaqueBounds.ts';
 import { annotationsToSelection, clipAnnotationsToRect, selectionToAiMask } from './annotationRegions.ts';
 import { buildAiEditPrompt, describeReferenceBoard } from './buildAiEditPrompt.ts';
+import { paintStrokesOn } from './paintStrokesOn.ts';
 import type { RegionAnnotation } from './RegionAnnotation.ts';
 
 const maxPromptLength = 4000;
@@ -94,7 +95,9 @@ function renderSelectedImage(document: PersonalCanvasDocument, engine: PersonalC
   const rect = imageLayerBounds(layer);
   assertPersonalCanvasSize(rect.width, rect.height);
   const { sourcePath } = layer;
-  return { raster: rasterizeImageRegion(layer, image, rect), rect, targetLayerId, sourcePath };
+  const raster = rasterizeImageRegion(layer, image, rect);
+  paintStrokesOn(raster, rect, layer, document, engine); // the result will cover them
+  return { raster, rect, targetLayerId, sourcePath };
 }
 
 function renderCanvas(document: PersonalCanvasDocument, engine: PersonalCanvasRasterEngine): InputPicture {

@@ -1,0 +1,31 @@
+import { keepOutline } from '../../engine/brushes/strokeEffects.ts';
+import type { CanvasPoint, ImageLayer, PersonalCanvasDocument } from '../../engine/document/PersonalCanvasDocument.ts';
+import { intersectRects, isEmptyRect } from '../../engine/geometry/rects.ts';
+import type { PersonalCanvasRasterEngine } from '../../engine/PersonalCanvasRasterEngine.ts';
+import { compositeLayers } from '../../engine/pixels/compositeLayers.ts';
+import type { RasterImage } from '../../engine/pixels/RasterImage.ts';
+import { rasterHasContent, readRasterRegion, wholeRect, writeRasterRect } from '../../engine/pixels/rasterRegions.ts';
+
+/** Gives a layer's picture, which begins at a document point, the strokes that were painted right over the layer. */
+export function paintStrokesOn(
+  picture: RasterImage,
+  { x, y }: CanvasPoint,
+  layer: ImageLayer,
+  { layers }: PersonalCanvasDocument,
+  engine: PersonalCanvasRasterEngine,
+): void {
+  for (const above of layers.slice(layers.indexOf(layer) + 1)) {
+    if (above.kind === 'image') return; // what follows was painted over that one
+    if (above.kind !== 'raster' || !above.visible) continue;
+    for (const tile of engine.getFullResolutionLayerTiles(above.id)) {
+      const place = { ...tile, x: tile.x - x, y: tile.y - y };
+      const common = intersectRects(place, wholeRect(picture));
+      const image = isEmptyRect(common) ? null : readRasterRegion(picture, common);
+      if (!image || !rasterHasContent(image)) continue;
+      const strokes = readRasterRegion(tile.image, { ...common, x: common.x - place.x, y: common.y - place.y });
+      const { opacity, blendMode = 'normal' } = above;
+      const painted = compositeLayers([{ image }, { image: strokes, opacity, blendMode }]);
+      writeRasterRect(picture, common, keepOutline(painted, image).data);
+    }
+  }
+}
