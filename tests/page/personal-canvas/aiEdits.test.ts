@@ -240,6 +240,17 @@ describe('a result', () => {
     expect(store.get().document.layers.slice(-2)).toMatchObject([{ name: 'AI · 一键精修' }, { kind: 'text' }]);
   });
 
+  test('leaves the pictures over its own in sight, with what was painted over them', async () => {
+    const { editor, store } = await open();
+    editor.dispatch({ type: 'layer/add', layer: createImageLayer('/logo.png', 20, 20, { name: '标志' }) });
+    editor.layers.createStrokeTargetLayer('标志修复', 4);
+    const made = attach(store.get().document.layers[0]!.id);
+    const fromPicture = { ...made, attachment: { ...made.attachment!, inputScope: 'selected-image' } };
+    await editor.aiTaskActions.placeAiResultOnCanvas(fromPicture, false);
+    const names = store.get().document.layers.map(({ name }) => name);
+    expect(names.slice(-3)).toEqual(['AI · 一键精修', '标志', '标志修复']);
+  });
+
   test('can be adjusted, though it lies over what was adjusted before', async () => {
     const { editor, store } = await open();
     editor.adjustments.setAdjustmentValue('exposure', 1);

@@ -9,8 +9,11 @@ export function findPlaceBelowTexts(
   { layers }: PersonalCanvasDocument,
   { inputScope, targetLayerId }: CanvasAiEditAttachment,
 ): number | undefined {
-  if (inputScope !== 'selected-image' || !layers.some(({ id }) => id === targetLayerId)) return undefined;
-  const covered = layers.findLastIndex(({ id, kind }) => id === targetLayerId || kind === 'raster');
+  const target = layers.findIndex(({ id }) => id === targetLayerId);
+  if (inputScope !== 'selected-image' || target === -1) return undefined;
+  const nextPicture = layers.findIndex(({ kind }, index) => index > target && kind === 'image');
+  const own = layers.slice(0, nextPicture === -1 ? undefined : nextPicture);
+  const covered = own.findLastIndex(({ kind }, index) => index === target || kind === 'raster');
   const place = layers.findIndex(({ kind }, index) => index > covered && (kind === 'text' || kind === 'image'));
   return place === -1 ? undefined : place;
 }
