@@ -57,6 +57,7 @@ const lateTextRules: readonly [MessageTest, string][] = [
 ];
 
 const chineseCharacter = /[\u3400-\u9fff]/;
+const hiddenKey = '[密钥已隐藏]';
 
 /**
  * One Chinese sentence for any failure, whatever its origin. Its own sentences map to themselves, because a failure may
@@ -93,8 +94,8 @@ function extractMessage(error: unknown): string {
 function sanitizeMessage(value: string): string {
   const [firstLine = ''] = value.slice(0, longestMessage).split(/\r?\n/, 1);
   return firstLine
-    .replace(/sk-[\w-]{12,}/g, '[密钥已隐藏]')
-    .replace(/\bAKID[A-Za-z0-9]{12,}\b/g, '[密钥已隐藏]')
+    .replace(/sk-[\w-]{12,}/g, hiddenKey)
+    .replace(/\bAKID[A-Za-z0-9]{12,}\b/g, hiddenKey)
     .replace(/^Error invoking remote method (?:'[^'"]+'|"[^'"]+"):\s*/, '')
     .replace(/^(?:Uncaught Exception:\s*)?(?:Error:\s*)+/, '')
     .trim();
@@ -102,7 +103,7 @@ function sanitizeMessage(value: string): string {
 
 /** A Chinese sentence may hold any number ("SKU 502"), so there the digits must be introduced as a status. */
 function extractStatusCode(message: string): number | undefined {
-  const match = chineseCharacter.test(message)
+  const match = chineseCharacter.test(message.replaceAll(hiddenKey, ''))
     ? /(?:HTTP|status(?: code)?|状态码)\s*[:：=]?\s*([1-5]\d{2})(?!\w)/i.exec(message)
     : /([1-5]\d{2})(?!\w)/.exec(message);
   return match ? Number(match[1]) : undefined;

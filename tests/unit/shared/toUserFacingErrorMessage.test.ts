@@ -33,6 +33,7 @@ test.each([
   ['任务 task-abcdefghijkl1 失败', '任务 ta[密钥已隐藏] 失败'],
   ['密钥 AKIDabcdefghijkl 失效', '密钥 [密钥已隐藏] 失效'],
   ['标记 AKIDabcdefghijkl_1 失效', '标记 AKIDabcdefghijkl_1 失效'],
+  ['500 Internal Server Error: sk-abcdefghijkl1', '云端服务暂时不可用，请稍后重试。'],
 
   // Status codes
   ['HTTP 500: 后端请求失败。', '云端服务暂时不可用，请稍后重试。'],
