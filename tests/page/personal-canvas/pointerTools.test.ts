@@ -159,6 +159,18 @@ describe('strokes', () => {
     expect(editor.store.get().undoStack).toEqual([]);
   });
 
+  test('the clone stamp copies what is seen, also from a picture that was laid over the first one', async () => {
+    const { editor, drag, readPixel } = await open();
+    const picture = createImageLayer('/logo.png', 400, 300, { x: 100 });
+    const { rasterEngine } = editor.store.get();
+    rasterEngine!.setImageSource(picture.id, rasterEngine!.fullResolution as ImageBitmap);
+    editor.dispatch({ type: 'layer/add', layer: picture });
+    editor.tools.selectEditorTool('clone');
+    drag([[300, 150]]);
+    drag([[50, 50]]);
+    expect(readPixel(50, 50)).toBe(32);
+  });
+
   test('what stands alone on a transparent ground is not said to be filled', async () => {
     const { editor, drag, readDocument, readToast } = await open();
     editor.dispatch({ type: 'layer/toggle', layerId: readDocument().layers[0]!.id });

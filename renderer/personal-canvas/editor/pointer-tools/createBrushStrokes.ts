@@ -1,6 +1,7 @@
 import { errorMessage } from '../../../utils/errorMessage.ts';
 import { brushSizeToProxy } from '../../engine/geometry/editorView.ts';
 import type { ActiveStroke } from '../../engine/brushes/ActiveStroke.ts';
+import { cloneSourcePoint } from '../../engine/brushes/cloneStamp.ts';
 import { isOriginalLayer } from '../../engine/document/layerEdits.ts';
 import { isSurroundedByNothing } from '../../engine/brushes/maskSurroundings.ts';
 import type { CanvasPoint, CanvasRect, PersonalCanvasDocument } from '../../engine/document/PersonalCanvasDocument.ts';
@@ -86,7 +87,7 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
     const stroke = engine?.takeStroke();
     if (!engine || !stroke?.dirtyRect) return;
     const reach = (stroke.options.size * document.width) / document.proxyWidth / 2;
-    const layer = layers.currentEditableRaster(stroke.points.map(artboard.proxyToDocumentPoint), reach);
+    const layer = layers.currentEditableRaster(listUsedPoints(stroke).map(artboard.proxyToDocumentPoint), reach);
     if (!layer) return;
     stroke.layerId = layer.id;
     const isNext = unfinished.length === 0;
@@ -172,6 +173,12 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
       unfinished = [];
     },
   };
+}
+
+/** Also a picture that is sampled has to lie below the stroke. */
+function listUsedPoints({ points, options: { tool, sampleAnchor } }: ActiveStroke): CanvasPoint[] {
+  if (tool !== 'clone' || !sampleAnchor) return points;
+  return [...points, ...points.map((point) => cloneSourcePoint(sampleAnchor, points[0]!, point))];
 }
 
 function describeStrokeFailure(error: unknown): string {
