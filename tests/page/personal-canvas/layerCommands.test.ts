@@ -59,3 +59,16 @@ test('a press beside texts and pictures means the topmost layer that changes the
   expect(layers.hitTestLayer({ x: 20, y: 20 })).toBe(listLayers()[1]);
   expect(layers.hitTestLayer({ x: 300, y: 200 })?.name).toBe('全局调整');
 });
+
+test('the sliders change what is selected now, not what was adjusted before', async () => {
+  const { adjustments, dispatch, listLayers } = await open();
+  const selection = { type: 'rectangle', x: 0, y: 0, width: 50, height: 50, feather: 0 } as const;
+  dispatch({ type: 'selection/set', selection });
+  for (const value of [10, 20]) adjustments.setAdjustmentValue('brightness', value);
+  dispatch({ type: 'selection/invert' });
+  adjustments.setAdjustmentValue('brightness', -30);
+  expect(listLayers().slice(3)).toMatchObject([
+    { selection, adjustments: { brightness: 20 } },
+    { selection: { inverted: true }, adjustments: { brightness: -30 } },
+  ]);
+});

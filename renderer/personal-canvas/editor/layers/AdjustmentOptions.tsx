@@ -9,14 +9,24 @@ import { adjustmentSliders, findSliderBounds } from './adjustmentSliders.ts';
 import { findAdjustmentTarget } from './createAdjustments.ts';
 import { HistogramView } from './HistogramView.tsx';
 
+/** What the sliders change. */
+const notes = {
+  selection: '只调整当前选区内的画面。',
+  local: '正在调整之前选区内的画面；用“移动查看”单击图片后可调整整张图片。',
+  global: '调整整张图片；先创建选区可只调整局部。',
+};
+
 export function AdjustmentOptions() {
   const { adjustments } = useEditor();
-  const { histogram, values, hasSelection, isIdle } = useEditorState((state) => ({
-    histogram: state.histogram,
-    values: findAdjustmentTarget(state)?.adjustments ?? defaultImageAdjustments,
-    hasSelection: state.document.selection !== null,
-    isIdle: isEditorIdle(state),
-  }));
+  const { histogram, values, note, isIdle } = useEditorState((state) => {
+    const target = findAdjustmentTarget(state);
+    return {
+      histogram: state.histogram,
+      values: target?.adjustments ?? defaultImageAdjustments,
+      note: state.document.selection ? notes.selection : notes[target?.role ?? 'global'],
+      isIdle: isEditorIdle(state),
+    };
+  });
   return (
     <>
       <h3 className={styles.head}>
@@ -42,11 +52,7 @@ export function AdjustmentOptions() {
             />
           );
         })}
-        <p className={optionStyles.note}>
-          {hasSelection
-            ? '只调整当前选区内的画面；取消选择后可调整整张图片。'
-            : '调整整张图片；先创建选区可只调整局部。'}
-        </p>
+        <p className={optionStyles.note}>{note}</p>
       </div>
     </>
   );

@@ -34,8 +34,8 @@ export function findAdjustmentLayerFor(
 export function findAdjustmentTarget({ document, rasterEngine }: EditorState): AdjustmentLayer | null {
   const { selection, layers } = document;
   const active = activeLayerOf(document);
-  const isFitting = active?.kind === 'adjustment' && (!selection || active.role === 'local');
-  const target = isFitting ? active : findAdjustmentLayerFor(document, selection);
+  const isChosen = active?.kind === 'adjustment' && !selection;
+  const target = isChosen ? active : findAdjustmentLayerFor(document, selection);
   const isHidden =
     target !== null &&
     layers
