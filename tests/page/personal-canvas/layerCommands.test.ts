@@ -64,7 +64,9 @@ test('the sliders change what is selected now, not what was adjusted before', as
   const { adjustments, dispatch, listLayers } = await open();
   const selection = { type: 'rectangle', x: 0, y: 0, width: 50, height: 50, feather: 0 } as const;
   dispatch({ type: 'selection/set', selection });
-  for (const value of [10, 20]) adjustments.setAdjustmentValue('brightness', value);
+  adjustments.setAdjustmentValue('brightness', 10);
+  dispatch({ type: 'selection/set-feather', feather: 8 });
+  adjustments.setAdjustmentValue('brightness', 20);
   dispatch({ type: 'selection/invert' });
   adjustments.setAdjustmentValue('brightness', -30);
   expect(listLayers().slice(3)).toMatchObject([

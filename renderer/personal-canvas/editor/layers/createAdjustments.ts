@@ -5,6 +5,7 @@ import type {
   ImageAdjustments,
   ImageLayer,
   PersonalCanvasDocument,
+  PersonalCanvasLayer,
 } from '../../engine/document/PersonalCanvasDocument.ts';
 import { effectiveCropRect } from '../../engine/geometry/cropGeometry.ts';
 import { coversPoint } from '../../engine/geometry/perspective.ts';
@@ -34,17 +35,17 @@ export function findAdjustmentLayerFor(
 export function findAdjustmentTarget({ document, rasterEngine }: EditorState): AdjustmentLayer | null {
   const { selection, layers } = document;
   const active = activeLayerOf(document);
-  const isChosen = active?.kind === 'adjustment' && !selection;
-  const target = isChosen ? active : findAdjustmentLayerFor(document, selection);
-  const isHidden =
-    target !== null &&
-    layers
-      .slice(layers.indexOf(target))
-      .some(
-        (layer) => layer.kind === 'image' && layer.visible && (rasterEngine?.isBlank || fillsView(layer, document)),
-      );
-  return isHidden ? null : target;
+  const isFitting = active?.kind === 'adjustment' && (!selection || isSameArea(active.selection, selection));
+  const target = isFitting ? active : findAdjustmentLayerFor(document, selection);
+  if (!target) return null;
+  const hidesAll = (layer: PersonalCanvasLayer): boolean =>
+    layer.kind === 'image' && layer.visible && (rasterEngine?.isBlank || fillsView(layer, document));
+  return layers.slice(layers.indexOf(target)).some(hidesAll) ? null : target;
 }
+
+/** The edge of a selection is often softened only once its adjustment is seen. */
+const isSameArea = (a: PersonalCanvasSelection | null, b: PersonalCanvasSelection): boolean =>
+  a !== null && isSameContent(writeContent({ ...a, feather: 0 }), writeContent({ ...b, feather: 0 }));
 
 /** Whether the picture leaves at most a narrow edge of the shown part free. */
 function fillsView(picture: ImageLayer, { cropRect, width, height }: PersonalCanvasDocument): boolean {
