@@ -6,7 +6,8 @@ import { type PaidWish, paidWishes } from '../../../doubles/paidWishes.ts';
 import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
 
 // Every kind of paid work, with something going wrong at any of its requests, stopped by the user or not. Afterwards all
-// is taken up again, and the backend's ledger must show one charge for each wish, and none for a stopped one.
+// is taken up again, now and then with new trouble, and the backend's ledger must show one charge for each wish, and none
+// for a stopped one.
 // Any number of others: PAID_SEEDS=500-900 npx vitest run --project unit everyFault
 
 let standIn: StandIn;
@@ -38,12 +39,17 @@ const faults: Record<string, (send: Send) => Promise<Response>> = {
 };
 const events = [...Object.keys(faults), 'death', 'sign-out'];
 
-interface Play {
-  kind: keyof typeof paidWishes;
+interface Trouble {
   event: string;
   /** The request that it happens to, and how many it hits. */
   at: number;
   length: number;
+}
+
+interface Play extends Trouble {
+  kind: keyof typeof paidWishes;
+  /** What goes wrong while the work is taken up again. */
+  next?: Trouble;
   /** The request at which the user stops the work; 0 for one who waits. */
   stopAt: number;
 }
@@ -63,10 +69,13 @@ function drawPlay(seed: number): Play {
     at: choose(places),
     length: choose([1, 1, 3, Infinity]),
     stopAt: paidWishes[kind].stop ? choose([0, 0, ...places]) : 0,
+    next: choose([true, false])
+      ? { event: choose(Object.keys(faults)), at: choose(places), length: choose([1, 3, Infinity]) }
+      : undefined,
   };
 }
 
-async function play({ kind, event, at, length, stopAt }: Play): Promise<{ outcome: object; wanted: object }> {
+async function play({ kind, event, at, length, stopAt, next }: Play): Promise<{ outcome: object; wanted: object }> {
   const wish: PaidWish = paidWishes[kind];
   standIn.control.reset();
   for (let job = 0; job < 20; job += 1) standIn.control.job({ next: { hold: true } });
@@ -113,16 +122,17 @@ async function play({ kind, event, at, length, stopAt }: Play): Promise<{ outcom
   await Promise.race([stopping, died]);
   await signOut;
 
-  if (!isDead) begun.meddle((_path, send) => send());
   if (event === 'death') studio = await studio.restart();
-  if (!studio.client.getSession()) {
-    await studio.client.login({ username: studio.username, password: studioPassword });
-  }
+  await endTrouble(studio);
   if (stopAt > 0) {
     if (isDead) stopping = undefined;
     requestStop(studio);
     await stopping;
     isStopped ||= (await wish.read(studio)).status === 'stopped'; // the press before the death was in time
+  }
+  if (next) {
+    await recover(studio, next);
+    await endTrouble(studio);
   }
   if (!isStopped) standIn.control.release();
   await recover(studio);
@@ -141,15 +151,23 @@ async function play({ kind, event, at, length, stopAt }: Play): Promise<{ outcom
   return { outcome, wanted: isStopped ? stopped : made };
 }
 
+async function endTrouble({ meddle, client, username }: Studio): Promise<void> {
+  meddle((_path, send) => send());
+  if (!client.getSession()) await client.login({ username, password: studioPassword });
+}
+
 /** Nobody asks so often for something that the cloud still makes. */
 const mostRequests = 300;
 
 /** Takes everything up again, as each look at the history does, until nothing moves any more. */
-async function recover(studio: Studio): Promise<void> {
+async function recover(studio: Studio, trouble?: Trouble): Promise<void> {
   let requestCount = 0;
+  let total = 0;
   studio.meddle((_path, send) => {
     requestCount += 1;
-    return send();
+    total += 1;
+    const isHit = trouble && total >= trouble.at && total < trouble.at + trouble.length;
+    return isHit ? faults[trouble.event]!(send) : send();
   });
   const { images, videos, outpaints, canvasEdits, workflows, userId } = studio;
   const isActive = () => [images, videos, outpaints, canvasEdits, workflows].some((engine) => engine.hasActiveWork());
@@ -170,8 +188,10 @@ async function recover(studio: Studio): Promise<void> {
   }
 }
 
-const describePlay = ({ kind, event, at, length, stopAt }: Play): string =>
-  `${kind}: ${event} at ${at}${length > 1 ? ` for ${length}` : ''}${stopAt ? `, stopped at ${stopAt}` : ''}`;
+const describeTrouble = ({ event, at, length }: Trouble): string =>
+  `${event} at ${at}${length > 1 ? ` for ${length}` : ''}`;
+const describePlay = ({ kind, stopAt, next, ...trouble }: Play): string =>
+  `${kind}: ${describeTrouble(trouble)}${stopAt ? `, stopped at ${stopAt}` : ''}${next ? `, then ${describeTrouble(next)}` : ''}`;
 
 const [first = 1, last = 40] = (process.env.PAID_SEEDS ?? '1-40').split('-').map(Number);
 const seeds = Array.from({ length: last - first + 1 }, (_, index) => first + index);
