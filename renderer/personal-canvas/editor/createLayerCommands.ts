@@ -118,11 +118,12 @@ export function createLayerCommands(
     const touched = layers.findLastIndex(
       (layer) => layer.kind === 'image' && layer.visible && points.some((point) => coversPoint(layer, point, reach)),
     );
-    const usual = findPaintIndex();
-    const [place, neighbour] = touched < usual ? [usual, layers[usual - 1]] : [touched + 1, layers[touched + 1]];
+    const place = Math.max(findPaintIndex(), touched + 1);
+    const highest = place > touched + 1 ? place - 1 : place;
+    const near = layers.slice(touched + 1, highest + 1); // others may lie above a text, and cover it
     const isUsable = (layer?: PersonalCanvasLayer): layer is RasterLayer =>
-      isPaintable(layer) && layers.indexOf(layer) > touched && !rasterEngine?.missingTiles.has(layer.id);
-    return [findActiveLayer(), neighbour].find(isUsable) ?? createStrokeTargetLayer(undefined, place);
+      isPaintable(layer) && near.includes(layer) && !rasterEngine?.missingTiles.has(layer.id);
+    return [findActiveLayer(), layers[highest]].find(isUsable) ?? createStrokeTargetLayer(undefined, place);
   }
 
   /** What lies under a document point, else the topmost layer that changes the picture as a whole. */

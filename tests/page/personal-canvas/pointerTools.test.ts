@@ -65,11 +65,25 @@ describe('strokes', () => {
     }
     await vi.waitUntil(() => editor.store.get().pendingStroke === null);
     expect(readPixel(200, 150)).toBeGreaterThan(150);
-    expect(
-      readDocument()
-        .layers.slice(-3)
-        .map(({ name }) => name),
-    ).toEqual(['叠加图片', '新修复图层', '文字']);
+    const names = () => readDocument().layers.map(({ name }) => name);
+    expect(names().slice(-3)).toEqual(['叠加图片', '新修复图层', '文字']);
+  });
+
+  test('a stroke beside a picture that was retouched goes below the texts again', async () => {
+    const { editor, drag, readDocument } = await open();
+    editor.dispatch({ type: 'layer/add', layer: createTextLayer({ x: 20, y: 20 }) });
+    editor.dispatch({ type: 'layer/add', layer: createImageLayer('/logo.png', 50, 50, { x: 300, y: 200 }) });
+    editor.tools.selectEditorTool('clone');
+    editor.store.set({ cloneSampleAnchor: { x: 200, y: 150 } });
+    for (const place of [
+      [320, 220],
+      [30, 30],
+    ] as const) {
+      drag([place]);
+    }
+    const painted = editor.store.get().undoStack.flatMap((step) => ('patch' in step ? step.patch.layerId : []));
+    const { layers } = readDocument();
+    expect(painted.map((id) => layers.find((layer) => layer.id === id)?.name)).toEqual(['新修复图层', '修复图层']);
   });
 
   test('a quick stroke goes where the pointer went between two frames', async () => {
