@@ -94,6 +94,8 @@ export class LayerRasters {
     const source = this.requireRaster(fromId);
     const copy = this.#register(toId, cloneRaster(source));
     for (const tile of this.#listTiles(fromId)) this.setFullResolutionTile(toId, tile, tile.image);
+    const missing = this.missingTiles.get(fromId);
+    if (missing) this.missingTiles.set(toId, missing);
     if (this.#listTiles(fromId).length === 0 && this.proxyScale < 1 && !findDifference(source, this.proxy)) {
       // The untouched picture needs no tiles of its own, but its copy would be blurred without them.
       const { width, height } = this.fullResolution;

@@ -155,10 +155,13 @@ test('a project opens without files that are missing, and has them again when th
   expect(listMissingLayers(editor.store.get()).map(({ name }) => name)).toEqual(['修复图层', '标志']);
   expect(editor.layers.currentEditableRaster()?.name).toBe('新修复图层');
   await step('undo');
+  editor.layers.duplicateLayer(editor.store.get().document.layers[1]!);
   expect(await save()).toBe(true);
 
   for (const [path, bytes] of away) files.set(path, bytes);
   const after = await openProject(id);
+  expect(after.listSpots()).toEqual([10, 550]);
+  after.remove(); // the copy
   expect(after.listSpots()).toEqual([10, 550]);
   expect(listMissingLayers(after.editor.store.get())).toEqual([]);
 });

@@ -57,10 +57,8 @@ export function createAiTaskActions(
         ...fitRectToAspect(attachment.crop, width, height),
       });
       rasterEngine.setImageSource(layer.id, picture);
-      dispatch({ type: 'layer/add', layer, index: findPlaceBelowTexts(store.get().document, attachment) });
-      if (replace && target) {
-        dispatch({ type: target.kind === 'image' ? 'layer/delete' : 'layer/toggle', layerId: target.id });
-      }
+      const index = findPlaceBelowTexts(store.get().document, attachment);
+      dispatch({ type: 'layer/add', layer, index, ...(replace && target && { replacedId: target.id }) });
       if (!(await saving.flushPendingSaves())) {
         throw new Error('AI 结果已加入当前画布，但自动保存失败，请手动保存后再离开。');
       }

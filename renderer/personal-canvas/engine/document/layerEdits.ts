@@ -26,6 +26,13 @@ export function deleteLayer(document: PersonalCanvasDocument, layerId: string): 
   if (document.activeLayerId === layerId) document.activeLayerId = document.layers[Math.max(0, index - 1)]?.id ?? '';
 }
 
+/** Deletes the layer, or hides the original, which can't be deleted. */
+export function putAside(document: PersonalCanvasDocument, layerId: string): void {
+  const layer = document.layers.find(({ id }) => id === layerId);
+  if (layer && isOriginalLayer(layer)) layer.visible = false;
+  else deleteLayer(document, layerId);
+}
+
 export function reorderLayer(document: PersonalCanvasDocument, layerId: string, toIndex: number): void {
   const index = document.layers.findIndex((layer) => layer.id === layerId);
   const layer = document.layers[index];

@@ -27,7 +27,7 @@ export type PersonalCanvasAction =
   | { type: 'selection/invert' }
   | { type: 'crop/set'; cropRect: CanvasRect | null }
   | { type: 'crop/clear' }
-  | { type: 'layer/add'; layer: PersonalCanvasLayer; index?: number }
+  | { type: 'layer/add'; layer: PersonalCanvasLayer; index?: number; replacedId?: string }
   | { type: 'layer/merge-visible'; layerIds?: string[]; replacement: PersonalCanvasLayer }
   | ({ layerId: string } & LayerAction)
   | { type: 'view/set-zoom'; zoom: number }

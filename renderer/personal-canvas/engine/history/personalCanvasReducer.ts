@@ -6,6 +6,7 @@ import {
   deleteLayer,
   isOriginalLayer,
   mergeVisibleLayers,
+  putAside,
   reorderLayer,
   updateImageLayer,
   updateTextLayer,
@@ -85,7 +86,10 @@ export function personalCanvasReducer(
         ? changeDocument(state, { activeLayerId: action.layerId })
         : state;
     case 'layer/add':
-      return edit(`新增${action.layer.name}`, (document) => addLayer(document, action.layer, action.index));
+      return edit(`新增${action.layer.name}`, (document) => {
+        addLayer(document, action.layer, action.index);
+        if (action.replacedId) putAside(document, action.replacedId);
+      });
     case 'layer/delete':
       return edit('删除图层', (document) => deleteLayer(document, action.layerId));
     case 'layer/reorder':
