@@ -6,6 +6,7 @@ import type { ImportedImage } from '../../shared/records/images.ts';
 import { fitFileName } from '../../shared/node/fitFileName.ts';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 import { createPreviewDataUrl, readImageSize } from '../../shared/node/imageCodec.ts';
+import { withoutImportTime } from '../../shared/withoutImportTime.ts';
 import { readValidatedImageFile } from './readValidatedImageFile.ts';
 
 /** Takes product photos into the library's own folder; what the user picked is never touched again. */
@@ -25,7 +26,7 @@ export class ImageService {
       },
     );
     return {
-      sourceImagePath: await this.#store(parse(originalPath).name, extensionForImageMimeType(mimeType), bytes),
+      sourceImagePath: await this.#store(originalPath, extensionForImageMimeType(mimeType), bytes),
       originalPath,
       contentHash: createHash('sha256').update(bytes).digest('hex'),
       previewDataUrl,
@@ -36,7 +37,8 @@ export class ImageService {
   }
 
   /** Many imports may begin in the same millisecond, some with the same name. */
-  async #store(stem: string, extension: string, bytes: Uint8Array): Promise<string> {
+  async #store(originalPath: string, extension: string, bytes: Uint8Array): Promise<string> {
+    const stem = withoutImportTime(parse(originalPath).name);
     const time = new Date().toISOString().replace(/[:.]/g, '-');
     for (let count = 1; ; count += 1) {
       const mark = count === 1 ? time : `${time}-${count}`;

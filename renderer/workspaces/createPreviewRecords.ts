@@ -8,6 +8,7 @@ import type {
 } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
 import type { GalleryItem } from '../../shared/records/library.ts';
+import { withoutImportTime } from '../../shared/withoutImportTime.ts';
 import { toFileUrl } from '../utils/toFileUrl.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
 import { imageModelDisplayName, presetName, videoModelDisplayName } from '../works/displayNames.ts';
@@ -66,7 +67,7 @@ export function toImagePreview(result: ImageGenerationResult, job?: ImageGenerat
 /** An imported picture, before anything was made of it. */
 export function createSourcePreview(image: ImportedImage, fallbackName: string): ImagePreviewRecord {
   const { width, height } = image.dimensions;
-  const name = fileNameFromPath(image.originalPath, fallbackName);
+  const name = withoutImportTime(fileNameFromPath(image.originalPath, fallbackName));
   return {
     src: image.previewDataUrl,
     filePath: image.sourceImagePath,

@@ -1,4 +1,5 @@
 import type { ImportedImage } from '../../../shared/records/images.ts';
+import { withoutImportTime } from '../../../shared/withoutImportTime.ts';
 import { type AnyQueueItem, isTerminalStatus } from '../../works/generationQueue.ts';
 import type { GenerationQueueStatus } from '../../works/queueRecords.ts';
 import { createId } from '../../utils/createId.ts';
@@ -141,5 +142,5 @@ export function createQueueOperations<Item extends AnyQueueItem>(differences: Qu
 /** The file name of an entry's picture. */
 export function queueImageName(image: ImportedImage & { originalName?: string }, fallback: string): string {
   const path = image.originalName || image.originalPath || image.sourceImagePath;
-  return path.split(/[/\\]/).at(-1) || fallback;
+  return withoutImportTime(path.split(/[/\\]/).at(-1) ?? '') || fallback;
 }

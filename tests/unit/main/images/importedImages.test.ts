@@ -34,6 +34,14 @@ test('a photo is kept byte for byte, upright, under its true type', async () => 
   expect(await readFile(image.sourceImagePath)).toEqual(sideways);
 });
 
+test('a photo that is used again, copy by copy, keeps the name that the user gave it', async () => {
+  const service = new ImageService(userData);
+  let path = join(folder, '红 鞋.png');
+  await draw(10, 10).toFile(path);
+  for (let use = 1; use <= 3; use += 1) ({ sourceImagePath: path } = await service.importImage(path));
+  expect(basename(path)).toMatch(/^[\dT-]+Z-红 鞋\.png$/);
+});
+
 test('twenty photos at once stay twenty files, however long their name', async () => {
   const path = join(folder, `${'长'.repeat(80)}.png`);
   await draw(10, 10).toFile(path);
