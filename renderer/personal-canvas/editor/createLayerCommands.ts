@@ -13,6 +13,7 @@ import { createRepairLayer } from '../engine/document/personalCanvasLayers.ts';
 import { activeLayerOf } from './activeLayerOf.ts';
 import type { createArtboard } from './createArtboard.ts';
 import type { EditorContext } from './EditorContext.ts';
+import { listOwnStrokes, listStrokeLayers } from './listStrokeLayers.ts';
 
 /** How far a copy lies from its original, in document pixels. */
 const copyOffset = 24;
@@ -41,7 +42,7 @@ export function createLayerCommands(
     }
   }
 
-  /** Lays a copy right above the layer and makes it active. */
+  /** Lays a copy right above the layer, and above what was painted on it, and makes it active. */
   function duplicateLayer(layer: PersonalCanvasLayer): void {
     const { document, rasterEngine } = store.get();
     if (!rasterEngine) return;
@@ -49,7 +50,9 @@ export function createLayerCommands(
     if (copy.kind === 'raster') rasterEngine.duplicateRaster(layer.id, copy.id);
     const picture = copy.kind === 'image' && rasterEngine.getImageSource(layer.id);
     if (picture) rasterEngine.setImageSource(copy.id, picture);
-    const index = document.layers.findIndex(({ id }) => id === layer.id);
+    const strokes = layer.kind === 'image' ? listStrokeLayers(document, layer.id) : [];
+    const { id: highestId } = strokes.at(-1) ?? layer;
+    const index = document.layers.findIndex(({ id }) => id === highestId);
     dispatch({ type: 'layer/add', layer: copy, ...(index >= 0 && { index: index + 1 }) });
     showEditorToast(`已复制“${layer.name}”。`, 'success');
   }
@@ -81,7 +84,10 @@ export function createLayerCommands(
   }
 
   function deleteEditorLayer(layer: PersonalCanvasLayer): void {
-    if (canDelete(layer)) dispatch({ type: 'layer/delete', layerId: layer.id });
+    const { document, rasterEngine } = store.get();
+    if (!canDelete(layer)) return;
+    const strokeIds = rasterEngine ? listOwnStrokes(document, rasterEngine, layer) : [];
+    dispatch({ type: 'layer/delete', layerId: layer.id, strokeIds });
   }
 
   /** A copy and a deletion: a later paste finds the layer gone, and says so. */

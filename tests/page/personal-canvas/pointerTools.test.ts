@@ -67,6 +67,13 @@ describe('strokes', () => {
     expect(readPixel(200, 150)).toBeGreaterThan(150);
     const names = () => readDocument().layers.map(({ name }) => name);
     expect(names().slice(-3)).toEqual(['叠加图片', '新修复图层', '文字']);
+    editor.layers.duplicateLayer(picture);
+    expect(names().slice(-3)).toEqual(['新修复图层', '叠加图片 副本', '文字']);
+    editor.history.undoEditor();
+    editor.layers.deleteEditorLayer(picture);
+    expect([names().slice(-2), readPixel(200, 150)]).toEqual([['全局调整', '文字'], 32]);
+    editor.history.undoEditor();
+    expect(readPixel(200, 150)).toBeGreaterThan(150);
   });
 
   test('a stroke beside a picture that was retouched goes below the texts again', async () => {

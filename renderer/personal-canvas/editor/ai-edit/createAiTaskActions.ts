@@ -4,6 +4,7 @@ import { createImageLayer } from '../../engine/document/personalCanvasLayers.ts'
 import { createCanvas, encodeCanvas } from '../canvasPictures.ts';
 import type { EditorCore } from '../createEditor.ts';
 import type { PersonalCanvasExportRequest } from '../editorProps.ts';
+import { listOwnStrokes } from '../listStrokeLayers.ts';
 import { loadOverlayImage } from '../loadOverlayImage.ts';
 import { getAiEditOperation } from './aiEditOperations.ts';
 import type { createAiTaskList } from './createAiTaskList.ts';
@@ -58,7 +59,9 @@ export function createAiTaskActions(
       });
       rasterEngine.setImageSource(layer.id, picture);
       const index = findPlaceBelowTexts(store.get().document, attachment);
-      dispatch({ type: 'layer/add', layer, index, ...(replace && target && { replacedId: target.id }) });
+      const replacedIds =
+        replace && target ? [target.id, ...listOwnStrokes(store.get().document, rasterEngine, target)] : [];
+      dispatch({ type: 'layer/add', layer, index, replacedIds });
       if (!(await saving.flushPendingSaves())) {
         throw new Error('AI 结果已加入当前画布，但自动保存失败，请手动保存后再离开。');
       }

@@ -5,18 +5,18 @@ import type { PersonalCanvasRasterEngine } from '../../engine/PersonalCanvasRast
 import { compositeLayers } from '../../engine/pixels/compositeLayers.ts';
 import type { RasterImage } from '../../engine/pixels/RasterImage.ts';
 import { rasterHasContent, readRasterRegion, wholeRect, writeRasterRect } from '../../engine/pixels/rasterRegions.ts';
+import { listStrokeLayers } from '../listStrokeLayers.ts';
 
 /** Gives a layer's picture, which begins at a document point, the strokes that were painted right over the layer. */
 export function paintStrokesOn(
   picture: RasterImage,
   { x, y }: CanvasPoint,
   layer: ImageLayer,
-  { layers }: PersonalCanvasDocument,
+  document: PersonalCanvasDocument,
   engine: PersonalCanvasRasterEngine,
 ): void {
-  for (const above of layers.slice(layers.indexOf(layer) + 1)) {
-    if (above.kind === 'image') return; // what follows was painted over that one
-    if (above.kind !== 'raster' || !above.visible) continue;
+  for (const above of listStrokeLayers(document, layer.id)) {
+    if (!above.visible) continue;
     for (const tile of engine.getFullResolutionLayerTiles(above.id)) {
       const place = { ...tile, x: tile.x - x, y: tile.y - y };
       const common = intersectRects(place, wholeRect(picture));

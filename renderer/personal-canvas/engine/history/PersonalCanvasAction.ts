@@ -27,14 +27,15 @@ export type PersonalCanvasAction =
   | { type: 'selection/invert' }
   | { type: 'crop/set'; cropRect: CanvasRect | null }
   | { type: 'crop/clear' }
-  | { type: 'layer/add'; layer: PersonalCanvasLayer; index?: number; replacedId?: string }
+  | { type: 'layer/add'; layer: PersonalCanvasLayer; index?: number; replacedIds?: string[] }
   | { type: 'layer/merge-visible'; layerIds?: string[]; replacement: PersonalCanvasLayer }
   | ({ layerId: string } & LayerAction)
   | { type: 'view/set-zoom'; zoom: number }
   | { type: 'view/compare-original'; active: boolean };
 
 type LayerAction =
-  | { type: 'layer/select' | 'layer/delete' | 'layer/toggle' | 'layer/toggle-lock' | 'layer/toggle-mask' }
+  | { type: 'layer/delete'; strokeIds?: string[] }
+  | { type: 'layer/select' | 'layer/toggle' | 'layer/toggle-lock' | 'layer/toggle-mask' }
   | { type: 'layer/set-name'; name: string }
   | { type: 'layer/set-blend-mode'; blendMode: PersonalCanvasBlendMode }
   | { type: 'layer/set-mask'; mask: PersonalCanvasSelection | null }

@@ -88,10 +88,12 @@ export function personalCanvasReducer(
     case 'layer/add':
       return edit(`新增${action.layer.name}`, (document) => {
         addLayer(document, action.layer, action.index);
-        if (action.replacedId) putAside(document, action.replacedId);
+        for (const id of action.replacedIds ?? []) putAside(document, id);
       });
     case 'layer/delete':
-      return edit('删除图层', (document) => deleteLayer(document, action.layerId));
+      return edit('删除图层', (document) => {
+        for (const id of [...(action.strokeIds ?? []), action.layerId]) deleteLayer(document, id);
+      });
     case 'layer/reorder':
       return edit('调整图层顺序', (document) => reorderLayer(document, action.layerId, action.toIndex));
     case 'layer/merge-visible':
