@@ -19,6 +19,7 @@ export type CloudSyncLink = Pick<CloudSyncEntity, 'kind' | 'localId' | 'revision
 
 /** A key with null clears the value. */
 export interface CloudSyncStateChanges {
+  startedAt?: string;
   cursor?: string | null;
   lastSyncAt?: string | null;
   cacheLimitBytes?: number;
@@ -57,19 +58,18 @@ export function createCloudSyncRecords(store: LibraryStore) {
     async updateCloudSyncState(userId: string, changes: CloudSyncStateChanges): Promise<CloudSyncState> {
       // Without a wait between reading and writing, changes made at the same time add up.
       const current = getCloudSyncState(userId) ?? (await ensureCloudSyncState(userId));
-      const { cursor, lastSyncAt, cacheLimitBytes, ...state } = current;
+      const { cursor, lastSyncAt, cacheLimitBytes, startedAt } = current;
       const updated = withoutAbsentFields<CloudSyncState>({
-        ...state,
+        userId,
+        startedAt: changes.startedAt ?? startedAt,
         cursor: changes.cursor === undefined ? cursor : (changes.cursor ?? undefined),
         lastSyncAt: changes.lastSyncAt === undefined ? lastSyncAt : (changes.lastSyncAt ?? undefined),
         cacheLimitBytes: toByteCount(changes.cacheLimitBytes ?? cacheLimitBytes),
       });
-      store.run('UPDATE cloud_sync_state SET cursor = ?, last_sync_at = ?, cache_limit_bytes = ? WHERE user_id = ?', [
-        updated.cursor,
-        updated.lastSyncAt,
-        updated.cacheLimitBytes,
-        userId,
-      ]);
+      store.run(
+        'UPDATE cloud_sync_state SET started_at = ?, cursor = ?, last_sync_at = ?, cache_limit_bytes = ? WHERE user_id = ?',
+        [updated.startedAt, updated.cursor, updated.lastSyncAt, updated.cacheLimitBytes, userId],
+      );
       await store.persist();
       return updated;
     },
@@ -87,11 +87,13 @@ export function createCloudSyncRecords(store: LibraryStore) {
       store.rows('SELECT * FROM cloud_sync_entities WHERE user_id = ?', [userId]).map(mapCloudSyncEntityRow),
 
     /** As the entities, but only what tells whether a record has changed: there can be many thousands. */
-    listCloudSyncLinks: (userId: string): CloudSyncLink[] =>
+    listCloudSyncLinks: (userId: string, kind?: CloudSyncKind): CloudSyncLink[] =>
       store
-        .rows('SELECT kind, local_id, revision, content_hash, sync_status FROM cloud_sync_entities WHERE user_id = ?', [
-          userId,
-        ])
+        .rows(
+          `SELECT kind, local_id, revision, content_hash, sync_status FROM cloud_sync_entities
+           WHERE user_id = ?1 AND (?2 IS NULL OR kind = ?2)`,
+          [userId, kind],
+        )
         .map((row) => ({
           kind: row.kind as CloudSyncKind,
           localId: String(row.local_id),

@@ -1,4 +1,5 @@
 import type { CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
+import type { CloudSyncState } from '../library/createCloudSyncRecords.ts';
 import { CandidateUploads } from './CandidateUploads.ts';
 import type { CloudFileCache } from './CloudFileCache.ts';
 import { entityKey, localIdForCloudItem } from './cloudPayloads.ts';
@@ -65,7 +66,7 @@ export class CloudSyncRun {
   async runSync(): Promise<void> {
     const { database, candidates, memory } = this.#dependencies;
     const { userId, cloud } = this.#library;
-    const state = await database.ensureCloudSyncState(userId);
+    const state = await this.#readState();
     const { enabled } = await cloud.getCloudLibraryStatus();
     this.#library.assertSession();
     if (!enabled) return;
@@ -104,6 +105,15 @@ export class CloudSyncRun {
     const hasNews = this.#pageCount > 1 || database.countChanges(['cloud_sync_entities']) !== linksBefore;
     if (!hasNews && state.lastSyncAt) return;
     await database.updateCloudSyncState(userId, { cursor: cursor ?? null, lastSyncAt: new Date().toISOString() });
+  }
+
+  /** When the clock was ahead as the sync began here, nothing that is made until then would take part. */
+  async #readState(): Promise<CloudSyncState> {
+    const { database } = this.#dependencies;
+    const { userId } = this.#library;
+    const state = await database.ensureCloudSyncState(userId);
+    const now = new Date().toISOString();
+    return state.startedAt > now ? database.updateCloudSyncState(userId, { startedAt: now }) : state;
   }
 
   /** The same as long as neither a record nor a link changes. */

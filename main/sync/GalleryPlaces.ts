@@ -25,9 +25,9 @@ export class GalleryPlaces {
   /** The numbers rise in the gallery's order. Each picture keeps the one that it has in the cloud as long as it can. */
   count(userId: string): void {
     const inCloud = new Map<string, number>();
-    for (const { kind, localId, contentHash } of this.#database.listCloudSyncLinks(userId)) {
-      const key = `${userId} ${entityKey(kind, localId)}`;
-      if (kind === 'gallery_item') inCloud.set(localId, Number(this.#states.findAgreed(key, contentHash)?.view));
+    for (const { kind, localId, contentHash } of this.#database.listCloudSyncLinks(userId, 'gallery_item')) {
+      const agreed = this.#states.findAgreed(`${userId} ${entityKey(kind, localId)}`, contentHash);
+      inCloud.set(localId, Number(agreed?.view));
     }
     this.#numbers = new Map();
     let next = 0;

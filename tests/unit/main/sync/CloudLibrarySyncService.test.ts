@@ -443,6 +443,15 @@ test('a record that cannot be brought over holds up none of the others', async (
   expect(items.filter(({ deletedAt }) => deletedAt)).toEqual([]);
 });
 
+test('works also travel when the clock was ahead as the sync began', async () => {
+  const { database, userId, service, addJob, addFile } = await openComputer();
+  await database.updateCloudSyncState(userId, { startedAt: '2999-01-01T00:00:00.000Z' });
+  await service.syncNow();
+  await addJob('job', await addFile('cup.png'));
+  await service.syncNow();
+  expect(database.getCloudSyncEntity(userId, 'history_job', 'job')).toMatchObject({ status: 'synced' });
+});
+
 test('a run ends when another user signs in', async () => {
   const studio = await openComputer();
   await studio.addJob('job', await studio.addFile('cup.png'));
