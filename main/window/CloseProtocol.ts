@@ -38,7 +38,8 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
   readonly #dependencies: CloseProtocolDependencies<Window>;
   #appCloseState: Required<AppCloseState> = normalizeCloseState(undefined);
   #isApproved = false;
-  #closeConfirmationInProgress = false;
+  /** The shell asks, or the user has said yes. */
+  #isBusy = false;
   /** The question that the page shows. */
   #pendingRequestId: string | null = null;
   /** Since when its answer is awaited; null once the shell asks instead. An answer still counts then. */
@@ -60,7 +61,7 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
   /** A new window starts without the old one's unsaved work and questions; an approval stays. */
   reset(): void {
     this.#appCloseState = normalizeCloseState(undefined);
-    this.#closeConfirmationInProgress = false;
+    this.#isBusy = false;
     this.#forgetQuestion();
   }
 
@@ -95,7 +96,7 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
 
   /** While its page hangs, the window can't tell that somebody wants to close it, so they are asked in any case. */
   handlePageHung(): void {
-    if (this.#pageAskedAt !== null) this.#stopWaitingForPage();
+    this.#pageAskedAt = null;
     this.#askInBackground(true);
   }
 
@@ -110,31 +111,22 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
     const isExpected = this.#pendingRequestId !== null && response?.requestId === this.#pendingRequestId;
     if (!isExpected || this.#isApproved || sender !== this.#findWindow()) return;
     this.#forgetQuestion();
-    try {
-      if (response.confirmed) await this.shutDown();
-    } finally {
-      this.#closeConfirmationInProgress = false;
-    }
+    if (response.confirmed) await this.#whileBusy(() => this.shutDown());
   }
 
   async confirmAndQuit(forceNative = false): Promise<void> {
-    if (this.#isApproved) return;
+    if (this.#isApproved || this.#isBusy) return;
     const now = this.#dependencies.now?.() ?? Date.now();
-    if (this.#pageAskedAt !== null && (!this.#findWindow() || now - this.#pageAskedAt >= answerPatience)) {
-      this.#stopWaitingForPage();
-      forceNative = true;
-    }
-    if (this.#closeConfirmationInProgress) return;
-    this.#closeConfirmationInProgress = true;
+    const askedAt = this.#pageAskedAt;
+    if (askedAt !== null && this.#findWindow() && now - askedAt < answerPatience) return;
+    this.#pageAskedAt = null;
 
     const activeWork = this.#dependencies.collectUpdateInstallBlockers();
-    if (!forceNative && this.#askPage(activeWork, now)) return;
-    try {
+    if (!forceNative && askedAt === null && this.#askPage(activeWork, now)) return;
+    await this.#whileBusy(async () => {
       if (await this.#askNatively(activeWork)) await this.shutDown();
       else this.#stay();
-    } finally {
-      this.#closeConfirmationInProgress = false;
-    }
+    });
   }
 
   /** Answers whether the app shall end. It also does when its desktop has gone and nobody can be asked any more. */
@@ -164,9 +156,9 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
     }
   }
 
-  #stopWaitingForPage(): void {
-    this.#pageAskedAt = null;
-    this.#closeConfirmationInProgress = false;
+  async #whileBusy(act: () => Promise<void>): Promise<void> {
+    this.#isBusy = true;
+    await act().finally(() => (this.#isBusy = false));
   }
 
   #forgetQuestion(): void {
