@@ -20,7 +20,7 @@ export interface DisplayedCanvasNode extends WorkflowNode {
   /** The step that has made the outputs; without one they are the node's own. */
   outputStep?: CanvasRunStep;
   candidateSet: CanvasCandidateSet;
-  /** Of its step. */
+  /** Of its step, while that says how the node stands. */
   estimatedPoints?: number;
   chargedPoints?: number;
 }
@@ -106,8 +106,8 @@ function answerFor(node: WorkflowNode, facts: NodeFacts): DisplayedCanvasNode {
     source: isOwnWord ? 'node' : 'run',
     outputStep,
     candidateSet: buildCanvasCandidateSet(outputStep ? { ...node, ...noChoices } : node, outputStep),
-    estimatedPoints: step?.estimatedPoints,
-    chargedPoints: step?.chargedPoints,
+    estimatedPoints: isOwnWord ? undefined : step.estimatedPoints,
+    chargedPoints: isOwnWord ? undefined : step.chargedPoints,
   };
   answers.set(node, { facts, answer });
   return answer;

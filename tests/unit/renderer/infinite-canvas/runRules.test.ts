@@ -101,7 +101,7 @@ test.each<[string, own: Partial<WorkflowNode>, then: Partial<WorkflowNode>, show
     'saw no failure of',
     { runId: '2', status: 'failed' },
     {},
-    { source: 'node', status: 'failed', resultPaths: ['made'] },
+    { source: 'node', status: 'failed', resultPaths: ['made'], chargedPoints: undefined },
   ],
   ['of an older version saw no results of', { resultPaths: ['own'] }, {}, { source: 'node', resultPaths: ['own'] }],
 ])('beside a run that %s the node’s own one the later of both is shown', (_case, own, then, shown) => {
@@ -112,11 +112,11 @@ test.each<[string, own: Partial<WorkflowNode>, then: Partial<WorkflowNode>, show
     ...state,
     queueItems: [createQueueItem('p', 'cup', { activeRunId: 'run' })],
     runs: [createRun('p', 'run', { workflowSnapshot })],
-    stepsByRunId: { run: [makeStep('a', { outputPaths: ['made'] })] },
+    stepsByRunId: { run: [makeStep('a', { outputPaths: ['made'], chargedPoints: 8 })] },
   };
   expect(deriveDisplayedNodes(stage)).toMatchObject([shown]);
   expect(deriveDisplayedNodes({ ...stage, isRunPinned: true })).toMatchObject([
-    { source: 'run', resultPaths: ['made'] },
+    { source: 'run', resultPaths: ['made'], chargedPoints: 8 },
   ]);
 });
 
