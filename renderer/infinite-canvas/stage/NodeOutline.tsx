@@ -33,9 +33,12 @@ export function NodeOutline({ node, width, height, isSelected, hasIcon }: NodeOu
       data-selected={isSelected || undefined}
       className={styles.outline}
       style={{ width, height }}
-      onPointerDown={(event) => stage.startNodeDrag(event, id)}
-      onClick={(event) => {
-        if (!stage.shouldSuppressClick()) stage.selectCanvasNode(id, event.ctrlKey || event.metaKey);
+      onPointerDown={(event) => {
+        if (event.button === 0 && (event.ctrlKey || event.metaKey)) stage.selectCanvasNode(id, true);
+        stage.startNodeDrag(event, id);
+      }}
+      onClick={({ ctrlKey, metaKey }) => {
+        if (!ctrlKey && !metaKey && !stage.shouldSuppressClick()) stage.selectCanvasNode(id, false);
       }}
       onContextMenu={(event) => stage.openNodeContextMenu(event, node)}
     >

@@ -1,5 +1,6 @@
 import type { PointerEvent } from 'react';
 import type { CanvasPoint } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
+import { uniqueValues } from '../../../shared/uniqueValues.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import type { CanvasUndoSnapshot } from '../CanvasState.ts';
 import { capturePointer } from './capturePointer.ts';
@@ -38,7 +39,10 @@ export function createNodeDrag({ store, editing, guards, showCanvasMessage }: Ca
     const isControl = target instanceof Element && target.closest('[data-card-action], input, textarea, select');
     if (button !== 0 || isControl || !project.workflowNodes.some(({ id }) => id === nodeId)) return;
     capturePointer(currentTarget, pointerId);
-    const movingIds = selectedNodeIds.includes(nodeId) ? selectedNodeIds : [nodeId];
+    // With the key the card has just been added to the selection, or taken out of it. It moves with what it lay among.
+    const isAdditive = event.ctrlKey || event.metaKey;
+    const wasSelected = selectedNodeIds.includes(nodeId) !== isAdditive;
+    const movingIds = wasSelected ? uniqueValues([...selectedNodeIds, nodeId]) : [nodeId];
     drag = {
       pointerId,
       card: currentTarget,
@@ -59,8 +63,7 @@ export function createNodeDrag({ store, editing, guards, showCanvasMessage }: Ca
     addEventListener('pointercancel', endNodeDrag, listening);
     currentTarget.addEventListener('lostpointercapture', endNodeDrag, listening);
     logDrag(event);
-    // With the key the card has just been added to the selection, or taken out of it.
-    if (!event.ctrlKey && !event.metaKey) store.set({ selectedNodeId: nodeId, selectedNodeIds: movingIds });
+    if (!isAdditive) store.set({ selectedNodeId: nodeId, selectedNodeIds: movingIds });
     store.set({ nodeMenu: null });
   }
 

@@ -90,6 +90,31 @@ test('selected nodes move together on the grid of the grabbed one, as one step b
   expect(store.get().undoStack).toEqual([]);
 });
 
+test.each([1, 0.1])(
+  'with the key a card joins or leaves the selection, and moves as it lay before (%s)',
+  async (zoom) => {
+    const places: [string, number, number][] = Array.from({ length: zoom < 1 ? 90 : 3 }, (_, index) => [
+      `n${index}`,
+      (index % 10) * 250,
+      Math.floor(index / 10) * 200,
+    ]);
+    const { store, findCard } = await openStage(notes(...places), [], zoom);
+    const readMoved = () =>
+      store.get().project.workflowNodes.flatMap(({ id, x }, index) => (x === places[index]![1] ? [] : [id]));
+    store.set({ selectedNodeIds: ['n0', 'n1'], selectedNodeId: 'n1' });
+    await expect.element(findCard('n0').first()).toBeInTheDocument();
+    const dragWithKey = (id: string): void =>
+      drag(findCard(id).elements().at(-1)!, [[80 * zoom, 0]], { ctrlKey: true });
+    dragWithKey('n2');
+    expect([readMoved(), store.get().selectedNodeIds]).toEqual([['n2'], ['n0', 'n1', 'n2']]);
+    dragWithKey('n0');
+    expect([readMoved(), store.get().selectedNodeIds]).toEqual([
+      ['n0', 'n1', 'n2'],
+      ['n1', 'n2'],
+    ]);
+  },
+);
+
 test('a card that was deleted in the hand has left it when it comes back', async () => {
   const { stage, editing, findCard, readPlaces } = await openStage(notes(['a', 100, 100]));
   const send = (target: EventTarget, type: string, clientX: number): boolean =>
