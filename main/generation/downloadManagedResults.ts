@@ -53,7 +53,9 @@ export async function downloadManagedResults(
       warnings: [],
       createdAt: new Date(clock.now()).toISOString(),
     };
-    job.results.push(await withDimensions(result, aspectRatio));
+    const measured = await withDimensions(result, aspectRatio);
+    // Only now: a stop that is stored meanwhile gives the job a new list.
+    job.results.push(measured);
   }
 }
 
