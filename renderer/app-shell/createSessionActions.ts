@@ -51,12 +51,14 @@ export function createSessionActions(core: PageCore) {
     await workspaceKeeper.saveNow(); // afterwards the main process takes nothing more for this user
     await bridge.logout();
     resetUserState();
-    closeToast();
   }
 
   /** With a slow cloud it takes seconds. Who presses again must not end the session that follows. */
   function logoutSession(): Promise<void> {
-    ending ??= endSession().finally(() => (ending = undefined));
+    ending ??= endSession().finally(() => {
+      ending = undefined;
+      closeToast();
+    });
     return ending;
   }
 
