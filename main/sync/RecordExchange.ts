@@ -155,7 +155,7 @@ export class RecordExchange {
     if (!version) return;
     const isSame = isDeepStrictEqual(stateOfItem(version), stateOf(own));
     if (isSame && !own.hasLostWorks) await this.#library.agreeOn(item);
-    else await this.#receivedItems.applyRemoteItem(item, own, { version });
+    else await this.#receivedItems.applyRemoteItem(item, own, { version, replaces: ['versions'] });
   }
 
   /**

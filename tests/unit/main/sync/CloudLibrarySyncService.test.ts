@@ -250,6 +250,18 @@ test('when both computers saved versions of a canvas, it still settles', async (
   }
 });
 
+test('a workflow goes on travelling after both computers have kept versions of it', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const { id } = await studio.database.saveCanvasProject(studio.userId, createWorkflow([]));
+  await settle(studio, laptop);
+  for (const [{ database, userId }, name] of [[studio, 'cup'] as const, [laptop, 'jug'] as const]) {
+    await database.createCanvasProjectVersion(userId, id, 'manualSave');
+    await database.upsertCanvasQueueItem(createQueueItem(id, name, { userId }));
+  }
+  await settle(studio, laptop);
+  for (const { database, userId } of [studio, laptop]) expect(database.listCanvasQueue(userId, id)).toHaveLength(2);
+});
+
 test.each(['deletion', 'change'])(
   'a canvas that was deleted on one computer lives on with what another one had done meanwhile: %s first',
   async (first) => {
