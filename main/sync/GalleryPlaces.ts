@@ -22,17 +22,22 @@ export class GalleryPlaces {
     return this.#numbers.get(id);
   }
 
-  /** The numbers rise in the gallery's order. Each picture keeps the one that it has in the cloud as long as it can. */
+  /** Hands the numbers that the pictures have in the cloud out anew, in the gallery's order. */
   count(userId: string): void {
-    const inCloud = new Map<string, number>();
-    for (const { kind, localId, contentHash } of this.#database.listCloudSyncLinks(userId, 'gallery_item')) {
-      const agreed = this.#states.findAgreed(`${userId} ${entityKey(kind, localId)}`, contentHash);
-      inCloud.set(localId, Number(agreed?.view));
-    }
-    this.#numbers = new Map();
+    const ids = this.#database.listGalleryItems(userId).map(({ id }) => id);
+    const pinned = new Set(ids);
+    const numbers = this.#database
+      .listCloudSyncLinks(userId, 'gallery_item')
+      .filter(({ localId }) => pinned.has(localId))
+      .map(({ localId, contentHash }) =>
+        Number(this.#states.findAgreed(`${userId} ${entityKey('gallery_item', localId)}`, contentHash)?.view),
+      )
+      .filter(Number.isInteger)
+      .toSorted((a, b) => a - b);
     let next = 0;
-    for (const { id } of this.#database.listGalleryItems(userId)) {
-      const number = Math.max(next, inCloud.get(id) || 0);
+    this.#numbers = new Map();
+    for (const [position, id] of ids.entries()) {
+      const number = Math.max(next, numbers[position] ?? 0);
       this.#numbers.set(id, number);
       next = number + 1;
     }

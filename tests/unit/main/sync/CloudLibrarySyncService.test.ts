@@ -335,17 +335,17 @@ test('of a gallery only what has moved is sent, after all that was made', async 
     await service.syncNow();
     return listRequests('PUT').flatMap((path) => (path.includes('/items/') ? basename(path) : []));
   };
-  const [a, b, c] = [await pin('a.png'), await pin('b.png'), await pin('c.png')];
+  const [a, b, c, d] = [await pin('a.png'), await pin('b.png'), await pin('c.png'), await pin('d.png')];
   await settle(studio, laptop);
   await database.removeGalleryItem(userId, a);
   expect(await listSent()).toEqual([]);
-  const d = await pin('d.png');
-  expect(await listSent()).toEqual([d]);
-  await database.reorderGalleryItems(userId, [c, d, b]);
+  const e = await pin('e.png');
+  expect(await listSent()).toEqual([e]);
+  await database.reorderGalleryItems(userId, [b, d, c]);
   const canvas = await database.saveCanvasProject(userId, createWorkflow([]));
-  expect(await listSent()).toEqual([canvas.id, b]);
+  expect(await listSent()).toEqual([canvas.id, c, d]);
   await settle(laptop, studio);
-  expect(laptop.database.listGalleryItems(userId).map(({ id }) => id)).toEqual([c, d, b]);
+  expect(laptop.database.listGalleryItems(userId).map(({ id }) => id)).toEqual([b, d, c, e]);
 });
 
 test('a gallery that was sorted on both computers holds each picture once', async () => {
