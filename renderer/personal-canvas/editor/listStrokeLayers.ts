@@ -6,6 +6,7 @@ import type {
 } from '../engine/document/PersonalCanvasDocument.ts';
 import { coversPoint } from '../engine/geometry/perspective.ts';
 import type { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
+import { rasterHasContent } from '../engine/pixels/rasterRegions.ts';
 
 /** The painted layers right over a picture: what follows the next picture was painted over that one. */
 export function listStrokeLayers({ layers }: PersonalCanvasDocument, pictureId: string): RasterLayer[] {
@@ -22,23 +23,23 @@ export function listOwnStrokes(
 ): string[] {
   if (picture.kind !== 'image') return [];
   return listStrokeLayers(document, picture.id)
-    .map(({ id }) => id)
-    .filter((id) => !engine.missingTiles.has(id) && liesWithin(picture, id, document, engine));
+    .filter((layer) => !engine.missingTiles.has(layer.id) && liesWithin(picture, layer, document, engine))
+    .map(({ id }) => id);
 }
 
 function liesWithin(
   picture: ImageLayer,
-  layerId: string,
+  { id, offset = { x: 0, y: 0 } }: RasterLayer,
   { width, height }: PersonalCanvasDocument,
   engine: PersonalCanvasRasterEngine,
 ): boolean {
-  const raster = engine.getRaster(layerId);
-  if (!raster) return false;
+  const raster = engine.getRaster(id);
+  if (!raster || !rasterHasContent(raster)) return false;
   const pixelSize = width / raster.width;
   for (let pixel = 0; pixel < raster.width * raster.height; pixel += 1) {
     if (!raster.data[pixel * 4 + 3]) continue;
-    const x = (((pixel % raster.width) + 0.5) * width) / raster.width;
-    const y = ((Math.floor(pixel / raster.width) + 0.5) * height) / raster.height;
+    const x = (((pixel % raster.width) + 0.5) * width) / raster.width + offset.x;
+    const y = ((Math.floor(pixel / raster.width) + 0.5) * height) / raster.height + offset.y;
     if (!coversPoint(picture, { x, y }, pixelSize)) return false;
   }
   return true;

@@ -9,10 +9,11 @@ import type {
   ImageLayer,
   PersonalCanvasDocument,
   PersonalCanvasLayer,
+  RasterLayer,
   TextLayer,
 } from './document/PersonalCanvasDocument.ts';
 import type { PersonalCanvasSelection } from './selections/PersonalCanvasSelection.ts';
-import type { RasterImage } from './pixels/RasterImage.ts';
+import { createRaster, type RasterImage } from './pixels/RasterImage.ts';
 import {
   rasterizeImageLayer,
   rasterizeImageRegion,
@@ -20,8 +21,8 @@ import {
   rasterizeTextRegion,
 } from './layers/rasterizeLayer.ts';
 import { rasterizeSelection } from './selections/rasterizeSelection.ts';
-import { cropRasterToDocumentRect, readRasterRegion, wholeRect } from './pixels/rasterRegions.ts';
-import { clampRect, growRect, scaleRect } from './geometry/rects.ts';
+import { cropRasterToDocumentRect, pasteRasterRegion, readRasterRegion, wholeRect } from './pixels/rasterRegions.ts';
+import { clampRect, growRect, isEmptyRect, scaleRect } from './geometry/rects.ts';
 import { rasterizeSelectionRegion, scaleSelection } from './selections/selectionRegions.ts';
 
 /** How far the sharpness of an adjustment layer looks around. */
@@ -80,9 +81,20 @@ export class DocumentRenderer extends LayerRasters {
     return {
       width: proxy.width,
       height: proxy.height,
-      draw: (layer) => (layer.kind === 'raster' ? this.getRaster(layer.id) : this.#drawOnProxy(layer, document)),
+      draw: (layer) =>
+        layer.kind === 'raster' ? this.#readProxy(layer, document) : this.#drawOnProxy(layer, document),
       cover: (selection) => this.#coverProxy(selection, document),
     };
+  }
+
+  #readProxy({ id, offset }: RasterLayer, document: PersonalCanvasDocument): RasterImage | null {
+    const raster = this.getRaster(id);
+    if (!raster || !offset) return raster;
+    const moved = createRaster(raster.width, raster.height);
+    const x = Math.round((offset.x * raster.width) / document.width);
+    const y = Math.round((offset.y * raster.height) / document.height);
+    pasteRasterRegion(moved, wholeRect(moved), raster, { ...wholeRect(raster), x, y });
+    return moved;
   }
 
   /** Most edits leave texts and pictures as they are, and scaling a large photo down takes longer than all the rest. */
@@ -145,7 +157,7 @@ export class DocumentRenderer extends LayerRasters {
       draw: (layer) => {
         if (layer.kind === 'raster') {
           if (layer.role === 'original') return this.readSource(region);
-          return this.mayHaveContent(layer.id, region) ? this.getFullResolutionLayerRegion(layer.id, region) : null;
+          return this.#readRegion(layer, region);
         }
         if (layer.kind === 'text') return rasterizeTextRegion(layer, region);
         const picture = this.getImageSource(layer.id);
@@ -153,6 +165,18 @@ export class DocumentRenderer extends LayerRasters {
       },
       cover: (selection) => rasterizeSelectionRegion(selection, region, width, height),
     };
+  }
+
+  #readRegion({ id, offset }: RasterLayer, region: CanvasRect): RasterImage | null {
+    if (!offset) return this.mayHaveContent(id, region) ? this.getFullResolutionLayerRegion(id, region) : null;
+    const { width, height } = this.fullResolution;
+    const [x, y] = [Math.round(offset.x), Math.round(offset.y)];
+    const painted = clampRect({ ...region, x: region.x - x, y: region.y - y }, width, height);
+    if (isEmptyRect(painted) || !this.mayHaveContent(id, painted)) return null;
+    const moved = createRaster(region.width, region.height);
+    const place = { ...painted, x: painted.x + x, y: painted.y + y };
+    pasteRasterRegion(moved, region, this.getFullResolutionLayerRegion(id, painted), place);
+    return moved;
   }
 
   /** The whole document at full size, cut to its crop. */

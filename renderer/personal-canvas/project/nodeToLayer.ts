@@ -37,12 +37,13 @@ const readCommonFields = (node: CommonNodeFields) => ({
 const readPlace = ({ x, y, width, height, rotation }: CommonNodeFields) => ({ x, y, width, height, rotation });
 
 export function rasterNodeToLayer(node: RasterNode): RasterLayer {
-  const { role, sourcePath: imagePath, tiles = [] } = node;
+  const { role, sourcePath: imagePath, tiles = [], x, y } = node;
   return {
     ...readCommonFields(node),
     kind: 'raster',
     role,
     locked: role === 'original' || node.locked,
+    ...((x || y) && { offset: { x, y } }),
     imagePath,
     tilePaths: tiles.map((tile) => tile.imagePath),
     tiles: tiles.map(copyTile),

@@ -76,6 +76,34 @@ describe('strokes', () => {
     expect(readPixel(200, 150)).toBeGreaterThan(150);
   });
 
+  test('a picture that is moved takes along what was painted on it', async () => {
+    const { editor, drag, readDocument, readPixel } = await open();
+    const picture = createImageLayer('/logo.png', 400, 300);
+    const { rasterEngine } = editor.store.get();
+    rasterEngine!.setImageSource(picture.id, rasterEngine!.fullResolution as ImageBitmap);
+    editor.dispatch({ type: 'layer/add', layer: picture });
+    editor.tools.selectEditorTool('clone');
+    editor.store.set({ cloneSampleAnchor: { x: 200, y: 150 } });
+    drag([[100, 100]]);
+    editor.tools.selectEditorTool('move');
+    const move = (from: number, to: number): void =>
+      drag([
+        [from, 200],
+        [from + 30, 200],
+        [to, 200],
+      ]);
+    move(300, 350);
+    const read = () => [100, 150, 200].map((x) => readPixel(x, 100));
+    expect(read()).toEqual([176, 32, 176]);
+    const place = { x: 0, y: 100, width: 400, height: 1 };
+    expect(rasterEngine!.renderFullResolutionRegion(readDocument(), place).data[150 * 4]).toBe(32);
+    move(300, 350);
+    expect(read()).toEqual([176, 176, 32]);
+    editor.history.undoEditor();
+    editor.history.undoEditor();
+    expect(read()).toEqual([32, 176, 176]);
+  });
+
   test('a stroke beside a picture that was retouched goes below the texts again', async () => {
     const { editor, drag, readDocument } = await open();
     editor.dispatch({ type: 'layer/add', layer: createTextLayer({ x: 20, y: 20 }) });

@@ -17,8 +17,9 @@ export function paintStrokesOn(
 ): void {
   for (const above of listStrokeLayers(document, layer.id)) {
     if (!above.visible) continue;
+    const { x: movedX, y: movedY } = above.offset ?? { x: 0, y: 0 };
     for (const tile of engine.getFullResolutionLayerTiles(above.id)) {
-      const place = { ...tile, x: tile.x - x, y: tile.y - y };
+      const place = { ...tile, x: tile.x + Math.round(movedX) - x, y: tile.y + Math.round(movedY) - y };
       const common = intersectRects(place, wholeRect(picture));
       const image = isEmptyRect(common) ? null : readRasterRegion(picture, common);
       if (!image || !rasterHasContent(image)) continue;

@@ -63,6 +63,8 @@ interface LayerDrag extends PointerPath {
   layerKind: 'text' | 'image';
   /** The layer's box when the drag began, and a text's font size. */
   transformOrigin: LayerBox & { fontSize?: number };
+  /** Painted layers that go with the layer when it is moved. */
+  strokeIds: readonly string[];
   /** Makes one undo step of the whole drag. */
   mergeKey: string;
 }

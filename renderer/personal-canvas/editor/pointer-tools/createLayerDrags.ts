@@ -13,6 +13,7 @@ import {
 } from '../../engine/geometry/perspective.ts';
 import type { EditorCore } from '../createEditor.ts';
 import type { EditorToolId } from '../editorTools.ts';
+import { listOwnStrokes } from '../listStrokeLayers.ts';
 import type { createTextLayers } from '../layers/createTextLayers.ts';
 import type {
   CanvasPointerOperation,
@@ -81,6 +82,7 @@ export function createLayerDrags(
   }
 
   function grabLayer(layer: BoxLayer, path: PointerPath, action: string) {
+    const { document, rasterEngine } = store.get();
     const { id: layerId, kind: layerKind, x, y, width, height, rotation } = layer;
     const transformOrigin = {
       x,
@@ -95,6 +97,7 @@ export function createLayerDrags(
       layerId,
       layerKind,
       transformOrigin,
+      strokeIds: rasterEngine ? listOwnStrokes(document, rasterEngine, layer) : [],
       mergeKey: `${action}-${layerId}-${Date.now()}-${path.pointerId}`,
     };
   }

@@ -49,6 +49,8 @@ interface LayerBase {
 export interface RasterLayer extends LayerBase {
   kind: 'raster';
   role: RasterLayerRole;
+  /** How far it was moved from where it was painted, in document pixels. */
+  offset?: CanvasPoint;
   imagePath?: string;
   tilePaths?: string[];
   tiles?: StoredLayerTile[];

@@ -10,7 +10,10 @@ import type {
 } from '../document/PersonalCanvasDocument.ts';
 import type { PersonalCanvasSelection } from '../selections/PersonalCanvasSelection.ts';
 
-/** Every change of the editor's state. Edits with the same merge key, one after another, are one undo step. */
+/**
+ * Every change of the editor's state. Edits with the same merge key, one after another, are one undo step. The stroke ids
+ * name painted layers that go with a picture.
+ */
 export type PersonalCanvasAction =
   | { type: 'history/commit'; command: HistoryCommand }
   | { type: 'history/undo' | 'history/redo' | 'history/clear' }
@@ -27,14 +30,14 @@ export type PersonalCanvasAction =
   | { type: 'selection/invert' }
   | { type: 'crop/set'; cropRect: CanvasRect | null }
   | { type: 'crop/clear' }
-  | { type: 'layer/add'; layer: PersonalCanvasLayer; index?: number; replacedIds?: string[] }
+  | { type: 'layer/add'; layer: PersonalCanvasLayer; index?: number; replacedIds?: readonly string[] }
   | { type: 'layer/merge-visible'; layerIds?: string[]; replacement: PersonalCanvasLayer }
   | ({ layerId: string } & LayerAction)
   | { type: 'view/set-zoom'; zoom: number }
   | { type: 'view/compare-original'; active: boolean };
 
 type LayerAction =
-  | { type: 'layer/delete'; strokeIds?: string[] }
+  | { type: 'layer/delete'; strokeIds?: readonly string[] }
   | { type: 'layer/select' | 'layer/toggle' | 'layer/toggle-lock' | 'layer/toggle-mask' }
   | { type: 'layer/set-name'; name: string }
   | { type: 'layer/set-blend-mode'; blendMode: PersonalCanvasBlendMode }
@@ -43,4 +46,4 @@ type LayerAction =
   | { type: 'layer/reorder'; toIndex: number }
   | { type: 'layer/set-adjustments'; adjustments: Partial<ImageAdjustments>; mergeKey?: string }
   | { type: 'layer/update-text'; updates: Partial<TextLayer>; mergeKey?: string }
-  | { type: 'layer/update-image'; updates: Partial<ImageLayer>; mergeKey?: string };
+  | { type: 'layer/update-image'; updates: Partial<ImageLayer>; mergeKey?: string; strokeIds?: readonly string[] };

@@ -147,7 +147,7 @@ export function personalCanvasReducer(
     case 'layer/update-image':
       return edit(
         '变换图片',
-        (document) => updateImageLayer(document, action.layerId, action.updates),
+        (document) => updateImageLayer(document, action.layerId, action.updates, action.strokeIds),
         action.mergeKey,
       );
 

@@ -53,7 +53,7 @@ test('a stored document opens as it was', () => {
         bottomLeft: { x: 1, y: 9 },
       },
     }),
-    { ...repair!, mask: lasso, opacity: 0.5, blendMode: 'multiply' as const },
+    { ...repair!, offset: { x: -3.5, y: 0 }, mask: lasso, opacity: 0.5, blendMode: 'multiply' as const },
     createTextLayer({ text: '新品', x: 5, rotation: 30 }),
     createAdjustmentLayer('局部', { type: 'ellipse', x: 10, y: 20, width: 30, height: 40, feather: 2 }),
     createAdjustmentLayer('像素', { type: 'pixels', runs: [{ x: 1, y: 1, width: 5 }], feather: 0 }),
