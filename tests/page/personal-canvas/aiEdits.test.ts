@@ -253,6 +253,16 @@ describe('a result', () => {
     expect(names.slice(-3)).toEqual(['AI · 一键精修', '标志', '标志修复']);
   });
 
+  test('keeps the adjustments of its picture, which were not sent', async () => {
+    const { editor, store } = await open();
+    const made = attach(store.get().document.layers[0]!.id);
+    editor.adjustments.setAdjustmentValue('exposure', -2);
+    const fromPicture = { ...made, attachment: { ...made.attachment!, inputScope: 'selected-image' } };
+    await editor.aiTaskActions.placeAiResultOnCanvas(fromPicture, true);
+    expect(store.get().document.layers.slice(-2)).toMatchObject([{ name: 'AI · 一键精修' }, { kind: 'adjustment' }]);
+    expect(findAdjustmentTarget(store.get())?.adjustments.exposure).toBe(-2);
+  });
+
   test('can be adjusted, though it lies over what was adjusted before', async () => {
     const { editor, store } = await open();
     editor.adjustments.setAdjustmentValue('exposure', 1);
