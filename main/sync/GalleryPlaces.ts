@@ -25,14 +25,16 @@ export class GalleryPlaces {
   /** Hands the numbers that the pictures have in the cloud out anew, in the gallery's order. */
   count(userId: string): void {
     const ids = this.#database.listGalleryItems(userId).map(({ id }) => id);
-    const pinned = new Set(ids);
+    const positions = new Map(ids.map((id, position) => [id, position]));
     const numbers = this.#database
       .listCloudSyncLinks(userId, 'gallery_item')
-      .filter(({ localId }) => pinned.has(localId))
-      .map(({ localId, contentHash }) =>
-        Number(this.#states.findAgreed(`${userId} ${entityKey('gallery_item', localId)}`, contentHash)?.view),
-      )
-      .filter(Number.isInteger)
+      .flatMap(({ localId, contentHash }) => {
+        const position = positions.get(localId);
+        if (position === undefined) return [];
+        const agreed = this.#states.findAgreed(`${userId} ${entityKey('gallery_item', localId)}`, contentHash);
+        const number = Number(agreed?.view);
+        return Number.isInteger(number) ? number : position; // Nobody may know it any more.
+      })
       .toSorted((a, b) => a - b);
     let next = 0;
     this.#numbers = new Map();
