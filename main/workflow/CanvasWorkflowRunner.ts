@@ -12,9 +12,11 @@ import type {
   CanvasRunStep,
   CanvasWorkflowRun,
 } from '../../shared/records/workflow.ts';
+import { type Clock, systemClock } from '../../shared/node/systemClock.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { CanvasAssetService } from '../canvas/assets/CanvasAssetService.ts';
 import { describeFailure } from './describeFailure.ts';
+import { isCloudReachable } from './isCloudReachable.ts';
 import { ItemExecution } from './ItemExecution.ts';
 import { OpenOrders } from './OpenOrders.ts';
 import { QueueIntake } from './QueueIntake.ts';
@@ -51,6 +53,9 @@ export interface CanvasRunnerDependencies {
 }
 
 const itemsAtOnce = 4;
+/** Between two looks whether the cloud is back, in milliseconds. */
+const firstCloudPause = 500;
+const longestCloudPause = 15_000;
 const ignore = (): void => undefined;
 
 /**
@@ -59,6 +64,7 @@ const ignore = (): void => undefined;
  */
 export class CanvasWorkflowRunner {
   readonly #dependencies: CanvasRunnerDependencies;
+  readonly #delay: Clock['delay'];
   readonly #database: AppDatabase;
   readonly #records: RunnerRecords;
   readonly #stops: RunnerStops;
@@ -68,8 +74,9 @@ export class CanvasWorkflowRunner {
   readonly #activeProjects = new Set<string>();
   readonly #userRecoveries = new Map<string, Promise<void>>();
 
-  constructor(dependencies: CanvasRunnerDependencies) {
+  constructor(dependencies: CanvasRunnerDependencies, clock = systemClock) {
     this.#dependencies = dependencies;
+    this.#delay = clock.delay;
     this.#database = dependencies.database;
     this.#records = new RunnerRecords(dependencies.database, (progress) => dependencies.onProgress(progress));
     this.#stops = new RunnerStops(this.#records);
@@ -259,14 +266,26 @@ export class CanvasWorkflowRunner {
           this.#records.emitState(userId, projectId, {}, { status: 'waiting' });
           break;
         }
-        const goesOn = await Promise.all(batch.map((item) => new ItemExecution(item, execution).executeQueueItem()));
-        if (goesOn.includes(false)) break;
+        const outcomes = await Promise.all(batch.map((item) => new ItemExecution(item, execution).executeQueueItem()));
+        if (outcomes.includes('stop')) break;
+        if (outcomes.includes('awaitCloud')) await this.#awaitCloud(userId, projectId);
       }
     } finally {
       this.#activeProjects.delete(projectId);
       const isRemoved = this.#stops.removedProjects.delete(projectId);
       if (!isRemoved && this.#database.getCanvasProject(userId, projectId)) this.#records.emitState(userId, projectId);
     }
+  }
+
+  async #awaitCloud(userId: string, projectId: string): Promise<void> {
+    this.#records.cutOffProjects.add(projectId);
+    if (this.#stops.mayRun(userId, projectId)) this.#records.emitState(userId, projectId);
+    let pause = firstCloudPause;
+    while (this.#stops.mayRun(userId, projectId) && !(await isCloudReachable(this.#dependencies))) {
+      await this.#delay(pause);
+      pause = Math.min(2 * pause, longestCloudPause);
+    }
+    this.#records.cutOffProjects.delete(projectId);
   }
 
   async #cancelItem(item: CanvasQueueItem): Promise<CanvasQueueItem> {

@@ -5,9 +5,10 @@ import { listRunDependencies, type RunDependency } from '../../shared/infiniteCa
 import { validateInfiniteCanvasGraph } from '../../shared/infiniteCanvas/validateInfiniteCanvasGraph.ts';
 import type { CanvasRunStep, WorkflowNode } from '../../shared/records/workflow.ts';
 import { describeFailure } from './describeFailure.ts';
+import { isCloudReachable } from './isCloudReachable.ts';
 import { NodeExecution, type RunContext } from './NodeExecution.ts';
 import { createStep } from './runSteps.ts';
-import { CancelRequested, isBlockingError, PauseRequested } from './workflowStops.ts';
+import { CancelRequested, CloudLost, isBlockingError, PauseRequested } from './workflowStops.ts';
 
 export interface GraphOutcome {
   completed: number;
@@ -79,6 +80,9 @@ export class GraphExecution {
     } catch (error) {
       if (error instanceof PauseRequested || error instanceof CancelRequested) throw error;
       assertCanContinue(); // A stop shows itself as a failure of what it stops.
+      const isReachable = await isCloudReachable(dependencies);
+      assertCanContinue(); // The user may have stopped it meanwhile.
+      if (!isReachable) throw new CloudLost();
       // The cloud still works on it: the same order goes on later, instead of a new one.
       const keys = new Set([execution.step.idempotencyKey]);
       if (dependencies.database.hasUnsettledJobForIdempotencyKeys(userId, keys)) throw new PauseRequested();

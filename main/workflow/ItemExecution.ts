@@ -6,7 +6,7 @@ import type { OpenOrders } from './OpenOrders.ts';
 import { nowIso, type ReportDetails, type RunnerRecords } from './RunnerRecords.ts';
 import type { RunnerStops } from './RunnerStops.ts';
 import { createRunId } from './workflowIdentity.ts';
-import { CancelRequested, isBlockingError, PauseRequested } from './workflowStops.ts';
+import { CancelRequested, CloudLost, isBlockingError, PauseRequested } from './workflowStops.ts';
 
 export interface ItemExecutionDependencies {
   runner: CanvasRunnerDependencies;
@@ -14,6 +14,9 @@ export interface ItemExecutionDependencies {
   stops: RunnerStops;
   openOrders: OpenOrders;
 }
+
+/** Whether the project takes up further pictures: now, once the cloud can be reached again, or not by itself. */
+export type ItemOutcome = 'goOn' | 'awaitCloud' | 'stop';
 
 /** Takes one queued picture through its project's workflow. */
 export class ItemExecution {
@@ -25,23 +28,23 @@ export class ItemExecution {
     this.#dependencies = dependencies;
   }
 
-  /** False when the project must not take up further pictures. */
-  async executeQueueItem(): Promise<boolean> {
+  async executeQueueItem(): Promise<ItemOutcome> {
     const { id, userId, projectId } = this.#queued;
     const { records, stops } = this.#dependencies;
     stops.executingItems.add(id);
     try {
       await this.#run();
-      return true;
+      return 'goOn';
     } catch (error) {
+      if (error instanceof CloudLost) return 'awaitCloud';
       // What is neither a stop nor blocking is a failure of the library: nothing may be ordered that cannot be stored.
-      if (!isBlockingError(error) || stops.removedProjects.has(projectId)) return false;
+      if (!isBlockingError(error) || stops.removedProjects.has(projectId)) return 'stop';
       const item = records.findItem(userId, projectId, id);
-      if (!item) return false;
+      if (!item) return 'stop';
       const blockedReason = describeFailure(error);
       const queueItem = await records.storeItem({ ...item, status: 'blocked', error: blockedReason });
       records.emitState(userId, projectId, { queueItem }, { status: 'blocked', blockedReason });
-      return false;
+      return 'stop';
     } finally {
       stops.executingItems.delete(id);
       stops.canceledItems.delete(id);

@@ -10,10 +10,14 @@ import { createRunnerState, type KnownRunnerState } from './createRunnerState.ts
 
 export type ReportDetails = Omit<CanvasRunnerProgress, 'projectId' | 'state'>;
 
+const cutOff = '暂时无法连接云端，恢复连接后会自动继续。';
+
 export const nowIso = (): string => new Date().toISOString();
 
 /** The runner's records in the library, and the reports about them. */
 export class RunnerRecords {
+  /** Those that wait until the cloud can be reached again. */
+  readonly cutOffProjects = new Set<string>();
   readonly #database: AppDatabase;
   readonly #onProgress: (progress: CanvasRunnerProgress) => void;
 
@@ -58,7 +62,9 @@ export class RunnerRecords {
     known: KnownRunnerState = {},
   ): CanvasRunnerState {
     const project = this.requireProject(userId, projectId);
-    const state = createRunnerState(project, this.#database.listCanvasQueue(userId, projectId), known);
+    const queue = this.#database.listCanvasQueue(userId, projectId);
+    const blockedReason = this.cutOffProjects.has(projectId) ? cutOff : undefined;
+    const state = createRunnerState(project, queue, { blockedReason, ...known });
     this.#onProgress({ projectId, state, ...details });
     return state;
   }

@@ -1,3 +1,4 @@
+import type { Clock } from '../../shared/node/systemClock.ts';
 import type { CanvasRunnerProgress } from '../../shared/records/workflow.ts';
 import type { CanvasAssetService } from '../canvas/assets/CanvasAssetService.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
@@ -5,7 +6,7 @@ import type { GenerationGates } from '../generation/GenerationGates.ts';
 import type { ProductShotService } from '../generation/ProductShotService.ts';
 import type { VideoGenerationService } from '../generation/VideoGenerationService.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
-import { CanvasWorkflowRunner } from './CanvasWorkflowRunner.ts';
+import { type CanvasRunnerDependencies, CanvasWorkflowRunner } from './CanvasWorkflowRunner.ts';
 
 export interface WorkflowServices {
   database: AppDatabase;
@@ -15,6 +16,7 @@ export interface WorkflowServices {
   productShotService: ProductShotService;
   videoGenerationService: VideoGenerationService;
   onProgress: (progress: CanvasRunnerProgress) => void;
+  clock?: Clock;
 }
 
 /** Workflows order and stop through the same services as the user's own clicks. */
@@ -26,8 +28,9 @@ export function createCanvasWorkflowRunner({
   productShotService,
   videoGenerationService,
   onProgress,
+  clock,
 }: WorkflowServices): CanvasWorkflowRunner {
-  return new CanvasWorkflowRunner({
+  const dependencies: CanvasRunnerDependencies = {
     database,
     canvasAssetService,
     getManagedImageModels: () => backendClient.listManagedImageModels(),
@@ -41,5 +44,6 @@ export function createCanvasWorkflowRunner({
     generatePrompt: (request) => backendClient.generatePrompt(request),
     hasJobFrom: (userId, sourceImagePath) => database.hasJobFrom(userId, sourceImagePath),
     onProgress,
-  });
+  };
+  return new CanvasWorkflowRunner(dependencies, clock);
 }

@@ -15,13 +15,13 @@ export function createRunnerState(
   const [blocked] = listItems('blocked');
   const intent = known.intent ?? workflowSettings.runnerIntent ?? 'paused';
   const pendingCount = listItems('pending').length;
+  const blockedReason = known.blockedReason ?? blocked?.error;
   const findStatus = (): CanvasRunnerState['status'] => {
     if (intent === 'paused') return 'paused';
     if (active) return 'running';
-    if (blocked) return 'blocked';
+    if (blocked || blockedReason) return 'blocked';
     return pendingCount > 0 ? 'running' : 'waiting';
   };
-  const blockedReason = known.blockedReason ?? blocked?.error;
   return {
     projectId,
     status: known.status ?? findStatus(),

@@ -3,6 +3,9 @@ import { getErrorMessage } from '../../shared/node/getErrorMessage.ts';
 /** The item goes back to the queue; its run goes on where it stopped. */
 export class PauseRequested extends Error {}
 
+/** The same, until the cloud can be reached again. */
+export class CloudLost extends PauseRequested {}
+
 /** The item ends. */
 export class CancelRequested extends Error {}
 

@@ -130,6 +130,7 @@ async function open(base: Base, { line, client }: Connection): Promise<Studio> {
     productShotService: images,
     videoGenerationService: videos,
     onProgress: (progress) => void reports.emit('workflow', progress),
+    clock,
   });
   const cloudWork = new CloudWork({
     accountService,

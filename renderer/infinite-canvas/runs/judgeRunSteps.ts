@@ -19,7 +19,7 @@ interface ProductRun {
 
 /**
  * What the steps of a run say now. Those are stale that would turn out otherwise with the workflow as it is, or with
- * what the overtaken nodes have made since. A blocked product has nothing under way, whatever is stored of its steps.
+ * what the overtaken nodes have made since. A product that waits has nothing under way, whatever is known of its steps.
  */
 export function judgeRunSteps(
   { item, run, steps }: ProductRun,
@@ -29,10 +29,10 @@ export function judgeRunSteps(
 ): CanvasRunStep[] {
   const outdated = reachNodes([...listEditedNodeIds(run, nodes, edges), ...overtakenNodeIds], edges, 'from');
   return steps.map((step) => {
-    const isStuck = item?.status === 'blocked' && step.status === 'running';
+    const isStuck = (item?.status === 'blocked' || item?.status === 'pending') && step.status === 'running';
     const stale = step.stale || outdated.has(step.nodeId);
     if (!isStuck && stale === step.stale) return step;
-    return remember(step, { ...step, stale, ...(isStuck && { status: 'blocked', error: item.error }) });
+    return remember(step, { ...step, stale, ...(isStuck && { status: item.status, error: item.error }) });
   });
 }
 

@@ -23,7 +23,7 @@ export function tellRunnerNews({ store, bridge, showCanvasMessage }: CanvasConte
     } else if (blocked.length > 0) {
       // Others may still be ending; nothing goes on before the user has seen to these.
       if (statusMessage === before.stopNews && stopNews !== statusMessage) showCanvasMessage(stopNews);
-    } else if (before.stops.length > 0 && status === 'running') {
+    } else if ((before.stops.length > 0 || before.status === 'blocked') && status === 'running') {
       showCanvasMessage('工作流已继续运行。');
     } else if (before.status === 'running' && status === 'waiting') {
       const failures = queueItems.filter((item) => item.status === 'failed' || item.status === 'partial').length;

@@ -97,18 +97,19 @@ async function play({ kind, event, at, length, stopAt, next }: Play): Promise<{ 
       stopping = undefined;
     })();
   };
-  const died = new Promise<void>((die) => {
+  const gone = new Promise<void>((leave) => {
     let count = 0;
     begun.meddle(async (_path, send) => {
       if (isDead) return never;
       count += 1;
+      if (count > mostRequests) leave(); // a workflow waits for the cloud as long as it takes
       if (stopAt > 0 && count >= stopAt) requestStop();
       if (stopAt === 0 && count === 6) standIn.control.release();
       if (count < at || count >= at + length) return send();
       if (event === 'death') {
         isDead = true;
         begun.die();
-        die();
+        leave();
         return never;
       }
       if (event === 'sign-out') {
@@ -118,8 +119,8 @@ async function play({ kind, event, at, length, stopAt, next }: Play): Promise<{ 
       return faults[event]!(send);
     });
   });
-  await Promise.race([order().catch(ignore), died]);
-  await Promise.race([stopping, died]);
+  await Promise.race([order().catch(ignore), gone]);
+  await Promise.race([stopping, gone]);
   await signOut;
 
   if (event === 'death') studio = await studio.restart();

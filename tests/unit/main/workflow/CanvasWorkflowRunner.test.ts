@@ -119,6 +119,18 @@ test('a sign-out while the cloud works, and a new start of the app, cost nothing
   expect(await studio.readCharge()).toBe(2 * price);
 });
 
+test.each([1, 12])('a workflow waits while the cloud is out of reach from request %d on', async (first) => {
+  const { runner, progress, userId, projectId, waitFor } = await openWorkflow();
+  let count = 0;
+  studio.meddle((_path, send) => ((count += 1) < first ? send() : Promise.reject(new TypeError('fetch failed'))));
+  await runner.enqueueFiles(userId, projectId, photos);
+  await runner.start(userId, projectId);
+  await vi.waitUntil(() => progress.some(({ state }) => state.blockedReason?.includes('恢复连接后会自动继续')));
+  studio.meddle((_path, send) => send());
+  await waitFor(areAll('completed'));
+  expect(await studio.readCharge()).toBe(2 * photos.length * price);
+});
+
 test('equal nodes of a workflow make pictures of their own', async () => {
   const { runner, userId, projectId, read, waitFor } = await openWorkflow();
   const { database } = studio;

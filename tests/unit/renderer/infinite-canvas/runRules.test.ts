@@ -189,12 +189,15 @@ test('a cell of the board shows what was chosen, what there is and what it cost'
   expect(productionBoardProgress(row!)).toEqual({ completed: 2, total: 4 });
 });
 
-test('a product that is blocked has nothing at work, and says why', () => {
-  const item = createQueueItem('p', 'cup', { status: 'blocked', error: '积分余额不足。' });
+test.each([
+  ['blocked', '积分余额不足。'],
+  ['pending', undefined],
+] as const)('a product that is %s has nothing at work, and says why', (status, error) => {
+  const item = createQueueItem('p', 'cup', { status, error });
   const steps = judgeRunSteps(
     { item, run: undefined, steps: [makeStep('a'), makeStep('b', { status: 'running' })] },
     shots,
     [],
   );
-  expect(steps).toMatchObject([{ status: 'completed' }, { status: 'blocked', error: '积分余额不足。' }]);
+  expect(steps).toMatchObject([{ status: 'completed' }, { status, error }]);
 });
