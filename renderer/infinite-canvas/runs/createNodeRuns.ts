@@ -58,7 +58,9 @@ export function createNodeRuns(core: CanvasCore, { cancelCanvasNode }: NodeCance
       case 'running':
         return showCanvasMessage('当前节点由持续工作流运行器处理；请等待完成，或使用顶部“停止运行”终止工作流。');
       case 'run':
-        return track(nodeId, startNode);
+        await track(nodeId, startNode);
+        // Called off before it began, it may still have an earlier order on its way.
+        return resumeNodes();
     }
   }
 
@@ -129,7 +131,8 @@ export function createNodeRuns(core: CanvasCore, { cancelCanvasNode }: NodeCance
     const cutOff = project.workflowNodes.filter(
       ({ id, runId, status }) => runId && status === 'running' && !localGenerations.has(id),
     );
-    const history = cutOff.length > 0 ? await bridge.listHistory() : [];
+    // Without the history they wait for the user's next click.
+    const history = cutOff.length > 0 ? await bridge.listHistory().catch(() => []) : [];
     if (store.get().project.id !== project.id) return;
     const { workflowNodes: nodes, workflowEdges: edges } = project;
     for (const node of cutOff) {
@@ -202,8 +205,7 @@ export function createNodeRuns(core: CanvasCore, { cancelCanvasNode }: NodeCance
       ),
       store.watch(
         ({ project }) => [project.id],
-        // Without the history they wait for the user's next click.
-        () => void resumeNodes().catch(() => undefined),
+        () => void resumeNodes(),
         true,
       ),
       () => store.get().props.onGenerationActivityChange(false),

@@ -112,6 +112,23 @@ test('a node that the death of the app cut off has what it ordered, and orders o
   expect(await studio.readCharge()).toBe(3 * price);
 });
 
+test('a node that is called off right after a restart has what it had ordered before', async () => {
+  draw([makeNode('scene', 'textToImage', shot)], []);
+  const death = dieAt(canvas.bridge, 'generateProductShots', { isDone: true });
+  void canvas.runs.runCanvasNode('scene');
+  await death;
+  const { id } = canvas.store.get().project;
+  canvas.close();
+  studio = await studio.restart();
+  canvas = await openCanvas(studio);
+  await canvas.projects.openInfiniteCanvasProject(id);
+  const run = canvas.runs.runCanvasNode('scene');
+  await Promise.all([run, canvas.runs.runCanvasNode('scene')]);
+  await vi.waitUntil(() => findNode('scene').status === 'done');
+  expect(findNode('scene').resultPaths).toHaveLength(1);
+  expect(await studio.readCharge()).toBe(price);
+});
+
 test('what is edited before a node while it runs leaves it to be run again', async () => {
   const nodes = [makeNode('first', 'textToImage', shot), makeNode('second', 'imageToImage', shot)];
   draw(nodes, [makeEdge('first.image > second.sourceImage')]);
