@@ -71,19 +71,18 @@ export class Wishes {
 
   /** Somebody who saw the text has changed or deleted it. */
   overrule(text: string): void {
-    this.#texts.set(text.replace(/（.*/, ''), 'overruled');
+    this.#texts.set(text, 'overruled');
   }
 
   /** A queue has grown under it, which the one who deletes the text may not know. */
   keepOnly(text: string): void {
-    this.#worked.add(text.replace(/（.*/, ''));
+    this.#worked.add(text);
   }
 
   judgeTexts(found: string[]): string[] {
     const complaints: string[] = [];
-    const texts = found.map((text) => text.replace(/（.*/, ''));
     for (const [text, state] of this.#texts) {
-      const count = texts.filter((other) => other === text).length;
+      const count = found.filter((other) => other === text).length;
       if (state === 'wanted' && count === 0) complaints.push(`canvas ${text} is lost`);
       if (state === 'wanted' && count > 1) complaints.push(`canvas ${text} is there ${count} times`);
       if (state === 'overruled' && count > 0 && !this.isUncertain && !this.#worked.has(text))

@@ -176,6 +176,8 @@ export async function playComputers(standIn: StandIn, seed: string, { steps = 60
     database.listTrashedJobs(userId) as (ImageGenerationJob & { wholeJobTrashed: boolean })[];
   const listCanvases = ({ database, userId }: PlayedComputer): CanvasProject[] =>
     database.listCanvasProjects(userId).flatMap(({ id }) => database.getCanvasProject(userId, id) ?? []);
+  /** Each state of a canvas has a node of its own. The copy that a conflict leaves has another title. */
+  const readText = ({ workflowNodes }: CanvasProject): string => workflowNodes[0]!.id;
   const pickResult = (computer: PlayedComputer) => {
     const job = pick(listWorks(computer).filter(({ results }) => results.length > 0));
     const result = job && pick(job.results);
@@ -294,7 +296,7 @@ export async function playComputers(standIn: StandIn, seed: string, { steps = 60
       const current = database.getCanvasProject(userId, project.id);
       if (!current) return;
       note('  ', current.title, 'becomes', title);
-      wishes.overrule(current.title);
+      wishes.overrule(readText(current));
       wishes.write(title);
       await database.saveCanvasProject(userId, {
         ...current,
@@ -317,14 +319,14 @@ export async function playComputers(standIn: StandIn, seed: string, { steps = 60
       const item = createQueueItem(project.id, `${seed}-${createName()}`, { userId, status: 'completed' });
       wishes.write(item.id);
       wishes.keepOnly(item.id);
-      wishes.keepOnly(project.title);
+      wishes.keepOnly(readText(project));
       await database.upsertCanvasQueueItem(item);
     },
     async deleteCanvas(computer) {
       const project = pick(listCanvases(computer));
       if (!project) return;
       note('  ', project.title);
-      wishes.overrule(project.title);
+      wishes.overrule(readText(project));
       for (const item of computer.database.listCanvasQueue(computer.userId, project.id)) wishes.overrule(item.id);
       await computer.database.deleteCanvasProject(computer.userId, project.id);
     },
@@ -436,9 +438,9 @@ export async function playComputers(standIn: StandIn, seed: string, { steps = 60
       }
     }
     const [computer] = computers as [PlayedComputer];
-    const texts = listCanvases(computer).flatMap(({ id, title }) => [
-      title,
-      ...computer.database.listCanvasQueue(computer.userId, id).map((item) => item.id),
+    const texts = listCanvases(computer).flatMap((project) => [
+      readText(project),
+      ...computer.database.listCanvasQueue(computer.userId, project.id).map((item) => item.id),
     ]);
     complaints.push(...wishes.judgeTexts(texts));
     const places = new Map<string, string>();
