@@ -103,7 +103,7 @@ export class AccountAvatarSync {
     if (!isCurrent()) return;
     this.#checkOwner(profile);
     this.#unconfirmedChoice = null;
-    this.#apply(profile);
+    this.#apply(profile, true);
   }
 
   async #showServerAvatar(isCurrent: () => boolean): Promise<void> {
@@ -128,10 +128,11 @@ export class AccountAvatarSync {
     }
   }
 
-  #apply(profile: AccountAvatarProfile): void {
+  #apply(profile: AccountAvatarProfile, isChosenHere = false): void {
     if (profile.revision < this.#appliedRevision) return;
     this.#appliedRevision = profile.revision;
-    if (profile.revision === 0 && this.#loadStored().avatar !== 'robot') {
+    // An account that never had an avatar says nothing against the one of this computer.
+    if (profile.revision === 0 && !isChosenHere && this.#loadStored().avatar !== 'robot') {
       const message = '此头像尚未同步，点击“同步到账号”后可在其他设备使用。';
       this.#onState({ phase: 'local', message });
       return;

@@ -49,7 +49,10 @@ function createAccount(userId: string, avatar: Partial<AccountAvatarProfile> = {
   const { api, calls } = createScriptedBridge({
     getAccountAvatar: () => answer(() => account.profile),
     updateAccountAvatar: ({ preset, expectedRevision }: AccountAvatarUpdate) =>
-      answer(() => (account.profile = { ...account.profile, preset, revision: expectedRevision + 1 })),
+      answer(() => {
+        const revision = expectedRevision + (preset === account.profile.preset ? 0 : 1);
+        return (account.profile = { ...account.profile, preset, revision });
+      }),
   });
   return { account, api, calls };
 }
@@ -79,6 +82,16 @@ test('an avatar from before the account had one stays, and is sent on request', 
   await expect.poll(() => hook.result.current.message).toContain('此头像尚未同步');
   await hook.act(() => hook.result.current.sync());
   await expect.poll(() => account.profile.preset).toBe('sun');
+});
+
+test('the robot can be chosen in place of an avatar that the account never had', async () => {
+  savePersonalizationPreferences({ ...defaultPersonalizationPreferences, avatar: 'sun' }, 'a');
+  const { api } = createAccount('user-a');
+  const hook = await renderHook(() => useAccountAvatarSync(userA, usePersonalizationPreferences('a'), api));
+  await expect.poll(() => hook.result.current.message).toContain('此头像尚未同步');
+  await hook.act(() => hook.result.current.update({ avatar: 'robot' }));
+  await expect.poll(() => hook.result.current.needsSync).toBe(false);
+  expect(loadPersonalizationPreferences('a').avatar).toBe('robot');
 });
 
 test('what is saved for one user does not reach the next', async () => {
