@@ -1,7 +1,7 @@
-import { isRecoverableManagedRequest } from '../generation/isRecoverableManagedFailure.ts';
 import type { CanvasRunnerDependencies } from './CanvasWorkflowRunner.ts';
+import { isBlockingError } from './workflowStops.ts';
 
-/** What fails without a line to the cloud would fail for every further picture, too. */
+/** Pictures can't do without this list: what fails while nobody gets it would fail for every further one, too. */
 export async function isCloudReachable(
   runner: Pick<CanvasRunnerDependencies, 'getManagedImageModels'>,
 ): Promise<boolean> {
@@ -9,6 +9,6 @@ export async function isCloudReachable(
     await runner.getManagedImageModels();
     return true;
   } catch (error) {
-    return !isRecoverableManagedRequest(error, false);
+    return isBlockingError(error); // it answers, and the user has to do something first
   }
 }

@@ -119,10 +119,16 @@ test('a sign-out while the cloud works, and a new start of the app, cost nothing
   expect(await studio.readCharge()).toBe(2 * price);
 });
 
-test.each([1, 12])('a workflow waits while the cloud is out of reach from request %d on', async (first) => {
+const deadLine = () => Promise.reject(new TypeError('fetch failed'));
+const restartingBackend = async () => new Response('<html>', { status: 502 });
+test.each([
+  ['the line is dead', 1, deadLine],
+  ['the line is dead', 12, deadLine],
+  ['the backend restarts', 1, restartingBackend],
+])('a workflow waits while %s, from request %d on', async (_trouble, first, answer) => {
   const { runner, progress, userId, projectId, waitFor } = await openWorkflow();
   let count = 0;
-  studio.meddle((_path, send) => ((count += 1) < first ? send() : Promise.reject(new TypeError('fetch failed'))));
+  studio.meddle((_path, send) => ((count += 1) < first ? send() : answer()));
   await runner.enqueueFiles(userId, projectId, photos);
   await runner.start(userId, projectId);
   await vi.waitUntil(() => progress.some(({ state }) => state.blockedReason?.includes('恢复连接后会自动继续')));
