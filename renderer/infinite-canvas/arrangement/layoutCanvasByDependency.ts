@@ -57,7 +57,7 @@ function listColumns(
     if (findUnit(fromNodeId) !== findUnit(toNodeId)) successors.get(fromNodeId)?.push(findUnit(toNodeId));
   }
   const depths = new Map(order.map((id) => [findUnit(id), 0]));
-  // A group is moved on by each of its members, and with it what was looked at before.
+  // Its last member may move a group on after what stands behind it was placed: one more pass for each group.
   for (let pass = 0; pass <= groups.length; pass += 1) {
     for (const id of order) {
       const next = depths.get(findUnit(id))! + 1;
