@@ -1,58 +1,47 @@
 import { ColourModel } from './ColourModel.ts';
 import { fitBackground } from './fitBackground.ts';
-import { sightEdge } from './judgePixels.ts';
 import { connectedRegions, grow, invert, type Mask, shrink } from './masks.ts';
-import type { Place, Size } from './pictureSize.ts';
+import type { Place } from './pictureSize.ts';
 import type { Raster } from './Raster.ts';
+import type { Point } from './traceOutlines.ts';
 
 export interface Cut {
-  photo: Size;
+  photo: Raster;
+  outlines: Point[][];
   /** The part of the photo around the product. */
   place: Place;
-  /** That part, in the pixels of `isProduct`. */
+  /** That part, in the pixels of `isProduct` and `glance`. */
   close: Raster;
   isProduct: Mask;
-  /** What the network said of the whole photo, and what of the part. */
+  /** What the network said at the first look, which alone saw the whole photo. */
   glance: Float32Array;
-  odds: Float32Array;
 }
 
 /**
- * Whether a product came out whole and alone. The limits are shares of its size, measured on photos of which the true
- * outline was known.
+ * How much each doubt weighs, and up to which share it hardly counts. Learnt from cuts of rendered products on tables, of
+ * which the true outline was known.
  */
+const weights = {
+  faint: [2.6, 0.02],
+  claimed: [1.3, 0.006],
+  beside: [0.2, 0.0005],
+  above: [0.66, 0.0005],
+  alike: [1.05, 0.0005],
+} as const;
+type Doubt = keyof typeof weights;
+
+/** Whether a product came out whole and alone. On a plain backdrop more doubts are idle than on a table. */
 export function isCleanCut(cut: Cut): boolean {
-  const { photo, place, close, isProduct, glance, odds } = cut;
-  const { width } = close;
-  const size = isProduct.reduce((sum, value) => sum + value, 0);
-  const largestPatch = (part: Mask): number =>
-    connectedRegions(part, width).reduce((most, patch) => Math.max(most, patch.length), 0) / size;
-  const seen = odds.reduce((sum, value) => sum + (value > 0 ? 1 : 0), 0);
-  const unsure = odds.reduce((sum, value) => sum + (Math.abs(value) < 0.7 ? 1 : 0), 0);
-  if (isCutShort(cut) || unsure > seen * 0.06) return false;
-
-  // along the edge nothing counts
-  const [inner, outside] = [shrink(isProduct, width, 2), invert(grow(isProduct, width, 2))];
-  if (largestPatch(findLeftBehind(cut, outside)) > 0.002) return false;
-
-  // a patch of the ground that passes for product, as in a handle that was not opened
-  const likeness = compareColours(cut, inner, outside);
-  const now = readOdds(odds, { ...close, left: 0, top: 0 }, close, close);
-  const isGround = inner.map((value, at) => (value && likeness[at]! > 1 && now[at]! < 6 ? 1 : 0));
-  if (largestPatch(shrink(isGround, width, 1)) > 0.006) return false;
-
-  // a patch of which the first glance said otherwise; only clear colours outweigh that, and low down shadows have them too
-  const before = readOdds(glance, place, photo, close);
-  const middle = (isProduct.indexOf(1) + isProduct.lastIndexOf(1)) / 2;
-  const isContradicted = inner.map((value, at) => {
-    const isWrong = value
-      ? before[at]! < 0.6 && likeness[at]! > (at > middle ? -5 : -3)
-      : outside[at] && before[at]! > -0.6 && likeness[at]! < 3;
-    return isWrong ? 1 : 0;
-  });
-  const isPlain = (fitBackground(close)?.noise ?? 1) < 0.009;
-  return largestPatch(isContradicted) < (isPlain ? 0.003 : 0.001);
+  if (isCutShort(cut) || isTorn(cut)) return false;
+  const doubts = Object.entries(findDoubts(cut)) as [Doubt, number][];
+  const doubt = doubts.reduce((sum, [kind, share]) => {
+    const [weight, slight] = weights[kind];
+    return sum + weight * Math.log(1 + share / slight);
+  }, 0);
+  return doubt < 0.6 || (doubt < 1.1 && isPlain(cut.close));
 }
+
+const isPlain = (picture: Raster): boolean => (fitBackground(picture)?.noise ?? 1) < 0.009;
 
 /** Whether the product goes on beyond the photo. */
 function isCutShort({ photo, place, close: { width, height }, isProduct }: Cut): boolean {
@@ -66,44 +55,106 @@ function isCutShort({ photo, place, close: { width, height }, isProduct }: Cut):
   });
 }
 
-/** What lies beside the product in colours that the ground farther away doesn't have; shadows do as well, but lower down. */
-function findLeftBehind({ close, isProduct }: Cut, outside: Mask): Mask {
-  const { data, width, channels } = close;
-  const beside = grow(isProduct, width, 40);
-  const ground = new ColourModel(
-    close,
-    outside.map((value, at) => value & (1 - beside[at]!)),
-  );
-  const middle = (isProduct.indexOf(1) + isProduct.lastIndexOf(1)) / 2;
-  return outside.map((value, at) => {
-    if (!value || !beside[at] || at > middle) return 0;
-    return ground.shareOf(data[at * channels]!, data[at * channels + 1]!, data[at * channels + 2]!) === 0 ? 1 : 0;
+/** Whether a piece hangs above another, as the shade of a lamp whose stem was lost. */
+function isTorn({ isProduct, close: { width } }: Cut): boolean {
+  const pieces = connectedRegions(isProduct, width).map((piece) => {
+    const columns = piece.map((at) => at % width).toSorted((a, b) => a - b);
+    const rows = piece.map((at) => Math.floor(at / width)).toSorted((a, b) => a - b);
+    return { left: columns[0]!, right: columns.at(-1)!, top: rows[0]!, bottom: rows.at(-1)! };
   });
+  return pieces.some((one) =>
+    pieces.some((other) => one.bottom < other.top && one.left < other.right && other.left < one.right),
+  );
 }
 
-/** The odds for a photo, at each pixel of a picture that shows the part of it at `place`. */
-function readOdds(odds: Float32Array, place: Place, photo: Size, { width, height }: Size): Float32Array {
-  return Float32Array.from({ length: width * height }, (_, at) => {
-    const x = place.left + (((at % width) + 0.5) / width) * place.width;
-    const y = place.top + ((Math.floor(at / width) + 0.5) / height) * place.height;
-    const [column, row] = [Math.floor((x / photo.width) * sightEdge), Math.floor((y / photo.height) * sightEdge)];
-    return odds[row * sightEdge + column]!;
-  });
+/** What speaks against a cut: the largest patch of each kind as a share of the product, and a share of its outline. */
+export function findDoubts(cut: Cut): Record<Doubt, number> {
+  const { close, isProduct, glance } = cut;
+  const { width } = close;
+  const size = isProduct.reduce((sum, value) => sum + value, 0);
+  const middle = (isProduct.indexOf(1) + isProduct.lastIndexOf(1)) / 2;
+  // along the edge nothing counts
+  const [inner, outer] = [shrink(isProduct, width, 2), invert(grow(isProduct, width, 2))];
+  const likeness = compareColours(close, inner, outer);
+  const isSharp = findSharp(close, isProduct);
+  const choose = (part: Mask, isDoubtful: (at: number) => boolean): Mask =>
+    part.map((value, at) => (value && isDoubtful(at) ? 1 : 0));
+  const largest = (part: Mask): number =>
+    connectedRegions(part, width).reduce((most, patch) => Math.max(most, patch.length), 0) / size;
+  return {
+    faint: shareWithoutEdge(cut),
+    claimed: largest(choose(outer, (at) => glance[at]! > -0.6 && likeness[at]! < 3)),
+    beside: largest(isSharp),
+    above: largest(choose(isSharp, (at) => at <= middle)),
+    alike: largest(
+      shrink(
+        choose(inner, (at) => likeness[at]! > 3),
+        width,
+        1,
+      ),
+    ),
+  };
 }
 
 const rarest = 2e-5;
 
 /** How much more each colour occurs on the ground beside the product than on the product, as a logarithm. */
-function compareColours({ close, isProduct }: Cut, inner: Mask, outside: Mask): Float32Array {
-  const { data, width, channels } = close;
-  const beside = grow(isProduct, width, 24);
+function compareColours(picture: Raster, inner: Mask, outer: Mask): Float32Array {
+  const { data, width, channels } = picture;
+  const near = grow(inner, width, 26);
   const ground = new ColourModel(
-    close,
-    outside.map((value, at) => value & beside[at]!),
+    picture,
+    outer.map((value, at) => value & near[at]!),
   );
-  const body = new ColourModel(close, inner);
+  const body = new ColourModel(picture, inner);
   return Float32Array.from(inner, (_, at) => {
     const [red, green, blue] = [data[at * channels]!, data[at * channels + 1]!, data[at * channels + 2]!];
     return Math.log((ground.shareOf(red, green, blue) + rarest) / (body.shareOf(red, green, blue) + rarest));
   });
+}
+
+/** Edges beside the product that are sharper than those of the ground farther away, as of a handle that was left behind. */
+function findSharp({ data, width, channels }: Raster, isProduct: Mask): Mask {
+  const near = grow(isProduct, width, 40);
+  const row = width * channels;
+  const steps = new Float32Array(isProduct.length);
+  for (let pixel = width; pixel < steps.length - width; pixel++) {
+    if (pixel % width === 0 || pixel % width === width - 1) continue;
+    for (let at = pixel * channels, end = at + 3; at < end; at++) {
+      const [across, down] = [data[at + channels]! - data[at - channels]!, data[at + row]! - data[at - row]!];
+      steps[pixel] = Math.max(steps[pixel]!, Math.abs(across), Math.abs(down));
+    }
+  }
+  const usual = steps.filter((_, at) => !near[at]).toSorted();
+  const sharp = 1.5 * (usual[Math.floor(usual.length * 0.99)] ?? 0);
+  const touching = grow(isProduct, width, 4);
+  return near.map((value, at) => (value && !touching[at] && steps[at]! > Math.max(22, sharp) ? 1 : 0));
+}
+
+/** The share of the outline that is no clearer than the ground's own pattern, as where a white lid lost a corner. */
+function shareWithoutEdge({ photo: { data, width, height, channels }, outlines }: Cut): number {
+  const [steps, pattern]: [number[], number[]] = [[], []];
+  for (const outline of outlines) {
+    outline.forEach(([x, y], at) => {
+      const [before, after] = [outline.at(at - 1)!, outline[(at + 1) % outline.length]!];
+      const length = Math.hypot(after[0] - before[0], after[1] - before[1]) || 1;
+      // the mean colour of three pixels, so far outwards
+      const meanAt = (distance: number): number[] => {
+        const mean = [0, 0, 0];
+        for (let away = distance - 1; away < distance + 2; away++) {
+          const column = Math.round(x + ((after[1] - before[1]) / length) * away - 0.5);
+          const row = Math.round(y + ((before[0] - after[0]) / length) * away - 0.5);
+          const pixel = Math.min(height - 1, Math.max(0, row)) * width + Math.min(width - 1, Math.max(0, column));
+          for (let c = 0; c < 3; c++) mean[c]! += data[pixel * channels + c]! / 3;
+        }
+        return mean;
+      };
+      const compare = (one: number[], other: number[]) =>
+        Math.max(...one.map((value, c) => Math.abs(value - other[c]!)));
+      steps.push(compare(meanAt(3), meanAt(-3)));
+      pattern.push(compare(meanAt(7), meanAt(13)));
+    });
+  }
+  const usual = Math.max(2, pattern.toSorted((a, b) => a - b)[pattern.length >> 1]!);
+  return steps.filter((step) => step < usual).length / steps.length;
 }

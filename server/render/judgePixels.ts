@@ -1,5 +1,5 @@
 import layers from './judgePixels.json' with { type: 'json' };
-import { fromRaster, type Raster, readRaster } from './Raster.ts';
+import type { Raster } from './Raster.ts';
 
 /** What the network sees and answers is a square of so many pixels. */
 export const sightEdge = 128;
@@ -40,9 +40,8 @@ function convolve({ data, edge, channels }: Grid, layer: Layer, step = 1): Grid 
   const weights = readWeights(layer);
   const [reach, size, count] = [kernel >> 1, edge / step, biases.length];
   const result = new Float32Array(size * size * count);
-  const sum = new Float64Array(count);
-  // what a place sees other than zero, and where its weights begin; taken in fours, which is twice as fast
-  const values = new Float64Array(kernel * kernel * channels + 3);
+  // what a place sees other than zero, and where its weights begin
+  const values = new Float64Array(kernel * kernel * channels);
   const starts = new Int32Array(values.length);
   for (let y = 0, to = 0; y < size; y++) {
     for (let x = 0; x < size; x++, to += count) {
@@ -58,16 +57,24 @@ function convolve({ data, edge, channels }: Grid, layer: Layer, step = 1): Grid 
           starts[seen++] = (tap * channels + c) * count;
         }
       }
-      values.fill(0, seen, seen + 3);
-      sum.set(biases);
-      for (let at = 0; at < seen; at += 4) {
-        const [a, b, c, d] = [values[at]!, values[at + 1]!, values[at + 2]!, values[at + 3]!];
-        const [i, j, k, l] = [starts[at]!, starts[at + 1]!, starts[at + 2]!, starts[at + 3]!];
-        for (let o = 0; o < count; o++) {
-          sum[o]! += a * weights[i + o]! + b * weights[j + o]! + c * weights[k + o]! + d * weights[l + o]!;
+      // eight sums at once, which is faster than one
+      for (let o = 0; o < count; o += 8) {
+        let [a, b, c, d] = [biases[o]!, biases[o + 1]!, biases[o + 2]!, biases[o + 3]!];
+        let [e, f, g, h] = [biases[o + 4]!, biases[o + 5]!, biases[o + 6]!, biases[o + 7]!];
+        for (let at = 0; at < seen; at++) {
+          const value = values[at]!;
+          const from = starts[at]! + o;
+          a += value * weights[from]!;
+          b += value * weights[from + 1]!;
+          c += value * weights[from + 2]!;
+          d += value * weights[from + 3]!;
+          e += value * weights[from + 4]!;
+          f += value * weights[from + 5]!;
+          g += value * weights[from + 6]!;
+          h += value * weights[from + 7]!;
         }
+        result.set([a, b, c, d, e, f, g, h], to + o);
       }
-      result.set(sum, to);
     }
   }
   return { data: result, edge: size, channels: count };
@@ -113,13 +120,12 @@ function readBlocks({ data, channels }: Raster): Grid {
 }
 
 /**
- * How likely each pixel of a photo belongs to the product in its middle, as log odds, in a square of `sightEdge` pixels.
- * A small network answers, which has learnt from drawn products on drawn grounds what throws a shadow and what is one.
- * `training/` teaches it.
+ * How likely each pixel belongs to the product in the middle of a photo, as log odds; both are squares of `sightEdge`
+ * pixels. A small network answers, which has learnt from rendered products on drawn grounds what throws a shadow and what
+ * is one. `training/` teaches it.
  */
-export async function judgePixels(photo: Raster): Promise<Float32Array> {
-  const sight = await readRaster(fromRaster(photo).resize(sightEdge, sightEdge, { fit: 'fill' }));
-  const fine = rectify(convolve(rectify(convolve(readBlocks(sight), layers.a0)), layers.a1));
+export function judgePixels(photo: Raster): Float32Array {
+  const fine = rectify(convolve(rectify(convolve(readBlocks(photo), layers.a0)), layers.a1));
   const middle = rectify(convolve(rectify(convolve(fine, layers.b0, 2)), layers.b1));
   const halved = rectify(convolve(middle, layers.c0, 2));
   const coarse = rectify(convolve(rectify(convolve(halved, layers.c1)), layers.c2));

@@ -1,6 +1,7 @@
 import { ColourModel } from './ColourModel.ts';
 import { isCleanCut } from './isCleanCut.ts';
-import { judgePixels, sightEdge } from './judgePixels.ts';
+import { sightEdge } from './judgePixels.ts';
+import { type Look, lookAt, readLook } from './lookAt.ts';
 import { connectedRegions, type Mask } from './masks.ts';
 import type { Place, Size } from './pictureSize.ts';
 import { fromRaster, type Raster, readRaster } from './Raster.ts';
@@ -16,36 +17,51 @@ const closeEdge = 256;
  * might be wrong.
  */
 export async function outlineBySight(photo: Raster): Promise<Point[][] | undefined> {
-  const glance = await judgePixels(photo);
-  const place = frameSight(glance, photo);
+  const glance = await lookAt(photo, wholeOf(photo));
+  const place = frameSight(glance, photo, wideMargin);
   if (!place) return undefined;
   const close = await readRaster(fromRaster(photo).extract(place).resize(closeEdge, closeEdge, { fit: 'inside' }));
   const odds = await lookTwice(close);
-  const likely = enlargeOdds(odds, close);
-  const start = Uint8Array.from(likely, (value) => (value > 0 ? 1 : 0));
-  const isProduct = keepMain(splitAlongEdges(close, weighColours(close, likely), 100, start), close.width);
+  if (!odds) return undefined;
+  const isProduct = splitProduct(close, odds);
   const scale = place.width / close.width;
   const outlines = traceOutlines(isProduct, close.width).map((outline) => {
     const rough = outline.map(([x, y]): Point => [place.left + x * scale, place.top + y * scale]);
     return refineOutline(photo, rough, Math.max(3, Math.ceil(scale * 1.6)));
   });
-  return isCleanCut({ photo, place, close, isProduct, glance, odds }) ? outlines : undefined;
+  const cut = { photo, place, close, isProduct, outlines, glance: readLook(glance, place, close) };
+  return isCleanCut(cut) ? outlines : undefined;
 }
 
-/** Two looks err at different places. */
-async function lookTwice(photo: Raster): Promise<Float32Array> {
-  const mirrored = await judgePixels(await readRaster(fromRaster(photo).flop()));
-  return (await judgePixels(photo)).map((value, at) => {
-    const row = Math.floor(at / sightEdge) * sightEdge;
-    return (value + mirrored[row + sightEdge - 1 - (at - row)]!) / 2;
+/** Two looks err at different places; the second is mirrored and from nearer by. */
+async function lookTwice(picture: Raster): Promise<Float32Array | undefined> {
+  const whole = wholeOf(picture);
+  const first = await lookAt(picture, whole);
+  const near = frameSight(first, picture, 0.15);
+  if (!near) return undefined;
+  const others = readLook(await lookAt(picture, near, true), whole, picture);
+  return readLook(first, whole, picture).map((value, at) => {
+    const other = others[at]!;
+    return Number.isNaN(other) ? value : (value + other) / 2;
   });
 }
 
+/** Which pixels belong to the product, by the odds of their place and by the edges and colours that the picture shows. */
+function splitProduct(picture: Raster, odds: Float32Array): Mask {
+  const likely = odds.map((value) => Math.min(1, Math.max(-1, value / 4)));
+  const start = Uint8Array.from(likely, (value) => (value > 0 ? 1 : 0));
+  return keepMain(splitAlongEdges(picture, weighColours(picture, likely), 70, start), picture.width);
+}
+
+const wholeOf = ({ width, height }: Size): Place => ({ left: 0, top: 0, width, height });
+const wideMargin = 0.38;
+
 /** The part of a photo around its product, with a wide margin. */
 export const frameProduct = async (photo: Raster): Promise<Place | undefined> =>
-  frameSight(await judgePixels(photo), photo);
+  frameSight(await lookAt(photo, wholeOf(photo)), photo, wideMargin);
 
-function frameSight(odds: Float32Array, photo: Size): Place | undefined {
+/** The part of a photo around what a look at the whole found, with a margin that is a share of its size. */
+function frameSight({ odds }: Look, photo: Size, margin: number): Place | undefined {
   const isLikely = keepMain(
     Uint8Array.from(odds, (value) => (value > 0 ? 1 : 0)),
     sightEdge,
@@ -58,7 +74,6 @@ function frameSight(odds: Float32Array, photo: Size): Place | undefined {
     [left, top, right, bottom] = [Math.min(left, x), Math.min(top, y), Math.max(right, x + 1), Math.max(bottom, y + 1)];
   }
   if (right - left < 8 || bottom - top < 8) return undefined;
-  const margin = 0.38;
   const [across, down] = [(right - left) * margin + 2, (bottom - top) * margin + 2];
   const [x, y] = [
     Math.floor((Math.max(0, left - across) / sightEdge) * photo.width),
@@ -90,25 +105,6 @@ function weighColours(photo: Raster, likely: Float32Array): Float32Array {
     const colour = Math.log((ground.shareOf(red, green, blue) + rarest) / (body.shareOf(red, green, blue) + rarest));
     return 0.3 * Math.min(3, Math.max(-3, colour)) - odds;
   });
-}
-
-/** Log odds between their pixels, from -1 to 1. */
-function enlargeOdds(odds: Float32Array, { width, height }: Size): Float32Array {
-  const likely = new Float32Array(width * height);
-  const last = sightEdge - 1;
-  for (let y = 0, at = 0; y < height; y++) {
-    const down = Math.min(last, Math.max(0, ((y + 0.5) / height) * sightEdge - 0.5));
-    const [row, below] = [Math.floor(down) * sightEdge, Math.min(last, Math.floor(down) + 1) * sightEdge];
-    for (let x = 0; x < width; x++, at++) {
-      const across = Math.min(last, Math.max(0, ((x + 0.5) / width) * sightEdge - 0.5));
-      const [column, beside] = [Math.floor(across), Math.min(last, Math.floor(across) + 1)];
-      const [right, low] = [across - column, down % 1];
-      const upper = odds[row + column]! * (1 - right) + odds[row + beside]! * right;
-      const lower = odds[below + column]! * (1 - right) + odds[below + beside]! * right;
-      likely[at] = Math.min(1, Math.max(-1, (upper * (1 - low) + lower * low) / 4));
-    }
-  }
-  return likely;
 }
 
 /** The largest thing, and what is no mere speck beside it. */

@@ -116,6 +116,10 @@ def vessel(is_open=True):
 
 def bottle():
     vessel(is_open=False)
+    if chance(0.3):  # to carry it by
+        top = max(part.bound_box[6][2] * part.scale[2] + part.location.z for part in scene.objects)
+        loop = ring(surface(), (0, 0, top), between(0.04, 0.16), between(0.006, 0.03), (90, 0, between(-60, 60)))
+        loop.scale = (1, between(0.6, 1.4), 1)
 
 
 def carton():
@@ -153,6 +157,9 @@ def dish():
     for _ in range(dice.randrange(5)):
         size = between(0.03, 0.12)
         ball(surface(), (between(-0.5, 0.5) * foot, between(-0.5, 0.5) * foot, height * 0.15 + size * 0.8), size)
+    if chance(0.3):
+        length = between(0.2, 0.7)
+        box(surface(), (radius + length / 2 - 0.02, 0, height * 0.9), (length, between(0.03, 0.1), between(0.015, 0.05)))
 
 
 def toy():
@@ -183,6 +190,16 @@ def headphones():
     for side in (-1, 1):
         pad = between(0.12, 0.17)
         disc(surface(), (side * reach, 0, 0.18), pad, 0.12, (0, 90, between(-30, 30)), 0.03)
+
+
+def raise_on_feet():
+    corners = [part.matrix_world @ Vector(corner) for part in scene.objects for corner in part.bound_box]
+    width, depth = [max(abs(corner[axis]) for corner in corners) * between(0.35, 0.75) for axis in (0, 1)]
+    rise, thickness, look = between(0.03, 0.35), between(0.01, 0.05), surface()
+    for part in scene.objects:
+        part.location.z += rise
+    for x, y in ((-1, -1), (1, -1), (1, 1), (-1, 1)):
+        disc(look, (x * width * 0.7, y * depth * 0.7, rise / 2 + 0.01), thickness, rise + 0.02, bevel=0)
 
 
 # The commonest products come most often.
@@ -227,6 +244,9 @@ def photograph():
     settings.threads_mode, settings.threads = "FIXED", 1
     scene.view_settings.view_transform = "Standard"
     dice.choice(products)()
+    if chance(0.12):
+        bpy.context.view_layer.update()
+        raise_on_feet()
     turn = bpy.data.objects.new("turn", None)
     scene.collection.objects.link(turn)
     for part in scene.objects:

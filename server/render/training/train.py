@@ -3,7 +3,7 @@
     node drawGrounds.mjs
     blender --background --python renderProducts.py -- 1 1300     and so on, with other seeds
     python train.py 45                                            for so many minutes; Python 3.11 with torch and numpy
-    python train.py 20 on                                         goes on from where it stopped
+    python train.py 20 on                                         goes on from the weights that are there
 """
 import base64
 import json
@@ -89,6 +89,17 @@ def soften(image, share):
     return image + share * (near - image)
 
 
+def hide_part(colour, cover, ground):
+    """Gives one part, as a lid or a handle, nearly the colour of the ground; its light and shade remain."""
+    own = colour / cover.clamp(min=0.05)
+    chosen = torch.multinomial((cover > 0.9).flatten(1) + 1e-6, 1)
+    model = own.flatten(2).gather(2, chosen[:, None].expand(-1, 3, -1))[..., None]
+    part = (-((own - model) ** 2).sum(1, keepdim=True) / 0.02).exp() * cover
+    light = (own.mean(1, keepdim=True) / model.mean(1, keepdim=True).clamp(min=0.05)).clamp(0.4, 1.6)
+    alike = part * chance(0.35) * between(0.5, 0.97)
+    return colour + alike * (ground.flip(2).roll(1, 3) * light * between(0.85, 1.15) * cover - colour)
+
+
 def take_photos():
     """Photos of products, and how much of each pixel shows them."""
     ground = grounds[pick(grounds)] / 255
@@ -121,6 +132,7 @@ def take_photos():
     alike = chance(0.2) * between(0.3, 0.8)
     bright = colour.mean(1, keepdim=True)
     colour = colour + alike * (ground.mean((2, 3), keepdim=True) * (0.7 * cover + 0.5 * bright) - colour)
+    colour = hide_part(colour, cover, ground)
     photo = photo * (1 - cover) + torch.minimum(colour, cover)
 
     # Now and then something outside throws its shadow on everything.
@@ -196,15 +208,38 @@ def write_weights(sight):
             "biases": [float(f"{value:.4g}") for value in bias],
             "weights": base64.b64encode(whole.detach().to(torch.int8).contiguous().numpy().tobytes()).decode(),
         }
-    torch.save(sight.state_dict(), samples / "sight.pt")
     (folder / "../judgePixels.json").write_text(json.dumps(stored, separators=(",", ":")))
 
 
+def read_weights(sight, photos):
+    """Layers are stored without their normalisation, which is set so that it changes nothing for these photos."""
+
+    def settle(norm, seen, biases):
+        norm.running_mean.data, norm.running_var.data = seen[0].mean((0, 2, 3)), seen[0].var((0, 2, 3), unbiased=False)
+        norm.weight.data, norm.bias.data = (norm.running_var + norm.eps).sqrt(), norm.running_mean + biases
+
+    stored, hooks = json.loads((folder / "../judgePixels.json").read_text()), []
+    for name, (convolution, *norm) in sight.named_children():
+        layer = stored[name]
+        biases, shape = torch.tensor(layer["biases"]), (layer["kernel"], layer["kernel"], layer["inputs"], -1)
+        whole = np.frombuffer(base64.b64decode(layer["weights"]), np.int8).reshape(shape)
+        kernel = torch.from_numpy(whole * np.float32(layer["scales"])).permute(3, 2, 0, 1)
+        convolution.weight.data = kernel.contiguous(memory_format=torch.channels_last)
+        if not norm:
+            convolution.bias.data = biases
+        for it in norm:
+            hooks.append(it.register_forward_pre_hook(lambda norm, seen, biases=biases: settle(norm, seen, biases)))
+    with torch.no_grad():
+        sight(photos)
+    for hook in hooks:
+        hook.remove()
+
+
 if __name__ == "__main__":
-    minutes, pace = float(sys.argv[1]), 2e-3 if sys.argv[2:] else 3e-3
+    minutes, pace = float(sys.argv[1]), 5e-4 if sys.argv[2:] else 3e-3
     sight = Sight().to(memory_format=torch.channels_last)
     if sys.argv[2:]:
-        sight.load_state_dict(torch.load(samples / "sight.pt"))
+        read_weights(sight, take_photos()[0])
     adam = torch.optim.AdamW(sight.parameters(), weight_decay=1e-3)
     photographer = iter(torch.utils.data.DataLoader(Photos(), batch_size=None, num_workers=1, prefetch_factor=8))
     step, error, began, shown = 0, 1.0, time.time(), deque(maxlen=50)

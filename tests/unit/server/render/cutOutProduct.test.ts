@@ -73,6 +73,8 @@ const products = {
     <path d="M360 265H440L500 340V590Q400 620 300 590V340z" fill="url(#round)"/><rect x="330" y="400" width="140" height="120" fill="#f3f0ea"/>`,
   jar: `${round('#c9c4ba', '#f4f1ea')}<path d="M270 330V580Q400 625 530 580V330z" fill="url(#round)"/>
     <ellipse cx="400" cy="330" rx="130" ry="34" fill="#e9e5dc"/><ellipse cx="400" cy="332" rx="112" ry="26" fill="#b3ada2"/>`,
+  lamp: `${round('#a8402f', '#d9664f')}<rect x="392" y="300" width="16" height="270" fill="#aeaca8"/>
+    <path d="M330 180H470L530 350Q400 375 270 350z" fill="url(#round)"/><ellipse cx="400" cy="580" rx="95" ry="26" fill="#f1eee8"/>`,
 };
 const tables = {
   wood: '<rect width="800" height="800" fill="#b98a5e"/><path d="M0 130H800M0 330H800M0 530H800M0 730H800" stroke="#8c6540" stroke-width="5"/>',
