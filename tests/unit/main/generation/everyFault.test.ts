@@ -33,7 +33,7 @@ const faults: Record<string, (send: Send) => Promise<Response>> = {
   'dead line': async () => lose(),
   'lost answer': async (send) => lose(await send()),
   'cut answer': (send) => spoil(send, (bytes) => bytes.subarray(0, bytes.length / 2)),
-  'spoilt answer': (send) => spoil(send, (bytes) => bytes.fill(0, 0, 16)),
+  'spoilt answer': (send) => spoil(send, (bytes) => bytes.fill(0, 0, Math.min(16, bytes.length))),
   'page of a hotel': async () => new Response('<html>', { headers: { 'content-type': 'text/html' } }),
   ...Object.fromEntries([302, 401, 403, 404, 409, 500].map((status) => [`answer ${status}`, refuse(status)])),
 };
