@@ -1,6 +1,6 @@
 /**
- * The one table of the channels on which the page and the main process talk. No channel name is written anywhere else;
- * what travels on each is in `ipcContract.ts`.
+ * The one table of the channels on which the page and the main process talk. Wherever else a name stands, the compiler
+ * holds it against this table. What travels on each is in `ipcContract.ts`.
  */
 export const ipcChannels = {
   appGetPaths: 'app:get-paths',

@@ -12,7 +12,6 @@ import {
   storeStartupModel,
 } from '../page/pageStorage.ts';
 import { canvasLayoutResetEvent } from '../personal-canvas/editor/createPanelLayout.ts';
-import { isCommerceRatio } from '../works/commerceAspectRatios.ts';
 import { isImageQuality } from '../works/displayNames.ts';
 import { clampOutputCount } from '../works/workspaceValues.ts';
 import type { SettingsPreferences } from '../page/SettingsPreferences.ts';
@@ -52,7 +51,7 @@ export function createSettingsActions({ store, bridge, notices: { showToast } }:
     const fitted = {
       ...defaults,
       defaultOutputCount: clampOutputCount(defaults.defaultOutputCount),
-      defaultAspectRatio: aspectRatios.includes(ratio) ? ratio : (aspectRatios.find(isCommerceRatio) ?? '1:1'),
+      defaultAspectRatio: aspectRatios.includes(ratio) ? ratio : (aspectRatios[0] ?? '1:1'),
     };
     if (cloudModel) {
       const isOffered = cloudModel.qualities.includes(quality);

@@ -8,7 +8,6 @@ import { errorMessage } from '../utils/errorMessage.ts';
 import type { PageCore } from '../page/createPageCore.ts';
 import { forSameUser } from '../page/forSameUser.ts';
 import { isKnownProvider, storeExportFormat } from '../page/pageStorage.ts';
-import { isCommerceRatio } from '../works/commerceAspectRatios.ts';
 import { createPictureImports } from './createPictureImports.ts';
 import { deriveImageWorkspace, findImageModelFacts } from './deriveImageWorkspace.ts';
 import { isImageQuality, isKnownPreset } from '../works/displayNames.ts';
@@ -144,7 +143,7 @@ export function createImageInputs(core: PageCore) {
   function fitRatioToModel(providerId: string, modelId: string, ratio: string): string {
     const { isServerManaged, aspectRatios } = findImageModelFacts(store.get(), providerId, modelId);
     if (providerId !== 'tovira-cloud' && !isServerManaged) return ratio;
-    return aspectRatios.includes(ratio) && isCommerceRatio(ratio) ? ratio : (aspectRatios[0] ?? '1:1');
+    return aspectRatios.includes(ratio) ? ratio : (aspectRatios[0] ?? '1:1');
   }
 
   /** Answers a warning when the model can no longer make the job's ratio. */
