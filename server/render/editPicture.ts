@@ -62,21 +62,32 @@ const asksForChange = /换|替|添|加上|增加|放上|变成|改成|改为|删
 const asksForLight = /光|亮|暗|影|色温|白平衡/;
 const asksForGround = /(背景|场景|台面|桌|地面|墙).{0,6}[换改变]|[换改变].{0,8}(背景|场景|台面|桌|地面|墙)/;
 
-/** The request ends with a sentence that tells the kind of edit; before it stand the user's own words. */
 async function applyEdit({ prompt, transparent, seed }: ImageRequest, picture: Raster, free?: Raster): Promise<Sharp> {
-  const [wishes = '', ...task] = prompt.split('\n\n');
-  const kind = task.join('') || prompt;
+  const { wishes, kind } = readEdit(prompt);
   if (transparent || kind.includes('透明背景')) return removeBackground(picture);
-  if (free && /删除|去掉|去除|移除|擦除|清除/.test(kind)) return fromRaster(await healRegion(picture, free));
+  if (free && /删除|去掉|去除|移除|擦除|清除/.test(wishes + kind)) return fromRaster(await healRegion(picture, free));
   if (/背景/.test(kind) || asksForGround.test(wishes)) return replaceBackground(picture, wishes, seed);
-  const isAboutLight = asksForLight.test(wishes) || !asksForChange.test(wishes);
-  if (/布光|光线|曝光/.test(kind) && isAboutLight) return relight(picture);
+  const isLightWork = /布光|光线|曝光/.test(kind) && !asksForChange.test(wishes);
+  if (isLightWork || asksForLight.test(wishes)) return relight(picture);
   const hue = readHue(wishes);
   if (hue !== undefined) return fromRaster(recolour(picture, hue, free));
   if (asksForChange.test(wishes) || kind.includes('只替换')) {
     throw new Refusal('当前模型只能改变颜色、光线和背景，或清除选中的内容，无法完成这项修改，本次不会扣费。');
   }
   return retouch(picture);
+}
+
+/**
+ * A request ends with a sentence that tells the kind of edit; before it stand the user's own words. Notes on regions
+ * come with explanations of where they are, which are no wishes.
+ */
+function readEdit(prompt: string): { wishes: string; kind: string } {
+  const paragraphs = prompt.split('\n\n');
+  const kind = paragraphs.at(-1)!;
+  const notes = Array.from(prompt.matchAll(/^注释 #\d+（.*?）：(.*)/gm), ([, text = '']) => text);
+  if (notes.length === 0) return { wishes: paragraphs.slice(0, Math.max(1, paragraphs.length - 1)).join('\n'), kind };
+  const [overall = ''] = prompt.split(/^请严格按照以下画布区域注释/m);
+  return { wishes: [overall.trim(), ...notes].join('\n'), kind };
 }
 
 async function freeProduct(picture: Raster) {

@@ -124,6 +124,21 @@ describe('an edit', () => {
     await expect(renderImage({ ...edit, prompt: `给杯子加上盖子\n\n${retouch}` })).rejects.toThrow('本次不会扣费');
   });
 
+  test('does what a note on a region asks', async () => {
+    const order = async (text: string) => {
+      const prompt = [
+        '请严格按照以下画布区域注释逐项修改。编号和位置仅用于定位，不要把框线、编号或注释文字画进结果图。',
+        `注释 #1（目标位置：主体内容中间、中部；左 33%、上 42%、宽 60%、高 20%）：${text}`,
+        '除蒙版允许修改的区域外，其余像素、构图、商品身份、文字和颜色必须保持不变。',
+        '只重绘指定区域，修复瑕疵并保持商品身份、结构和真实材质。',
+      ].join('\n\n');
+      return renderImage({ ...edit, prompt, mask: await maskOf('M100 170h180v80h-180z') });
+    };
+    const [red = 0, green = 0, blue = 0] = (await readPixels(await order('把杯子换成深绿色'))).at(140, 210);
+    expect(green - Math.max(red, blue)).toBeGreaterThan(20);
+    await expect(order('给杯子加上盖子')).rejects.toThrow('本次不会扣费');
+  });
+
   test('makes the background transparent', async () => {
     const picture = await readPixels(await renderImage({ ...edit, transparent: true }));
     expect([picture.at(10, 10)[3], picture.at(140, 140)[3]]).toEqual([0, 255]);
