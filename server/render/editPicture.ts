@@ -58,6 +58,7 @@ async function readFreedom(mask: Buffer, { width, height }: Size): Promise<Raste
   return readRaster(fromRaster(protection).resize(width, height, { fit: 'fill' }).negate().extractChannel(0));
 }
 
+const unableToEdit = '当前模型只能改变颜色、光线和背景，或清除选中的内容，无法完成这项修改，本次不会扣费。';
 const asksForChange = /换|替|添|加上|增加|放上|变成|改成|改为|删|去掉|移除/;
 const asksForLight = /光|亮|暗|影|色温|白平衡/;
 const asksForGround = /(背景|场景|台面|桌|地面|墙).{0,6}[换改变]|[换改变].{0,8}(背景|场景|台面|桌|地面|墙)/;
@@ -70,9 +71,9 @@ async function applyEdit({ prompt, transparent, seed }: ImageRequest, picture: R
   const isLightWork = /布光|光线|曝光/.test(kind) && !asksForChange.test(wishes);
   if (isLightWork || asksForLight.test(wishes)) return relight(picture);
   const hue = readHue(wishes);
-  if (hue !== undefined) return fromRaster(recolour(picture, hue, free));
+  if (hue !== undefined) return fromRaster(recolour(picture, hue, await findProduct(picture, free)));
   if (asksForChange.test(wishes) || kind.includes('只替换')) {
-    throw new Refusal('当前模型只能改变颜色、光线和背景，或清除选中的内容，无法完成这项修改，本次不会扣费。');
+    throw new Refusal(unableToEdit);
   }
   return retouch(picture);
 }
@@ -95,6 +96,15 @@ async function freeProduct(picture: Raster) {
   const cutOut = await cutOutProduct(photo, Math.max(picture.width, picture.height));
   if (!cutOut) throw new Refusal(`${unclearProduct}。`);
   return cutOut;
+}
+
+/** Where the product lies in the free part; a note's frame always holds some of its surroundings. */
+async function findProduct(picture: Raster, free?: Raster): Promise<Raster> {
+  const product = await readRaster(await removeBackground(picture));
+  const region = await readRaster(fromRaster(product).extractChannel(3));
+  if (free) region.data.forEach((value, at) => (region.data[at] = Math.min(value, free.data[at]!)));
+  if (!region.data.some((value) => value > 127)) throw new Refusal(unableToEdit);
+  return region;
 }
 
 async function removeBackground(picture: Raster): Promise<Sharp> {

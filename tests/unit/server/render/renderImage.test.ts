@@ -132,10 +132,13 @@ describe('an edit', () => {
         '除蒙版允许修改的区域外，其余像素、构图、商品身份、文字和颜色必须保持不变。',
         '只重绘指定区域，修复瑕疵并保持商品身份、结构和真实材质。',
       ].join('\n\n');
-      return renderImage({ ...edit, prompt, mask: await maskOf('M100 170h180v80h-180z') });
+      return renderImage({ ...edit, prompt, mask: await maskOf('M10 10h280v380h-280z') });
     };
-    const [red = 0, green = 0, blue = 0] = (await readPixels(await order('把杯子换成深绿色'))).at(140, 210);
+    const [before, after] = await Promise.all([packshot, await order('把杯子换成深绿色')].map(readPixels));
+    const [red = 0, green = 0, blue = 0] = after!.at(140, 140);
     expect(green - Math.max(red, blue)).toBeGreaterThan(20);
+    expect(after!.at(30, 30)).toEqual(before!.at(30, 30));
+    expect(Math.min(...after!.at(140, 210))).toBeGreaterThan(230); // the white label
     await expect(order('给杯子加上盖子')).rejects.toThrow('本次不会扣费');
   });
 
