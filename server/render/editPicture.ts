@@ -61,6 +61,8 @@ async function readFreedom(mask: Buffer, { width, height }: Size): Promise<Raste
 const unableToEdit = '当前模型只能改变颜色、光线和背景，或清除选中的内容，无法完成这项修改，本次不会扣费。';
 const asksForChange = /换|替|添|加上|增加|放上|变成|改成|改为|删|去掉|移除/;
 const asksForLight = /光|亮|暗|影|色温|白平衡/;
+/** As in 亮黄色 and 哑光绿色 */
+const shadeOfColour = /(?:[哑亚亮]光|[亮暗])(?=[^，。、；\n]{0,4}色)/g;
 const asksForGround = /(背景|场景|台面|桌|地面|墙).{0,6}[换改变]|[换改变].{0,8}(背景|场景|台面|桌|地面|墙)/;
 
 async function applyEdit({ prompt, transparent, seed }: ImageRequest, picture: Raster, free?: Raster): Promise<Sharp> {
@@ -68,9 +70,11 @@ async function applyEdit({ prompt, transparent, seed }: ImageRequest, picture: R
   if (transparent || kind.includes('透明背景')) return removeBackground(picture);
   if (free && /删除|去掉|去除|移除|擦除|清除/.test(wishes + kind)) return fromRaster(await healRegion(picture, free));
   if (/背景/.test(kind) || asksForGround.test(wishes)) return replaceBackground(picture, wishes, seed);
-  const isLightWork = /布光|光线|曝光/.test(kind) && !asksForChange.test(wishes);
-  if (isLightWork || asksForLight.test(wishes)) return relight(picture);
   const hue = readHue(wishes);
+  const isLightWork = /布光|光线|曝光/.test(kind) && !asksForChange.test(wishes);
+  if (isLightWork || asksForLight.test(hue === undefined ? wishes : wishes.replaceAll(shadeOfColour, ''))) {
+    return relight(picture);
+  }
   if (hue !== undefined) return fromRaster(recolour(picture, hue, await findProduct(picture, free)));
   if (asksForChange.test(wishes) || kind.includes('只替换')) {
     throw new Refusal(unableToEdit);

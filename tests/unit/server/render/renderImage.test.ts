@@ -134,7 +134,7 @@ describe('an edit', () => {
       ].join('\n\n');
       return renderImage({ ...edit, prompt, mask: await maskOf('M10 10h280v380h-280z') });
     };
-    const [before, after] = await Promise.all([packshot, await order('把杯子换成深绿色')].map(readPixels));
+    const [before, after] = await Promise.all([packshot, await order('把杯子换成哑光深绿色')].map(readPixels));
     const [red = 0, green = 0, blue = 0] = after!.at(140, 140);
     expect(green - Math.max(red, blue)).toBeGreaterThan(20);
     expect(after!.at(30, 30)).toEqual(before!.at(30, 30));
