@@ -1,5 +1,5 @@
 import sharp from 'sharp';
-import { fitBackground } from './fitBackground.ts';
+import { fitBackground, isPlain } from './fitBackground.ts';
 import { shrink } from './masks.ts';
 import type { Place, Size } from './pictureSize.ts';
 import { outlineBySight } from './outlineBySight.ts';
@@ -28,8 +28,6 @@ export interface Shadow {
   box: Place;
 }
 
-/** Noisier backdrops have a pattern, which would pass for shadow. */
-const plainest = 0.009;
 /** Outlines are found in a copy of the photo of this size. */
 const outlineEdge = 1400;
 
@@ -95,7 +93,7 @@ const crop = (picture: Raster, box: Place): Promise<Raster> => readRaster(fromRa
 async function findShadow(picture: Raster, cover: Raster, box: Place): Promise<Shadow | undefined> {
   const small = await shrinkTo(256, picture);
   const backdrop = fitBackground(small);
-  if (!backdrop || backdrop.noise > plainest) return undefined;
+  if (!isPlain(backdrop)) return undefined;
   const { data, width, height, channels } = small;
   const body = await readRaster(fromRaster(cover).resize(width, height, { fit: 'fill' }).extractChannel(0));
   const isGround = Uint8Array.from(body.data, (value) => (value < 8 ? 1 : 0));

@@ -39,6 +39,10 @@ export interface Backdrop {
   noise: number;
 }
 
+/** A noisier backdrop has a pattern, which would pass for shadow or for a part of the product. */
+export const isPlain = (backdrop: Backdrop | undefined): backdrop is Backdrop =>
+  backdrop !== undefined && backdrop.noise < 0.009;
+
 /** The plain backdrop of a picture, or undefined when its border doesn't show one. */
 export function fitBackground(picture: Raster): Backdrop | undefined {
   const { data, width, height, channels } = picture;

@@ -1,5 +1,5 @@
 import { ColourModel } from './ColourModel.ts';
-import { fitBackground } from './fitBackground.ts';
+import { fitBackground, isPlain } from './fitBackground.ts';
 import { connectedRegions, grow, invert, type Mask, shrink } from './masks.ts';
 import type { Place } from './pictureSize.ts';
 import type { Raster } from './Raster.ts';
@@ -38,10 +38,8 @@ export function isCleanCut(cut: Cut): boolean {
     const [weight, slight] = weights[kind];
     return sum + weight * Math.log(1 + share / slight);
   }, 0);
-  return doubt < 0.6 || (doubt < 1.1 && isPlain(cut.close));
+  return doubt < 0.6 || (doubt < 1.1 && isPlain(fitBackground(cut.close)));
 }
-
-const isPlain = (picture: Raster): boolean => (fitBackground(picture)?.noise ?? 1) < 0.009;
 
 /** Whether the product goes on beyond the photo. */
 function isCutShort({ photo, place, close: { width, height }, isProduct }: Cut): boolean {

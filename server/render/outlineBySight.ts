@@ -1,6 +1,7 @@
 import { ColourModel } from './ColourModel.ts';
 import { isCleanCut } from './isCleanCut.ts';
 import { sightEdge } from './judgePixels.ts';
+import { findTints } from './findTints.ts';
 import { type Look, lookAt, readLook } from './lookAt.ts';
 import { connectedRegions, type Mask } from './masks.ts';
 import type { Place, Size } from './pictureSize.ts';
@@ -23,11 +24,14 @@ export async function outlineBySight(photo: Raster): Promise<Point[][] | undefin
   const close = await readRaster(fromRaster(photo).extract(place).resize(closeEdge, closeEdge, { fit: 'inside' }));
   const odds = await lookTwice(close);
   if (!odds) return undefined;
-  const isProduct = splitProduct(close, odds);
+  const tints = await findTints(photo);
+  const isProduct = splitProduct(close, odds, tints && (await cropTo(close, tints, place)));
+  // The outline may follow an edge in the tint as well as one in the light.
+  const marked = tints ? await readRaster(fromRaster(photo).joinChannel(tints.data, { raw: tints })) : photo;
   const scale = place.width / close.width;
   const outlines = traceOutlines(isProduct, close.width).map((outline) => {
     const rough = outline.map(([x, y]): Point => [place.left + x * scale, place.top + y * scale]);
-    return refineOutline(photo, rough, Math.max(3, Math.ceil(scale * 1.6)));
+    return refineOutline(marked, rough, Math.max(3, Math.ceil(scale * 1.6)));
   });
   const cut = { photo, place, close, isProduct, outlines, glance: readLook(glance, place, close) };
   return isCleanCut(cut) ? outlines : undefined;
@@ -46,11 +50,19 @@ async function lookTwice(picture: Raster): Promise<Float32Array | undefined> {
   });
 }
 
+const cropTo = ({ width, height }: Size, raster: Raster, place: Place): Promise<Raster> =>
+  readRaster(fromRaster(raster).extract(place).resize(width, height, { fit: 'fill' }).extractChannel(0));
+
 /** Which pixels belong to the product, by the odds of their place and by the edges and colours that the picture shows. */
-function splitProduct(picture: Raster, odds: Float32Array): Mask {
+function splitProduct(picture: Raster, odds: Float32Array, tints?: Raster): Mask {
   const likely = odds.map((value) => Math.min(1, Math.max(-1, value / 4)));
   const start = Uint8Array.from(likely, (value) => (value > 0 ? 1 : 0));
-  return keepMain(splitAlongEdges(picture, weighColours(picture, likely), 70, start), picture.width);
+  const pull = weighColours(picture, likely);
+  // A tint settles what the odds leave open; the cord of a lamp stays away.
+  tints?.data.forEach((tint, at) => {
+    if (likely[at]! > -0.1) pull[at]! -= 1.5 * Math.min(1, Math.max(0, (tint - 20) / 30));
+  });
+  return keepMain(splitAlongEdges(picture, pull, 70, start), picture.width);
 }
 
 const wholeOf = ({ width, height }: Size): Place => ({ left: 0, top: 0, width, height });

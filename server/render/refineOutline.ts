@@ -54,7 +54,7 @@ export function refineOutline(picture: Raster, rough: Point[], reach: number): P
   );
 }
 
-/** The steps in colour at each distance from a point, from the innermost to the outermost. */
+/** The steps in any channel at each distance from a point, from the innermost to the outermost. */
 function measureEdges({ data, width, height, channels }: Raster, [x, y]: Point, [dx, dy]: Point, reach: number) {
   const at = (distance: number): number => {
     const column = Math.min(width - 1, Math.max(0, Math.round(x + dx * distance - 0.5)));
@@ -64,7 +64,7 @@ function measureEdges({ data, width, height, channels }: Raster, [x, y]: Point, 
   return Array.from({ length: 2 * reach + 1 }, (_, index) => {
     const [inner, outer] = [at(index - reach - 1.5), at(index - reach + 1.5)];
     let most = 0;
-    for (let c = 0; c < 3; c++) most = Math.max(most, Math.abs(data[inner + c]! - data[outer + c]!));
+    for (let c = 0; c < channels; c++) most = Math.max(most, Math.abs(data[inner + c]! - data[outer + c]!));
     return most;
   });
 }
