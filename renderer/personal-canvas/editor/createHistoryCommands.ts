@@ -46,7 +46,13 @@ export function createHistoryCommands(
       view.fitSoon(); // another part of the picture is shown
     }
     dispatch({ type: `history/${direction}` });
+    const next = findNext(direction);
+    if (next && (isMadeFor(next, command) || isMadeFor(command, next))) void step(direction);
   }
 
   return { undoEditor: () => void step('undo'), redoEditor: () => void step('redo') };
 }
+
+/** A layer that was made for a stroke comes and goes with it. */
+const isMadeFor = (step: HistoryCommand, stroke: HistoryCommand): boolean =>
+  step.kind === 'document' && stroke.kind === 'raster-patch' && step.mergeKey === stroke.patch.layerId;

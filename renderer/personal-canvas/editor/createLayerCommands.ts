@@ -103,7 +103,7 @@ export function createLayerCommands(
     if (!rasterEngine) return null;
     const layer = createRepairLayer(name);
     rasterEngine.createEmptyRaster(layer.id);
-    dispatch({ type: 'layer/add', layer, index });
+    dispatch({ type: 'layer/add', layer, index, mergeKey: layer.id });
     return layer;
   }
 

@@ -76,6 +76,30 @@ describe('strokes', () => {
     expect(readPixel(200, 150)).toBeGreaterThan(150);
   });
 
+  test('the first stroke on a picture is undone and redone in one step, with its layer', async () => {
+    const { editor, drag, readDocument, readPixel } = await open();
+    const picture = createImageLayer('/logo.png', 400, 300);
+    const { rasterEngine } = editor.store.get();
+    rasterEngine!.setImageSource(picture.id, rasterEngine!.fullResolution as ImageBitmap);
+    editor.dispatch({ type: 'layer/add', layer: picture });
+    editor.tools.selectEditorTool('clone');
+    editor.store.set({ cloneSampleAnchor: { x: 200, y: 150 } });
+    drag([[100, 100]]);
+    drag([[300, 100]]);
+    const read = () => [readDocument().layers.length, readPixel(100, 100), readPixel(300, 100)];
+    const seen = [read()];
+    for (const step of ['undo', 'undo', 'redo', 'redo'] as const) {
+      editor.history[`${step}Editor`]();
+      seen.push(read());
+    }
+    const [both, first, none] = [
+      [5, 32, 32],
+      [5, 32, 176],
+      [4, 176, 176],
+    ];
+    expect(seen).toEqual([both, first, none, first, both]);
+  });
+
   test('a picture that is moved takes along what was painted on it', async () => {
     const { editor, drag, readDocument, readPixel } = await open();
     const picture = createImageLayer('/logo.png', 400, 300);

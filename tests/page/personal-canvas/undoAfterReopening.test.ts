@@ -119,16 +119,17 @@ test.each<[string, (opened: Opened) => Promise<void>, 'undo' | 'redo', number[]]
     [10],
   ],
   [
-    'a new layer comes back empty, and its stroke with the next redo',
+    'a layer that was made for a stroke comes back with that one alone',
     async ({ editor, paint, step, save }) => {
       editor.layers.createStrokeTargetLayer();
       paint(10);
       await save();
+      paint(50);
       editor.dispatch({ type: 'crop/set', cropRect: { x: 0, y: 0, width: 90, height: 90 } });
       for (let steps = 0; steps < 3; steps += 1) await step('undo');
     },
     'redo',
-    [],
+    [10],
   ],
 ])('after a project was closed, %s', async (_, work, direction, spots) => {
   const { id } = await storeProject();
@@ -137,7 +138,7 @@ test.each<[string, (opened: Opened) => Promise<void>, 'undo' | 'redo', number[]]
   expect(await before.save()).toBe(true);
   const after = await openProject(id);
   await after.step(direction);
-  expect(after.listSpots()).toEqual(spots);
+  await expect.poll(after.listSpots).toEqual(spots);
 });
 
 test('a project opens without files that are missing, and has them again when they are back', async () => {

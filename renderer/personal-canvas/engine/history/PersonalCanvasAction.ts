@@ -30,7 +30,13 @@ export type PersonalCanvasAction =
   | { type: 'selection/invert' }
   | { type: 'crop/set'; cropRect: CanvasRect | null }
   | { type: 'crop/clear' }
-  | { type: 'layer/add'; layer: PersonalCanvasLayer; index?: number; replacedIds?: readonly string[] }
+  | {
+      type: 'layer/add';
+      layer: PersonalCanvasLayer;
+      index?: number;
+      replacedIds?: readonly string[];
+      mergeKey?: string;
+    }
   | { type: 'layer/merge-visible'; layerIds?: string[]; replacement: PersonalCanvasLayer }
   | ({ layerId: string } & LayerAction)
   | { type: 'view/set-zoom'; zoom: number }

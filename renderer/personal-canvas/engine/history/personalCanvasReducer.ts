@@ -86,10 +86,14 @@ export function personalCanvasReducer(
         ? changeDocument(state, { activeLayerId: action.layerId })
         : state;
     case 'layer/add':
-      return edit(`新增${action.layer.name}`, (document) => {
-        addLayer(document, action.layer, action.index);
-        for (const id of action.replacedIds ?? []) putAside(document, id);
-      });
+      return edit(
+        `新增${action.layer.name}`,
+        (document) => {
+          addLayer(document, action.layer, action.index);
+          for (const id of action.replacedIds ?? []) putAside(document, id);
+        },
+        action.mergeKey,
+      );
     case 'layer/delete':
       return edit('删除图层', (document) => {
         for (const id of [...(action.strokeIds ?? []), action.layerId]) deleteLayer(document, id);
