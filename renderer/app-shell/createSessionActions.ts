@@ -12,6 +12,7 @@ import { takeMigrationNotice } from '../page/pageStorage.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
 
 const refreshFlagTime = 450;
+const signingOut = '正在退出登录…';
 
 /** Signing in and out, and what belongs to the signed-in user. */
 export function createSessionActions(core: PageCore) {
@@ -45,7 +46,7 @@ export function createSessionActions(core: PageCore) {
   }
 
   async function endSession(): Promise<void> {
-    showToast('正在退出登录…');
+    showToast(signingOut);
     await saveOpenScreens();
     epochs.session += 1;
     await workspaceKeeper.saveNow(); // afterwards the main process takes nothing more for this user
@@ -57,7 +58,7 @@ export function createSessionActions(core: PageCore) {
   function logoutSession(): Promise<void> {
     ending ??= endSession().finally(() => {
       ending = undefined;
-      closeToast();
+      if (store.get().toast.text === signingOut) closeToast(); // else something has failed meanwhile
     });
     return ending;
   }

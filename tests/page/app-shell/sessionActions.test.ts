@@ -35,6 +35,16 @@ test('two presses sign out once, so that nobody who signs in at once is thrown o
   expect(store.get()).toMatchObject({ session: ben, toast: { text: '' } });
 });
 
+test('who signs out hears that the workspace could not be saved', async () => {
+  const saveGenerationWorkspaceSnapshot = vi.fn<() => Promise<void>>(async () => undefined);
+  const { store, session } = openTestPage({ saveGenerationWorkspaceSnapshot }).page;
+  await vi.waitUntil(() => saveGenerationWorkspaceSnapshot.mock.calls.length > 0);
+  saveGenerationWorkspaceSnapshot.mockRejectedValue(new Error('The disk is full.'));
+  store.set({ imagePrompt: '杯子' });
+  await session.logoutSession();
+  expect(store.get().toast.text).toContain('保存失败');
+});
+
 test('nothing that was open goes over to the next user', async () => {
   const { store, session } = openTestPage().page;
   await vi.waitUntil(() => store.get().session);
