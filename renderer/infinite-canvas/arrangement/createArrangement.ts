@@ -1,12 +1,10 @@
-import type { CanvasSize } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
-import type { CanvasNodeGroup, WorkflowNode } from '../../../shared/records/workflow.ts';
+import type { CanvasNodeGroup } from '../../../shared/records/workflow.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
 import type { CanvasEditing } from '../createCanvasEditing.ts';
 import { createId } from '../../utils/createId.ts';
 import { listSelectedNodeIds } from '../listSelectedNodeIds.ts';
-import { getFinishedNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
 import type { StageFrame } from '../stage/createStageFrame.ts';
-import { deriveStageNodes } from '../stage/stageNodes.ts';
+import { deriveStageNodes, measureFinishedCard } from '../stage/stageNodes.ts';
 import { layoutCanvasByDependency } from './layoutCanvasByDependency.ts';
 import { removeFromGroups } from './removeFromGroups.ts';
 
@@ -52,12 +50,13 @@ export function createArrangement(
     if (state.runTransitionActive) return;
     const { workflowNodes, workflowEdges } = state.project;
     const stageNodes = deriveStageNodes(state);
-    const getSize = ({ id }: WorkflowNode): CanvasSize => {
-      // As the stage shows it, with the results of a run.
-      const { node, connectedInputPorts } = stageNodes.get(id)!;
-      return getFinishedNodeCardSize(node, { promptInputConnected: connectedInputPorts.includes('prompt') });
-    };
-    commitGraphChange(layoutCanvasByDependency(workflowNodes, workflowEdges, getSize, listGroups()));
+    const placed = layoutCanvasByDependency(
+      workflowNodes,
+      workflowEdges,
+      ({ id }) => measureFinishedCard(stageNodes.get(id)!),
+      listGroups(),
+    );
+    commitGraphChange(placed);
     fitCanvasView();
     showCanvasMessage('已按依赖方向整理全部节点。');
   }

@@ -13,7 +13,7 @@ import { createAutoEdge, type NodeSide } from './canvasPorts.ts';
 import { toWorld } from './canvasViewport.ts';
 import type { CanvasSelection } from './createCanvasSelection.ts';
 import type { CanvasView } from './createCanvasView.ts';
-import { deriveStageNodes } from './stageNodes.ts';
+import { deriveStageNodes, measureFinishedCard } from './stageNodes.ts';
 
 /** Adds nodes of the palette, those beside another already connected. */
 export function createNodeAdditions(
@@ -59,10 +59,7 @@ export function createNodeAdditions(
     const stageNodes = deriveStageNodes(store.get());
     const stageNode = neighbour && stageNodes.get(neighbour.id);
     if (stageNode && side) {
-      const obstacles = Array.from(stageNodes.values(), ({ node: other, rect }) => ({
-        ...rect,
-        height: Math.max(rect.height, getFinishedNodeCardSize(other).height),
-      }));
+      const obstacles = Array.from(stageNodes.values(), (other) => ({ ...other.rect, ...measureFinishedCard(other) }));
       const place = placeBesideNode(stageNode.rect, stageNode.rect, size, side);
       return findFreePlaceBelow(place, getFinishedNodeCardSize(node), obstacles);
     }

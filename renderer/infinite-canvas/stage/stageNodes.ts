@@ -1,8 +1,8 @@
-import type { CanvasPoint, CanvasRect } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
+import type { CanvasPoint, CanvasRect, CanvasSize } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
-import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
+import { getFinishedNodeCardSize, getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
 import { deriveDisplayedNodes, type DisplayedCanvasNode } from '../runs/displayedNodes.ts';
 
 /** A node as the stage lays it out. While it is only moved, nothing but its place changes. */
@@ -58,6 +58,10 @@ function createStageNodeKeeper() {
     return known;
   };
 }
+
+/** As the stage shows it, with room for what it has yet to make. */
+export const measureFinishedCard = ({ node, connectedInputPorts }: StageNode): CanvasSize =>
+  getFinishedNodeCardSize(node, { promptInputConnected: connectedInputPorts.includes('prompt') });
 
 /** For whatever measures nodes where they lie. */
 export const derivePlacedNodes = createDerivation(
