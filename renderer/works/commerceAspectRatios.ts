@@ -22,5 +22,3 @@ export const commerceAspectRatios: readonly CommerceAspectRatio[] = [
 ];
 
 export const imageAspectRatioOptions: readonly string[] = commerceAspectRatios.map(({ ratio }) => ratio);
-
-export const isCommerceRatio = (ratio: string): boolean => imageAspectRatioOptions.includes(ratio);

@@ -1,5 +1,4 @@
 import type { AppState } from '../page/AppState.ts';
-import { isCommerceRatio } from '../works/commerceAspectRatios.ts';
 import { findImageModelFacts } from './deriveImageWorkspace.ts';
 import { fitVideoRatio } from './deriveVideoWorkspace.ts';
 import { qualityLabel } from '../works/displayNames.ts';
@@ -37,8 +36,7 @@ export function fitWorkspaceToModels(state: AppState): WorkspaceFit {
     }
     fitRatio(cloudModel.aspectRatios, cloudModel.defaultAspectRatio);
   } else if (isServerManaged && domesticModel) {
-    const { aspectRatios } = domesticModel;
-    if (fitRatio(aspectRatios, aspectRatios.find(isCommerceRatio) ?? '1:1')) change.configPanel = null;
+    if (fitRatio(domesticModel.aspectRatios, model.aspectRatios[0] ?? '1:1')) change.configPanel = null;
     if (!domesticModel.sizePresets.some(({ id }) => id === state.imageSizePresetId)) {
       change.imageSizePresetId = domesticModel.defaultParams.sizePresetId ?? '';
     }
