@@ -4,9 +4,10 @@ import { withTimeLimit } from '../../shared/withTimeLimit.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
 import type { ManagedImageJob, ManagedRequestContext, ManagedVideoJob } from '../cloud/managedJobRecords.ts';
-import { isOrderRefusal, ManagedHttpError, ManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
+import { ManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
 import { adoptResultPlaces } from './adoptResultPlaces.ts';
 import { isPendingStatus } from './isPendingStatus.ts';
+import { isTakenOn } from './isTakenOn.ts';
 import type { JobRunDependencies } from './JobRunDependencies.ts';
 import { jobStillExists, persistExistingJob } from './persistExistingJob.ts';
 import { normalizeProviderError } from './providers/normalizeProviderError.ts';
@@ -109,10 +110,8 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
 
   /** Decides from a failure whether the job goes on later, stores that and tells the page. */
   async #settleFailure(job: Job, run: JobRun, cause: unknown, isNew: boolean): Promise<void> {
-    // The cloud may have taken on an earlier attempt, of which whoever refuses this one need not know.
-    const isUnclear = !isNew && cause instanceof ManagedHttpError && !isOrderRefusal(cause.status);
-    const isTaken = job.remoteJobId !== undefined || isUnclear;
-    const failure = this.#setbacks.note(job, cause, isTaken);
+    const isTaken = isTakenOn(job, isNew, cause);
+    const failure = isTaken ? this.#setbacks.note(job.id, cause) : cause;
     const error = normalizeProviderError({ providerId: job.request.providerId, error: failure });
     const isRecoverable = this.isRecoverable(failure, isTaken);
     const isCloudAtWork = job.remoteJobId !== undefined && !run.hasEnded && !(failure instanceof DeniedJobError);

@@ -24,18 +24,14 @@ export class Setbacks {
   }
 
   /** Notes how a job's last run failed, unless the user has not let it rest. Answers the failure that counts: after too many denials, the job's end. */
-  note(
-    { id, remoteJobId }: { id: string; remoteJobId?: string },
-    error: unknown,
-    isTaken = remoteJobId !== undefined,
-  ): unknown {
+  note(jobId: string, error: unknown): unknown {
     const obstacle = findObstacle(error);
-    if (!isTaken || obstacle === 'line' || error instanceof JobEndedError || this.isResting(id)) return error;
-    const { count, denials } = this.#setbacks.get(id) ?? { count: 0, denials: 0 };
+    if (obstacle === 'line' || error instanceof JobEndedError || this.isResting(jobId)) return error;
+    const { count, denials } = this.#setbacks.get(jobId) ?? { count: 0, denials: 0 };
     const next = { count: count + 1, denials: obstacle === 'disk' ? 0 : denials + 1, time: this.#now() };
-    this.#setbacks.set(id, next);
+    this.#setbacks.set(jobId, next);
     if (next.denials < patience) return error;
-    this.#setbacks.delete(id);
+    this.#setbacks.delete(jobId);
     return new DeniedJobError();
   }
 

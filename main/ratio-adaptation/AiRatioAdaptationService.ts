@@ -14,6 +14,7 @@ import { ManagedHttpError } from '../cloud/managedRequestErrors.ts';
 import { type ImageCodec, nativeImageCodec } from '../images/inspectImage.ts';
 import { resolveManagedSourcePath, sourceFolders } from '../images/resolveManagedSourcePath.ts';
 import { isRecoverableManagedFailure } from '../generation/isRecoverableManagedFailure.ts';
+import { isTakenOn } from '../generation/isTakenOn.ts';
 import { PriceQuotes, type Unquoted } from '../generation/PriceQuotes.ts';
 import { quietly } from '../generation/quietly.ts';
 import { Setbacks } from '../generation/Setbacks.ts';
@@ -226,11 +227,12 @@ export class AiRatioAdaptationService {
   #startRun(task: OutpaintTask): void {
     if (this.#runs.has(task.id)) return;
     const run = this.#createRun(task);
+    const isNew = !run.hasOrdered;
     this.#runs.set(task.id, run);
     const isCurrent = (): boolean => this.#runs.get(task.id) === run;
     run
       .runTask()
-      .catch((error: unknown) => (isCurrent() ? this.#settleFailure(task, error) : undefined))
+      .catch((error: unknown) => (isCurrent() ? this.#settleFailure(task, isNew, error) : undefined))
       .catch(ignore)
       .finally(() => isCurrent() && this.#runs.delete(task.id));
   }
@@ -241,11 +243,12 @@ export class AiRatioAdaptationService {
     this.#runs.delete(taskId);
   }
 
-  async #settleFailure(task: OutpaintTask, failure: unknown): Promise<void> {
-    const error = this.#setbacks.note(task, failure);
+  async #settleFailure(task: OutpaintTask, isNew: boolean, failure: unknown): Promise<void> {
+    const isTaken = isTakenOn(task, isNew, failure);
+    const error = isTaken ? this.#setbacks.note(task.id, failure) : failure;
     // An order that nobody has refused may come out differently next time; its key keeps it from being paid twice.
-    const isRefused = task.remoteJobId !== undefined || error instanceof ManagedHttpError;
-    const isCutOff = !isRefused || isRecoverableManagedFailure(error, task.remoteJobId !== undefined);
+    const isRefused = isTaken || error instanceof ManagedHttpError;
+    const isCutOff = !isRefused || isRecoverableManagedFailure(error, isTaken);
     if (!isCutOff) delete task.isOrderOpen;
     // A stop has already said how the task ends.
     if (task.status === 'canceled' || task.status === 'completed') return isCutOff ? undefined : this.#save(task);

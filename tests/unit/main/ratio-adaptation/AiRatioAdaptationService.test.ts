@@ -165,6 +165,22 @@ test('a stop after a death in the middle of the order reaches the cloud', async 
   await vi.waitUntil(async () => (await next.client.getManagedImageJob(remote)).status === 'canceled');
 });
 
+test('a stop after a lost answer reaches the cloud also when a proxy first turns the next try away', async () => {
+  standIn.control.job({ next: { hold: true } });
+  const death = dieAt(studio.client, 'createManagedImageJob', { isDone: true });
+  const { id } = await order();
+  await death;
+  const next = await studio.restart();
+  standIn.control.rule({ match: { method: 'POST', path: '/api/generation/image-jobs' }, action: { status: 403 } });
+  await next.outpaints.cancel(next.userId, id);
+  await vi.waitUntil(() => !next.outpaints.hasActiveWork());
+  next.pass(3_600_000);
+  await next.outpaints.resumeForUser(next.userId);
+  const remote = await vi.waitUntil(async () => (await readTask(next)).remoteJobId);
+  await vi.waitUntil(async () => (await next.client.getManagedImageJob(remote)).status === 'canceled');
+  expect(await next.readCharge()).toBe(0);
+});
+
 test('a stop that the line swallowed is sent again, also after a restart', async () => {
   standIn.control.job({ next: { hold: true } });
   const { id } = await order();
