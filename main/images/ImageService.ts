@@ -36,12 +36,11 @@ export class ImageService {
     };
   }
 
-  /** Many imports may begin in the same millisecond, some with the same name. */
+  /** Many imports may begin in the same millisecond, some with the same name: those take the next ones. */
   async #store(originalPath: string, extension: string, bytes: Uint8Array): Promise<string> {
     const stem = withoutImportTime(parse(originalPath).name);
-    const time = new Date().toISOString().replace(/[:.]/g, '-');
-    for (let count = 1; ; count += 1) {
-      const mark = count === 1 ? time : `${time}-${count}`;
+    for (let time = Date.now(); ; time += 1) {
+      const mark = new Date(time).toISOString().replace(/[:.]/g, '-');
       const path = join(
         this.#folder,
         fitFileName(stem, (part) => `${mark}-${part}.${extension}`),

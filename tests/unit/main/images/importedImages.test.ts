@@ -7,6 +7,7 @@ import { ImageService } from '../../../../main/images/ImageService.ts';
 import { RatioAdaptationService } from '../../../../main/ratio-adaptation/RatioAdaptationService.ts';
 import { readLocalCanvasImage } from '../../../../main/canvas/readLocalCanvasImage.ts';
 import { getErrorMessage } from '../../../../shared/node/getErrorMessage.ts';
+import { withoutImportTime } from '../../../../shared/withoutImportTime.ts';
 
 let folder: string;
 let userData: string;
@@ -42,12 +43,14 @@ test('a photo that is used again, copy by copy, keeps the name that the user gav
   expect(basename(path)).toMatch(/^[\dT-]+Z-红 鞋\.png$/);
 });
 
-test('twenty photos at once stay twenty files, however long their name', async () => {
+test('twenty photos at once stay twenty files under their name, however long it is', async () => {
   const path = join(folder, `${'长'.repeat(80)}.png`);
   await draw(10, 10).toFile(path);
   const service = new ImageService(userData);
   const images = await Promise.all(Array.from({ length: 20 }, () => service.importImage(path)));
-  expect(new Set(images.map(({ sourceImagePath }) => sourceImagePath)).size).toBe(20);
+  const names = images.map(({ sourceImagePath }) => basename(sourceImagePath));
+  expect(new Set(names).size).toBe(20);
+  expect(new Set(names.map(withoutImportTime)).size).toBe(1);
 });
 
 test('a spoilt picture leaves nothing behind', async () => {
