@@ -1,4 +1,4 @@
-import { ColourModel } from './ColourModel.ts';
+import { compareColours } from './compareColours.ts';
 import { fitBackground, isPlain } from './fitBackground.ts';
 import { connectedRegions, grow, invert, type Mask, shrink } from './masks.ts';
 import type { Place } from './pictureSize.ts';
@@ -66,14 +66,16 @@ function isTorn({ isProduct, close: { width } }: Cut): boolean {
 }
 
 /** What speaks against a cut: the largest patch of each kind as a share of the product, and a share of its outline. */
-export function findDoubts(cut: Cut): Record<Doubt, number> {
+function findDoubts(cut: Cut): Record<Doubt, number> {
   const { close, isProduct, glance } = cut;
   const { width } = close;
   const size = isProduct.reduce((sum, value) => sum + value, 0);
   const middle = (isProduct.indexOf(1) + isProduct.lastIndexOf(1)) / 2;
   // along the edge nothing counts
   const [inner, outer] = [shrink(isProduct, width, 2), invert(grow(isProduct, width, 2))];
-  const likeness = compareColours(close, inner, outer);
+  const near = grow(inner, width, 26);
+  const beside = outer.map((value, at) => value & near[at]!);
+  const likeness = compareColours(close, beside, inner); // to the ground beside the product
   const isSharp = findSharp(close, isProduct);
   const choose = (part: Mask, isDoubtful: (at: number) => boolean): Mask =>
     part.map((value, at) => (value && isDoubtful(at) ? 1 : 0));
@@ -92,23 +94,6 @@ export function findDoubts(cut: Cut): Record<Doubt, number> {
       ),
     ),
   };
-}
-
-const rarest = 2e-5;
-
-/** How much more each colour occurs on the ground beside the product than on the product, as a logarithm. */
-function compareColours(picture: Raster, inner: Mask, outer: Mask): Float32Array {
-  const { data, width, channels } = picture;
-  const near = grow(inner, width, 26);
-  const ground = new ColourModel(
-    picture,
-    outer.map((value, at) => value & near[at]!),
-  );
-  const body = new ColourModel(picture, inner);
-  return Float32Array.from(inner, (_, at) => {
-    const [red, green, blue] = [data[at * channels]!, data[at * channels + 1]!, data[at * channels + 2]!];
-    return Math.log((ground.shareOf(red, green, blue) + rarest) / (body.shareOf(red, green, blue) + rarest));
-  });
 }
 
 /** Edges beside the product that are sharper than those of the ground farther away, as of a handle that was left behind. */

@@ -1,4 +1,4 @@
-import { ColourModel } from './ColourModel.ts';
+import { compareColours } from './compareColours.ts';
 import { isCleanCut } from './isCleanCut.ts';
 import { sightEdge } from './judgePixels.ts';
 import { findTints } from './findTints.ts';
@@ -99,24 +99,10 @@ function frameSight({ odds }: Look, photo: Size, margin: number): Place | undefi
   };
 }
 
-const rarest = 2e-5;
-
 /** How clearly each pixel belongs to the surroundings: by its place, and by colours that only one side has. */
 function weighColours(photo: Raster, likely: Float32Array): Float32Array {
-  const { data, channels } = photo;
-  const body = new ColourModel(
-    photo,
-    likely.map((odds) => Math.max(0, odds)),
-  );
-  const ground = new ColourModel(
-    photo,
-    likely.map((odds) => Math.max(0, -odds)),
-  );
-  return likely.map((odds, at) => {
-    const [red, green, blue] = [data[at * channels]!, data[at * channels + 1]!, data[at * channels + 2]!];
-    const colour = Math.log((ground.shareOf(red, green, blue) + rarest) / (body.shareOf(red, green, blue) + rarest));
-    return 0.3 * Math.min(3, Math.max(-3, colour)) - odds;
-  });
+  const [body, ground] = [likely.map((odds) => Math.max(0, odds)), likely.map((odds) => Math.max(0, -odds))];
+  return compareColours(photo, ground, body).map((colour, at) => 0.3 * Math.min(3, Math.max(-3, colour)) - likely[at]!);
 }
 
 /** The largest thing, and what is no mere speck beside it. */
