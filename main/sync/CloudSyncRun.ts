@@ -32,7 +32,7 @@ const savePeriod = 60_000;
  * the page reads anew each time.
  */
 const firstAnnouncementPause = 5000;
-/** So long a run tells the cloud of places in the gallery: one that was moved changes all others. Works come first. */
+/** So long a run tells the cloud of places in the gallery: one that was moved far changes all between. Works come first. */
 const placesTime = 5000;
 /** One record that cannot be synchronised must not keep all others from it; many in a row mean that none can be. */
 const toleratedFailures = 20;
