@@ -2,8 +2,8 @@ import { isManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
 import { isDiskError } from '../../shared/node/isDiskError.ts';
 
 /**
- * What stands between the app and a job that the cloud has taken on: the line or the sign-in, the disk, a backend that
- * denies the job, or a file that arrived spoilt.
+ * What stands between the app and a job in the cloud: the line or the sign-in, the disk, a backend that denies the job, or
+ * anything else, as a file that arrived spoilt.
  */
 export type Obstacle = 'line' | 'disk' | 'denial' | 'file';
 
