@@ -17,8 +17,8 @@ export function tellRunnerNews({ store, bridge, showCanvasMessage }: CanvasConte
     const stopNews = `工作流已停下：${blocked[0]?.error ?? blockedReason ?? '请查看生产看板。'}${describeWaiting()}`;
     told = { status, stops: blocked.map(({ id, attempt }) => `${id}:${attempt}`), stopNews };
     const hasStopped = told.stops.some((stop) => !before.stops.includes(stop));
-    const isFolderLost = status === 'blocked' && before.status !== 'blocked' && blocked.length === 0;
-    if (hasStopped || isFolderLost) {
+    const isHeldUp = status === 'blocked' && before.status !== 'blocked' && blocked.length === 0;
+    if (hasStopped || isHeldUp) {
       showCanvasMessage(stopNews);
     } else if (blocked.length > 0) {
       // Others may still be ending; nothing goes on before the user has seen to these.
