@@ -182,4 +182,4 @@ export function createLayerCommands(
 export const canDelete = (layer: PersonalCanvasLayer): boolean => !layer.locked && !isOriginalLayer(layer);
 
 const isPaintable = (layer: PersonalCanvasLayer | undefined): layer is RasterLayer =>
-  layer?.kind === 'raster' && layer.visible && !layer.locked && !layer.offset && !isOriginalLayer(layer);
+  layer?.kind === 'raster' && layer.visible && !layer.locked && !layer.carried && !isOriginalLayer(layer);

@@ -4,7 +4,7 @@ import type {
   PersonalCanvasLayer,
   RasterLayer,
 } from '../engine/document/PersonalCanvasDocument.ts';
-import { coversPoint } from '../engine/geometry/perspective.ts';
+import { coversPoint, pictureCorners, sameCorners } from '../engine/geometry/perspective.ts';
 import type { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
 import { rasterHasContent } from '../engine/pixels/rasterRegions.ts';
 
@@ -29,17 +29,18 @@ export function listOwnStrokes(
 
 function liesWithin(
   picture: ImageLayer,
-  { id, offset = { x: 0, y: 0 } }: RasterLayer,
+  { id, carried }: RasterLayer,
   { width, height }: PersonalCanvasDocument,
   engine: PersonalCanvasRasterEngine,
 ): boolean {
+  if (carried) return sameCorners(carried.to, pictureCorners(picture));
   const raster = engine.getRaster(id);
   if (!raster || !rasterHasContent(raster)) return false;
   const pixelSize = width / raster.width;
   for (let pixel = 0; pixel < raster.width * raster.height; pixel += 1) {
     if (!raster.data[pixel * 4 + 3]) continue;
-    const x = (((pixel % raster.width) + 0.5) * width) / raster.width + offset.x;
-    const y = ((Math.floor(pixel / raster.width) + 0.5) * height) / raster.height + offset.y;
+    const x = (((pixel % raster.width) + 0.5) * width) / raster.width;
+    const y = ((Math.floor(pixel / raster.width) + 0.5) * height) / raster.height;
     if (!coversPoint(picture, { x, y }, pixelSize)) return false;
   }
   return true;

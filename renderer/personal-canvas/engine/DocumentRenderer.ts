@@ -13,15 +13,17 @@ import type {
   TextLayer,
 } from './document/PersonalCanvasDocument.ts';
 import type { PersonalCanvasSelection } from './selections/PersonalCanvasSelection.ts';
-import { createRaster, type RasterImage } from './pixels/RasterImage.ts';
+import type { RasterImage } from './pixels/RasterImage.ts';
+import { findCarriedPart } from './layers/drawCarriedStrokes.ts';
 import {
+  rasterizeCarriedStrokes,
   rasterizeImageLayer,
   rasterizeImageRegion,
   rasterizeTextLayer,
   rasterizeTextRegion,
 } from './layers/rasterizeLayer.ts';
 import { rasterizeSelection } from './selections/rasterizeSelection.ts';
-import { cropRasterToDocumentRect, pasteRasterRegion, readRasterRegion, wholeRect } from './pixels/rasterRegions.ts';
+import { cropRasterToDocumentRect, findContentRect, readRasterRegion, wholeRect } from './pixels/rasterRegions.ts';
 import { clampRect, growRect, isEmptyRect, scaleRect } from './geometry/rects.ts';
 import { rasterizeSelectionRegion, scaleSelection } from './selections/selectionRegions.ts';
 
@@ -87,14 +89,14 @@ export class DocumentRenderer extends LayerRasters {
     };
   }
 
-  #readProxy({ id, offset }: RasterLayer, document: PersonalCanvasDocument): RasterImage | null {
+  #readProxy({ id, carried }: RasterLayer, document: PersonalCanvasDocument): RasterImage | null {
     const raster = this.getRaster(id);
-    if (!raster || !offset) return raster;
-    const moved = createRaster(raster.width, raster.height);
-    const x = Math.round((offset.x * raster.width) / document.width);
-    const y = Math.round((offset.y * raster.height) / document.height);
-    pasteRasterRegion(moved, wholeRect(moved), raster, { ...wholeRect(raster), x, y });
-    return moved;
+    if (!raster || !carried) return raster;
+    const painted = findContentRect(raster);
+    if (!painted) return null;
+    const rect = growRect(painted, 1, raster.width, raster.height);
+    const part = scaleRect(rect, document.width / raster.width, document.height / raster.height);
+    return rasterizeCarriedStrokes(carried, readRasterRegion(raster, rect), part, wholeRect(document), raster);
   }
 
   /** Most edits leave texts and pictures as they are, and scaling a large photo down takes longer than all the rest. */
@@ -167,16 +169,13 @@ export class DocumentRenderer extends LayerRasters {
     };
   }
 
-  #readRegion({ id, offset }: RasterLayer, region: CanvasRect): RasterImage | null {
-    if (!offset) return this.mayHaveContent(id, region) ? this.getFullResolutionLayerRegion(id, region) : null;
+  #readRegion({ id, carried }: RasterLayer, region: CanvasRect): RasterImage | null {
+    if (!carried) return this.mayHaveContent(id, region) ? this.getFullResolutionLayerRegion(id, region) : null;
     const { width, height } = this.fullResolution;
-    const [x, y] = [Math.round(offset.x), Math.round(offset.y)];
-    const painted = clampRect({ ...region, x: region.x - x, y: region.y - y }, width, height);
-    if (isEmptyRect(painted) || !this.mayHaveContent(id, painted)) return null;
-    const moved = createRaster(region.width, region.height);
-    const place = { ...painted, x: painted.x + x, y: painted.y + y };
-    pasteRasterRegion(moved, region, this.getFullResolutionLayerRegion(id, painted), place);
-    return moved;
+    const shown = findCarriedPart(carried, region);
+    const part = shown && growRect(shown, 2, width, height);
+    if (!part || isEmptyRect(part) || !this.mayHaveContent(id, part)) return null;
+    return rasterizeCarriedStrokes(carried, this.getFullResolutionLayerRegion(id, part), part, region);
   }
 
   /** The whole document at full size, cut to its crop. */

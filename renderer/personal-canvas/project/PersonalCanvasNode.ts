@@ -1,6 +1,7 @@
 import type {
   CanvasPoint,
   CanvasRect,
+  CarriedPlace,
   ImageAdjustments,
   PersonalCanvasBlendMode,
   PerspectiveCorners,
@@ -34,6 +35,7 @@ export interface RasterNode extends CommonNodeFields {
   naturalHeight: number;
   tileSize: number;
   tiles?: RepairTile[];
+  carried?: CarriedPlace;
 }
 
 /** A piece of a raster layer in full size; its hash is empty when it isn't known. */

@@ -25,6 +25,7 @@ export function documentToProjectNodes(
         naturalHeight: document.height,
         tileSize: defaultTileSize,
         tiles: tiles.map(copyTile),
+        ...(layer.carried && { carried: layer.carried }),
       };
     }
     if (layer.kind === 'text') return { ...common, type: 'text', ...pickTextStyle(layer) };
@@ -41,8 +42,7 @@ export function documentToProjectNodes(
 function commonNodeFields(layer: PersonalCanvasLayer, document: PersonalCanvasDocument): CommonNodeFields {
   const { id, name, opacity, blendMode, locked, visible, maskEnabled } = layer;
   const hasPlace = layer.kind === 'text' || layer.kind === 'image';
-  const offset = (layer.kind === 'raster' && layer.offset) || { x: 0, y: 0 };
-  const { x, y, width, height, rotation } = hasPlace ? layer : { ...document, ...offset, rotation: 0 };
+  const { x, y, width, height, rotation } = hasPlace ? layer : { ...document, x: 0, y: 0, rotation: 0 };
   return {
     id,
     name,

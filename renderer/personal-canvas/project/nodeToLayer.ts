@@ -37,13 +37,13 @@ const readCommonFields = (node: CommonNodeFields) => ({
 const readPlace = ({ x, y, width, height, rotation }: CommonNodeFields) => ({ x, y, width, height, rotation });
 
 export function rasterNodeToLayer(node: RasterNode): RasterLayer {
-  const { role, sourcePath: imagePath, tiles = [], x, y } = node;
+  const { role, sourcePath: imagePath, tiles = [], carried } = node;
   return {
     ...readCommonFields(node),
     kind: 'raster',
     role,
     locked: role === 'original' || node.locked,
-    ...((x || y) && { offset: { x, y } }),
+    ...(carried && { carried }),
     imagePath,
     tilePaths: tiles.map((tile) => tile.imagePath),
     tiles: tiles.map(copyTile),

@@ -4,6 +4,7 @@ import {
   createImageLayer,
   createTextLayer,
 } from '../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
+import type { ImageLayer } from '../../../renderer/personal-canvas/engine/document/PersonalCanvasDocument.ts';
 import type { PersonalCanvasSelection } from '../../../renderer/personal-canvas/engine/selections/PersonalCanvasSelection.ts';
 import { openTestEditor } from '../../doubles/openTestEditor.ts';
 
@@ -126,6 +127,40 @@ describe('strokes', () => {
     editor.history.undoEditor();
     editor.history.undoEditor();
     expect(read()).toEqual([32, 176, 176]);
+  });
+
+  test.each<[string, Partial<ImageLayer>, [number, number]]>([
+    ['flipped', { flipX: true }, [300, 100]],
+    ['turned', { rotation: 90 }, [250, 50]],
+    ['made smaller', { width: 200, height: 150 }, [50, 50]],
+    [
+      'warped',
+      {
+        perspective: {
+          topLeft: { x: 0, y: 0 },
+          topRight: { x: 200, y: 0 },
+          bottomRight: { x: 400, y: 300 },
+          bottomLeft: { x: 200, y: 300 },
+        },
+      },
+      [117, 100],
+    ],
+  ])('a picture that is %s takes along what was painted on it', async (_, updates, [x, y]) => {
+    const { editor, drag, readDocument, readPixel } = await open();
+    const picture = createImageLayer('/logo.png', 400, 300);
+    const { rasterEngine } = editor.store.get();
+    rasterEngine!.setImageSource(picture.id, rasterEngine!.fullResolution as ImageBitmap);
+    editor.dispatch({ type: 'layer/add', layer: picture });
+    editor.tools.selectEditorTool('clone');
+    editor.store.set({ cloneSampleAnchor: { x: 200, y: 150 } });
+    drag([[100, 100]]);
+    editor.dispatch({ type: 'layer/select', layerId: picture.id });
+    editor.imageLayers.updateActiveImageLayer(updates, 'test');
+    expect([readPixel(x, y), readPixel(100, 100)]).toEqual([32, 176]);
+    const place = { x, y, width: 1, height: 1 };
+    expect(rasterEngine!.renderFullResolutionRegion(readDocument(), place).data[0]).toBe(32);
+    editor.history.undoEditor();
+    expect([readPixel(x, y), readPixel(100, 100)]).toEqual([176, 32]);
   });
 
   test('a stroke beside a picture that was retouched goes below the texts again', async () => {

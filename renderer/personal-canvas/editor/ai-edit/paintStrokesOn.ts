@@ -1,5 +1,6 @@
 import { keepOutline } from '../../engine/brushes/strokeEffects.ts';
 import type { CanvasPoint, ImageLayer, PersonalCanvasDocument } from '../../engine/document/PersonalCanvasDocument.ts';
+import { defaultTileSize, listGridTiles } from '../../engine/geometry/listGridTiles.ts';
 import { intersectRects, isEmptyRect } from '../../engine/geometry/rects.ts';
 import type { PersonalCanvasRasterEngine } from '../../engine/PersonalCanvasRasterEngine.ts';
 import { compositeLayers } from '../../engine/pixels/compositeLayers.ts';
@@ -17,13 +18,14 @@ export function paintStrokesOn(
 ): void {
   for (const above of listStrokeLayers(document, layer.id)) {
     if (!above.visible) continue;
-    const { x: movedX, y: movedY } = above.offset ?? { x: 0, y: 0 };
-    for (const tile of engine.getFullResolutionLayerTiles(above.id)) {
-      const place = { ...tile, x: tile.x + Math.round(movedX) - x, y: tile.y + Math.round(movedY) - y };
-      const common = intersectRects(place, wholeRect(picture));
-      const image = isEmptyRect(common) ? null : readRasterRegion(picture, common);
-      if (!image || !rasterHasContent(image)) continue;
-      const strokes = readRasterRegion(tile.image, { ...common, x: common.x - place.x, y: common.y - place.y });
+    for (const tile of listGridTiles(wholeRect(picture), defaultTileSize, picture.width, picture.height)) {
+      const place = { ...tile, x: tile.x + x, y: tile.y + y };
+      const shown = above.carried ? place : intersectRects(place, wholeRect(document));
+      const strokes = isEmptyRect(shown) ? null : engine.renderLayerRegion(document, above, shown);
+      if (!strokes) continue;
+      const common = { ...shown, x: shown.x - x, y: shown.y - y };
+      const image = readRasterRegion(picture, common);
+      if (!rasterHasContent(image)) continue;
       const { opacity, blendMode = 'normal' } = above;
       const painted = compositeLayers([{ image }, { image: strokes, opacity, blendMode }]);
       writeRasterRect(picture, common, keepOutline(painted, image).data);

@@ -3,6 +3,7 @@ import type { ImageLayer } from '../../engine/document/PersonalCanvasDocument.ts
 import { createImageLayer } from '../../engine/document/personalCanvasLayers.ts';
 import { effectiveCropRect } from '../../engine/geometry/cropGeometry.ts';
 import { layerCorners } from '../../engine/geometry/perspective.ts';
+import { listOwnStrokes } from '../listStrokeLayers.ts';
 import type { EditorCore } from '../createEditor.ts';
 import type { PersonalCanvasOverlayImage } from '../editorProps.ts';
 import { loadOverlayImage } from '../loadOverlayImage.ts';
@@ -73,8 +74,10 @@ export function createImageLayers({ store, dispatch, layers, tools, showEditorTo
   function updateActiveImageLayer(updates: Partial<ImageLayer>, field: string): void {
     const layer = findEditableImageLayer();
     if (!layer) return;
+    const { document, rasterEngine } = store.get();
     const { id: layerId } = layer;
-    dispatch({ type: 'layer/update-image', layerId, updates, mergeKey: `image-${layerId}-${field}` });
+    const strokeIds = rasterEngine ? listOwnStrokes(document, rasterEngine, layer) : [];
+    dispatch({ type: 'layer/update-image', layerId, updates, mergeKey: `image-${layerId}-${field}`, strokeIds });
   }
 
   /** Says so when there is none. */

@@ -63,7 +63,7 @@ interface LayerDrag extends PointerPath {
   layerKind: 'text' | 'image';
   /** The layer's box when the drag began, and a text's font size. */
   transformOrigin: LayerBox & { fontSize?: number };
-  /** Painted layers that go with the layer when it is moved. */
+  /** Painted layers that go with the layer. */
   strokeIds: readonly string[];
   /** Makes one undo step of the whole drag. */
   mergeKey: string;

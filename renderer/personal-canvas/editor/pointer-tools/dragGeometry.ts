@@ -28,11 +28,11 @@ export function applyLayerTransform(
 ): PersonalCanvasAction {
   const { layerId, layerKind, mergeKey, transformOrigin, strokeIds } = operation;
   const type = layerKind === 'text' ? 'layer/update-text' : 'layer/update-image';
-  if (operation.mode === 'layer-resize') {
-    return { type, layerId, updates: resizeLayer(document, operation, point), mergeKey };
-  }
   const drag = measureDrag(operation, point);
-  const updates = { x: transformOrigin.x + drag.x, y: transformOrigin.y + drag.y };
+  const updates =
+    operation.mode === 'layer-resize'
+      ? resizeLayer(document, operation, point)
+      : { x: transformOrigin.x + drag.x, y: transformOrigin.y + drag.y };
   return { type, layerId, updates, mergeKey, strokeIds };
 }
 
@@ -57,18 +57,16 @@ export function applyPerspectiveDrag(
   point: CanvasPoint,
 ): PersonalCanvasAction {
   const { layerId, mergeKey, transformOrigin, perspectiveOrigin, strokeIds } = operation;
-  const type = 'layer/update-image';
-  if (operation.mode === 'perspective-corner') {
-    const perspective = { ...perspectiveOrigin, [operation.perspectiveCorner]: keepInReach(document, point) };
-    return { type, layerId, updates: { perspective }, mergeKey };
-  }
   const drag = measureDrag(operation, point);
-  const updates = {
-    x: transformOrigin.x + drag.x,
-    y: transformOrigin.y + drag.y,
-    perspective: offsetPerspective(perspectiveOrigin, drag.x, drag.y),
-  };
-  return { type, layerId, updates, mergeKey, strokeIds };
+  const updates =
+    operation.mode === 'perspective-corner'
+      ? { perspective: { ...perspectiveOrigin, [operation.perspectiveCorner]: keepInReach(document, point) } }
+      : {
+          x: transformOrigin.x + drag.x,
+          y: transformOrigin.y + drag.y,
+          perspective: offsetPerspective(perspectiveOrigin, drag.x, drag.y),
+        };
+  return { type: 'layer/update-image', layerId, updates, mergeKey, strokeIds };
 }
 
 /** At most one picture's width or height outside. */

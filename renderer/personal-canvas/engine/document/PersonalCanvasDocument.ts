@@ -49,11 +49,17 @@ interface LayerBase {
 export interface RasterLayer extends LayerBase {
   kind: 'raster';
   role: RasterLayerRole;
-  /** How far it was moved from where it was painted, in document pixels. */
-  offset?: CanvasPoint;
+  /** Where the picture that it was painted on has taken it. */
+  carried?: CarriedPlace;
   imagePath?: string;
   tilePaths?: string[];
   tiles?: StoredLayerTile[];
+}
+
+/** The corners of a picture when it was painted on, and now. */
+export interface CarriedPlace {
+  from: PerspectiveCorners;
+  to: PerspectiveCorners;
 }
 
 export type RasterLayerRole = 'original' | 'repair' | 'merged';

@@ -1,7 +1,7 @@
 import { clamp } from '../../../../shared/clamp.ts';
 import { setLayerRotation } from '../geometry/layerGeometry.ts';
+import { pictureCorners, sameCorners } from '../geometry/perspective.ts';
 import type {
-  CanvasPoint,
   ImageLayer,
   PersonalCanvasDocument,
   PersonalCanvasLayer,
@@ -64,7 +64,7 @@ export function updateTextLayer(document: PersonalCanvasDocument, layerId: strin
   Object.assign(layer, updates, placeLayer(document, layer, updates), { fontSize, kind: 'text', role: 'text' });
 }
 
-/** The given painted layers go as far as the picture. */
+/** The picture takes the given painted layers along. */
 export function updateImageLayer(
   document: PersonalCanvasDocument,
   layerId: string,
@@ -73,18 +73,17 @@ export function updateImageLayer(
 ): void {
   const layer = document.layers.find(({ id }) => id === layerId);
   if (layer?.kind !== 'image' || layer.locked) return;
-  const from = findCorner(layer);
+  const before = pictureCorners(layer);
   Object.assign(layer, updates, placeLayer(document, layer, updates), { kind: 'image', role: 'overlay' });
   if (!layer.perspective) delete layer.perspective;
-  const to = findCorner(layer);
+  const to = pictureCorners(layer);
   for (const strokes of document.layers) {
     if (strokes.kind !== 'raster' || !strokeIds.includes(strokes.id)) continue;
-    const { x, y } = strokes.offset ?? { x: 0, y: 0 };
-    strokes.offset = { x: x + to.x - from.x, y: y + to.y - from.y };
+    const from = strokes.carried?.from ?? before;
+    if (sameCorners(from, to)) delete strokes.carried;
+    else strokes.carried = { from, to };
   }
 }
-
-const findCorner = ({ x, y, perspective }: ImageLayer): CanvasPoint => perspective?.topLeft ?? { x, y };
 
 const reachableMargin = 24;
 

@@ -22,6 +22,22 @@ export const layerCorners = (layer: LayerBox): PerspectiveCorners => ({
   bottomLeft: rotatedLayerPoint(layer, 0, layer.height),
 });
 
+/** Where the corners of the picture itself lie, which a flip exchanges. */
+export function pictureCorners(layer: ImageLayer): PerspectiveCorners {
+  const { topLeft, topRight, bottomRight, bottomLeft } = layer.perspective ?? layerCorners(layer);
+  const [left, right] = [
+    { top: topLeft, bottom: bottomLeft },
+    { top: topRight, bottom: bottomRight },
+  ];
+  const [first, last] = layer.flipX ? [right, left] : [left, right];
+  return layer.flipY
+    ? { topLeft: first.bottom, topRight: last.bottom, bottomRight: last.top, bottomLeft: first.top }
+    : { topLeft: first.top, topRight: last.top, bottomRight: last.bottom, bottomLeft: first.bottom };
+}
+
+export const sameCorners = (a: PerspectiveCorners, b: PerspectiveCorners): boolean =>
+  perspectiveCornerKeys.every((key) => Math.hypot(a[key].x - b[key].x, a[key].y - b[key].y) < 0.01);
+
 export const clonePerspective = (corners?: PerspectiveCorners): PerspectiveCorners | undefined =>
   corners && offsetPerspective(corners, 0, 0);
 

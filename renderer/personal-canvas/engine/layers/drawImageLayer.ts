@@ -1,4 +1,4 @@
-import type { CanvasPoint, CanvasRect, ImageLayer } from '../document/PersonalCanvasDocument.ts';
+import type { CanvasPoint, CanvasRect, CanvasSize, ImageLayer } from '../document/PersonalCanvasDocument.ts';
 import { perspectiveMapPoint } from '../geometry/perspective.ts';
 
 type Triangle = readonly [CanvasPoint, CanvasPoint, CanvasPoint];
@@ -42,24 +42,49 @@ export function drawPerspectiveImage(
     x: (flipX ? 1 - u : u) * width,
     y: (flipY ? 1 - v : v) * height,
   });
+  drawMesh(context, image, { width, height }, findSource, (u, v) => perspectiveMapPoint(perspective, u, v), region);
+}
+
+/** Where a point of the unit square lies. */
+export type MapPoint = (u: number, v: number) => CanvasPoint;
+
+/** Draws the picture so that its points at the source come to lie at the target. */
+export function drawMesh(
+  context: CanvasRenderingContext2D,
+  image: CanvasImageSource,
+  { width, height }: CanvasSize,
+  findSource: MapPoint,
+  findTarget: MapPoint,
+  region?: CanvasRect,
+): void {
   context.save();
   // Soft edges of neighbours add up to a full pixel; drawn over each other they would leave a faint mesh.
   context.globalCompositeOperation = 'lighter';
+  for (const { source, target } of listMeshTriangles(findSource, findTarget, region)) {
+    if (!triangleTouchesRegion(source, { x: 0, y: 0, width, height })) continue;
+    drawImageTriangle(context, image, width, height, source, target);
+  }
+  context.restore();
+}
+
+export function listMeshTriangles(findSource: MapPoint, findTarget: MapPoint, region?: CanvasRect) {
+  const triangles: { source: Triangle; target: Triangle }[] = [];
   for (let row = 0; row < meshSize; row += 1) {
     for (let column = 0; column < meshSize; column += 1) {
       const from = findCellCorners(column, row, findSource);
-      const to = findCellCorners(column, row, (u, v) => perspectiveMapPoint(perspective, u, v));
+      const to = findCellCorners(column, row, findTarget);
       for (const [second, third] of [
         [1, 2],
         [2, 3],
       ] as const) {
         const target: Triangle = [to[0], to[second], to[third]];
-        if (!triangleTouchesRegion(target, region)) continue;
-        drawImageTriangle(context, image, width, height, [from[0], from[second], from[third]], target);
+        if (triangleTouchesRegion(target, region)) {
+          triangles.push({ source: [from[0], from[second], from[third]], target });
+        }
       }
     }
   }
-  context.restore();
+  return triangles;
 }
 
 /** Clockwise from the top left. */

@@ -1,6 +1,13 @@
+import { drawCarriedStrokes } from './drawCarriedStrokes.ts';
 import { drawImageLayer } from './drawImageLayer.ts';
 import { drawTextLayer, withFallbackFonts } from './drawTextLayer.ts';
-import type { CanvasRect, ImageLayer, TextLayer } from '../document/PersonalCanvasDocument.ts';
+import type {
+  CanvasRect,
+  CanvasSize,
+  CarriedPlace,
+  ImageLayer,
+  TextLayer,
+} from '../document/PersonalCanvasDocument.ts';
 import { createRaster, type RasterImage } from '../pixels/RasterImage.ts';
 
 /** The whole document with nothing but the text, scaled to the output size. */
@@ -45,6 +52,24 @@ export const rasterizeImageRegion = (layer: ImageLayer, image: CanvasImageSource
     drawImageLayer(context, layer, image, region);
   });
 
+/** A region of the document with nothing but one part of a painted layer that was taken along. */
+export function rasterizeCarriedStrokes(
+  place: CarriedPlace,
+  strokes: RasterImage,
+  part: CanvasRect,
+  region: CanvasRect,
+  output: CanvasSize = region,
+): RasterImage {
+  const { width, height, data } = strokes;
+  const source = createContext(width, height, imageFailure);
+  source.putImageData(new ImageData(new Uint8ClampedArray(data), width, height), 0, 0);
+  return rasterize(output.width, output.height, imageFailure, (context) => {
+    context.scale(output.width / region.width, output.height / region.height);
+    context.translate(-region.x, -region.y);
+    drawCarriedStrokes(context, place, source.canvas, part, region);
+  });
+}
+
 /** A part of the picture in its own size. */
 export const readPictureRegion = (picture: ImageBitmap, { x, y, width, height }: CanvasRect): RasterImage =>
   rasterize(width, height, pixelFailure, (context) => context.drawImage(picture, -x, -y));
@@ -62,11 +87,16 @@ function rasterize(
   failure: string,
   draw: (context: CanvasRenderingContext2D) => void,
 ): RasterImage {
+  const context = createContext(width, height, failure);
+  context.imageSmoothingQuality = 'medium'; // the least that skips no pixels of a bitmap drawn much smaller
+  draw(context);
+  return createRaster(width, height, context.getImageData(0, 0, width, height).data);
+}
+
+function createContext(width: number, height: number, failure: string): CanvasRenderingContext2D {
   const canvas = typeof document === 'undefined' ? null : document.createElement('canvas');
   if (canvas) Object.assign(canvas, { width, height });
   const context = canvas?.getContext('2d', { willReadFrequently: true });
   if (!context) throw new Error(failure);
-  context.imageSmoothingQuality = 'medium'; // the least that skips no pixels of a bitmap drawn much smaller
-  draw(context);
-  return createRaster(width, height, context.getImageData(0, 0, width, height).data);
+  return context;
 }

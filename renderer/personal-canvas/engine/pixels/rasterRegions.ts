@@ -57,6 +57,21 @@ export function cropRasterToDocumentRect(
   return cropRasterRect(raster, { x, y, width, height });
 }
 
+/** The rect around everything that is not wholly transparent. */
+export function findContentRect({ width, height, data }: RasterImage): CanvasRect | null {
+  let [left, right, top, bottom] = [width, -1, height, -1];
+  for (let y = 0; y < height; y += 1) {
+    for (let x = 0; x < width; x += 1) {
+      if (!data[(y * width + x) * 4 + 3]) continue;
+      if (x < left) left = x;
+      if (x > right) right = x;
+      if (y < top) top = y;
+      bottom = y;
+    }
+  }
+  return bottom < 0 ? null : { x: left, y: top, width: right + 1 - left, height: bottom + 1 - top };
+}
+
 export function rasterHasContent(raster: RasterImage): boolean {
   for (let offset = 3; offset < raster.data.length; offset += 4) if (raster.data[offset]) return true;
   return false;

@@ -7,6 +7,7 @@ import {
   createTextLayer,
 } from '../../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
 import type { PersonalCanvasSelection } from '../../../../renderer/personal-canvas/engine/selections/PersonalCanvasSelection.ts';
+import { offsetPerspective } from '../../../../renderer/personal-canvas/engine/geometry/perspective.ts';
 import { documentToProjectNodes } from '../../../../renderer/personal-canvas/project/documentToProjectNodes.ts';
 import { projectToDocument } from '../../../../renderer/personal-canvas/project/projectToDocument.ts';
 import {
@@ -42,18 +43,25 @@ const store = (project: Partial<CanvasProject>): CanvasProject =>
 test('a stored document opens as it was', () => {
   const document = createPersonalCanvasDocument('p', 400, 300);
   const [original, repair, global] = document.layers;
+  const corners = {
+    topLeft: { x: 0, y: 0 },
+    topRight: { x: 9, y: 0 },
+    bottomRight: { x: 9, y: 9 },
+    bottomLeft: { x: 1, y: 9 },
+  };
   const layers = [
     { ...original!, visible: false },
     createImageLayer('/data/cup.png', 400, 300, {
       flipX: true,
-      perspective: {
-        topLeft: { x: 0, y: 0 },
-        topRight: { x: 9, y: 0 },
-        bottomRight: { x: 9, y: 9 },
-        bottomLeft: { x: 1, y: 9 },
-      },
+      perspective: corners,
     }),
-    { ...repair!, offset: { x: -3.5, y: 0 }, mask: lasso, opacity: 0.5, blendMode: 'multiply' as const },
+    {
+      ...repair!,
+      carried: { from: offsetPerspective(corners, 5, 5), to: corners },
+      mask: lasso,
+      opacity: 0.5,
+      blendMode: 'multiply' as const,
+    },
     createTextLayer({ text: '新品', x: 5, rotation: 30 }),
     createAdjustmentLayer('局部', { type: 'ellipse', x: 10, y: 20, width: 30, height: 40, feather: 2 }),
     createAdjustmentLayer('像素', { type: 'pixels', runs: [{ x: 1, y: 1, width: 5 }], feather: 0 }),
