@@ -14,9 +14,17 @@ afterEach(() => close());
 async function open(size?: { width: number; height: number }) {
   const opened = await openTestEditor({}, size);
   close = opened.close;
-  const { store } = opened.editor;
+  const { store, dispatch } = opened.editor;
   return {
     ...opened,
+    /** Lays a copy of the picture over it. */
+    layPicture: (place?: Partial<ImageLayer>) => {
+      const layer = createImageLayer('/logo.png', 400, 300, place);
+      const { rasterEngine } = store.get();
+      rasterEngine!.setImageSource(layer.id, rasterEngine!.fullResolution as ImageBitmap);
+      dispatch({ type: 'layer/add', layer });
+      return layer;
+    },
     readDocument: () => store.get().document,
     readToast: () => store.get().editorToast?.text,
     readPixel: (x: number, y: number) => {
@@ -51,11 +59,8 @@ describe('strokes', () => {
   });
 
   test('a picture that was laid over the first one is retouched as well, below the texts on it', async () => {
-    const { editor, drag, readDocument, readPixel } = await open();
-    const picture = createImageLayer('/logo.png', 400, 300);
-    const { rasterEngine } = editor.store.get();
-    rasterEngine!.setImageSource(picture.id, rasterEngine!.fullResolution as ImageBitmap);
-    editor.dispatch({ type: 'layer/add', layer: picture });
+    const { editor, layPicture, drag, readDocument, readPixel } = await open();
+    const picture = layPicture();
     editor.dispatch({ type: 'layer/add', layer: createTextLayer() });
     editor.tools.selectEditorTool('smart-eraser');
     for (const y of [145, 155]) {
@@ -78,11 +83,8 @@ describe('strokes', () => {
   });
 
   test('the first stroke on a picture is undone and redone in one step, with its layer', async () => {
-    const { editor, drag, readDocument, readPixel } = await open();
-    const picture = createImageLayer('/logo.png', 400, 300);
-    const { rasterEngine } = editor.store.get();
-    rasterEngine!.setImageSource(picture.id, rasterEngine!.fullResolution as ImageBitmap);
-    editor.dispatch({ type: 'layer/add', layer: picture });
+    const { editor, layPicture, drag, readDocument, readPixel } = await open();
+    layPicture();
     editor.tools.selectEditorTool('clone');
     editor.store.set({ cloneSampleAnchor: { x: 200, y: 150 } });
     drag([[100, 100]]);
@@ -102,11 +104,9 @@ describe('strokes', () => {
   });
 
   test('a picture that is moved takes along what was painted on it', async () => {
-    const { editor, drag, readDocument, readPixel } = await open();
-    const picture = createImageLayer('/logo.png', 400, 300);
+    const { editor, layPicture, drag, readDocument, readPixel } = await open();
+    layPicture();
     const { rasterEngine } = editor.store.get();
-    rasterEngine!.setImageSource(picture.id, rasterEngine!.fullResolution as ImageBitmap);
-    editor.dispatch({ type: 'layer/add', layer: picture });
     editor.tools.selectEditorTool('clone');
     editor.store.set({ cloneSampleAnchor: { x: 200, y: 150 } });
     drag([[100, 100]]);
@@ -146,11 +146,9 @@ describe('strokes', () => {
       [117, 100],
     ],
   ])('a picture that is %s takes along what was painted on it', async (_, updates, [x, y]) => {
-    const { editor, drag, readDocument, readPixel } = await open();
-    const picture = createImageLayer('/logo.png', 400, 300);
+    const { editor, layPicture, drag, readDocument, readPixel } = await open();
+    const picture = layPicture();
     const { rasterEngine } = editor.store.get();
-    rasterEngine!.setImageSource(picture.id, rasterEngine!.fullResolution as ImageBitmap);
-    editor.dispatch({ type: 'layer/add', layer: picture });
     editor.tools.selectEditorTool('clone');
     editor.store.set({ cloneSampleAnchor: { x: 200, y: 150 } });
     drag([[100, 100]]);
@@ -268,11 +266,8 @@ describe('strokes', () => {
   });
 
   test('the clone stamp copies what is seen, also from a picture that was laid over the first one', async () => {
-    const { editor, drag, readPixel } = await open();
-    const picture = createImageLayer('/logo.png', 400, 300, { x: 100 });
-    const { rasterEngine } = editor.store.get();
-    rasterEngine!.setImageSource(picture.id, rasterEngine!.fullResolution as ImageBitmap);
-    editor.dispatch({ type: 'layer/add', layer: picture });
+    const { editor, layPicture, drag, readPixel } = await open();
+    layPicture({ x: 100 });
     editor.tools.selectEditorTool('clone');
     drag([[300, 150]]);
     drag([[50, 50]]);

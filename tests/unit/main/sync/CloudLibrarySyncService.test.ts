@@ -202,7 +202,8 @@ test('the copy that a conflict leaves is a canvas like any other', async () => {
   }
 });
 
-test('the copy that a conflict left goes when the user deletes it', async () => {
+/** A canvas that two computers have changed at once, so that each has a copy beside it. */
+async function changeCanvasTwice() {
   const [studio, laptop] = [await openComputer(), await openComputer()];
   const save = ({ database, userId }: Computer, title: string, id?: string) =>
     database.saveCanvasProject(userId, { ...createWorkflow([]), title, id });
@@ -211,6 +212,11 @@ test('the copy that a conflict left goes when the user deletes it', async () => 
   await save(studio, '秋', id);
   await save(laptop, '冬', id);
   await settle(studio, laptop);
+  return { studio, laptop, id, save };
+}
+
+test('the copy that a conflict left goes when the user deletes it', async () => {
+  const { studio, laptop, id } = await changeCanvasTwice();
   const [copy] = studio.database.listCanvasProjects(studio.userId).filter((project) => project.id !== id);
   await studio.database.deleteCanvasProject(studio.userId, copy!.id);
   await settle(studio, laptop);
@@ -551,14 +557,7 @@ test('a photo that works were made from arrives once, with its name', async () =
 });
 
 test('the copy that a conflict left stays when the first canvas is deleted', async () => {
-  const [studio, laptop] = [await openComputer(), await openComputer()];
-  const save = ({ database, userId }: Computer, title: string, id?: string) =>
-    database.saveCanvasProject(userId, { ...createWorkflow([]), title, id });
-  const { id } = await save(studio, '夏');
-  await settle(studio, laptop);
-  await save(studio, '秋', id);
-  await save(laptop, '冬', id);
-  await settle(studio, laptop);
+  const { studio, laptop, id, save } = await changeCanvasTwice();
   await studio.database.deleteCanvasProject(studio.userId, id);
   const [copy] = laptop.database.listCanvasProjects(laptop.userId).filter((project) => project.id !== id);
   await save(laptop, '春', copy!.id);

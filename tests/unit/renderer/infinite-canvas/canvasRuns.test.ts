@@ -62,6 +62,15 @@ const readMessage = (): string => canvas.store.get().statusMessage;
 const listSteps = (): CanvasRunStep[] => Object.values(canvas.store.get().stepsByRunId).flat();
 const listStatuses = (): string[] => canvas.store.get().queueItems.map(({ status }) => status);
 
+/** The app, with the same project open. */
+async function restart(): Promise<void> {
+  const { id } = canvas.store.get().project;
+  canvas.close();
+  studio = await studio.restart();
+  canvas = await openCanvas(studio);
+  await canvas.projects.openInfiniteCanvasProject(id);
+}
+
 test('a node orders each product by itself, and after a failure only what is missing', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal', 'red', 'gold');
@@ -97,11 +106,7 @@ test('a node that the death of the app cut off has what it ordered, and orders o
   const death = dieAt(canvas.bridge, 'generateProductShots', { isDone: true, skip: 1 });
   void canvas.runs.runCanvasNode('scene');
   await death;
-  const { id } = canvas.store.get().project;
-  canvas.close();
-  studio = await studio.restart();
-  canvas = await openCanvas(studio);
-  await canvas.projects.openInfiniteCanvasProject(id);
+  await restart();
   await vi.waitUntil(() => findNode('scene').status === 'failed');
   expect(findNode('scene').error).toMatch('还差 1 次生成');
   expect(findNode('scene').resultPaths).toHaveLength(2);
@@ -117,11 +122,7 @@ test('a node that is called off right after a restart has what it had ordered be
   const death = dieAt(canvas.bridge, 'generateProductShots', { isDone: true });
   void canvas.runs.runCanvasNode('scene');
   await death;
-  const { id } = canvas.store.get().project;
-  canvas.close();
-  studio = await studio.restart();
-  canvas = await openCanvas(studio);
-  await canvas.projects.openInfiniteCanvasProject(id);
+  await restart();
   const run = canvas.runs.runCanvasNode('scene');
   await Promise.all([run, canvas.runs.runCanvasNode('scene')]);
   await vi.waitUntil(() => findNode('scene').status === 'done');
