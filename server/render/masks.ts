@@ -1,5 +1,3 @@
-import type { Raster } from './Raster.ts';
-
 /** A mask has 1 for each pixel that belongs to it, in rows. */
 export type Mask = Uint8Array;
 
@@ -7,13 +5,6 @@ export function invert(mask: Mask): Mask {
   const inverted = new Uint8Array(mask.length);
   for (let at = 0; at < mask.length; at++) inverted[at] = 1 - mask[at]!;
   return inverted;
-}
-
-/** A mask as a grey picture: 255 for its pixels. */
-export function toGrey(mask: Mask, width: number): Raster {
-  const data = Buffer.alloc(mask.length);
-  for (let at = 0; at < mask.length; at++) data[at] = mask[at]! * 255;
-  return { data, width, height: mask.length / width, channels: 1 };
 }
 
 /** The mask with so many rings of pixels around it, as far as these belong to `through`. */
