@@ -8,7 +8,7 @@ type AnyHandler = (context: RequestContext, ...args: unknown[]) => unknown;
 export function registerIpc(
   shell: Pick<DesktopShell, 'handle'>,
   accountTransitions: Pick<AccountTransitions, 'requireUserId'>,
-  handlers: Partial<IpcHandlers>,
+  handlers: IpcHandlers,
 ): void {
   for (const [channel, handler] of Object.entries(handlers)) {
     shell.handle(channel, ({ window }, ...args) => {

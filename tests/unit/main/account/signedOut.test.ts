@@ -2,9 +2,10 @@ import { readdir } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { expect, test } from 'vitest';
 import type { RequestHandler } from '../../../../platform/index.ts';
+import type { IpcHandlers } from '../../../../main/handlers/IpcHandlers.ts';
 import { registerIpc } from '../../../../main/registerIpc.ts';
 
-type CreateHandlers = (dependencies: unknown) => object;
+type CreateHandlers = (dependencies: unknown) => IpcHandlers;
 
 /** Stands for every service: has every method, and each answers itself. */
 const anything: unknown = new Proxy(() => {}, {
