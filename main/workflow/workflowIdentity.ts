@@ -1,29 +1,10 @@
 import { createHash } from 'node:crypto';
-import type { CanvasQueueItem, WorkflowEdge, WorkflowNode, WorkflowSnapshot } from '../../shared/records/workflow.ts';
+import { listNodeFields } from '../../shared/infiniteCanvas/workflowNodeFields.ts';
+import type { CanvasQueueItem, WorkflowEdge, WorkflowSnapshot } from '../../shared/records/workflow.ts';
 import { isTicked } from './nodeInputs.ts';
 
 /** What decides about the pictures that a node makes; where it lies and what it has made don't. */
-const nodeFields: (keyof WorkflowNode)[] = [
-  'id',
-  'kind',
-  'prompt',
-  'presetId',
-  'providerId',
-  'modelId',
-  'quality',
-  'sizePresetId',
-  'generationCapability',
-  'outputCount',
-  'aspectRatio',
-  'exportFormat',
-  'referenceImagePath',
-  'promptProviderId',
-  'promptModelId',
-  'durationSeconds',
-  'resolution',
-  'enableAudio',
-  'sourcePath',
-];
+const nodeFields = ['id' as const, 'kind' as const, ...listNodeFields('setting')];
 const edgeFields: (keyof WorkflowEdge)[] = ['fromNodeId', 'fromPort', 'toNodeId', 'toPort', 'dataType'];
 
 type Graph = Pick<WorkflowSnapshot, 'nodes' | 'edges'>;

@@ -1,3 +1,4 @@
+import { listNodeFields } from '../../shared/infiniteCanvas/workflowNodeFields.ts';
 import type { CanvasNodeGroup, WorkflowEdge, WorkflowNode } from '../../shared/records/workflow.ts';
 import type { CanvasContext } from './CanvasContext.ts';
 import type { CanvasUndoSnapshot, OpenCanvasProject } from './CanvasState.ts';
@@ -128,18 +129,7 @@ export function createCanvasEditing(
   };
 }
 
-const resultFields = [
-  'status',
-  'error',
-  'runId',
-  'orderCount',
-  'filledOrders',
-  'resultPath',
-  'resultPaths',
-  'resultMediaType',
-  'jobId',
-  'generatedPrompt',
-] as const satisfies readonly (keyof WorkflowNode)[];
+const resultFields = listNodeFields('result');
 
 /** Earlier nodes with the results that were made, and paid for, since. */
 function keepNewerResults(earlier: readonly WorkflowNode[], current: readonly WorkflowNode[]): WorkflowNode[] {

@@ -1,3 +1,4 @@
+import { listNodeFields } from '../../../shared/infiniteCanvas/workflowNodeFields.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import { reachNodes } from './canvasRunOrder.ts';
 
@@ -5,36 +6,10 @@ import { reachNodes } from './canvasRunOrder.ts';
 export type StaleScope = 'none' | 'downstream' | 'self-and-downstream';
 
 /** What a node's own results depend on. */
-export const staleConfigFields = [
-  'sourcePath',
-  'referenceImagePath',
-  'queueImagePaths',
-  'selectedQueueImagePaths',
-  'prompt',
-  'negativePrompt',
-  'generationCapability',
-  'providerId',
-  'modelId',
-  'promptProviderId',
-  'promptModelId',
-  'presetId',
-  'quality',
-  'sizePresetId',
-  'aspectRatio',
-  'outputCount',
-  'durationSeconds',
-  'resolution',
-  'enableAudio',
-  'exportFormat',
-] as const satisfies readonly (keyof WorkflowNode)[];
+export const staleConfigFields = listNodeFields('setting', 'company');
 
 /** What a node passes on, of the results that it has. */
-export const choiceFields = [
-  'selectedOutputIndex',
-  'selectedOutputIndices',
-  'dismissedOutputIndices',
-  'manualOverrides',
-] as const satisfies readonly (keyof WorkflowNode)[];
+export const choiceFields = listNodeFields('choice');
 
 /** Choices name results by their place: they say nothing about others. */
 export const noChoices = Object.fromEntries(choiceFields.map((field) => [field, undefined])) as Partial<WorkflowNode>;
