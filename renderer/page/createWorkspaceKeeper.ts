@@ -1,4 +1,4 @@
-import type { AppState } from './AppState.ts';
+import type { AppState, ImageWorkspace, VideoWorkspace } from './AppState.ts';
 import { combineStops } from '../utils/combineStops.ts';
 import { createStartupImageSettings } from './createAppState.ts';
 import type { Notices } from './createNotices.ts';
@@ -12,48 +12,47 @@ import { keepStartupSettings, readStartupSettings } from './pageStorage.ts';
 const saveDelay = 180;
 const retryDelay = 1000;
 
-/** What only the user's work changes. */
-const selectWork = (state: AppState): readonly unknown[] => [
-  state.imagePresetIds,
-  state.imagePrompt,
-  state.importedImages,
-  state.activeImagePath,
-  state.referenceImages,
-  state.ratioAdaptationMode,
-  state.activeImageJob,
-  state.imageResults,
-  state.imageFailures,
-  state.dismissedImagePaths,
-  state.dismissedFailureKeys,
-  state.imageQueue,
-  state.videoPrompt,
-  state.videoPresetId,
-  state.firstFrames,
-  state.activeFirstFramePath,
-  state.activeVideoJob,
-  state.videoResults,
-  state.dismissedVideoPaths,
-  state.videoQueue,
-];
-
-/** Every value of the state that a snapshot holds; the settings also follow the catalogues. */
-const selectWorkspace = (state: AppState): readonly unknown[] => [
-  ...selectWork(state),
-  state.imageProviderId,
-  state.imageModelId,
-  state.imageAspectRatio,
-  state.imageQuality,
-  state.imageSizePresetId,
-  state.imageOutputCount,
-  state.imageCapability,
-  state.ratioAdaptedImages,
-  state.videoProviderId,
-  state.videoModelId,
-  state.videoAspectRatio,
-  state.videoDurationSeconds,
-  state.videoResolution,
-  state.videoAudio,
-];
+/** Every value of the state that a snapshot holds. Only the user's work changes the one kind; settings also follow the catalogues. */
+const workspaceFields: Record<keyof (ImageWorkspace & VideoWorkspace), 'work' | 'setting'> = {
+  imagePresetIds: 'work',
+  imagePrompt: 'work',
+  importedImages: 'work',
+  activeImagePath: 'work',
+  referenceImages: 'work',
+  ratioAdaptationMode: 'work',
+  activeImageJob: 'work',
+  imageResults: 'work',
+  imageFailures: 'work',
+  dismissedImagePaths: 'work',
+  dismissedFailureKeys: 'work',
+  imageQueue: 'work',
+  videoPrompt: 'work',
+  videoPresetId: 'work',
+  firstFrames: 'work',
+  activeFirstFramePath: 'work',
+  activeVideoJob: 'work',
+  videoResults: 'work',
+  dismissedVideoPaths: 'work',
+  videoQueue: 'work',
+  imageProviderId: 'setting',
+  imageModelId: 'setting',
+  imageAspectRatio: 'setting',
+  imageQuality: 'setting',
+  imageSizePresetId: 'setting',
+  imageOutputCount: 'setting',
+  imageCapability: 'setting',
+  ratioAdaptedImages: 'setting',
+  videoProviderId: 'setting',
+  videoModelId: 'setting',
+  videoAspectRatio: 'setting',
+  videoDurationSeconds: 'setting',
+  videoResolution: 'setting',
+  videoAudio: 'setting',
+};
+const fieldNames = Object.keys(workspaceFields) as (keyof typeof workspaceFields)[];
+const workNames = fieldNames.filter((name) => workspaceFields[name] === 'work');
+const selectWork = (state: AppState): readonly unknown[] => workNames.map((name) => state[name]);
+const selectWorkspace = (state: AppState): readonly unknown[] => fieldNames.map((name) => state[name]);
 
 export type WorkspaceKeeper = ReturnType<typeof createWorkspaceKeeper>;
 
