@@ -1,4 +1,5 @@
 import { clamp } from '../../shared/clamp.ts';
+import { getOwnValue } from '../../shared/getOwnValue.ts';
 import { isPlainObject } from '../../shared/isPlainObject.ts';
 import { getPageStorage } from '../utils/getPageStorage.ts';
 import { imageQualityIds } from '../works/displayNames.ts';
@@ -71,8 +72,13 @@ const ratio: FieldRule = (value, fallback) => {
   return sides.every((side) => Number.isSafeInteger(side) && side > 0) ? sides.join(':') : fallback;
 };
 
+type Sections = Omit<SettingsPreferences, 'version'>;
+type FieldWithRule<Section> = {
+  [Field in keyof Section]: Section[Field] extends boolean ? never : Field;
+}[keyof Section];
+
 /** Every field that is no switch. */
-const fieldRules: Record<string, FieldRule> = {
+const fieldRules: Record<{ [Name in keyof Sections]: FieldWithRule<Sections[Name]> }[keyof Sections], FieldRule> = {
   defaultAspectRatio: ratio,
   defaultQuality: oneOf(...imageQualityIds),
   defaultSizePresetId: (value, fallback) => (typeof value === 'string' && value.length <= 64 ? value : fallback),
@@ -98,7 +104,7 @@ export function normalizeSettingsPreferences(value: unknown): SettingsPreference
     const section = isPlainObject(stored) ? stored : {};
     const read = Object.entries(fields).map(([field, fallback]) => [
       field,
-      (fieldRules[field] ?? boolean)(section[field], fallback),
+      (getOwnValue(fieldRules, field) ?? boolean)(section[field], fallback),
     ]);
     return [name, Object.fromEntries(read)];
   });
