@@ -30,9 +30,8 @@ export function documentToProjectNodes(
     }
     if (layer.kind === 'text') return { ...common, type: 'text', ...pickTextStyle(layer) };
     if (layer.kind === 'image') {
-      const { sourcePath, naturalWidth, naturalHeight, flipX, flipY } = layer;
-      const perspective = clonePerspective(layer.perspective);
-      return { ...common, type: 'image', sourcePath, naturalWidth, naturalHeight, flipX, flipY, perspective };
+      const { kind: _kind, role: _role, createdAt: _createdAt, mask: _mask, ...picture } = layer;
+      return { ...picture, ...common, type: 'image', perspective: clonePerspective(layer.perspective) };
     }
     const selection = toPersistedSelection(layer.selection);
     return { ...common, type: 'adjustmentLayer', adjustments: { ...layer.adjustments }, selection };
