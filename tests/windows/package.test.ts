@@ -76,6 +76,14 @@ const downloadUpdate = (page: Page): Promise<boolean> =>
     return (await window.lensmora.downloadAppUpdate()).phase === 'downloaded';
   });
 
+test('the notices of what the package contains lie beside it', async () => {
+  const notices = await readFile('dist/windows/stage/licenses.txt', 'utf8');
+  for (const name of ['react', '@fontsource-variable/noto-sans-sc', 'sql.js', 'sharp', '@img/sharp-win32-x64']) {
+    expect(notices).toContain(`\n${name} `);
+  }
+  expect(notices).toContain('\nNode.js\n');
+});
+
 test('a seller installs the app, exports a picture, updates and uninstalls', { timeout: 600_000 }, async () => {
   const { drive } = windows;
   const photos = join(drive, 'Photos');
