@@ -11,6 +11,7 @@ import { ManagedNetworkError, ManagedSessionPausedError } from '../cloud/managed
 import { MAX_IMAGE_ARTIFACT_BYTES, resolveContainedJobDirectory } from './artifactFiles.ts';
 import { downloadManagedResults, listMadeResults } from './downloadManagedResults.ts';
 import { createCloudSubmission, createDomesticSubmission, type ImageSubmission } from './imageSubmissions.ts';
+import { isCancellationRequested } from './isCancellationRequested.ts';
 import { isPendingStatus } from './isPendingStatus.ts';
 import { JobEndedError } from './JobEndedError.ts';
 import type { JobRunDependencies } from './JobRunDependencies.ts';
@@ -75,10 +76,6 @@ export class ImageJobRun implements JobRun {
       const isKnown = errors.some((known) => known.presetId === presetId && known.message === error.message);
       if (!isKnown) errors.push({ ...error, presetId });
     }
-  }
-
-  get #isCancellationRequested(): boolean {
-    return this.#job.status === 'canceled' || this.#job.cancelRequestedAt !== undefined;
   }
 
   get #firstPresetId(): string {
@@ -173,7 +170,7 @@ export class ImageJobRun implements JobRun {
       this.#requests.send((context) => backendClient.getManagedImageJob(remote.id, context));
 
     while (isPendingStatus(current.status)) {
-      const isStopping = this.#isCancellationRequested;
+      const isStopping = isCancellationRequested(this.#job);
       if (isStopping && (this.#isDomestic || !isCancelSent)) {
         const answer = await cancel();
         isCancelSent = answer !== undefined;
@@ -197,7 +194,7 @@ export class ImageJobRun implements JobRun {
       : '云端生成超过总时限，任务已取消；已成功的结果按张结算，其余预留积分将释放。';
     if (!remote.artifacts?.length) throw new JobEndedError(errorMessage);
     const isCutOff = isPendingStatus(remote.status) || remote.status === 'canceled';
-    return isCutOff && !this.#isCancellationRequested ? { ...remote, status: 'partial', errorMessage } : remote;
+    return isCutOff && !isCancellationRequested(this.#job) ? { ...remote, status: 'partial', errorMessage } : remote;
   }
 
   async #download(remote: ManagedImageJob, folder: string): Promise<void> {

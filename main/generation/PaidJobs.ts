@@ -6,6 +6,7 @@ import type { BackendClient } from '../cloud/BackendClient.ts';
 import type { ManagedImageJob, ManagedRequestContext, ManagedVideoJob } from '../cloud/managedJobRecords.ts';
 import { ManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
 import { adoptResultPlaces } from './adoptResultPlaces.ts';
+import { isCancellationRequested } from './isCancellationRequested.ts';
 import { isPendingStatus } from './isPendingStatus.ts';
 import { isTakenOn } from './isTakenOn.ts';
 import type { JobRunDependencies } from './JobRunDependencies.ts';
@@ -115,7 +116,7 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
     const error = normalizeProviderError({ providerId: job.request.providerId, error: failure });
     const isRecoverable = this.isRecoverable(failure, isTaken);
     const isCloudAtWork = job.remoteJobId !== undefined && !run.hasEnded && !(failure instanceof DeniedJobError);
-    const isStopped = job.status === 'canceled' || job.cancelRequestedAt !== undefined;
+    const isStopped = isCancellationRequested(job);
     const end = isStopped ? 'canceled' : 'failed';
     if (job.status !== 'canceled') job.status = isRecoverable || (isStopped && isCloudAtWork) ? 'running' : end;
     if (job.status === 'failed') run.addError(error);

@@ -91,14 +91,14 @@ async function storeArtifact(
 /** Adds what is still missing: an id, the picture's upright size, and a warning when that is not the ordered ratio. */
 export async function withDimensions(
   recorded: Omit<ImageGenerationResult, 'resultId'> & { resultId?: string },
-  aspectRatio: string,
+  aspectRatio?: string,
 ): Promise<ImageGenerationResult> {
   const { imagePath, warnings } = recorded;
   const result = { ...recorded, resultId: recorded.resultId || randomUUID() };
   const dimensions = await readImageSize(imagePath)
     .catch(async () => parseImageDimensions(await readFile(imagePath)))
     .catch(() => null);
-  return dimensions
-    ? { ...result, dimensions, warnings: appendAspectRatioWarning(warnings, dimensions, aspectRatio) }
-    : result;
+  if (!dimensions) return result;
+  if (!aspectRatio) return { ...result, dimensions };
+  return { ...result, dimensions, warnings: appendAspectRatioWarning(warnings, dimensions, aspectRatio) };
 }

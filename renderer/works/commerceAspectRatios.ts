@@ -22,3 +22,5 @@ export const commerceAspectRatios: readonly CommerceAspectRatio[] = [
 ];
 
 export const imageAspectRatioOptions: readonly string[] = commerceAspectRatios.map(({ ratio }) => ratio);
+
+export const isCommerceRatio = (ratio: string): boolean => imageAspectRatioOptions.includes(ratio);

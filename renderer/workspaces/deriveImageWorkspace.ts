@@ -6,7 +6,7 @@ import type { AiRatioAdaptationTask, ImportedImage } from '../../shared/records/
 import type { ManagedImageModel } from '../../shared/records/models.ts';
 import { getAvailablePoints } from '../page/walletPoints.ts';
 import type { AppState, FailureEntry } from '../page/AppState.ts';
-import { imageAspectRatioOptions } from '../works/commerceAspectRatios.ts';
+import { imageAspectRatioOptions, isCommerceRatio } from '../works/commerceAspectRatios.ts';
 import { imageModelDisplayName, imageQualityIds, qualityLabel, qualityOption } from '../works/displayNames.ts';
 import {
   capabilityInputKind,
@@ -53,7 +53,7 @@ export function findImageModelFacts(
     isCapabilityDriven: isServerManaged || normalizeCapabilityList(cloudModel?.capabilities).length > 0,
     isConfigured: isServerManaged ? domesticModel.enabled : !isCloud || cloudModel !== undefined,
     displayName: domesticModel?.name ?? cloudModel?.displayName ?? imageModelDisplayName(providerId, modelId),
-    aspectRatios: ratios.filter((ratio) => imageAspectRatioOptions.includes(ratio)),
+    aspectRatios: ratios.filter(isCommerceRatio),
   };
 }
 
