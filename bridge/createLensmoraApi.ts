@@ -3,6 +3,7 @@ import type { IpcAnswer, IpcArguments, IpcEventChannel, IpcEvents, IpcRequestCha
 import type { WorkspaceChange } from '../shared/records/workspaceChange.ts';
 import type { GenerationJob } from '../shared/records/generation.ts';
 import type { PromptDelivery } from '../shared/records/prompt.ts';
+import { ObstacleError, readObstacle } from '../shared/obstacles.ts';
 import { toUserFacingErrorMessage } from '../shared/toUserFacingErrorMessage.ts';
 
 /** What the window system offers beside the page. */
@@ -187,7 +188,7 @@ export interface LensmoraApi extends Requests, Subscriptions {
 
 type AnyFunction = (...args: never[]) => unknown;
 
-/** Builds the fixed table of the page's methods. Every failure becomes one sentence for the user. */
+/** Builds the fixed table of the page's methods. A failure is one sentence for the user, and names what stood in the way. */
 export function createLensmoraApi(messaging: PageMessaging): LensmoraApi {
   const deliver =
     (channel: IpcRequestChannel) =>
@@ -221,7 +222,7 @@ export function createLensmoraApi(messaging: PageMessaging): LensmoraApi {
 
 function withUserFacingErrors(member: AnyFunction): AnyFunction {
   const fail = (error: unknown): never => {
-    throw new Error(toUserFacingErrorMessage(error));
+    throw new ObstacleError(readObstacle(error), toUserFacingErrorMessage(error));
   };
   return (...args) => {
     try {

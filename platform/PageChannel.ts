@@ -1,3 +1,4 @@
+import { findObstacle } from '../shared/node/findObstacle.ts';
 import type { DevToolsSession } from './DevToolsSession.ts';
 import type { DevToolsEvents } from './devToolsProtocol.ts';
 import type { LoopbackServer } from './LoopbackServer.ts';
@@ -63,7 +64,7 @@ export class PageChannel {
       .then((value) => this.#send({ kind: 'answer', id, value }, contextId))
       .catch((error: unknown) => {
         const reason = error instanceof Error ? error.message : String(error);
-        this.#send({ kind: 'failure', id, message: reason }, contextId);
+        this.#send({ kind: 'failure', id, message: reason, obstacle: findObstacle(error) }, contextId);
       });
   }
 

@@ -1,5 +1,7 @@
 // What a page and the main process tell each other, and how it is written. Both sides compile this file.
 
+import type { Obstacle } from '../shared/obstacles.ts';
+
 export type PageMessage =
   | { kind: 'request'; id: number; channel: string; args: unknown[] }
   /** Asks where the files lie that the page keeps under this id. */
@@ -9,7 +11,7 @@ export type PageMessage =
 
 export type ShellMessage =
   | { kind: 'answer'; id: number; value: unknown }
-  | { kind: 'failure'; id: number; message: string }
+  | { kind: 'failure'; id: number; message: string; obstacle?: Obstacle }
   | { kind: 'event'; channel: string; args: unknown[] };
 
 /** Longer texts travel beside the DevTools pipe, which is slow for them. */

@@ -1,3 +1,5 @@
+import { findStatusObstacle } from '../../shared/obstacles.ts';
+
 /** The session an operation began under is gone; the job it belongs to stays resumable. */
 export class ManagedSessionPausedError extends Error {
   override readonly name = 'ManagedSessionPausedError';
@@ -37,7 +39,7 @@ export function isManagedSessionPausedError(error: unknown): boolean {
 
 /** Statuses after which a creation may or may not have taken place. */
 export function isOpenOutcomeStatus(status: number): boolean {
-  return status === 408 || status === 425 || status === 429 || status >= 500;
+  return findStatusObstacle(status) === 'cloud';
 }
 
 /**

@@ -1,3 +1,5 @@
+import { findObstacle } from '../../shared/node/findObstacle.ts';
+import { ObstacleError } from '../../shared/obstacles.ts';
 import { isManagedDomesticImageModel } from '../../shared/domesticImageModels.ts';
 import type {
   GenerationJob,
@@ -63,19 +65,19 @@ export class GenerationGates {
       .catch((error: unknown) => fail(request.providerId, error));
     if (isPendingStatus(job.status) && !job.cancelRequestedAt) {
       this.#requireSameUser(userId);
-      throw new Error('云端任务尚未完成，原任务编号仍已保留，稍后可再次恢复。');
+      throw new ObstacleError('cloud', '云端任务尚未完成，原任务编号仍已保留，稍后可再次恢复。');
     }
     return job;
   }
 
   #requireSameUser(userId: string): void {
     if (this.#dependencies.accountService.requireSession().userId !== userId) {
-      throw new Error('当前登录账号与工作流不一致。');
+      throw new ObstacleError('session', '当前登录账号与工作流不一致。');
     }
   }
 }
 
-/** The provider's own words stay behind; the user reads the normalised message. */
+/** The provider's own words stay behind: the user reads the normalised message, and the page learns what stood in the way. */
 function fail(providerId: string, error: unknown): never {
-  throw new Error(normalizeProviderError({ providerId, error }).message);
+  throw new ObstacleError(findObstacle(error), normalizeProviderError({ providerId, error }).message);
 }

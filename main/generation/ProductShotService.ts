@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { GenerationProgress, ImageGenerationJob, ProductShotRequest } from '../../shared/records/generation.ts';
+import { findObstacle } from '../../shared/node/findObstacle.ts';
 import { systemClock } from '../../shared/node/systemClock.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
 import type { ManagedImageJob, ManagedRequestContext } from '../cloud/managedJobRecords.ts';
 import { ManagedNetworkError } from '../cloud/managedRequestErrors.ts';
-import { findObstacle } from './findObstacle.ts';
 import { ImageJobRun } from './ImageJobRun.ts';
 import { isPendingStatus } from './isPendingStatus.ts';
 import { isRecoverableManagedFailure } from './isRecoverableManagedFailure.ts';
@@ -54,7 +54,7 @@ export class ProductShotService extends PaidJobs<ImageGenerationJob, GenerationP
     const failure: unknown = await this.follow(other, deaf).then(ignore, (error: unknown) => error);
     const job = this.read(other.id, other.userId);
     if (!job || !isPendingStatus(job.status)) return job ?? other;
-    if (findObstacle(failure) === 'line') throw failure;
+    if (findObstacle(failure)) throw failure;
     throw new ManagedNetworkError(job.cancelRequestedAt ? equalOrderStopping : equalOrderOpen);
   }
 

@@ -1,4 +1,5 @@
-import { findObstacle } from './findObstacle.ts';
+import { findObstacle } from '../../shared/node/findObstacle.ts';
+import { isPassing } from '../../shared/obstacles.ts';
 import { JobEndedError } from './JobEndedError.ts';
 
 /** In milliseconds. */
@@ -26,9 +27,11 @@ export class Setbacks {
   /** Notes how a job's last run failed, unless the user has not let it rest. Answers the failure that counts: after too many denials, the job's end. */
   note(jobId: string, error: unknown): unknown {
     const obstacle = findObstacle(error);
-    if (obstacle === 'line' || error instanceof JobEndedError || this.isResting(jobId)) return error;
+    const isDiskFull = obstacle === 'disk';
+    const isCloudAway = isPassing(obstacle) && !isDiskFull;
+    if (isCloudAway || error instanceof JobEndedError || this.isResting(jobId)) return error;
     const { count, denials } = this.#setbacks.get(jobId) ?? { count: 0, denials: 0 };
-    const next = { count: count + 1, denials: obstacle === 'disk' ? 0 : denials + 1, time: this.#now() };
+    const next = { count: count + 1, denials: isDiskFull ? 0 : denials + 1, time: this.#now() };
     this.#setbacks.set(jobId, next);
     if (next.denials < patience) return error;
     this.#setbacks.delete(jobId);

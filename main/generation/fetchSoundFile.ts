@@ -1,4 +1,5 @@
-import { findObstacle } from './findObstacle.ts';
+import { findObstacle } from '../../shared/node/findObstacle.ts';
+import { ManagedHttpError } from '../cloud/managedRequestErrors.ts';
 
 /** In milliseconds. What spoils a file, a proxy for example, may be over a little later. */
 const pauses = [1000, 5000];
@@ -12,7 +13,7 @@ export async function fetchSoundFile<Result>(
     try {
       return await fetchFile();
     } catch (error) {
-      if (findObstacle(error) !== 'file') throw error;
+      if (findObstacle(error) || error instanceof ManagedHttpError) throw error;
     }
     await wait(pause);
   }

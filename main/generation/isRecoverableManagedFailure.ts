@@ -1,5 +1,6 @@
+import { findObstacle } from '../../shared/node/findObstacle.ts';
 import { getErrorMessage } from '../../shared/node/getErrorMessage.ts';
-import { findObstacle } from './findObstacle.ts';
+import { isPassing } from '../../shared/obstacles.ts';
 import { JobEndedError } from './JobEndedError.ts';
 
 // Whether a job goes on at the next opportunity. One that the cloud has taken on is paid: only its own record or the
@@ -22,9 +23,8 @@ export function isRecoverableManagedFailure(error: unknown, isTaken: boolean): b
 
 function judgeByKind(error: unknown, isTaken: boolean): boolean | undefined {
   if (isTaken) return !(error instanceof JobEndedError);
-  const obstacle = findObstacle(error);
-  if (obstacle === 'line') return true;
-  return obstacle === 'denial' ? false : undefined;
+  if (isPassing(findObstacle(error))) return true;
+  return typeof (error as { status?: unknown } | null)?.status === 'number' ? false : undefined;
 }
 
 function judgeByNamedStatus(message: string): boolean | undefined {

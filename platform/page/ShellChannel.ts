@@ -1,3 +1,4 @@
+import { ObstacleError } from '../../shared/obstacles.ts';
 import { listKeys, longText, pack, type PageMessage, type ShellMessage, unpack } from '../messages.ts';
 
 /** What the shell puts beside the script; the page's own scripts never see it. */
@@ -127,7 +128,7 @@ export class ShellChannel {
     const call = this.#calls.get(message.id);
     this.#calls.delete(message.id);
     if (message.kind === 'answer') call?.resolve(message.value);
-    else call?.reject(new Error(message.message));
+    else call?.reject(new ObstacleError(message.obstacle, message.message));
   }
 
   #download(key: string): Promise<Response> {

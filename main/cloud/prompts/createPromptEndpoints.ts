@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { ObstacleError } from '../../../shared/obstacles.ts';
 import { isValidPromptIdempotencyKey } from '../../../shared/promptIdempotencyKey.ts';
 import type {
   PromptBatchGenerationRequest,
@@ -39,9 +40,9 @@ interface PromptOrder {
   validate: (answer: unknown) => PromptResult;
 }
 
-class AccountSwitchedError extends Error {
+class AccountSwitchedError extends ObstacleError {
   constructor() {
-    super('账号已切换；原账号的提示词结果仍已安全保留，请切回原账号后重试同一操作。');
+    super('session', '账号已切换；原账号的提示词结果仍已安全保留，请切回原账号后重试同一操作。');
   }
 }
 
@@ -155,7 +156,7 @@ export function createPromptEndpoints(
 
   async function capturePromptSession(): Promise<CapturedSession> {
     const { token, session: profile } = await session.takeFreshSession();
-    if (!token || !profile?.userId) throw new Error('请先登录账号。');
+    if (!token || !profile?.userId) throw new ObstacleError('session', '请先登录账号。');
     return { token, userId: profile.userId };
   }
 

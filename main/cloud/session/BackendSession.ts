@@ -1,4 +1,5 @@
 import type { SessionSummary } from '../../../shared/records/account.ts';
+import { findStatusObstacle, ObstacleError } from '../../../shared/obstacles.ts';
 import { createSerialQueue } from '../../../shared/node/createSerialQueue.ts';
 import type { HttpFetch, HttpRequestInit } from '../fetchPatiently.ts';
 import {
@@ -79,7 +80,7 @@ export class BackendSession {
 
   requireSession(): SessionSummary {
     const session = this.getSession();
-    if (!session) throw new Error(signInFirst);
+    if (!session) throw new ObstacleError('session', signInFirst);
     return session;
   }
 
@@ -100,7 +101,7 @@ export class BackendSession {
     return () => {
       const session = this.getSession();
       const isSame = epoch === this.sessionEpoch && session?.userId === userId && session.accountId === accountId;
-      if (!isSame) throw new Error(message);
+      if (!isSame) throw new ObstacleError('session', message);
       return session;
     };
   }
@@ -114,10 +115,12 @@ export class BackendSession {
         : { method, headers: { ...headers, 'Content-Type': 'application/json' }, body: JSON.stringify(body) };
     const response = skipAuth ? await this.#send(endpoint, init) : await this.#sendSignedIn(endpoint, init);
     const text = await response.text().catch((cause: unknown) => {
-      throw new Error(unreachableMessage, { cause });
+      throw new ObstacleError('line', unreachableMessage, { cause });
     });
     const payload = text ? safeParseJson(text) : {};
-    if (!response.ok) throw new Error(translateBackendError(readServerMessage(payload)));
+    if (!response.ok) {
+      throw new ObstacleError(findStatusObstacle(response.status), translateBackendError(readServerMessage(payload)));
+    }
     return payload as Reply;
   }
 
@@ -141,7 +144,7 @@ export class BackendSession {
 
   /** The failure that an answer outside 2xx stands for. */
   async responseError(response: Response): Promise<Error> {
-    return new Error(await describeErrorAnswer(response));
+    return new ObstacleError(findStatusObstacle(response.status), await describeErrorAnswer(response));
   }
 
   /**
@@ -169,7 +172,7 @@ export class BackendSession {
   }
 
   async ensureFreshSession(stored: StoredBackendSession | null): Promise<StoredBackendSession> {
-    if (!stored) throw new Error(signInFirst);
+    if (!stored) throw new ObstacleError('session', signInFirst);
     const active = (this.currentSession ??= stored);
     const timeLeft = Date.parse(active.accessTokenExpiresAt) - (Date.now() - this.#clockLead);
     return timeLeft > renewalMargin ? active : this.refreshSession(active);
@@ -177,7 +180,7 @@ export class BackendSession {
 
   /** Any number of callers share one refresh. */
   async refreshSession(stored = this.currentSession): Promise<StoredBackendSession> {
-    if (!stored?.refreshToken) throw new Error('登录已过期，请重新登录。');
+    if (!stored?.refreshToken) throw new ObstacleError('session', '登录已过期，请重新登录。');
     const epoch = this.sessionEpoch;
     const { refreshToken } = stored;
     if (this.#refreshSessionFlight?.epoch === epoch && this.#refreshSessionFlight.refreshToken === refreshToken) {
@@ -255,7 +258,7 @@ export class BackendSession {
     }).catch(failRefresh);
     if (!response.ok) {
       await this.#endRefusedSession(stored, epoch);
-      throw await this.responseError(response);
+      throw new ObstacleError('session', await describeErrorAnswer(response));
     }
     // By a clock that is hours ahead each new token has expired: every request would take the others' token away.
     this.#clockLead = Date.now() - Date.parse(response.headers.get('date') ?? '') || 0;
@@ -284,7 +287,7 @@ export class BackendSession {
 
   #requireUnchanged(session: StoredBackendSession, epoch: number): StoredBackendSession {
     const current = this.#findUnchanged(session, epoch);
-    if (!current) throw new Error('账号已切换，旧账号的会话刷新结果已忽略。');
+    if (!current) throw new ObstacleError('session', '账号已切换，旧账号的会话刷新结果已忽略。');
     return current;
   }
 
@@ -299,12 +302,12 @@ export class BackendSession {
     const session = await this.takeFreshSession();
     const { userId } = session.session;
     const assertSameUser = (): void => {
-      if (this.getSession()?.userId !== userId) throw new Error('账号已切换，请重新操作。');
+      if (this.getSession()?.userId !== userId) throw new ObstacleError('session', '账号已切换，请重新操作。');
     };
     const send = (token: string): Promise<Response> =>
       this.#send(endpoint, withBearer(init, token), (cause) =>
         token === session.token
-          ? new Error(unreachableMessage, { cause })
+          ? new ObstacleError('line', unreachableMessage, { cause })
           : new BackendNetworkError('登录会话已刷新，但请求重试失败，请检查网络连接后重试。', { cause }),
       );
     // A refused refresh can't be mended by another one.
@@ -315,7 +318,7 @@ export class BackendSession {
   async #send(
     endpoint: string,
     init: BackendRequestInit,
-    describeFailure = (cause: unknown): Error => new Error(unreachableMessage, { cause }),
+    describeFailure = (cause: unknown): Error => new ObstacleError('line', unreachableMessage, { cause }),
   ): Promise<Response> {
     try {
       return await this.fetchImpl(this.baseUrl + endpoint, { ...init, method: init.method ?? 'GET' });

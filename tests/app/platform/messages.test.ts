@@ -9,7 +9,7 @@ beforeAll(async () => {
     shell.handle('echo', (_sender, ...args) => args);
     shell.handle('describe', (_sender, ...args) => args.map((arg) => typeof arg));
     shell.handle('note', (_sender, text) => notes.push(String(text)[0]));
-    shell.handle('fail', () => Promise.reject(new Error('请先登录账号。')));
+    shell.handle('fail', () => Promise.reject(new Error('磁盘已满', { cause: { code: 'ENOSPC' } })));
     shell.handle('wait', () => new Promise((resolve) => setTimeout(resolve, 200)));
   });
 });
@@ -44,9 +44,16 @@ test('keeps the order of long and short messages', async () => {
 
 test('tells the page why a request failed', async () => {
   const reasons = await app.page.evaluate(() =>
-    Promise.all(['fail', 'unknown'].map((channel) => shell.invoke(channel).catch((error: Error) => error.message))),
+    Promise.all(
+      ['fail', 'unknown'].map((channel) =>
+        shell.invoke(channel).catch((error: Error & { obstacle?: string }) => [error.message, error.obstacle]),
+      ),
+    ),
   );
-  expect(reasons).toEqual(['请先登录账号。', 'Nothing answers "unknown".']);
+  expect(reasons).toEqual([
+    ['磁盘已满', 'disk'],
+    ['Nothing answers "unknown".', undefined],
+  ]);
 });
 
 test('a page that is loaded anew during a request goes on', async () => {

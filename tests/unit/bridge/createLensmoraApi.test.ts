@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { createLensmoraApi } from '../../../bridge/createLensmoraApi.ts';
+import { ObstacleError } from '../../../shared/obstacles.ts';
 
 type Answers = Record<string, (...args: unknown[]) => unknown>;
 
@@ -46,12 +47,13 @@ test('arguments travel in their order, and none where a question has none', asyn
   ]);
 });
 
-test('every failure is one sentence for the user', async () => {
+test('every failure is one sentence for the user, and names what stood in the way', async () => {
   const { api } = openBridge({
     'history:list': () => {
-      throw new Error('Error invoking remote method "history:list": Error: fetch failed');
+      throw new ObstacleError('line', 'Error invoking remote method "history:list": Error: fetch failed');
     },
   });
-  await expect(api.listHistory()).rejects.toThrow(/^无法连接云端服务，请检查网络连接后重试。$/);
+  const message = '无法连接云端服务，请检查网络连接后重试。';
+  await expect(api.listHistory()).rejects.toMatchObject({ message, obstacle: 'line' });
   expect(() => api.toFileUrl('\ud800')).toThrow(/^操作失败，请稍后重试。$/);
 });

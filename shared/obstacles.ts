@@ -1,0 +1,31 @@
+/**
+ * What can keep the app from something with which nothing is wrong: nobody is signed in, the line is cut, the cloud is
+ * busy, the disk takes nothing, or the credits are used up. A failure that names none of them is the wish's own.
+ */
+export type Obstacle = 'session' | 'line' | 'cloud' | 'disk' | 'credits';
+
+/** A failure that says what stands in the way. Every failure of a request that the page makes is one. */
+export class ObstacleError extends Error {
+  readonly obstacle: Obstacle | undefined;
+
+  constructor(obstacle: Obstacle | undefined, message: string, options?: ErrorOptions) {
+    super(message, options);
+    this.obstacle = obstacle;
+  }
+}
+
+/** What a failure names as being in the way, also after its way from the main process to the page. */
+export const readObstacle = (error: unknown): Obstacle | undefined =>
+  (error as Partial<ObstacleError> | null | undefined)?.obstacle;
+
+/** Goes by itself, or with a sign-in or some room on the disk: whoever has time waits for it. Credits have to be bought. */
+export const isPassing = (obstacle: Obstacle | undefined): obstacle is Exclude<Obstacle, 'credits'> =>
+  obstacle !== undefined && obstacle !== 'credits';
+
+/** For an answer of the cloud outside 2xx; undefined when it refuses the request itself. */
+export function findStatusObstacle(status: number): Obstacle | undefined {
+  if (status < 400) return 'line'; // a redirect comes from a proxy
+  if (status === 401) return 'session';
+  if (status === 402) return 'credits';
+  return status === 408 || status === 425 || status === 429 || status >= 500 ? 'cloud' : undefined;
+}
