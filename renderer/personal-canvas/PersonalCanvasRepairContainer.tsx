@@ -82,9 +82,12 @@ export function PersonalCanvasRepairContainer(props: RepairViewProps) {
       onProjectIdChange={props.onActiveProjectIdChange}
       onDirtyChange={handleDirtyChange}
       onSave={actions.saveRepairProject}
-      onExport={actions.exportThroughBridge}
-      onSaveAsNewImage={actions.saveAsNewGalleryImage}
-      {...(source.kind === 'infiniteCanvas' && { onReplaceSource: actions.replaceSourceNode })}
+      onExport={(request) => actions.exportThroughBridge(request, state)}
+      onSaveAsNewImage={(request) => actions.saveAsNewGalleryImage(request, state)}
+      {...(source.kind === 'infiniteCanvas' && {
+        onReplaceSource: (request) => actions.replaceSourceNode(request, state),
+      })}
+      onLateOutcome={props.onLateOutcome}
       onLoadLayerRaster={(layer, ...proxySize) => loadLayerRasterAtProxy(layer, ...proxySize, width, height)}
       onSelectOverlayImage={selectOverlayImageThroughBridge}
       onImportOverlayImage={importDroppedImage}

@@ -4,6 +4,7 @@ import type { GalleryViewMode } from '../../page/AppState.ts';
 import { createLazyScreen } from '../../ui/createLazyScreen.tsx';
 import { Tabs } from '../../ui/Tabs.tsx';
 import styles from './GalleryPage.module.css';
+import type { RepairViewProps } from '../../personal-canvas/repair/RepairViewProps.ts';
 import { GalleryWorks, type GalleryWorksProps } from './GalleryWorks.tsx';
 import { InfiniteCanvasView, type InfiniteCanvasViewProps } from './InfiniteCanvasView.tsx';
 
@@ -27,6 +28,7 @@ interface GalleryPageProps extends GalleryWorksProps, InfiniteCanvasViewProps {
   onActivePersonalCanvasProjectChange: (projectId: string | null) => void;
   personalCanvasRepairSource: CanvasRepairSource | null;
   onPersonalCanvasRepairSourceChange: (source: CanvasRepairSource | null) => void;
+  onLateRepairOutcome?: RepairViewProps['onLateOutcome'];
 }
 
 /** The user's works, and the canvases in which they are worked on. */
@@ -57,6 +59,7 @@ export function GalleryPage(props: GalleryPageProps) {
             onSourceChange={props.onPersonalCanvasRepairSourceChange}
             onGalleryItemAdded={props.onGalleryItemAdded}
             onDirtyChange={(dirty) => props.onCanvasDirtyChange('personal', dirty)}
+            onLateOutcome={props.onLateRepairOutcome}
           />
         )}
       </div>

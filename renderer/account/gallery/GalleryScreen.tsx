@@ -55,6 +55,7 @@ export function GalleryScreen() {
       onViewModeChange={navigation.changeGalleryViewMode}
       onActivePersonalCanvasProjectChange={navigation.setActivePersonalCanvasProject}
       onPersonalCanvasRepairSourceChange={(repairSource) => store.set({ repairSource })}
+      onLateRepairOutcome={notices.showToast}
       onCanvasDirtyChange={(canvas, dirty) =>
         store.set(({ canvasDirty }) =>
           canvasDirty[canvas] === dirty ? {} : { canvasDirty: { ...canvasDirty, [canvas]: dirty } },

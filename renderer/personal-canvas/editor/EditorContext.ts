@@ -10,6 +10,8 @@ export interface EditorContext {
   elements: EditorElements;
   /** One at a time; a newer one takes its place. */
   showEditorToast: (text: string, tone?: EditorToastTone) => void;
+  /** The same for work that goes on when the user leaves the editor: then the page says it. */
+  tellOutcome: (text: string, tone: 'success' | 'error') => void;
 }
 
 /** What controllers draw into or measure; each is null while it isn't on the screen. */

@@ -92,7 +92,7 @@ function createEditorCore(props: PersonalCanvasEditorProps) {
       annotationText: null,
       layerText: null,
     },
-    showEditorToast: createEditorToast(store),
+    ...createEditorToast(store),
   };
   const artboard = createArtboard(context);
   const view = createView(context);

@@ -46,6 +46,8 @@ export interface PersonalCanvasEditorProps {
   onSaveAsNewImage: (request: PersonalCanvasExportRequest) => Promise<void>;
   /** Only for a picture that came from an infinite canvas. */
   onReplaceSource?: (request: PersonalCanvasExportRequest) => Promise<void>;
+  /** How an export ended that the user did not wait for in the editor. */
+  onLateOutcome?: ((text: string, tone: 'success' | 'error') => void) | undefined;
   onLoadLayerRaster: (layer: RasterLayer, proxyWidth: number, proxyHeight: number) => Promise<RasterImage | null>;
   onSelectOverlayImage: () => Promise<PersonalCanvasOverlayImage | null>;
   onImportOverlayImage: (file: File) => Promise<PersonalCanvasOverlayImage | null>;

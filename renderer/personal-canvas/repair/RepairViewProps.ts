@@ -15,6 +15,8 @@ export interface RepairViewProps {
   onSourceChange: (source: CanvasRepairSource | null) => void;
   onGalleryItemAdded: (item: GalleryItem) => void;
   onDirtyChange: (dirty: boolean) => void;
+  /** How an export ended that the user did not wait for in the editor. */
+  onLateOutcome?: ((text: string, tone: 'success' | 'error') => void) | undefined;
 }
 
 export type PersonalCanvasEntryMode = 'source' | 'project' | 'hub';

@@ -32,7 +32,7 @@ import type { RepairTile } from '../project/PersonalCanvasNode.ts';
 import { persistHistory } from '../project/persistHistory.ts';
 import { refreshInfiniteCanvasSource } from '../project/refreshInfiniteCanvasSource.ts';
 import { hasSameOriginal, withPictureSize } from '../project/repairSources.ts';
-import { describeDivision, goOnIn, type RepairSession } from './createRepairSession.ts';
+import { describeDivision, goOnIn, type RepairSession, type RepairState } from './createRepairSession.ts';
 import { drawCardPicture } from './drawCardPicture.ts';
 import { readBytes, readPng, savePng } from './savePng.ts';
 
@@ -48,11 +48,14 @@ export function createRepairActions({ store }: Pick<RepairSession, 'store'>) {
   /** What the last save asked the library to store. */
   let sent: Edits | null = null;
 
-  function requireOpen(failure = '修图项目尚未准备完成。'): OpenRepair {
-    const { project, source, currentSource, status } = get();
+  /** The project that the editor has shown: an export goes on when the user leaves it, or opens another one. */
+  function requireOpen(shown: RepairState, failure = '修图项目尚未准备完成。'): OpenRepair {
+    const { project, source, currentSource, status } = isOpen(shown) ? get() : shown;
     if (!project || !source || !currentSource || status !== 'ready') throw new Error(failure);
     return { project, source, currentSource };
   }
+
+  const isOpen = ({ opening }: RepairState): boolean => opening === get().opening;
 
   const createRepairActionVersion = async (
     { id: projectId }: CanvasProject,
@@ -62,7 +65,7 @@ export function createRepairActions({ store }: Pick<RepairSession, 'store'>) {
   };
 
   async function saveRepairProject(request: PersonalCanvasEditorSaveRequest): Promise<PersonalCanvasEditorSaveResult> {
-    const saved = await storeEdits(requireOpen(), request);
+    const saved = await storeEdits(requireOpen(get()), request);
     if (request.reason === 'manual') {
       const { projectId } = saved;
       const { imagePath: thumbnailPath } = await savePng(projectId, 'thumbnail', request.previewBlob);
@@ -159,8 +162,11 @@ export function createRepairActions({ store }: Pick<RepairSession, 'store'>) {
     return { projectId, document };
   }
 
-  async function exportThroughBridge({ blob, format, fileName }: PersonalCanvasExportRequest): Promise<void> {
-    await createRepairActionVersion(requireOpen().project, 'export');
+  async function exportThroughBridge(
+    { blob, format, fileName }: PersonalCanvasExportRequest,
+    shown = get(),
+  ): Promise<void> {
+    await createRepairActionVersion(requireOpen(shown).project, 'export');
     await window.lensmora.exportCanvasBinary({
       bytes: await readBytes(blob),
       title: stripExtension(fileName),
@@ -170,8 +176,8 @@ export function createRepairActions({ store }: Pick<RepairSession, 'store'>) {
     });
   }
 
-  async function saveAsNewGalleryImage({ blob }: PersonalCanvasExportRequest): Promise<void> {
-    const { project, currentSource } = requireOpen('修图来源尚未准备完成。');
+  async function saveAsNewGalleryImage({ blob }: PersonalCanvasExportRequest, shown = get()): Promise<void> {
+    const { project, currentSource } = requireOpen(shown, '修图来源尚未准备完成。');
     const { providerId, modelId, jobId, presetId } = currentSource;
     await createRepairActionVersion(project, 'newResult');
     const { imagePath } = await savePng(project.id, 'render', blob);
@@ -181,9 +187,9 @@ export function createRepairActions({ store }: Pick<RepairSession, 'store'>) {
   }
 
   /** Shows the result in the infinite canvas, in place of the picture that it was made from. */
-  async function replaceSourceNode({ blob }: PersonalCanvasExportRequest): Promise<void> {
+  async function replaceSourceNode({ blob }: PersonalCanvasExportRequest, shown = get()): Promise<void> {
     const failure = '当前图片不是无限画布结果，不能替换来源节点。';
-    const { project, source, currentSource: knownSource } = requireOpen(failure);
+    const { project, source, currentSource: knownSource } = requireOpen(shown, failure);
     if (knownSource.kind !== 'infiniteCanvas') throw new Error(failure);
     await createRepairActionVersion(project, 'replace');
     const { imagePath: resultPath } = await savePng(project.id, 'render', blob);
@@ -198,7 +204,8 @@ export function createRepairActions({ store }: Pick<RepairSession, 'store'>) {
     // From now on, the canvas shows this retouch over what it had generated last.
     const shownSource = { ...source, originalPath: currentSource.originalPath, graphRevision };
     // What a further replacement has to match.
-    set({ source: shownSource, currentSource: { ...currentSource, imagePath: resultPath, graphRevision } });
+    if (isOpen(shown))
+      set({ source: shownSource, currentSource: { ...currentSource, imagePath: resultPath, graphRevision } });
     // The replacement stands, whatever becomes of this; the next save stores the revision as well.
     await resaveRepairSource(project.id, shownSource).catch(() => undefined);
     if (galleryItem) get().props.onGalleryItemAdded(galleryItem);

@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type {
   PersonalCanvasEditorProps,
   PersonalCanvasExportRequest,
@@ -79,6 +79,16 @@ test('what is transparent becomes white in a JPEG', async () => {
   await exporting.runExportAction('export');
   const { data } = await readPixels(exported[0]!.blob);
   expect(data.every((value) => value === 255)).toBe(true);
+});
+
+test('who leaves while the picture is drawn still gets it, and hears of it', async () => {
+  const onLateOutcome = vi.fn<NonNullable<PersonalCanvasEditorProps['onLateOutcome']>>();
+  const { exporting, exported } = await open({ onLateOutcome });
+  const ending = exporting.runExportAction('new');
+  close();
+  expect(await ending).toBe(true);
+  expect(await readPixels(exported[0]!.blob)).toMatchObject({ width: 1300, height: 700 });
+  expect(onLateOutcome).toHaveBeenCalledWith('已保存为新图片并加入个人图库。', 'success');
 });
 
 test('nothing is exported that could not be saved first', async () => {

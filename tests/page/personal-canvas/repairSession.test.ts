@@ -205,6 +205,21 @@ test('a retouched result takes the place of the former one, and the project keep
   expect(again.read()).toMatchObject(followed);
 });
 
+test('a result that is ready after its project was left is that of this project', async () => {
+  const addGalleryItem = vi.fn<Window['lensmora']['addGalleryItem']>(async (item) => item as never);
+  const library = openRepairLibrary({ addGalleryItem });
+  const view = await openPicture(library, '/cup-l.png', { title: '旧杯子' });
+  const shown = view.read();
+  library.files.set('/cup-o.png', await drawPng(20, 20));
+  view.store.set(({ props }) => ({
+    props: { ...props, source: { ...view.source, imagePath: '/cup-o.png', originalPath: '/cup-o.png' } },
+  }));
+  await view.settle();
+  await view.actions.saveAsNewGalleryImage({ blob: new Blob([await drawPng(9, 9)]) } as never, shown);
+  expect(addGalleryItem.mock.lastCall![0]).toMatchObject({ title: '旧杯子 · 修复结果' });
+  expect(library.versions.at(-1)).toMatchObject({ projectId: shown.project!.id });
+});
+
 test('a picture that an infinite canvas generates anew has a project of its own', async () => {
   const library = openRepairLibrary();
   const place = { kind: 'infiniteCanvas', projectId: 'w', nodeId: 'n', graphRevision: 4 };

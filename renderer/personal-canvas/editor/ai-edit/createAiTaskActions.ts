@@ -14,7 +14,7 @@ import { fitRectToAspect } from './fitRectToAspect.ts';
 
 /** What the user does with an AI edit and its result. A result stays listed until it is deleted. */
 export function createAiTaskActions(
-  { store, dispatch, saving, showEditorToast }: EditorCore,
+  { store, dispatch, saving, showEditorToast, tellOutcome }: EditorCore,
   { dropTask }: ReturnType<typeof createAiTaskList>,
 ) {
   /** One action at a time, so that no press is taken twice. */
@@ -24,7 +24,7 @@ export function createAiTaskActions(
     try {
       await action();
     } catch (error) {
-      showEditorToast(errorMessage(error, fallback), 'error');
+      tellOutcome(errorMessage(error, fallback), 'error');
     } finally {
       store.set({ busyAiTaskId: null });
     }
@@ -73,7 +73,7 @@ export function createAiTaskActions(
       const { props, document, currentProjectId: projectId } = store.get();
       const request = { projectId, document, ...(await encodeResult(task)) };
       await (target === 'gallery' ? props.onSaveAsNewImage(request) : props.onExport(request));
-      showEditorToast(target === 'gallery' ? 'AI 结果已加入个人图库。' : 'AI 结果已导出。', 'success');
+      tellOutcome(target === 'gallery' ? 'AI 结果已加入个人图库。' : 'AI 结果已导出。', 'success');
     });
 
   function openAiResultPreview(task: CanvasAiEditTask): void {

@@ -1,6 +1,7 @@
 import { errorMessage } from '../../../utils/errorMessage.ts';
 import { effectiveCropRect } from '../../engine/geometry/cropGeometry.ts';
 import type { ImageLayer } from '../../engine/document/PersonalCanvasDocument.ts';
+import type { PersonalCanvasRasterEngine } from '../../engine/PersonalCanvasRasterEngine.ts';
 import type { createSaving } from '../createSaving.ts';
 import type { EditorContext } from '../EditorContext.ts';
 import type { PersonalCanvasExportRequest } from '../editorProps.ts';
@@ -12,7 +13,7 @@ import { toFileTitle } from './toFileTitle.ts';
 const wholeCanvas = { kind: 'canvas' } as const;
 
 /** Brings the picture, or one image layer alone, out of the editor. */
-export function createExporting({ store, showEditorToast }: EditorContext, saving: ReturnType<typeof createSaving>) {
+export function createExporting({ store, tellOutcome }: EditorContext, saving: ReturnType<typeof createSaving>) {
   const changePopover = (change: Partial<ExportPopoverState>): void =>
     store.set(({ exportPopover }) => ({ exportPopover: { ...exportPopover, ...change } }));
 
@@ -30,12 +31,12 @@ export function createExporting({ store, showEditorToast }: EditorContext, savin
     if (!rasterEngine || exportPopover.workingAction) return false;
     changePopover({ workingAction: action });
     try {
-      const message = await exportPicture(action, exportPopover);
-      showEditorToast(message, 'success');
+      const message = await exportPicture(rasterEngine, action, exportPopover);
+      tellOutcome(message, 'success');
       changePopover({ open: false, target: wholeCanvas });
       return true;
     } catch (error) {
-      showEditorToast(errorMessage(error, '导出失败，请重试。'), 'error');
+      tellOutcome(errorMessage(error, '导出失败，请重试。'), 'error');
       return false;
     } finally {
       changePopover({ workingAction: null });
@@ -43,18 +44,22 @@ export function createExporting({ store, showEditorToast }: EditorContext, savin
     }
   }
 
-  /** Returns what to tell the user. */
-  async function exportPicture(action: ExportAction, { target, format: chosen }: ExportPopoverState): Promise<string> {
+  /** Returns what to tell the user, who may have left the editor by then. */
+  async function exportPicture(
+    rasterEngine: PersonalCanvasRasterEngine,
+    action: ExportAction,
+    { target, format: chosen }: ExportPopoverState,
+  ): Promise<string> {
     const showProgress = (progress: number): void =>
       store.set({ processingState: { label: '正在按原始尺寸分块合成…', progress } });
     if (target.kind === 'image') store.set({ processingState: { label: '正在处理选中的图片元素…', progress: 2 } });
     else showProgress(2);
-    if (!(await saving.savePersonalCanvas('auto'))) {
+    // Nobody leaves before everything is saved, or given up.
+    if (!(await saving.savePersonalCanvas('auto')) && store.get().rasterEngine) {
       throw new Error('请先成功保存修复内容，再进行导出或节点替换。');
     }
 
-    const { rasterEngine, document, currentProjectId: projectId, props } = store.get();
-    if (!rasterEngine) throw new Error('图片处理引擎尚未就绪。');
+    const { document, currentProjectId: projectId, props } = store.get();
     const format = action === 'export' ? chosen : 'png';
     const layer = target.kind === 'image' ? findImageLayer(target.layerId) : null;
     const blob = layer
