@@ -1,0 +1,39 @@
+import { realpath } from 'node:fs/promises';
+import { dirname, isAbsolute } from 'node:path';
+import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
+import { isInsideFolder, isPathInside } from '../../shared/node/isInsideFolder.ts';
+
+// What a record names as its picture may be any file of this computer: other computers write into the library, and
+// whoever knows the account's password is one of them. So what records name is sent, written or deleted only where these
+// functions allow it. What the user picks elsewhere is copied into the app's own folders first.
+
+const mediaName = /\.(?:png|jpe?g|webp|avif|gif|bmp|mp4|webm|mov|m4v)$/i;
+const missingCodes = ['ENOENT', 'ENOTDIR'];
+const impossibleCodes = ['ENAMETOOLONG', 'ELOOP'];
+
+/** By its name. The library, the sign-in and the tasks, which lie beside the pictures, are called otherwise. */
+export const isPictureOrFilm = (path: string): boolean => mediaName.test(path);
+
+/** True for a place of a picture or film below the user-data folder, whether or not there is one now. Follows links. */
+export async function isOwnFile(userDataPath: string, path: string): Promise<boolean> {
+  if (!isPictureOrFilm(path) || !isAbsolute(path) || path.includes('\0')) return false;
+  const root = await followLinks(userDataPath);
+  // By the text first: on a network, the mere look at a path tells its owner who is signed in to this computer.
+  if (!isInsideFolder(userDataPath, path) && !isInsideFolder(root, path)) return false;
+  try {
+    return isPathInside(root, await followLinks(path));
+  } catch (error) {
+    if (impossibleCodes.some((code) => hasErrorCode(error, code))) return false;
+    throw error;
+  }
+}
+
+/** Of what is missing, the real place of the nearest folder that is there. */
+async function followLinks(path: string): Promise<string> {
+  try {
+    return await realpath(path);
+  } catch (error) {
+    if (!missingCodes.some((code) => hasErrorCode(error, code))) throw error;
+    return followLinks(dirname(path));
+  }
+}
