@@ -3,7 +3,7 @@ import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { keepSet } from './keepSet.ts';
 import type { StageNode, StageNodes } from './stageNodes.ts';
-import { deriveCardsInView, selectIsFromAfar } from './stageView.ts';
+import { deriveCardsInView, deriveDrawnCards, selectIsFromAfar } from './stageView.ts';
 
 /** From afar, chosen cards lie on a layer of their own: while they move together, only `shift` changes. */
 interface ChosenCards {
@@ -59,9 +59,9 @@ function findShift(cards: readonly StageNode[], drawn: StageNodes): CanvasPoint 
 
 /** All others, and the one that was pressed last: the pointer may still hold it. */
 export const selectCardsBelow: (state: CanvasState) => ReadonlySet<StageNode> = createDerivation(
-  (state: CanvasState) => [deriveCardsInView(state), deriveChosenCards(state).cards, state.selectedNodeId] as const,
-  keepSet((cardsInView, chosen, selectedNodeId) =>
-    cardsInView
+  (state: CanvasState) => [deriveDrawnCards(state), deriveChosenCards(state).cards, state.selectedNodeId] as const,
+  keepSet((cards, chosen, selectedNodeId) =>
+    [...cards]
       .filter(({ node: { id } }) => id === selectedNodeId || !chosen.has(id))
       .map((card) => chosen.get(card.node.id) ?? card),
   ),

@@ -9,11 +9,13 @@ import { deriveHiddenNodeIds } from './collapsedGroupNodeIds.ts';
 import { keepSet } from './keepSet.ts';
 import { rectFromPoints, rectsIntersect } from './rectangles.ts';
 import { deriveStageNodes, type StageNode, type StageNodes } from './stageNodes.ts';
-import { deriveDrawnArea } from './stageView.ts';
+import { deriveDrawnArea, deriveDrawnCards } from './stageView.ts';
 
 /** An edge as the stage draws it, in the world. */
 export interface StageEdge {
   id: string;
+  /** What it was drawn from, its cards among them. */
+  ends: readonly unknown[];
   path: string;
   bounds: CanvasRect;
   motion: EdgeMotion;
@@ -37,7 +39,7 @@ export const deriveStageEdges = createDerivation(
 
 /** Edges whose nodes stay where they are stay the same objects. */
 function createEdgeKeeper() {
-  let known = new Map<string, StageEdge & { ends: unknown[] }>();
+  let known = new Map<string, StageEdge>();
   return (
     edges: readonly WorkflowEdge[],
     nodes: StageNodes,
@@ -69,11 +71,12 @@ function createEdgeKeeper() {
 
 const createEdgeSelector = (wanted: EdgeMotion): ((state: CanvasState) => ReadonlySet<StageEdge>) =>
   createDerivation(
-    (state: CanvasState) => [deriveDrawnArea(state), deriveStageEdges(state)] as const,
-    keepSet((area, edges) =>
+    (state: CanvasState) => [deriveDrawnArea(state), deriveStageEdges(state), deriveDrawnCards(state)] as const,
+    keepSet((area, edges, cards: ReadonlySet<unknown>) =>
       edges.filter(
-        ({ motion, bounds }) =>
-          motion === wanted && (area === null || motion === 'moved' || rectsIntersect(area, bounds)),
+        ({ motion, bounds, ends }) =>
+          motion === wanted &&
+          (area === null || motion === 'moved' || rectsIntersect(area, bounds) || ends.some((end) => cards.has(end))),
       ),
     ),
   );

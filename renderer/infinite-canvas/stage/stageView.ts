@@ -3,7 +3,7 @@ import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { deriveHiddenNodeIds } from './collapsedGroupNodeIds.ts';
 import { containsRect, rectsIntersect } from './rectangles.ts';
-import { deriveStageNodes } from './stageNodes.ts';
+import { deriveStageNodes, type StageNode, type StageNodes } from './stageNodes.ts';
 
 /** Drawn around the view, so that what comes into it is there already. */
 const margin = 300;
@@ -49,3 +49,24 @@ export const deriveCardsInView = createDerivation(
 const mostReadableCards = 80;
 
 export const selectIsFromAfar = (state: CanvasState): boolean => deriveCardsInView(state).length > mostReadableCards;
+
+/** While the view is only moved, the last cards that left it stay: it often swings back, and they take long to draw. */
+export const deriveDrawnCards = createDerivation(
+  (state: CanvasState) =>
+    [deriveCardsInView(state), deriveStageNodes(state), deriveHiddenNodeIds(state), state.viewport.zoom] as const,
+  createCardKeeper(),
+);
+
+function createCardKeeper() {
+  let lately: readonly StageNode[] = [];
+  let scene: readonly unknown[] = [];
+  return (cardsInView: readonly StageNode[], ...next: [StageNodes, ReadonlySet<string>, number]) => {
+    const isOnlyMoved = next.every((part, index) => part === scene[index]);
+    const cards = new Set([...cardsInView, ...(isOnlyMoved ? lately : [])]);
+    lately = [...cards].slice(0, cardsInView.length + mostReadableCards);
+    scene = next;
+    // Always in the project's order: the browser lays out anew what changes its place among the others.
+    const drawn = new Set(lately);
+    return new Set([...next[0].values()].filter((card) => drawn.has(card)));
+  };
+}
