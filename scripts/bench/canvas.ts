@@ -43,7 +43,7 @@ export async function measure(): Promise<Measurement[]> {
 
     await openProject(page, '大', 494);
     const results = [compare('Panning with 500 nodes in view', await measurePan(hand))];
-    await zoomIn(page);
+    await zoomIn(page, 60);
     results.push(compare('Panning with some 60 readable cards', await measurePan(hand)));
     const field = page.locator('article textarea').nth(20);
     await field.click();
@@ -52,6 +52,9 @@ export async function measure(): Promise<Measurement[]> {
     results.push(compare('Dragging a readable card', await measureDrag(hand, await findGrip(page))));
     results.push(compare('Dragging 150 selected nodes', await measureDrag(hand, await selectCards(page))));
     results.push(compare('Undoing that', await measureUndo(hand)));
+    await zoomIn(page, 20);
+    results.push(compare('Panning on, past large cards not seen before', await measureJourney(hand, 60)));
+    results.push(compare('Panning back past the same cards', await measureJourney(hand, -60)));
     const largeSave = await measureSave(page);
     results.push({
       name: 'Saving 500 nodes after an edit',
@@ -133,6 +136,23 @@ async function measurePan(hand: Hand): Promise<number> {
   return time;
 }
 
+/** On and on in one direction, the hand taking hold of the ground again and again. */
+async function measureJourney(hand: Hand, stride: number): Promise<number> {
+  const { page } = hand;
+  const reach = 10;
+  const { x, y } = await findGround(page);
+  const time = await measureFrames(hand, async (index) => {
+    if (index % reach === 0) {
+      await page.mouse.up({ button: 'middle' });
+      await page.mouse.move(x, y);
+      await page.mouse.down({ button: 'middle' });
+    }
+    await page.mouse.move(x - ((index % reach) + 1) * stride, y);
+  });
+  await page.mouse.up({ button: 'middle' });
+  return time;
+}
+
 /** A point of the stage where nothing lies. */
 const findGround = (page: Page): Promise<Point> =>
   page.evaluate(() => {
@@ -146,10 +166,10 @@ const findGround = (page: Page): Promise<Point> =>
   });
 
 /** Until the cards in view can be read. */
-async function zoomIn(page: Page): Promise<void> {
+async function zoomIn(page: Page, mostCards: number): Promise<void> {
   const { x, y } = await findGround(page);
   await page.mouse.move(x, y);
-  while ((await page.locator('article').count()) > 60) {
+  while ((await page.locator('article').count()) > mostCards) {
     await page.mouse.wheel(0, -50);
     await waitForRest(page);
   }
