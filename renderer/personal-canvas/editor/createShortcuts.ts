@@ -90,7 +90,9 @@ export function createShortcuts({
     } else if (event.altKey) {
       return;
     } else if (key === 'delete' || key === 'backspace') {
-      withActiveLayer(layers.deleteEditorLayer)();
+      // On a slider they are meant for its value.
+      const isOnControl = event.target instanceof Element && event.target.matches('input, [role=slider]');
+      if (!isOnControl) withActiveLayer(layers.deleteEditorLayer)();
     } else {
       const tool = toolKeys[key];
       if (tool) tools.selectEditorTool(tool, false);

@@ -156,14 +156,14 @@ test('in a cropped picture, the comparison is in sight, and so is what is added'
   await expect.element(page.getByRole('application').getByText('图片', { exact: true })).toBeInViewport({ ratio: 1 });
 });
 
-test('a slider that was just dragged leaves the keys to the editor', async () => {
+test('after a slider was dragged, Ctrl+Z takes that back, and Backspace deletes no layer', async () => {
   const { button } = await open();
   await button('图片调整').click();
   const brightness = page.getByRole('slider', { name: '亮度', exact: true });
   await expect.element(brightness).toBeEnabled();
   await brightness.fill('40');
   await expect.element(page.getByRole('spinbutton', { name: '亮度数值' })).toHaveValue(40);
-  await userEvent.keyboard('{Control>}z{/Control}');
+  await userEvent.keyboard('{Backspace}{Delete}{Control>}z{/Control}');
   await expect.element(brightness).toHaveValue('0');
 });
 
