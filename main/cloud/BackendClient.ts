@@ -53,8 +53,8 @@ function createEndpoints(
     quoteDomesticImageJob: models.quoteManagedImageJob,
     ...transport,
     managedResponseError,
-    ...createGenerationJobEndpoints(session, transport),
-    ...createPromptEndpoints(session, registry, resolvePromptRetryOptions(promptRetryOptions)),
+    ...createGenerationJobEndpoints(session, transport, userDataPath),
+    ...createPromptEndpoints(session, registry, resolvePromptRetryOptions(promptRetryOptions), userDataPath),
     ...createLibraryEndpoints(session),
   };
 }

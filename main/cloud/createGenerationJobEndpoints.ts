@@ -3,6 +3,7 @@ import { basename } from 'node:path';
 import { ALIYUN_MANAGED_PROVIDER_ID, getDomesticImageModelById } from '../../shared/domesticImageModels.ts';
 import { createBlob } from './createBlob.ts';
 import { readValidatedGenerationImages, type ValidatedImageFile } from '../images/readValidatedImageFile.ts';
+import { requireOwnFiles } from '../storage/ownFiles.ts';
 import type { BackendSession, CapturedSession } from './session/BackendSession.ts';
 import type {
   ManagedArtifactContext,
@@ -31,11 +32,15 @@ const imageJobs = '/api/generation/image-jobs';
 const videoJobs = '/api/generation/video-jobs';
 
 /** The life of paid jobs: made once for each key, read, cancelled, fetched. */
-export function createGenerationJobEndpoints(session: BackendSession, transport: ManagedTransport) {
+export function createGenerationJobEndpoints(
+  session: BackendSession,
+  transport: ManagedTransport,
+  userDataPath: string,
+) {
   async function createManagedImageJob(input: ManagedImageJobInput): Promise<ManagedImageJob> {
     const { expectedUserId, idempotencyKey, request, signal } = input;
     const captured = await transport.captureManagedSession(expectedUserId);
-    const inputs = await readInputs(input);
+    const inputs = await readInputs(input, userDataPath);
     transport.assertManagedSessionUnchanged(captured);
     const { contentType, body } = await pack(captured, request, inputs, signal);
     const answer = await transport.fetchManagedImageCreateWithRetry(
@@ -51,6 +56,7 @@ export function createGenerationJobEndpoints(session: BackendSession, transport:
   async function createManagedVideoJob(input: ManagedVideoJobInput): Promise<ManagedVideoJob> {
     const { expectedUserId, idempotencyKey, sourceImagePath, request, signal } = input;
     const captured = await transport.captureManagedSession(expectedUserId);
+    await requireOwnFiles(userDataPath, [sourceImagePath]);
     const files = await readValidatedGenerationImages([{ path: sourceImagePath, label: '视频首帧' }]);
     transport.assertManagedSessionUnchanged(captured);
     const inputs = files.map((file) => toInput('source', file));
@@ -166,7 +172,7 @@ export function createGenerationJobEndpoints(session: BackendSession, transport:
   };
 }
 
-async function readInputs(input: ManagedImageJobInput): Promise<GenerationInputUpload[]> {
+async function readInputs(input: ManagedImageJobInput, userDataPath: string): Promise<GenerationInputUpload[]> {
   const { sourceImagePath, maskImagePath, referenceImagePath, request } = input;
   const references = input.referenceImagePaths ?? (referenceImagePath ? [referenceImagePath] : []);
   const entries: { role: InputRole; path: string; label: string }[] = [
@@ -174,6 +180,8 @@ async function readInputs(input: ManagedImageJobInput): Promise<GenerationInputU
     ...(maskImagePath ? [{ role: 'mask' as const, path: maskImagePath, label: '画布 AI 蒙版' }] : []),
     ...references.map((path, index) => ({ role: 'reference' as const, path, label: `参考图 ${index + 1}` })),
   ];
+  const paths = entries.map(({ path }) => path);
+  await requireOwnFiles(userDataPath, paths);
   const files = await readValidatedGenerationImages(entries);
   const isPrepared = getDomesticImageModelById(request.modelId ?? '')?.provider === ALIYUN_MANAGED_PROVIDER_ID;
   const inputs: GenerationInputUpload[] = [];

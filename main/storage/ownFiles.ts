@@ -28,6 +28,13 @@ export async function isOwnFile(userDataPath: string, path: string): Promise<boo
   }
 }
 
+/** Before files leave this computer. Every other place counts as if nothing were there. */
+export async function requireOwnFiles(userDataPath: string, paths: readonly string[]): Promise<void> {
+  for (const path of paths) {
+    if (!(await isOwnFile(userDataPath, path))) throw new Error(`No such file or directory among the works: ${path}`);
+  }
+}
+
 /** Of what is missing, the real place of the nearest folder that is there. */
 async function followLinks(path: string): Promise<string> {
   try {

@@ -39,7 +39,7 @@ export class CloudLibrarySyncService {
     this.#database = database;
     this.#backendClient = backendClient;
     this.#onReceived = onReceived;
-    this.#localFiles = new LocalFiles(join(userDataPath, 'file-digests.jsonl'));
+    this.#localFiles = new LocalFiles(userDataPath);
     this.#cache = new CloudFileCache(userDataPath, database, backendClient, this.#localFiles);
     this.#states = new SyncStates(join(userDataPath, 'sync-states.jsonl'));
     this.#candidates = new CloudSyncCandidates(database, this.#localFiles, this.#states);

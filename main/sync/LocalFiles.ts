@@ -1,10 +1,11 @@
 import { open, stat } from 'node:fs/promises';
-import { extname } from 'node:path';
+import { extname, join } from 'node:path';
 import { fileExists } from '../../shared/node/fileExists.ts';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 import { decodeImage } from '../../shared/node/imageCodec.ts';
 import { sha256File } from '../../shared/node/hashFileIfPresent.ts';
 import { readContentHash } from '../canvas/assets/canvasAssetNames.ts';
+import { isOwnFile } from '../storage/ownFiles.ts';
 import { JournaledMap } from './JournaledMap.ts';
 
 /** A file that travels with a record. */
@@ -28,25 +29,25 @@ const maximumVideoBytes = 512 * 1024 * 1024;
  * thousands of works takes minutes.
  */
 export class LocalFiles {
+  readonly #userDataPath: string;
   readonly #digests: JournaledMap<Digest>;
   /** Until the next start: by then another computer may have brought them to the cloud. */
   readonly #forgotten = new Set<string>();
 
-  constructor(journalPath: string) {
-    this.#digests = new JournaledMap(journalPath);
+  constructor(userDataPath: string) {
+    this.#userDataPath = userDataPath;
+    this.#digests = new JournaledMap(join(userDataPath, 'file-digests.jsonl'));
   }
 
   /**
-   * Undefined for what cannot travel: a missing, empty or too large file, or none at all. A file that has been here counts
+   * Undefined for what cannot travel: a missing, empty or too large file, or none of the app's works. A file that has been here counts
    * as if it still were: what one computer loses must not be lost in the cloud and on the others. A power cut can leave
    * files empty or cut off.
    */
   async prepareLocalFile(filePath: string): Promise<CloudSyncFile | undefined> {
     await this.#digests.load();
-    const file = await stat(filePath).catch((error: unknown) => {
-      if (hasErrorCode(error, 'ENOENT') || hasErrorCode(error, 'ENOTDIR')) return undefined;
-      throw error;
-    });
+    const isOwn = await isOwnFile(this.#userDataPath, filePath);
+    const file = isOwn ? await stat(filePath).catch(ignoreMissing) : undefined;
     const mimeType = mimeTypeForPath(filePath);
     const limit = mimeType.startsWith('video/') ? maximumVideoBytes : maximumFileBytes;
     const stamp = file && `${file.size} ${file.mtimeMs}`;
@@ -86,7 +87,8 @@ export class LocalFiles {
   async findFile(sha256: string): Promise<string | undefined> {
     await this.#digests.load();
     for (const [filePath, , digest] of this.#digests.entries()) {
-      if (digest === sha256 && (await fileExists(filePath))) return filePath;
+      const isHere = digest === sha256 && (await isOwnFile(this.#userDataPath, filePath));
+      if (isHere && (await fileExists(filePath))) return filePath;
     }
     return undefined;
   }
@@ -95,6 +97,10 @@ export class LocalFiles {
   async save(): Promise<void> {
     await this.#digests.save().catch(() => undefined);
   }
+}
+
+function ignoreMissing(error: unknown): undefined {
+  if (!hasErrorCode(error, 'ENOENT') && !hasErrorCode(error, 'ENOTDIR')) throw error;
 }
 
 /** Pictures of retouch projects are named by it. Every stroke makes some: they would soon fill the journal. */

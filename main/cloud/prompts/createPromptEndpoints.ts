@@ -55,6 +55,7 @@ export function createPromptEndpoints(
   session: BackendSession,
   registry: PromptRegistry,
   timing: Required<PromptRetryOptions>,
+  userDataPath: string,
 ) {
   const flights = new SharedTasks<PromptDelivery<PromptResult>>(createCancelError);
   /** How often a delivery was handed out and not acknowledged yet. */
@@ -80,7 +81,7 @@ export function createPromptEndpoints(
     return repeatAfterRenewal(async () => {
       const captured = await capturePromptSession();
       const content = createPromptContent(request, request.mediaType ?? 'image');
-      const { body, images } = await packPromptRequest(request, content);
+      const { body, images } = await packPromptRequest(userDataPath, request, content);
       const signature = createClientPromptRequestSignature('single', content, [], images);
       const order: PromptOrder = {
         kind: 'single',
@@ -102,7 +103,7 @@ export function createPromptEndpoints(
       const captured = await capturePromptSession();
       const { targets } = request;
       const content = createPromptContent(request, 'image');
-      const { body, images } = await packPromptRequest(request, { ...content, targets });
+      const { body, images } = await packPromptRequest(userDataPath, request, { ...content, targets });
       const signature = createClientPromptRequestSignature('batch', content, targets, images);
       const nodeIds = targets.map(({ nodeId }) => nodeId);
       const order: PromptOrder = {

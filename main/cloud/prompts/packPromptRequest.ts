@@ -2,6 +2,7 @@ import type { PromptGenerationRequest } from '../../../shared/records/prompt.ts'
 import { createBlob } from '../createBlob.ts';
 import { readValidatedImageFile } from '../../images/readValidatedImageFile.ts';
 import { type PreparedCloudImage, prepareCloudImage } from '../prepareCloudImage.ts';
+import { requireOwnFiles } from '../../storage/ownFiles.ts';
 import type { PromptImages } from './promptRequestSignature.ts';
 
 /** What the model is told, as it is sent. */
@@ -22,9 +23,14 @@ export function createPromptContent(
 
 /** The form that is sent, with its pictures fitted to the model. */
 export async function packPromptRequest(
+  userDataPath: string,
   { productImagePath, referenceImagePath }: Pick<PromptGenerationRequest, 'productImagePath' | 'referenceImagePath'>,
   content: object,
 ): Promise<{ body: FormData; images: PromptImages }> {
+  await requireOwnFiles(
+    userDataPath,
+    [productImagePath, referenceImagePath].flatMap((path) => path || []),
+  );
   const prepare = async (path: string | undefined, label: string): Promise<PreparedCloudImage | null> =>
     path ? prepareCloudImage(await readValidatedImageFile(path, label)) : null;
   const images = {

@@ -35,7 +35,7 @@ async function openComputer() {
   const backendClient = new BackendClient(folder, standIn.url);
   const { userId } = await backendClient.login({ username, password });
   const service = new CloudLibrarySyncService({ userDataPath: folder, database, backendClient });
-  const addFile = async (name: string, content = name) => {
+  const addFile = async (name: string, content: string | Buffer = name) => {
     await writeFile(join(folder, name), content);
     return join(folder, name);
   };
@@ -596,12 +596,11 @@ test.each([0, 40])(
   'a picture of which a power cut leaves %d bytes is fetched again, and harms no other computer',
   async (size) => {
     const [studio, laptop] = [await openComputer(), await openComputer()];
-    const picture = join(await mkdtemp(join(tmpdir(), 'tovira-picture-')), 'cup.png');
     const background = { r: 200, g: 120, b: 40 };
-    await sharp({ create: { width: 8, height: 8, channels: 3, background } })
+    const bytes = await sharp({ create: { width: 8, height: 8, channels: 3, background } })
       .png()
-      .toFile(picture);
-    const content = await readFile(picture, 'utf8');
+      .toBuffer();
+    const [picture, content] = [await studio.addFile('cup.png', bytes), bytes.toString()];
     await studio.addJob('job', picture);
     await studio.database.addGalleryItem(studio.userId, { imagePath: picture, title: '杯子' });
     await settle(studio, laptop);

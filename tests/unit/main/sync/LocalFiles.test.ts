@@ -10,13 +10,12 @@ test('a retouched picture is known by its name, also once it is lost', async () 
   const folder = await createTestFolder();
   const bytes = Buffer.from('89504e470d0a1a0a', 'hex');
   const { imagePath, contentHash } = await new CanvasAssetService(folder).saveManagedBytes('one', bytes, 'image/png');
-  const journal = join(folder, 'digests.jsonl');
-  const files = new LocalFiles(journal);
+  const files = new LocalFiles(folder);
   expect(await files.prepareLocalFile(imagePath)).toMatchObject({ sha256: contentHash });
   await files.save();
-  expect(existsSync(journal)).toBe(false);
+  expect(existsSync(join(folder, 'file-digests.jsonl'))).toBe(false);
   await rm(imagePath);
-  expect(await new LocalFiles(journal).prepareLocalFile(imagePath)).toMatchObject({
+  expect(await new LocalFiles(folder).prepareLocalFile(imagePath)).toMatchObject({
     sha256: contentHash,
     isLost: true,
   });
@@ -26,13 +25,13 @@ test('a retouched picture is known by its name, also once it is lost', async () 
 
 test('a lost picture that the cloud lacks is asked for again after the next start', async () => {
   const folder = await createTestFolder();
-  const [picture, journal] = [join(folder, 'cup.png'), join(folder, 'digests.jsonl')];
+  const picture = join(folder, 'cup.png');
   await writeFile(picture, 'cup');
-  const files = new LocalFiles(journal);
+  const files = new LocalFiles(folder);
   const { sha256 } = (await files.prepareLocalFile(picture))!;
   await rm(picture);
   files.forget(picture);
   await files.save();
   expect(await files.isLost(picture)).toBe(false);
-  expect(await new LocalFiles(journal).prepareLocalFile(picture)).toMatchObject({ sha256, isLost: true });
+  expect(await new LocalFiles(folder).prepareLocalFile(picture)).toMatchObject({ sha256, isLost: true });
 });
