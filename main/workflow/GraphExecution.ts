@@ -43,19 +43,18 @@ export class GraphExecution {
       return step !== undefined && isWanted(step);
     };
     const isFailed = (id: string): boolean => hasStatus(id, isFailedStep);
-    const isSettled = (id: string): boolean => isFailed(id) || hasStatus(id, isCompletedStep);
+    const isCompleted = (id: string): boolean => hasStatus(id, isCompletedStep);
+    const isSettled = (id: string): boolean => isFailed(id) || isCompleted(id);
     const listSources = (node: WorkflowNode, links: readonly RunDependency[] = edges): string[] =>
       links.filter(({ toNodeId }) => toNodeId === node.id).map(({ fromNodeId }) => fromNodeId);
     const dependencies = listRunDependencies([...executableIds], edges);
 
-    // A workflow that stops at the first failure has stopped for good until the user retries.
-    const mayGoOn = (): boolean => (settings.continueOnError ?? true) || !executable.some(({ id }) => isFailed(id));
-    while (mayGoOn() && executable.some(({ id }) => !isSettled(id))) {
+    // What builds on a failure waits for the user's retry, unless the workflow goes on with whatever else it can get.
+    const isEnough = (settings.continueOnError ?? true) ? isSettled : isCompleted;
+    const listReady = (): WorkflowNode[] =>
+      executable.filter((node) => !isSettled(node.id) && listSources(node, dependencies).every(isEnough));
+    for (let ready = listReady(); ready.length > 0; ready = listReady()) {
       assertCanContinue();
-      const ready = executable.filter(
-        (node) => !isSettled(node.id) && listSources(node, dependencies).every(isSettled),
-      );
-      if (ready.length === 0) throw new Error('没有可继续执行的节点，请检查工作流依赖。');
       const batch = ready.slice(0, toParallelNodes(settings.maxParallelNodes));
       const outcomes = await Promise.allSettled(
         batch.map((node) =>
@@ -69,7 +68,7 @@ export class GraphExecution {
     }
     await this.#archive();
     const count = (isWanted: (id: string) => boolean): number => executable.filter(({ id }) => isWanted(id)).length;
-    return { completed: count((id) => hasStatus(id, isCompletedStep)), failed: count(isFailed), errors: this.#errors };
+    return { completed: count(isCompleted), failed: count(isFailed), errors: this.#errors };
   }
 
   async #execute(node: WorkflowNode): Promise<void> {

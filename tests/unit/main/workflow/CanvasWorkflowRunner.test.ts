@@ -282,6 +282,26 @@ test.each<[continueOnError: boolean, statuses: string[]]>([
   expect(await studio.readCharge()).toBe(0);
 });
 
+test('what depends on nothing that failed goes on, also in a workflow that does not continue on errors', async () => {
+  const settings = { continueOnError: false, maxParallelNodes: 1 };
+  const { runner, userId, projectId, read, waitFor } = await openWorkflow(settings);
+  const project = studio.database.getCanvasProject(userId, projectId)!;
+  const [edge] = project.workflowEdges;
+  await studio.database.saveCanvasProject(userId, {
+    ...project,
+    workflowNodes: [...project.workflowNodes, { ...project.workflowNodes[1]!, id: 'last', prompt: '特写' }],
+    workflowEdges: [...project.workflowEdges, { ...edge!, id: '3', toNodeId: 'last' }],
+  });
+  standIn.control.job({ next: { make: 0, status: 'failed' } });
+  await runner.enqueueFiles(userId, projectId, [photos[0]!]);
+  await runner.start(userId, projectId);
+  await waitFor(areAll('partial'));
+  expect(read().steps.map(({ nodeId, status }) => [nodeId, status])).toEqual([
+    ['first', 'failed'],
+    ['last', 'completed'],
+  ]);
+});
+
 test('a workflow stops when the library cannot be written', async () => {
   const { runner, userId, projectId, read } = await openWorkflow();
   await runner.enqueueFiles(userId, projectId, photos);
