@@ -1,6 +1,6 @@
 import { isRunnableNodeKind } from '../nodes/nodeKinds.ts';
 import { deriveNodeCosts } from '../runs/nodeCosts.ts';
-import { findSelectedQueueItem } from '../runs/runSelection.ts';
+import { findSelectedQueueItem, showProduct } from '../runs/runSelection.ts';
 import { deriveUnplacedNodes } from '../unplacedNodes.ts';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import { InfiniteProductionBoard } from './InfiniteProductionBoard.tsx';
@@ -17,7 +17,6 @@ export function ProductionBoardView() {
   }));
   const shownRuns = useCanvasState(deriveShownRuns);
   const costEstimates = useCanvasState(deriveNodeCosts);
-  const selectQueueItem = (id: string): void => store.set({ selectedQueueItemId: id, isRunPinned: true });
   return (
     <InfiniteProductionBoard
       {...facts}
@@ -26,16 +25,11 @@ export function ProductionBoardView() {
         [...costEstimates].map(([id, { estimatedPoints }]) => [id, estimatedPoints]),
       )}
       onOpenCell={(itemId, nodeId) => {
-        selectQueueItem(itemId);
+        store.set(showProduct(itemId));
         store.set({ selectedNodeId: nodeId, selectedNodeIds: [nodeId], canvasViewMode: 'workflow' });
       }}
-      onSelectQueueItem={selectQueueItem}
-      onSelectRun={(itemId, runId) => {
-        selectQueueItem(itemId);
-        store.set((state) => ({
-          selectedRunIdByQueueItemId: { ...state.selectedRunIdByQueueItemId, [itemId]: runId },
-        }));
-      }}
+      onSelectQueueItem={(itemId) => store.set(showProduct(itemId))}
+      onSelectRun={(itemId, runId) => store.set(showProduct(itemId, runId))}
       onCancelQueueItem={(item) => tellFailure(runs.cancelRunnerQueueItem(item))}
       onRetryQueueItem={(item) => tellFailure(runs.retryRunnerQueueItem(item))}
       onRemoveQueueItem={(item) => tellFailure(runs.removeRunnerQueueItem(item))}

@@ -13,6 +13,25 @@ export const findProductRunId = (
 ): string | undefined =>
   selectedRunIdByQueueItemId[id] ?? activeRunId ?? runs.find(({ queueItemId }) => queueItemId === id)?.id;
 
+/**
+ * Shows a product, or one of its runs. Only a former run has to be held against what the nodes have made since: looking at
+ * the last one must not bring older pictures back.
+ */
+export const showProduct =
+  (itemId: string, runId?: string) =>
+  (state: CanvasState): Partial<CanvasState> => {
+    const { queueItems, selectedRunIdByQueueItemId } = state;
+    const item = queueItems.find(({ id }) => id === itemId);
+    if (!item) return {};
+    const last = findProductRunId({ ...state, selectedRunIdByQueueItemId: {} }, item);
+    const shown = runId ?? findProductRunId(state, item);
+    return {
+      selectedQueueItemId: itemId,
+      isRunPinned: shown !== last,
+      ...(runId && { selectedRunIdByQueueItemId: { ...selectedRunIdByQueueItemId, [itemId]: runId } }),
+    };
+  };
+
 /** The run whose results lie over the nodes. */
 export function findSelectedRunId(state: CanvasState): string | undefined {
   const item = findSelectedQueueItem(state);

@@ -8,7 +8,8 @@ import {
 } from '../../../../renderer/infinite-canvas/runs/displayedNodes.ts';
 import { estimateRangePoints } from '../../../../renderer/infinite-canvas/runs/createRangeRuns.ts';
 import { deriveNodeOrders } from '../../../../renderer/infinite-canvas/runs/nodeCosts.ts';
-import type { CanvasRunStep, WorkflowEdge, WorkflowNode } from '../../../../shared/records/workflow.ts';
+import { showProduct } from '../../../../renderer/infinite-canvas/runs/runSelection.ts';
+import type { CanvasQueueItem, CanvasRunStep, WorkflowEdge, WorkflowNode } from '../../../../shared/records/workflow.ts';
 import { dieAt } from '../../../doubles/dieAt.ts';
 import { type OpenCanvas, openCanvas } from '../../../doubles/openCanvas.ts';
 import { openStudio, type Studio } from '../../../doubles/openStudio.ts';
@@ -265,6 +266,22 @@ test('of a node’s own run and a retry in the run of the workflow the later one
   await vi.waitUntil(() => listStatuses().join() === 'completed');
   await vi.waitUntil(() => findNode(nodeId).source === 'run' && findNode(nodeId).status === 'done');
   expect(await studio.readCharge()).toBe(3 * price);
+});
+
+test('looking at a product brings no older pictures back, unless a former run is asked for', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  await runWorkflow();
+  await runWorkflow();
+  await canvas.runs.runCanvasNode('scene');
+  const [own] = findNode('scene').resultPaths!;
+  const [{ id }] = canvas.store.get().queueItems as [CanvasQueueItem];
+  canvas.store.set(showProduct(id));
+  expect(findNode('scene').resultPaths).toEqual([own]);
+  const [, former] = await canvas.bridge.listCanvasRuns(canvas.store.get().project.id);
+  canvas.store.set(showProduct(id, former!.id));
+  await vi.waitUntil(() => findNode('scene').source === 'run');
+  expect(findNode('scene').resultPaths).not.toEqual([own]);
 });
 
 test('the board says of what stands behind a failure that it is blocked, until a retry gets there', async () => {
