@@ -253,11 +253,11 @@ export interface IpcRequests {
   'canvas:queue-reorder': (request: { projectId: string; itemIds: string[] }) => CanvasQueueItem[];
   'canvas:queue-remove': (projectId: string, itemId: string) => void;
   'canvas:queue-cancel': (projectId: string, itemId: string) => void;
-  'canvas:queue-retry': (projectId: string, itemId: string) => void;
-  'canvas:runs-list': (projectId: string) => CanvasWorkflowRun[];
+  'canvas:queue-retry': (projectId: string, ...itemIds: string[]) => void;
+  'canvas:runs-list': (projectId: string, ...itemIds: string[]) => CanvasWorkflowRun[];
   'canvas:run-steps-list': (runId: string) => CanvasRunStep[];
   'canvas:runner-get-state': (projectId: string) => CanvasRunnerState;
-  'canvas:runner-start': (projectId: string) => CanvasRunnerState;
+  'canvas:runner-start': (projectId: string, ...itemIds: string[]) => CanvasRunnerState;
   'canvas:runner-pause': (projectId: string) => CanvasRunnerState;
   'canvas:watch-select-directory': () => string;
   'canvas:watch-set-directory': (request: { projectId: string; directory: string; enabled: boolean }) => void;

@@ -20,11 +20,11 @@ export function createCanvasWorkflowHandlers({
     'canvas:queue-reorder': ({ userId }, { projectId, itemIds }) => runner.reorderQueue(userId, projectId, itemIds),
     'canvas:queue-remove': ({ userId }, projectId, itemId) => runner.removeQueueItem(userId, projectId, itemId),
     'canvas:queue-cancel': ({ userId }, projectId, itemId) => runner.cancelQueueItem(userId, projectId, itemId),
-    'canvas:queue-retry': ({ userId }, projectId, itemId) => runner.retryQueueItem(userId, projectId, itemId),
-    'canvas:runs-list': ({ userId }, projectId) => runner.listRuns(userId, projectId),
+    'canvas:queue-retry': ({ userId }, projectId, ...itemIds) => runner.retryQueueItem(userId, projectId, ...itemIds),
+    'canvas:runs-list': ({ userId }, projectId, ...itemIds) => runner.listRuns(userId, projectId, ...itemIds),
     'canvas:run-steps-list': ({ userId }, runId) => runner.listRunSteps(userId, runId),
     'canvas:runner-get-state': ({ userId }, projectId) => runner.getState(userId, projectId),
-    'canvas:runner-start': ({ userId }, projectId) => runner.start(userId, projectId),
+    'canvas:runner-start': ({ userId }, projectId, ...itemIds) => runner.start(userId, projectId, ...itemIds),
     'canvas:runner-pause': ({ userId }, projectId) => runner.pause(userId, projectId),
     'canvas:watch-select-directory': async (context) => {
       requireSignedIn(context);

@@ -1,7 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { isInfiniteCanvasGenerationNode } from '../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
-import { validateInfiniteCanvasGraph } from '../../shared/infiniteCanvas/validateInfiniteCanvasGraph.ts';
 import type { GenerationJob, ProductShotRequest, VideoGenerationRequest } from '../../shared/records/generation.ts';
 import type { ManagedImageModel, ManagedVideoModel } from '../../shared/records/models.ts';
 import type { PromptGenerationRequest, PromptGenerationResult } from '../../shared/records/prompt.ts';
@@ -20,7 +19,7 @@ import { isCloudReachable } from './isCloudReachable.ts';
 import { ItemExecution } from './ItemExecution.ts';
 import { OpenOrders } from './OpenOrders.ts';
 import { QueueIntake } from './QueueIntake.ts';
-import { reopenQueueItem } from './reopenQueueItem.ts';
+import { reopenQueueItems } from './reopenQueueItems.ts';
 import { type ReportDetails, RunnerRecords } from './RunnerRecords.ts';
 import { RunnerStops } from './RunnerStops.ts';
 import { WatchFolders } from './WatchFolders.ts';
@@ -72,6 +71,8 @@ export class CanvasWorkflowRunner {
   readonly #intake: QueueIntake;
   readonly #watchFolders: WatchFolders;
   readonly #activeProjects = new Set<string>();
+  /** Those that were to start while they were active. */
+  readonly #recalledProjects = new Set<string>();
   readonly #userRecoveries = new Map<string, Promise<void>>();
 
   constructor(dependencies: CanvasRunnerDependencies, clock = systemClock) {
@@ -142,16 +143,22 @@ export class CanvasWorkflowRunner {
     this.#records.emitState(userId, projectId, { queueItem: canceled });
   }
 
-  async retryQueueItem(userId: string, projectId: string, itemId: string): Promise<void> {
+  async retryQueueItem(userId: string, projectId: string, ...itemIds: string[]): Promise<void> {
     const parts = { database: this.#database, records: this.#records, stops: this.#stops };
-    const queueItem = await reopenQueueItem(userId, projectId, itemId, parts);
-    if (!queueItem) return; // It is at work already.
-    this.#takeUp(userId, projectId, { queueItem });
+    const [queueItem, ...others] = await reopenQueueItems(userId, projectId, itemIds, parts);
+    if (!queueItem) return; // They are at work already.
+    this.#takeUp(userId, projectId, others.length > 0 ? {} : { queueItem });
   }
 
-  async listRuns(userId: string, projectId: string): Promise<CanvasWorkflowRun[]> {
+  /** The newest of the project or, when items are named, those that they would go on with. */
+  async listRuns(userId: string, projectId: string, ...itemIds: string[]): Promise<CanvasWorkflowRun[]> {
     this.#records.requireProject(userId, projectId);
-    return this.#database.listCanvasWorkflowRuns(userId, projectId);
+    if (itemIds.length === 0) return this.#database.listCanvasWorkflowRuns(userId, projectId);
+    await this.#database.recoverInterruptedCanvasWork(userId, this.#stops.executingItems);
+    return itemIds.flatMap((itemId) => {
+      const runId = this.#records.findItem(userId, projectId, itemId)?.activeRunId;
+      return (runId && this.#database.getCanvasWorkflowRun(userId, runId)) || [];
+    });
   }
 
   async listRunSteps(userId: string, runId: string): Promise<CanvasRunStep[]> {
@@ -163,12 +170,16 @@ export class CanvasWorkflowRunner {
     return this.#records.emitState(userId, projectId);
   }
 
-  async start(userId: string, projectId: string): Promise<CanvasRunnerState> {
-    const { workflowNodes, workflowEdges } = this.#records.requireProject(userId, projectId);
-    const { valid, errors } = validateInfiniteCanvasGraph(workflowNodes, workflowEdges);
-    if (!valid) throw new Error(errors[0] ?? '工作流配置无效。');
+  /** With items only these: the workflow itself stays as it is. */
+  async start(userId: string, projectId: string, ...itemIds: string[]): Promise<CanvasRunnerState> {
+    const { workflowNodes } = this.#records.requireValidProject(userId, projectId);
     if (!workflowNodes.some(({ kind }) => isInfiniteCanvasGenerationNode(kind))) {
       throw new Error('请至少添加一个图片生成节点后再开始。');
+    }
+    if (itemIds.length > 0) {
+      for (const itemId of itemIds) this.#stops.wantedItems.set(itemId, projectId);
+      this.#startLoop(userId, projectId);
+      return this.#records.emitState(userId, projectId);
     }
     await this.#database.updateCanvasWorkflowSettings(userId, projectId, { runnerIntent: 'running' });
     const state = this.#records.emitState(userId, projectId, {}, { intent: 'running' });
@@ -179,6 +190,7 @@ export class CanvasWorkflowRunner {
   async pause(userId: string, projectId: string): Promise<CanvasRunnerState> {
     this.#records.requireProject(userId, projectId);
     await this.#database.updateCanvasWorkflowSettings(userId, projectId, { runnerIntent: 'paused' });
+    this.#stops.forgetWishes(projectId);
     // Without a line an item waits, although the cloud is at work on it.
     const isAtWork = (item: CanvasQueueItem): boolean =>
       item.status === 'running' || (['pending', 'blocked'].includes(item.status) && this.#openOrders.has(item));
@@ -212,7 +224,7 @@ export class CanvasWorkflowRunner {
       }
       if (this.#stops.suspendedUsers.has(userId)) return;
       this.#records.emitState(userId, projectId);
-      this.#startLoop(userId, projectId);
+      this.#runProject(userId, projectId).catch(ignore);
     }
   }
 
@@ -249,7 +261,9 @@ export class CanvasWorkflowRunner {
     await this.#watchFolders.armWatcher({ userId, projectId, directory: watchDirectory });
   }
 
+  /** At the user's wish. A loop that is about to stop goes on instead. */
   #startLoop(userId: string, projectId: string): void {
+    this.#recalledProjects.add(projectId);
     this.#runProject(userId, projectId).catch(ignore);
   }
 
@@ -261,13 +275,17 @@ export class CanvasWorkflowRunner {
     try {
       while (this.#stops.mayRun(userId, projectId)) {
         const queue = this.#database.listCanvasQueue(userId, projectId);
-        const batch = queue.filter(({ status }) => status === 'pending').slice(0, itemsAtOnce);
+        const pending = queue.filter((item) => item.status === 'pending' && this.#stops.isWanted(item));
+        const batch = pending.slice(0, itemsAtOnce);
         if (batch.length === 0) {
-          this.#records.emitState(userId, projectId, {}, { status: 'waiting' });
+          this.#stops.forgetWishes(projectId);
+          const isOn = this.#records.isMeantToRun(userId, projectId);
+          if (isOn) this.#records.emitState(userId, projectId, {}, { status: 'waiting' });
           break;
         }
+        this.#recalledProjects.delete(projectId);
         const outcomes = await Promise.all(batch.map((item) => new ItemExecution(item, execution).executeQueueItem()));
-        if (outcomes.includes('stop')) break;
+        if (outcomes.includes('stop') && !this.#recalledProjects.has(projectId)) break;
         if (outcomes.includes('awaitCloud')) await this.#awaitCloud(userId, projectId);
       }
     } finally {

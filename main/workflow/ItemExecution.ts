@@ -1,11 +1,11 @@
 import type { CanvasQueueItem, CanvasWorkflowRun } from '../../shared/records/workflow.ts';
 import type { CanvasRunnerDependencies } from './CanvasWorkflowRunner.ts';
+import { createRun, freezeWorkflow } from './createRun.ts';
 import { describeFailure } from './describeFailure.ts';
 import { GraphExecution, type GraphOutcome } from './GraphExecution.ts';
 import type { OpenOrders } from './OpenOrders.ts';
 import { nowIso, type ReportDetails, type RunnerRecords } from './RunnerRecords.ts';
 import type { RunnerStops } from './RunnerStops.ts';
-import { createRunId } from './workflowIdentity.ts';
 import { CancelRequested, CloudLost, isBlockingError, PauseRequested } from './workflowStops.ts';
 
 export interface ItemExecutionDependencies {
@@ -113,34 +113,22 @@ export class ItemExecution {
 
   /** The item's own unfinished run, or a new one of the workflow as it is now. */
   async #openRun(): Promise<CanvasWorkflowRun> {
-    const { id, userId, projectId, activeRunId } = this.#queued;
+    const { userId, projectId, activeRunId } = this.#queued;
     const { runner, records } = this.#dependencies;
     const open = activeRunId ? runner.database.getCanvasWorkflowRun(userId, activeRunId) : null;
-    if (open?.status === 'running' || open?.status === 'partial') return open;
-    const { graphRevision, workflowNodes, workflowEdges, workflowSettings } = records.requireProject(userId, projectId);
-    const workflowSnapshot = { nodes: workflowNodes, edges: workflowEdges, settings: workflowSettings };
-    const runId = createRunId(this.#queued, workflowSnapshot);
-    const arrived = runner.database.getCanvasWorkflowRun(userId, runId);
-    if (arrived) return arrived;
-    const createdAt = nowIso();
-    return runner.database.upsertCanvasWorkflowRun({
-      id: runId,
-      projectId,
-      queueItemId: id,
-      userId,
-      graphRevision,
-      status: 'running',
-      workflowSnapshot,
-      createdAt,
-      startedAt: createdAt,
-      updatedAt: createdAt,
-    });
+    if (open?.status === 'running' || open?.status === 'partial') {
+      // Earlier versions froze the whole workflow.
+      return { ...open, workflowSnapshot: freezeWorkflow(open.workflowSnapshot, this.#queued) };
+    }
+    const run = createRun(this.#queued, records.requireProject(userId, projectId));
+    // Another computer may have begun it.
+    return runner.database.getCanvasWorkflowRun(userId, run.id) ?? runner.database.upsertCanvasWorkflowRun(run);
   }
 
   #isUnwanted(): boolean {
     const { id, userId, projectId } = this.#queued;
     const { records, stops } = this.#dependencies;
     const isCanceled = stops.canceledItems.has(id) || records.findItem(userId, projectId, id)?.status === 'canceled';
-    return isCanceled || !records.isMeantToRun(userId, projectId);
+    return isCanceled || !stops.isWanted(this.#queued);
   }
 }

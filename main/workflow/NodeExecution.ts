@@ -6,6 +6,7 @@ import {
   type NodeCostInput,
 } from '../../shared/infiniteCanvas/estimateInfiniteCanvasNodeCost.ts';
 import { resolveInfiniteVideoExecutionSettings } from '../../shared/infiniteCanvas/infiniteVideoSettings.ts';
+import { orderDefaults } from '../../shared/infiniteCanvas/workflowNodeFields.ts';
 import type { CanvasProject } from '../../shared/records/canvas.ts';
 import type { GenerationJob, ProductShotRequest, VideoGenerationRequest } from '../../shared/records/generation.ts';
 import type { ImageQuality, ManagedImageModel } from '../../shared/records/models.ts';
@@ -142,7 +143,7 @@ export class NodeExecution {
       ...buildNodeImageRequest(node, images, prompt),
       ...resolveImageModel(node, models),
       idempotencyKey: this.step.idempotencyKey,
-      quality: (node.quality as ImageQuality | undefined) ?? 'standard',
+      quality: (node.quality as ImageQuality | undefined) ?? orderDefaults.quality,
       sizePresetId: node.sizePresetId,
     };
     return dependencies.generateProductShots(request, userId, this.#createCallback('image'), assertCanContinue);

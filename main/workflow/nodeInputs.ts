@@ -47,22 +47,13 @@ function listSourcePaths(
   visited: ReadonlySet<string>,
 ): string[] {
   const { item, steps } = surroundings;
-  if (!source || source.kind === 'loop') return [item.sourcePath];
-  if (source.kind === 'imageQueue') return isTicked(source, item) ? [item.sourcePath] : [];
+  // The run holds no queues but those of its picture.
+  if (!source || source.kind === 'loop' || source.kind === 'imageQueue') return [item.sourcePath];
   if (source.kind === 'collection') return resolveNodeImageInputs(surroundings, source, visited);
   if (source.kind === 'upload' && source.sourcePath) return [source.sourcePath];
   if (source.kind === 'repairResult' && source.resultPath) return [source.resultPath];
   const step = steps.get(source.id);
   return step ? getCanvasRunStepSelectedPaths(step) : getInfiniteCanvasNodeSelectedPaths(source);
-}
-
-/** A queue node can be restricted to some of its pictures. */
-export function isTicked(
-  { selectedQueueImagePaths, queueImagePaths }: WorkflowNode,
-  { sourcePath, originalPath }: CanvasQueueItem,
-): boolean {
-  const ticked = selectedQueueImagePaths ?? queueImagePaths ?? [];
-  return ticked.length === 0 || ticked.includes(sourcePath) || ticked.includes(originalPath);
 }
 
 /** A connected text decides, also an empty one. */

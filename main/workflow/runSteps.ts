@@ -30,3 +30,9 @@ export function retryStep(step: CanvasRunStep): CanvasRunStep {
   const idempotencyKey = createStepKey(step.runId, step.nodeId, attempt);
   return { ...rest, status: 'pending', attempt, idempotencyKey, updatedAt: new Date().toISOString() };
 }
+
+/** The finished step as part of another run. */
+export function copyStep(step: CanvasRunStep, runId: string): CanvasRunStep {
+  const idempotencyKey = createStepKey(runId, step.nodeId, step.attempt);
+  return { ...step, id: randomUUID(), runId, idempotencyKey };
+}

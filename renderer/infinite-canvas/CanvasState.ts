@@ -112,6 +112,8 @@ export interface WorkflowRunConfirmation {
   images: { queueItemId: string; path: string; name: string; status: string }[];
   /** Without an estimate where no price is known. */
   nodes: { id: string; title: string; parameters: string[]; prompt?: string; estimatedPoints?: number }[];
+  /** What is there already and would come out alike is neither made nor paid again. */
+  keptResultCount?: number;
   estimatedPointsPerImage: number;
   estimatedTotalPoints: number;
 }

@@ -1,7 +1,8 @@
-import type { WorkflowNode } from '../../shared/records/workflow.ts';
+import { deriveOnce } from '../../shared/deriveOnce.ts';
+import type { WorkflowGraph, WorkflowNode } from '../../shared/records/workflow.ts';
 import { keepReferences } from '../utils/keepReferences.ts';
 import type { CanvasState } from './CanvasState.ts';
-import { createDerivation, deriveOnce } from './createDerivation.ts';
+import { createDerivation } from './createDerivation.ts';
 
 const removePlace = deriveOnce((node: WorkflowNode): WorkflowNode => ({ ...node, x: 0, y: 0 }));
 
@@ -17,4 +18,10 @@ export const deriveUnplacedNodes = createDerivation(
     known = keepReferences(known, nodes.map(removePlace));
     return known;
   },
+);
+
+/** The graph of the project, likewise. */
+export const deriveWorkflow = createDerivation(
+  (state: CanvasState) => [deriveUnplacedNodes(state), state.project.workflowEdges],
+  (nodes, edges): WorkflowGraph => ({ nodes, edges }),
 );

@@ -2,6 +2,7 @@ import type { ImageExportFormat, ProductShotRequest } from '../records/generatio
 import type { WorkflowNode } from '../records/workflow.ts';
 import { uniqueValues } from '../uniqueValues.ts';
 import { capabilityPatchForInputKind, nodeGenerationCapability, nodeInputKind } from './nodeInputKind.ts';
+import { orderDefaults } from './workflowNodeFields.ts';
 
 type ChosenPerRun = 'idempotencyKey' | 'providerId' | 'modelId' | 'quality' | 'sizePresetId';
 
@@ -19,16 +20,16 @@ export function buildNodeImageRequest(
   return {
     sourceImagePath,
     referenceImagePaths,
-    presetIds: [node.presetId || 'scene'],
+    presetIds: [node.presetId || orderDefaults.presetId],
     fidelity: 'balanced',
     generationCapability:
       referenceImagePaths.length > 0
         ? capabilityPatchForInputKind('reference', node.outputCount).generationCapability
         : nodeGenerationCapability(node),
     productBrief: brief || undefined,
-    outputCount: node.outputCount ?? 1,
-    aspectRatio: node.aspectRatio ?? '1:1',
-    exportFormat: (node.exportFormat as ImageExportFormat | undefined) ?? 'png',
+    outputCount: node.outputCount ?? orderDefaults.outputCount,
+    aspectRatio: node.aspectRatio ?? orderDefaults.aspectRatio,
+    exportFormat: (node.exportFormat as ImageExportFormat | undefined) ?? orderDefaults.exportFormat,
   };
 }
 

@@ -1,4 +1,5 @@
 import type { WorkflowEdge, WorkflowNode } from '../records/workflow.ts';
+import { indexNodes } from './indexNodes.ts';
 import {
   areInfiniteCanvasPortsCompatible,
   findInfiniteCanvasPort,
@@ -42,10 +43,6 @@ export function wouldCreateInfiniteCanvasCycle(
   const nodesById = indexNodes(nodes);
   const usableEdges = [...edges, candidate].filter((edge) => !findEdgeError(nodesById, edge));
   return sortNodeIds(nodes, groupSuccessors(usableEdges)).length < nodes.length;
-}
-
-function indexNodes(nodes: readonly WorkflowNode[]): NodesById {
-  return new Map(nodes.map((node) => [node.id, node]));
 }
 
 function findEdgeError(nodesById: NodesById, edge: EdgeEnds): string | undefined {

@@ -60,5 +60,14 @@ const fieldKinds = {
 
 type Field = keyof WorkflowNode;
 
+/** What is ordered where an image node says nothing. */
+export const orderDefaults = {
+  presetId: 'scene',
+  quality: 'standard',
+  outputCount: 1,
+  aspectRatio: '1:1',
+  exportFormat: 'png',
+} as const satisfies Partial<WorkflowNode>;
+
 export const listNodeFields = (...kinds: (typeof fieldKinds)[Field][]): Field[] =>
   (Object.keys(fieldKinds) as Field[]).filter((field) => kinds.includes(fieldKinds[field]));

@@ -112,7 +112,12 @@ export interface WorkflowSettings {
   groups?: CanvasNodeGroup[];
 }
 
-export interface WorkflowSnapshot {
+export interface WorkflowGraph {
+  nodes: readonly WorkflowNode[];
+  edges: readonly WorkflowEdge[];
+}
+
+export interface WorkflowSnapshot extends WorkflowGraph {
   nodes: WorkflowNode[];
   edges: WorkflowEdge[];
   settings: WorkflowSettings;

@@ -1,7 +1,7 @@
 import { isRunnableNodeKind } from '../nodes/nodeKinds.ts';
 import { deriveNodeCosts } from '../runs/nodeCosts.ts';
 import { findSelectedQueueItem, showProduct } from '../runs/runSelection.ts';
-import { deriveUnplacedNodes } from '../unplacedNodes.ts';
+import { deriveUnplacedNodes, deriveWorkflow } from '../unplacedNodes.ts';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import { InfiniteProductionBoard } from './InfiniteProductionBoard.tsx';
 import { deriveShownRuns } from './shownRuns.ts';
@@ -12,6 +12,7 @@ export function ProductionBoardView() {
   const facts = useCanvasState((state) => ({
     queueItems: state.queueItems,
     nodes: deriveUnplacedNodes(state).filter(({ kind }) => isRunnableNodeKind(kind)),
+    workflow: deriveWorkflow(state),
     runs: state.runs,
     selectedQueueItemId: findSelectedQueueItem(state)?.id,
   }));

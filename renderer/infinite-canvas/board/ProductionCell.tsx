@@ -20,6 +20,7 @@ interface ProductionCellProps {
 export function ProductionCell({ cell, onOpen }: ProductionCellProps) {
   const { nodeTitle, status, selectedPath, textOutput, error } = cell;
   const label = productionCellStatusLabel(status);
+  if (status === 'apart') return <span className={styles.apart}>{label}</span>;
   return (
     <button
       type="button"

@@ -22,6 +22,7 @@ const cellLabels: Readonly<Record<ProductionCellStatus, string>> = {
   running: '生成中',
   waiting: '等待运行',
   stale: '待更新',
+  apart: '不经过此节点',
 };
 export const productionCellStatusLabel = (status: ProductionCellStatus): string => cellLabels[status];
 

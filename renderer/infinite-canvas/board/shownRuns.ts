@@ -3,25 +3,24 @@ import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { judgeRunSteps } from '../runs/judgeRunSteps.ts';
 import { findProductRunId, findRun } from '../runs/runSelection.ts';
-import { deriveUnplacedNodes } from '../unplacedNodes.ts';
+import { deriveWorkflow } from '../unplacedNodes.ts';
 
 /** The run that each product shows, and its steps as the stage would show them. */
 export const deriveShownRuns = createDerivation(
   (state: CanvasState) =>
     [
-      deriveUnplacedNodes(state),
-      state.project.workflowEdges,
+      deriveWorkflow(state),
       state.queueItems,
       state.runs,
       state.stepsByRunId,
       state.selectedRunIdByQueueItemId,
     ] as const,
-  (nodes, edges, queueItems, runs, stepsByRunId, selectedRunIdByQueueItemId) => {
+  (workflow, queueItems, runs, stepsByRunId, selectedRunIdByQueueItemId) => {
     const shown = queueItems.flatMap((item) => {
       const runId = findProductRunId({ selectedRunIdByQueueItemId, runs }, item);
       if (!runId) return [];
       const run = findRun({ runs }, runId);
-      const steps = judgeRunSteps({ item, run, steps: stepsByRunId[runId] ?? [] }, nodes, edges);
+      const steps = judgeRunSteps({ item, run, steps: stepsByRunId[runId] ?? [] }, workflow);
       return [
         { itemId: item.id, runId, steps: run?.id === runId ? [...steps, ...listUnbegunSteps(run, steps)] : steps },
       ];

@@ -15,7 +15,7 @@ interface InfiniteRunConfirmDialogProps {
 
 /** What a run of the whole workflow will take in, do and cost. */
 export function InfiniteRunConfirmDialog({ state, confirming, onCancel, onConfirm }: InfiniteRunConfirmDialogProps) {
-  const { projectTitle, images, nodes, estimatedPointsPerImage, estimatedTotalPoints } = state;
+  const { projectTitle, images, nodes, keptResultCount = 0, estimatedPointsPerImage, estimatedTotalPoints } = state;
   return (
     <Dialog
       width="confirmation"
@@ -44,6 +44,7 @@ export function InfiniteRunConfirmDialog({ state, confirming, onCancel, onConfir
       <p className={styles.summary}>
         <span>{images.length} 张选中图片</span>
         <span>{nodes.length} 个可执行节点</span>
+        {keptResultCount > 0 && <span>保留 {keptResultCount} 个已有结果</span>}
         <strong>预计 {estimatedTotalPoints} 积分</strong>
       </p>
       <p className={styles.hint}>

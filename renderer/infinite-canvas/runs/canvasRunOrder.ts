@@ -1,33 +1,13 @@
 import type { RunDependency } from '../../../shared/infiniteCanvas/listRunDependencies.ts';
+import { type CanvasRunScope, reachNodes } from '../../../shared/infiniteCanvas/reachNodes.ts';
 import { validateInfiniteCanvasGraph } from '../../../shared/infiniteCanvas/validateInfiniteCanvasGraph.ts';
 import type { WorkflowEdge, WorkflowNode, WorkflowNodeKind } from '../../../shared/records/workflow.ts';
 
 // Which nodes a run of a part of the workflow takes in, and in which order.
 
 type KindTest = (kind: WorkflowNodeKind) => boolean;
-/** "from": the node and everything behind it; "to": the node and everything before it. */
-export type CanvasRunScope = 'from' | 'to';
 
 const mostNodesPerWave = 5;
-
-/** The given nodes and everything behind or before them. */
-export function reachNodes(
-  startNodeIds: readonly string[],
-  edges: readonly WorkflowEdge[],
-  scope: CanvasRunScope,
-): Set<string> {
-  const neighbours = new Map<string, string[]>();
-  for (const { fromNodeId, toNodeId } of edges) {
-    const [near, far] = scope === 'from' ? [fromNodeId, toNodeId] : [toNodeId, fromNodeId];
-    const known = neighbours.get(near);
-    if (known) known.push(far);
-    else neighbours.set(near, [far]);
-  }
-  const reached = new Set(startNodeIds);
-  // The loop also visits what it adds.
-  for (const nodeId of reached) for (const id of neighbours.get(nodeId) ?? []) reached.add(id);
-  return reached;
-}
 
 interface ReachedNodes {
   nodes: readonly WorkflowNode[];

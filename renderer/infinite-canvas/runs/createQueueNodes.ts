@@ -1,3 +1,4 @@
+import { listTickedImages } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import {
   type CanvasPoint,
   findVacantInfiniteCanvasPosition,
@@ -11,7 +12,6 @@ import { createInfiniteNode } from '../nodes/createInfiniteNode.ts';
 import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
 import type { RunnerQueue } from './createRunnerQueue.ts';
 import { markStaleNodes } from './markStaleNodes.ts';
-import { listTickedImages } from './nodeInputs.ts';
 import { addImageToQueueNode, removeImageFromQueueNode } from './queueNodeImages.ts';
 
 /** The nodes that hold product images and say which of them take part in the next run. */

@@ -1,14 +1,10 @@
 import { listRunDependencies } from '../../../shared/infiniteCanvas/listRunDependencies.ts';
+import type { CanvasRunScope } from '../../../shared/infiniteCanvas/reachNodes.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { isModelNodeKind } from '../nodes/nodeKinds.ts';
-import {
-  type CanvasRunScope,
-  listReachableCanvasNodes,
-  planCanvasRunBatches,
-  runnableNodeIds,
-} from './canvasRunOrder.ts';
+import { listReachableCanvasNodes, planCanvasRunBatches, runnableNodeIds } from './canvasRunOrder.ts';
 import type { NodeRuns } from './createNodeRuns.ts';
 import { deriveDisplayedNodes } from './displayedNodes.ts';
 import { deriveNodeOrders } from './nodeCosts.ts';

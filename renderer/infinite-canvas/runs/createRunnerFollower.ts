@@ -4,7 +4,7 @@ import { keepReferences } from '../../utils/keepReferences.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
 import { type CanvasState, noRuns } from '../CanvasState.ts';
 import { isTerminalRunStep, mergeRunSteps } from './canvasRunSteps.ts';
-import { findActiveRunId, findSelectedRunId } from './runSelection.ts';
+import { findActiveRunId, listShownRunIds } from './runSelection.ts';
 
 type RunState = Pick<CanvasWorkflowRun, 'status' | 'updatedAt'>;
 
@@ -13,8 +13,8 @@ export function createRunnerFollower({ store, bridge }: CanvasContext) {
   let queueReloads = 0;
   let isLoading = false;
   let isOutdated = false;
-  /** The run whose record was asked for last; of a long queue it may not be among those that are known. */
-  let listedRunId: string | undefined;
+  /** The runs whose records were asked for last; of a long queue they may not be among those that are known. */
+  let listedRunIds: string | undefined;
   /** When the runs that have ended were read last; their steps are not read again. */
   const readVersions = new Map<string, string>();
 
@@ -57,7 +57,7 @@ export function createRunnerFollower({ store, bridge }: CanvasContext) {
   function followProject(): void {
     const { project } = store.get();
     queueReloads += 1;
-    listedRunId = undefined;
+    listedRunIds = undefined;
     readVersions.clear();
     store.set(noRuns);
     if (!project.draft) void reloadCanvasQueue(project.id);
@@ -68,8 +68,9 @@ export function createRunnerFollower({ store, bridge }: CanvasContext) {
     const { project, canvasViewMode, queueItems } = state;
     if (project.draft) return;
     const isBoardShown = canvasViewMode === 'production';
-    const shownRunId = findSelectedRunId(state);
-    const isKnown = shownRunId === listedRunId || state.runs.some(({ id }) => id === shownRunId);
+    const shownRunIds = listShownRunIds(state);
+    const isKnown =
+      shownRunIds.join() === listedRunIds || shownRunIds.every((runId) => state.runs.some(({ id }) => id === runId));
     const runs = isBoardShown || !isKnown ? await bridge.listCanvasRuns(project.id) : state.runs;
     // Of a long queue not every run is listed; then its product tells how it stands.
     const runStates = new Map<string, RunState>(
@@ -78,12 +79,12 @@ export function createRunnerFollower({ store, bridge }: CanvasContext) {
     for (const run of runs) runStates.set(run.id, run);
     const shownIds = isBoardShown
       ? runStates.keys()
-      : [shownRunId, findActiveRunId(state)].filter((id) => id !== undefined);
+      : [...shownRunIds, findActiveRunId(state)].filter((id) => id !== undefined);
     const read = await Promise.all(
       Array.from(new Set(shownIds), async (runId) => [runId, await readSteps(runId, runStates.get(runId))] as const),
     );
     if (!isOpen(project.id)) return;
-    listedRunId = shownRunId;
+    listedRunIds = shownRunIds.join();
     store.set((current) => ({
       runs: keepReferences(current.runs, runs),
       stepsByRunId: read.reduce((known, [runId, steps]) => addSteps(known, runId, steps), current.stepsByRunId),
@@ -128,7 +129,7 @@ export function createRunnerFollower({ store, bridge }: CanvasContext) {
           state.canvasViewMode,
           state.queueItems,
           state.runnerState?.updatedAt,
-          findSelectedRunId(state),
+          listShownRunIds(state).join(),
         ],
         () => void loadRuns(),
       ),

@@ -1,4 +1,5 @@
 import { assetPathIdentity, sameAssetPath } from '../../../shared/assetPathIdentity.ts';
+import { listTickedImages } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import { resolveImportedQueueImagePaths } from '../../../shared/infiniteCanvas/resolveImportedQueueImagePaths.ts';
 import { mapWithLimit } from '../../../shared/mapWithLimit.ts';
 import type { ImportedImage } from '../../../shared/records/images.ts';
@@ -6,8 +7,8 @@ import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
 import { uniqueValues } from '../../../shared/uniqueValues.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { isTerminalRunStep } from './canvasRunSteps.ts';
-import { listTickedImages } from './nodeInputs.ts';
 import { removeImageFromQueueNode } from './queueNodeImages.ts';
+import { createRunSaving } from './createRunSaving.ts';
 import { isRunnerSwitchedOn } from './runSelection.ts';
 import { describeStart } from './tellRunnerNews.ts';
 
@@ -17,15 +18,10 @@ const importsAtOnce = 4;
 export type RunnerQueue = ReturnType<typeof createRunnerQueue>;
 
 /** The product images that wait in the main process to be taken through the workflow, each once. */
-export function createRunnerQueue({
-  store,
-  bridge,
-  runner,
-  saving,
-  editing,
-  showCanvasMessage,
-  tellFailure,
-}: CanvasCore) {
+export function createRunnerQueue(core: CanvasCore) {
+  const { store, bridge, runner, saving, editing, showCanvasMessage, tellFailure } = core;
+  const saveForRun = createRunSaving(core);
+
   const findItems = (path: string): CanvasQueueItem[] =>
     store
       .get()
@@ -49,7 +45,7 @@ export function createRunnerQueue({
     prepare?: (filePaths: string[]) => void,
   ): Promise<CanvasQueueItem[]> {
     if (isRunnerSwitchedOn(store.get())) prepare?.(filePaths);
-    const project = await saving.ensureCanvasSaved();
+    const project = await saveForRun();
     if (!project) return [];
     showCanvasMessage(`正在加入 ${filePaths.length} 张商品图…`);
     const queueItems = await bridge.enqueueCanvasImages({ projectId: project.id, filePaths });
@@ -113,10 +109,15 @@ export function createRunnerQueue({
     await reload();
   }
 
-  async function retryRunnerQueueItem({ projectId, id }: CanvasQueueItem): Promise<void> {
+  /** With the edits that the user has just made. A workflow that was stopped stays so for all other products. */
+  async function retryRunnerQueueItem({ projectId, id, displayName }: CanvasQueueItem): Promise<void> {
+    if (!(await saveForRun())) return;
     await bridge.retryCanvasQueueItem(projectId, id);
+    if (!isRunnerSwitchedOn(store.get())) {
+      await bridge.startCanvasRunner(projectId, id);
+      showCanvasMessage(`正在重试“${displayName}”，其他图片保持不变。`);
+    }
     await reload();
-    if (!isRunnerSwitchedOn(store.get())) showCanvasMessage('已重新排队；选择“全部运行”后开始处理。');
   }
 
   /** Also takes the image out of the nodes that list it. */
@@ -203,6 +204,7 @@ export function createRunnerQueue({
 
   return {
     start,
+    saveForRun,
     findItems,
     describeStartOf,
     showQueue,

@@ -1,4 +1,5 @@
 import { assetPathIdentity } from '../../../shared/assetPathIdentity.ts';
+import { listTickedImages } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import { validateInfiniteCanvasGraph } from '../../../shared/infiniteCanvas/validateInfiniteCanvasGraph.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
@@ -6,16 +7,14 @@ import { errorMessage } from '../../utils/errorMessage.ts';
 import type { WorkflowRunConfirmation } from '../CanvasState.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { describeInfiniteNode } from '../nodes/describeInfiniteNode.ts';
-import { isRunnableNodeKind } from '../nodes/nodeKinds.ts';
 import { runStepStatusLabel } from '../nodes/statusLabels.ts';
 import type { RunnerQueue } from './createRunnerQueue.ts';
+import { listOpenNodes, type OpenNodes } from './listOpenNodes.ts';
 import { deriveNodeCosts } from './nodeCosts.ts';
-import { listTickedImages } from './nodeInputs.ts';
-import { listTextNodeModels, resolveTextNodeModel } from './textNodeModels.ts';
 
 /** Starts and stops the run of the whole workflow. Nothing starts before the user has seen what it will cost. */
-export function createWorkflowRun(core: CanvasCore, { showQueue, withdrawItem }: RunnerQueue) {
-  const { store, bridge, guards, editing, saving, showCanvasMessage } = core;
+export function createWorkflowRun(core: CanvasCore, { saveForRun, showQueue, withdrawItem }: RunnerQueue) {
+  const { store, bridge, guards, showCanvasMessage } = core;
 
   /** Keeps edits out until the step is through. */
   async function duringTransition(step: () => Promise<void>): Promise<void> {
@@ -39,29 +38,15 @@ export function createWorkflowRun(core: CanvasCore, { showQueue, withdrawItem }:
       if (guards.hasLocalGenerations()) {
         return showCanvasMessage('仍有单节点生成任务正在处理；请等待完成或先取消，再运行整套工作流。');
       }
-      nameTextModels();
-      const project = await saving.ensureCanvasSaved();
+      const project = await saveForRun();
       if (!project) return;
       const { valid, errors } = validateInfiniteCanvasGraph(project.workflowNodes, project.workflowEdges);
       if (!valid) throw new Error(errors[0] ?? '工作流配置无效。');
       const items = await prepareQueue(project);
       if (items.length === 0) throw new Error('请先在图片队列节点中勾选至少一张图片。');
-      store.set({ runConfirmation: describeRun(project, items) });
+      store.set({ runConfirmation: describeRun(project, items, await listOpenNodes(bridge, project, items)) });
       showCanvasMessage('请确认本次运行图片和节点参数。');
     });
-
-  /** The main process knows no default: text nodes get the model that their cards show. */
-  function nameTextModels(): void {
-    const { project, props } = store.get();
-    const models = listTextNodeModels(props.promptServiceConfig);
-    const workflowNodes = project.workflowNodes.map((node) => {
-      const model = node.kind === 'promptExtract' ? resolveTextNodeModel(node, models) : undefined;
-      if (!model || (model.providerId === node.promptProviderId && model.modelId === node.promptModelId)) return node;
-      return { ...node, promptProviderId: model.providerId, promptModelId: model.modelId };
-    });
-    const isChanged = workflowNodes.some((node, index) => node !== project.workflowNodes[index]);
-    if (isChanged) editing.changeProject({ workflowNodes });
-  }
 
   /** Leaves in the queue what the queue nodes have ticked, and answers that. */
   async function prepareQueue({
@@ -95,22 +80,19 @@ export function createWorkflowRun(core: CanvasCore, { showQueue, withdrawItem }:
   function describeRun(
     { id: projectId, title, workflowNodes, workflowEdges }: CanvasProject,
     items: CanvasQueueItem[],
+    openNodes: OpenNodes[],
   ): WorkflowRunConfirmation {
     const { managedImageModels, managedVideoModels, domesticImageModels } = store.get().props;
     const costEstimates = deriveNodeCosts(store.get());
     const withTexts = new Set(
       workflowEdges.filter(({ toPort }) => toPort === 'prompt').map(({ toNodeId }) => toNodeId),
     );
-    const nodes = workflowNodes
-      .filter(({ kind }) => isRunnableNodeKind(kind))
-      .map((node) => ({
-        id: node.id,
-        title: node.title,
-        parameters: describeInfiniteNode(node, managedImageModels, managedVideoModels, domesticImageModels),
-        prompt: withTexts.has(node.id) ? '由上游文本节点提供提示词' : node.prompt,
-        estimatedPoints: costEstimates.get(node.id)?.estimatedPoints,
-      }));
-    const estimatedPointsPerImage = nodes.reduce((sum, { estimatedPoints = 0 }) => sum + estimatedPoints, 0);
+    const openNodeIds = openNodes.flatMap(({ nodes }) => nodes.map(({ id }) => id));
+    const estimatedTotalPoints = openNodeIds.reduce(
+      (sum, nodeId) => sum + (costEstimates.get(nodeId)?.estimatedPoints ?? 0),
+      0,
+    );
+    const isOpen = new Set(openNodeIds);
     return {
       projectId,
       projectTitle: title,
@@ -120,9 +102,18 @@ export function createWorkflowRun(core: CanvasCore, { showQueue, withdrawItem }:
         name: displayName,
         status: runStepStatusLabel(status),
       })),
-      nodes,
-      estimatedPointsPerImage,
-      estimatedTotalPoints: estimatedPointsPerImage * items.length,
+      nodes: workflowNodes
+        .filter(({ id }) => isOpen.has(id))
+        .map((node) => ({
+          id: node.id,
+          title: node.title,
+          parameters: describeInfiniteNode(node, managedImageModels, managedVideoModels, domesticImageModels),
+          prompt: withTexts.has(node.id) ? '由上游文本节点提供提示词' : node.prompt,
+          estimatedPoints: costEstimates.get(node.id)?.estimatedPoints,
+        })),
+      keptResultCount: openNodes.reduce((sum, { keptCount }) => sum + keptCount, 0),
+      estimatedPointsPerImage: Math.round(estimatedTotalPoints / items.length),
+      estimatedTotalPoints,
     };
   }
 
@@ -137,13 +128,13 @@ export function createWorkflowRun(core: CanvasCore, { showQueue, withdrawItem }:
       }
       store.set({ runConfirming: true });
       try {
-        const queue = await bridge.listCanvasQueue(projectId);
-        for (const { queueItemId } of images) {
-          const item = queue.find(({ id }) => id === queueItemId);
-          if (item && item.status !== 'pending' && item.status !== 'running') {
-            await bridge.retryCanvasQueueItem(projectId, queueItemId);
-          }
-        }
+        const confirmed = new Set(images.map(({ queueItemId }) => queueItemId));
+        // What has begun also goes on with the workflow that was confirmed.
+        const begun = (await bridge.listCanvasQueue(projectId)).filter(
+          ({ id, status, activeRunId }) =>
+            confirmed.has(id) && status !== 'running' && (status !== 'pending' || activeRunId),
+        );
+        if (begun.length > 0) await bridge.retryCanvasQueueItem(projectId, ...begun.map(({ id }) => id));
         const runnerState = await bridge.startCanvasRunner(projectId);
         store.set({ runnerState, runConfirmation: null });
         showCanvasMessage(

@@ -1,13 +1,22 @@
-import type { CanvasQueueStatus, CanvasRunStep, WorkflowNode } from '../../../shared/records/workflow.ts';
+import { findProductWorkflow } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
+import { indexNodes } from '../../../shared/infiniteCanvas/indexNodes.ts';
+import type {
+  CanvasQueueItem,
+  CanvasQueueStatus,
+  CanvasRunStep,
+  CanvasWorkflowRun,
+  WorkflowGraph,
+  WorkflowNode,
+} from '../../../shared/records/workflow.ts';
 import { keepReferences } from '../../utils/keepReferences.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { buildCanvasCandidateSet, type CanvasCandidateSet } from '../nodes/buildCanvasCandidateSet.ts';
-import { deriveUnplacedNodes } from '../unplacedNodes.ts';
+import { deriveWorkflow } from '../unplacedNodes.ts';
 import { deriveDisplayedCanvasNodes, gatherCollectionImages } from './deriveDisplayedCanvasNodes.ts';
-import { indexNodes, judgeRunSteps } from './judgeRunSteps.ts';
+import { judgeRunSteps } from './judgeRunSteps.ts';
 import { noChoices } from './markStaleNodes.ts';
-import { findRun, findSelectedQueueItem, findSelectedRunId } from './runSelection.ts';
+import { deriveShownProducts, findProductRunId, findRun } from './runSelection.ts';
 
 /**
  * A node as the canvas shows it and as the nodes behind it see it: the one answer to what it has made and how it stands.
@@ -27,38 +36,66 @@ export interface DisplayedCanvasNode extends WorkflowNode {
 
 const noSteps: CanvasRunStep[] = [];
 
-export const deriveDisplayedNodes = createDerivation(
-  (state: CanvasState) => {
-    const runId = findSelectedRunId(state);
-    return [
-      deriveUnplacedNodes(state),
-      state.project.workflowEdges,
-      findSelectedQueueItem(state),
-      runId ? findRun(state, runId) : undefined,
-      (runId && state.stepsByRunId[runId]) || noSteps,
-      state.isRunPinned,
-      state.localRunningNodeIds,
-    ] as const;
-  },
-  (nodes, edges, item, run, runSteps, isRunPinned, runningNodeIds): DisplayedCanvasNode[] => {
-    const nodesThen = isRunPinned || !run ? undefined : indexNodes(run.workflowSnapshot.nodes);
-    const ranSince = new Set(nodes.filter((node) => hasRunSince(node, nodesThen?.get(node.id))));
-    const overtaken = [...ranSince].filter((node) => hasNewResults(node, nodesThen?.get(node.id))).map(({ id }) => id);
-    const steps = judgeRunSteps({ item, run, steps: runSteps }, nodes, edges, overtaken).filter(
-      ({ nodeId }) => !overtaken.includes(nodeId),
-    );
-    const stepsByNodeId = new Map(steps.map((step) => [step.nodeId, step]));
-    const answers = nodes.map((node) =>
-      answerFor(node, {
-        step: stepsByNodeId.get(node.id),
-        queueStatus: item?.status,
-        hasRunSince: ranSince.has(node),
-        isRunning: runningNodeIds.includes(node.id),
-      }),
-    );
-    return gatherCollectionImages(answers, edges);
+interface ShownRun {
+  item: CanvasQueueItem;
+  run: CanvasWorkflowRun | undefined;
+  steps: readonly CanvasRunStep[];
+  /** The user asked for this run: its results stand before all that was made since. */
+  isPinned: boolean;
+}
+
+let knownRuns: ShownRun[] = [];
+
+/** The runs that lie over the nodes. The same list while none of them has changed, whatever others have done. */
+const deriveStageRuns = createDerivation(
+  (state: CanvasState) => [
+    deriveShownProducts(state),
+    state.runs,
+    state.stepsByRunId,
+    state.selectedRunIdByQueueItemId,
+    state.isRunPinned,
+  ],
+  (products, runs, stepsByRunId, selectedRunIdByQueueItemId, isRunPinned) => {
+    const shown = products.map((item, index): ShownRun => {
+      const runId = findProductRunId({ selectedRunIdByQueueItemId, runs }, item);
+      const run = runId ? findRun({ runs }, runId) : undefined;
+      return { item, run, steps: (runId && stepsByRunId[runId]) || noSteps, isPinned: isRunPinned && index === 0 };
+    });
+    knownRuns = keepReferences(knownRuns, shown);
+    return knownRuns;
   },
 );
+
+export const deriveDisplayedNodes = createDerivation(
+  (state: CanvasState) => [deriveWorkflow(state), deriveStageRuns(state), state.localRunningNodeIds],
+  (workflow, runs, runningNodeIds): DisplayedCanvasNode[] => {
+    // Where several come by, the first one speaks.
+    const facts = new Map(runs.toReversed().flatMap((run) => listNodeFacts(run, workflow)));
+    const answers = workflow.nodes.map((node) =>
+      answerFor(node, { ...facts.get(node.id), isRunning: runningNodeIds.includes(node.id) }),
+    );
+    return gatherCollectionImages(answers, workflow.edges);
+  },
+);
+
+/** What a run says of the nodes that its product goes through. */
+function listNodeFacts(
+  { item, run, steps: runSteps, isPinned }: ShownRun,
+  workflow: WorkflowGraph,
+): [nodeId: string, facts: Partial<NodeFacts>][] {
+  const { nodes } = findProductWorkflow(workflow, item);
+  const nodesThen = isPinned || !run ? undefined : indexNodes(run.workflowSnapshot.nodes);
+  const ranSince = new Set(nodes.filter((node) => hasRunSince(node, nodesThen?.get(node.id))));
+  const overtaken = [...ranSince].filter((node) => hasNewResults(node, nodesThen?.get(node.id))).map(({ id }) => id);
+  const steps = judgeRunSteps({ item, run, steps: runSteps }, workflow, overtaken).filter(
+    ({ nodeId }) => !overtaken.includes(nodeId),
+  );
+  const stepsByNodeId = new Map(steps.map((step) => [step.nodeId, step]));
+  return nodes.map((node) => [
+    node.id,
+    { step: stepsByNodeId.get(node.id), queueStatus: item.status, hasRunSince: ranSince.has(node) },
+  ]);
+}
 
 export const findDisplayedNode = (state: CanvasState, nodeId: string): DisplayedCanvasNode | undefined =>
   deriveDisplayedNodes(state).find(({ id }) => id === nodeId);
@@ -76,10 +113,10 @@ const listResults = ({ resultPaths = [], resultPath, generatedPrompt }: Workflow
   [...resultPaths, resultPath, generatedPrompt].filter((result) => result !== undefined);
 
 interface NodeFacts {
-  step: CanvasRunStep | undefined;
-  queueStatus: CanvasQueueStatus | undefined;
+  step?: CanvasRunStep;
+  queueStatus?: CanvasQueueStatus;
   /** After the run that is shown, by itself. */
-  hasRunSince: boolean;
+  hasRunSince?: boolean;
   isRunning: boolean;
 }
 

@@ -1,6 +1,6 @@
+import { reachNodes } from '../../../shared/infiniteCanvas/reachNodes.ts';
 import { listNodeFields } from '../../../shared/infiniteCanvas/workflowNodeFields.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
-import { reachNodes } from './canvasRunOrder.ts';
 
 /** How far a change of a node outdates results. */
 export type StaleScope = 'none' | 'downstream' | 'self-and-downstream';

@@ -1,3 +1,4 @@
+import { deriveOnce } from '../../../shared/deriveOnce.ts';
 import {
   estimateInfiniteCanvasNodeCost,
   type NodeCostEstimate,
@@ -6,7 +7,7 @@ import { resolveInfiniteVideoExecutionSettings } from '../../../shared/infiniteC
 import { nodeInputKind } from '../../../shared/infiniteCanvas/nodeInputKind.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
-import { createDerivation, deriveOnce } from '../createDerivation.ts';
+import { createDerivation } from '../createDerivation.ts';
 import { isGenerationNodeKind, isModelNodeKind } from '../nodes/nodeKinds.ts';
 import { listNodeModelOptions, resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
 import { deriveUnplacedNodes } from '../unplacedNodes.ts';

@@ -1,7 +1,8 @@
+import { deriveOnce } from '../../../shared/deriveOnce.ts';
 import { getInfiniteCanvasNodeSelectedPaths } from '../../../shared/infiniteCanvas/canvasOutputs.ts';
+import { listTickedImages } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import { uniqueValues } from '../../../shared/uniqueValues.ts';
-import { deriveOnce } from '../createDerivation.ts';
 import { nodeResultMediaType } from '../nodes/nodeKinds.ts';
 
 // What flows into a node that the page runs.
@@ -56,9 +57,6 @@ export function resolveUpstreamPrompt(
   const source = nodes.find(({ id }) => id === (edge ? edge.fromNodeId : nodeId));
   return ((edge && source?.generatedPrompt) ?? source?.prompt ?? '').trim();
 }
-
-export const listTickedImages = ({ selectedQueueImagePaths, queueImagePaths }: WorkflowNode): string[] =>
-  selectedQueueImagePaths ?? queueImagePaths ?? [];
 
 function listImageSources(
   nodeId: string,

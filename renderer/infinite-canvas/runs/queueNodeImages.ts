@@ -1,9 +1,9 @@
 import { sameAssetPath } from '../../../shared/assetPathIdentity.ts';
+import { listTickedImages } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
 import { fileNameFromPath } from '../../works/fileNames.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
-import { listTickedImages } from './nodeInputs.ts';
 
 /** By the names of the queue's copies. */
 export const deriveQueueImageNames = createDerivation(

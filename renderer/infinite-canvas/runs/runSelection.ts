@@ -1,5 +1,9 @@
+import { findProductWorkflow, type ProductWorkflow } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import type { CanvasQueueItem, CanvasRunnerState, CanvasWorkflowRun } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
+import { createDerivation } from '../createDerivation.ts';
+import { isModelNodeKind } from '../nodes/nodeKinds.ts';
+import { deriveWorkflow } from '../unplacedNodes.ts';
 
 // Which runs the canvas shows and follows.
 
@@ -32,11 +36,25 @@ export const showProduct =
     };
   };
 
-/** The run whose results lie over the nodes. */
-export function findSelectedRunId(state: CanvasState): string | undefined {
-  const item = findSelectedQueueItem(state);
-  return item && findProductRunId(state, item);
-}
+/** The products whose results lie over the nodes: the selected one and, where it does not come by, the first that does. */
+export const deriveShownProducts = createDerivation(
+  (state: CanvasState) => [deriveWorkflow(state), state.queueItems, findSelectedQueueItem(state)],
+  (workflow, queueItems, selected) => {
+    const shownNodeIds = new Set<string>();
+    const seen = new Set<ProductWorkflow>();
+    return [...new Set(selected && [selected, ...queueItems])].filter((item) => {
+      const part = findProductWorkflow(workflow, item);
+      const isNews =
+        !seen.has(part) && part.nodes.some(({ id, kind }) => isModelNodeKind(kind) && !shownNodeIds.has(id));
+      seen.add(part);
+      for (const { id } of part.nodes) shownNodeIds.add(id);
+      return isNews || item === selected;
+    });
+  },
+);
+
+export const listShownRunIds = (state: CanvasState): string[] =>
+  deriveShownProducts(state).flatMap((item) => findProductRunId(state, item) ?? []);
 
 /** Of a long queue only the newest runs are known; the oldest of them stands for those before it. */
 export const findRun = ({ runs }: Pick<CanvasState, 'runs'>, runId: string): CanvasWorkflowRun | undefined =>

@@ -1,6 +1,10 @@
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import {
+  buildProductionBoardRows,
+  productionBoardProgress,
+} from '../../../../renderer/infinite-canvas/board/buildProductionBoardRows.ts';
 import { deriveShownRuns } from '../../../../renderer/infinite-canvas/board/shownRuns.ts';
 import {
   type DisplayedCanvasNode,
@@ -9,7 +13,12 @@ import {
 import { estimateRangePoints } from '../../../../renderer/infinite-canvas/runs/createRangeRuns.ts';
 import { deriveNodeOrders } from '../../../../renderer/infinite-canvas/runs/nodeCosts.ts';
 import { showProduct } from '../../../../renderer/infinite-canvas/runs/runSelection.ts';
-import type { CanvasQueueItem, CanvasRunStep, WorkflowEdge, WorkflowNode } from '../../../../shared/records/workflow.ts';
+import type {
+  CanvasQueueItem,
+  CanvasRunStep,
+  WorkflowEdge,
+  WorkflowNode,
+} from '../../../../shared/records/workflow.ts';
 import { dieAt } from '../../../doubles/dieAt.ts';
 import { type OpenCanvas, openCanvas } from '../../../doubles/openCanvas.ts';
 import { openStudio, type Studio } from '../../../doubles/openStudio.ts';
@@ -266,6 +275,103 @@ test('of a node’s own run and a retry in the run of the workflow the later one
   await vi.waitUntil(() => listStatuses().join() === 'completed');
   await vi.waitUntil(() => findNode(nodeId).source === 'run' && findNode(nodeId).status === 'done');
   expect(await studio.readCharge()).toBe(3 * price);
+});
+
+/** Its first node fails, and the runner rests. */
+async function runWithFailure(): Promise<void> {
+  const edges = ['a', 'b', 'c'].map((id) => makeEdge(`queue.image > ${id}.sourceImage`));
+  draw(
+    ['a', 'b', 'c'].map((id) => makeNode(id, 'imageToImage', { ...shot, prompt: id })),
+    edges,
+  );
+  const { workflowSettings } = canvas.store.get().project;
+  canvas.editing.changeProject({ workflowSettings: { ...workflowSettings, maxParallelNodes: 1 } });
+  await addPhotos('teal');
+  standIn.control.job({ next: { make: 0, status: 'failed' } });
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => listStatuses().join() === 'partial' && !studio.workflows.hasActiveWork());
+  await canvas.runs.runOrStopWorkflow();
+}
+
+test.each<[edit: string, change: () => void, prompts: string[], runs: number]>([
+  ['is mended', () => canvas.editing.patchCanvasNode('a', { prompt: '阳光' }), ['阳光'], 1],
+  ['is deleted', () => canvas.stage.deleteCanvasNodes(['a']), [], 1],
+  [
+    'stays, and a finished one changes',
+    () => canvas.editing.patchCanvasNode('b', { prompt: '阳光' }),
+    ['a', '阳光'],
+    2,
+  ],
+])('when a failed node %s, a new run makes that, for the confirmed price', async (_edit, change, prompts, runs) => {
+  await runWithFailure();
+  const [charge, { length: jobCount }] = [await studio.readCharge(), studio.database.listJobs(studio.userId)];
+  change();
+  await canvas.runs.runOrStopWorkflow();
+  expect(canvas.store.get().runConfirmation).toMatchObject({
+    estimatedTotalPoints: prompts.length * price,
+    keptResultCount: 3 - Math.max(prompts.length, 1),
+  });
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => listStatuses().join() === 'completed');
+  const ordered = studio.database.listJobs(studio.userId).slice(0, -jobCount);
+  expect(ordered.map(({ request }) => 'productBrief' in request && request.productBrief).toReversed()).toEqual(prompts);
+  expect(await studio.readCharge()).toBe(charge + prompts.length * price);
+  // What was replaced can still be looked at.
+  expect(await canvas.bridge.listCanvasRuns(canvas.store.get().project.id)).toHaveLength(runs);
+});
+
+test('an edit counts for a retry that follows at once, which runs no other product of a stopped workflow', async () => {
+  draw(
+    [makeNode('scene', 'imageToImage', { ...shot, quality: 'high' })],
+    [makeEdge('queue.image > scene.sourceImage')],
+  );
+  await addPhotos('teal', 'red');
+  standIn.control.credits({ user: studio.userId, permanent: price });
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => listStatuses().join() === 'blocked,blocked' && !studio.workflows.hasActiveWork());
+  await canvas.runs.runOrStopWorkflow();
+  canvas.editing.patchCanvasNode('scene', { quality: 'standard' });
+  await canvas.runs.retryRunnerQueueItem(canvas.store.get().queueItems[0]!);
+  await vi.waitUntil(() => listStatuses().join() === 'completed,blocked' && !studio.workflows.hasActiveWork());
+  expect(await studio.readCharge()).toBe(price);
+});
+
+test('each product goes through the nodes behind its own queue', async () => {
+  const nodes = [
+    makeNode('others', 'imageQueue'),
+    makeNode('a', 'imageToImage', shot),
+    makeNode('b', 'imageToImage', shot),
+  ];
+  draw(nodes, [makeEdge('queue.image > a.sourceImage'), makeEdge('others.image > b.sourceImage')]);
+  await addPhotos('teal');
+  const known = findNode('queue').queueImagePaths!;
+  await addPhotos('red');
+  const [red] = findNode('queue').queueImagePaths!.filter((path) => !known.includes(path));
+  canvas.editing.patchCanvasNode('queue', { queueImagePaths: known, selectedQueueImagePaths: known });
+  canvas.editing.patchCanvasNode('others', { queueImagePaths: [red!], selectedQueueImagePaths: [red!] });
+
+  await canvas.runs.runOrStopWorkflow();
+  expect(canvas.store.get().runConfirmation).toMatchObject({ estimatedTotalPoints: 2 * price });
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => listStatuses().join() === 'completed,completed');
+  expect(await studio.readCharge()).toBe(2 * price);
+  await vi.waitUntil(() => ['a', 'b'].every((id) => findNode(id).status === 'done'));
+  expect(estimateRangePoints(canvas.store.get(), 'changed')).toBe(0);
+  const { queueItems, stepsByRunId, project } = canvas.store.get();
+  const rows = buildProductionBoardRows({
+    queueItems,
+    nodes: project.workflowNodes.filter(({ id }) => id === 'a' || id === 'b'),
+    workflow: { nodes: project.workflowNodes, edges: project.workflowEdges },
+    stepsByRunId,
+    estimatedPointsByNodeId: {},
+    selectedRunIdByQueueItemId: {},
+  });
+  expect(rows.map(productionBoardProgress)).toEqual([
+    { completed: 1, total: 1 },
+    { completed: 1, total: 1 },
+  ]);
 });
 
 test('looking at a product brings no older pictures back, unless a former run is asked for', async () => {

@@ -196,8 +196,7 @@ test.each([
   const item = createQueueItem('p', 'cup', { status, error });
   const steps = judgeRunSteps(
     { item, run: undefined, steps: [makeStep('a'), makeStep('b', { status: 'running' })] },
-    shots,
-    [],
+    { nodes: shots, edges: [] },
   );
   expect(steps).toMatchObject([{ status: 'completed' }, { status, error }]);
 });

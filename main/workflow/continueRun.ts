@@ -1,0 +1,50 @@
+import { indexNodes } from '../../shared/infiniteCanvas/indexNodes.ts';
+import { listKeptSteps, type ProductRun } from '../../shared/infiniteCanvas/listKeptSteps.ts';
+import { listOutdatedNodeIds } from '../../shared/infiniteCanvas/listOutdatedNodeIds.ts';
+import type { CanvasProject } from '../../shared/records/canvas.ts';
+import type { CanvasQueueItem, CanvasRunStep, CanvasWorkflowRun } from '../../shared/records/workflow.ts';
+import { createRun } from './createRun.ts';
+import { copyStep, retryStep } from './runSteps.ts';
+
+interface ContinuedRun {
+  run: CanvasWorkflowRun;
+  /** Those that differ from what is stored. */
+  steps: CanvasRunStep[];
+}
+
+/**
+ * The run in which a reopened picture goes on with the present workflow: its former one, or one that takes over what
+ * stays when some of its pictures are made anew, so that those are still there to be looked at. Undefined when nothing
+ * of it is left to go on with.
+ */
+export function continueRun(
+  former: ProductRun,
+  reopened: CanvasQueueItem,
+  project: CanvasProject,
+): ContinuedRun | undefined {
+  const { item, run, steps } = former;
+  const next = createRun(reopened, project);
+  const workflow = { nodes: project.workflowNodes, edges: project.workflowEdges };
+  const kept = listKeptSteps(former, workflow);
+  const keptIds = new Set(kept.map(({ nodeId }) => nodeId));
+  const earlierNodes = indexNodes(run.workflowSnapshot.nodes);
+  const workflowSnapshot = {
+    ...next.workflowSnapshot,
+    // What a node has been run for by itself until now comes before what is still to be made, but after what stays.
+    nodes: next.workflowSnapshot.nodes.map((node) => (keptIds.has(node.id) && earlierNodes.get(node.id)) || node),
+  };
+  const present = new Set(workflowSnapshot.nodes.map(({ id }) => id));
+  const others = steps.filter(({ nodeId }) => present.has(nodeId) && !keptIds.has(nodeId));
+  if (others.some(({ status }) => status === 'completed')) {
+    if (kept.length === 0) return undefined;
+    return { run: { ...next, workflowSnapshot }, steps: kept.map((step) => copyStep(step, next.id)) };
+  }
+  if (run.status !== 'running' && run.status !== 'partial' && kept.length === 0) return undefined;
+  const outdated = listOutdatedNodeIds(run.workflowSnapshot, workflow, item);
+  const isAnew = ({ status, nodeId }: CanvasRunStep): boolean =>
+    ['failed', 'blocked', 'canceled'].includes(status) || outdated.has(nodeId);
+  return {
+    run: { ...run, workflowSnapshot, status: 'running', error: undefined, finishedAt: undefined },
+    steps: others.filter(isAnew).map(retryStep),
+  };
+}

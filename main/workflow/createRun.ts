@@ -1,0 +1,31 @@
+import { findProductWorkflow } from '../../shared/infiniteCanvas/findProductWorkflow.ts';
+import type { CanvasProject } from '../../shared/records/canvas.ts';
+import type { CanvasQueueItem, CanvasWorkflowRun, WorkflowSnapshot } from '../../shared/records/workflow.ts';
+import { createRunId } from './createRunId.ts';
+import { nowIso } from './RunnerRecords.ts';
+
+/** A run of a queued picture through the workflow as it is now. */
+export function createRun(item: CanvasQueueItem, project: CanvasProject): CanvasWorkflowRun {
+  const { id: queueItemId, projectId, userId } = item;
+  const { graphRevision, workflowNodes: nodes, workflowEdges: edges, workflowSettings: settings } = project;
+  const workflowSnapshot = freezeWorkflow({ nodes, edges, settings }, item);
+  const createdAt = nowIso();
+  return {
+    id: createRunId(item, workflowSnapshot),
+    projectId,
+    queueItemId,
+    userId,
+    graphRevision,
+    status: 'running',
+    workflowSnapshot,
+    createdAt,
+    startedAt: createdAt,
+    updatedAt: createdAt,
+  };
+}
+
+/** As much of a workflow as the run of one picture needs. */
+export const freezeWorkflow = (workflow: WorkflowSnapshot, item: CanvasQueueItem): WorkflowSnapshot => ({
+  ...workflow,
+  ...findProductWorkflow(workflow, item),
+});

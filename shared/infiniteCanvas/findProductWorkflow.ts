@@ -1,0 +1,76 @@
+import { assetPathIdentity } from '../assetPathIdentity.ts';
+import { deriveOnce } from '../deriveOnce.ts';
+import type {
+  CanvasQueueItem,
+  WorkflowEdge,
+  WorkflowGraph,
+  WorkflowNode,
+  WorkflowSnapshot,
+} from '../records/workflow.ts';
+import { reachNodes } from './reachNodes.ts';
+
+export type QueuedProduct = Pick<CanvasQueueItem, 'sourcePath' | 'originalPath'>;
+export type ProductWorkflow = Omit<WorkflowSnapshot, 'settings'>;
+
+/**
+ * The part of a workflow that a product goes through, without any word of the other products. What only other queues
+ * feed is not in it: it would be made without the product's photo.
+ */
+export const findProductWorkflow = (graph: WorkflowGraph, product: QueuedProduct): ProductWorkflow =>
+  divideWorkflow(graph)(product);
+
+/** The images of a queue that take part in the next run. */
+export const listTickedImages = ({ selectedQueueImagePaths, queueImagePaths }: WorkflowNode): string[] =>
+  selectedQueueImagePaths ?? queueImagePaths ?? [];
+
+const isText = ({ dataType }: WorkflowEdge): boolean => dataType === 'prompt';
+
+/** Hundreds of products share a few parts. */
+const divideWorkflow = deriveOnce(({ nodes, edges }: WorkflowGraph) => {
+  const queues = nodes
+    .filter(({ kind }) => kind === 'imageQueue')
+    .map((node) => ({
+      id: node.id,
+      ticked: identify(listTickedImages(node)),
+      held: identify([...(node.queueImagePaths ?? []), ...listTickedImages(node)]),
+    }));
+  const pictureEdges = edges.filter((edge) => !isText(edge));
+  const reach = (queueIds: string[]) =>
+    [pictureEdges, edges].map((links) => reachNodes(queueIds, links, 'from')) as [Set<string>, Set<string>];
+  const [fedWithPictures, fed] = reach(queues.map(({ id }) => id));
+
+  function cutOut(queueIds: string[]): ProductWorkflow {
+    const [ownWithPictures, own] = reach(queueIds);
+    const isPart = ({ id }: WorkflowNode): boolean =>
+      fedWithPictures.has(id) ? ownWithPictures.has(id) : !fed.has(id) || own.has(id);
+    const ids = new Set(nodes.filter(isPart).map(({ id }) => id));
+    // A text that one of them takes is written for this product, too.
+    for (const { fromNodeId, toNodeId } of edges.filter(isText)) if (ids.has(toNodeId)) ids.add(fromNodeId);
+    return {
+      nodes: nodes.filter(({ id }) => ids.has(id)).map(withoutProducts),
+      edges: edges.filter(({ fromNodeId, toNodeId }) => ids.has(fromNodeId) && ids.has(toNodeId)),
+    };
+  }
+
+  const parts = new Map<string, ProductWorkflow>();
+  return ({ sourcePath, originalPath }: QueuedProduct): ProductWorkflow => {
+    const files = [...identify([sourcePath, originalPath])];
+    const listQueues = (list: 'ticked' | 'held') =>
+      queues.filter((queue) => files.some((file) => queue[list].has(file)));
+    const holders = [listQueues('ticked'), listQueues('held')].find((found) => found.length > 0);
+    // An empty queue takes what lies in no other.
+    const queueIds = (holders ?? queues.filter(({ held }) => held.size === 0)).map(({ id }) => id);
+    const key = queueIds.join(' ');
+    const part = parts.get(key) ?? cutOut(queueIds);
+    parts.set(key, part);
+    return part;
+  };
+});
+
+const identify = (paths: readonly string[]): ReadonlySet<string> => new Set(paths.map(assetPathIdentity));
+
+function withoutProducts(node: WorkflowNode): WorkflowNode {
+  if (node.kind !== 'imageQueue') return node;
+  const { queueImagePaths: _, selectedQueueImagePaths: __, queueImageNames: ___, ...queue } = node;
+  return queue;
+}
