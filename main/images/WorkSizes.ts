@@ -7,6 +7,7 @@ import { readImageSize } from '../../shared/node/imageCodec.ts';
 import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
 import type { ImageDimensions } from '../../shared/records/images.ts';
 import type { GalleryItem } from '../../shared/records/library.ts';
+import { isOwnFile } from '../storage/ownFiles.ts';
 import { readFilmSize } from './readFilmSize.ts';
 
 const readAtOnce = 3;
@@ -15,6 +16,7 @@ const patience = 3000;
 
 /** How large the gallery's works are: read from the head of each file once, and kept. */
 export class WorkSizes {
+  readonly #userDataPath: string;
   readonly #path: string;
   readonly #listKept: () => readonly string[];
   readonly #takeTurns = createSerialQueue();
@@ -23,6 +25,7 @@ export class WorkSizes {
 
   /** `listKept` names the works in the galleries of all users: the sizes of others are forgotten. */
   constructor(userDataPath: string, listKept: () => readonly string[]) {
+    this.#userDataPath = userDataPath;
     this.#path = join(userDataPath, 'work-sizes.json');
     this.#listKept = listKept;
   }
@@ -41,7 +44,8 @@ export class WorkSizes {
     if (unknown.length === 0) return;
     await mapWithLimit(unknown, readAtOnce, async ({ imagePath, mediaType }) => {
       const read = mediaType === 'video' ? readFilmSize : readImageSize;
-      sizes.set(imagePath, await read(imagePath).catch(() => null));
+      const isOwn = await isOwnFile(this.#userDataPath, imagePath);
+      sizes.set(imagePath, isOwn ? await read(imagePath).catch(() => null) : null);
     });
     const kept = new Set(this.#listKept());
     const known = [...sizes].filter(([path, size]) => size && kept.has(path));

@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { dirname, isAbsolute } from 'node:path';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
-import { isInsideFolder, isPathInside } from '../../shared/node/isInsideFolder.ts';
+import { isPathInside } from '../../shared/node/isInsideFolder.ts';
 
 // What a record names as its picture may be any file of this computer: other computers write into the library, and
 // whoever knows the account's password is one of them. So what records name is sent, written or deleted only where these
@@ -14,14 +14,21 @@ const impossibleCodes = ['ENAMETOOLONG', 'ELOOP'];
 /** By its name. The library, the sign-in and the tasks, which lie beside the pictures, are called otherwise. */
 export const isPictureOrFilm = (path: string): boolean => mediaName.test(path);
 
+/**
+ * True when the path leads into the user-data folder as it is written. Comes before every look at the disk: on a network,
+ * a mere look tells the owner of the path who is signed in to this computer.
+ */
+export async function isNamedInside(userDataPath: string, path: string): Promise<boolean> {
+  if (!isAbsolute(path) || path.includes('\0')) return false;
+  // A linked folder has two names.
+  return isPathInside(userDataPath, path) || isPathInside(await followLinks(userDataPath), path);
+}
+
 /** True for a place of a picture or film below the user-data folder, whether or not there is one now. Follows links. */
 export async function isOwnFile(userDataPath: string, path: string): Promise<boolean> {
-  if (!isPictureOrFilm(path) || !isAbsolute(path) || path.includes('\0')) return false;
-  const root = await followLinks(userDataPath);
-  // By the text first: on a network, the mere look at a path tells its owner who is signed in to this computer.
-  if (!isInsideFolder(userDataPath, path) && !isInsideFolder(root, path)) return false;
+  if (!isPictureOrFilm(path) || !(await isNamedInside(userDataPath, path))) return false;
   try {
-    return isPathInside(root, await followLinks(path));
+    return isPathInside(await followLinks(userDataPath), await followLinks(path));
   } catch (error) {
     if (impossibleCodes.some((code) => hasErrorCode(error, code))) return false;
     throw error;

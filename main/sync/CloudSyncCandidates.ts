@@ -149,6 +149,10 @@ export class CloudSyncCandidates {
     return prepared;
   }
 
+  isOwnFile(filePath: string): Promise<boolean> {
+    return this.#files.isOwn(filePath);
+  }
+
   hasFile(filePath: string, sha256: string): Promise<boolean> {
     return this.#files.hasContent(filePath, sha256);
   }

@@ -5,7 +5,7 @@ import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 import { decodeImage } from '../../shared/node/imageCodec.ts';
 import { sha256File } from '../../shared/node/hashFileIfPresent.ts';
 import { readContentHash } from '../canvas/assets/canvasAssetNames.ts';
-import { isOwnFile } from '../storage/ownFiles.ts';
+import { isOwnFile, isPictureOrFilm } from '../storage/ownFiles.ts';
 import { JournaledMap } from './JournaledMap.ts';
 
 /** A file that travels with a record. */
@@ -46,8 +46,7 @@ export class LocalFiles {
    */
   async prepareLocalFile(filePath: string): Promise<CloudSyncFile | undefined> {
     await this.#digests.load();
-    const isOwn = await isOwnFile(this.#userDataPath, filePath);
-    const file = isOwn ? await stat(filePath).catch(ignoreMissing) : undefined;
+    const file = (await this.isOwn(filePath)) ? await stat(filePath).catch(ignoreMissing) : undefined;
     const mimeType = mimeTypeForPath(filePath);
     const limit = mimeType.startsWith('video/') ? maximumVideoBytes : maximumFileBytes;
     const stamp = file && `${file.size} ${file.mtimeMs}`;
@@ -69,6 +68,10 @@ export class LocalFiles {
     return { role: `content-${sha256}`, filePath, sha256, mimeType };
   }
 
+  isOwn(filePath: string): Promise<boolean> {
+    return isOwnFile(this.#userDataPath, filePath);
+  }
+
   async isLost(filePath: string): Promise<boolean> {
     return (await this.prepareLocalFile(filePath))?.isLost ?? false;
   }
@@ -87,8 +90,7 @@ export class LocalFiles {
   async findFile(sha256: string): Promise<string | undefined> {
     await this.#digests.load();
     for (const [filePath, , digest] of this.#digests.entries()) {
-      const isHere = digest === sha256 && (await isOwnFile(this.#userDataPath, filePath));
-      if (isHere && (await fileExists(filePath))) return filePath;
+      if (digest === sha256 && (await this.isOwn(filePath)) && (await fileExists(filePath))) return filePath;
     }
     return undefined;
   }
@@ -144,9 +146,8 @@ export function mimeTypeForPath(path: string): string {
   return mimeTypes[extname(path).toLowerCase()] ?? 'image/jpeg';
 }
 
-/** For file names in the cache. */
+/** For file names in the cache, where nothing is ever a program. */
 export function extensionForAsset(originalName: string, mimeType: string): string {
-  const extension = extname(originalName).toLowerCase();
-  if (/^\.[a-z\d]{1,8}$/.test(extension)) return extension;
+  if (isPictureOrFilm(originalName)) return extname(originalName).toLowerCase();
   return Object.keys(mimeTypes).find((key) => mimeTypes[key] === mimeType) ?? '.jpg';
 }

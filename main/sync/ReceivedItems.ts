@@ -83,10 +83,10 @@ export class ReceivedItems {
     return replaceCloudPlaceholders(item.payload, paths);
   }
 
-  /** To where it was, so that all records find it again. */
+  /** To where it was among the app's files, so that all records find it again. */
   async #fetch(item: CloudLibraryItem, asset: CloudLibraryAsset, home?: string): Promise<string> {
     const path = await this.#cache.ensureCachedAsset(this.#library.userId, item.id, asset);
-    if (home === undefined || home === path) return path;
+    if (home === undefined || home === path || !(await this.#library.isOwnFile(home))) return path;
     return writeFileAtomically(home, createReadStream(path)).then(
       () => home,
       () => path,

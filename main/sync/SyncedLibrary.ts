@@ -60,6 +60,10 @@ export class SyncedLibrary {
     return this.#dependencies.candidates.galleryPlaces;
   }
 
+  isOwnFile(filePath: string): Promise<boolean> {
+    return this.#dependencies.candidates.isOwnFile(filePath);
+  }
+
   hasFile(filePath: string, sha256: string): Promise<boolean> {
     return this.#dependencies.candidates.hasFile(filePath, sha256);
   }

@@ -1,5 +1,6 @@
 import { copyFile, mkdir } from 'node:fs/promises';
 import { extname, join, resolve } from 'node:path';
+import { isPictureOrFilm } from '../../storage/ownFiles.ts';
 import { toPathSegment } from './canvasAssetNames.ts';
 
 export interface WorkflowArchiveRequest {
@@ -21,7 +22,8 @@ export async function archiveWorkflowResults(request: WorkflowArchiveRequest): P
   const targets: string[] = [];
   for (const [index, path] of paths.entries()) {
     const number = String(index + 1).padStart(2, '0');
-    const name = `${toPathSegment(nodeTitle)}-${nodeKey}-${number}${extname(path) || '.png'}`;
+    const extension = isPictureOrFilm(path) ? extname(path) : '.png';
+    const name = `${toPathSegment(nodeTitle)}-${nodeKey}-${number}${extension}`;
     const target = join(folder, name);
     await copyFile(resolve(path), target);
     targets.push(target);
