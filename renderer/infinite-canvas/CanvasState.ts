@@ -109,7 +109,7 @@ export interface WorkflowRunConfirmation {
   projectId: string;
   projectTitle: string;
   /** The state of each in words. */
-  images: { queueItemId: string; path: string; name: string; status: string }[];
+  images: { queueItemId: string; path: string; name: string; status: string; estimatedPoints?: number }[];
   /** Without an estimate where no price is known. */
   nodes: { id: string; title: string; parameters: string[]; prompt?: string; estimatedPoints?: number }[];
   /** What is there already and would come out alike is neither made nor paid again. */

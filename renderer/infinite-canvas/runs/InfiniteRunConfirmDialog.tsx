@@ -16,12 +16,14 @@ interface InfiniteRunConfirmDialogProps {
 /** What a run of the whole workflow will take in, do and cost. */
 export function InfiniteRunConfirmDialog({ state, confirming, onCancel, onConfirm }: InfiniteRunConfirmDialogProps) {
   const { projectTitle, images, nodes, keptResultCount = 0, estimatedPointsPerImage, estimatedTotalPoints } = state;
+  // Of some products a part is there already, others go through other nodes.
+  const hasOwnPrices = new Set(images.map(({ estimatedPoints }) => estimatedPoints)).size > 1;
   return (
     <Dialog
       width="confirmation"
       title="确认运行工作流"
       subtitle={projectTitle}
-      note={`单张约 ${estimatedPointsPerImage} 积分`}
+      note={hasOwnPrices ? undefined : `单张约 ${estimatedPointsPerImage} 积分`}
       isBusy={confirming}
       onClose={onCancel}
       buttons={
@@ -53,11 +55,14 @@ export function InfiniteRunConfirmDialog({ state, confirming, onCancel, onConfir
       <section className={styles.section}>
         <h3>本次图片</h3>
         <ul className={styles.images}>
-          {images.map(({ queueItemId, path, name, status }) => (
+          {images.map(({ queueItemId, path, name, status, estimatedPoints }) => (
             <li key={queueItemId}>
               <Picture src={toFileUrl(path)} alt={name} fit="cover" />
               <span title={name}>{name}</span>
-              <small>{status}</small>
+              <small>
+                {status}
+                {hasOwnPrices && ` · ${formatCredits(estimatedPoints ?? 0)}`}
+              </small>
             </li>
           ))}
         </ul>

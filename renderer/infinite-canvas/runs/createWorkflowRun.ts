@@ -87,20 +87,20 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, showQueue, wit
     const withTexts = new Set(
       workflowEdges.filter(({ toPort }) => toPort === 'prompt').map(({ toNodeId }) => toNodeId),
     );
-    const openNodeIds = openNodes.flatMap(({ nodes }) => nodes.map(({ id }) => id));
-    const estimatedTotalPoints = openNodeIds.reduce(
-      (sum, nodeId) => sum + (costEstimates.get(nodeId)?.estimatedPoints ?? 0),
-      0,
+    const isOpen = new Set(openNodes.flatMap(({ nodes }) => nodes.map(({ id }) => id)));
+    const pointsPerImage = openNodes.map(({ nodes }) =>
+      nodes.reduce((sum, { id }) => sum + (costEstimates.get(id)?.estimatedPoints ?? 0), 0),
     );
-    const isOpen = new Set(openNodeIds);
+    const estimatedTotalPoints = pointsPerImage.reduce((sum, points) => sum + points, 0);
     return {
       projectId,
       projectTitle: title,
-      images: items.map(({ id, sourcePath, displayName, status }) => ({
+      images: items.map(({ id, sourcePath, displayName, status }, index) => ({
         queueItemId: id,
         path: sourcePath,
         name: displayName,
         status: runStepStatusLabel(status),
+        estimatedPoints: pointsPerImage[index],
       })),
       nodes: workflowNodes
         .filter(({ id }) => isOpen.has(id))
