@@ -1,7 +1,17 @@
 import type { CanvasProject, CanvasProjectVersion } from '../../shared/records/canvas.ts';
-import type { CanvasQueueItem, CanvasRunStep, CanvasWorkflowRun } from '../../shared/records/workflow.ts';
+import type {
+  CanvasQueueItem,
+  CanvasQueueStatus,
+  CanvasRunStep,
+  CanvasWorkflowRun,
+} from '../../shared/records/workflow.ts';
 import { completeCanvasProject, writeCanvasProject } from './canvasProjectRows.ts';
-import { writeCanvasQueueItem, writeCanvasRunStep, writeCanvasWorkflowRun } from './canvasWorkflowRows.ts';
+import {
+  mapCanvasRunStepRow,
+  writeCanvasQueueItem,
+  writeCanvasRunStep,
+  writeCanvasWorkflowRun,
+} from './canvasWorkflowRows.ts';
 import { withoutAbsentFields } from './columnValues.ts';
 import { createCanvasProjects } from './createCanvasProjects.ts';
 import { createCanvasVersions, toVersionRow } from './createCanvasVersions.ts';
@@ -80,27 +90,44 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
 
   /** What has got further stays: an item that was done here must not be made, and paid, again. */
   function takeQueueItem(item: CanvasQueueItem): void {
-    const { userId, projectId, id, contentHash } = item;
-    const own =
-      workflows.getCanvasQueueItem(userId, id) ?? workflows.findCanvasQueueItemByHash(userId, projectId, contentHash);
+    const own = findOwnItem(item);
     if (own && compareProgress(own, item) > 0) return;
     // Both computers may have queued the same picture.
-    if (own && own.id !== id) store.run('DELETE FROM canvas_queue_items WHERE id = ?', [own.id]);
+    if (own && own.id !== item.id) store.run('DELETE FROM canvas_queue_items WHERE id = ?', [own.id]);
     writeCanvasQueueItem(store, item);
   }
 
-  function takeRun(run: CanvasWorkflowRun): void {
-    const own = workflows.getCanvasWorkflowRun(run.userId, run.id);
-    if (!own || own.updatedAt <= run.updatedAt) writeCanvasWorkflowRun(store, run);
+  const findOwnItem = ({ userId, projectId, id, contentHash }: CanvasQueueItem): CanvasQueueItem | null =>
+    workflows.getCanvasQueueItem(userId, id) ?? workflows.findCanvasQueueItemByHash(userId, projectId, contentHash);
+
+  /** The runs of which the picture is further here, or in the snapshot. */
+  function compareRuns({ queue }: CloudCanvasSnapshot): Map<string | undefined, number> {
+    return new Map(
+      queue.map((item) => {
+        const own = findOwnItem(item);
+        const isSameRun = own?.activeRunId === item.activeRunId;
+        return [item.activeRunId, own && isSameRun ? compareProgress(own, item) : 0];
+      }),
+    );
   }
 
+  function takeRun(run: CanvasWorkflowRun, progress = 0): void {
+    const own = workflows.getCanvasWorkflowRun(run.userId, run.id);
+    const isFurther = progress === 0 ? own && own.updatedAt > run.updatedAt : progress > 0;
+    if (!own || !isFurther) writeCanvasWorkflowRun(store, run);
+  }
+
+  /** Both computers may have gone on with the same run: of each node's steps the one that has got further stays. */
   function takeStep(step: CanvasRunStep): void {
-    const own = store.rows('SELECT id, updated_at FROM canvas_run_steps WHERE id = ? OR idempotency_key = ?', [
-      step.id,
-      step.idempotencyKey,
-    ]);
-    if (own.some((row) => String(row.updated_at) > step.updatedAt)) return;
-    // Both computers may have gone on with the same run.
+    const own = store
+      .rows('SELECT * FROM canvas_run_steps WHERE id = ? OR idempotency_key = ? OR (run_id = ? AND node_id = ?)', [
+        step.id,
+        step.idempotencyKey,
+        step.runId,
+        step.nodeId,
+      ])
+      .map(mapCanvasRunStepRow);
+    if (own.some((known) => compareSteps(known, step) > 0)) return;
     for (const { id } of own) if (id !== step.id) store.run('DELETE FROM canvas_run_steps WHERE id = ?', [id]);
     writeCanvasRunStep(store, step);
   }
@@ -187,8 +214,9 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
         const workflowSettings = adoptWorkflowSettings(project.workflowSettings, own);
         writeCanvasProject(store, { ...project, workflowSettings });
         writeCloudCanvasExtensions(snapshot);
+        const progress = compareRuns(snapshot);
         snapshot.queue.forEach(takeQueueItem);
-        snapshot.runs.forEach(takeRun);
+        for (const run of snapshot.runs) takeRun(run, progress.get(run.id));
         snapshot.steps.forEach(takeStep);
       });
       await store.persist();
@@ -196,15 +224,42 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
   };
 }
 
+type Rank = (number | string)[];
+
+/** The clocks of two computers differ: what has happened decides before them. */
+const statusRanks: Readonly<Record<CanvasQueueStatus, number>> = {
+  pending: 0,
+  running: 0,
+  blocked: 1,
+  canceled: 1,
+  failed: 1,
+  partial: 2,
+  completed: 3,
+};
+
 /** Above 0 when the first has got further. Every computer comes to the same answer. */
 function compareProgress(a: CanvasQueueItem, b: CanvasQueueItem): number {
-  const rank = ({ attempt, status, updatedAt, id }: CanvasQueueItem): [number, number, string, string] => [
+  const rank = ({ attempt, status, updatedAt, id }: CanvasQueueItem): Rank => [
     attempt,
-    Number(status !== 'pending' && status !== 'running'),
+    statusRanks[status],
     updatedAt,
     id,
   ];
-  const [ranks, others] = [rank(a), rank(b)];
+  return compareRanks(rank(a), rank(b));
+}
+
+/** What was made, and paid, also outdoes later tries that have come to nothing. */
+function compareSteps(a: CanvasRunStep, b: CanvasRunStep): number {
+  const rank = ({ attempt, status, updatedAt }: CanvasRunStep): Rank => [
+    Number(status === 'completed'),
+    attempt,
+    statusRanks[status],
+    updatedAt,
+  ];
+  return compareRanks(rank(a), rank(b));
+}
+
+function compareRanks(ranks: Rank, others: Rank): number {
   const different = ranks.findIndex((value, index) => value !== others[index]);
   if (different < 0) return 0;
   return ranks[different]! > others[different]! ? 1 : -1;

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CanvasProject, CanvasProjectVersion } from '../../../../shared/records/canvas.ts';
+import type { CanvasRunStep } from '../../../../shared/records/workflow.ts';
 import type { CloudCanvasSnapshot } from '../../../../main/library/createCloudCanvasSnapshots.ts';
 import { createNode, createQueueItem, createRun, createStep, createWorkflow } from './canvasRecords.ts';
 import { createImageJob, openMemoryLibrary } from './testLibrary.ts';
@@ -46,6 +47,44 @@ test('a canvas arrives on another computer whole, and its runner rests there', a
   await other.deleteCanvasProject('ann', project.id);
   await other.upsertCloudCanvasSnapshot(snapshot);
   expect(other.getCanvasProject('ann', project.id)).toBe(null);
+});
+
+const [early, late] = ['2025-03-01T08:00:00.000Z', '2025-03-01T08:02:00.000Z'];
+
+test.each<[string, own: Partial<CanvasRunStep>, received: Partial<CanvasRunStep>, kept: Partial<CanvasRunStep>]>([
+  ['a retry made what had failed', { status: 'failed' }, { attempt: 1, status: 'completed' }, { attempt: 1 }],
+  ['the same try came through', { status: 'failed' }, { status: 'completed' }, { status: 'completed' }],
+  ['a needless retry failed', { attempt: 1, status: 'failed' }, { status: 'completed' }, { status: 'completed' }],
+  ['a retry has begun', { status: 'failed' }, { attempt: 1, status: 'running' }, { attempt: 1 }],
+  [
+    'another result was chosen',
+    { status: 'completed', selectedOutputIndex: 1 },
+    { status: 'completed' },
+    { selectedOutputIndex: 1 },
+  ],
+])('whatever the clocks say, of a step that two computers know %s', async (_case, own, received, kept) => {
+  const { database, project, readSnapshot } = await openCanvas();
+  await database.upsertCanvasWorkflowRun(createRun(project.id, 'run'));
+  const step = (id: string, changes: Partial<CanvasRunStep>): CanvasRunStep =>
+    createStep('run', 'a', { id, idempotencyKey: `run:a:${changes.attempt ?? 0}`, ...changes });
+  await database.upsertCanvasRunStep(step('own', { ...own, updatedAt: late }));
+  const other = step('other', { ...received, updatedAt: early });
+  await database.upsertCloudCanvasSnapshot({ ...readSnapshot(), steps: [other] });
+  expect(database.listCanvasRunSteps('run')).toMatchObject([kept]);
+});
+
+test('of a run that went on elsewhere the workflow comes along, whatever the clocks say', async () => {
+  const { database, project, readSnapshot } = await openCanvas();
+  const item = createQueueItem(project.id, 'cup', { activeRunId: 'run', status: 'partial', updatedAt: late });
+  await database.upsertCanvasQueueItem(item);
+  const run = createRun(project.id, 'run', { status: 'partial', updatedAt: late });
+  await database.upsertCanvasWorkflowRun(run);
+  await database.upsertCloudCanvasSnapshot({
+    ...readSnapshot(),
+    queue: [{ ...item, attempt: 1, status: 'completed', updatedAt: early }],
+    runs: [{ ...run, status: 'completed', updatedAt: early }],
+  });
+  expect(database.listCanvasWorkflowRuns('ann', project.id)).toMatchObject([{ status: 'completed' }]);
 });
 
 test('versions travel once a canvas is new or its cloud item has them', async () => {
