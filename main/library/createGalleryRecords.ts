@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
 import type { GalleryItem, GalleryItemRequest } from '../../shared/records/library.ts';
 import { optionalText, withoutAbsentFields } from './columnValues.ts';
+import { findMaker } from './jobRows.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { insertRow } from './rowWrites.ts';
 import type { Row } from '../../shared/node/sqliteEngine.ts';
@@ -69,7 +70,9 @@ export function createGalleryRecords(store: LibraryStore) {
     async addGalleryItem(userId: string, request: GalleryItemRequest): Promise<GalleryItem> {
       const imagePath = request.imagePath.trim();
       if (!imagePath) throw new Error('图片路径不能为空。');
-      const item = insertGalleryItem(userId, { ...request, imagePath });
+      // Of what a workflow has made, the canvas doesn't know the job, which knows the prompt and the size.
+      const jobId = findMaker(store, imagePath, userId)?.id ?? request.jobId;
+      const item = insertGalleryItem(userId, { ...request, imagePath, jobId });
       await store.persist();
       return item;
     },

@@ -14,6 +14,17 @@ export function findJob(store: LibraryStore, jobId: string, userId: string): Gen
   return row ? readJob(row) : null;
 }
 
+/** The job that has made a file. */
+export function findMaker(store: LibraryStore, filePath: string, userId: string): GenerationJob | undefined {
+  const select = 'SELECT payload_json FROM product_jobs WHERE user_id = ? AND instr(payload_json, ?)';
+  return store
+    .rows(`${select} AND json_valid(payload_json)`, [userId, JSON.stringify(filePath)])
+    .map(readJob)
+    .find(({ results }) =>
+      results.some((result) => ('videoPath' in result ? result.videoPath : result.imagePath) === filePath),
+    );
+}
+
 /** False when its user has no such job any more. */
 export function updateJob(store: LibraryStore, job: GenerationJob): boolean {
   const { id, userId, request, status, sourceImagePath, updatedAt } = job;

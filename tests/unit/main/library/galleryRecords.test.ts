@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { openMemoryLibrary } from './testLibrary.ts';
+import { createImageJob, createImageResults, openMemoryLibrary } from './testLibrary.ts';
 
 async function openWithItems(...titles: string[]) {
   const database = await openMemoryLibrary();
@@ -22,6 +22,15 @@ test('a work is pinned once, under its file name when it has no title', async ()
   expect(database.writeCount).toBe(1);
   expect(database.listGalleryItems('bob')).toEqual([]);
   await expect(database.addGalleryItem('ann', { imagePath: ' ', title: 'x' })).rejects.toThrow('图片路径不能为空。');
+});
+
+test('a pinned work knows the job that made it, not one that only worked from it', async () => {
+  const database = await openMemoryLibrary();
+  const [made] = createImageResults('a');
+  await database.upsertJob(createImageJob('later', { sourceImagePath: '/works/a.png', createdAt: '2025-01' }));
+  await database.upsertJob(createImageJob('maker', { results: [made!] }));
+  const item = await database.addGalleryItem('ann', { imagePath: '/works/a.png', title: 'a', jobId: 'of the node' });
+  expect(item.jobId).toBe('maker');
 });
 
 test('items keep a gapless order through removals and reordering', async () => {
