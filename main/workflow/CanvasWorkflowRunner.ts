@@ -129,8 +129,8 @@ export class CanvasWorkflowRunner {
   }
 
   async removeQueueItem(userId: string, projectId: string, itemId: string): Promise<void> {
-    // A picture that has just been taken up counts as running, even before that is stored.
-    if (!this.#stops.executingItems.has(itemId)) {
+    // A picture that has just been taken up counts as running, even before that is stored, until it is stopped.
+    if (!this.#stops.executingItems.has(itemId) || this.#stops.canceledItems.has(itemId)) {
       await this.#database.removeCanvasQueueItem(userId, projectId, itemId);
     }
     this.#records.emitState(userId, projectId);

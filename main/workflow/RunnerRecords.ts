@@ -54,10 +54,11 @@ export class RunnerRecords {
     return item?.projectId === projectId ? item : null;
   }
 
-  /** The user may have moved it within the queue meanwhile. */
-  storeItem(item: CanvasQueueItem): Promise<CanvasQueueItem> {
-    const { sortOrder } = this.#database.getCanvasQueueItem(item.userId, item.id) ?? item;
-    return this.#database.upsertCanvasQueueItem({ ...item, sortOrder, updatedAt: nowIso() });
+  /** The user may have moved it within the queue meanwhile, or taken it out. */
+  async storeItem(item: CanvasQueueItem): Promise<CanvasQueueItem> {
+    const stored = this.#database.getCanvasQueueItem(item.userId, item.id);
+    if (!stored) return item;
+    return this.#database.upsertCanvasQueueItem({ ...item, sortOrder: stored.sortOrder, updatedAt: nowIso() });
   }
 
   storeRun(run: CanvasWorkflowRun): Promise<CanvasWorkflowRun> {
