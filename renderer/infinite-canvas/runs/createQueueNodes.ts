@@ -73,10 +73,11 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
     paths: string[],
     nodeId?: string,
     announce?: (paths: string[]) => void,
-  ): Promise<string[]> {
-    const staged = await queue.stageImagesForQueue(paths, nodeId, announce);
+  ): Promise<{ staged: string[]; news: string }> {
+    const { staged, unreadable } = await queue.stageImagesForQueue(paths, nodeId, announce);
     if (staged.length === 0) throw new Error('图片未能写入当前项目队列。');
-    return staged;
+    const losses = unreadable.length > 0 ? `无法读取、未加入：${unreadable.join('、')}。` : '';
+    return { staged, news: losses + queue.describeStartOf(staged) };
   }
 
   async function dropQueueNodeImages(nodeId: string, paths: string[]): Promise<void> {
@@ -84,7 +85,7 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
     try {
       const imageCount = findQueueNode(nodeId)?.queueImagePaths?.length ?? 0;
       const { announce, deliver } = openDelivery(nodeId);
-      const staged = await stageImages(paths, nodeId, announce);
+      const { staged, news } = await stageImages(paths, nodeId, announce);
       if (!findQueueNode(nodeId)) throw new Error('目标图片队列已不存在。');
       deliver(staged);
       const { title, queueImagePaths = [] } = findQueueNode(nodeId)!;
@@ -92,7 +93,7 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
         queueImagePaths.length === imageCount
           ? `所选图片已在“${title}”中，已重新勾选。`
           : `已向“${title}”加入 ${staged.length} 张图片并默认勾选。`;
-      await saving.saveInfiniteCanvas({ message: message + queue.describeStartOf(staged) });
+      await saving.saveInfiniteCanvas({ message: message + news });
     } catch (error) {
       showCanvasMessage(errorMessage(error, '拖入图片队列失败。'));
     }
@@ -101,7 +102,7 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
   async function createQueueNodeFromImages(paths: string[], point: CanvasPoint): Promise<void> {
     if (guards.refuseDuringRunTransition('创建图片队列')) return;
     try {
-      const staged = await stageImages(paths);
+      const { staged, news } = await stageImages(paths);
       const node = addImages(createInfiniteNode('imageQueue', [], [], [], createId(), point), staged);
       const { workflowNodes } = store.get().project;
       const centred = centerNodeOnPoint(point, getInfiniteNodeCardSize(node));
@@ -110,7 +111,7 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
       editing.changeProject({ workflowNodes: [...workflowNodes, { ...node, ...place }] });
       store.set({ selectedNodeId: node.id, selectedNodeIds: [node.id], selectedEdgeId: null });
       const message = `已从 ${staged.length} 张图片新建队列，原来源内容保持不变。`;
-      await saving.saveInfiniteCanvas({ message: message + queue.describeStartOf(staged) });
+      await saving.saveInfiniteCanvas({ message: message + news });
     } catch (error) {
       showCanvasMessage(errorMessage(error, '新建图片队列失败。'));
     }

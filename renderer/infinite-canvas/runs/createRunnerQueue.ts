@@ -5,6 +5,7 @@ import { mapWithLimit } from '../../../shared/mapWithLimit.ts';
 import type { ImportedImage } from '../../../shared/records/images.ts';
 import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
 import { uniqueValues } from '../../../shared/uniqueValues.ts';
+import { fileNameFromPath } from '../../works/fileNames.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { isTerminalRunStep } from './canvasRunSteps.ts';
 import { removeImageFromQueueNode } from './queueNodeImages.ts';
@@ -62,24 +63,22 @@ export function createRunnerQueue(core: CanvasCore) {
 
   /**
    * The copies of images that a node may hold, made if need be; never the user's own files. They are queued as well,
-   * unless they must wait in the node until a run takes them in.
+   * unless they must wait in the node until a run takes them in. Files that can't be read are named.
    */
   async function stageImagesForQueue(
     paths: string[],
     nodeId?: string,
     prepare?: (filePaths: string[]) => void,
-  ): Promise<string[]> {
-    const imports = await mapWithLimit(
-      paths.filter((path) => findItems(path).length === 0),
-      importsAtOnce,
-      (path) => bridge.importImage(path),
-    );
+  ): Promise<{ staged: string[]; unreadable: string[] }> {
+    const unknown = paths.filter((path) => findItems(path).length === 0);
+    const imports = await mapWithLimit(unknown, importsAtOnce, (path) => bridge.importImage(path));
     const images = imports.flatMap((outcome) => (outcome.status === 'fulfilled' ? [outcome.value] : []));
     const known = paths.flatMap((path) => findItems(path)[0]?.sourcePath ?? []);
     const staged = uniqueValues([...known, ...(await queueImports(images, nodeId, prepare))]);
     const failure = imports.find((outcome) => outcome.status === 'rejected');
     if (staged.length === 0 && failure) throw failure.reason;
-    return staged;
+    const unreadable = unknown.filter((_path, index) => imports[index]!.status === 'rejected');
+    return { staged, unreadable: unreadable.map((path) => fileNameFromPath(path, '图片')) };
   }
 
   /** Answers what the node is to hold of them. */
