@@ -4,19 +4,37 @@ import type { CanvasContext } from '../CanvasContext.ts';
 
 const mostNames = 3;
 
+interface Told {
+  status?: CanvasRunnerState['status'];
+  /** Each with the try that it ended. */
+  stops: string[];
+  /** The pictures that the last stop was about. */
+  stoppedIds: string[];
+  stopNews?: string;
+}
+
 /** Says when the workflow stops until the user does something about it, when it goes on, and when it begins by itself. */
 export function tellRunnerNews({ store, bridge, showCanvasMessage }: CanvasContext): () => void {
-  let told: { status?: CanvasRunnerState['status']; stops: string[]; stopNews?: string } = { stops: [] };
+  let told: Told = { stops: [], stoppedIds: [] };
 
   function tellHowItGoesOn(): void {
     const { runnerState, queueItems, statusMessage } = store.get();
     const { status, blockedReason } = runnerState ?? {};
-    const blocked = status === 'paused' ? [] : queueItems.filter((item) => item.status === 'blocked');
     const before = told;
+    const blocked = queueItems.filter((item) => item.status === 'blocked');
     // A retry that meets the same wall is a stop of its own.
-    const stopNews = `工作流已停下：${blocked[0]?.error ?? blockedReason ?? '请查看生产看板。'}${describeWaiting()}`;
-    told = { status, stops: blocked.map(({ id, attempt }) => `${id}:${attempt}`), stopNews };
-    const hasStopped = told.stops.some((stop) => !before.stops.includes(stop));
+    const stops = blocked.map(({ id, attempt }) => `${id}:${attempt}`);
+    // Whoever stops a workflow, or opens one that rests, is told nothing of what has stopped before.
+    const isNowAtRest = status === 'paused' && before.status !== 'paused';
+    const hasStopped = !isNowAtRest && stops.some((stop) => !before.stops.includes(stop));
+    const stoppedIds = hasStopped ? blocked.map(({ id }) => id) : before.stoppedIds;
+    // As soon as one of them got through, the reason is no longer true for the others.
+    const isOvercome = queueItems.some((item) => item.status === 'completed' && stoppedIds.includes(item.id));
+    const reason = blocked[0]?.error ?? blockedReason ?? '请查看生产看板。';
+    const stopNews = isOvercome
+      ? `还有图片停着，可在“生产看板”中重试。${describeWaiting()}`
+      : `工作流已停下：${reason}${describeWaiting()}`;
+    told = { status, stops, stoppedIds, stopNews };
     const isHeldUp = status === 'blocked' && before.status !== 'blocked' && blocked.length === 0;
     if (hasStopped || isHeldUp) {
       showCanvasMessage(stopNews);

@@ -1,3 +1,4 @@
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -473,6 +474,32 @@ test('a photo that is undone or deleted while the workflow runs is not made', as
   expect(await studio.readCharge()).toBe(price);
 });
 
+test('a photo that is taken out of its queue while it is made leaves the board', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal', 'red');
+  for (const next of [{ hold: true }, { hold: true }]) standIn.control.job({ next });
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  const isOrdered = (): boolean => studio.database.listPendingImageJobs(studio.userId).every((job) => job.remoteJobId);
+  await vi.waitUntil(() => studio.database.listPendingImageJobs(studio.userId).length === 2 && isOrdered());
+  const [teal] = findNode('queue').queueImagePaths!;
+  await canvas.runs.removeQueueNodeImage('queue', teal!);
+  expect(listStatuses()).toEqual(['running']);
+  standIn.control.release();
+  await vi.waitUntil(() => !studio.workflows.hasActiveWork());
+  expect(studio.database.listCanvasQueue(studio.userId, canvas.store.get().project.id)).toHaveLength(1);
+  expect(await studio.readCharge()).toBe(price);
+});
+
+test('a dropped file that can’t be read is named', async () => {
+  draw([], []);
+  const files = ['good.png', 'bad.png'].map((name) => join(studio.folder, name));
+  await sharp({ create: { width: 80, height: 80, channels: 3, background: 'teal' } }).toFile(files[0]!);
+  await writeFile(files[1]!, 'no picture');
+  await canvas.runs.dropQueueNodeImages('queue', files);
+  expect(readMessage()).toMatch(/加入 1 张图片.*无法读取、未加入：bad\.png。/);
+});
+
 test('undoing an import keeps what was edited while it was under way', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], []);
   const stop = canvas.store.watch(
@@ -568,6 +595,7 @@ test('a workflow that has run out of credits names what waits, and says nothing 
   );
   const last = canvas.store.get().queueItems.find(({ status }) => status === 'blocked')!;
   expect(readMessage()).toMatch(`等待处理：${last.displayName}。`);
+  expect(readMessage()).not.toMatch('余额不足');
   await canvas.runs.retryRunnerQueueItem(last);
   await vi.waitUntil(() => messages.includes('工作流已继续运行。'));
 });
