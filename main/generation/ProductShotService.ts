@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { GenerationProgress, ImageGenerationJob, ProductShotRequest } from '../../shared/records/generation.ts';
+import { findProductPhoto } from '../../shared/productOrigins.ts';
 import { findObstacle } from '../../shared/node/findObstacle.ts';
 import { systemClock } from '../../shared/node/systemClock.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
@@ -91,7 +92,11 @@ export class ProductShotService extends PaidJobs<ImageGenerationJob, GenerationP
     return open[0];
   }
 
-  #createJob(id: string, request: ProductShotRequest, userId: string): ImageGenerationJob {
+  #createJob(id: string, order: ProductShotRequest, userId: string): ImageGenerationJob {
+    const { sourceImagePath } = order;
+    const photo = findProductPhoto({ request: order, sourceImagePath });
+    const productName = order.productName || (photo && this.database.findPictureName(userId, photo));
+    const request = { ...order, ...(productName && { productName }) };
     const createdAt = new Date(this.clock.now()).toISOString();
     const seriesGenerationStrategy = resolveSeriesGenerationStrategy(request);
     return {
@@ -101,7 +106,7 @@ export class ProductShotService extends PaidJobs<ImageGenerationJob, GenerationP
       request,
       promptSnapshots: buildProductShotPromptSnapshots(request),
       ...(seriesGenerationStrategy && { seriesGenerationStrategy }),
-      sourceImagePath: request.sourceImagePath,
+      sourceImagePath,
       status: 'running',
       results: [],
       errors: [],

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { normalize } from 'node:path';
 import { clamp } from '../../shared/clamp.ts';
 import { isManagedDomesticImageModel } from '../../shared/domesticImageModels.ts';
-import type { ProductShotField, ProductShotRequest } from '../../shared/records/generation.ts';
+import type { ProductOriginField, ProductShotField, ProductShotRequest } from '../../shared/records/generation.ts';
 
 export const MAX_SERIES_OUTPUT_COUNT = 10;
 
@@ -43,7 +43,9 @@ export function normalizeRequest(request: ProductShotRequest): ProductShotReques
 }
 
 /** What makes two requests the same, whatever their keys. */
-export function normalizeRequestForComparison(request: ProductShotRequest): Record<ProductShotField, unknown> {
+export function normalizeRequestForComparison(
+  request: ProductShotRequest,
+): Record<Exclude<ProductShotField, ProductOriginField>, unknown> {
   const path = (value?: string): string => (value ? normalize(value) : '');
   return {
     providerId: request.providerId,

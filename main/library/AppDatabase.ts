@@ -14,6 +14,7 @@ import { createInterruptedWorkRecovery } from './createInterruptedWorkRecovery.t
 import { createJobRecords } from './createJobRecords.ts';
 import { createJobResultBin } from './createJobResultBin.ts';
 import { createLocalAccountRecords } from './createLocalAccountRecords.ts';
+import { createProductNames } from './createProductNames.ts';
 import { createRunStepChoices } from './createRunStepChoices.ts';
 import { createWorkspaceRecords } from './createWorkspaceRecords.ts';
 import { LibraryFile } from './LibraryFile.ts';
@@ -23,6 +24,7 @@ import type { LibraryStore } from './LibraryStore.ts';
 const createRecords = (store: LibraryStore) => ({
   ...createJobRecords(store),
   ...createJobResultBin(store),
+  ...createProductNames(store),
   ...createWorkspaceRecords(store),
   ...createGalleryRecords(store),
   ...createAssetReferences(store),

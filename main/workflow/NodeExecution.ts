@@ -135,7 +135,7 @@ export class NodeExecution {
   }
 
   async #makeImages(images: string[], prompt: string): Promise<GenerationJob> {
-    const { dependencies, userId, assertCanContinue } = this.#context;
+    const { dependencies, userId, item, assertCanContinue } = this.#context;
     const node = this.#node;
     const models = await dependencies.getManagedImageModels();
     await this.#estimate({ managedImageModels: models });
@@ -143,6 +143,7 @@ export class NodeExecution {
       ...buildNodeImageRequest(node, images, prompt),
       ...resolveImageModel(node, models),
       idempotencyKey: this.step.idempotencyKey,
+      productName: item.displayName,
       quality: (node.quality as ImageQuality | undefined) ?? orderDefaults.quality,
       sizePresetId: node.sizePresetId,
     };

@@ -1,6 +1,8 @@
 import type { ImageGenerationResult } from '../../shared/records/generation.ts';
+import type { ImportedImage } from '../../shared/records/images.ts';
 import type { ImageExportEntry } from '../../shared/records/library.ts';
 import { isLocalOnlyPath, readLocalOnlyName } from '../../shared/localOnlyPaths.ts';
+import { findProductName, type Work } from '../../shared/productOrigins.ts';
 import { withoutImportTime } from '../../shared/withoutImportTime.ts';
 import { presetName } from './displayNames.ts';
 
@@ -28,13 +30,23 @@ export function exportOriginalName(sourcePath: string | undefined, imagePath?: s
   return (!nameless.test(name) && withoutImportTime(name)) || '图片';
 }
 
+/** What the user calls a picture that was brought in. */
+export function importedImageName(image: ImportedImage, fallback: string): string {
+  const path = image.originalName || image.originalPath || image.sourceImagePath;
+  return withoutImportTime(fileNameFromPath(path, fallback)) || fallback;
+}
+
+/** Exports of a work are called after its product. */
+export const workExportName = (job: Work | null | undefined, imagePath: string): string =>
+  exportOriginalName(job ? findProductName(job) : undefined, imagePath);
+
 export function toExportImageEntry(
   result: Pick<ImageGenerationResult, 'imagePath' | 'presetId'>,
-  job?: { sourceImagePath?: string } | null,
+  job?: Work | null,
 ): ImageExportEntry {
   return {
     imagePath: result.imagePath,
-    originalName: exportOriginalName(job?.sourceImagePath, result.imagePath),
+    originalName: workExportName(job, result.imagePath),
     templateName: presetName(result.presetId),
   };
 }

@@ -13,7 +13,7 @@ import {
 } from './createPreviewRecords.ts';
 import { listVisibleVideos } from './deriveVideoWorkspace.ts';
 import { presetName, videoModelDisplayName } from '../works/displayNames.ts';
-import { fileNameFromPath } from '../works/fileNames.ts';
+import { importedImageName } from '../works/fileNames.ts';
 import {
   galleryItemMediaType,
   imageGalleryItems,
@@ -145,9 +145,9 @@ export function createGalleryActions(core: PageCore) {
       const known = new Set(store.get().galleryItems.map(({ imagePath }) => imagePath));
       const fresh = images.filter(({ sourceImagePath }) => !known.has(sourceImagePath));
       if (fresh.length === 0) return showToast('选择的图片已经在个人图库中。');
-      const additions = await mapWithLimit(fresh, additionsAtOnce, ({ sourceImagePath: imagePath, originalPath }) => {
-        const title = fileNameFromPath(originalPath || imagePath, '导入图片');
-        return bridge.addGalleryItem({ imagePath, mediaType: 'image', title });
+      const additions = await mapWithLimit(fresh, additionsAtOnce, (image) => {
+        const title = importedImageName(image, '导入图片');
+        return bridge.addGalleryItem({ imagePath: image.sourceImagePath, mediaType: 'image', title });
       });
       insertItems(additions.flatMap((addition) => (addition.status === 'fulfilled' ? [addition.value] : [])));
       requireAll(additions);

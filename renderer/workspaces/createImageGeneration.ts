@@ -81,7 +81,11 @@ export function createImageGeneration(
       generationCapability,
     );
     const isTextMode = generationCapability?.startsWith('text_to_image') ?? false;
-    return { ...request, sourceImagePath: isTextMode ? '' : (image?.sourceImagePath ?? request.sourceImagePath) };
+    return {
+      ...request,
+      sourceImagePath: isTextMode ? '' : (image?.sourceImagePath ?? request.sourceImagePath),
+      ...(image?.derivative && { sourceDerivative: image.derivative }),
+    };
   }
 
   /** Shows what a job has brought: its pictures in front, its failures as cards. */
@@ -135,11 +139,7 @@ export function createImageGeneration(
   async function retryFailedTemplates(job: ImageGenerationJob | null): Promise<void> {
     if (!job || failedPresetIds(job).length === 0) return showToast(uiTexts.noFailedPresets);
     if (getOrder()) return showToast(uiTexts.canceling); // it was cancelled and has not stopped yet
-    const { imageOutputCount, imageFailures } = store.get();
-    imageInputs.loadJobParameters(job);
-    // A retry orders only what was missing, which is no setting of the user's.
-    if (job.request.idempotencyKey?.startsWith(retryKeyStart)) store.set({ imageOutputCount });
-    const known = imageFailures.find((entry) => entry.job.id === job.id);
+    const known = store.get().imageFailures.find((entry) => entry.job.id === job.id);
     const key = known?.retryKey ?? `${retryKeyStart}${createId()}`;
     nameRetry(job, key);
     await runAlone({ key }, () => runRetry(job, key));
@@ -147,6 +147,10 @@ export function createImageGeneration(
 
   async function runRetry(failed: ImageGenerationJob, idempotencyKey: string): Promise<void> {
     const isSameUser = rememberUser(core);
+    const { imageOutputCount } = store.get();
+    imageInputs.loadJobParameters(failed);
+    // A retry orders only what was missing, which is no setting of the user's.
+    if (failed.request.idempotencyKey?.startsWith(retryKeyStart)) store.set({ imageOutputCount });
     showToast(uiTexts.retryingFailed);
     try {
       const job = await placeOrder({ ...createRetryRequest(failed), idempotencyKey }, isSameUser);

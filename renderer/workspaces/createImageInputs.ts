@@ -19,6 +19,7 @@ import {
 } from '../works/generationModes.ts';
 import { getBrowserRecoveredMetadata } from '../works/jobParameters.ts';
 import { joinPromptParts } from '../works/jobRecords.ts';
+import { importWorkSource } from './ratio-adaptation/importWorkSource.ts';
 import type { ImageQueueSnapshot } from '../works/queueRecords.ts';
 import { clampOutputCount } from '../works/workspaceValues.ts';
 
@@ -122,6 +123,9 @@ export function createImageInputs(core: PageCore) {
       },
       referenceImagePaths: references,
       referenceImagePath: references,
+      // The source image knows these.
+      productName: {},
+      sourceDerivative: {},
       // Nothing on this page sets these.
       maskImagePath: {},
       purpose: {},
@@ -146,8 +150,8 @@ export function createImageInputs(core: PageCore) {
     return aspectRatios.includes(ratio) ? ratio : (aspectRatios[0] ?? '1:1');
   }
 
-  /** Answers a warning when the model can no longer make the job's ratio. */
-  function loadJobParameters({ request }: ImageGenerationJob): string | undefined {
+  /** Answers what the user must know: that the model can no longer make the job's ratio, or that an edit has ended. */
+  function loadJobParameters({ request }: ImageGenerationJob): string {
     const { imageProviderId, imageModelId } = store.get();
     const { providerId, modelId } = isKnownProvider(request.providerId)
       ? normalizeSelectableImageModel({
@@ -169,20 +173,24 @@ export function createImageInputs(core: PageCore) {
       exportFormat,
     });
     storeExportFormat(exportFormat);
-    return ratio === request.aspectRatio
-      ? undefined
-      : `历史比例 ${request.aspectRatio} 不受当前模型支持，已切换为 ${ratio}。`;
+    const warnings = [
+      ratio !== request.aspectRatio && `历史比例 ${request.aspectRatio} 不受当前模型支持，已切换为 ${ratio}。`,
+    ];
+    return warnings.filter(Boolean).join('');
   }
 
+  /** Nothing on the page changes before all that the work needs is there. */
   async function regenerateFromHistory(job: ImageGenerationJob): Promise<void> {
     const { sourceImagePath, request } = job;
     const recovered = getBrowserRecoveredMetadata(job)?.warning;
-    const ratioWarning = loadJobParameters(job);
     try {
-      if (sourceImagePath) {
-        const copy = await forSameUser(core, bridge.importImage(sourceImagePath));
-        store.set({ importedImages: [], activeImagePath: null });
-        pictures.addImportedImages([copy]);
+      const source = sourceImagePath ? await forSameUser(core, importWorkSource(bridge, job)) : undefined;
+      const warnings = loadJobParameters(job);
+      if (source) {
+        const { photo, adaptedImages, ratioAdaptationMode = store.get().ratioAdaptationMode } = source;
+        const ratioAdaptedImages = { ...store.get().ratioAdaptedImages, ...adaptedImages };
+        store.set({ importedImages: [], activeImagePath: null, ratioAdaptationMode, ratioAdaptedImages });
+        pictures.addImportedImages([photo]);
       } else {
         const { imageCapability } = store.get();
         store.set({
@@ -192,9 +200,9 @@ export function createImageInputs(core: PageCore) {
         });
       }
       store.set({ page: 'image' });
-      const loaded = sourceImagePath ? '已载入历史作品的源图与生成参数' : '已载入历史作品的生成参数';
-      const warning = recovered ?? (ratioWarning && `${loaded}。${ratioWarning}`);
-      showToast(warning ?? `${loaded}，可直接调整后再次生成。`, warning ? 'warn' : 'normal');
+      const loaded = source ? '已载入历史作品的源图与生成参数' : '已载入历史作品的生成参数';
+      const warning = recovered ?? (warnings && `${loaded}。${warnings}`);
+      showToast(warning || `${loaded}，可直接调整后再次生成。`, warning ? 'warn' : 'normal');
     } catch (error) {
       showToast(errorMessage(error, '无法重新载入这条历史作品的源图。'), 'warn');
     }

@@ -1,12 +1,13 @@
 import type { DragEvent } from 'react';
 import { mapWithLimit, requireAll } from '../../shared/mapWithLimit.ts';
+import { findProductName } from '../../shared/productOrigins.ts';
 import type { ImageGenerationResult } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
 import { errorMessage } from '../utils/errorMessage.ts';
 import type { PageCore } from '../page/createPageCore.ts';
 import { forSameUser } from '../page/forSameUser.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
-import { deriveImageWorkspace, findActiveImage } from './deriveImageWorkspace.ts';
+import { deriveImageWorkspace, findActiveImage, findImageResultJob } from './deriveImageWorkspace.ts';
 import { capabilityAfterProductImageAdded, generationCapabilityOrder } from '../works/generationModes.ts';
 
 /** Under it a result tile carries its path while it is dragged. */
@@ -112,7 +113,8 @@ export function createPictureImports(core: PageCore) {
     showToast('正在将生成结果加入输入图片区');
     try {
       const copy = await forSameUser(core, bridge.importImage(path));
-      addImportedImages([copy]);
+      const job = findImageResultJob(store.get(), { imagePath: path });
+      addImportedImages([{ ...copy, ...(job && { originalName: findProductName(job) }) }]);
       store.set({ activeImagePath: copy.sourceImagePath, configPanel: null });
       showToast('生成结果已作为原画质输入图加入，可以继续二次生成。', 'success');
     } catch (error) {

@@ -8,11 +8,10 @@ import type {
 } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
 import type { GalleryItem } from '../../shared/records/library.ts';
-import { withoutImportTime } from '../../shared/withoutImportTime.ts';
 import { toFileUrl } from '../utils/toFileUrl.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
 import { imageModelDisplayName, presetName, videoModelDisplayName } from '../works/displayNames.ts';
-import { exportOriginalName, fileNameFromPath } from '../works/fileNames.ts';
+import { fileNameFromPath, importedImageName, workExportName } from '../works/fileNames.ts';
 import {
   isRequestFieldKnown,
   summarizeImageJobParameters,
@@ -47,7 +46,7 @@ export function toImagePreview(result: ImageGenerationResult, job?: ImageGenerat
     warnings: result.warnings,
     parametersLabel: summarizeImageJobParameters(job),
     jobId: job?.id,
-    exportOriginalName: exportOriginalName(job?.sourceImagePath, imagePath),
+    exportOriginalName: workExportName(job, imagePath),
     exportTemplateName: title,
     repairSource: {
       kind: 'standalone',
@@ -67,7 +66,7 @@ export function toImagePreview(result: ImageGenerationResult, job?: ImageGenerat
 /** An imported picture, before anything was made of it. */
 export function createSourcePreview(image: ImportedImage, fallbackName: string): ImagePreviewRecord {
   const { width, height } = image.dimensions;
-  const name = withoutImportTime(fileNameFromPath(image.originalPath, fallbackName));
+  const name = importedImageName(image, fallbackName);
   return {
     src: image.previewDataUrl,
     filePath: image.sourceImagePath,
@@ -163,7 +162,8 @@ export function galleryItemToPreview(
       galleryItemId: id,
       title: title || record.title,
       createdAt: createdAt || record.createdAt,
-      exportOriginalName: title || record.exportOriginalName,
+      // Works are called after their template there.
+      exportOriginalName: title && title !== record.title ? title : record.exportOriginalName,
       repairSource: record.repairSource && { ...record.repairSource, kind: 'gallery' },
     };
   }

@@ -1,13 +1,19 @@
 import { matchesAspectRatio } from '../../shared/aspectRatio.ts';
 import { estimateRequestCostCents, getUnitPriceCents } from '../../shared/creditPricing.ts';
 import type { DomesticImageModelDefinition, ImageGenerationCapability } from '../../shared/domesticImageModels.ts';
-import type { ProductShotField, ProductShotRequest } from '../../shared/records/generation.ts';
+import type {
+  ImageGenerationJob,
+  ImageGenerationResult,
+  ProductShotField,
+  ProductShotRequest,
+} from '../../shared/records/generation.ts';
 import type { AiRatioAdaptationTask, ImportedImage } from '../../shared/records/images.ts';
 import type { ManagedImageModel } from '../../shared/records/models.ts';
 import { getAvailablePoints } from '../page/walletPoints.ts';
 import type { AppState, FailureEntry } from '../page/AppState.ts';
 import { imageAspectRatioOptions, isCommerceRatio } from '../works/commerceAspectRatios.ts';
 import { imageModelDisplayName, imageQualityIds, qualityLabel, qualityOption } from '../works/displayNames.ts';
+import { importedImageName } from '../works/fileNames.ts';
 import {
   capabilityInputKind,
   type CapabilityInputValidation,
@@ -20,6 +26,7 @@ import {
   type ImageGenerationBlockInput,
   type ImageGenerationBlockReason,
 } from './confirmation/imageGenerationBlockReason.ts';
+import { findImageJobWith } from '../works/jobRecords.ts';
 import { ratioAdaptationKey } from '../works/workspaceValues.ts';
 
 /** What the catalogues say of one image model. */
@@ -132,8 +139,12 @@ function deriveRatioFacts(state: AppState, activeImage: ImportedImage | undefine
   };
 }
 
-/** References stand in the order only when its mode uses them; the others belong to edits and to older orders. */
+/**
+ * References stand in the order only when its mode uses them, and the photo comes to its ratio right before it; the others
+ * belong to edits and to older orders.
+ */
 type SetElsewhere =
+  | 'sourceDerivative'
   | 'referenceImagePaths'
   | 'referenceImagePath'
   | 'maskImagePath'
@@ -154,6 +165,7 @@ export function buildImageGenerationRequest(
   const isPromptVerbatim = model.isServerManaged || kind === 'text';
   return {
     sourceImagePath: kind === 'text' ? '' : (image?.sourceImagePath ?? ''),
+    productName: kind === 'text' || !image ? undefined : importedImageName(image, ''),
     ...(kind === 'multi_ref' && {
       referenceImagePaths: state.referenceImages.map(({ sourceImagePath }) => sourceImagePath),
     }),
@@ -261,6 +273,14 @@ export function deriveImageWorkspace(state: AppState): ImageWorkspaceFacts {
     }),
     ratio: deriveRatioFacts(state, activeImage),
   };
+}
+
+/** The job that has made a picture; the newest one may not be in the history yet. */
+export function findImageResultJob(
+  { activeImageJob, historyJobs }: Pick<AppState, 'activeImageJob' | 'historyJobs'>,
+  result: Pick<ImageGenerationResult, 'imagePath'>,
+): ImageGenerationJob | undefined {
+  return findImageJobWith(activeImageJob ? [activeImageJob, ...historyJobs] : historyJobs, result);
 }
 
 export function listVisibleImageWorks(

@@ -1,5 +1,5 @@
 import type { ImageGenerationCapability } from '../domesticImageModels.ts';
-import type { ImageDimensions } from './images.ts';
+import type { ImageDerivative, ImageDimensions } from './images.ts';
 import type { ImageQuality, VideoResolution } from './models.ts';
 
 export type GenerationJobStatus = 'queued' | 'running' | 'completed' | 'partial' | 'failed' | 'canceled';
@@ -10,6 +10,10 @@ export interface ProductShotRequest {
   modelId: string;
   /** "" for text to image. */
   sourceImagePath: string;
+  /** How the source was made from the photo of the product, when it is not the photo itself. */
+  sourceDerivative?: ImageDerivative;
+  /** What the user calls the product. */
+  productName?: string;
   maskImagePath?: string;
   /** Older form of a list of one. */
   referenceImagePath?: string;
@@ -34,6 +38,8 @@ export interface ProductShotRequest {
 
 /** What makes an order what it is. Whoever copies, compares or restores orders names each of these, or nothing compiles. */
 export type ProductShotField = Exclude<keyof ProductShotRequest, 'idempotencyKey'>;
+/** Where the source comes from. Orders that differ in nothing else are the same. */
+export type ProductOriginField = 'sourceDerivative' | 'productName';
 
 export interface VideoGenerationRequest {
   /** The first frame. */

@@ -23,6 +23,8 @@ export interface ImportedImage {
   sourceImagePath: string;
   /** The picked file, or the image that a derivative was made from. */
   originalPath: string;
+  /** What the user calls it, where `originalPath` doesn't tell. */
+  originalName?: string;
   contentHash?: string;
   /** A PNG for display, at most 720 pixels wide. */
   previewDataUrl: string;

@@ -5,6 +5,7 @@ import type {
   VideoGenerationJob,
   VideoGenerationResult,
 } from '../../../shared/records/generation.ts';
+import { findProductPhoto } from '../../../shared/productOrigins.ts';
 import { withoutImportTime } from '../../../shared/withoutImportTime.ts';
 import { imageModelDisplayName, presetName, videoModelDisplayName } from '../../works/displayNames.ts';
 import { fileNameFromPath, stripExtension } from '../../works/fileNames.ts';
@@ -58,7 +59,7 @@ function listJobWorks(job: GenerationJob): PersonalWork[] {
         id: job.id,
         job,
         mediaType: 'image',
-        path: job.sourceImagePath,
+        path: findProductPhoto(job),
         title: presetName(job.request.presetIds[0] ?? ''),
         createdAt: job.createdAt,
         modelName: imageModelDisplayName(providerId, modelId),

@@ -3,13 +3,13 @@ import { formatCredits } from '../../../shared/creditPricing.ts';
 import type { VideoGenerationRequest } from '../../../shared/records/generation.ts';
 import type { ImportedImage } from '../../../shared/records/images.ts';
 import type { VideoSettlementMode } from '../../../shared/records/models.ts';
-import { fileNameFromPath } from '../../works/fileNames.ts';
+import { importedImageName } from '../../works/fileNames.ts';
 import { GenerationSummaryDialog } from './GenerationSummaryDialog.tsx';
 
 interface VideoGenerateConfirmDialogProps {
   mode: 'single' | 'batch';
   /** The first frames. */
-  sourceImages: readonly (ImportedImage & { originalName?: string })[];
+  sourceImages: readonly ImportedImage[];
   modelName: string;
   request: Pick<VideoGenerationRequest, 'aspectRatio' | 'resolution' | 'durationSeconds' | 'enableAudio' | 'prompt'>;
   estimatedCostPoints: number;
@@ -38,7 +38,7 @@ export function VideoGenerateConfirmDialog({
   const remaining = walletBalancePoints - estimatedCostPoints;
   const [first] = sourceImages;
   const count = sourceImages.length;
-  const firstFrame = first && fileNameFromPath(first.originalName || first.originalPath, '首帧图片');
+  const firstFrame = first && importedImageName(first, '首帧图片');
   const { aspectRatio, resolution, durationSeconds, enableAudio, prompt } = request;
   return (
     <GenerationSummaryDialog

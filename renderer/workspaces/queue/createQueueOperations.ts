@@ -1,5 +1,3 @@
-import type { ImportedImage } from '../../../shared/records/images.ts';
-import { withoutImportTime } from '../../../shared/withoutImportTime.ts';
 import { type AnyQueueItem, isTerminalStatus } from '../../works/generationQueue.ts';
 import type { GenerationQueueStatus } from '../../works/queueRecords.ts';
 import { createId } from '../../utils/createId.ts';
@@ -137,10 +135,4 @@ export function createQueueOperations<Item extends AnyQueueItem>(differences: Qu
 
     clearFinishedItems: (items: readonly Item[]): Item[] => items.filter(({ status }) => !isTerminalStatus(status)),
   };
-}
-
-/** The file name of an entry's picture. */
-export function queueImageName(image: ImportedImage & { originalName?: string }, fallback: string): string {
-  const path = image.originalName || image.originalPath || image.sourceImagePath;
-  return withoutImportTime(path.split(/[/\\]/).at(-1) ?? '') || fallback;
 }

@@ -5,6 +5,7 @@ import {
   isTerminalStatus,
   queueStatusLabel,
 } from '../../works/generationQueue.ts';
+import { importedImageName } from '../../works/fileNames.ts';
 import type { ImageQueueItem, ImageQueueSnapshot } from '../../works/queueRecords.ts';
 import {
   changeItem,
@@ -12,7 +13,6 @@ import {
   finishItem,
   hasStatus,
   type ItemOutcome,
-  queueImageName,
   timestamp,
 } from './createQueueOperations.ts';
 
@@ -100,7 +100,7 @@ export function finishImageQueueItem(
 }
 
 export function imageQueueItemName({ snapshot }: ImageQueueItem): string {
-  return snapshot.sourceImage ? queueImageName(snapshot.sourceImage, '商品图') : '文生图任务';
+  return snapshot.sourceImage ? importedImageName(snapshot.sourceImage, '商品图') : '文生图任务';
 }
 
 export function imageQueueItemKindLabel({ snapshot }: ImageQueueItem): string {

@@ -1,5 +1,6 @@
 import type { VideoGenerationRequest } from '../../../shared/records/generation.ts';
 import { cloneImportedImage, countItems, hasActiveItems, queueStatusLabel } from '../../works/generationQueue.ts';
+import { importedImageName } from '../../works/fileNames.ts';
 import type { VideoQueueItem, VideoQueueSnapshot } from '../../works/queueRecords.ts';
 import {
   changeItem,
@@ -8,7 +9,6 @@ import {
   finishItem,
   hasStatus,
   type ItemOutcome,
-  queueImageName,
   timestamp,
 } from './createQueueOperations.ts';
 
@@ -88,5 +88,5 @@ export function finishVideoQueueItem(
 }
 
 export function videoQueueItemName({ snapshot }: VideoQueueItem): string {
-  return snapshot.sourceImage ? queueImageName(snapshot.sourceImage, '视频首帧') : '缺少视频首帧';
+  return snapshot.sourceImage ? importedImageName(snapshot.sourceImage, '视频首帧') : '缺少视频首帧';
 }

@@ -10,8 +10,9 @@ import { errorMessage } from '../../utils/errorMessage.ts';
 import type { PageCore } from '../../page/createPageCore.ts';
 import { readExportFolder, storeExportFolder } from '../../page/pageStorage.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
+import { findImageResultJob } from '../deriveImageWorkspace.ts';
 import { fileNameFromPath, toExportImageEntry } from '../../works/fileNames.ts';
-import { findImageJobWith, findVideoJobWith, isVideoJob } from '../../works/jobRecords.ts';
+import { findVideoJobWith, isVideoJob } from '../../works/jobRecords.ts';
 
 const doneTime = 1600;
 const cancelWarning = 'Export canceled.';
@@ -184,12 +185,6 @@ export function createResultExports({ store, bridge, notices }: PageCore) {
     );
   }
 
-  /** The job that a result on the page belongs to. */
-  function findImageResultJob(result: ImageGenerationResult): ImageGenerationJob | undefined {
-    const { activeImageJob, historyJobs } = store.get();
-    return findImageJobWith(activeImageJob ? [activeImageJob, ...historyJobs] : historyJobs, result);
-  }
-
   function findVideoResultJob(result: VideoGenerationResult): VideoGenerationJob | undefined {
     const { activeVideoJob, historyJobs } = store.get();
     return findVideoJobWith(activeVideoJob ? [activeVideoJob, ...historyJobs] : historyJobs, result);
@@ -197,7 +192,7 @@ export function createResultExports({ store, bridge, notices }: PageCore) {
 
   const exportSessionImages = (): Promise<boolean> =>
     exportImageResults(
-      store.get().imageResults.map((result) => toExportImageEntry(result, findImageResultJob(result))),
+      store.get().imageResults.map((result) => toExportImageEntry(result, findImageResultJob(store.get(), result))),
     );
   const exportSessionVideos = (): Promise<boolean> =>
     exportVideoResults(store.get().videoResults.map(({ videoPath }) => videoPath));
@@ -231,7 +226,7 @@ export function createResultExports({ store, bridge, notices }: PageCore) {
     exportHistoryJob,
     autoExportImageJob: autoExport,
     autoExportVideoJob: autoExport,
-    findImageResultJob,
+    findImageResultJob: (result: ImageGenerationResult) => findImageResultJob(store.get(), result),
     findVideoResultJob,
   };
 }

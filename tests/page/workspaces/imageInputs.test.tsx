@@ -4,17 +4,22 @@ import { buildImageGenerationRequest } from '../../../renderer/workspaces/derive
 import { createGate } from '../../doubles/createGate.ts';
 import { ben, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
+const wide = { width: 1600, height: 900 };
+
 /** A page with a model that knows every mode. The next pictures to be chosen are in `picked`. */
 async function openInputs(change: Partial<AppState> = {}) {
   const picked = [createImage()];
   const opened = openTestPage({
     selectImages: async () => picked,
-    importImage: async (path) => createImage(`copy-of-${path.split('/').at(-1)}`),
+    importImage: async (path) => {
+      if (path === '/gone.png') throw new Error('文件不存在。');
+      return createImage(`copy-of-${path.split('/').at(-1)}`, path.includes('extension') ? wide : undefined);
+    },
   });
-  const { store, imageInputs } = opened.page;
+  const { store } = opened.page;
   await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
   store.set({ imageProviderId: 'tovira-cloud', imageModelId: 'gpt-image-2', ...change });
-  return { store, imageInputs, picked };
+  return { ...opened.page, picked };
 }
 
 test('a product picture ends the mode that sends only text', async () => {
@@ -39,7 +44,31 @@ test('making a work again sends what it was made from', async () => {
   store.set({ importedImages: [createImage('other')] });
   await imageInputs.regenerateFromHistory(createJob(pictureRequest));
   expect(store.get().imageCapability).toBe('image_to_image_single');
-  expect(store.get().importedImages).toEqual([createImage('copy-of-cup.png')]);
+  expect(store.get().importedImages).toEqual([{ ...createImage('copy-of-cup.png'), originalName: 'cup.png' }]);
+});
+
+test('a work made from an extension is made again from its photo, and the extension is not paid for again', async () => {
+  const { store, imageInputs, ratioAdaptation } = await openInputs();
+  store.set({ imageAspectRatio: '16:9' });
+  const extension = {
+    ...createImage('extension', wide),
+    derivative: {
+      kind: 'ai-outpaint' as const,
+      sourceImagePath: '/data/source-images/cup.png',
+      targetAspectRatio: '16:9',
+      createdAt: '',
+    },
+  };
+  const { sourceImagePath, derivative } = extension;
+  const request = { ...buildImageGenerationRequest(store.get(), createImage()), sourceImagePath };
+  await imageInputs.regenerateFromHistory(createJob({ ...request, sourceDerivative: derivative }));
+  const [photo] = store.get().importedImages;
+  expect(photo?.sourceImagePath).toBe('/data/source-images/copy-of-cup.png.png');
+  expect(ratioAdaptation.needsAiOutpaintConfirmation(photo)).toBe(false);
+  expect(await ratioAdaptation.prepareRatioAdaptation(photo)).toMatchObject({
+    sourceImagePath: '/data/source-images/copy-of-extension.png.png',
+    derivative: { sourceImagePath: photo!.sourceImagePath },
+  });
 });
 
 test('takes as many reference pictures as the model and the upload can hold', async () => {

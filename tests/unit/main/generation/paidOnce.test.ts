@@ -403,6 +403,8 @@ test('a key means one content', async () => {
   await engines.images!.generate(studio);
   const changed = { ...imageRequest(studio), productBrief: '夜里', idempotencyKey: key };
   await expect(studio.images.generate(changed, ignore, studio.userId)).rejects.toThrow('已用于不同请求');
+  const renamed = { ...imageRequest(studio), productName: '杯子', idempotencyKey: key };
+  expect(await studio.images.generate(renamed, ignore, studio.userId)).toMatchObject({ status: 'completed' });
   await engines.videos!.generate(studio);
   const longer = { ...videoRequest(studio), durationSeconds: 10, idempotencyKey: key };
   await expect(studio.videos.generate(longer, ignore, studio.userId)).rejects.toThrow('已用于不同请求');
