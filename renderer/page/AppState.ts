@@ -35,7 +35,7 @@ import type {
   WalletTransactionPage,
 } from '../../shared/records/wallet.ts';
 import type { SettingsPreferences } from './SettingsPreferences.ts';
-import type { ImageQueueItem, RatioAdaptationMode, VideoQueueItem } from '../works/queueRecords.ts';
+import type { EditedItem, ImageQueueItem, RatioAdaptationMode, VideoQueueItem } from '../works/queueRecords.ts';
 import type { ImagePreviewRecord, VideoPreviewRecord } from '../works/previewRecords.ts';
 import type { AppConfirmationRequest, DeleteResultTarget } from '../works/dialogRequests.ts';
 import type { ListPosition } from '../ui/CardList.tsx';
@@ -168,8 +168,8 @@ export interface Activity {
   areImagesExported: boolean;
   areVideosExported: boolean;
   isRefreshing: boolean;
-  editedImageItemId: string | null;
-  editedVideoItemId: string | null;
+  editedImageItem: EditedItem | null;
+  editedVideoItem: EditedItem | null;
   /** The image whose free background extension is being made. */
   extendedImagePath: string | null;
   outpaintModels: Loadable<AiRatioAdaptationModelOption[]>;

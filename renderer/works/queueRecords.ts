@@ -50,3 +50,10 @@ export interface VideoQueueItem extends QueueItem<VideoQueueSnapshot> {
   /** The key of the order under way; only while the entry runs. */
   requestId?: string;
 }
+
+/** An entry whose parameters are open in the workspace. */
+export interface EditedItem {
+  id: string;
+  /** What it is again when its editing ends without saving. */
+  formerStatus: GenerationQueueStatus;
+}

@@ -19,6 +19,8 @@ import {
 } from '../works/generationModes.ts';
 import { getBrowserRecoveredMetadata } from '../works/jobParameters.ts';
 import { joinPromptParts } from '../works/jobRecords.ts';
+import { imageEditingLeft } from './queue/imageQueue.ts';
+import { imageQueueKind, leaveEdit } from './queue/queueKinds.ts';
 import { importWorkSource } from './ratio-adaptation/importWorkSource.ts';
 import type { ImageQueueSnapshot } from '../works/queueRecords.ts';
 import { clampOutputCount } from '../works/workspaceValues.ts';
@@ -152,7 +154,7 @@ export function createImageInputs(core: PageCore) {
 
   /** Answers what the user must know: that the model can no longer make the job's ratio, or that an edit has ended. */
   function loadJobParameters({ request }: ImageGenerationJob): string {
-    const { imageProviderId, imageModelId } = store.get();
+    const { imageProviderId, imageModelId, editedImageItem } = store.get();
     const { providerId, modelId } = isKnownProvider(request.providerId)
       ? normalizeSelectableImageModel({
           providerId: request.providerId,
@@ -162,6 +164,7 @@ export function createImageInputs(core: PageCore) {
     const ratio = fitRatioToModel(providerId, modelId, request.aspectRatio);
     const exportFormat = request.exportFormat ?? 'png';
     store.set({
+      ...leaveEdit(imageQueueKind, store.get()),
       imageProviderId: providerId,
       imageModelId: modelId,
       imagePresetIds: [request.presetIds.find(isKnownPreset) ?? 'white-main'],
@@ -174,6 +177,7 @@ export function createImageInputs(core: PageCore) {
     });
     storeExportFormat(exportFormat);
     const warnings = [
+      editedImageItem && imageEditingLeft,
       ratio !== request.aspectRatio && `历史比例 ${request.aspectRatio} 不受当前模型支持，已切换为 ${ratio}。`,
     ];
     return warnings.filter(Boolean).join('');

@@ -14,7 +14,7 @@ const requirementId = 'image-prompt-requirement';
 /** Mode, settings and the prompt of the next generation. */
 export function ImageConfigPane() {
   const isCapabilityDriven = useImageWorkspace((facts) => facts.isCapabilityDriven);
-  const isEditing = usePageState((state) => state.editedImageItemId !== null);
+  const isEditing = usePageState((state) => state.editedImageItem !== null);
   return (
     <div className={styles.pane}>
       <header className={styles.head}>

@@ -21,7 +21,7 @@ export function ImageWorkspaceDialogs() {
 function Queue() {
   const { store, imageGeneration } = usePage();
   const items = usePageState((state) => state.imageQueue);
-  const editedItemId = usePageState((state) => state.editedImageItemId);
+  const editedItemId = usePageState((state) => state.editedImageItem?.id ?? null);
   const jobs = usePageState((state) => state.historyJobs);
   const canAddTextTask = useImageWorkspace((facts) => facts.isCapabilityDriven);
   return (

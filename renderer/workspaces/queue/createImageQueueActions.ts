@@ -21,6 +21,7 @@ import {
   resolveCapabilityForOutputCount,
 } from '../../works/generationModes.ts';
 import { ensureNotBlocked, type ImageGenerationBlockReason } from '../confirmation/imageGenerationBlockReason.ts';
+import { imageEditingLeft } from './imageQueue.ts';
 import { imageQueueKind } from './queueKinds.ts';
 import type { ImageQueueSnapshot } from '../../works/queueRecords.ts';
 
@@ -32,7 +33,7 @@ const texts = {
   starting: '当前配置已加入队列，正在开始生成。',
   saved: '队列项目的独立参数已保存。',
   requeued: '队列项目的独立参数已更新，并已恢复排队。',
-  editingLeft: '已退出队列参数编辑；原队列快照保持不变。',
+  editingLeft: imageEditingLeft,
   retried: '该项目已重新加入队列。',
   noDrafts: '没有可以开始的队列草稿。',
   incomplete: '请先完善草稿：',

@@ -7,9 +7,8 @@ import {
   queueOrderKey,
 } from '../../works/generationQueue.ts';
 import { isActiveJob } from '../../works/jobRecords.ts';
-import type { GenerationQueueStatus } from '../../works/queueRecords.ts';
 import { hasStatus, isNotRunning } from './createQueueOperations.ts';
-import type { EditedQueue, QueueKind } from './queueKinds.ts';
+import { type EditedQueue, leaveEdit, type QueueKind } from './queueKinds.ts';
 
 export const failedCancelNotice = '取消请求暂未完成，任务仍会继续同步，请稍后重试。';
 
@@ -38,16 +37,14 @@ export function createQueueEditing<Item extends AnyQueueItem>(
   kind: QueueKind<Item>,
   texts: QueueTexts,
 ) {
-  /** What the edited entry was before its editing began. */
-  let statusBeforeEdit: GenerationQueueStatus = 'draft';
-
   const read = (): EditedQueue<Item> => kind.read(store.get());
   /** May start the next entry at once, which says so: what else is to be said comes before. */
   const change = (queue: Partial<EditedQueue<Item>>): void => store.set(kind.write({ ...read(), ...queue }));
 
   /** Nobody wants any more what a run that was cut off has ordered for the entry. */
   async function stopOpenOrder(item: Item | undefined): Promise<void> {
-    const status = item?.id === read().editedId ? statusBeforeEdit : item?.status;
+    const { edited } = read();
+    const status = item?.id === edited?.id ? edited?.formerStatus : item?.status;
     if (!item || status !== 'failed') return;
     try {
       const job = findOrderedJob(await bridge.listHistory(), queueOrderKey(item));
@@ -64,70 +61,62 @@ export function createQueueEditing<Item extends AnyQueueItem>(
   }
 
   /** Saving the edited entry puts it back among those that wait for their turn. */
-  const isRequeuedWhenSaved = (): boolean => read().editedId !== null && statusBeforeEdit === 'queued';
+  const isRequeuedWhenSaved = (): boolean => read().edited?.formerStatus === 'queued';
 
   /** Adds a new entry, or saves into the one being edited. Answers whether that was possible. */
   function enqueue(snapshot: Item['snapshot'], status: 'draft' | 'queued', isGenerating: boolean): boolean {
-    const { items, editedId } = read();
-    if (!editedId) {
+    const { items, edited: open } = read();
+    if (!open) {
       const added = isGenerating || hasActiveItems(items) ? texts.queued : texts.starting;
       showToast(status === 'draft' ? texts.drafted : added, 'success');
       addItems([snapshot], status);
       return true;
     }
-    const edited = items.find(({ id }) => id === editedId);
+    const edited = items.find(({ id }) => id === open.id);
     if (!edited || !isNotRunning(edited)) {
-      change({ editedId: null });
+      change({ edited: null });
       showToast('该队列项已开始运行或已被移除，本次修改没有保存。', 'warn');
       return false;
     }
     void stopOpenOrder(edited);
     const newStatus = isRequeuedWhenSaved() ? 'queued' : status;
     showToast(newStatus === 'queued' ? texts.requeued : texts.saved, 'success');
-    const replaced = kind.replaceItemSnapshot(items, editedId, snapshot, newStatus);
-    change({ items: renewOrder(replaced, editedId), editedId: null });
+    const replaced = kind.replaceItemSnapshot(items, open.id, snapshot, newStatus);
+    change({ items: renewOrder(replaced, open.id), edited: null });
     return true;
   }
 
   /** The entry being edited waits: it would run with what it was before. */
   function startDrafts(): void {
-    const { items, editedId } = read();
-    const drafts = items.filter(({ id, status }) => status === 'draft' && id !== editedId);
+    const { items, edited } = read();
+    const drafts = items.filter(({ id, status }) => status === 'draft' && id !== edited?.id);
     const problems = drafts.flatMap((item) => kind.validateItem(item) ?? []);
     const count = drafts.length - problems.length;
     if (count === 0) return showToast(problems[0] ? texts.incomplete + problems[0] : texts.noDrafts, 'warn');
     showToast(texts.started(count, problems.length), 'success');
     const promoted = kind.promoteReadyDrafts(items);
-    change({ items: promoted.map((item, index) => (item.id === editedId ? items[index]! : item)) });
+    change({ items: promoted.map((item, index) => (item.id === edited?.id ? items[index]! : item)) });
   }
 
   /** Takes an entry out of the line while its parameters are open in the workspace. One that runs can't be edited. */
   function beginEdit(id: string): Item | undefined {
     const item = read().items.find((candidate) => candidate.id === id);
     if (!item || item.status === 'running') return undefined;
-    if (id !== read().editedId) {
-      leaveEdit();
-      statusBeforeEdit = item.status;
-    }
-    change({ items: kind.returnItemToDraft(read().items, id), editedId: id });
+    if (id === read().edited?.id) return item;
+    store.set(leaveEdit(kind, store.get()));
+    change({ items: kind.returnItemToDraft(read().items, id), edited: { id, formerStatus: item.status } });
     return item;
   }
 
-  /** An entry whose editing ends without saving is what it was before. */
-  function leaveEdit(): void {
-    const { items, editedId } = read();
-    if (editedId) change({ items: kind.restoreItemStatus(items, editedId, statusBeforeEdit), editedId: null });
-  }
-
   function cancelEdit(): void {
-    if (read().editedId) showToast(texts.editingLeft);
-    leaveEdit();
+    if (read().edited) showToast(texts.editingLeft);
+    store.set(leaveEdit(kind, store.get()));
   }
 
   function removeQueueItem(id: string): void {
-    const { items, editedId } = read();
+    const { items, edited } = read();
     void stopOpenOrder(items.find((item) => item.id === id));
-    change({ items: kind.removeItem(items, id), editedId: editedId === id ? null : editedId });
+    change({ items: kind.removeItem(items, id), edited: edited?.id === id ? null : edited });
   }
 
   /** An order whose end is not known is taken up again: it is the same wish, and is paid once. */

@@ -22,6 +22,8 @@ export {
   queueStatusLabel as imageQueueStatusLabel,
 };
 
+export const imageEditingLeft = '已退出队列参数编辑；原队列快照保持不变。';
+
 export function cloneImageQueueSnapshot(snapshot: ImageQueueSnapshot): ImageQueueSnapshot {
   const { request, sourceImage, referenceImages } = snapshot;
   const { referenceImagePaths } = request;

@@ -1,14 +1,13 @@
 import type { AppState } from '../../page/AppState.ts';
 import type { AnyQueueItem } from '../../works/generationQueue.ts';
-import type { ImageQueueItem, VideoQueueItem } from '../../works/queueRecords.ts';
+import type { EditedItem, ImageQueueItem, VideoQueueItem } from '../../works/queueRecords.ts';
 import type { ItemOutcome, QueueOperations } from './createQueueOperations.ts';
 import { finishImageQueueItem, imageQueueOperations, startImageQueueItem } from './imageQueue.ts';
 import { finishVideoQueueItem, startVideoQueueItem, videoQueueOperations } from './videoQueue.ts';
 
 export interface EditedQueue<Item> {
   items: Item[];
-  /** The entry whose parameters are open in the workspace. */
-  editedId: string | null;
+  edited: EditedItem | null;
 }
 
 /** One of the page's two queues: what its entries can do, and where the page's state holds them. */
@@ -24,8 +23,8 @@ export const imageQueueKind: QueueKind<ImageQueueItem> = {
   ...imageQueueOperations,
   startItem: (items, id) => startImageQueueItem(items, id),
   finishItem: finishImageQueueItem,
-  read: ({ imageQueue, editedImageItemId }) => ({ items: imageQueue, editedId: editedImageItemId }),
-  write: ({ items, editedId }) => ({ imageQueue: items, editedImageItemId: editedId }),
+  read: ({ imageQueue, editedImageItem }) => ({ items: imageQueue, edited: editedImageItem }),
+  write: ({ items, edited }) => ({ imageQueue: items, editedImageItem: edited }),
   cancelJob: 'cancelProductJob',
 };
 
@@ -33,7 +32,14 @@ export const videoQueueKind: QueueKind<VideoQueueItem> = {
   ...videoQueueOperations,
   startItem: startVideoQueueItem,
   finishItem: finishVideoQueueItem,
-  read: ({ videoQueue, editedVideoItemId }) => ({ items: videoQueue, editedId: editedVideoItemId }),
-  write: ({ items, editedId }) => ({ videoQueue: items, editedVideoItemId: editedId }),
+  read: ({ videoQueue, editedVideoItem }) => ({ items: videoQueue, edited: editedVideoItem }),
+  write: ({ items, edited }) => ({ videoQueue: items, editedVideoItem: edited }),
   cancelJob: 'cancelVideoJob',
 };
+
+/** Before other parameters come into the workspace: they would be saved into the entry that is open there. */
+export function leaveEdit<Item extends AnyQueueItem>(kind: QueueKind<Item>, state: AppState): Partial<AppState> {
+  const { items, edited } = kind.read(state);
+  if (!edited) return {};
+  return kind.write({ items: kind.restoreItemStatus(items, edited.id, edited.formerStatus), edited: null });
+}

@@ -107,7 +107,7 @@ function readVideoPage(state: AppState) {
     isGenerating: state.isGeneratingVideo,
     generationActivityActive: state.isGeneratingVideo || hasActiveItems(state.videoQueue),
     queueCount: counts.draft + counts.queued + counts.running,
-    editingQueueItem: state.editedVideoItemId !== null,
+    editingQueueItem: state.editedVideoItem !== null,
     isExporting: state.exportPhase === 'running',
   };
 }

@@ -21,7 +21,7 @@ export function VideoWorkspaceDialogs() {
 function Queue() {
   const { store, videoGeneration } = usePage();
   const items = usePageState((state) => state.videoQueue);
-  const editedItemId = usePageState((state) => state.editedVideoItemId);
+  const editedItemId = usePageState((state) => state.editedVideoItem?.id ?? null);
   const jobs = usePageState((state) => state.historyJobs);
   return (
     <VideoQueueDialog

@@ -71,6 +71,23 @@ test('a work made from an extension is made again from its photo, and the extens
   });
 });
 
+test('another work ends the edit of a queue entry, and one whose picture is gone changes nothing', async () => {
+  const { store, imageInputs, imageGeneration } = await openInputs({ importedImages: [createImage('bag')] });
+  imageInputs.setImagePrompt('皮包');
+  imageGeneration.enqueueImageConfiguration('draft');
+  const entry = store.get().imageQueue[0]!;
+  imageGeneration.editImageQueueItem(entry.id);
+  const work = createJob({ ...buildImageGenerationRequest(store.get(), createImage()), productBrief: '杯子' });
+
+  await imageInputs.regenerateFromHistory({ ...work, sourceImagePath: '/gone.png' });
+  expect(store.get()).toMatchObject({ imagePrompt: '皮包', editedImageItem: { id: entry.id } });
+
+  await imageInputs.regenerateFromHistory(work);
+  imageGeneration.enqueueImageConfiguration('draft');
+  const prompts = store.get().imageQueue.map(({ snapshot }) => snapshot.request.productBrief);
+  expect(prompts).toEqual(['皮包', '杯子']);
+});
+
 test('takes as many reference pictures as the model and the upload can hold', async () => {
   const { store, imageInputs, picked } = await openInputs({ importedImages: [createImage('main')] });
   const megabytes = (name: string, size: number) => ({ ...createImage(name), sizeBytes: size * 1024 * 1024 });
