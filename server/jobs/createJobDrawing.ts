@@ -1,3 +1,4 @@
+import { detectImageMimeType } from '../../shared/imageFileValidation.ts';
 import type { Renderers } from '../render/contract.ts';
 import { randomFrom } from '../render/randomFrom.ts';
 import type { Assets } from '../storage/Assets.ts';
@@ -29,6 +30,6 @@ export function createJobDrawing(assets: Assets, files: FileStore, renderers: Re
     // Whoever orders the same again wants to see something else.
     const variant = outputIndex + Math.floor(randomFrom(job.id)() * 60);
     const bytes = await renderers.renderImage({ ...order, prompt, presetId, source, mask, references, seed, variant });
-    return { bytes, mimeType: `image/${order.format}` };
+    return { bytes, mimeType: detectImageMimeType(bytes) ?? `image/${order.format}` };
   };
 }

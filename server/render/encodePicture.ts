@@ -4,11 +4,11 @@ import type { ImageRequest } from './contract.ts';
 /** Results are used as inputs again, which may have 20 MiB. */
 const mostBytes = 19.5 * 1024 ** 2;
 
-/** `makeSmaller` gives the picture with fewer pixels; without it a PNG that is too large loses colours. */
+/** `otherwise` encodes a picture that is too large as PNG; without it that one loses colours. */
 export async function encodePicture(
   picture: Sharp,
   format: ImageRequest['format'],
-  makeSmaller?: () => Promise<Sharp>,
+  otherwise?: () => Promise<Buffer>,
 ): Promise<Buffer> {
   if (format === 'jpeg')
     return encodeBelowLimit([95, 88, 75], (quality) =>
@@ -18,9 +18,7 @@ export async function encodePicture(
     return encodeBelowLimit([94, 85, 70], (quality) => picture.clone().webp({ quality, effort: 2 }));
   const whole = await picture.clone().png({ compressionLevel: 5 }).toBuffer();
   if (whole.length <= mostBytes) return whole;
-  return makeSmaller
-    ? encodePicture(await makeSmaller(), format)
-    : picture.png({ palette: true, effort: 1 }).toBuffer();
+  return otherwise ? otherwise() : picture.png({ palette: true, effort: 1 }).toBuffer();
 }
 
 async function encodeBelowLimit(qualities: number[], encode: (quality: number) => Sharp): Promise<Buffer> {

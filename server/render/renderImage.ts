@@ -27,9 +27,13 @@ export async function renderImage(request: ImageRequest): Promise<Buffer> {
   const { purpose, source, aspectRatio, format } = request;
   if (source && purpose === 'ratio_outpaint') {
     const extend = (longestEdge?: number): Promise<Sharp> => extendPicture(source, aspectRatio, longestEdge);
-    return encodePicture(await extend(), format, () => extend(2048));
+    return encodePicture(await extend(), format, async () => encodePicture(await extend(2048), format));
   }
-  if (source && purpose === 'canvas_ai_edit') return encodePicture(await editPicture({ ...request, source }), format);
+  if (source && purpose === 'canvas_ai_edit') {
+    const edited = await editPicture({ ...request, source });
+    // It goes back to where it came from, with all its pixels and colours.
+    return encodePicture(edited, format, () => encodePicture(edited, 'webp'));
+  }
   return encodePicture(await photograph(request), format);
 }
 

@@ -107,6 +107,14 @@ describe('an edit', () => {
     expect(changed.free).toBeGreaterThan(1000);
   });
 
+  test('of a large photo keeps its size and colours', async () => {
+    const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const;
+    const create = { width: 3000, height: 2400, channels: 3, background: '#808080', noise } as const;
+    const source = await sharp({ create }).jpeg().toBuffer();
+    const result = sharp(await renderImage({ ...edit, source, aspectRatio: '5:4', prompt: '更亮' }));
+    expect(await result.metadata()).toMatchObject({ width: 3000, height: 2400, isPalette: false });
+  });
+
   test('cuts the middle to the ratio without moving a pixel', async () => {
     const mask = await maskOf('');
     const [before, after] = await Promise.all(
