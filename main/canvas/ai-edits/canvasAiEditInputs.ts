@@ -7,6 +7,8 @@ import type {
   CanvasAiPicture,
   ManagedCanvasImageRole,
 } from '../../../shared/records/canvas.ts';
+import type { ImageMimeType } from '../../../shared/records/images.ts';
+import { formatOfMimeType } from '../assets/encodedImages.ts';
 
 // What the page hands in with a confirmation.
 
@@ -15,9 +17,11 @@ const longestPath = 4096;
 /** As JSON, in UTF-16 units. */
 const longestAttachment = 2_000_000;
 
-interface EditInput {
+/** As WebP, a photo that is too large for a PNG still has all its pixels. */
+const sourceTypes: ImageMimeType[] = ['image/png', 'image/webp'];
+
+interface EditInput extends CanvasAiPicture {
   role: ManagedCanvasImageRole;
-  bytes: Uint8Array;
 }
 
 /** The pictures of an edit, exactly those that its price includes. */
@@ -25,26 +29,32 @@ export function requireInputs(
   { referenceImageCount, maskMode }: CanvasAiEditQuote,
   { source, reference, mask }: CanvasAiEditConfirmRequest,
 ): EditInput[] {
-  const inputs: EditInput[] = [{ role: 'ai-input', bytes: requirePng(source, '待编辑画布') }];
+  const inputs: EditInput[] = [{ role: 'ai-input', ...requirePicture(source, '待编辑画布', sourceTypes) }];
   if (referenceImageCount > 0) {
     if (!reference) throw new Error('当前 AI 修图报价包含参考图，请重新选择参考图后提交。');
-    inputs.push({ role: 'ai-reference', bytes: requirePng(reference, 'AI 修图参考图') });
+    inputs.push({ role: 'ai-reference', ...requirePicture(reference, 'AI 修图参考图') });
   } else if (reference) throw new Error('当前 AI 修图报价未包含参考图，请重新获取报价。');
   if (maskMode !== 'none') {
     if (!mask) throw new Error('当前画布 AI 操作需要有效选区蒙版。');
-    inputs.push({ role: 'ai-mask', bytes: requirePng(mask, '画布 AI 蒙版') });
+    inputs.push({ role: 'ai-mask', ...requirePicture(mask, '画布 AI 蒙版') });
   } else if (mask) throw new Error('整图编辑不应上传蒙版，请重新获取报价。');
   return inputs;
 }
 
-function requirePng(picture: CanvasAiPicture, label: string): Uint8Array {
-  const bytes = picture?.bytes;
-  if (picture?.mimeType !== 'image/png' || !(bytes instanceof Uint8Array)) throw new Error(`${label}必须是 PNG 图片。`);
+function requirePicture(
+  picture: CanvasAiPicture,
+  label: string,
+  types: readonly ImageMimeType[] = ['image/png'],
+): CanvasAiPicture {
+  const { mimeType, bytes } = picture ?? {};
+  if (!types.includes(mimeType) || !(bytes instanceof Uint8Array)) throw new Error(`${label}必须是 PNG 图片。`);
   if (bytes.length < pngSignatureLength || bytes.length > MAX_GENERATION_IMAGE_BYTES) {
     throw new Error(`${label}必须小于 20MB。`);
   }
-  if (detectImageMimeType(bytes) !== 'image/png') throw new Error(`${label}文件内容不是有效 PNG。`);
-  return bytes;
+  if (detectImageMimeType(bytes) !== mimeType) {
+    throw new Error(`${label}文件内容不是有效 ${formatOfMimeType(mimeType).toUpperCase()}。`);
+  }
+  return { mimeType, bytes };
 }
 
 export function normalizeAttachment(

@@ -52,9 +52,9 @@ async function storeInputs(
   canvasAssetService: CanvasAiEditTaskDependencies['canvasAssetService'],
 ): Promise<InputPaths> {
   const paths: InputPaths = { sourceImagePath: '', referenceImagePaths: [] };
-  for (const { role, bytes } of requireInputs(quote, request)) {
-    const input = { projectId: quote.projectId, role, bytes, mimeType: 'image/png' } as const;
-    const { imagePath } = await canvasAssetService.saveManagedImage(input);
+  for (const input of requireInputs(quote, request)) {
+    const { role } = input;
+    const { imagePath } = await canvasAssetService.saveManagedImage({ projectId: quote.projectId, ...input });
     if (role === 'ai-input') paths.sourceImagePath = imagePath;
     else if (role === 'ai-mask') paths.maskImagePath = imagePath;
     else paths.referenceImagePaths = [imagePath];

@@ -55,9 +55,9 @@ function layOnWhite(canvas: HTMLCanvasElement): void {
   context.fillRect(0, 0, canvas.width, canvas.height);
 }
 
-export function encodeRasterAs(raster: RasterImage, format: PictureFormat): Promise<Blob> {
+export function encodeRasterAs(raster: RasterImage, format: PictureFormat, quality?: number): Promise<Blob> {
   const context = openPixelContext(raster.width, raster.height);
   if (!context) throw new Error('当前浏览器无法创建 Canvas 2D 上下文。');
   putRaster(context, raster);
-  return encodeCanvas(context.canvas, format);
+  return encodeCanvas(context.canvas, format, quality);
 }

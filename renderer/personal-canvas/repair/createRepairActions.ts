@@ -34,7 +34,7 @@ import { refreshInfiniteCanvasSource } from '../project/refreshInfiniteCanvasSou
 import { hasSameOriginal, withPictureSize } from '../project/repairSources.ts';
 import { describeDivision, goOnIn, type RepairSession, type RepairState } from './createRepairSession.ts';
 import { drawCardPicture } from './drawCardPicture.ts';
-import { readBytes, readPng, savePng } from './savePng.ts';
+import { readBytes, readPicture, readPng, savePng } from './savePng.ts';
 
 interface OpenRepair {
   project: CanvasProject;
@@ -229,7 +229,7 @@ export function createRepairActions({ store }: Pick<RepairSession, 'store'>) {
       confirmationToken: quote.confirmationToken,
       expectedPoints: quote.estimatedPoints,
       prompt,
-      source: await readPng(sourceBlob),
+      source: await readPicture(sourceBlob),
       ...(referenceBlob && { reference: await readPng(referenceBlob) }),
       ...(maskBlob && { mask: await readPng(maskBlob) }),
       attachment: {

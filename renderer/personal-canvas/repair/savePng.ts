@@ -7,6 +7,12 @@ export const readPng = async (blob: Blob): Promise<CanvasAiPicture> => ({
   mimeType: 'image/png',
 });
 
+/** In the format that it was encoded in; one that names none is a PNG. */
+export const readPicture = async (blob: Blob): Promise<CanvasAiPicture> => ({
+  bytes: await readBytes(blob),
+  mimeType: blob.type === 'image/webp' ? 'image/webp' : 'image/png',
+});
+
 /** Stores a PNG among the files of a project. */
 export const savePng = async (
   projectId: string,

@@ -35,10 +35,10 @@ const answerQuote = (request: CanvasAiEditQuoteRequest) => ({
   pricingVersion: 'v1',
 });
 
-async function open(change: Partial<PersonalCanvasEditorProps> = {}) {
+async function open(change: Partial<PersonalCanvasEditorProps> = {}, size = { width: 400, height: 300 }) {
   const onQuoteAiEdit = vi.fn<PersonalCanvasEditorProps['onQuoteAiEdit']>(async (request) => answerQuote(request));
   const onRunAiEdit = vi.fn<PersonalCanvasEditorProps['onRunAiEdit']>(async () => result);
-  const opened = await openTestEditor({ onQuoteAiEdit, onRunAiEdit, ...change });
+  const opened = await openTestEditor({ onQuoteAiEdit, onRunAiEdit, ...change }, size);
   close = opened.close;
   const { store } = opened.editor;
   store.set({ overallPrompt: '更明亮' });
@@ -113,16 +113,31 @@ describe('an order', () => {
   });
 });
 
-test('a photo that is too large to be sent whole is sent smaller, with its mask', async () => {
+test.each([
+  ['whole as PNG while that has room', 900_000, 'image/png', 3072],
+  ['whole in a smaller format', 300_000, 'image/webp', 3072],
+  ['with as many pixels as have room', 40_000, 'image/webp', 2500],
+])('a photo is sent %s, with its mask', async (_, maxBytes, type, leastWidth) => {
   const raster = createPicture(3072, 64, createRandom(1));
-  const mask = createRaster(3072, 64);
-  const { sourceBlob, maskBlob } = await encodeAiEditPictures({ raster, mask, annotations: [] }, 300_000);
-  const sizes = await Promise.all([sourceBlob, maskBlob!].map((blob) => createImageBitmap(blob)));
-  expect(sizes.map(({ width, height }) => [width, height])).toEqual([
-    [1536, 32],
-    [1536, 32],
-  ]);
-  await expect(encodeAiEditPictures({ raster, mask, annotations: [] }, 1000)).rejects.toThrow('超过 20MB');
+  const input = { raster, mask: createRaster(3072, 64), annotations: [] };
+  const { sourceBlob, maskBlob, sentSize } = await encodeAiEditPictures(input, maxBytes);
+  expect(sourceBlob.type).toBe(type);
+  expect(sourceBlob.size).toBeLessThanOrEqual(maxBytes);
+  expect(sentSize.width).toBeGreaterThanOrEqual(leastWidth);
+  for (const picture of await Promise.all([sourceBlob, maskBlob!].map((blob) => createImageBitmap(blob)))) {
+    expect(picture).toMatchObject(sentSize);
+  }
+  await expect(encodeAiEditPictures(input, 1000)).rejects.toThrow('超过 20MB');
+});
+
+test('the whole canvas is sent as large as it is exported', async () => {
+  const { editor, store } = await open({}, { width: 2000, height: 1500 });
+  editor.dispatch({ type: 'crop/set', cropRect: { x: 0, y: 0, width: 1800, height: 1200 } });
+  store.set({ aiInputScope: 'canvas' });
+  await editor.aiEdits.prepareAiEditQuote();
+  const { sourceBlob, sentSize } = store.get().pendingAiQuote!;
+  expect(sentSize).toEqual({ width: 1800, height: 1200 });
+  expect(await createImageBitmap(sourceBlob)).toMatchObject(sentSize);
 });
 
 test('a picture is sent with what was painted over it', async () => {
@@ -230,6 +245,13 @@ describe('a result', () => {
     expect(store.get().savedRevision).toBe(store.get().document.revision);
     editor.history.undoEditor();
     expect(store.get().document.layers.map(({ visible }) => visible)).toEqual([true, true, true]);
+  });
+
+  test('that is smaller than its place says so', async () => {
+    const { editor, readToast } = await open();
+    const small = { ...attach(''), result: { ...result, dimensions: { width: 200, height: 150 } } };
+    await editor.aiTaskActions.placeAiResultOnCanvas(small, false);
+    expect(readToast()).toContain('只有 200 × 150');
   });
 
   test('leaves the texts over its picture readable', async () => {

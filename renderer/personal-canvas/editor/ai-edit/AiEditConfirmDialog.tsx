@@ -1,13 +1,15 @@
-import { Aperture, Image as ImageIcon } from 'lucide-react';
+import { Aperture, Image as ImageIcon, TriangleAlert } from 'lucide-react';
 import { Button } from '../../../ui/Button.tsx';
 import { Dialog } from '../../../ui/Dialog.tsx';
 import { Facts } from '../../../ui/Facts.tsx';
 import { Picture } from '../../../ui/Picture.tsx';
 import { qualityLabel } from '../../../works/displayNames.ts';
+import type { CanvasSize } from '../../engine/document/PersonalCanvasDocument.ts';
 import type { CanvasAiEditAnnotation } from '../editorProps.ts';
 import { useEditor, useEditorState } from '../useEditor.ts';
 import styles from './AiEditConfirmDialog.module.css';
 import { getAiEditOperation } from './aiEditOperations.ts';
+import { foreseeAiResult } from './foreseeAiResult.ts';
 import type { PendingAiEditQuote } from './PendingAiEditQuote.ts';
 
 export function AiEditConfirmDialog() {
@@ -21,10 +23,13 @@ function PendingEdit({ pending }: { pending: PendingAiEditQuote }) {
   const previewUrl = useEditorState((state) => state.pendingQuotePreviewUrl);
   const { quote, attachment } = pending;
   const { overallPrompt = '', annotations = [], inputScope } = attachment;
+  const { size, warnings } = foreseeAiResult(pending);
   const facts = {
     预计积分: <strong>{quote.estimatedPoints} 积分</strong>,
     清晰度: qualityLabel(quote.quality),
     图片比例: quote.aspectRatio,
+    发送尺寸: formatSize(pending.sentSize),
+    返回尺寸: `约 ${formatSize(size)}`,
     ...(quote.referenceImageCount > 0 && { 注释参考: '已附加编号参考板' }),
   };
   return (
@@ -57,6 +62,12 @@ function PendingEdit({ pending }: { pending: PendingAiEditQuote }) {
         </figure>
         <div className={styles.review}>
           <Facts facts={facts} />
+          {warnings.map((warning) => (
+            <p key={warning} className={styles.warning}>
+              <TriangleAlert size={16} aria-hidden />
+              {warning}
+            </p>
+          ))}
           <h3>整体提示词</h3>
           <p>{overallPrompt || '未填写整体提示词，将仅按区域注释修改。'}</p>
           <h3>
@@ -68,6 +79,8 @@ function PendingEdit({ pending }: { pending: PendingAiEditQuote }) {
     </Dialog>
   );
 }
+
+const formatSize = ({ width, height }: CanvasSize): string => `${width} × ${height}px`;
 
 function AnnotationReview({ annotations }: { annotations: CanvasAiEditAnnotation[] }) {
   const thumbnails = useEditorState((state) => state.annotationThumbnails);

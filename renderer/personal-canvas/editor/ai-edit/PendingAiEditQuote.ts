@@ -1,3 +1,4 @@
+import type { CanvasSize } from '../../engine/document/PersonalCanvasDocument.ts';
 import type { AiEditRunRequest } from '../editorProps.ts';
 
 /**
@@ -7,4 +8,6 @@ import type { AiEditRunRequest } from '../editorProps.ts';
 export interface PendingAiEditQuote extends AiEditRunRequest {
   /** Tells the picture that was open. */
   sourceKey: string;
+  /** Of the picture as it is sent; smaller than what it shows when that has no room. */
+  sentSize: CanvasSize;
 }

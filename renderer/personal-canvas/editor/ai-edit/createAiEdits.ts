@@ -20,9 +20,9 @@ export function createAiEdits(
     const { document, rasterEngine, annotationDraft } = state;
     if (!rasterEngine || annotationDraft || !isEditorIdle(state)) return;
     const isCurrent = (): boolean => findSourceKey(store.get().props) === findSourceKey(state.props);
+    store.set({ aiQuoting: true });
     try {
-      const input = prepareAiEditInput(document, rasterEngine, state);
-      store.set({ aiQuoting: true });
+      const input = await prepareAiEditInput(document, rasterEngine, state);
       const pendingAiQuote = await requestQuote(state, input);
       if (isCurrent()) store.set({ pendingAiQuote });
     } catch (error) {
@@ -85,7 +85,7 @@ export function createAiEdits(
       showEditorToast('报价后画布内容已变化，请重新获取报价。', 'warning');
       return;
     }
-    const { sourceKey, ...request } = pending;
+    const { sourceKey, sentSize: _size, ...request } = pending;
     const { quoteId: requestId, operation } = request.quote;
     store.set({ runningAiEdit: { requestId, label: getAiEditOperation(operation).label, canceling: false } });
     try {

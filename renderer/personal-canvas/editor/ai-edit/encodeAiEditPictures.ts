@@ -1,37 +1,47 @@
 import { MAX_GENERATION_IMAGE_BYTES } from '../../../../shared/imageFileValidation.ts';
 import { fitProxySize } from '../../engine/document/personalCanvasLimits.ts';
+import type { CanvasSize } from '../../engine/document/PersonalCanvasDocument.ts';
 import type { RasterImage } from '../../engine/pixels/RasterImage.ts';
 import { resizeRasterBilinear } from '../../engine/pixels/resizeRasterBilinear.ts';
 import { encodeCanvas, encodeRasterAs } from '../canvasPictures.ts';
-import type { AiEditRunRequest } from '../editorProps.ts';
 import { drawReferenceBoard } from './drawReferenceBoard.ts';
+import type { PendingAiEditQuote } from './PendingAiEditQuote.ts';
 import { type AiEditInput, listReferences } from './prepareAiEditInput.ts';
+
+/** After PNG, which keeps every pixel. WebP keeps all that can be seen, and what is transparent. */
+const webpQualities = [0.98, 0.9, 0.8];
 
 /** The pictures of an edit as they are sent; the mask has the size of the source. */
 export async function encodeAiEditPictures(
   { raster, mask, annotations }: Pick<AiEditInput, 'raster' | 'mask' | 'annotations'>,
   maxBytes = MAX_GENERATION_IMAGE_BYTES,
-): Promise<Pick<AiEditRunRequest, 'sourceBlob' | 'referenceBlob' | 'maskBlob'>> {
-  const { width, height, sourceBlob } = await encodeSource(raster, maxBytes);
-  if (sourceBlob.size > maxBytes) throw new Error('AI 输入 PNG 超过 20MB，请缩小画布或裁剪后重试。');
+): Promise<Pick<PendingAiEditQuote, 'sourceBlob' | 'referenceBlob' | 'maskBlob' | 'sentSize'>> {
+  const { sourceBlob, sentSize } = await encodeSource(raster, maxBytes);
   const references = listReferences(annotations);
   const referenceBlob = references.length > 0 ? await encodeCanvas(await drawReferenceBoard(references), 'png') : null;
   if (referenceBlob && referenceBlob.size > maxBytes) throw new Error('参考图超过 20MB，请换用尺寸更小的图片。');
   if (mask && !hasClearPixel(mask)) throw new Error('当前选区在裁剪范围内没有可编辑像素，请重新选择修改区域。');
-  const maskBlob = mask && (await encodeRasterAs(resizeRasterBilinear(mask, width, height), 'png'));
-  return { sourceBlob, ...(referenceBlob && { referenceBlob }), ...(maskBlob && { maskBlob }) };
+  const maskBlob = mask && (await encodeRasterAs(resizeRasterBilinear(mask, sentSize.width, sentSize.height), 'png'));
+  return { sourceBlob, sentSize, ...(referenceBlob && { referenceBlob }), ...(maskBlob && { maskBlob }) };
 }
 
-/** A photo in full size is often too large to be sent; it is sent as large as the editor draws it. */
+/** With all its pixels wherever they fit, else with as many as fit, and never fewer than the editor draws. */
 async function encodeSource(
   raster: RasterImage,
   maxBytes: number,
-): Promise<{ width: number; height: number; sourceBlob: Blob }> {
-  const sourceBlob = await encodeRasterAs(raster, 'png');
-  const { width, height, scale } = fitProxySize(raster.width, raster.height);
-  return sourceBlob.size > maxBytes && scale < 1
-    ? encodeSource(resizeRasterBilinear(raster, width, height), maxBytes)
-    : { width: raster.width, height: raster.height, sourceBlob };
+  smallest: CanvasSize = fitProxySize(raster.width, raster.height),
+): Promise<{ sourceBlob: Blob; sentSize: CanvasSize }> {
+  const { width, height } = raster;
+  let sourceBlob = await encodeRasterAs(raster, 'png');
+  for (const quality of webpQualities) {
+    if (sourceBlob.size <= maxBytes) break;
+    sourceBlob = await encodeRasterAs(raster, 'webp', quality);
+  }
+  if (sourceBlob.size <= maxBytes) return { sourceBlob, sentSize: { width, height } };
+  if (width <= smallest.width) throw new Error('AI 输入 PNG 超过 20MB，请缩小画布或裁剪后重试。');
+  const scale = Math.max(smallest.width / width, 0.9 * Math.sqrt(maxBytes / sourceBlob.size));
+  const [smallerWidth, smallerHeight] = [width, height].map((side) => Math.max(1, Math.round(side * scale)));
+  return encodeSource(resizeRasterBilinear(raster, smallerWidth!, smallerHeight!), maxBytes, smallest);
 }
 
 /** Whether the model may change anything at all. */

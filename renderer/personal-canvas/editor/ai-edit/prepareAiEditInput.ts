@@ -10,11 +10,12 @@ import type {
 import { assertPersonalCanvasSize } from '../../engine/document/personalCanvasLimits.ts';
 import type { PersonalCanvasRasterEngine } from '../../engine/PersonalCanvasRasterEngine.ts';
 import { transformSelection, type PersonalCanvasSelection } from '../../engine/selections/PersonalCanvasSelection.ts';
-import type { RasterImage } from '../../engine/pixels/RasterImage.ts';
+import { createRaster, type RasterImage } from '../../engine/pixels/RasterImage.ts';
 import { rasterizeImageRegion } from '../../engine/layers/rasterizeLayer.ts';
-import { cropRasterToDocumentRect, wholeRect } from '../../engine/pixels/rasterRegions.ts';
+import { pasteRasterRegion, wholeRect } from '../../engine/pixels/rasterRegions.ts';
 import type { AiEditState } from '../EditorState.ts';
 import { imageLayerBounds } from '../imageLayerBounds.ts';
+import { renderTiles } from '../renderTiles.ts';
 import { opaqueBounds } from './opaqueBounds.ts';
 import { annotationsToSelection, clipAnnotationsToRect, selectionToAiMask } from './annotationRegions.ts';
 import { buildAiEditPrompt, describeReferenceBoard } from './buildAiEditPrompt.ts';
@@ -41,6 +42,7 @@ export interface AiEditInput extends InputPicture {
 }
 
 interface InputPicture {
+  /** In full size: what comes back takes its place. */
   raster: RasterImage;
   /** The part of the document that the picture shows. */
   rect: CanvasRect;
@@ -48,20 +50,22 @@ interface InputPicture {
   sourcePath?: string;
 }
 
-export function prepareAiEditInput(
+export async function prepareAiEditInput(
   document: PersonalCanvasDocument,
   engine: PersonalCanvasRasterEngine,
   { aiInputScope, overallPrompt, regionAnnotations }: AiEditState,
-): AiEditInput {
+): Promise<AiEditInput> {
   const notes = regionAnnotations
     .map((annotation) => ({ ...annotation, text: annotation.text.trim() }))
     .filter(({ text }) => text);
-  const picture = aiInputScope === 'canvas' ? renderCanvas(document, engine) : renderSelectedImage(document, engine);
-  const annotations = clipAnnotationsToRect(notes, picture.rect);
+  const { render, ...place } =
+    aiInputScope === 'canvas' ? chooseCanvas(document, engine) : chooseSelectedImage(document, engine);
+  const annotations = clipAnnotationsToRect(notes, place.rect);
   if (annotations.length < notes.length) {
     const area = aiInputScope === 'canvas' ? '当前画布裁剪范围内' : '当前选中图片内';
     throw new AiEditRefusal(`有注释不在${area}，请调整注释或切换输入范围。`);
   }
+  const picture = { ...place, raster: await render() };
   return {
     ...picture,
     ...(annotations.length > 0
@@ -82,30 +86,41 @@ export function findSelectedImageInput(document: PersonalCanvasDocument): ImageL
   return shown.filter((layer) => layer.kind === 'raster').find(isOriginalLayer) ?? null;
 }
 
-function renderSelectedImage(document: PersonalCanvasDocument, engine: PersonalCanvasRasterEngine): InputPicture {
+/** Where the picture is, before it is drawn. */
+interface InputChoice extends Omit<InputPicture, 'raster'> {
+  render: () => RasterImage | Promise<RasterImage>;
+}
+
+function chooseSelectedImage(document: PersonalCanvasDocument, engine: PersonalCanvasRasterEngine): InputChoice {
   const layer = findSelectedImageInput(document);
   if (!layer) throw new AiEditRefusal('请先用移动工具选中一张图片；选中图片模式一次只上传这一张图片。');
   const { id: targetLayerId } = layer;
   if (layer.kind === 'raster') {
-    const rect = { x: 0, y: 0, width: document.width, height: document.height };
-    return { raster: engine.getRaster(targetLayerId) ?? engine.proxy, rect, targetLayerId };
+    const rect = wholeRect(document);
+    return { rect, targetLayerId, render: () => engine.readSource(rect) };
   }
   const image = engine.getImageSource(targetLayerId);
   if (!image) throw new AiEditRefusal('选中的图片尚未加载完成。');
   const rect = imageLayerBounds(layer);
   assertPersonalCanvasSize(rect.width, rect.height);
-  const { sourcePath } = layer;
-  const raster = rasterizeImageRegion(layer, image, rect);
-  paintStrokesOn(raster, rect, layer, document, engine); // the result will cover them
-  return { raster, rect, targetLayerId, sourcePath };
+  const render = (): RasterImage => {
+    const raster = rasterizeImageRegion(layer, image, rect);
+    paintStrokesOn(raster, rect, layer, document, engine); // the result will cover them
+    return raster;
+  };
+  return { rect, targetLayerId, sourcePath: layer.sourcePath, render };
 }
 
-function renderCanvas(document: PersonalCanvasDocument, engine: PersonalCanvasRasterEngine): InputPicture {
-  const { width, height, cropRect } = document;
-  return {
-    raster: cropRasterToDocumentRect(engine.renderComposite(document), cropRect, width, height),
-    rect: effectiveCropRect(cropRect, width, height),
+function chooseCanvas(document: PersonalCanvasDocument, engine: PersonalCanvasRasterEngine): InputChoice {
+  const rect = effectiveCropRect(document.cropRect, document.width, document.height);
+  const render = async (): Promise<RasterImage> => {
+    const raster = createRaster(rect.width, rect.height);
+    for await (const { tile, pixels } of renderTiles(engine, document, rect)) {
+      pasteRasterRegion(raster, rect, pixels, tile);
+    }
+    return raster;
   };
+  return { rect, render };
 }
 
 function composePrompt(overallPrompt: string, annotations: RegionAnnotation[], { raster, rect }: InputPicture): string {

@@ -1,5 +1,4 @@
 import { effectiveCropRect } from '../../engine/geometry/cropGeometry.ts';
-import { defaultTileSize, listGridTiles } from '../../engine/geometry/listGridTiles.ts';
 import type {
   CanvasRect,
   PersonalCanvasDocument,
@@ -10,13 +9,11 @@ import { copyIntoPsdLayer, documentHasActiveAdjustments, hasCustomAdjustments } 
 import { createRaster } from '../../engine/pixels/RasterImage.ts';
 import { encodeCanvas, openPixelContext, putRaster } from '../canvasPictures.ts';
 import type { PersonalCanvasExportFormat } from '../editorProps.ts';
+import { renderTiles } from '../renderTiles.ts';
 import { assertPsdLimits } from './assertPsdLimits.ts';
 import { type PsdLayer, writePersonalCanvasPsd } from './writePersonalCanvasPsd.ts';
 
-/** A tile with wide soft edges takes as long as dozens of plain ones. */
-const longestWork = 30;
-
-/** The cropped picture at full size, drawn tile by tile so that the page stays responsive. */
+/** The cropped picture at full size. */
 export async function renderTiledExport(
   engine: PersonalCanvasRasterEngine,
   document: PersonalCanvasDocument,
@@ -32,21 +29,15 @@ export async function renderTiledExport(
 
   const context = openPixelContext(width, height);
   if (!context) throw new Error('当前环境无法导出图片。');
-  const places = listGridTiles({ x: 0, y: 0, width, height }, defaultTileSize, width, height);
-  let workStart = performance.now();
-  for (const [index, place] of places.entries()) {
-    const tile = { ...place, x: region.x + place.x, y: region.y + place.y };
-    putRaster(context, engine.renderFullResolutionRegion(document, tile), place.x, place.y);
+  for await (const { tile, pixels, progress } of renderTiles(engine, document, region)) {
+    const [x, y] = [tile.x - region.x, tile.y - region.y];
+    putRaster(context, pixels, x, y);
     for (const { layer, raster } of psdLayers) {
       const isPlain = layer.kind === 'adjustment' && !hasCustomAdjustments(layer.adjustments);
-      const pixels = isPlain ? null : engine.renderLayerRegion(document, layer, tile);
-      if (pixels) copyIntoPsdLayer(raster, pixels, place.x, place.y);
+      const alone = isPlain ? null : engine.renderLayerRegion(document, layer, tile);
+      if (alone) copyIntoPsdLayer(raster, alone, x, y);
     }
-    onProgress((index + 1) / places.length);
-    if (performance.now() - workStart > longestWork) {
-      await pause();
-      workStart = performance.now();
-    }
+    onProgress(progress);
   }
   if (format !== 'psd') return encodeCanvas(context.canvas, format);
   const composite = createRaster(width, height, context.getImageData(0, 0, width, height).data);
@@ -62,6 +53,3 @@ function createPsdLayer(
   const name = layer.kind === 'adjustment' ? `${layer.name}（栅格快照）` : layer.name;
   return { layer, name, visible, opacity, blendMode, raster: createRaster(width, height) };
 }
-
-/** Not a frame: a window that is minimised gets none, and the export would wait for it. */
-const pause = (): Promise<void> => new Promise((resolve) => setTimeout(resolve));

@@ -297,6 +297,13 @@ test('an edit whose project was deleted is given up for good', async () => {
   expect(await canvasEdits.listTasks(studio.userId)).toMatchObject([{ status: 'failed', recoverable: false }]);
 });
 
+test('a photo that has no room as PNG is ordered as WebP', async () => {
+  const generate = vi.spyOn(studio.images, 'generate');
+  const bytes = await sharp(source.bytes).webp().toBuffer();
+  await confirm(await quote(), { source: { mimeType: 'image/webp', bytes } });
+  expect(await readFile(generate.mock.lastCall![0].sourceImagePath)).toEqual(bytes);
+});
+
 test('an edit whose task cannot be stored is never ordered', async () => {
   await writeFile(join(studio.folder, 'canvas-ai-edit'), 'in the way');
   await expect(order()).rejects.toThrow();
@@ -340,6 +347,7 @@ const attachment = {
 
 test.each<[string, Partial<CanvasAiEditConfirmRequest>]>([
   ['不能为空且不能超过 4000 个字符', { prompt: '字'.repeat(4001) }],
+  ['待编辑画布必须是 PNG 图片。', { source: { mimeType: 'image/jpeg', bytes: source.bytes } }],
   ['待编辑画布文件内容不是有效 PNG。', { source: { mimeType: 'image/png', bytes: Buffer.from('not a png') } }],
   ['画布 AI 蒙版必须小于 20MB。', { mask: { mimeType: 'image/png', bytes: new Uint8Array(20 * 1024 * 1024 + 1) } }],
   ['需要有效选区蒙版', { mask: undefined }],

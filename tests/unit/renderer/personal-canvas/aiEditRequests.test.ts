@@ -9,6 +9,9 @@ import {
   buildAiEditPrompt,
   describeReferenceBoard,
 } from '../../../../renderer/personal-canvas/editor/ai-edit/buildAiEditPrompt.ts';
+import { foreseeAiResult } from '../../../../renderer/personal-canvas/editor/ai-edit/foreseeAiResult.ts';
+import type { AiEditAttachment } from '../../../../renderer/personal-canvas/editor/editorProps.ts';
+import type { CanvasAiEditQuote } from '../../../../shared/records/canvas.ts';
 import { fitRectToAspect } from '../../../../renderer/personal-canvas/editor/ai-edit/fitRectToAspect.ts';
 import { formatAspectRatio } from '../../../../renderer/personal-canvas/editor/ai-edit/formatAspectRatio.ts';
 import { nearestAiEditAspectRatio } from '../../../../renderer/personal-canvas/editor/ai-edit/nearestAiEditAspectRatio.ts';
@@ -23,6 +26,29 @@ test.each([
   [Infinity, 100, null],
 ])('a picture of %d × %d is ordered as %s', (width, height, ratio) => {
   expect(nearestAiEditAspectRatio(width, height)).toBe(ratio);
+});
+
+test.each([
+  ['as it was sent', [6000, 4000], [6000, 4000], '3:2', [6000, 4000], []],
+  ['without its edges', [1000, 1180], [1000, 1180], '4:5', [944, 1180], ['左右两边各约 28px']],
+  [
+    'as small as it was sent',
+    [8000, 4000],
+    [4000, 2000],
+    '16:9',
+    [3556, 2000],
+    ['8000 × 4000 模糊', '左右两边各约 444px'],
+  ],
+] as const)('a picture is said to come back %s', (_, [width, height], sent, aspectRatio, size, warnings) => {
+  const foreseen = foreseeAiResult({
+    quote: { aspectRatio } as CanvasAiEditQuote,
+    attachment: { crop: rect(7, 9, width, height) } as AiEditAttachment,
+    sentSize: { width: sent[0], height: sent[1] },
+  });
+  expect(foreseen).toEqual({
+    size: { width: size[0], height: size[1] },
+    warnings: warnings.map((warning) => expect.stringContaining(warning)),
+  });
 });
 
 test('a ratio is shown by its name, or reduced', () => {
