@@ -42,7 +42,7 @@ export function createCanvasHandlers(dependencies: CanvasDependencies): Omit<Ipc
   function keepWorkflowActivity(userId: string, id: string, settings?: WorkflowSettings): WorkflowSettings | undefined {
     if (!settings) return undefined;
     const own = database.getCanvasProjectHead(userId, id)?.workflowSettings;
-    return adoptWorkflowSettings({ ...settings, ...(own && { watchDirectory: own.watchDirectory }) }, own);
+    return adoptWorkflowSettings(settings, { ...own, outputDirectory: settings.outputDirectory });
   }
 
   async function deleteProject(userId: string, projectId: string): Promise<void> {

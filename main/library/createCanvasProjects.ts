@@ -17,6 +17,7 @@ import {
 import { withoutAbsentFields } from './columnValues.ts';
 import { createCloudSyncRecords } from './createCloudSyncRecords.ts';
 import type { LibraryStore } from './LibraryStore.ts';
+import { packSettings } from './workflowActivity.ts';
 
 const smallestSide = 320;
 const headColumns = `id, user_id, canvas_kind, title, width, height, background, workflow_queue_json,
@@ -150,7 +151,7 @@ export function createCanvasProjects(store: LibraryStore) {
       const workflowSettings = withoutAbsentFields({ ...project.workflowSettings, ...patch });
       const updatedAt = new Date().toISOString();
       store.run('UPDATE canvas_projects SET workflow_settings_json = ?, updated_at = ? WHERE id = ? AND user_id = ?', [
-        JSON.stringify(workflowSettings),
+        JSON.stringify(packSettings(workflowSettings)),
         updatedAt,
         projectId,
         userId,

@@ -1,23 +1,61 @@
 import type { WorkflowSettings } from '../../shared/records/workflow.ts';
+import { withoutAbsentFields } from './columnValues.ts';
 
-// A workflow's settings also tell whether its runner and its watched folder are at work on this computer. Settings that
-// come from a version or another computer must never start either of them: both spend money.
+/**
+ * Whose each setting of a workflow is; a new one doesn't compile before it stands here.
+ * - `workflow`: its own, on every computer.
+ * - `switch`: what this computer starts, and pays for. It leaves the computer switched off.
+ * - `folder`: what this computer watches or writes to. It never leaves the computer.
+ * Neither of the last two ever comes from another computer, or from a version of the workflow.
+ */
+const settingKinds = {
+  templateId: 'workflow',
+  templateLayoutVersion: 'workflow',
+  maxParallelNodes: 'workflow',
+  continueOnError: 'workflow',
+  promptProviderId: 'workflow',
+  promptModelId: 'workflow',
+  groups: 'workflow',
+  runnerIntent: 'switch',
+  watchEnabled: 'switch',
+  watchDirectory: 'folder',
+  outputDirectory: 'folder',
+} satisfies Record<keyof WorkflowSettings, 'workflow' | 'switch' | 'folder'>;
+
+const isOneOf = (setting: string, ...kinds: string[]): boolean =>
+  Object.hasOwn(settingKinds, setting) && kinds.includes(settingKinds[setting as keyof WorkflowSettings]);
+
+/** Whatever record it stands in. */
+export const isFolderSetting = (field: string): boolean => isOneOf(field, 'folder');
+
+/** For runs and versions, which hold the settings of their time. */
+export const withoutFolders = <Settings extends WorkflowSettings | undefined>(settings: Settings): Settings =>
+  settings &&
+  (Object.fromEntries(Object.entries(settings).filter(([setting]) => !isFolderSetting(setting))) as Settings);
 
 /** The settings with everything at rest, as they leave this computer. */
 export function restWorkflow(settings: WorkflowSettings): WorkflowSettings {
   return {
-    ...settings,
+    ...withoutFolders(settings),
     ...(settings.runnerIntent === 'running' && { runnerIntent: 'paused' }),
     ...(settings.watchEnabled && { watchEnabled: false }),
   };
 }
 
-/** Takes settings from elsewhere over, while what is at work here stays at work. */
-export function adoptWorkflowSettings(received: WorkflowSettings, own?: WorkflowSettings): WorkflowSettings {
-  const isWatching = own?.watchEnabled && own.watchDirectory === received.watchDirectory;
-  return {
-    ...restWorkflow(received),
-    ...(own?.runnerIntent === 'running' && { runnerIntent: 'running' }),
-    ...(isWatching && { watchEnabled: true }),
-  };
+/** Takes settings from elsewhere over, while this computer goes on as its user has told it. */
+export function adoptWorkflowSettings(received: WorkflowSettings, own?: Partial<WorkflowSettings>): WorkflowSettings {
+  const ofComputer = Object.entries(own ?? {}).filter(([setting]) => isOneOf(setting, 'switch', 'folder'));
+  return { ...restWorkflow(received), ...Object.fromEntries(ofComputer) };
+}
+
+/** As the library holds them. What earlier versions have stored under the folder's own name may have come from anybody. */
+export const packSettings = (settings: WorkflowSettings): object => ({
+  ...settings,
+  outputDirectory: undefined,
+  chosenOutputDirectory: settings.outputDirectory,
+});
+
+export function unpackSettings(stored: object): WorkflowSettings {
+  const { chosenOutputDirectory, ...settings } = stored as WorkflowSettings & { chosenOutputDirectory?: string };
+  return withoutAbsentFields({ ...settings, outputDirectory: chosenOutputDirectory });
 }

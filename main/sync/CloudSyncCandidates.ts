@@ -8,7 +8,7 @@ import { isPendingStatus } from '../generation/isPendingStatus.ts';
 import type { RecordParts } from './recordParts.ts';
 import type { CloudCanvasSnapshot } from '../library/createCloudCanvasSnapshots.ts';
 import type { CloudSyncJob } from '../library/createCloudSyncListings.ts';
-import { restWorkflow } from '../library/workflowActivity.ts';
+import { restWorkflow, withoutFolders } from '../library/workflowActivity.ts';
 import { entityKey } from './cloudPayloads.ts';
 import {
   CLOUD_ASSET_PREFIX,
@@ -234,12 +234,15 @@ function galleryCandidate(item: GalleryItem): CloudSyncCandidate {
   };
 }
 
-export function canvasCandidate({ project, ...rest }: CloudCanvasSnapshot): CloudSyncCandidate {
-  const { watchEnabled } = project.workflowSettings;
-  const workflowSettings = {
-    ...restWorkflow(project.workflowSettings),
-    ...(watchEnabled && { watchDirectory: undefined }), // The folder is one of this computer.
-  };
+export function canvasCandidate({ project, runs, versions, ...rest }: CloudCanvasSnapshot): CloudSyncCandidate {
+  const travellingRuns = runs.map((run) => {
+    const { workflowSnapshot: graph } = run;
+    return { ...run, workflowSnapshot: { ...graph, settings: withoutFolders(graph.settings) } };
+  });
+  const travellingVersions = versions?.map((version) => {
+    const { snapshot } = version;
+    return { ...version, snapshot: { ...snapshot, workflowSettings: withoutFolders(snapshot.workflowSettings) } };
+  });
   return {
     kind: 'canvas_project',
     localId: project.id,
@@ -248,6 +251,12 @@ export function canvasCandidate({ project, ...rest }: CloudCanvasSnapshot): Clou
     updatedAt: project.updatedAt,
     deleted: false,
     isBusy: hasRunningItem(rest.queue),
-    payload: { schemaVersion, project: { ...project, workflowSettings }, ...rest },
+    payload: {
+      schemaVersion,
+      project: { ...project, workflowSettings: restWorkflow(project.workflowSettings) },
+      ...rest,
+      runs: travellingRuns,
+      ...(versions && { versions: travellingVersions }),
+    },
   };
 }

@@ -108,10 +108,11 @@ export class GraphExecution {
   /** Copies what has been made into the folder that the workflow names. */
   async #archive(): Promise<void> {
     const { run, item, steps, dependencies, requireProject } = this.#context;
-    const { outputDirectory } = run.workflowSnapshot.settings;
     const made = [...steps.values()].filter((step) => isCompletedStep(step) && step.outputPaths.length > 0);
-    if (!outputDirectory || made.length === 0) return;
-    const { title: projectTitle } = requireProject();
+    if (!run.workflowSnapshot.settings.outputDirectory || made.length === 0) return;
+    const { title: projectTitle, workflowSettings } = requireProject();
+    const { outputDirectory } = workflowSettings;
+    if (!outputDirectory) return; // The run may have come from another computer.
     const skuTitle = parse(item.displayName).name;
     for (const { nodeId, nodeTitle, outputPaths: paths } of made) {
       const place = { outputDirectory, projectTitle, skuTitle, nodeId, nodeTitle };
