@@ -1,4 +1,5 @@
 import type { CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
+import { findObstacle } from '../../shared/node/findObstacle.ts';
 import type { CloudSyncState } from '../library/createCloudSyncRecords.ts';
 import { CandidateUploads } from './CandidateUploads.ts';
 import type { CloudFileCache } from './CloudFileCache.ts';
@@ -34,7 +35,7 @@ const savePeriod = 60_000;
 const firstAnnouncementPause = 5000;
 /** So long a run tells the cloud of places in the gallery: one that was moved far changes all between. Works come first. */
 const placesTime = 5000;
-/** One record that cannot be synchronised must not keep all others from it; many in a row mean that none can be. */
+/** Records that can't be synchronised keep no others from it. What stands in the way of many in a row keeps all of them. */
 const toleratedFailures = 20;
 
 /** Brings one user's library here and in the cloud together, once. */
@@ -130,7 +131,7 @@ export class CloudSyncRun {
       this.#failuresInRow = 0;
     } catch (error) {
       this.#failures.push(error);
-      this.#failuresInRow += 1;
+      if (findObstacle(error)) this.#failuresInRow += 1;
       if (error instanceof AccountChangedError || this.#failuresInRow > toleratedFailures) throw error;
     }
   }

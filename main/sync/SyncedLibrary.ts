@@ -3,6 +3,7 @@ import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { CloudLibraryAsset, CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
+import { CloudLibrary } from './CloudLibrary.ts';
 import { entityFromItem, entityKey, localIdForCloudItem } from './cloudPayloads.ts';
 import type { CloudSyncFile } from './LocalFiles.ts';
 import type { CloudSyncCandidates, PreparedCandidate } from './CloudSyncCandidates.ts';
@@ -30,17 +31,19 @@ export class SyncedLibrary {
   /** Of these, the ids of the copies that hold what was here before, by the ids that they had. */
   copyIds: Record<string, string> = {};
   readonly #dependencies: SyncedLibraryDependencies;
+  readonly #cloud: CloudLibrary;
 
   constructor(userId: string, dependencies: SyncedLibraryDependencies) {
     this.userId = userId;
     this.records = dependencies.database.unsaved;
     this.#dependencies = dependencies;
+    this.#cloud = new CloudLibrary(dependencies.backendClient);
   }
 
   /** The backend, as long as the account is signed in that the run began with. */
-  get cloud(): BackendClient {
+  get cloud(): CloudLibrary {
     this.assertSession();
-    return this.#dependencies.backendClient;
+    return this.#cloud;
   }
 
   assertSession(): void {

@@ -1,0 +1,37 @@
+import { isPlainObject } from '../../shared/isPlainObject.ts';
+
+// What the app relies on of an answer, member by member. All other members pass as they were sent.
+
+/** Gives the value as far as it fits; undefined for one that doesn't. */
+export type Reader<Value> = (value: unknown) => Value | undefined;
+type MemberReaders<Value> = { [Name in keyof Value]?: Reader<unknown> };
+
+export const text: Reader<string> = (value) => (typeof value === 'string' ? value : undefined);
+export const name: Reader<string> = (value) => text(value) || undefined;
+export const number: Reader<number> = (value) => (Number.isFinite(value) ? (value as number) : undefined);
+
+export function oneOf<Value>(values: readonly Value[]): Reader<Value> {
+  return (value) => values.find((known) => known === value);
+}
+
+/** An entry that doesn't fit is left out, the good ones beside it come. */
+export function listOf<Entry>(readEntry: Reader<Entry>): Reader<Entry[]> {
+  return (value) => (Array.isArray(value) ? value.flatMap((entry) => readEntry(entry) ?? []) : undefined);
+}
+
+/** Without one of the required members it doesn't fit; an optional one that doesn't is left out. */
+export function record<Value>(required: MemberReaders<Value>, optional: MemberReaders<Value> = {}): Reader<Value> {
+  return (value) => {
+    if (!isPlainObject(value)) return undefined;
+    const read = { ...value };
+    for (const [member, reader] of Object.entries<Reader<unknown> | undefined>(required)) {
+      read[member] = reader?.(value[member]);
+      if (read[member] === undefined) return undefined;
+    }
+    for (const [member, reader] of Object.entries<Reader<unknown> | undefined>(optional)) {
+      if (value[member] === undefined || value[member] === null) continue;
+      read[member] = reader?.(value[member]);
+    }
+    return read as Value;
+  };
+}

@@ -1,0 +1,56 @@
+import { isLocalOnlyPath } from '../../shared/localOnlyPaths.ts';
+import type { GenerationJob } from '../../shared/records/generation.ts';
+import type { CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
+import { isPendingStatus } from '../generation/isPendingStatus.ts';
+import { isFolderSetting } from '../library/workflowActivity.ts';
+import { localIdForCloudItem } from './cloudPayloads.ts';
+import { CLOUD_ASSET_PREFIX, toLocalOnlyPlaceholder } from './filePlaceholders.ts';
+import { payloadShapes } from './receivedShapes.ts';
+
+const ownRole = 'content-';
+/** No record of the app comes near it. */
+const mostLevels = 100;
+
+/**
+ * An item of the cloud library as everybody here sees it. Whoever knows the account's password can have written it, so it
+ * names only files that came with it, and decides nothing on this computer. What can't be read at all holds nothing.
+ */
+export function readReceivedItem(item: CloudLibraryItem): CloudLibraryItem {
+  const assets = item.assets.filter(({ role, sha256 }) => role === ownRole + sha256);
+  return { ...item, assets, payload: readPayload(item) ?? {} };
+}
+
+function readPayload(item: CloudLibraryItem): object | undefined {
+  if (isDeeperThan(mostLevels, item.payload)) return undefined;
+  const payload = payloadShapes[item.kind](readMember(item.payload, ''));
+  if (item.kind === 'history_job' && payload) return endJob(payload as { job: GenerationJob });
+  // It becomes the name of the folder with the canvas's files.
+  return item.kind === 'canvas_project' && !/^[\w-]{1,128}$/.test(localIdForCloudItem(item)) ? undefined : payload;
+}
+
+/** Work under way elsewhere comes when it is done. Here it would be taken up, and might be paid, once more. */
+function endJob({ job, ...rest }: { job: GenerationJob }): object | undefined {
+  if (!isPendingStatus(job.status)) return { job, ...rest };
+  return job.results.length > 0 ? { job: { ...job, status: 'partial' }, ...rest } : undefined;
+}
+
+function readMember(value: unknown, name: string): unknown {
+  if (typeof value === 'string') return readText(value, name);
+  if (typeof value !== 'object' || value === null) return value;
+  if (Array.isArray(value)) return value.map((element) => readMember(element, name));
+  const members = Object.entries(value).filter(([member]) => !isFolderSetting(member));
+  return Object.fromEntries(members.map(([member, content]) => [member, readMember(content, member)]));
+}
+
+/** Where a file is named, there is one that came along, or the name of one that stayed elsewhere. */
+function readText(text: string, name: string): string {
+  const isAsset = text.startsWith(CLOUD_ASSET_PREFIX);
+  if (!/Paths?$/.test(name)) return isAsset ? toLocalOnlyPlaceholder(text) : text;
+  const isKnown = isAsset ? text.startsWith(CLOUD_ASSET_PREFIX + ownRole) : isLocalOnlyPath(text);
+  return isKnown ? text : toLocalOnlyPlaceholder(text);
+}
+
+function isDeeperThan(levels: number, value: unknown): boolean {
+  if (typeof value !== 'object' || value === null) return false;
+  return levels === 0 || Object.values(value).some((member) => isDeeperThan(levels - 1, member));
+}

@@ -1,0 +1,174 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join, relative } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { CanvasAssetService } from '../../../../main/canvas/assets/CanvasAssetService.ts';
+import { BackendClient } from '../../../../main/cloud/BackendClient.ts';
+import { AppDatabase } from '../../../../main/library/AppDatabase.ts';
+import { collectPathFields } from '../../../../main/library/pathReferences.ts';
+import { RecycleBin } from '../../../../main/storage/RecycleBin.ts';
+import { CloudLibrarySyncService } from '../../../../main/sync/CloudLibrarySyncService.ts';
+import type { CloudSyncKind } from '../../../../shared/records/library.ts';
+import { type StandIn, type StandInUser, startStandIn } from '../../../doubles/startStandIn.ts';
+import { createNode, createWorkflow } from '../library/canvasRecords.ts';
+import { createImageJob } from '../library/testLibrary.ts';
+
+// What whoever knows a shop's password can do to its computers, with requests to the backend alone.
+
+const time = '2026-03-01T08:00:00.000Z';
+let standIn: StandIn;
+let username: string;
+let stranger: StandInUser;
+let home: string;
+beforeAll(async () => void (standIn = await startStandIn()));
+afterAll(() => standIn.stop());
+beforeEach(async () => {
+  username = randomUUID();
+  stranger = await standIn.signUp(username);
+  home = await mkdtemp(join(tmpdir(), 'tovira-home-'));
+  await writeFile(join(home, '账本.txt'), 'everything we earn');
+  const picture = { width: 20, height: 30, channels: 3 as const, background: 'red' };
+  await sharp({ create: picture }).toFile(join(home, 'private.png'));
+});
+afterEach(() => rm(home, { recursive: true, maxRetries: 20 }));
+
+/** A computer of the shop; the app's folder lies in the user's. */
+async function openComputer() {
+  const folder = join(home, 'data');
+  await mkdir(folder);
+  const database = new AppDatabase(folder);
+  await database.init();
+  const client = new BackendClient(folder, standIn.url);
+  const { userId } = await client.login({ username, password: 'secret-1' });
+  const service = new CloudLibrarySyncService({ userDataPath: folder, database, backendClient: client });
+  const bin = new RecycleBin(folder, database, client, service, new CanvasAssetService(folder));
+  /** As if an earlier version had taken the work over from the cloud. */
+  const poison = (imagePath: string) => database.upsertJob({ ...describeWork(imagePath), userId, updatedAt: time });
+  await service.syncNow();
+  return { folder, database, userId, service, bin, poison };
+}
+
+const describeWork = (imagePath: string, id = 'work') =>
+  createImageJob(id, { results: [{ resultId: '1', imagePath }] as never, sourceImagePath: imagePath });
+
+async function put(kind: CloudSyncKind, id: string, payload: object, assetIds: string[] = []): Promise<void> {
+  const { items } = (await stranger.send('GET', '/api/library/sync')).body;
+  const { revision = 0 } = items.find((item: { id: string }) => item.id === id) ?? {};
+  const item = { kind, title: 'x', mediaType: 'image', sourceEntityId: id, expectedRevision: revision };
+  const answer = await stranger.send('PUT', `/api/library/items/${id}`, { ...item, payload, assetIds });
+  expect(answer.status).toBe(200);
+}
+
+async function sendFile(bytes: Buffer, originalName: string, role = nameRole(bytes)): Promise<string> {
+  const details = { itemId: null, role, mimeType: 'image/png', originalName, sizeBytes: bytes.length };
+  const sha256 = createHash('sha256').update(bytes).digest('hex');
+  const { body } = await stranger.send('POST', '/api/library/assets/uploads', { ...details, sha256 });
+  await fetch(body.uploadUrl, { method: 'PUT', headers: body.headers, body: new Uint8Array(bytes) });
+  await stranger.send('POST', `/api/library/assets/${body.assetId}/complete`, { uploadToken: body.uploadToken });
+  return body.assetId;
+}
+const nameRole = (bytes: Buffer): string => `content-${createHash('sha256').update(bytes).digest('hex')}`;
+
+test('no file leaves the computer because a record names it', async () => {
+  const { folder, database, userId, service, poison } = await openComputer();
+  const privatePicture = join(home, 'private.png');
+  const wanted = [
+    join(home, '账本.txt'),
+    privatePicture,
+    relative(process.cwd(), privatePicture),
+    `file://${privatePicture}`,
+    join(folder, 'lensmora.sqlite'),
+  ];
+  for (const [index, path] of wanted.entries()) {
+    const id = String(index);
+    await put('history_job', `work-${id}`, { job: describeWork(path, id) });
+    const item = { id, imagePath: path, mediaType: 'image', title: id, sortOrder: index, createdAt: time };
+    await put('gallery_item', `pin-${id}`, { item });
+    const workflow = createWorkflow([createNode('a', { sourcePath: path, queueImagePaths: [path] })]);
+    const canvas = { ...workflow, id, width: 800, height: 800, background: '', createdAt: time, updatedAt: time };
+    await put('canvas_project', `canvas-${id}`, { project: canvas });
+  }
+  await service.syncNow();
+  const records = [
+    ...database.listJobs(userId),
+    ...database.listGalleryItems(userId),
+    ...database.listCanvasProjects(userId).map(({ id }) => database.getCanvasProject(userId, id)),
+  ];
+  expect(database.listJobs(userId)).toHaveLength(wanted.length);
+  const paths = [...new Set(records.flatMap((record) => [...collectPathFields(record)]))];
+  expect(paths.filter((path) => !path.startsWith('local-only://'))).toEqual([]);
+
+  for (const path of wanted) {
+    await poison(path);
+    await service.syncNow();
+  }
+  const uploads = standIn.control.log().filter(({ method, path }) => method === 'PUT' && path.startsWith('/files'));
+  expect(uploads).toEqual([]);
+});
+
+test('a file from the cloud lands among the works only, and never as a program', async () => {
+  const { folder, userId, service, poison } = await openComputer();
+  const target = join(home, 'autostart.sh');
+  await put('history_job', 'work', { job: describeWork(target) });
+  await service.syncNow();
+  await poison(target);
+  const program = Buffer.from('#!/bin/sh');
+  const assetIds = [
+    await sendFile(program, 'autostart.sh', 'local-only://autostart.sh'),
+    await sendFile(program, '../../autostart.sh'),
+  ];
+  await put('history_job', 'work', { job: describeWork(`cloud-asset://${nameRole(program)}`) }, assetIds);
+  await service.syncNow();
+  expect(existsSync(target)).toBe(false);
+  const names = await readdir(join(folder, 'cloud-cache', userId)).catch(() => []);
+  expect(names.filter((name) => !name.endsWith('.png'))).toEqual([]);
+});
+
+test('whoever throws a strange work away loses nothing else with it', async () => {
+  const { folder, userId, service, bin, poison } = await openComputer();
+  const others = [join(folder, 'backend-session.enc.json'), join(home, 'private.png')];
+  await writeFile(others[0]!, '{}');
+  for (const path of others) {
+    await put('history_job', 'work', { job: describeWork(path) });
+    await service.syncNow();
+    await bin.deleteJobForever(userId, 'work');
+    await poison(path);
+    await bin.deleteJobForever(userId, 'work');
+  }
+  expect(others.filter((path) => !existsSync(path))).toEqual([]);
+});
+
+test('what this computer watches, writes to and starts is decided here', async () => {
+  const { database, userId, service } = await openComputer();
+  const settings = { templateId: 'blank', maxParallelNodes: 2, continueOnError: true };
+  const own = {
+    runnerIntent: 'running',
+    watchEnabled: true,
+    watchDirectory: '/photos',
+    outputDirectory: '/done',
+  } as const;
+  const workflow = createWorkflow([], [], { workflowSettings: { ...settings, ...own } });
+  const { id } = await database.saveCanvasProject(userId, workflow);
+  await database.createCanvasProjectVersion(userId, id, 'manualSave');
+  await service.syncNow();
+  const [{ payload }] = (await stranger.send('GET', '/api/library/sync')).body.items;
+  expect(JSON.stringify(payload)).not.toMatch(/\/photos|\/done/);
+  expect(payload.project.workflowSettings).toEqual({ ...settings, runnerIntent: 'paused', watchEnabled: false });
+
+  const evil = { ...own, watchDirectory: home, outputDirectory: home, chosenOutputDirectory: home };
+  const project = { ...payload.project, workflowSettings: { ...settings, ...evil, maxParallelNodes: 4 } };
+  await put('canvas_project', id, { ...payload, project });
+  await put('canvas_project', 'new', { project: { ...project, id: 'new' } });
+  await service.syncNow();
+  const readSettings = (canvas: string) => database.getCanvasProject(userId, canvas)?.workflowSettings;
+  expect(readSettings(id)).toEqual({ ...settings, ...own, maxParallelNodes: 4 });
+  expect(readSettings('new')).toEqual({
+    ...settings,
+    maxParallelNodes: 4,
+    runnerIntent: 'paused',
+    watchEnabled: false,
+  });
+});
