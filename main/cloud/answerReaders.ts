@@ -1,4 +1,5 @@
 import { isPlainObject } from '../../shared/isPlainObject.ts';
+import { UnreadableAnswerError } from './managedRequestErrors.ts';
 
 // What the app relies on of an answer, member by member. All other members pass as they were sent.
 
@@ -34,4 +35,15 @@ export function record<Value>(required: MemberReaders<Value>, optional: MemberRe
     }
     return read as Value;
   };
+}
+
+/** Nothing believes an answer that has not passed here. */
+export function readAnswer<Value>(
+  answer: unknown,
+  reader: Reader<Value>,
+  message = 'The answer is not what was asked for.',
+): Value {
+  const read = reader(answer);
+  if (read === undefined) throw new UnreadableAnswerError(message);
+  return read;
 }

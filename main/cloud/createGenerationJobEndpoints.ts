@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { basename } from 'node:path';
 import { ALIYUN_MANAGED_PROVIDER_ID, getDomesticImageModelById } from '../../shared/domesticImageModels.ts';
+import { isPlainObject } from '../../shared/isPlainObject.ts';
 import { createBlob } from './createBlob.ts';
 import { readValidatedGenerationImages, type ValidatedImageFile } from '../images/readValidatedImageFile.ts';
 import { requireOwnFiles } from '../storage/ownFiles.ts';
@@ -14,9 +15,11 @@ import type {
   ManagedVideoJob,
   ManagedVideoJobInput,
 } from './managedJobRecords.ts';
-import { type ManagedTransport, parseManagedJsonResponse } from './createManagedTransport.ts';
+import { name, readAnswer, record } from './answerReaders.ts';
+import { type ManagedTransport, parseManagedJsonResponse, unreadableMessage } from './createManagedTransport.ts';
 import { prepareCloudImage } from './prepareCloudImage.ts';
-import { type PresignedUploadReceipt, putPresigned } from './putPresigned.ts';
+import { presignedUpload, putPresigned } from './putPresigned.ts';
+import { readManagedImageJob, readManagedVideoJob } from './readManagedJob.ts';
 
 type InputRole = 'source' | 'mask' | 'reference';
 
@@ -50,7 +53,7 @@ export function createGenerationJobEndpoints(
       signal,
       contentType,
     );
-    return (await parseManagedJsonResponse(answer)) as ManagedImageJob;
+    return readManagedImageJob(await parseManagedJsonResponse(answer));
   }
 
   async function createManagedVideoJob(input: ManagedVideoJobInput): Promise<ManagedVideoJob> {
@@ -63,16 +66,18 @@ export function createGenerationJobEndpoints(
     const { contentType, body } = await pack(captured, request, inputs, signal);
     const headers = { 'Idempotency-Key': idempotencyKey, ...(contentType && { 'Content-Type': contentType }) };
     const init = { method: 'POST', headers, body };
-    return transport.managedJsonRequestWithSession(captured, videoJobs, init, { expectedUserId, signal });
+    const context = { expectedUserId, signal };
+    return readManagedVideoJob(await transport.managedJsonRequestWithSession(captured, videoJobs, init, context));
   }
 
-  function getManagedImageJob(jobId: string, context?: ManagedRequestContext): Promise<ManagedImageJob> {
-    return transport.managedJsonRequest(`${imageJobs}/${encodeURIComponent(jobId)}`, {}, context);
+  async function getManagedImageJob(jobId: string, context?: ManagedRequestContext): Promise<ManagedImageJob> {
+    const endpoint = `${imageJobs}/${encodeURIComponent(jobId)}`;
+    return readManagedImageJob(await transport.managedJsonRequest(endpoint, {}, context));
   }
 
-  function cancelManagedImageJob(jobId: string, context?: ManagedRequestContext): Promise<ManagedImageJob> {
+  async function cancelManagedImageJob(jobId: string, context?: ManagedRequestContext): Promise<ManagedImageJob> {
     const endpoint = `${imageJobs}/${encodeURIComponent(jobId)}/cancel`;
-    return transport.managedJsonRequest(endpoint, { method: 'POST' }, context);
+    return readManagedImageJob(await transport.managedJsonRequest(endpoint, { method: 'POST' }, context));
   }
 
   function downloadManagedArtifact(
@@ -84,13 +89,14 @@ export function createGenerationJobEndpoints(
     return transport.managedArtifactRequest(endpoint, context);
   }
 
-  function getManagedVideoJob(jobId: string, context?: ManagedRequestContext): Promise<ManagedVideoJob> {
-    return transport.managedJsonRequest(`${videoJobs}/${encodeURIComponent(jobId)}`, {}, context);
+  async function getManagedVideoJob(jobId: string, context?: ManagedRequestContext): Promise<ManagedVideoJob> {
+    const endpoint = `${videoJobs}/${encodeURIComponent(jobId)}`;
+    return readManagedVideoJob(await transport.managedJsonRequest(endpoint, {}, context));
   }
 
-  function cancelManagedVideoJob(jobId: string, context?: ManagedRequestContext): Promise<ManagedVideoJob> {
+  async function cancelManagedVideoJob(jobId: string, context?: ManagedRequestContext): Promise<ManagedVideoJob> {
     const endpoint = `${videoJobs}/${encodeURIComponent(jobId)}/cancel`;
-    return transport.managedJsonRequest(endpoint, { method: 'POST' }, context);
+    return readManagedVideoJob(await transport.managedJsonRequest(endpoint, { method: 'POST' }, context));
   }
 
   /** A video comes from the backend itself, whatever address its record names. */
@@ -127,9 +133,9 @@ export function createGenerationJobEndpoints(
   async function supportsDirectGenerationUploads(captured: CapturedSession, signal?: AbortSignal): Promise<boolean> {
     const context = { expectedUserId: captured.userId, signal };
     const status = await transport
-      .managedJsonRequestWithSession<{ cosEnabled?: unknown }>(captured, '/api/storage/status', {}, context)
+      .managedJsonRequestWithSession(captured, '/api/storage/status', {}, context)
       .catch(() => undefined);
-    return status?.cosEnabled === true;
+    return isPlainObject(status) && status.cosEnabled === true;
   }
 
   async function uploadGenerationInput(
@@ -139,23 +145,25 @@ export function createGenerationJobEndpoints(
   ): Promise<string> {
     const { role, bytes, mimeType, fileName } = input;
     const context = { expectedUserId: captured.userId, signal };
-    const post = <Answer>(endpoint: string, content: object): Promise<Answer> => {
+    const post = (endpoint: string, content: object): Promise<unknown> => {
       const init = { method: 'POST', headers: jsonHeaders, body: JSON.stringify(content) };
       return transport.managedJsonRequestWithSession(captured, endpoint, init, context);
     };
-    const receipt = await post<PresignedUploadReceipt>('/api/generation/input-assets/uploads', {
+    const announcement = await post('/api/generation/input-assets/uploads', {
       role,
       originalName: fileName,
       mimeType,
       sizeBytes: bytes.length,
       sha256: createHash('sha256').update(bytes).digest('hex'),
     });
+    const receipt = readAnswer(announcement, presignedUpload, unreadableMessage);
     if (!(await putPresigned(session.fetchImpl, receipt, createBlob(bytes, mimeType), signal))) {
       throw new Error('生成输入上传到 COS 失败，请检查网络后重试。');
     }
     transport.assertManagedSessionUnchanged(captured);
     const endpoint = `/api/generation/input-assets/${encodeURIComponent(receipt.assetId)}/complete`;
-    return (await post<{ id: string }>(endpoint, { uploadToken: receipt.uploadToken })).id;
+    const asset = await post(endpoint, { uploadToken: receipt.uploadToken });
+    return readAnswer(asset, record<{ id: string }>({ id: name }), unreadableMessage).id;
   }
 
   return {

@@ -12,6 +12,7 @@ import {
   ManagedHttpError,
   ManagedNetworkError,
   ManagedSessionPausedError,
+  UnreadableAnswerError,
 } from './managedRequestErrors.ts';
 import { readResponseBytesWithLimit } from './readResponseBytesWithLimit.ts';
 import type { ImageRetryOptions } from './retryOptions.ts';
@@ -20,6 +21,7 @@ export const MAX_MANAGED_JSON_RESPONSE_BYTES = 2 * 1024 * 1024;
 const maximumErrorBytes = 64 * 1024;
 const maximumArtifactBytes = 512 * 1024 * 1024;
 
+export const unreadableMessage = '云端任务响应格式异常，已停止处理。';
 const oversizedMessage = '云端响应体超过客户端安全上限，已停止接收。';
 
 /** A file over its limit stays over it, however often it is fetched. */
@@ -57,24 +59,24 @@ export function createManagedTransport(session: BackendSession, timing: Required
     if (!session.isCurrent(captured)) throw new ManagedSessionPausedError();
   }
 
-  async function managedJsonRequest<Answer>(
+  async function managedJsonRequest(
     endpoint: string,
     init: BackendRequestInit = {},
     context: ManagedRequestContext = {},
-  ): Promise<Answer> {
+  ): Promise<unknown> {
     const captured = await captureManagedSession(context.expectedUserId);
     return managedJsonRequestWithSession(captured, endpoint, init, context);
   }
 
-  async function managedJsonRequestWithSession<Answer>(
+  async function managedJsonRequestWithSession(
     captured: CapturedSession,
     endpoint: string,
     init: BackendRequestInit = {},
     context: ManagedRequestContext = {},
-  ): Promise<Answer> {
+  ): Promise<unknown> {
     const limit = MAX_MANAGED_JSON_RESPONSE_BYTES;
     const answer = await managedFetchBufferedWithSession(captured, endpoint, init, context, limit);
-    return (await parseManagedJsonResponse(answer)) as Answer;
+    return parseManagedJsonResponse(answer);
   }
 
   /** What a job has made. Its bytes are as many and of the type as the job's record says. */
@@ -266,7 +268,7 @@ function assertArtifactSize(size: number, expectedSize: number): void {
 export async function parseManagedJsonResponse(answer: Response): Promise<unknown> {
   if (!answer.ok) throw await managedResponseError(answer);
   return answer.json().catch((cause: unknown) => {
-    throw new ManagedNetworkError('云端任务响应格式异常，已停止处理。', { cause }); // a proxy's, or cut short
+    throw new UnreadableAnswerError(unreadableMessage, { cause });
   });
 }
 

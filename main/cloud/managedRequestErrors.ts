@@ -32,6 +32,9 @@ export class ManagedNetworkError extends Error {
   readonly transient = true;
 }
 
+/** What arrived is no answer to the request: it comes from a proxy, or was cut short. */
+export class UnreadableAnswerError extends ManagedNetworkError {}
+
 /** Also true for a plain record that carries the code, as after a copy between processes. */
 export function isManagedSessionPausedError(error: unknown): boolean {
   return typeof error === 'object' && error !== null && 'code' in error && error.code === 'MANAGED_SESSION_PAUSED';

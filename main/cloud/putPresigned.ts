@@ -1,3 +1,4 @@
+import { name, record, text } from './answerReaders.ts';
 import type { HttpFetch } from './fetchPatiently.ts';
 
 /** Where a file may be put, and what the backend will call it. */
@@ -7,6 +8,11 @@ export interface PresignedUploadReceipt {
   assetId: string;
   uploadToken: string;
 }
+
+export const presignedUpload = record<PresignedUploadReceipt>(
+  { uploadUrl: name, assetId: name },
+  { uploadToken: text },
+);
 
 /** Puts a file, typed, into the storage. The address itself is the permission, so no token goes along. */
 export async function putPresigned(

@@ -20,6 +20,7 @@ import type { JobRun } from './PaidJobs.ts';
 import { buildProductShotPromptSnapshots, resolveSeriesGenerationStrategy } from './productShotPrompts.ts';
 import { countOrderedImages, isServerManagedRequest } from './productShotRequests.ts';
 import { tellRemoteJobId } from './tellRemoteJobId.ts';
+import { watchForEnd } from './watchForEnd.ts';
 
 const jobTimeLimit = 20 * 60 * 1000;
 const pollPeriod = 1000;
@@ -157,6 +158,7 @@ export class ImageJobRun implements JobRun {
   /** Follows the remote job to its end, or ends it when it has been stopped or its time is over. */
   async #poll(remote: ManagedImageJob): Promise<ManagedImageJob> {
     const { backendClient, signal, clock } = this.#dependencies;
+    const { request } = this.#job;
     let current = remote;
     let isCancelSent = false;
     const cancel = async (): Promise<ManagedImageJob | undefined> => {
@@ -168,18 +170,22 @@ export class ImageJobRun implements JobRun {
     };
     const read = (): Promise<ManagedImageJob> =>
       this.#requests.send((context) => backendClient.getManagedImageJob(remote.id, context));
+    const isOver = watchForEnd(countOrderedImages(request) * (this.#isDomestic ? 1 : request.presetIds.length));
 
-    while (isPendingStatus(current.status)) {
-      const isStopping = isCancellationRequested(this.#job);
+    while (!isOver(current)) {
+      const isAtWork = isPendingStatus(current.status);
+      const isStopping = isAtWork && isCancellationRequested(this.#job);
       if (isStopping && (this.#isDomestic || !isCancelSent)) {
         const answer = await cancel();
         isCancelSent = answer !== undefined;
         current = answer ?? current;
-        if (!isPendingStatus(current.status)) break;
+        if (!isPendingStatus(current.status)) continue;
       }
       const isPatient = isStopping && !this.#isDomestic;
-      if (!isPatient && clock.now() - this.#startedAt > jobTimeLimit) {
-        return this.#expire((await cancel()) ?? (await read()));
+      if (isAtWork && !isPatient && clock.now() - this.#startedAt > jobTimeLimit) {
+        current = (await cancel()) ?? (await read());
+        if (current.status !== 'completed') return this.#expire(current);
+        continue;
       }
       await clock.delay(isPatient ? stoppingPollPeriod : pollPeriod, signal);
       current = await read();

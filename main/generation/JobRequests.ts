@@ -1,5 +1,5 @@
 import type { BackendClient } from '../cloud/BackendClient.ts';
-import { isManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
+import { isManagedSessionPausedError, UnreadableAnswerError } from '../cloud/managedRequestErrors.ts';
 
 const patience = 3;
 
@@ -14,16 +14,16 @@ export class JobRequests {
   }
 
   /**
-   * Makes one request. A renewed access token looks like a change of account to a request under way; unless somebody
-   * has stopped the run, it is simply made again. For an owner who has really left, that sends nothing.
+   * Makes one request, and unless somebody has stopped the run makes it again when the answer is none, or when a renewed
+   * access token looked like a change of account. For an owner who has really left, that sends nothing.
    */
   async send<Answer>(request: (context: JobRequests['requestContext']) => Promise<Answer>): Promise<Answer> {
     for (let attempt = 1; ; attempt += 1) {
       try {
         return await request(this.requestContext);
       } catch (error) {
-        const isRepeatable = isManagedSessionPausedError(error) && !this.requestContext.signal.aborted;
-        if (attempt > patience || !isRepeatable) throw error;
+        const isRepeatable = isManagedSessionPausedError(error) || error instanceof UnreadableAnswerError;
+        if (attempt > patience || !isRepeatable || this.requestContext.signal.aborted) throw error;
       }
     }
   }

@@ -18,6 +18,7 @@ import type { JobRunDependencies } from './JobRunDependencies.ts';
 import { JobRequests } from './JobRequests.ts';
 import type { JobRun } from './PaidJobs.ts';
 import { tellRemoteJobId } from './tellRemoteJobId.ts';
+import { watchForEnd } from './watchForEnd.ts';
 
 export const MAX_VIDEO_ARTIFACT_BYTES = 512 * 1024 * 1024;
 
@@ -102,18 +103,19 @@ export class VideoJobRun implements JobRun {
     const { backendClient, signal, clock } = this.#dependencies;
     let current = remote;
     let isCancelAnswered = false;
-    while (isPendingStatus(current.status)) {
-      if (this.#job.cancelRequestedAt && !isCancelAnswered) {
+    const isOver = watchForEnd(1);
+    while (!isOver(current)) {
+      if (this.#job.cancelRequestedAt && !isCancelAnswered && isPendingStatus(current.status)) {
         const answer = await backendClient
           .cancelManagedVideoJob(remote.id, this.#requests.requestContext)
           .catch(() => undefined);
         signal.throwIfAborted();
         isCancelAnswered = answer !== undefined;
         current = answer ?? current;
-        if (!isPendingStatus(current.status)) break;
+        if (!isPendingStatus(current.status)) continue;
       }
       const isDeferred = /任务编号已保留|继续恢复/.test(current.errorMessage ?? '');
-      this.report('running', isDeferred ? deferredMessage : pendingMessages[current.status]);
+      this.report('running', isDeferred ? deferredMessage : getPendingMessage(current));
       await clock.delay(isDeferred ? deferredPollPeriod : pollPeriod, signal);
       current = await this.#requests.send((context) => backendClient.getManagedVideoJob(remote.id, context));
     }
@@ -195,7 +197,8 @@ const resumedJobTexts = {
   resumable: '原任务编号仍已保留，稍后可再次恢复。',
 };
 const deferredMessage = '云端连接暂时中断，任务编号已保留，系统正在延迟恢复…';
-const pendingMessages = { queued: '云端任务排队中…', running: '云端视频生成中…' };
+const getPendingMessage = ({ status }: ManagedVideoJob): string =>
+  status === 'queued' ? '云端任务排队中…' : '云端视频生成中…';
 
 function extensionForMime(mimeType: string): string {
   const extensions: Record<string, string> = { 'video/webm': 'webm', 'video/quicktime': 'mov' };

@@ -16,6 +16,7 @@ import { fetchSoundFile } from '../generation/fetchSoundFile.ts';
 import { isPendingStatus } from '../generation/isPendingStatus.ts';
 import { JobEndedError } from '../generation/JobEndedError.ts';
 import { JobRequests } from '../generation/JobRequests.ts';
+import { watchForEnd } from '../generation/watchForEnd.ts';
 import { endTask, type OutpaintTask } from './OutpaintTask.ts';
 import { buildJobRequest } from './outpaintRequests.ts';
 
@@ -58,24 +59,33 @@ export class OutpaintRun {
 
   async runTask(): Promise<void> {
     const task = this.#task;
-    const { backend, resolveSource, announce, delay } = this.#dependencies;
+    const { resolveSource } = this.#dependencies;
     const isStopped = (): boolean => task.status === 'canceled' || task.isStopOpen === true;
     if (isStopped() && task.remoteJobId) return this.stop(task.remoteJobId);
     task.sourceImagePath = await resolveSource(task.sourceImagePath);
     await readValidatedImageFile(task.sourceImagePath, '待扩展图片');
-    const read = (id: string): Promise<ManagedImageJob> =>
-      this.#requests.send((context) => backend.getManagedImageJob(id, context));
-
-    let remote = task.remoteJobId ? await read(task.remoteJobId) : await this.#order();
+    const remote = task.remoteJobId ? await this.#read(task.remoteJobId) : await this.#order();
     if (isStopped()) return this.stop(remote.id);
-    while (isPendingStatus(remote.status)) {
-      task.status = remote.status;
+    await this.#finishFromRemote(await this.#follow(remote));
+  }
+
+  #read(id: string): Promise<ManagedImageJob> {
+    return this.#requests.send((context) => this.#dependencies.backend.getManagedImageJob(id, context));
+  }
+
+  async #follow(remote: ManagedImageJob): Promise<ManagedImageJob> {
+    const task = this.#task;
+    const { announce, delay } = this.#dependencies;
+    const isOver = watchForEnd(1);
+    let current = remote;
+    while (!isOver(current)) {
+      task.status = current.status === 'queued' ? 'queued' : 'running';
       delete task.errorMessage;
       announce(task);
       await delay(pollPeriod, this.controller.signal);
-      remote = await read(remote.id);
+      current = await this.#read(remote.id);
     }
-    await this.#finishFromRemote(remote);
+    return current;
   }
 
   /** Always under the task's one key, so that it is made and paid once. */
@@ -113,7 +123,7 @@ export class OutpaintRun {
     this.#task.chargedPoints = remote.chargedPoints ?? 0;
     const isConfirmed = !isPendingStatus(remote.status) || remote.artifacts?.length;
     if (!isConfirmed) throw new ManagedNetworkError('云端取消状态暂未确认，可稍后重试。');
-    await this.#finishFromRemote(remote);
+    await this.#finishFromRemote(isPendingStatus(remote.status) ? remote : await this.#follow(remote));
   }
 
   /** Stores what an ended job has made. */

@@ -28,8 +28,21 @@ async function spoil(send: Send, change: (bytes: Buffer) => Buffer): Promise<Res
   return new Response(new Uint8Array(change(bytes)), { headers, status });
 }
 
+/** The true answer with other members, where it is a record. */
+async function retell(send: Send, change: (answer: Record<string, unknown>) => unknown): Promise<Response> {
+  const answer = await send();
+  if (!answer.headers.get('content-type')?.includes('json')) return answer;
+  return Response.json(change((await answer.json()) as Record<string, unknown>), { status: answer.status });
+}
+const hideFiles = (job: Record<string, unknown>): object =>
+  job.status === 'completed' ? { ...job, artifacts: [] } : job;
+
 /** What may happen to a request. */
 const faults: Record<string, (send: Send) => Promise<Response>> = {
+  'empty answer': (send) => retell(send, () => ({})),
+  'answer of nothing': (send) => retell(send, () => null),
+  'unknown status': (send) => retell(send, (answer) => ({ ...answer, status: 'archived' })),
+  'completion without files': (send) => retell(send, hideFiles),
   'dead line': async () => lose(),
   'lost answer': async (send) => lose(await send()),
   'cut answer': (send) => spoil(send, (bytes) => bytes.subarray(0, bytes.length / 2)),

@@ -50,6 +50,18 @@ test.each([
   expect(reports.at(-1)).toMatchObject({ status, message });
 });
 
+test('a completed job that never lists all pictures ends with those that it lists', async () => {
+  studio.meddle(async (path, send) => {
+    const answer = await send();
+    if (!path.includes('image-jobs') || path.includes('artifacts')) return answer;
+    const job = (await answer.json()) as { artifacts: object[] };
+    return Response.json({ ...job, artifacts: [...job.artifacts.slice(0, 2), null] });
+  });
+  const job = await order(cloudModel);
+  expect(job).toMatchObject({ status: 'partial', errors: [{ message: '云端模型仅返回 2/3 张图片。' }] });
+  expect(job.results).toHaveLength(2);
+});
+
 test('a sign-in that ends before the catalogue is read leaves the order for the next one', async () => {
   standIn.control.token({ user: studio.userId, end: 'session' });
   await expect(order(serverManagedModel)).rejects.toThrow('请重新登录原账号后继续同步');

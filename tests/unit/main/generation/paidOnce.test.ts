@@ -158,6 +158,23 @@ const troubles: Record<string, (engine: Engine) => Promise<void>> = {
       ]),
     ),
   ),
+  ...Object.fromEntries(
+    Object.entries({
+      'an unknown status': { status: 'archived' },
+      'a job without a number': { id: null },
+      'an end before there are files': { status: 'completed', artifacts: [] },
+    }).map(([name, patch]): [string, (engine: Engine) => Promise<void>] => [
+      name,
+      async ({ createPath, generate }) => {
+        standIn.control.job({ next: { hold: true } });
+        standIn.control.rule({ match: { method: 'GET', path: `${createPath}/*` }, action: { patch }, times: 2 });
+        const generation = generate(studio);
+        await waitForRemoteJob(studio);
+        standIn.control.release();
+        await generation;
+      },
+    ]),
+  ),
   'an end of the app while the cloud works': async ({ generate, suspend }) => {
     standIn.control.job({ next: { hold: true } });
     const generation = generate(studio).catch(ignore);

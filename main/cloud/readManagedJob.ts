@@ -1,0 +1,36 @@
+import { listOf, name, number, oneOf, readAnswer, record, text } from './answerReaders.ts';
+import { unreadableMessage } from './createManagedTransport.ts';
+import type {
+  ManagedImageArtifact,
+  ManagedImageJob,
+  ManagedJobStatus,
+  ManagedVideoArtifact,
+  ManagedVideoJob,
+} from './managedJobRecords.ts';
+
+// Jobs have been paid: an answer that can't be read must never pass for the end of one.
+
+const required = {
+  id: name,
+  status: oneOf<ManagedJobStatus>(['queued', 'running', 'completed', 'partial', 'failed', 'canceled']),
+};
+const artifact = { id: name, mimeType: name };
+
+const imageJob = record<ManagedImageJob>(required, {
+  artifacts: listOf(record<ManagedImageArtifact>(artifact)),
+  errorMessage: text,
+  chargedPoints: number,
+});
+const videoJob = record<ManagedVideoJob>(required, {
+  artifacts: listOf(record<ManagedVideoArtifact>(artifact)),
+  errorMessage: text,
+  actualDurationSeconds: number,
+  durationSeconds: number,
+  resolution: text,
+  completionTokens: number,
+});
+
+export const readManagedImageJob = (answer: unknown): ManagedImageJob =>
+  readAnswer(answer, imageJob, unreadableMessage);
+export const readManagedVideoJob = (answer: unknown): ManagedVideoJob =>
+  readAnswer(answer, videoJob, unreadableMessage);
