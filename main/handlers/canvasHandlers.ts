@@ -7,6 +7,7 @@ import type { RunningExports } from '../export/RunningExports.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { CanvasAiEditService } from '../canvas/ai-edits/CanvasAiEditService.ts';
 import type { CanvasAssetService } from '../canvas/assets/CanvasAssetService.ts';
+import { fitForTravel } from '../images/fitForTravel.ts';
 import type { CanvasWorkflowRunner } from '../workflow/CanvasWorkflowRunner.ts';
 import { adoptWorkflowSettings } from '../library/workflowActivity.ts';
 import { type IpcHandlers, requireSignedIn } from './IpcHandlers.ts';
@@ -85,7 +86,9 @@ export function createCanvasHandlers(dependencies: CanvasDependencies): Omit<Ipc
     },
     'canvas:save-managed-image': async ({ userId }, request) => {
       requirePersonalCanvas(userId, request.projectId);
-      return canvasAssetService.saveManagedImage(request);
+      const { role = request.purpose } = request;
+      const isFinished = role === 'render' || role === 'merged';
+      return canvasAssetService.saveManagedImage(isFinished ? await fitForTravel(request) : request);
     },
 
     'canvas:ai-quote': ({ userId }, request) => canvasAiEditService.quote(userId, request),
