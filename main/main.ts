@@ -57,10 +57,7 @@ shell.on('quit', () => {
   const saved = application?.whenSaved() ?? Promise.resolve();
   void Promise.race([saved, delay(savePatience)]).finally(() => process.exit());
 });
-const end = (): void => {
-  application?.closeProtocol.allowAppShutdown();
-  void shell.quit();
-};
+const end = (): void => void (application ? application.closeProtocol.endAtOnce() : shell.quit());
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, end);
 shell.once('session-end', end);
 process.once('disconnect', end); // `npm start` was killed and takes the backend along

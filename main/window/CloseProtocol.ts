@@ -7,6 +7,7 @@ import {
   createCloseConfirmationRequest,
   normalizeCloseState,
   shouldConfirmAppClose,
+  type UnsavedContent,
 } from './closeConfirmation.ts';
 
 /** What the protocol needs of the main window. */
@@ -30,13 +31,15 @@ export interface CloseProtocolDependencies<Window extends ClosableWindow> {
   now?(): number;
 }
 
-/** A page that has not answered for so long is taken to be stuck when the user tries to close again. */
-const answerPatience = 3000;
+/** A page that has not taken up for so long what it was asked is taken to be stuck. */
+const silencePatience = 3000;
+/** So long a page that has taken it up may save. */
+const savePatience = 20_000;
 
 /** Decides whether the window may close and the app may end; asks the user first, in the page or, failing that, natively. */
 export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
   readonly #dependencies: CloseProtocolDependencies<Window>;
-  #appCloseState: Required<AppCloseState> = normalizeCloseState(undefined);
+  #appCloseState: UnsavedContent = normalizeCloseState(undefined);
   #isApproved = false;
   /** The shell asks, or the user has said yes. */
   #isBusy = false;
@@ -44,6 +47,10 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
   #pendingRequestId: string | null = null;
   /** Since when its answer is awaited; null once the shell asks instead. An answer still counts then. */
   #pageAskedAt: number | null = null;
+  /** What the page deals with: a question that is on the screen, or a save. */
+  #requestAtPage: string | undefined;
+  /** The save that an end of the app waits for. */
+  #save: { requestId: string; begin(): void; end(): void } | null = null;
 
   constructor(dependencies: CloseProtocolDependencies<Window>) {
     this.#dependencies = dependencies;
@@ -67,6 +74,8 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
 
   setCloseState(state: AppCloseState): void {
     this.#appCloseState = normalizeCloseState(state);
+    this.#requestAtPage = state?.requestId;
+    if (this.#save?.requestId === this.#requestAtPage) this.#save?.begin();
   }
 
   /** The gate of the main window. */
@@ -102,23 +111,27 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
 
   /** The page can no longer answer: it crashed, or was loaded anew. */
   handlePageLost(): void {
+    this.#save?.end();
     this.#pendingRequestId = null;
     if (this.#pageAskedAt !== null) this.handlePageHung();
   }
 
   /** The page's answer. One with another id, or from another window, changes nothing. */
   async respond(response: CloseConfirmationResponse, sender: Window): Promise<void> {
-    const isExpected = this.#pendingRequestId !== null && response?.requestId === this.#pendingRequestId;
-    if (!isExpected || this.#isApproved || sender !== this.#findWindow()) return;
+    if (!response?.requestId || this.#isApproved || sender !== this.#findWindow()) return;
+    if (response.requestId === this.#save?.requestId) this.#save.end();
+    if (response.requestId !== this.#pendingRequestId) return;
     this.#forgetQuestion();
-    if (response.confirmed) await this.#whileBusy(() => this.shutDown());
+    if (response.confirmed) await this.#whileBusy(() => this.#leave()); // the page has saved before it answered
   }
 
   async confirmAndQuit(forceNative = false): Promise<void> {
     if (this.#isApproved || this.#isBusy) return;
     const now = this.#dependencies.now?.() ?? Date.now();
     const askedAt = this.#pageAskedAt;
-    if (askedAt !== null && this.#findWindow() && now - askedAt < answerPatience) return;
+    const isQuestionShown = this.#pendingRequestId !== null && this.#requestAtPage === this.#pendingRequestId;
+    const isPageAsking = askedAt !== null && (isQuestionShown || now - askedAt < silencePatience);
+    if (isPageAsking && this.#findWindow()) return;
     this.#pageAskedAt = null;
 
     const activeWork = this.#dependencies.collectUpdateInstallBlockers();
@@ -182,8 +195,42 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
 
   /** Ends the app without a question. */
   async shutDown(): Promise<void> {
+    await this.#letPageSave();
+    await this.#leave();
+  }
+
+  /** The system ends the app: there is time for nothing but what the page has not saved. */
+  async endAtOnce(): Promise<void> {
+    await this.#whileBusy(() => this.#letPageSave());
+    this.#isApproved = true;
+    this.#dependencies.quit();
+  }
+
+  async #leave(): Promise<void> {
     await this.#dependencies.prepareForShutdown();
     this.#isApproved = true;
     this.#dependencies.quit();
+  }
+
+  /** Completes when the page has saved, or can't. */
+  async #letPageSave(): Promise<void> {
+    const window = this.#findWindow();
+    if (!window || window.loading) return;
+    const request = createCloseConfirmationRequest(randomUUID(), [], this.#appCloseState);
+    await new Promise<void>((resolve) => {
+      let timer: NodeJS.Timeout | undefined;
+      const end = (): void => {
+        clearTimeout(timer);
+        this.#save = null;
+        resolve();
+      };
+      const wait = (patience: number): void => {
+        clearTimeout(timer);
+        timer = setTimeout(end, patience);
+      };
+      this.#save = { requestId: request.requestId, begin: () => wait(savePatience), end };
+      wait(silencePatience);
+      window.send(ipcChannels.appCloseRequested, { ...request, isDecided: true });
+    });
   }
 }

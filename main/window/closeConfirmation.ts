@@ -1,12 +1,14 @@
 import type { MessageBoxOptions } from '../../platform/index.ts';
 import type { AppCloseState, CloseConfirmationRequest } from '../../shared/records/app.ts';
 
+export type UnsavedContent = Required<Omit<AppCloseState, 'requestId'>>;
+
 export function shouldConfirmAppClose(hasAuthenticatedSession: boolean): boolean {
   return hasAuthenticatedSession;
 }
 
 /** Keeps what the page may say of its unsaved work within bounds. */
-export function normalizeCloseState(state: AppCloseState | undefined): Required<AppCloseState> {
+export function normalizeCloseState(state: AppCloseState | undefined): UnsavedContent {
   const labels = Array.isArray(state?.unsavedContentLabels) ? state.unsavedContentLabels : [];
   return {
     hasUnsavedContent: Boolean(state?.hasUnsavedContent),

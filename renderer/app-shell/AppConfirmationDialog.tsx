@@ -1,5 +1,5 @@
 import { TriangleAlert } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { Button } from '../ui/Button.tsx';
 import { Dialog } from '../ui/Dialog.tsx';
 import styles from './AppConfirmationDialog.module.css';
@@ -21,6 +21,11 @@ function Question({ request, onSettled }: AppConfirmationDialogProps) {
   const { id, title, message, detailLines = [], cancelLabel, alternateLabel, confirmLabel, tone } = request;
   const [isBusy, setIsBusy] = useState(false);
   const [error, setError] = useState('');
+  const safeButton = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    request.onShown?.(safeButton.current?.isConnected === true);
+    return () => request.onShown?.(false);
+  }, [request]);
 
   const run = async (action: () => Promise<void> | void) => {
     setIsBusy(true);
@@ -53,7 +58,7 @@ function Question({ request, onSettled }: AppConfirmationDialogProps) {
       onClose={() => void cancel()}
       buttons={
         <>
-          <Button size="large" data-safe disabled={isBusy} onClick={() => void cancel()}>
+          <Button ref={safeButton} size="large" data-safe disabled={isBusy} onClick={() => void cancel()}>
             {cancelLabel ?? uiTexts.cancel}
           </Button>
           {alternateLabel && request.onAlternate && (

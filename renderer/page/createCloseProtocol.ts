@@ -1,4 +1,5 @@
 import type { CloseConfirmationRequest } from '../../shared/records/app.ts';
+import { withTimeLimit } from '../../shared/withTimeLimit.ts';
 import { hasUnfinishedItems } from '../works/generationQueue.ts';
 import type { AppState } from './AppState.ts';
 import { combineStops } from '../utils/combineStops.ts';
@@ -6,6 +7,9 @@ import type { Questions } from './createQuestions.ts';
 import { saveOpenScreens } from './leavingSaves.ts';
 import type { PageContext } from './PageContext.ts';
 import type { WorkspaceKeeper } from './createWorkspaceKeeper.ts';
+
+/** Nobody waits longer for a save before the app ends. */
+const savePatience = 20_000;
 
 function listDirtyCanvasLabels({ canvasDirty }: Pick<AppState, 'canvasDirty'>): string[] {
   return [...(canvasDirty.personal ? ['AI修图'] : []), ...(canvasDirty.infinite ? ['无限画布'] : [])];
@@ -41,17 +45,39 @@ export function createCloseProtocol(
   { requestAppConfirmation }: Questions,
   workspaceKeeper: WorkspaceKeeper,
 ) {
+  /** The main process's request that the page deals with. */
+  let requestId: string | undefined;
+
+  function report(): void {
+    const unsavedContentLabels = listUnsavedWork(store.get());
+    const hasUnsavedContent = unsavedContentLabels.length > 0;
+    bridge
+      .setAppCloseState({ hasUnsavedContent, unsavedContentLabels, ...(requestId && { requestId }) })
+      .catch(() => undefined);
+  }
+
+  function takeUp(request: CloseConfirmationRequest | null): void {
+    requestId = request?.requestId;
+    report();
+  }
+
+  const saveAll = (): Promise<void> =>
+    withTimeLimit(savePatience, new Error('The page takes too long to save.'), async () => {
+      await workspaceKeeper.saveNow();
+      await saveOpenScreens();
+    });
+
+  async function saveBeforeEnd(request: CloseConfirmationRequest): Promise<void> {
+    takeUp(request);
+    await saveAll().catch(console.warn);
+    await bridge.respondToAppClose({ requestId: request.requestId, confirmed: true });
+  }
+
   function askBeforeClosing(request: CloseConfirmationRequest): void {
-    const { requestId, detailLines, confirmLabel } = request;
+    const { detailLines, confirmLabel } = request;
+    const answer = (confirmed: boolean): Promise<void> =>
+      bridge.respondToAppClose({ requestId: request.requestId, confirmed });
     let isLossAccepted = false;
-    /** Edits that can't be saved are lost only to those who press again. */
-    const saveScreens = (): Promise<void> =>
-      saveOpenScreens().catch(() => {
-        if (isLossAccepted) return;
-        isLossAccepted = true;
-        const unsaved = listDirtyCanvasLabels(store.get()).join('、');
-        throw new Error(`${unsaved}未能保存。再次点击“${confirmLabel}”会放弃这些修改。`);
-      });
     requestAppConfirmation({
       title: request.message,
       message: detailLines[0] ?? '退出后未完成任务和当前状态可能无法恢复。',
@@ -59,25 +85,27 @@ export function createCloseProtocol(
       cancelLabel: request.cancelLabel,
       confirmLabel,
       tone: request.hasUnfinishedWork ? 'danger' : 'warning',
-      onCancel: () => bridge.respondToAppClose({ requestId, confirmed: false }),
+      onShown: (isShown) => takeUp(isShown ? request : null),
+      onCancel: () => answer(false),
       onConfirm: async () => {
-        await workspaceKeeper.saveNow();
-        await saveScreens();
-        await bridge.respondToAppClose({ requestId, confirmed: true });
+        await saveAll().catch(() => {
+          if (isLossAccepted) return;
+          isLossAccepted = true; // by those who press again
+          const unsaved = listDirtyCanvasLabels(store.get()).join('、') || '生成工作区';
+          throw new Error(`${unsaved}未能保存。再次点击“${confirmLabel}”会放弃这些修改。`);
+        });
+        await answer(true);
       },
     });
   }
 
   function start(): () => void {
-    const report = (): void => {
-      const unsavedContentLabels = listUnsavedWork(store.get());
-      bridge
-        .setAppCloseState({ hasUnsavedContent: unsavedContentLabels.length > 0, unsavedContentLabels })
-        .catch(() => undefined);
-    };
     return combineStops(
       store.watch((state) => [listUnsavedWork(state).join('|')], report, true),
-      bridge.onAppCloseRequested(askBeforeClosing),
+      bridge.onAppCloseRequested((request) => {
+        if (request.isDecided) void saveBeforeEnd(request);
+        else askBeforeClosing(request);
+      }),
     );
   }
 

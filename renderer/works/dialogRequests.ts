@@ -12,6 +12,8 @@ export interface AppConfirmationRequest {
   onConfirm(): Promise<void> | void;
   onCancel?(): Promise<void> | void;
   onAlternate?(): Promise<void> | void;
+  /** Hears when the question has come onto the screen, and when it has left it. */
+  onShown?(isShown: boolean): void;
 }
 
 export interface DeleteResultTarget {

@@ -11,6 +11,8 @@ export interface AppPaths {
 export interface AppCloseState {
   hasUnsavedContent: boolean;
   unsavedContentLabels?: string[];
+  /** The request before closing that it deals with now: the question is on the screen, or it saves. */
+  requestId?: string;
 }
 
 export interface CloseConfirmationRequest {
@@ -21,6 +23,8 @@ export interface CloseConfirmationRequest {
   cancelLabel: string;
   confirmLabel: string;
   hasUnfinishedWork: boolean;
+  /** The app ends in any case: the page asks nothing, and answers once it has saved. */
+  isDecided?: boolean;
 }
 
 export interface CloseConfirmationResponse {

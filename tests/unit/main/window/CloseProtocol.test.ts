@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { CloseProtocol } from '../../../../main/window/CloseProtocol.ts';
 import type { MessageBoxOptions } from '../../../../platform/index.ts';
 import type { CloseConfirmationRequest } from '../../../../shared/records/app.ts';
@@ -7,8 +7,11 @@ const createWindow = () => ({
   destroyed: false,
   loading: false,
   requests: [] as CloseConfirmationRequest[],
-  send(_channel: string, request: unknown) {
-    this.requests.push(request as CloseConfirmationRequest);
+  save: (_request: CloseConfirmationRequest): void => {},
+  send(_channel: string, message: unknown) {
+    const request = message as CloseConfirmationRequest;
+    if (request.isDecided) this.save(request);
+    else this.requests.push(request);
   },
 });
 
@@ -36,6 +39,10 @@ function createApp({ platform = 'win32', isSignedIn = true, work = [] as string[
     openWindow: () => void app.log.push('open'),
     now: () => app.now,
   });
+  window.save = ({ requestId }) => {
+    app.log.push('save');
+    void protocol.respond({ requestId, confirmed: true }, window);
+  };
   /** Whether the window, or the app, stays. */
   const isKept = (gate: 'handleWindowClose' | 'handleBeforeQuit') => {
     const preventDefault = vi.fn<() => void>();
@@ -76,6 +83,20 @@ test('the page is asked once, and only its own answer to this question counts', 
   expect([isKept('handleWindowClose'), isKept('handleBeforeQuit')]).toEqual([false, false]);
 });
 
+test('who reads the question for long is not asked a second time', async () => {
+  const { app, window, protocol, isKept } = createApp();
+  isKept('handleWindowClose');
+  const { requestId = '' } = window.requests[0] ?? {};
+  protocol.setCloseState({ hasUnsavedContent: true, requestId });
+  app.now = 60_000;
+  expect([isKept('handleWindowClose'), isKept('handleBeforeQuit')]).toEqual([true, true]);
+  expect([window.requests.length, app.boxes.length]).toEqual([1, 0]);
+
+  protocol.setCloseState({ hasUnsavedContent: true }); // the page draws it no longer
+  isKept('handleWindowClose');
+  await vi.waitFor(() => expect(app.boxes).toHaveLength(1));
+});
+
 test.each<[string, (setting: ReturnType<typeof createApp>) => void]>([
   ['was asked and crashed', ({ protocol }) => protocol.handlePageLost()],
   [
@@ -91,10 +112,10 @@ test.each<[string, (setting: ReturnType<typeof createApp>) => void]>([
   isKept('handleWindowClose');
   app.answer = 1;
   lose(setting);
-  await vi.waitFor(() => expect(app.log).toEqual(['prepare', 'quit']));
+  await vi.waitFor(() => expect(app.log).toEqual(['save', 'prepare', 'quit']));
   expect(app.boxes).toMatchObject([{ kind: 'question', buttons: ['取消', '退出软件'], defaultId: 0, cancelId: 0 }]);
   await protocol.respond({ requestId: window.requests[0]?.requestId ?? '', confirmed: true }, window);
-  expect(app.log).toHaveLength(2);
+  expect(app.log).toHaveLength(3);
 });
 
 test('who has only thought about the question for long is heard by the page too', async () => {
@@ -113,8 +134,30 @@ test('people are asked once whether to leave a page that hangs', async () => {
   app.answer = 1;
   protocol.handlePageHung();
   protocol.handlePageHung();
-  await vi.waitFor(() => expect(app.log).toEqual(['prepare', 'quit']));
+  await vi.waitFor(() => expect(app.log).toEqual(['save', 'prepare', 'quit']));
   expect(app.boxes).toHaveLength(1);
+});
+
+test.each([
+  ['has saved', 8000, (end: () => void) => void setTimeout(end, 8000)],
+  ['has hung while it saved', 20_000, () => {}],
+  ['is silent', 3000, null],
+])('an end that nobody chose waits until the page %s', async (_name, time, save) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { app, window, protocol, isKept } = createApp();
+  window.save = ({ requestId }) => {
+    if (!save) return;
+    protocol.setCloseState({ hasUnsavedContent: true, requestId });
+    save(() => void protocol.respond({ requestId, confirmed: true }, window));
+  };
+  const ended = protocol.endAtOnce();
+  expect(isKept('handleWindowClose')).toBe(true); // an interrupt reaches the browser as well
+  await vi.advanceTimersByTimeAsync(time - 1);
+  expect(app.log).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1);
+  await ended;
+  expect([app.log, app.boxes, window.requests]).toEqual([['quit'], [], []]);
 });
 
 test('a window that went with its question comes back when the user stays', async () => {
