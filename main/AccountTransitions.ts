@@ -39,8 +39,7 @@ export class AccountTransitions {
     promptRequests.abortAll();
     const userId = this.#findUserAtWork();
     this.#userAtWork = undefined;
-    if (userId) await cloudWork.suspendUserCloudWork(userId);
-    await cloudWork.syncLastChanges();
+    await cloudWork.finishUserCloudWork(userId);
     await accountService.logout();
     this.#restWithoutSession();
   }

@@ -29,6 +29,8 @@ export interface CloudWorkDependencies {
 const heartbeatPeriod = 30_000;
 /** A sign-out and a quit wait no longer for the cloud library. */
 const lastSyncLimit = 2000;
+/** A quit waits no longer for all that it tells the cloud. */
+const farewellLimit = 2500;
 
 /** The signed-in user's work in the cloud: it goes on after a sign-in and rests when the account changes. */
 export class CloudWork {
@@ -50,6 +52,11 @@ export class CloudWork {
     this.#dependencies.aiRatioAdaptationService.suspendUser(userId);
     this.#dependencies.canvasWorkflowRunner.suspendUser(userId);
     await Promise.all(stops);
+  }
+
+  /** Before the user leaves. The cloud hears at the same time what they have stopped and what they have changed last. */
+  async finishUserCloudWork(userId: string | undefined): Promise<void> {
+    await Promise.all([userId && this.suspendUserCloudWork(userId), this.#syncLastChanges()]);
   }
 
   startPresenceHeartbeat(): void {
@@ -97,7 +104,7 @@ export class CloudWork {
   }
 
   /** So that the user finds on another computer what was saved in the last moment. */
-  async syncLastChanges(): Promise<void> {
+  async #syncLastChanges(): Promise<void> {
     const sync = async (): Promise<void> => {
       await this.#syncLibrary(); // may have begun before the last change
       await this.#syncLibrary();
@@ -110,10 +117,12 @@ export class CloudWork {
   }
 
   async #prepareForShutdown(): Promise<void> {
-    const session = this.#dependencies.accountService.getSession();
-    if (session) await this.suspendUserCloudWork(session.userId);
-    await this.syncLastChanges();
-    await this.#dependencies.backendClient.markOffline().catch(() => undefined);
+    const { accountService, backendClient } = this.#dependencies;
+    const sayGoodbye = async (): Promise<void> => {
+      await this.finishUserCloudWork(accountService.getSession()?.userId);
+      await backendClient.markOffline();
+    };
+    await withTimeLimit(farewellLimit, new Error('The cloud is silent.'), sayGoodbye).catch(() => undefined);
   }
 }
 

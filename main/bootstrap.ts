@@ -50,6 +50,7 @@ import { SecureBackendSessionStore } from './cloud/session/SecureBackendSessionS
 import { SmallCopies } from './images/SmallCopies.ts';
 import { SettingsStorageService } from './storage/SettingsStorageService.ts';
 import { SystemNotificationService } from './window/SystemNotificationService.ts';
+import { hangUp } from './cloud/fetchPatiently.ts';
 import { FileUpdateClient } from './updates/FileUpdateClient.ts';
 import { findReleaseFeed } from './updates/releaseFeed.ts';
 import { VideoGenerationService } from './generation/VideoGenerationService.ts';
@@ -293,6 +294,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       cloudLibrarySyncService.stop();
       canvasWorkflowRunner.dispose();
       localBackendService.stop();
+      hangUp();
     },
     whenSaved: () => database.whenIdle(),
   };

@@ -1,4 +1,4 @@
-import { type IncomingMessage, request as requestHttp } from 'node:http';
+import { type ClientRequest, type IncomingMessage, request as requestHttp } from 'node:http';
 import { request as requestHttps } from 'node:https';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -27,6 +27,13 @@ const slowestLine = 50;
  */
 export const fetchPatiently: HttpFetch = createPatientFetch(silenceLimit);
 
+const openRequests = new Set<ClientRequest>();
+
+/** Ends all that waits for an answer: the app closes, and nobody is left to hear it. */
+export function hangUp(): void {
+  for (const request of openRequests) request.destroy(new Error('The app is closing.'));
+}
+
 export function createPatientFetch(usualSilenceLimitMs: number, httpsAgent = new SystemAgent()): HttpFetch {
   return async (url, init = {}) => {
     const { method = 'GET', headers, body, signal, redirect, silenceLimitMs = usualSilenceLimitMs } = init;
@@ -46,6 +53,8 @@ export function createPatientFetch(usualSilenceLimitMs: number, httpsAgent = new
       const outgoing = url.startsWith('https:')
         ? requestHttps(url, { ...options, agent: httpsAgent })
         : requestHttp(url, options);
+      openRequests.add(outgoing);
+      outgoing.on('close', () => openRequests.delete(outgoing));
       outgoing.on('error', fail);
       signal?.addEventListener('abort', fail); // a request without a connection tells nothing yet
       outgoing.on('close', () => signal?.removeEventListener('abort', fail));

@@ -1,6 +1,7 @@
 import { createServer, type RequestListener, type Server } from 'node:http';
 import { afterEach, expect, test } from 'vitest';
-import { createPatientFetch } from '../../../../main/cloud/fetchPatiently.ts';
+import { createPatientFetch, hangUp } from '../../../../main/cloud/fetchPatiently.ts';
+import { createGate } from '../../../doubles/createGate.ts';
 
 let server: Server | undefined;
 afterEach(() => {
@@ -61,6 +62,20 @@ test('a silent connection and an abort end it, at any point', async () => {
   const waiting = createPatientFetch(10_000)(url, { signal: abort.signal });
   abort.abort(new Error('不再需要'));
   await expect(waiting).rejects.toThrow('不再需要');
+});
+
+test('once the app closes nothing waits for an answer any more', async () => {
+  const asked = createGate();
+  const url = await listen((request, response) => {
+    if (request.url === '/half') response.write('half');
+    else asked.open();
+  });
+  const patientFetch = createPatientFetch(120_000);
+  const half = await patientFetch(`${url}/half`);
+  const waiting = [half.text(), patientFetch(url)].map((request) => expect(request).rejects.toThrow());
+  await asked.opened;
+  hangUp();
+  await Promise.all(waiting);
 });
 
 test('a redirect is handed back, or refused where it must not be', async () => {
