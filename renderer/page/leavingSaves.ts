@@ -6,7 +6,9 @@ export function saveBeforeLeaving(save: () => Promise<void>): () => void {
   return () => void saves.delete(save);
 }
 
-/** Fails when one of the open screens can't save. */
+/** Fails when one of the open screens can't save, once all of them have tried. */
 export async function saveOpenScreens(): Promise<void> {
-  await Promise.all([...saves].map((save) => save()));
+  const attempts = [...saves].map((save) => save());
+  await Promise.allSettled(attempts);
+  await Promise.all(attempts);
 }

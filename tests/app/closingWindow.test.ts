@@ -6,7 +6,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { findPage, forgetPage, startApp, type RunningApp } from '../doubles/startApp.ts';
 import { startStandIn } from '../doubles/startStandIn.ts';
-import { confirmQuit, signUp } from '../doubles/studioSteps.ts';
+import { confirmQuit, signIn, signUp } from '../doubles/studioSteps.ts';
 
 const promptLabel = '输入描述（提示词）';
 /** Takes connections and never answers. */
@@ -76,6 +76,30 @@ test('the app ends when the system ends its browser, as at the end of the day', 
     await signUp(app.page);
     process.kill(await readBrowserPid(), 'SIGTERM');
     expect(await app.ended).toBe(0);
+  } finally {
+    await backend.stop();
+  }
+});
+
+test('an app that the system ends saves the last edit first', async () => {
+  const backend = await startStandIn();
+  try {
+    app = await startApp({ folder, backendUrl: backend.url });
+    await signUp(app.page);
+    await app.page.getByRole('button', { name: '无限画布', exact: true }).click();
+    await app.page.getByRole('tab', { name: '无限画布' }).click();
+    await app.page.getByRole('button', { name: /^快速上架/ }).click();
+    await app.page.getByText('7 节点').waitFor();
+    app.process.kill('SIGTERM');
+    expect(await app.ended).toBe(0);
+    app = await startApp({ folder, backendUrl: backend.url });
+    await signIn(app.page);
+    await app.page.getByText('剩余积分').first().waitFor();
+    const countNodes = async () => {
+      const [project] = await window.lensmora.listCanvasProjects();
+      return project && (await window.lensmora.getCanvasProject(project.id))?.workflowNodes?.length;
+    };
+    expect(await app.page.evaluate(countNodes)).toBe(7);
   } finally {
     await backend.stop();
   }

@@ -1,6 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
 import { AppRoot } from '../../../renderer/app-shell/AppRoot.tsx';
+import { createCloseConfirmationRequest } from '../../../main/window/closeConfirmation.ts';
+import type { AppCloseState } from '../../../shared/records/app.ts';
 import { createScriptedBridge } from '../../doubles/createScriptedBridge.ts';
 import { anna } from '../../doubles/openTestPage.ts';
 
@@ -24,4 +26,20 @@ test('from a page that can’t be drawn, the sidebar leads on', async () => {
   await expect.element(screen.getByText('暂时无法打开个人中心，请重试。')).toBeVisible();
   await screen.getByRole('button', { name: '图片生成', exact: true }).click();
   await expect.element(screen.getByRole('heading', { name: '一键商拍套装' })).toBeVisible();
+});
+
+test('the main process knows whether its question is on the screen', async () => {
+  const bridge = createScriptedBridge({
+    getSession: async () => null,
+    setAppCloseState: async () => {},
+    respondToAppClose: async () => {},
+  });
+  vi.stubGlobal('lensmora', bridge.api);
+  const screen = await render(<AppRoot />);
+  const shownRequests = () =>
+    bridge.calls.flatMap(([name, state]) => (name === 'setAppCloseState' ? [(state as AppCloseState).requestId] : []));
+  bridge.emit('onAppCloseRequested', createCloseConfirmationRequest('only', [], { hasUnsavedContent: false }));
+  await expect.poll(() => shownRequests().at(-1)).toBe('only');
+  await screen.getByRole('button', { name: '取消' }).click();
+  await expect.poll(() => shownRequests().at(-1)).toBeUndefined();
 });

@@ -48,6 +48,22 @@ test('each question before closing is answered once, and the workspace is saved 
   ]);
 });
 
+test('an end that is decided is not asked about: the page says that it has heard, saves and answers', async () => {
+  const steps: string[] = [];
+  const { page, bridge } = openTestPage({ respondToAppClose: async ({ requestId }) => void steps.push(requestId) });
+  onTestFinished(saveBeforeLeaving(() => Promise.reject(new Error('磁盘已满'))));
+  onTestFinished(
+    saveBeforeLeaving(async () => {
+      await new Promise((resolve) => setTimeout(resolve, 50));
+      steps.push('saved');
+    }),
+  );
+  bridge.emit('onAppCloseRequested', { ...question, isDecided: true });
+  expect(page.store.get().confirmation).toBeNull();
+  expect(bridge.calls.at(-1)).toEqual(['setAppCloseState', expect.objectContaining({ requestId: 'only' })]);
+  await vi.waitFor(() => expect(steps).toEqual(['saved', 'only']));
+});
+
 test('a canvas that can not be saved keeps the window open until the user gives its edits up', async () => {
   const { page, bridge } = openTestPage({ respondToAppClose: async () => true as never });
   onTestFinished(saveBeforeLeaving(() => Promise.reject(new Error('磁盘已满'))));
