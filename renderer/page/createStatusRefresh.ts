@@ -79,7 +79,8 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
     }
   }
 
-  async function refreshStatus(): Promise<{ failedKeys: string[]; stale: boolean }> {
+  /** Whoever has asked for it is told what could not be refreshed. */
+  async function refreshStatus({ isAsked = true } = {}): Promise<{ failedKeys: string[]; stale: boolean }> {
     const isCurrent = beginReading('status');
     store.set(({ dailyUsage }) => ({ dailyUsage: { ...dailyUsage, isLoading: false } }));
     const settledCatalogues = new Set<string>();
@@ -126,7 +127,7 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
           const known = await bridge.getSession().catch(() => undefined);
           if (!isCurrent()) return;
           if (known === null && store.get().session) store.set({ isSessionOver: true });
-          else showToast(`暂未刷新${sourceLabels[name]}，其他可用内容会继续更新。`, 'warn');
+          else if (isAsked) showToast(`暂未刷新${sourceLabels[name]}，其他可用内容会继续更新。`, 'warn');
         },
         onSettled: (name) => {
           if (name === 'managedImageModels' || name === 'domesticImageModels') settledCatalogues.add(name);
@@ -136,9 +137,14 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
     );
   }
 
+  /** Follows something else that was asked for. */
+  async function refreshQuietly(): Promise<void> {
+    await refreshStatus({ isAsked: false });
+  }
+
   /** For moments when nobody waits: after an action, or when the window comes back. */
   function refreshInBackground(): void {
-    if (store.get().session) refreshStatus().catch(() => undefined);
+    if (store.get().session) void refreshQuietly();
   }
 
   async function loadTransactionPage({ page = 1, date, type = 'all' }: WalletTransactionQuery = {}): Promise<void> {
@@ -235,6 +241,7 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
 
   return {
     refreshStatus,
+    refreshQuietly,
     refreshInBackground,
     loadHistory,
     loadDailyUsageTransactions,

@@ -20,11 +20,9 @@ export interface JobImage {
 
 /** What can be done with the works of the history and with what lies in the recycle bin. */
 export function createHistoryActions(
-  { store, bridge, notices: { showToast }, status: { refreshStatus } }: PageCore,
+  { store, bridge, notices: { showToast }, status: { refreshQuietly } }: PageCore,
   { deleteForever, removeFromSessionResults }: ResultDeletion,
 ) {
-  const refreshQuietly = (): Promise<unknown> => refreshStatus().catch(() => undefined);
-
   async function stopHistoryJob(job: GenerationJob): Promise<void> {
     if (!isActiveJob(job) || isStoppingJob(job)) return;
     showToast('正在提交停止任务请求…');

@@ -72,7 +72,7 @@ export function GalleryScreen() {
       onPreviewCanvasVideo={gallery.previewCanvasVideo}
       onOpenPromptGenerator={session.openPromptGenerator}
       requestAppConfirmation={questions.requestAppConfirmation}
-      onRefreshStatus={() => void status.refreshStatus()}
+      onRefreshStatus={status.refreshInBackground}
       onTaskSystemNotification={notices.showTaskNotification}
     />
   );

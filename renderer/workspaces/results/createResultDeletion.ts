@@ -14,7 +14,7 @@ import type { ImagePreviewRecord } from '../../works/previewRecords.ts';
 export type ResultDeletion = ReturnType<typeof createResultDeletion>;
 
 /** Takes works off the page, into the recycle bin, or away for good; the dialog asks how far to go. */
-export function createResultDeletion({ store, bridge, notices: { showToast }, status: { refreshStatus } }: PageCore) {
+export function createResultDeletion({ store, bridge, notices: { showToast }, status: { refreshQuietly } }: PageCore) {
   const openDialog = (deleteTarget: DeleteResultTarget): void => store.set({ deleteTarget });
 
   function requestImageDeletion(
@@ -147,7 +147,7 @@ export function createResultDeletion({ store, bridge, notices: { showToast }, st
       }
     }
     forgetActiveJob(jobId);
-    await refreshStatus();
+    await refreshQuietly();
     closeDialog();
     if (target.permanentOnly) showToast('历史任务已永久删除。', 'success');
     else showToast(isPurged ? '历史任务已永久删除，并已清理回收站记录。' : '历史任务已移入回收站。', 'success');
@@ -157,7 +157,7 @@ export function createResultDeletion({ store, bridge, notices: { showToast }, st
     const { mediaType, resultPath, resultId } = target;
     const deletion = await bridge.deleteHistoryResult({ jobId, mediaType, resultPath, resultId });
     if (!deletion.removed && !(isPurged && deletion.trashedResult)) {
-      await refreshStatus();
+      await refreshQuietly();
       showToast('历史作品中未找到对应图片，未执行删除。', 'warn');
       return;
     }
@@ -165,7 +165,7 @@ export function createResultDeletion({ store, bridge, notices: { showToast }, st
       await deleteForever(jobId, deletion.trashedResult?.resultId ?? resultId);
     }
     removeFromSessionResults(target);
-    await refreshStatus();
+    await refreshQuietly();
     if (target.closePreviewOnDelete) store.set({ imagePreview: null });
     closeDialog();
     if (mediaType === 'image') {
@@ -194,14 +194,14 @@ export function createResultDeletion({ store, bridge, notices: { showToast }, st
         await deleteForever(jobId, target.resultId);
         removeFromSessionResults(target);
         forgetActiveJob(jobId);
-        await refreshStatus();
+        await refreshQuietly();
         closeDialog();
         showToast('图片已从回收站永久删除。', 'success');
       } else {
         await deleteSingleResult(target, jobId, purgeFromRecycleBin);
       }
     } catch (error) {
-      await refreshStatus().catch(() => undefined);
+      await refreshQuietly();
       const message = errorMessage(error, '');
       showToast(message ? `删除未完成：${message}` : '删除未完成，请稍后重试。', 'error');
       throw error;

@@ -17,7 +17,7 @@ const request: ProductShotRequest = {
 };
 const wallet = { availableCents: 500, balanceCents: 500, reservedCents: 0 } as unknown as WalletSummary;
 
-test('a source that fails is named once and holds up none of the others', async () => {
+test('a source that fails is named once, to whoever has asked, and holds up none of the others', async () => {
   const { page } = openTestPage({
     getSession: async () => null,
     getPromptServiceConfig: async () => {
@@ -30,8 +30,12 @@ test('a source that fails is named once and holds up none of the others', async 
     ({ toast }) => [toast.key],
     () => said.push(store.get().toast.text),
   );
+  const countNotices = (): number =>
+    said.filter((text) => text === '暂未刷新提示词服务，其他可用内容会继续更新。').length;
+  await status.refreshQuietly();
+  expect(countNotices()).toBe(0);
   await expect(status.refreshStatus()).resolves.toEqual({ stale: false, failedKeys: ['promptConfig'] });
-  expect(said.filter((text) => text === '暂未刷新提示词服务，其他可用内容会继续更新。')).toHaveLength(1);
+  expect(countNotices()).toBe(1);
   expect(store.get()).toMatchObject({ areImageCataloguesLoaded: true, wallet: { availableCents: 1000 } });
 });
 
