@@ -18,9 +18,19 @@ export class ObstacleError extends Error {
 export const readObstacle = (error: unknown): Obstacle | undefined =>
   (error as Partial<ObstacleError> | null | undefined)?.obstacle;
 
-/** Goes by itself, or with a sign-in or some room on the disk: whoever has time waits for it. Credits have to be bought. */
-export const isPassing = (obstacle: Obstacle | undefined): obstacle is Exclude<Obstacle, 'credits'> =>
-  obstacle !== undefined && obstacle !== 'credits';
+/** What work waits for until it is gone, and then goes on. Credits have to be bought. */
+export type PassingObstacle = Exclude<Obstacle, 'credits'>;
+
+export const isPassing = (obstacle: Obstacle | null | undefined): obstacle is PassingObstacle =>
+  typeof obstacle === 'string' && obstacle !== 'credits';
+
+/** What the user reads meanwhile. */
+export const waitingTexts: Record<PassingObstacle, string> = {
+  session: '登录已过期，重新登录后会自动继续。',
+  line: '暂时无法连接云端，恢复连接后会自动继续。',
+  cloud: '云端服务暂时繁忙，恢复后会自动继续。',
+  disk: '磁盘已满或无法写入，恢复后会自动继续。',
+};
 
 /** For an answer of the cloud outside 2xx; undefined when it refuses the request itself. */
 export function findStatusObstacle(status: number): Obstacle | undefined {

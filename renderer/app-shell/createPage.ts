@@ -24,7 +24,7 @@ export type Page = ReturnType<typeof createPage>;
 /** The page without its looks: one state, and the controllers that change it. `start` brings it to life. */
 export function createPage(bridge: LensmoraApi) {
   const core = createPageCore(bridge);
-  const { store, notices, status, workspaceKeeper, questions, closeProtocol } = core;
+  const { store, notices, status, workspaceKeeper, obstacleWatch, questions, closeProtocol } = core;
   const session = createSessionActions(core);
   const navigation = createNavigation(core);
   const exports = createResultExports(core);
@@ -73,6 +73,7 @@ export function createPage(bridge: LensmoraApi) {
   function start(): () => void {
     const parts = [
       workspaceKeeper,
+      obstacleWatch,
       status,
       notices,
       session,

@@ -1,4 +1,5 @@
 import type { DomesticImageModelDefinition, ImageGenerationCapability } from '../../shared/domesticImageModels.ts';
+import type { Obstacle } from '../../shared/obstacles.ts';
 import type { SessionSummary } from '../../shared/records/account.ts';
 import type { CanvasRepairSource } from '../../shared/records/canvas.ts';
 import type {
@@ -154,6 +155,8 @@ export interface Catalogues {
 
 /** What is going on right now; nothing of it is kept. */
 export interface Activity {
+  /** What the queues wait for; they go on by themselves as soon as it is gone. */
+  obstacle: Obstacle | null;
   isGeneratingImages: boolean;
   isGeneratingVideo: boolean;
   currentImageJobId: string | null;

@@ -42,6 +42,7 @@ export function createUserState() {
     dismissedVideoPaths: new Set(),
     videoQueue: [],
 
+    obstacle: null,
     isGeneratingImages: false,
     isGeneratingVideo: false,
     currentImageJobId: null,

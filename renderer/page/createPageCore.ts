@@ -4,6 +4,7 @@ import type { AppState } from './AppState.ts';
 import { createAppState } from './createAppState.ts';
 import { createCloseProtocol } from './createCloseProtocol.ts';
 import { createNotices } from './createNotices.ts';
+import { createObstacleWatch } from './createObstacleWatch.ts';
 import { createQuestions } from './createQuestions.ts';
 import { createStatusRefresh } from './createStatusRefresh.ts';
 import { createWorkspaceKeeper } from './createWorkspaceKeeper.ts';
@@ -41,7 +42,8 @@ export function createPageCore(bridge: LensmoraApi) {
   const notices = createNotices(context);
   const status = createStatusRefresh(context, notices);
   const workspaceKeeper = createWorkspaceKeeper(context, notices);
+  const obstacleWatch = createObstacleWatch(context, workspaceKeeper);
   const questions = createQuestions(context);
   const closeProtocol = createCloseProtocol(context, questions, workspaceKeeper);
-  return { ...context, notices, status, workspaceKeeper, questions, closeProtocol };
+  return { ...context, notices, status, workspaceKeeper, obstacleWatch, questions, closeProtocol };
 }

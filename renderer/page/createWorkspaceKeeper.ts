@@ -1,3 +1,4 @@
+import type { Obstacle } from '../../shared/obstacles.ts';
 import type { AppState, ImageWorkspace, VideoWorkspace } from './AppState.ts';
 import { combineStops } from '../utils/combineStops.ts';
 import { createStartupImageSettings } from './createAppState.ts';
@@ -81,12 +82,12 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, notices: N
     return former && former !== text ? settings : {};
   }
 
-  /** Saves what has changed now, without waiting for the usual moment. */
-  async function saveNow(): Promise<void> {
+  /** Saves what has changed now, without waiting for the usual moment. Says what stood in the way. */
+  async function saveNow(): Promise<Obstacle | undefined> {
     cancelSave();
     const { session } = store.get();
-    if (!session || loadedUserId !== session.userId || isRecordUnread) return;
-    await saveGenerationWorkspace(session.userId, buildGenerationWorkspaceSnapshot(store.get()));
+    if (!session || loadedUserId !== session.userId || isRecordUnread) return undefined;
+    return saveGenerationWorkspace(session.userId, buildGenerationWorkspaceSnapshot(store.get()));
   }
 
   function cancelSave(): void {

@@ -1,3 +1,4 @@
+import { type Obstacle, readObstacle } from '../../shared/obstacles.ts';
 import type { LensmoraApi } from '../../bridge/createLensmoraApi.ts';
 import type { Notices } from './createNotices.ts';
 import { countCharacters, describeWorkspaceChange } from './describeWorkspaceChange.ts';
@@ -13,11 +14,17 @@ export function createWorkspaceSaving(bridge: LensmoraApi, { showToast }: Notice
   /** The last text that was sent to the library, and the last one that was sent whole. */
   let savedPieces: string[] | null = null;
   let wholePieces: string[] | null = null;
-  let lastSave = Promise.resolve();
+  let lastSave: Promise<Obstacle | undefined> = Promise.resolve(undefined);
   let isFailing = false;
 
-  /** Completes, also without anything new to save, when the last save has ended. Never fails. */
-  function saveGenerationWorkspace(userId: string, snapshot: GenerationWorkspaceSnapshot): Promise<void> {
+  /**
+   * Completes, also without anything new to save, when the last save has ended. Never fails, but says what stood in the
+   * way.
+   */
+  function saveGenerationWorkspace(
+    userId: string,
+    snapshot: GenerationWorkspaceSnapshot,
+  ): Promise<Obstacle | undefined> {
     const pieces = writeGenerationWorkspace(snapshot);
     const news = savedPieces && describeWorkspaceChange(savedPieces, pieces);
     if (!news || news.text || news.from < news.to) {
@@ -27,7 +34,11 @@ export function createWorkspaceSaving(bridge: LensmoraApi, { showToast }: Notice
     return lastSave;
   }
 
-  async function writeSnapshot(userId: string, snapshot: GenerationWorkspaceSnapshot, pieces: string[]): Promise<void> {
+  async function writeSnapshot(
+    userId: string,
+    snapshot: GenerationWorkspaceSnapshot,
+    pieces: string[],
+  ): Promise<Obstacle | undefined> {
     const saveWhole = (): Promise<void> => {
       wholePieces = pieces;
       return bridge.saveGenerationWorkspaceSnapshot(userId, pieces.join(''));
@@ -41,7 +52,8 @@ export function createWorkspaceSaving(bridge: LensmoraApi, { showToast }: Notice
       removeLegacyWorkspaceSnapshot(userId);
       if (isFailing) showToast('生成工作区已恢复自动保存。', 'success');
       isFailing = false;
-    } catch {
+      return undefined;
+    } catch (error) {
       forgetSaved();
       const isCopied = writeLegacyWorkspaceSnapshot(userId, snapshot);
       if (!isFailing) {
@@ -51,6 +63,7 @@ export function createWorkspaceSaving(bridge: LensmoraApi, { showToast }: Notice
         showToast(message, 'error');
       }
       isFailing = true;
+      return readObstacle(error);
     }
   }
 

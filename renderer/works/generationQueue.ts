@@ -29,9 +29,13 @@ export function queueOrderKey({ id, attempt, snapshot }: AnyQueueItem): string {
 export const findOrderedJob = (jobs: readonly GenerationJob[], key: string): GenerationJob | undefined =>
   jobs.find(({ request }) => request.idempotencyKey === key);
 
-/** The cloud may still make what this entry has ordered, although its run was cut off. */
+/** The job of an entry. Earlier versions ordered under other keys: such a job is known by its id. */
+export const findItemJob = (jobs: readonly GenerationJob[], item: AnyQueueItem): GenerationJob | undefined =>
+  findOrderedJob(jobs, queueOrderKey(item)) ?? jobs.find(({ id }) => id === item.jobId);
+
+/** The cloud is making what this entry has ordered, although its run was cut off and it waits for another. */
 export function hasOpenOrder(item: AnyQueueItem, jobs: readonly GenerationJob[] = []): boolean {
-  const job = item.status === 'failed' ? findOrderedJob(jobs, queueOrderKey(item)) : undefined;
+  const job = item.status === 'queued' ? findItemJob(jobs, item) : undefined;
   return job !== undefined && isActiveJob(job);
 }
 

@@ -41,7 +41,7 @@ export function createImageGeneration(
   { autoExportImageJob }: ResultExports,
 ) {
   const { store, bridge, notices } = core;
-  const { refreshStatus, loadHistory } = core.status;
+  const { refreshQuietly, loadHistory } = core.status;
   const { showToast, notifyImageJobOutcome } = notices;
   const runner = createQueueRunner<ImageQueueItem, ImageGenerationJob>(core, imageQueueKind, {
     isGenerating: ({ isGeneratingImages }) => isGeneratingImages,
@@ -156,15 +156,19 @@ export function createImageGeneration(
       const job = await placeOrder({ ...createRetryRequest(failed), idempotencyKey }, isSameUser);
       if (!job) return;
       takeRetry(failed, job);
-      await refreshStatus().catch(() => undefined);
+      await refreshQuietly();
       showToast(imageJobOutcomeText(readJobOutcome(job, uiTexts.generationFailed)));
       notifyImageJobOutcome(job);
     } catch (error) {
       await loadHistory().catch(() => undefined);
       if (!isSameUser()) return;
       const text = errorMessage(error, uiTexts.generationFailed);
-      const notice = { text, noticeId: `image:retry:failed:${Date.now()}`, title: '图片重试未完成' };
-      if (tellFailure(idempotencyKey, text, notice)) nameRetry(failed);
+      const retry = findOrderedJob(store.get().historyJobs, idempotencyKey);
+      if (retry && isActiveJob(retry)) {
+        return showToast('连接中断，云端仍在处理这一项，完成后会自动加入结果区。', 'warn');
+      }
+      tellFailure(text, { text, noticeId: `image:retry:failed:${Date.now()}`, title: '图片重试未完成' });
+      nameRetry(failed);
     }
   }
 
@@ -185,7 +189,7 @@ export function createImageGeneration(
     if (store.get().currentImageJobId !== jobId) return; // it has ended meanwhile, and another may have begun
     if (!isTaken) return showToast(failedCancelNotice, 'warn');
     markRunningItemCanceled(jobId);
-    await refreshStatus();
+    await refreshQuietly();
     showToast(uiTexts.canceled);
   }
 

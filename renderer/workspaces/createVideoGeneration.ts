@@ -20,7 +20,7 @@ export type VideoGeneration = ReturnType<typeof createVideoGeneration>;
 /** Runs the entries of the video queue one by one, beside the queue of the pictures. */
 export function createVideoGeneration(core: PageCore, { autoExportVideoJob }: ResultExports) {
   const { store, bridge, notices } = core;
-  const { refreshStatus } = core.status;
+  const { refreshQuietly } = core.status;
   const { showToast, notifyVideoJobOutcome } = notices;
   const runner = createQueueRunner<VideoQueueItem, VideoGenerationJob>(core, videoQueueKind, {
     isGenerating: ({ isGeneratingVideo }) => isGeneratingVideo,
@@ -57,7 +57,7 @@ export function createVideoGeneration(core: PageCore, { autoExportVideoJob }: Re
     showToast(uiTexts.canceling);
     try {
       const job = requestId ? await bridge.cancelVideoRequest(requestId) : await bridge.cancelVideoJob(jobId!);
-      await refreshStatus().catch(() => undefined);
+      await refreshQuietly();
       if (job?.status === 'canceled') showToast(uiTexts.canceled);
       else if (job?.status === 'failed') showToast('本地任务记录已删除，已停止同步显示。', 'warn');
       else showToast('已记录取消请求，正在等待云端确认。', 'warn');

@@ -23,12 +23,14 @@ function Queue() {
   const items = usePageState((state) => state.imageQueue);
   const editedItemId = usePageState((state) => state.editedImageItem?.id ?? null);
   const jobs = usePageState((state) => state.historyJobs);
+  const obstacle = usePageState((state) => state.obstacle);
   const canAddTextTask = useImageWorkspace((facts) => facts.isCapabilityDriven);
   return (
     <ImageQueueDialog
       items={items}
       editedItemId={editedItemId}
       jobs={jobs}
+      obstacle={obstacle}
       canAddTextTask={canAddTextTask}
       onClose={() => store.set({ isImageQueueOpen: false })}
       onAddImages={() => void imageGeneration.addImageQueueDrafts()}

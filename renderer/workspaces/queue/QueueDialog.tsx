@@ -1,5 +1,6 @@
 import type { LucideIcon } from 'lucide-react';
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import type { Obstacle } from '../../../shared/obstacles.ts';
 import type { GenerationJob } from '../../../shared/records/generation.ts';
 import { Button } from '../../ui/Button.tsx';
 import { classNames } from '../../ui/classNames.ts';
@@ -15,6 +16,7 @@ import {
 import type { GenerationQueueStatus } from '../../works/queueRecords.ts';
 import styles from './QueueDialog.module.css';
 import type { QueueItemActions } from './QueueItemCard.tsx';
+import { WaitingNotice } from './WaitingNotice.tsx';
 
 /** What the dialog of either queue is given. */
 export interface QueueProps<Item extends AnyQueueItem> extends QueueItemActions {
@@ -23,6 +25,8 @@ export interface QueueProps<Item extends AnyQueueItem> extends QueueItemActions 
   editedItemId?: string | null;
   /** The history, which knows what the cloud is still making. */
   jobs?: readonly GenerationJob[];
+  /** What the entries wait for. */
+  obstacle?: Obstacle | null;
   onClose: () => void;
   onAddImages: () => void;
   onAddCurrent: () => void;
@@ -32,7 +36,7 @@ export interface QueueProps<Item extends AnyQueueItem> extends QueueItemActions 
 
 interface QueueDialogProps<Item extends AnyQueueItem> extends Pick<
   QueueProps<Item>,
-  'items' | 'editedItemId' | 'jobs' | 'onStartDrafts' | 'onClearTerminal' | 'onClose'
+  'items' | 'editedItemId' | 'jobs' | 'obstacle' | 'onStartDrafts' | 'onClearTerminal' | 'onClose'
 > {
   title: string;
   subtitle: string;
@@ -63,6 +67,7 @@ export function QueueDialog<Item extends AnyQueueItem>({
   items,
   editedItemId,
   jobs,
+  obstacle,
   validateItem,
   rareStatuses,
   adding,
@@ -103,7 +108,11 @@ export function QueueDialog<Item extends AnyQueueItem>({
             </li>
           ))}
         </ul>
-        <span className={styles.steps}>1 添加 · 2 调整 · 3 开始</span>
+        {obstacle && counts.queued + counts.running > 0 ? (
+          <WaitingNotice obstacle={obstacle} />
+        ) : (
+          <span className={styles.steps}>1 添加 · 2 调整 · 3 开始</span>
+        )}
       </div>
       <section>
         <div className="visually-hidden">

@@ -1,11 +1,5 @@
 import type { PageCore } from '../../page/createPageCore.ts';
-import {
-  type AnyQueueItem,
-  findOrderedJob,
-  hasActiveItems,
-  hasOpenOrder,
-  queueOrderKey,
-} from '../../works/generationQueue.ts';
+import { type AnyQueueItem, findItemJob, hasActiveItems } from '../../works/generationQueue.ts';
 import { isActiveJob } from '../../works/jobRecords.ts';
 import { hasStatus, isNotRunning } from './createQueueOperations.ts';
 import { type EditedQueue, leaveEdit, type QueueKind } from './queueKinds.ts';
@@ -45,9 +39,9 @@ export function createQueueEditing<Item extends AnyQueueItem>(
   async function stopOpenOrder(item: Item | undefined): Promise<void> {
     const { edited } = read();
     const status = item?.id === edited?.id ? edited?.formerStatus : item?.status;
-    if (!item || status !== 'failed') return;
+    if (!item || status !== 'queued') return;
     try {
-      const job = findOrderedJob(await bridge.listHistory(), queueOrderKey(item));
+      const job = findItemJob(await bridge.listHistory(), item);
       if (job && isActiveJob(job)) await bridge[kind.cancelJob](job.id);
     } catch {
       showToast(failedCancelNotice, 'warn');
@@ -119,25 +113,11 @@ export function createQueueEditing<Item extends AnyQueueItem>(
     change({ items: kind.removeItem(items, id), edited: edited?.id === id ? null : edited });
   }
 
-  /** An order whose end is not known is taken up again: it is the same wish, and is paid once. */
   function retryQueueItem(id: string): void {
     const item = read().items.find((candidate) => candidate.id === id);
     if (!item || !hasStatus('failed', 'canceled')(item)) return;
-    const hasEnded = item.completedAt !== undefined && !hasOpenOrder(item, store.get().historyJobs);
-    const retried = kind.retryItem(read().items, id);
     showToast(texts.retried, 'success');
-    change({ items: hasEnded ? renewOrder(retried, id) : retried });
-  }
-
-  /** An entry whose order is open has not ended. */
-  function clearItems(): void {
-    const { items } = read();
-    const { historyJobs } = store.get();
-    const kept = new Set([
-      ...kind.clearFinishedItems(items),
-      ...items.filter((item) => hasOpenOrder(item, historyJobs)),
-    ]);
-    change({ items: items.filter((item) => kept.has(item)) });
+    change({ items: renewOrder(kind.retryItem(read().items, id), id) });
   }
 
   return {
@@ -151,6 +131,6 @@ export function createQueueEditing<Item extends AnyQueueItem>(
     retryQueueItem,
     changeQueueItemPrompt: (id: string, prompt: string): void =>
       change({ items: kind.updateItemPrompt(read().items, id, prompt) }),
-    clearFinishedItems: clearItems,
+    clearFinishedItems: (): void => change({ items: kind.clearFinishedItems(read().items) }),
   };
 }

@@ -130,6 +130,12 @@ export function createQueueOperations<Item extends AnyQueueItem>(differences: Qu
     retryItem: (items: readonly Item[], id: string, now = timestamp()): Item[] =>
       changeItem(items, id, now, hasStatus('failed', 'canceled'), { ...clearedOutcome, status: 'queued' }),
 
+    /** For an entry whose run was cut off: the same wish waits for another one. */
+    requeueItem: (items: readonly Item[], id: string, now = timestamp()): Item[] => {
+      const { jobId: _kept, ...cleared } = clearedOutcome;
+      return changeItem(items, id, now, hasStatus('running', 'failed'), { ...cleared, status: 'queued' });
+    },
+
     removeItem: (items: readonly Item[], id: string): Item[] =>
       items.filter((item) => item.id !== id || item.status === 'running'),
 

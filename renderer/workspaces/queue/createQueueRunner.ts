@@ -1,3 +1,4 @@
+import { isPassing, type Obstacle, ObstacleError, readObstacle } from '../../../shared/obstacles.ts';
 import type { GenerationJob } from '../../../shared/records/generation.ts';
 import type { AppState } from '../../page/AppState.ts';
 import type { PageCore } from '../../page/createPageCore.ts';
@@ -5,9 +6,9 @@ import { rememberUser } from '../../page/rememberUser.ts';
 import type { ToastTone } from '../../ui/StatusToast.tsx';
 import { combineStops } from '../../utils/combineStops.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
-import { type AnyQueueItem, findOrderedJob, queueOrderKey } from '../../works/generationQueue.ts';
+import { type AnyQueueItem, findItemJob, queueOrderKey } from '../../works/generationQueue.ts';
 import { isActiveJob } from '../../works/jobRecords.ts';
-import { finishItem, type ItemOutcome } from './createQueueOperations.ts';
+import { finishItem, hasStatus, type ItemOutcome } from './createQueueOperations.ts';
 import type { QueueKind } from './queueKinds.ts';
 
 interface FailureNotice {
@@ -46,18 +47,26 @@ export function readJobOutcome(job: GenerationJob, failure: string): ItemOutcome
   };
 }
 
-/** Runs the entries of a queue one by one: the end of each is the start of the next. */
+/** So often an entry is taken up again before the others go first. */
+const patience = 3;
+
+/**
+ * Runs the entries of a queue one by one: the end of each is the start of the next. An entry ends when its job has ended,
+ * or when nothing could ever make it. Whatever else goes wrong is waited for, and the same order goes on.
+ */
 export function createQueueRunner<Item extends AnyQueueItem, Job extends GenerationJob>(
   core: PageCore,
   kind: QueueKind<Item>,
   work: QueueWork<Item, Job>,
 ) {
-  const { store, notices } = core;
-  const { refreshStatus, refreshInBackground, loadHistory } = core.status;
+  const { store, notices, obstacleWatch } = core;
+  const { refreshQuietly, refreshInBackground, loadHistory } = core.status;
   const { showToast, showTaskNotification, tickContinuousGenerationReminder } = notices;
   const { texts } = work;
   /** From the start of a run until its call returns, also when its entry has been cancelled meanwhile. */
   let order: { key: string; itemId?: string } | null = null;
+  /** How often each entry has been cut off. */
+  const setbacks = new Map<string, number>();
 
   /** May start the next entry at once, which says so: what else is to be said comes before. */
   const changeQueue = (change: (items: Item[]) => Item[]): void =>
@@ -76,59 +85,90 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
     );
   }
 
-  /** Works that come after their run was cut off are shown like all others. Each change asks for the next. */
-  function takeLateJob(): void {
+  /**
+   * Looks after the entries whose run was cut off. One whose job has ended since has its works, which are treated like all
+   * others; the rest goes on. Each change asks for the next.
+   */
+  function takeUpEntries(): void {
     const { historyJobs } = store.get();
-    for (const item of kind.read(store.get()).items) {
-      const job = item.status === 'failed' ? findOrderedJob(historyJobs, queueOrderKey(item)) : undefined;
-      const isKnown = job?.status === 'failed' && item.completedAt !== undefined;
-      if (!job || isActiveJob(job) || isKnown) continue;
-      work.showWorks(job as Job);
-      return changeQueue((items) => finishItem(items, item.id, readJobOutcome(job, texts.failed)));
+    const isWaiting = hasStatus('queued', 'failed');
+    for (const item of kind.read(store.get()).items.filter(isWaiting)) {
+      const { id, status, completedAt } = item;
+      const job = findItemJob(historyJobs, item);
+      const hasFailed = status === 'failed' && completedAt !== undefined && (!job || job.status === 'failed');
+      if (hasFailed || id === order?.itemId) continue;
+      if (job && !isActiveJob(job)) {
+        work.showWorks(job as Job);
+        void work.exportWorks(job as Job);
+        return changeQueue((items) => finishItem(items, id, readJobOutcome(job, texts.failed)));
+      }
+      if (status === 'failed') return changeQueue((items) => kind.requeueItem(items, id));
     }
   }
 
   /** Answers nothing when the page belongs to somebody else meanwhile. */
   async function placeOrder(request: Job['request'], isSameUser: () => boolean): Promise<Job | undefined> {
     tickContinuousGenerationReminder();
-    await core.workspaceKeeper.saveNow(); // from here on the wish outlives the app
+    const obstacle = await core.workspaceKeeper.saveNow(); // from here on the wish outlives the app
     if (!isSameUser()) return undefined; // nobody pays for what another user has ordered
+    if (isPassing(obstacle)) throw new ObstacleError(obstacle, '工作区暂时无法保存，本次没有提交，请稍后重试。');
     const job = (await work.generate(request)) as Job;
     if (!isSameUser()) return undefined;
     work.showAsLast(job);
     return job;
   }
 
-  /** Answers whether the order has ended: a lost line ends only its run. */
-  function tellFailure(key: string, message: string, { text, noticeId, title }: FailureNotice): boolean {
-    const job = findOrderedJob(store.get().historyJobs, key);
-    const hasEnded = !job || !isActiveJob(job);
-    showToast(hasEnded ? text : '连接中断，云端仍在处理这一项，完成后会自动加入结果区。', 'warn');
-    if (hasEnded) showTaskNotification('failureOrPartial', noticeId, title, message);
+  function tellFailure(message: string, { text, noticeId, title }: FailureNotice): void {
+    showToast(text, 'warn');
+    showTaskNotification('failureOrPartial', noticeId, title, message);
     refreshInBackground();
-    return hasEnded;
   }
 
-  async function runItem(item: Item, idempotencyKey: string): Promise<void> {
+  /** What was under way before goes on as it was ordered, by whichever version. */
+  async function prepareOrder(item: Item, idempotencyKey: string): Promise<Job['request']> {
+    if (item.jobId) await loadHistory();
+    const job = findItemJob(store.get().historyJobs, item) as Job | undefined;
+    return job?.request ?? ({ ...(await work.prepareRequest(item)), idempotencyKey } as Job['request']);
+  }
+
+  async function runItem(item: Item, key: string): Promise<void> {
     const isSameUser = rememberUser(core);
     try {
-      const request = { ...(await work.prepareRequest(item)), idempotencyKey } as Job['request'];
-      const job = await placeOrder(request, isSameUser);
+      const job = await placeOrder(await prepareOrder(item, key), isSameUser);
       if (!job) return;
+      obstacleWatch.startAnew();
       work.showWorks(job);
       await work.exportWorks(job);
       work.notifyOutcome(job);
-      await refreshStatus().catch(() => undefined);
+      await refreshQuietly();
       const outcome = readJobOutcome(job, texts.failed);
       finishRun(item.id, outcome);
       showToast(...work.describeOutcome(outcome));
     } catch (error) {
       await loadHistory().catch(() => undefined);
       if (!isSameUser()) return;
+      const obstacle = findReasonToWait(item, error);
+      if (obstacle) return interruptRun(item.id, key, obstacle);
       const message = errorMessage(error, texts.failed);
       finishRun(item.id, { status: 'failed', errorMessage: message });
-      tellFailure(idempotencyKey, message, work.describeFailure(message, item.id));
+      tellFailure(message, work.describeFailure(message, item.id));
     }
+  }
+
+  /** An order that the cloud is working on has not ended, whatever its run has met. */
+  function findReasonToWait(item: Item, error: unknown): Obstacle | undefined {
+    const obstacle = readObstacle(error);
+    if (isPassing(obstacle)) return obstacle;
+    const job = findItemJob(store.get().historyJobs, item);
+    return job && isActiveJob(job) ? 'cloud' : undefined;
+  }
+
+  function interruptRun(id: string, key: string, obstacle: Obstacle): void {
+    setbacks.set(id, (setbacks.get(id) ?? 0) + 1);
+    obstacleWatch.waitFor(obstacle);
+    store.set(work.describeRun(key)); // as at its start: nothing has failed
+    changeQueue((items) => kind.requeueItem(items, id));
+    refreshInBackground();
   }
 
   /** Nothing else of this kind runs meanwhile. */
@@ -148,8 +188,9 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
   function runQueue(): void {
     const state = store.get();
     const { items } = kind.read(state);
-    const item = kind.findNextQueuedItem(items);
-    if (!state.session || work.isGenerating(state) || order || !item) return;
+    const isWilling = ({ id }: Item): boolean => (setbacks.get(id) ?? 0) < patience;
+    const item = kind.findNextQueuedItem(items.filter(isWilling)) ?? kind.findNextQueuedItem(items);
+    if (!state.session || state.obstacle || work.isGenerating(state) || order || !item) return;
     const problem = kind.validateItem(item);
     if (problem) {
       showToast(`${texts.refused}：${problem}`, 'warn');
@@ -165,8 +206,11 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
 
   function start(): () => void {
     return combineStops(
-      store.watch((state) => [state.session?.userId, work.isGenerating(state), kind.read(state).items], runQueue),
-      store.watch((state) => [kind.read(state).items, state.historyJobs], takeLateJob),
+      store.watch((state) => [kind.read(state).items, state.historyJobs], takeUpEntries), // they keep their turn
+      store.watch(
+        (state) => [state.session?.userId, state.obstacle, work.isGenerating(state), kind.read(state).items],
+        runQueue,
+      ),
     );
   }
 

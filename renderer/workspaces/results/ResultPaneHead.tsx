@@ -1,11 +1,15 @@
 import { Download } from 'lucide-react';
+import type { Obstacle } from '../../../shared/obstacles.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Tag } from '../../ui/Tag.tsx';
+import { WaitingNotice } from '../queue/WaitingNotice.tsx';
 import styles from './ResultPaneHead.module.css';
 
 interface ResultPaneHeadProps {
   errorCount: number;
+  /** What keeps further results waiting. */
+  obstacle?: Obstacle | null | undefined;
   isEmpty: boolean;
   canExport: boolean;
   isExporting: boolean;
@@ -16,6 +20,7 @@ interface ResultPaneHeadProps {
 
 export function ResultPaneHead({
   errorCount,
+  obstacle,
   isEmpty,
   canExport,
   isExporting,
@@ -30,6 +35,7 @@ export function ResultPaneHead({
           {errorCount} {uiTexts.errors}
         </Tag>
       )}
+      <WaitingNotice obstacle={obstacle} className={styles.notice} />
       <span className={styles.space} />
       <Button
         size="small"

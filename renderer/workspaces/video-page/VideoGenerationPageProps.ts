@@ -1,4 +1,5 @@
 import type { Ref } from 'react';
+import type { Obstacle } from '../../../shared/obstacles.ts';
 import type { VideoGenerationJob, VideoGenerationResult, VideoProgress } from '../../../shared/records/generation.ts';
 import type { ImportedImage } from '../../../shared/records/images.ts';
 import type { ManagedVideoModel, VideoSettlementMode } from '../../../shared/records/models.ts';
@@ -48,6 +49,8 @@ export interface VideoGenerationPageProps {
   /** Something is being made, or waits for it. */
   generationActivityActive: boolean;
   queueCount: number;
+  /** What the queue waits for. */
+  obstacle?: Obstacle | null;
   editingQueueItem: boolean;
   isExporting: boolean;
   promptInputRef?: Ref<HTMLTextAreaElement>;

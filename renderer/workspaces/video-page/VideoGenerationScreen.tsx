@@ -106,6 +106,7 @@ function readVideoPage(state: AppState) {
     layout: state.videoLayout,
     isGenerating: state.isGeneratingVideo,
     generationActivityActive: state.isGeneratingVideo || hasActiveItems(state.videoQueue),
+    obstacle: hasActiveItems(state.videoQueue) ? state.obstacle : null,
     queueCount: counts.draft + counts.queued + counts.running,
     editingQueueItem: state.editedVideoItem !== null,
     isExporting: state.exportPhase === 'running',

@@ -17,6 +17,7 @@ export function VideoResultPane(props: VideoGenerationPageProps) {
     <>
       <ResultPaneHead
         errorCount={failedJob?.errors.length ?? 0}
+        obstacle={props.obstacle}
         isEmpty={isEmpty}
         canExport={!isEmpty}
         isExporting={isExporting}

@@ -23,11 +23,13 @@ function Queue() {
   const items = usePageState((state) => state.videoQueue);
   const editedItemId = usePageState((state) => state.editedVideoItem?.id ?? null);
   const jobs = usePageState((state) => state.historyJobs);
+  const obstacle = usePageState((state) => state.obstacle);
   return (
     <VideoQueueDialog
       items={items}
       editedItemId={editedItemId}
       jobs={jobs}
+      obstacle={obstacle}
       onClose={() => store.set({ isVideoQueueOpen: false })}
       onAddImages={() => void videoGeneration.addVideoQueueDrafts()}
       onAddCurrent={() => videoGeneration.enqueueVideoConfiguration('draft', true)}

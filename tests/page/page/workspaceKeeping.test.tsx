@@ -1,3 +1,4 @@
+import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
 import { afterEach, expect, test, vi } from 'vitest';
 import { buildGenerationWorkspaceSnapshot } from '../../../renderer/page/generationWorkspaceSnapshot.ts';
 import { writeLegacyWorkspaceSnapshot } from '../../../renderer/page/legacyWorkspaceSnapshot.ts';
@@ -41,30 +42,27 @@ test('each user finds the own workspace again', async () => {
   expect(store.get().importedImages).toHaveLength(1);
 });
 
-test('after a start in the middle, a running entry asks to be checked and a waiting one goes on', async () => {
+test('after a start in the middle, the running entry goes on with the same order, and the next one waits', async () => {
   const library = createLibrary();
-  const first = openTestPage({ ...library.script, generateProductShots: () => new Promise(() => {}) });
+  const keys: (string | undefined)[] = [];
+  const generateProductShots: LensmoraApi['generateProductShots'] = ({ idempotencyKey }) => {
+    keys.push(idempotencyKey);
+    return new Promise(() => {});
+  };
+  const first = openTestPage({ ...library.script, generateProductShots });
   const { store } = first.page;
   await vi.waitUntil(() => store.get().areImageCataloguesLoaded && store.get().wallet);
   const model = { imageProviderId: 'tovira-cloud', imageModelId: 'gpt-image-2' };
   store.set({ ...model, imagePrompt: '杯子', importedImages: [createImage()] });
   first.page.imageGeneration.enqueueImageConfiguration('queued');
   first.page.imageGeneration.enqueueImageConfiguration('queued');
-  await vi.waitUntil(() => library.records.get(anna.userId)?.includes('"running"'));
+  await vi.waitUntil(() => keys.length === 1);
   first.close();
 
-  const started: string[] = [];
-  const second = openTestPage({
-    ...library.script,
-    generateProductShots: (request) => {
-      started.push(request.sourceImagePath);
-      return new Promise(() => {});
-    },
-  });
-  await vi.waitUntil(() => started.length === 1);
-  const [interrupted, next] = second.page.store.get().imageQueue;
-  expect(interrupted).toMatchObject({ status: 'failed', errorMessage: expect.stringContaining('软件关闭时') });
-  expect(next?.status).toBe('running');
+  const second = openTestPage({ ...library.script, generateProductShots });
+  await vi.waitUntil(() => keys.length === 2);
+  expect(keys[1]).toBe(keys[0]);
+  expect(second.page.store.get().imageQueue.map(({ status }) => status)).toEqual(['running', 'queued']);
 });
 
 test('what was ordered just before the end, unheard by the page, is not ordered again', async () => {

@@ -40,7 +40,7 @@ function createDraft(id: string, productBrief: string): ImageQueueItem {
   );
 }
 
-function Queue(queue: Pick<ComponentProps<typeof ImageQueueDialog>, 'items' | 'editedItemId' | 'jobs'>) {
+function Queue(queue: Pick<ComponentProps<typeof ImageQueueDialog>, 'items' | 'editedItemId' | 'jobs' | 'obstacle'>) {
   const [isOpen, setIsOpen] = useState(false);
   return (
     <>
@@ -96,15 +96,14 @@ test('counts only the drafts that a start would take', async () => {
 });
 
 test('an entry that the cloud still works on does not invite to order it again', async () => {
-  const item: ImageQueueItem = { ...createDraft('cut-off', '窗边'), status: 'failed', errorMessage: '请求超时' };
+  const item: ImageQueueItem = { ...createDraft('cut-off', '窗边'), status: 'queued' };
   const job = createJob({ ...item.snapshot.request, idempotencyKey: item.id }, { status: 'running' });
-  const screen = await render(<Queue items={[item]} jobs={[job]} />);
+  const screen = await render(<Queue items={[item]} jobs={[job]} obstacle="line" />);
   await screen.getByRole('button', { name: '排队' }).click();
+  await expect.element(screen.getByText('暂时无法连接云端，恢复连接后会自动继续。')).toBeVisible();
   await expect.element(screen.getByText('云端仍在处理这一项')).toBeVisible();
-  await expect.element(screen.getByText('原参数重试')).not.toBeInTheDocument();
+  await expect.element(screen.getByLabelText('队列项目 1 提示词')).toHaveAttribute('readonly');
   await expect.element(screen.getByText('1 生成中')).toBeVisible();
-  await screen.rerender(<Queue items={[item]} jobs={[{ ...job, status: 'failed' }]} />);
-  await expect.element(screen.getByRole('button', { name: '原参数重试' })).toBeVisible();
 });
 
 test('a paid extension that is being ordered can be neither closed nor ordered again', async () => {

@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest';
+import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
 import type { Page } from '../../../renderer/app-shell/createPage.ts';
 import { buildImageGenerationRequest } from '../../../renderer/workspaces/deriveImageWorkspace.ts';
 import type { ImageQueueItem } from '../../../renderer/works/queueRecords.ts';
+import { ObstacleError } from '../../../shared/obstacles.ts';
 import type { ImageGenerationJob, ProductShotRequest } from '../../../shared/records/generation.ts';
 import { ben, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
@@ -130,58 +132,111 @@ test('an entry is not made again when its pictures came after all', async () => 
   expect(statuses(page)).toEqual(['completed']);
 });
 
-/** Entries as a start of the app finds them whose runs it has cut off, and their jobs. */
+test.each(['session', 'line', 'cloud', 'disk'] as const)(
+  'an entry that meets an obstacle (%s) waits with the others, and goes on with the same order',
+  async (obstacle) => {
+    let isInTheWay = false;
+    const pass = async (): Promise<void> => {
+      if (isInTheWay) throw new ObstacleError(obstacle, '不行');
+    };
+    const keys = new Set<string | undefined>();
+    const { page } = await openWorkspace({
+      generateProductShots: async (request) => {
+        keys.add(request.idempotencyKey);
+        await pass();
+        return createJob(request);
+      },
+      ...(obstacle === 'disk'
+        ? { saveGenerationWorkspaceSnapshot: pass }
+        : { getWallet: () => pass().then(() => ({ availableCents: 1000 }) as never) }),
+    });
+    const { store, imageGeneration } = page;
+    isInTheWay = true;
+    for (let count = 0; count < 2; count += 1) imageGeneration.requestImageGeneration();
+    await vi.waitUntil(() => store.get().obstacle === obstacle && !store.get().isGeneratingImages);
+    expect(statuses(page)).toEqual(['queued', 'queued']);
+    expect(store.get().imageFailures).toEqual([]);
+
+    isInTheWay = false;
+    window.dispatchEvent(new Event('online'));
+    await vi.waitUntil(() => statuses(page).every((status) => status === 'completed'));
+    expect([...keys]).toEqual(store.get().imageQueue.map(({ id }) => id));
+  },
+);
+
+test('an entry that nothing could ever make ends, and one that is always refused lets the others go first', async () => {
+  const refusals: Record<string, Error> = {
+    贵: new ObstacleError('credits', '积分余额不足'),
+    错: new Error('内容未通过审核'),
+    坏: new ObstacleError('cloud', '云端服务暂时不可用'),
+  };
+  const { page } = await openWorkspace({
+    generateProductShots: async (request) => {
+      const refusal = refusals[request.productBrief!];
+      if (refusal) throw refusal;
+      return createJob(request);
+    },
+  });
+  for (const text of ['坏', '贵', '错', '好']) {
+    page.imageInputs.setImagePrompt(text);
+    page.imageGeneration.requestImageGeneration();
+  }
+  await vi.waitUntil(() => statuses(page).at(-1) === 'completed');
+  expect(statuses(page).slice(1)).toEqual(['failed', 'failed', 'completed']);
+  expect(['queued', 'running']).toContain(statuses(page)[0]);
+});
+
+/** Two entries that wait for the cloud, which is making what they have ordered. */
 async function openCutOff(script: Parameters<typeof openTestPage>[0] = {}) {
   const jobs: ImageGenerationJob[] = [];
   const opened = await openWorkspace({ listHistory: async () => jobs, ...script });
   const { store, imageGeneration } = opened.page;
-  for (let count = 0; count < 2; count += 1) imageGeneration.enqueueImageConfiguration('draft');
-  store.set(({ imageQueue }) => ({ imageQueue: imageQueue.map((item) => ({ ...item, status: 'failed' })) }));
-  for (const { id: idempotencyKey, snapshot } of store.get().imageQueue) {
-    const job = createJob({ ...snapshot.request, idempotencyKey }, { id: `job of ${idempotencyKey}` });
-    jobs.push({ ...job, status: 'running', results: [] });
+  store.set({ obstacle: 'line' });
+  for (let count = 0; count < 2; count += 1) imageGeneration.requestImageGeneration();
+  // Earlier versions ordered under other keys.
+  const items = store.get().imageQueue.map((item, index) => ({ ...item, jobId: `job ${index}` }));
+  store.set({ imageQueue: items });
+  for (const { jobId, snapshot } of items) {
+    const request = { ...snapshot.request, idempotencyKey: `key of ${jobId}` };
+    jobs.push({ ...createJob(request, { id: jobId }), status: 'running', results: [] });
   }
-  const finish = (): void => store.set({ historyJobs: jobs.map((job) => ({ ...createJob(job.request), id: job.id })) });
   store.set({ historyJobs: [...jobs] });
-  return { ...opened, finish, items: store.get().imageQueue as [ImageQueueItem, ImageQueueItem] };
+  return { ...opened, jobs, items: items as [ImageQueueItem, ImageQueueItem] };
 }
 
-test('pictures of runs that were cut off come to the page when their jobs have ended', async () => {
-  const { page, finish } = await openCutOff();
-  expect(statuses(page)).toEqual(['failed', 'failed']);
-  finish();
-  expect(statuses(page)).toEqual(['completed', 'completed']);
-  expect(page.store.get().imageResults).toHaveLength(2);
-});
-
-test('a retry takes up the order that was cut off, and is a new one after its end', async () => {
-  const { page, generations, items } = await openCutOff();
-  const { imageGeneration } = page;
-  const [{ id }] = items;
-  imageGeneration.retryQueueItem(id);
+test('an order that was cut off goes on as it was placed', async () => {
+  const { page, generations, jobs } = await openCutOff();
+  page.store.set({ obstacle: null });
   await vi.waitUntil(() => generations.length === 1);
-  generations[0]!.finish({ status: 'failed', results: [] });
-  await vi.waitUntil(() => !page.store.get().isGeneratingImages);
-  page.store.set({ historyJobs: [] });
-  imageGeneration.retryQueueItem(id);
-  await vi.waitUntil(() => generations.length === 2);
-  expect(generations.map(({ request }) => request.idempotencyKey)).toEqual([id, `${id}:1`]);
-  generations[1]!.finish();
+  expect(generations[0]!.request).toEqual(jobs[0]!.request);
+  generations[0]!.finish();
 });
 
-test('an order that was cut off stops when its entry goes, and its entry goes only by itself', async () => {
+test('pictures that come while their entry waits are pictures like all others', async () => {
+  const exportImages = vi.fn<LensmoraApi['exportImages']>(() => new Promise(() => {}));
+  const { page, jobs } = await openCutOff({ exportImages });
+  const { store } = page;
+  const { preferences } = store.get();
+  store.set({
+    preferences: { ...preferences, export: { ...preferences.export, autoExportAfterGeneration: true } },
+    historyJobs: jobs.map(({ request, id }) => createJob(request, { id })),
+  });
+  expect(statuses(page)).toEqual(['completed', 'completed']);
+  expect(store.get().imageResults).toHaveLength(2);
+  await vi.waitUntil(() => exportImages.mock.calls.length === 2);
+});
+
+test('an order that was cut off stops when its entry goes or becomes another', async () => {
   const { page, bridge, items } = await openCutOff();
   const { imageGeneration } = page;
   const [removed, edited] = items;
-  imageGeneration.clearFinishedItems();
-  expect(page.store.get().imageQueue).toHaveLength(2);
   const listStops = () => bridge.calls.filter(([name]) => name === 'cancelProductJob').map(([, jobId]) => jobId);
   imageGeneration.removeImageQueueItem(removed.id);
   await vi.waitUntil(() => listStops().length === 1);
   imageGeneration.editImageQueueItem(edited.id);
   imageGeneration.enqueueImageConfiguration('draft');
   await vi.waitUntil(() => listStops().length === 2);
-  expect(listStops()).toEqual([`job of ${removed.id}`, `job of ${edited.id}`]);
+  expect(listStops()).toEqual([removed.jobId, edited.jobId]);
 });
 
 test('what one user was still ordering is not ordered for the next', async () => {
