@@ -9,7 +9,23 @@ type MemberReaders<Value> = { [Name in keyof Value]?: Reader<unknown> };
 
 export const text: Reader<string> = (value) => (typeof value === 'string' ? value : undefined);
 export const name: Reader<string> = (value) => text(value) || undefined;
+export const anything: Reader<unknown> = (value) => value ?? {};
 export const number: Reader<number> = (value) => (Number.isFinite(value) ? (value as number) : undefined);
+export const flag: Reader<boolean> = (value) => (typeof value === 'boolean' ? value : undefined);
+
+/** For what the app keeps in another form than the backend. */
+export const mapped =
+  <Sent, Value>(reader: Reader<Sent>, map: (sent: Sent) => Value): Reader<Value> =>
+  (value) => {
+    const sent = reader(value);
+    return sent === undefined ? undefined : map(sent);
+  };
+
+/** For what can be completed when it doesn't fit. */
+export const or =
+  <Value>(reader: Reader<Value>, fallback: Value): Reader<Value> =>
+  (value) =>
+    reader(value) ?? fallback;
 
 export function oneOf<Value>(values: readonly Value[]): Reader<Value> {
   return (value) => values.find((known) => known === value);
@@ -17,7 +33,10 @@ export function oneOf<Value>(values: readonly Value[]): Reader<Value> {
 
 /** An entry that doesn't fit is left out, the good ones beside it come. */
 export function listOf<Entry>(readEntry: Reader<Entry>): Reader<Entry[]> {
-  return (value) => (Array.isArray(value) ? value.flatMap((entry) => readEntry(entry) ?? []) : undefined);
+  return (value) => {
+    if (!Array.isArray(value)) return undefined;
+    return value.map((entry) => readEntry(entry)).filter((entry) => entry !== undefined);
+  };
 }
 
 /** Without one of the required members it doesn't fit; an optional one that doesn't is left out. */
@@ -37,13 +56,12 @@ export function record<Value>(required: MemberReaders<Value>, optional: MemberRe
   };
 }
 
+/** What was no JSON at all reads as an empty record, but as this one. */
+export const foreignPage: object = Object.freeze({});
+
 /** Nothing believes an answer that has not passed here. */
-export function readAnswer<Value>(
-  answer: unknown,
-  reader: Reader<Value>,
-  message = 'The answer is not what was asked for.',
-): Value {
-  const read = reader(answer);
+export function readAnswer<Value>(answer: unknown, reader: Reader<Value>, message = '操作失败，请稍后重试。'): Value {
+  const read = answer === foreignPage ? undefined : reader(answer);
   if (read === undefined) throw new UnreadableAnswerError(message);
   return read;
 }

@@ -1,25 +1,27 @@
 import { toUserFacingErrorMessage } from '../../shared/toUserFacingErrorMessage.ts';
+import { foreignPage } from './answerReaders.ts';
+import { UnreadableAnswerError } from './managedRequestErrors.ts';
 
 /** The server's message as a sentence for the user. */
 export function translateBackendError(message: string): string {
   return toUserFacingErrorMessage(message, '后端请求失败，请稍后重试。');
 }
 
-/** Text that is no JSON reads as an empty record. */
+/** Text that is no JSON reads as an empty record; `readAnswer` knows which. */
 export function safeParseJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {
-    return {};
+    return foreignPage;
   }
 }
 
-/** Fails in words that the user is told as malformed data. `null` reads as an empty record. */
-export function parseJsonAnswer<Answer>(text: string): Partial<Answer> {
+/** Fails in words that the user is told as malformed data. */
+export function parseJsonAnswer(text: string): unknown {
   try {
-    return (JSON.parse(text) as Partial<Answer> | null) ?? {};
+    return JSON.parse(text);
   } catch {
-    throw new Error('invalid json');
+    throw new UnreadableAnswerError('invalid json');
   }
 }
 

@@ -6,9 +6,10 @@ import type {
 } from '../../shared/records/account.ts';
 import { isDiskError } from '../../shared/node/isDiskError.ts';
 import { withTimeLimit } from '../../shared/withTimeLimit.ts';
+import { name, readAnswer, record } from './answerReaders.ts';
 import type { BackendSession } from './session/BackendSession.ts';
 import type { RememberedAccountsFile } from './session/RememberedAccountsFile.ts';
-import { type AuthResponse, normalizeAuthResponse, type StoredBackendSession } from './session/StoredBackendSession.ts';
+import { normalizeAuthResponse, sessionProfile, type StoredBackendSession } from './session/StoredBackendSession.ts';
 
 export interface FeedbackReceipt {
   id: string;
@@ -21,6 +22,8 @@ export interface AccountDependencies {
   /** Called when another session begins or this one ends. */
   forgetAvatar: () => void;
 }
+
+const feedbackAnswer = record<{ feedback: FeedbackReceipt }>({ feedback: record<FeedbackReceipt>({ id: name }) });
 
 /** Logging out and quitting wait no longer than this for a backend that doesn't answer. */
 const offlineMarkTimeout = 2000;
@@ -42,11 +45,14 @@ export function createAccountEndpoints({ session, accounts, forgetAvatar }: Acco
     if (!stored) return null;
     await session.ensureFreshSession(stored);
     const requireSameAccount = session.watchAccount('账号已切换，请重新操作。');
-    const { session: profile } = await session.request<{ session?: SessionSummary }>('/api/me');
-    if (profile?.userId !== requireSameAccount().userId) throw new Error('账号已切换，请重新操作。');
-    await session.adoptProfile(profile);
-    await welcome(profile);
-    return profile;
+    const me = readAnswer(
+      await session.request('/api/me'),
+      record<{ session: SessionSummary }>({ session: sessionProfile }),
+    );
+    if (me.session.userId !== requireSameAccount().userId) throw new Error('账号已切换，请重新操作。');
+    await session.adoptProfile(me.session);
+    await welcome(me.session);
+    return me.session;
   }
 
   async function listAccounts(): Promise<AccountListEntry[]> {
@@ -89,11 +95,9 @@ export function createAccountEndpoints({ session, accounts, forgetAvatar }: Acco
   async function submitFeedback(
     feedback: FeedbackSubmission & { appVersion: string; userAgent: string },
   ): Promise<FeedbackReceipt> {
-    const answer = await session.request<{ feedback: FeedbackReceipt }>('/api/feedback', {
-      method: 'POST',
-      body: feedback,
-    });
-    return { id: answer.feedback.id, createdAt: answer.feedback.createdAt };
+    const answer = await session.request('/api/feedback', { method: 'POST', body: feedback });
+    const { id, createdAt } = readAnswer(answer, feedbackAnswer).feedback;
+    return { id, createdAt };
   }
 
   /** Stops waiting, but a token refresh that the request has begun goes on, since others share it. */
@@ -103,11 +107,7 @@ export function createAccountEndpoints({ session, accounts, forgetAvatar }: Acco
   }
 
   async function enter(endpoint: string, credentials: AuthCredentials): Promise<SessionSummary> {
-    const answer = await session.request<AuthResponse>(endpoint, {
-      method: 'POST',
-      body: credentials,
-      skipAuth: true,
-    });
+    const answer = await session.request(endpoint, { method: 'POST', body: credentials, skipAuth: true });
     return setAuthenticatedSession(normalizeAuthResponse(answer));
   }
 

@@ -2,7 +2,8 @@ import { createHash } from 'node:crypto';
 import { openAsBlob } from 'node:fs';
 import { basename } from 'node:path';
 import { sha256File } from '../../shared/node/hashFileIfPresent.ts';
-import type { BackendRequestOptions, BackendSession } from './session/BackendSession.ts';
+import { anything, flag, listOf, name, number, or, readAnswer, type Reader, record, text } from './answerReaders.ts';
+import type { BackendSession } from './session/BackendSession.ts';
 import type {
   CloudAssetDownloadReceipt,
   CloudLibraryUploadInput,
@@ -16,7 +17,7 @@ import type {
   CloudResultAssetReference,
   DownloadedCloudAsset,
 } from './cloudLibraryRecords.ts';
-import { type PresignedUploadReceipt, putPresigned } from './putPresigned.ts';
+import { presignedUpload, putPresigned } from './putPresigned.ts';
 import { readResponseBytesWithLimit } from './readResponseBytesWithLimit.ts';
 
 const maximumAssetBytes = 512 * 1024 * 1024;
@@ -24,31 +25,41 @@ const itemPath = (itemId: string): string => `/api/library/items/${encodeURIComp
 const resultPath = (itemId: string, resultId: string): string =>
   `${itemPath(itemId)}/results/${encodeURIComponent(resultId)}`;
 
+const libraryStatus = record<CloudLibraryStatus>({}, { enabled: flag });
+const asset = record<CloudLibraryAsset>({ id: name, role: text, sha256: text }, { status: text });
+const item = record<CloudLibraryItem>(
+  { id: name, kind: name, revision: number, assets: or(listOf(asset), []) },
+  { sourceEntityId: text, conflictOfId: text, title: text, mediaType: text, deletedAt: text, updatedAt: text },
+);
+const changePage = record<CloudLibraryChangePage>({ items: listOf(item) }, { nextCursor: text, hasMore: flag });
+const putResult = record<CloudLibraryPutResult>({ item }, { conflict: flag, current: item });
+const resultReceipt = record<CloudResultAssetReceipt>({ status: text }, { itemRevision: number, assetId: text });
+
 /** The backend's copy of a user's works. */
 export function createLibraryEndpoints(session: BackendSession) {
   function getCloudLibraryStatus(): Promise<CloudLibraryStatus> {
-    return session.request('/api/library/status');
+    return send(libraryStatus, 'GET', '/api/library/status');
   }
 
   function listCloudLibraryChanges(cursor?: string, limit = 100): Promise<CloudLibraryChangePage> {
     const query = new URLSearchParams({ limit: String(limit), ...(cursor && { cursor }) });
-    return session.request(`/api/library/sync?${query.toString()}`);
+    return send(changePage, 'GET', `/api/library/sync?${query.toString()}`);
   }
 
   function putCloudLibraryItem(itemId: string, input: CloudLibraryItemInput): Promise<CloudLibraryPutResult> {
-    return send('PUT', itemPath(itemId), input);
+    return send(putResult, 'PUT', itemPath(itemId), input);
   }
 
   function trashCloudLibraryItem(itemId: string): Promise<CloudLibraryItem> {
-    return send('DELETE', itemPath(itemId));
+    return send(item, 'DELETE', itemPath(itemId));
   }
 
   function restoreCloudLibraryItem(itemId: string): Promise<CloudLibraryItem> {
-    return send('POST', `${itemPath(itemId)}/restore`);
+    return send(item, 'POST', `${itemPath(itemId)}/restore`);
   }
 
   async function purgeCloudLibraryItem(itemId: string): Promise<void> {
-    await send('DELETE', `${itemPath(itemId)}/permanent`);
+    await send(anything, 'DELETE', `${itemPath(itemId)}/permanent`);
   }
 
   function trashCloudLibraryResultAsset(
@@ -56,7 +67,7 @@ export function createLibraryEndpoints(session: BackendSession) {
     resultId: string,
     reference: CloudResultAssetReference,
   ): Promise<CloudResultAssetReceipt> {
-    return send('POST', `${resultPath(itemId, resultId)}/trash`, reference);
+    return send(resultReceipt, 'POST', `${resultPath(itemId, resultId)}/trash`, reference);
   }
 
   function restoreCloudLibraryResultAsset(
@@ -64,7 +75,7 @@ export function createLibraryEndpoints(session: BackendSession) {
     resultId: string,
     reference: CloudResultAssetReference,
   ): Promise<CloudResultAssetReceipt> {
-    return send('POST', `${resultPath(itemId, resultId)}/restore`, reference);
+    return send(resultReceipt, 'POST', `${resultPath(itemId, resultId)}/restore`, reference);
   }
 
   function purgeCloudLibraryResultAsset(
@@ -72,7 +83,7 @@ export function createLibraryEndpoints(session: BackendSession) {
     resultId: string,
     reference: CloudResultAssetReference,
   ): Promise<CloudResultAssetReceipt> {
-    return send('DELETE', `${resultPath(itemId, resultId)}/permanent`, reference);
+    return send(resultReceipt, 'DELETE', `${resultPath(itemId, resultId)}/permanent`, reference);
   }
 
   /** All three steps are one user's: a file never lands in the library of whoever has signed in meanwhile. */
@@ -86,7 +97,7 @@ export function createLibraryEndpoints(session: BackendSession) {
     // Read while it is sent: a video may be larger than what the app should hold.
     const content = await openAsBlob(filePath, { type: upload.mimeType });
     assertSameUser();
-    const receipt = await send<PresignedUploadReceipt>('POST', '/api/library/assets/uploads', {
+    const receipt = await send(presignedUpload, 'POST', '/api/library/assets/uploads', {
       ...upload,
       originalName: upload.originalName ?? basename(filePath),
       sizeBytes: content.size,
@@ -98,13 +109,13 @@ export function createLibraryEndpoints(session: BackendSession) {
     }
     assertSameUser();
     const endpoint = `/api/library/assets/${encodeURIComponent(receipt.assetId)}/complete`;
-    return send('POST', endpoint, { uploadToken: receipt.uploadToken });
+    return send(asset, 'POST', endpoint, { uploadToken: receipt.uploadToken });
   }
 
   async function downloadCloudLibraryAsset(assetId: string): Promise<DownloadedCloudAsset> {
     const endpoint = `/api/library/assets/${encodeURIComponent(assetId)}/download`;
-    const { url, sizeBytes, sha256, mimeType, originalName } =
-      await session.request<CloudAssetDownloadReceipt>(endpoint);
+    const receipt = await send(record<CloudAssetDownloadReceipt>({}), 'GET', endpoint);
+    const { url, sizeBytes, sha256, mimeType, originalName } = receipt;
     const size = Number(sizeBytes);
     if (!Number.isInteger(size) || size < 1 || size > maximumAssetBytes) throw new Error('云端文件大小无效。');
     const response = await session.fetchImpl(url, { method: 'GET' });
@@ -116,9 +127,13 @@ export function createLibraryEndpoints(session: BackendSession) {
     return { bytes, sha256, mimeType, originalName };
   }
 
-  function send<Answer>(method: string, endpoint: string, body?: unknown): Promise<Answer> {
-    const options: BackendRequestOptions = { method, body };
-    return session.request(endpoint, options);
+  async function send<Answer>(
+    reader: Reader<Answer>,
+    method: string,
+    endpoint: string,
+    body?: unknown,
+  ): Promise<Answer> {
+    return readAnswer(await session.request(endpoint, { method, body }), reader);
   }
 
   return {

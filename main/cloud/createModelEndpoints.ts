@@ -1,5 +1,5 @@
 import { TOVIRA_CLOUD_IMAGE_MODEL_IDS } from '../../shared/imageModelChoices.ts';
-import type { DomesticImageModelDefinition } from '../../shared/domesticImageModels.ts';
+import type { DomesticImageModelDefinition, ImageSizePreset } from '../../shared/domesticImageModels.ts';
 import { normalizeManagedImageModelForSoftware } from '../../shared/normalizeManagedImageModelForSoftware.ts';
 import type {
   DomesticImageQuoteRequest,
@@ -10,27 +10,51 @@ import type {
   ManagedVideoQuote,
   VideoQuoteRequest,
 } from '../../shared/records/models.ts';
+import { listOf, name, number, or, readAnswer, type Reader, record, text } from './answerReaders.ts';
 import type { BackendSession } from './session/BackendSession.ts';
 import { normalizeManagedVideoModel } from './normalizeManagedVideoModel.ts';
 
 interface Catalogue<Entry> {
-  items?: Entry[];
+  items: Entry[];
 }
 
 /** Older servers leave it out. */
 type SentImageModel = Omit<ManagedImageModel, 'supportsReferenceImage'> & { supportsReferenceImage?: boolean };
 
-const readItems = <Entry>(items: Entry[] | undefined): Entry[] => (Array.isArray(items) ? items : []);
+/** One without a list is empty. */
+const catalogue = <Entry>(entry: Reader<Entry>) => record<Catalogue<Entry>>({ items: or(listOf(entry), []) });
+
+const texts = listOf(text);
+const modes = { aspectRatios: texts, capabilities: texts, nativeCapabilities: texts };
+const imageModel = record<SentImageModel>(
+  { modelId: name, qualities: or(texts, []), pointsByQuality: or(record({}), {}), outputFormats: or(texts, []) },
+  modes,
+);
+const domesticImageModels = listOf(
+  record<DomesticImageModelDefinition>(
+    { provider: name },
+    {
+      ...modes,
+      recommendedScenes: texts,
+      tags: texts,
+      generatedFormats: texts,
+      sizePresets: listOf(record<ImageSizePreset>({ id: name, label: text })),
+    },
+  ),
+);
+const imageQuote = record<ManagedImageQuote>({ estimatedPoints: number }, { pricingVersion: text });
+const videoQuote = record<ManagedVideoQuote>({ estimatedPoints: number }, { pricingVersion: text });
 
 /** The models on offer and what their work costs. */
 export function createModelEndpoints(session: BackendSession) {
   async function listManagedImageModels(): Promise<ManagedImageModel[]> {
-    const answer = await session.request<Catalogue<SentImageModel> & { capabilitiesVersion?: unknown }>(
-      '/api/models/images',
+    const answer: Catalogue<SentImageModel> & { capabilitiesVersion?: unknown } = readAnswer(
+      await session.request('/api/models/images'),
+      catalogue(imageModel),
     );
     const catalogCapabilitiesVersion = Number(answer.capabilitiesVersion) || 0;
     const isDetailed = catalogCapabilitiesVersion >= 2;
-    return readItems(answer.items).map((entry) => {
+    return answer.items.map((entry) => {
       // These three have always taken one; older catalogues do not say so.
       const isKnown = (TOVIRA_CLOUD_IMAGE_MODEL_IDS as readonly string[]).includes(entry.modelId);
       return normalizeManagedImageModelForSoftware({
@@ -43,26 +67,30 @@ export function createModelEndpoints(session: BackendSession) {
   }
 
   async function listDomesticImageModels(): Promise<DomesticImageModelDefinition[]> {
-    const { domesticItems, items } = await session.request<
-      Catalogue<DomesticImageModelDefinition> & { domesticItems?: DomesticImageModelDefinition[] }
-    >('/api/models/images?catalogVersion=3');
-    if (Array.isArray(domesticItems)) return domesticItems;
-    return readItems(items).filter(({ provider }) => provider === 'volcano' || provider === 'aliyun');
+    const answer = await session.request('/api/models/images?catalogVersion=3');
+    const { domesticItems, items } = readAnswer(answer, record<Record<string, unknown>>({}));
+    const others = domesticImageModels(items) ?? [];
+    return (
+      domesticImageModels(domesticItems) ??
+      others.filter(({ provider }) => provider === 'volcano' || provider === 'aliyun')
+    );
   }
 
   async function listManagedVideoModels(): Promise<ManagedVideoModel[]> {
-    const { items } = await session.request<Catalogue<unknown>>('/api/models/videos');
-    return readItems(items).flatMap((entry) => normalizeManagedVideoModel(entry) ?? []);
+    const answer = await session.request('/api/models/videos');
+    return readAnswer(answer, catalogue(normalizeManagedVideoModel)).items;
   }
 
-  function quoteManagedImageJob(
+  async function quoteManagedImageJob(
     request: ManagedImageQuoteRequest | DomesticImageQuoteRequest,
   ): Promise<ManagedImageQuote> {
-    return session.request('/api/generation/image-quotes', { method: 'POST', body: request });
+    const answer = await session.request('/api/generation/image-quotes', { method: 'POST', body: request });
+    return readAnswer(answer, imageQuote);
   }
 
-  function quoteManagedVideoJob(request: VideoQuoteRequest): Promise<ManagedVideoQuote> {
-    return session.request('/api/generation/video-jobs/quote', { method: 'POST', body: request });
+  async function quoteManagedVideoJob(request: VideoQuoteRequest): Promise<ManagedVideoQuote> {
+    const answer = await session.request('/api/generation/video-jobs/quote', { method: 'POST', body: request });
+    return readAnswer(answer, videoQuote);
   }
 
   return {

@@ -2,17 +2,32 @@ import type {
   MockPaymentConfirmation,
   PaymentChannel,
   PaymentConfig,
+  PaymentMethod,
   PaymentOrder,
   PaymentOrderCheckoutResult,
+  PaymentPlan,
 } from '../../shared/records/wallet.ts';
+import { listOf, name, number, readAnswer, record, text } from './answerReaders.ts';
 import type { BackendSession } from './session/BackendSession.ts';
 import { parsePaymentOrderCheckoutResult } from './parsePaymentOrderCheckoutResult.ts';
-import { type BackendWallet, mapWallet } from './createWalletEndpoints.ts';
+import { walletSummary } from './walletAnswers.ts';
+
+const config = record<PaymentConfig>({
+  items: listOf(record<PaymentMethod>({ channel: text }, { mode: text })),
+  plans: listOf(
+    record<PaymentPlan>({ id: name, name: text, amountCents: number, points: number }, { validityDays: number }),
+  ),
+});
+const order = record<PaymentOrder>(
+  { id: name, status: text },
+  { orderNo: text, channel: text, productName: text, amountCents: number, points: number, createdAt: text },
+);
+const confirmation = record<MockPaymentConfirmation>({ order, wallet: walletSummary });
 
 /** Orders by which credits are bought. */
 export function createPaymentEndpoints(session: BackendSession) {
-  function getPaymentConfig(): Promise<PaymentConfig> {
-    return session.request('/api/payments/methods');
+  async function getPaymentConfig(): Promise<PaymentConfig> {
+    return readAnswer(await session.request('/api/payments/methods'), config);
   }
 
   /** The same key always stands for the same order, however often it is sent. */
@@ -34,28 +49,24 @@ export function createPaymentEndpoints(session: BackendSession) {
   }
 
   /** The order after the server has asked the payment provider about it. */
-  function refreshPaymentOrder(orderId: string): Promise<{ order: PaymentOrder }> {
-    return post(orderId, 'refresh');
+  async function refreshPaymentOrder(orderId: string): Promise<{ order: PaymentOrder }> {
+    return readAnswer(await post(orderId, 'refresh'), record<{ order: PaymentOrder }>({ order }));
   }
 
-  function getPaymentOrder(orderId: string): Promise<PaymentOrder> {
-    return session.request(`/api/payments/orders/${encodeURIComponent(orderId)}`);
+  async function getPaymentOrder(orderId: string): Promise<PaymentOrder> {
+    return readAnswer(await session.request(`/api/payments/orders/${encodeURIComponent(orderId)}`), order);
   }
 
   async function listPaymentOrders(limit = 50): Promise<PaymentOrder[]> {
-    const { items } = await session.request<{ items?: PaymentOrder[] }>(`/api/payments/orders?limit=${limit}`);
-    if (!Array.isArray(items)) throw new Error('The answer lists no orders.');
-    return items;
+    const answer = await session.request(`/api/payments/orders?limit=${limit}`);
+    return readAnswer(answer, record<{ items: PaymentOrder[] }>({ items: listOf(order) })).items;
   }
 
   async function confirmMockPayment(orderId: string): Promise<MockPaymentConfirmation> {
-    const { order, wallet, duplicate } = await post<
-      Omit<MockPaymentConfirmation, 'wallet'> & { wallet: BackendWallet }
-    >(orderId, 'mock-confirm');
-    return { order, wallet: mapWallet(wallet), duplicate };
+    return readAnswer(await post(orderId, 'mock-confirm'), confirmation);
   }
 
-  function post<Answer>(orderId: string, action: string): Promise<Answer> {
+  function post(orderId: string, action: string): Promise<unknown> {
     const endpoint = `/api/payments/orders/${encodeURIComponent(orderId)}/${action}`;
     return session.request(endpoint, { method: 'POST', body: {} });
   }

@@ -1,6 +1,7 @@
 import type { WalletSummary } from '../../shared/records/wallet.ts';
+import { name, readAnswer, record } from './answerReaders.ts';
 import type { BackendSession } from './session/BackendSession.ts';
-import { type BackendWallet, mapWallet } from './createWalletEndpoints.ts';
+import { walletAnswer, walletSummary } from './walletAnswers.ts';
 
 export interface UsageReservationRequest {
   estimatedPoints: number;
@@ -34,27 +35,24 @@ export interface UsageCancellation {
   jobId?: string;
 }
 
-interface WalletAnswer {
-  wallet: BackendWallet;
-}
-
 /** Credits held back for a job until it has ended. */
 export function createUsageEndpoints(session: BackendSession) {
   async function reserveUsage(request: UsageReservationRequest): Promise<UsageReservation> {
-    const answer = await post<Omit<UsageReservation, 'wallet'> & WalletAnswer>('reserve', request);
-    const { reservationId, estimatedPoints, wallet } = answer;
-    return { reservationId, estimatedPoints, wallet: mapWallet(wallet) };
+    return readAnswer(
+      await post('reserve', request),
+      record<UsageReservation>({ reservationId: name, wallet: walletSummary }),
+    );
   }
 
   async function commitUsage(commit: UsageCommit): Promise<WalletSummary> {
-    return mapWallet((await post<WalletAnswer>('commit', commit)).wallet);
+    return readAnswer(await post('commit', commit), walletAnswer).wallet;
   }
 
   async function cancelUsage(cancellation: UsageCancellation): Promise<WalletSummary> {
-    return mapWallet((await post<WalletAnswer>('cancel', cancellation)).wallet);
+    return readAnswer(await post('cancel', cancellation), walletAnswer).wallet;
   }
 
-  function post<Answer>(action: string, body: unknown): Promise<Answer> {
+  function post(action: string, body: unknown): Promise<unknown> {
     return session.request(`/api/usage/${action}`, { method: 'POST', body });
   }
 

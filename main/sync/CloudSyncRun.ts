@@ -175,8 +175,9 @@ export class CloudSyncRun {
         if (Date.now() > this.#nextAnnouncement) await this.#announce();
       }
       await this.#saveNowAndThen();
+      const isEnd = !page.hasMore || !page.nextCursor || page.nextCursor === cursor;
       cursor = page.nextCursor ?? cursor;
-      if (!page.hasMore) return cursor;
+      if (isEnd) return cursor;
     }
   }
 

@@ -34,7 +34,7 @@ import type {
   WorkflowSnapshot,
 } from '../../shared/records/workflow.ts';
 import { isPlainObject } from '../../shared/isPlainObject.ts';
-import { listOf, number, type Reader, record, text } from '../cloud/answerReaders.ts';
+import { flag, listOf, number, or, type Reader, record, text } from '../cloud/answerReaders.ts';
 import type { CloudCanvasSnapshot } from '../library/createCloudCanvasSnapshots.ts';
 import { isCanvasProjectVersionReason } from '../library/createCanvasVersions.ts';
 
@@ -71,13 +71,7 @@ const choice =
   (value) =>
     typeof value === 'string' && Object.hasOwn(choices, value) ? (value as Choice) : undefined;
 
-const or =
-  <Value>(reader: Reader<Value>, fallback: Value): Reader<Value> =>
-  (value) =>
-    reader(value) ?? fallback;
-
 const object: Reader<object> = (value) => (isPlainObject(value) ? value : undefined);
-const flag: Reader<boolean> = (value) => (typeof value === 'boolean' ? value : undefined);
 const time: Reader<string> = (value) => (Number.isNaN(Date.parse(String(value))) ? undefined : text(value));
 const texts = listOf(text);
 const numbers = listOf(number);

@@ -9,7 +9,9 @@ import type {
   PromptGenerationRequest,
   PromptGenerationResult,
   PromptServiceConfig,
+  PromptServiceModel,
 } from '../../../shared/records/prompt.ts';
+import { flag, listOf, name, readAnswer, record } from '../answerReaders.ts';
 import { PromptResponseIntegrityError } from '../backendErrors.ts';
 import { isOrderRefusal } from '../managedRequestErrors.ts';
 import type { BackendSession, CapturedSession } from '../session/BackendSession.ts';
@@ -61,8 +63,10 @@ export function createPromptEndpoints(
   /** How often a delivery was handed out and not acknowledged yet. */
   const handOuts = new Map<string, number>();
 
-  function getPromptServiceConfig(): Promise<PromptServiceConfig> {
-    return session.request('/api/prompt/config');
+  async function getPromptServiceConfig(): Promise<PromptServiceConfig> {
+    const models = listOf(record<PromptServiceModel>({ modelId: name }));
+    const config = record<PromptServiceConfig>({ available: flag }, { models });
+    return readAnswer(await session.request('/api/prompt/config'), config);
   }
 
   async function generatePrompt(request: PromptGenerationRequest): Promise<PromptGenerationResult> {

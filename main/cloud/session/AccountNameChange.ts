@@ -1,10 +1,12 @@
 import type { SessionSummary } from '../../../shared/records/account.ts';
 import { normalizeAccountName } from '../../../shared/normalizeAccountName.ts';
 import { withTimeLimit } from '../../../shared/withTimeLimit.ts';
+import { record } from '../answerReaders.ts';
 import { parseJsonAnswer } from '../backendAnswers.ts';
 import { BackendNetworkError } from '../backendErrors.ts';
 import type { BackendSession } from './BackendSession.ts';
 import type { RememberedAccountsFile } from './RememberedAccountsFile.ts';
+import { sessionProfile } from './StoredBackendSession.ts';
 
 export interface AccountNameChangeDependencies {
   session: BackendSession;
@@ -68,14 +70,11 @@ export class AccountNameChange {
     });
     check();
     if (!response.ok) throw await session.responseError(response);
-    const { session: saved } = parseJsonAnswer<{ session?: SessionSummary }>(await response.text().catch(failOnLine));
+    const answer = parseJsonAnswer(await response.text().catch(failOnLine));
+    const saved = record<{ session: SessionSummary }>({ session: sessionProfile })(answer)?.session;
     const { userId, accountId } = check();
-    const isUsable =
-      saved?.userId === userId &&
-      saved.accountId === accountId &&
-      typeof saved.username === 'string' &&
-      saved.username.trim() !== '' &&
-      saved.username.length <= 48;
+    const isSameAccount = saved?.userId === userId && saved.accountId === accountId;
+    const isUsable = isSameAccount && Boolean(saved.username?.trim()) && saved.username.length <= 48;
     if (!isUsable) throw new Error('账户名称响应异常，请刷新账号信息后重试。');
     return saved.username;
   }

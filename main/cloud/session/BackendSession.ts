@@ -106,8 +106,11 @@ export class BackendSession {
     };
   }
 
-  /** The plain call: JSON there and back, for as long as it moves; a 401 renews the token and sends once more. */
-  async request<Reply>(endpoint: string, options: BackendRequestOptions = {}): Promise<Reply> {
+  /**
+   * The plain call: JSON there and back, for as long as it moves; a 401 renews the token and sends once more. What comes
+   * back may be anything: `readAnswer` tells whether it is an answer.
+   */
+  async request(endpoint: string, options: BackendRequestOptions = {}): Promise<unknown> {
     const { method, body, headers, skipAuth } = options;
     const init =
       body === undefined
@@ -121,7 +124,7 @@ export class BackendSession {
     if (!response.ok) {
       throw new ObstacleError(findStatusObstacle(response.status), translateBackendError(readServerMessage(payload)));
     }
-    return payload as Reply;
+    return payload;
   }
 
   async authenticatedFetch(endpoint: string, init?: BackendRequestInit): Promise<Response> {

@@ -1,4 +1,6 @@
 import type { SessionSummary } from '../../../shared/records/account.ts';
+import { name, readAnswer, record, text } from '../answerReaders.ts';
+import { UnreadableAnswerError } from '../managedRequestErrors.ts';
 
 /** The signed-in session: held in memory, and kept by the session store. */
 export interface StoredBackendSession {
@@ -28,13 +30,21 @@ export interface AuthResponse {
 
 const assumedTokenLife = 600_000;
 
-export function normalizeAuthResponse(
-  response: Partial<AuthResponse> | null,
-  requireRefreshToken = false,
-): StoredBackendSession {
-  const { token, refreshToken, accessTokenExpiresAt, refreshTokenExpiresAt, session } = response ?? {};
-  if (!token || !session?.userId) throw new Error('登录响应格式异常，请重新登录。');
-  if (requireRefreshToken && !refreshToken) throw new Error('登录刷新响应格式异常，请重新登录。');
+export const sessionProfile = record<SessionSummary>(
+  { userId: name },
+  { accountId: text, username: text, createdAt: text },
+);
+const authResponse = record<AuthResponse>(
+  { token: name, session: sessionProfile },
+  { refreshToken: text, accessTokenExpiresAt: text, refreshTokenExpiresAt: text },
+);
+
+export function normalizeAuthResponse(response: unknown, requireRefreshToken = false): StoredBackendSession {
+  const answer = readAnswer(response, authResponse, '登录响应格式异常，请重新登录。');
+  const { token, refreshToken, accessTokenExpiresAt, refreshTokenExpiresAt, session } = answer;
+  if (requireRefreshToken && !refreshToken) {
+    throw new UnreadableAnswerError('登录刷新响应格式异常，请重新登录。');
+  }
   const assumedExpiry = new Date(Date.now() + assumedTokenLife).toISOString();
   return {
     token,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { parsePaymentOrderCheckoutResult } from '../../../../main/cloud/parsePaymentOrderCheckoutResult.ts';
-import { type BackendWallet, mapWallet } from '../../../../main/cloud/createWalletEndpoints.ts';
+import { type BackendWallet, mapWallet } from '../../../../main/cloud/walletAnswers.ts';
 
 test.each([
   [

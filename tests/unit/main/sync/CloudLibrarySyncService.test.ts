@@ -23,7 +23,10 @@ beforeEach(async () => {
   await new BackendClient(standIn.dataDir, standIn.url).signUp({ username, password });
   closings = [];
 });
-afterEach(() => Promise.all(closings.map((close) => close())));
+afterEach(() => {
+  standIn.control.reset();
+  return Promise.all(closings.map((close) => close()));
+});
 
 type Computer = Awaited<ReturnType<typeof openComputer>>;
 
@@ -459,6 +462,19 @@ test('a record that cannot be brought over holds up none of the others', async (
   expect(await laptop.readPicture('job')).toBe('cup.png');
   const { items } = await laptop.backendClient.listCloudLibraryChanges();
   expect(items.filter(({ deletedAt }) => deletedAt)).toEqual([]);
+});
+
+test('a feed with damaged entries, and with more that it never tells, brings what is sound', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  await studio.addJob('job', await studio.addFile('cup.png'));
+  await studio.service.syncNow();
+  const { items } = await studio.backendClient.listCloudLibraryChanges();
+  const patch = { items: [null, {}, ...items], hasMore: true, nextCursor: undefined };
+  standIn.control.reset();
+  standIn.control.rule({ match: { path: '/api/library/sync' }, action: { patch }, times: 100 });
+  await laptop.service.syncNow();
+  expect(await laptop.readPicture('job')).toBe('cup.png');
+  expect(listRequests('GET').filter((path) => path === '/api/library/sync')).toHaveLength(1);
 });
 
 test('works also travel when the clock was ahead as the sync began', async () => {

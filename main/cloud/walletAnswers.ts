@@ -1,0 +1,132 @@
+import type {
+  DailyUsageTransactions,
+  UsageAnalytics,
+  UsageStats,
+  WalletSummary,
+  WalletTransaction,
+  WalletTransactionPage,
+} from '../../shared/records/wallet.ts';
+import { listOf, mapped, number, oneOf, type Reader, record, text } from './answerReaders.ts';
+
+/** The server's wallet; the fields that may be missing are those with a question mark. */
+export interface BackendWallet {
+  userId: string;
+  balancePoints: number;
+  availablePoints?: number | null;
+  reservedPoints?: number | null;
+  refundPendingPoints?: number | null;
+  monthlyRefundPending?: boolean | null;
+  totalUsedPoints: number;
+  totalRechargedPoints: number;
+  permanentPoints: number;
+  monthlyPoints: number;
+  totalGrantedPoints: number;
+  monthlyGrantedPoints: number;
+  monthlyReservedPoints: number;
+  monthlyExpiresAt?: string | null;
+  todayUsedPoints?: number;
+  todayUsageCount?: number;
+  usageDate?: string;
+  updatedAt: string;
+}
+
+interface BackendTransaction extends Omit<WalletTransaction, 'amountCents' | 'balanceAfterCents'> {
+  amountPoints: number;
+  balanceAfterPoints: number;
+}
+
+export const walletSummary = mapped(
+  record<BackendWallet>(
+    { balancePoints: number },
+    {
+      availablePoints: number,
+      reservedPoints: number,
+      refundPendingPoints: number,
+      totalUsedPoints: number,
+      totalRechargedPoints: number,
+      permanentPoints: number,
+      monthlyPoints: number,
+      totalGrantedPoints: number,
+      monthlyGrantedPoints: number,
+      monthlyReservedPoints: number,
+      monthlyExpiresAt: text,
+      todayUsedPoints: number,
+      todayUsageCount: number,
+      usageDate: text,
+    },
+  ),
+  mapWallet,
+);
+/** What the answers about a wallet carry it in. */
+export const walletAnswer = record<{ wallet: WalletSummary }>({ wallet: walletSummary });
+
+const ledgerEntry = record<BackendTransaction>(
+  { amountPoints: number, createdAt: text },
+  { type: text, providerId: text, modelId: text, jobId: text, note: text },
+);
+const items = listOf(mapped(ledgerEntry, mapTransaction));
+export const transactionList = record<{ items: WalletTransaction[] }>({ items });
+export const transactionPage = record<WalletTransactionPage>(
+  { items },
+  { page: number, total: number, totalPages: number },
+);
+export const dailyTransactions = record<DailyUsageTransactions>({ items });
+
+const counts: Record<keyof UsageStats, Reader<number>> = {
+  usedPoints: number,
+  usageCount: number,
+  imageCount: number,
+  videoCount: number,
+  imageTaskCount: number,
+  videoTaskCount: number,
+  taskCount: number,
+};
+export const usageAnalytics = record<UsageAnalytics>({
+  range: record<UsageAnalytics['range']>({ startDate: text, endDate: text }),
+  summary: record<UsageAnalytics['summary']>({ ...counts, activeDays: number }),
+  days: listOf(record<UsageAnalytics['days'][number]>({ ...counts, date: text })),
+  mediaBreakdown: listOf(
+    record<UsageAnalytics['mediaBreakdown'][number]>({ ...counts, mediaType: oneOf(['image', 'video', 'other']) }),
+  ),
+  modelBreakdown: listOf(record<UsageAnalytics['modelBreakdown'][number]>(counts, { providerId: text, modelId: text })),
+});
+
+export function mapWallet(wallet: BackendWallet): WalletSummary {
+  const reservedPoints = wallet.reservedPoints ?? 0;
+  return {
+    userId: wallet.userId,
+    balanceCents: wallet.balancePoints,
+    availableCents: wallet.availablePoints ?? Math.max(0, wallet.balancePoints - reservedPoints),
+    reservedCents: reservedPoints,
+    refundPendingCents: wallet.refundPendingPoints ?? 0,
+    monthlyRefundPending: wallet.monthlyRefundPending ?? false,
+    usedCents: wallet.totalUsedPoints,
+    totalRechargedCents: wallet.totalRechargedPoints,
+    permanentCents: wallet.permanentPoints,
+    monthlyCents: wallet.monthlyPoints,
+    totalGrantedCents: wallet.totalGrantedPoints,
+    monthlyGrantedCents: wallet.monthlyGrantedPoints,
+    monthlyReservedCents: wallet.monthlyReservedPoints,
+    monthlyExpiresAt: wallet.monthlyExpiresAt ?? null,
+    todayUsedPoints: wallet.todayUsedPoints,
+    todayUsageCount: wallet.todayUsageCount,
+    usageDate: wallet.usageDate,
+    currency: 'CNY',
+    updatedAt: wallet.updatedAt,
+  };
+}
+
+export function mapTransaction(transaction: BackendTransaction): WalletTransaction {
+  return {
+    id: transaction.id,
+    userId: transaction.userId,
+    type: transaction.type,
+    amountCents: transaction.amountPoints,
+    balanceAfterCents: transaction.balanceAfterPoints,
+    providerId: transaction.providerId,
+    modelId: transaction.modelId,
+    jobId: transaction.jobId,
+    note: transaction.note,
+    createdAt: transaction.createdAt,
+  };
+}

@@ -1,0 +1,65 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { BackendClient } from '../../../../main/cloud/BackendClient.ts';
+import { createLine } from '../../../doubles/createLine.ts';
+import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
+
+// A proxy or a hotel's network answers in the backend's place, or one of its records is damaged.
+
+let standIn: StandIn;
+let client: BackendClient;
+const line = createLine();
+beforeAll(async () => {
+  standIn = await startStandIn();
+  client = new BackendClient(standIn.dataDir, standIn.url, line.fetch, {}, { retryWindowMs: 1 });
+  await client.signUp({ username: randomUUID(), password: 'long enough' });
+  const { order } = await client.createPaymentOrder('wechat', 'points-30', randomUUID());
+  standIn.control.order({ id: order.id, status: 'paid' });
+  await client.putCloudLibraryItem('cup', {
+    kind: 'gallery_item',
+    title: 'cup',
+    mediaType: 'image',
+    sourceEntityId: 'cup',
+    expectedRevision: 0,
+    payload: {},
+    assetIds: [],
+  });
+});
+afterAll(() => standIn.stop());
+
+const readings: Record<string, () => Promise<unknown>> = {
+  wallet: () => client.getWallet(),
+  ledger: () => client.listWalletTransactions(),
+  'page of the ledger': () => client.listWalletTransactionPage(),
+  analytics: () => client.getUsageAnalytics(),
+  'payment methods': () => client.getPaymentConfig(),
+  orders: () => client.listPaymentOrders(),
+  'image models': () => client.listManagedImageModels(),
+  'server-managed models': () => client.listDomesticImageModels(),
+  'video models': () => client.listManagedVideoModels(),
+  'prompt service': () => client.getPromptServiceConfig(),
+  'changes of the library': () => client.listCloudLibraryChanges(),
+};
+
+test.each(Object.entries(readings))(
+  '%s: a foreign page is no answer, and a damaged entry is left out',
+  async (_name, read) => {
+    line.meddle((_path, send) => send());
+    const whole = describe(await read());
+    line.meddle(async () => new Response('<html>', { headers: { 'content-type': 'text/html' } }));
+    await expect(read()).rejects.toMatchObject({ transient: true });
+    line.meddle(async () => Response.json(null));
+    await expect(read()).rejects.toMatchObject({ transient: true });
+    line.meddle(async (_path, send) => Response.json(damageLists(await (await send()).json())));
+    expect(describe(await read())).toBe(whole);
+  },
+);
+
+const describe = (answer: unknown): string =>
+  JSON.stringify(answer, (name, value: unknown) => (name === 'updatedAt' ? undefined : value), 2);
+
+function damageLists(value: unknown): unknown {
+  if (Array.isArray(value)) return [null, ...value.map(damageLists), {}];
+  if (typeof value !== 'object' || value === null) return value;
+  return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, damageLists(member)]));
+}
