@@ -21,7 +21,7 @@ export function isPlaceholder(text: string): boolean {
 }
 
 export function toLocalOnlyPlaceholder(path: string): string {
-  return LOCAL_ONLY_PREFIX + encodeURIComponent(basename(path));
+  return LOCAL_ONLY_PREFIX + encodeURIComponent(basename(path).replace(/\p{Surrogate}/gu, '\uFFFD'));
 }
 
 /** Where a record names files: the texts under keys that end in "Path", and those in lists under keys in "Paths". */

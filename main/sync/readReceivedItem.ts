@@ -1,3 +1,4 @@
+import { listFilePaths, replaceFilePaths } from '../../shared/filePathsInJson.ts';
 import { isLocalOnlyPath } from '../../shared/localOnlyPaths.ts';
 import type { GenerationJob } from '../../shared/records/generation.ts';
 import type { CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
@@ -17,7 +18,16 @@ const mostLevels = 100;
  */
 export function readReceivedItem(item: CloudLibraryItem): CloudLibraryItem {
   const assets = item.assets.filter(({ role, sha256 }) => role === ownRole + sha256);
-  return { ...item, assets, payload: readPayload(item) ?? {} };
+  return { ...item, assets, payload: attempt(() => readPayload(item)) ?? {} };
+}
+
+/** No text is so odd that it could keep the items beside it from coming. */
+function attempt(read: () => object | undefined): object | undefined {
+  try {
+    return read();
+  } catch {
+    return undefined;
+  }
 }
 
 function readPayload(item: CloudLibraryItem): object | undefined {
@@ -39,7 +49,22 @@ function readMember(value: unknown, name: string): unknown {
   if (typeof value !== 'object' || value === null) return value;
   if (Array.isArray(value)) return value.map((element) => readMember(element, name));
   const members = Object.entries(value).filter(([member]) => !isFolderSetting(member));
-  return Object.fromEntries(members.map(([member, content]) => [member, readMember(content, member)]));
+  return readDocuments(Object.fromEntries(members.map(([member, content]) => [member, readMember(content, member)])));
+}
+
+/**
+ * The history of a retouch project holds documents as texts, which name their files by the list beside them. Without a
+ * list that fits they name none that is here.
+ */
+function readDocuments(record: Record<string, unknown>): object {
+  const texts = Object.entries(record).filter(([name, text]) => name.endsWith('Json') && typeof text === 'string');
+  if (texts.length === 0) return record;
+  const named = listFilePaths(...texts.map(([, text]) => text as string));
+  const { assetPaths } = record;
+  if (Array.isArray(assetPaths) && assetPaths.length === named.length) return record;
+  const places = new Map(named.map((path) => [path, readText(path, 'Path')]));
+  const documents = texts.map(([name, text]) => [name, replaceFilePaths(text as string, places)]);
+  return { ...record, ...Object.fromEntries(documents) };
 }
 
 /** Where a file is named, there is one that came along, or the name of one that stayed elsewhere. */

@@ -2,7 +2,7 @@ import { mapWithLimit, requireAll } from '../../../shared/mapWithLimit.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import { parseDocument } from '../engine/document/documentText.ts';
 import type { HistoryCommand, HistoryStacks, PatchPixels } from '../engine/history/HistoryCommand.ts';
-import { listFilePaths, replaceFilePaths } from './filePathsInJson.ts';
+import { listFilePaths, replaceFilePaths } from '../../../shared/filePathsInJson.ts';
 import {
   patchByteLength,
   type PersistedDocumentCommand,

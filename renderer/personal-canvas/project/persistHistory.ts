@@ -8,7 +8,7 @@ import {
   type RasterPatchCommand,
 } from '../engine/history/HistoryCommand.ts';
 import { sameRect } from '../engine/geometry/rects.ts';
-import { listFilePaths } from './filePathsInJson.ts';
+import { listFilePaths } from '../../../shared/filePathsInJson.ts';
 import type { PersistedHistoryCommand, PersistedPersonalCanvasHistory } from './PersistedPersonalCanvasHistory.ts';
 
 /** Stores the pixels of one half of a patch and answers where. */
