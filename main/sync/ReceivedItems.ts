@@ -129,7 +129,7 @@ export class ReceivedItems {
     // Only a new copy still has the id of the other canvas. Later it is a canvas like any other, with work of its own.
     const isNewCopy = item.conflictOfId && snapshot.project.id !== id;
     if (isNewCopy) return makeCanvasConflictCopy(snapshot, id, userId, item.title);
-    const { project, queue, runs, ...lists } = snapshot;
+    const { project, queue, runs, versions, ...lists } = snapshot;
     // Editors that still show what was here before are refused when they save.
     const own = records.getCanvasProject(userId, id);
     const graphRevision = own ? Math.max(own.graphRevision + 1, project.graphRevision) : project.graphRevision;
@@ -139,6 +139,13 @@ export class ReceivedItems {
       project: { ...project, id, userId, graphRevision },
       queue: queue.map((queued) => ({ ...queued, ...place })),
       runs: runs.map((run) => ({ ...run, ...place })),
+      ...(versions && {
+        versions: versions.map((version) => ({
+          ...version,
+          ...place,
+          snapshot: { ...version.snapshot, id, userId },
+        })),
+      }),
     };
   }
 

@@ -277,7 +277,7 @@ const workflowRun = shape<CanvasWorkflowRun>()(
   },
 );
 const runStep = shape<CanvasRunStep>()(
-  'id runId nodeId nodeTitle status attempt idempotencyKey outputPaths createdAt updatedAt',
+  'id runId nodeId nodeTitle status attempt idempotencyKey outputPaths stale createdAt updatedAt',
   {
     ...outputChoice,
     ...each(text, 'id runId nodeId nodeTitle idempotencyKey remoteJobId prompt error'),
@@ -290,7 +290,7 @@ const runStep = shape<CanvasRunStep>()(
 );
 const canvasVersion = shape<CanvasProjectVersion>()('id version reason snapshot createdAt', {
   ...each(text, 'id projectId userId thumbnailPath'),
-  version: number,
+  version: (version) => (Number.isSafeInteger(version) && Number(version) > 0 ? version : undefined),
   reason: (reason) => (isCanvasProjectVersionReason(reason) ? reason : undefined),
   snapshot: canvasProject,
   createdAt: time,

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import sharp from 'sharp';
@@ -13,7 +13,7 @@ import { RecycleBin } from '../../../../main/storage/RecycleBin.ts';
 import { CloudLibrarySyncService } from '../../../../main/sync/CloudLibrarySyncService.ts';
 import type { CloudSyncKind } from '../../../../shared/records/library.ts';
 import { type StandIn, type StandInUser, startStandIn } from '../../../doubles/startStandIn.ts';
-import { createNode, createWorkflow } from '../library/canvasRecords.ts';
+import { createNode, createQueueItem, createRun, createStep, createWorkflow } from '../library/canvasRecords.ts';
 import { createImageJob } from '../library/testLibrary.ts';
 
 // What whoever knows a shop's password can do to its computers, with requests to the backend alone.
@@ -36,19 +36,21 @@ beforeEach(async () => {
 afterEach(() => rm(home, { recursive: true, maxRetries: 20 }));
 
 /** A computer of the shop; the app's folder lies in the user's. */
-async function openComputer() {
-  const folder = join(home, 'data');
+async function openComputer(name = 'data') {
+  const folder = join(home, name);
   await mkdir(folder);
   const database = new AppDatabase(folder);
   await database.init();
   const client = new BackendClient(folder, standIn.url);
   const { userId } = await client.login({ username, password: 'secret-1' });
-  const service = new CloudLibrarySyncService({ userDataPath: folder, database, backendClient: client });
-  const bin = new RecycleBin(folder, database, client, service, new CanvasAssetService(folder));
+  const startSync = () => new CloudLibrarySyncService({ userDataPath: folder, database, backendClient: client });
+  const service = startSync();
+  const canvasAssets = new CanvasAssetService(folder);
+  const bin = new RecycleBin(folder, database, client, service, canvasAssets);
   /** As if an earlier version had taken the work over from the cloud. */
   const poison = (imagePath: string) => database.upsertJob({ ...describeWork(imagePath), userId, updatedAt: time });
   await service.syncNow();
-  return { folder, database, userId, service, bin, poison };
+  return { folder, database, userId, service, startSync, canvasAssets, bin, poison };
 }
 
 const describeWork = (imagePath: string, id = 'work') =>
@@ -58,7 +60,11 @@ async function put(kind: CloudSyncKind, id: string, payload: object, assetIds: s
   const { items } = (await stranger.send('GET', '/api/library/sync')).body;
   const { revision = 0 } = items.find((item: { id: string }) => item.id === id) ?? {};
   const item = { kind, title: 'x', mediaType: 'image', sourceEntityId: id, expectedRevision: revision };
-  const answer = await stranger.send('PUT', `/api/library/items/${id}`, { ...item, payload, assetIds });
+  const answer = await stranger.send('PUT', `/api/library/items/${encodeURIComponent(id)}`, {
+    ...item,
+    payload,
+    assetIds,
+  });
   expect(answer.status).toBe(200);
 }
 
@@ -171,4 +177,87 @@ test('what this computer watches, writes to and starts is decided here', async (
     runnerIntent: 'paused',
     watchEnabled: false,
   });
+});
+
+test('a malformed record is left out, or completed, and the good ones beside it come', async () => {
+  const { database, userId, service } = await openComputer();
+  const work = describeWork('local-only://cup.png');
+  const canvas = { canvasKind: 'infinite', title: 'x', width: 1, height: 1, background: '', nodes: [] };
+  const describeCanvas = (id: string, nodes: unknown[]) => {
+    return { ...canvas, id, workflowNodes: nodes, createdAt: time, updatedAt: time };
+  };
+  const deep = JSON.parse(`${'{"a":'.repeat(400)}1${'}'.repeat(400)}`);
+  await put('history_job', 'spoilt', { job: { ...work, results: [null, 7, ...work.results, { resultId: '2' }] } });
+  await put('history_job', 'nothing', { job: { ...work, results: 'none' } });
+  await put('history_job', 'deep', { job: { ...work, request: deep } });
+  await put('history_job', 'running', { job: { ...work, status: 'queued', results: [] } });
+  await put('canvas_project', 'canvas', {
+    project: describeCanvas('canvas', [createNode('a'), { ...createNode('b'), kind: 'unheard-of' }, null]),
+    queue: [createQueueItem('canvas', 'cup'), { ...createQueueItem('canvas', 'mug'), id: undefined }, null],
+    steps: [{}],
+  });
+  await put('canvas_project', '../canvas', { project: describeCanvas('../canvas', []) });
+  await put('history_job', 'good', { job: work });
+  await service.syncNow();
+  const jobs = database.listJobs(userId);
+  expect(jobs.map(({ id }) => id).toSorted()).toEqual(['good', 'spoilt']);
+  for (const { results } of jobs) {
+    expect(results).toMatchObject([{ resultId: '1', dimensions: { width: 0, height: 0 }, warnings: [] }]);
+  }
+  expect(database.listCanvasProjects(userId)).toHaveLength(1);
+  expect(database.getCanvasProject(userId, 'canvas')?.workflowNodes.map(({ id }) => id)).toEqual(['a']);
+  expect(database.listCanvasQueue(userId, 'canvas').map(({ id }) => id)).toEqual(['cup']);
+});
+
+test('what a shop makes itself is the same on its other computer, also after that has lost the files', async () => {
+  const [studio, laptop] = [await openComputer('studio'), await openComputer('laptop')];
+  const { folder, database, userId, canvasAssets } = studio;
+  await mkdir(join(folder, 'source-images'));
+  const addPicture = async (background: string) => {
+    const path = join(folder, 'source-images', `${background}.png`);
+    await sharp({ create: { width: 9, height: 9, channels: 3, background } }).toFile(path);
+    return path;
+  };
+  const [photo, made, painted] = await Promise.all(['teal', 'gold', 'navy'].map(addPicture));
+  const result = { resultId: '1', imagePath: made, dimensions: { width: 9, height: 9 }, warnings: [] } as never;
+  const times = { createdAt: new Date().toISOString(), updatedAt: new Date().toISOString() };
+  await database.upsertJob(createImageJob('work', { userId, sourceImagePath: photo, results: [result], ...times }));
+  await database.addGalleryItem(userId, { imagePath: made!, title: '杯子' });
+
+  const { id: workflow } = await database.saveCanvasProject(
+    userId,
+    createWorkflow([createNode('a', { sourcePath: photo, resultPaths: [made!], status: 'done' })]),
+  );
+  const staged = await canvasAssets.stageQueueImage(workflow, photo!);
+  const item = createQueueItem(workflow, 'cup', { userId, ...staged, status: 'completed', activeRunId: 'run' });
+  await database.upsertCanvasQueueItem(item);
+  await database.upsertCanvasWorkflowRun(createRun(workflow, 'run', { userId, status: 'completed' }));
+  await database.upsertCanvasRunStep(createStep('run', 'a', { outputPaths: [made!], status: 'completed' }));
+
+  const beforeJson = JSON.stringify({ layers: [{ imagePath: photo }, { imagePath: painted }] });
+  const assetPaths = [photo, painted];
+  const { id: retouched } = await database.saveCanvasProject(userId, {
+    title: '修图',
+    nodes: [{ id: 'layer', type: 'rasterLayer', tiles: [{ imagePath: painted }] }],
+    personalCanvasHistory: { schemaVersion: 1, undoStack: [{ id: '1', beforeJson, assetPaths }], redoStack: [] },
+  });
+  await database.createCanvasProjectVersion(userId, retouched, 'manualSave');
+
+  /** All records, with the contents of the files in place of their paths. */
+  const describe = async (computer: typeof studio): Promise<unknown> => {
+    const canvases = [workflow, retouched].map((id) => computer.database.getCloudSyncCanvasSnapshot(userId, id));
+    const records = [computer.database.listJobs(userId), computer.database.listGalleryItems(userId), canvases];
+    const paths = [...collectPathFields(records)].filter((path) => path.startsWith(computer.folder));
+    expect(paths.length).toBeGreaterThan(3);
+    let text = JSON.stringify(records, (name, value) => (name === 'graphRevision' ? undefined : value));
+    for (const path of paths) text = text.replaceAll(`"${path}"`, `"${nameRole(await readFile(path))}"`);
+    return JSON.parse(text);
+  };
+  for (const { service } of [studio, laptop]) await service.syncNow();
+  const own = await describe(studio);
+  expect(await describe(laptop)).toEqual(own);
+  await rm(join(laptop.folder, 'cloud-cache'), { recursive: true });
+  for (const service of [laptop.startSync(), studio.service]) await service.syncNow();
+  expect(await describe(laptop)).toEqual(own);
+  expect(await describe(studio)).toEqual(own);
 });
