@@ -8,7 +8,7 @@ import { createRatioAdaptation } from '../workspaces/ratio-adaptation/createRati
 import { createResultDeletion } from '../workspaces/results/createResultDeletion.ts';
 import { createResultExports } from '../workspaces/results/createResultExports.ts';
 import { createVideoGeneration } from '../workspaces/createVideoGeneration.ts';
-import { listVisibleImageWorks } from '../workspaces/deriveImageWorkspace.ts';
+import { countUnsentReferences, listVisibleImageWorks } from '../workspaces/deriveImageWorkspace.ts';
 import { listVisibleVideos } from '../workspaces/deriveVideoWorkspace.ts';
 import { fitWorkspaceToModels } from '../workspaces/fitWorkspaceToModels.ts';
 import type { AppState } from '../page/AppState.ts';
@@ -53,6 +53,13 @@ export function createPage(bridge: LensmoraApi) {
           if (!isCloudModelMissing(store.get())) return;
           const message = '所选云端模型当前未开放，已保留你的模型选择，请稍后重试或手动选择其他模型。';
           notices.showToast(message, 'warn');
+        },
+      ),
+      store.watch(
+        (state) => [countUnsentReferences(state)],
+        () => {
+          const count = countUnsentReferences(store.get());
+          if (count > 0) notices.showToast(`${count} 张参考图超出当前模型的数量上限，不会发送。`, 'warn');
         },
       ),
       store.watch(

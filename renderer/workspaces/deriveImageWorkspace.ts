@@ -76,6 +76,7 @@ export interface ImageWorkspaceFacts extends ImageModelFacts {
   activeImage: ImportedImage | undefined;
   inputImageCount: number;
   maxReferenceImages: number;
+  sentReferenceCount: number;
   maxOutputCount: number;
   sizePresetId: string | undefined;
   qualityOptions: QualityOption[];
@@ -91,6 +92,24 @@ export interface ImageWorkspaceFacts extends ImageModelFacts {
   blockReason: ImageGenerationBlockReason | null;
   batchBlockReason: ImageGenerationBlockReason | null;
   ratio: RatioFacts;
+}
+
+/** So many reference pictures the model takes beside the product. */
+function countReferencePlaces({ domesticModel, cloudModel, isServerManaged }: ImageModelFacts): number {
+  if (!isServerManaged) return cloudModel?.maxReferenceImages ?? 0;
+  return Math.max(0, (domesticModel!.limits?.maxInputImages ?? 1) - 1);
+}
+
+/** What an order with references takes of them. The others stay on the page, for a model that takes more. */
+export function listSentReferences(state: AppState): ImportedImage[] {
+  const model = findImageModelFacts(state, state.imageProviderId, state.imageModelId);
+  return state.referenceImages.slice(0, countReferencePlaces(model));
+}
+
+/** In the mode that sends references. */
+export function countUnsentReferences(state: AppState): number {
+  const { isMultiReferenceMode, sentReferenceCount } = deriveImageWorkspace(state);
+  return isMultiReferenceMode ? state.referenceImages.length - sentReferenceCount : 0;
 }
 
 interface RatioFacts {
@@ -167,7 +186,7 @@ export function buildImageGenerationRequest(
     sourceImagePath: kind === 'text' ? '' : (image?.sourceImagePath ?? ''),
     productName: kind === 'text' || !image ? undefined : importedImageName(image, ''),
     ...(kind === 'multi_ref' && {
-      referenceImagePaths: state.referenceImages.map(({ sourceImagePath }) => sourceImagePath),
+      referenceImagePaths: listSentReferences(state).map(({ sourceImagePath }) => sourceImagePath),
     }),
     providerId: state.imageProviderId,
     modelId: state.imageModelId,
@@ -197,7 +216,7 @@ export function deriveImageWorkspace(state: AppState): ImageWorkspaceFacts {
   const kind = capability && capabilityInputKind(capability);
   const activeImage = findActiveImage(state);
   const hasProductImage = activeImage !== undefined;
-  const referenceImageCount = state.referenceImages.length;
+  const sentReferenceCount = kind === 'multi_ref' ? listSentReferences(state).length : 0;
   const sizePresetId = isServerManaged ? resolveSizePresetId(model, state.imageSizePresetId) : undefined;
 
   const qualityOptions: QualityOption[] = isServerManaged
@@ -219,7 +238,7 @@ export function deriveImageWorkspace(state: AppState): ImageWorkspaceFacts {
   const promptRequired = isPromptRequired(state, capability);
 
   const inputValidation: CapabilityInputValidation = capability
-    ? validateCapabilityInputs(capability, { hasProductImage, referenceImageCount })
+    ? validateCapabilityInputs(capability, { hasProductImage, referenceImageCount: sentReferenceCount })
     : hasProductImage
       ? { valid: true }
       : { valid: false, message: '请先添加商品图。' };
@@ -249,10 +268,9 @@ export function deriveImageWorkspace(state: AppState): ImageWorkspaceFacts {
     isTextMode: kind === 'text',
     isMultiReferenceMode: kind === 'multi_ref',
     activeImage,
-    inputImageCount: kind === 'text' ? 0 : Number(hasProductImage) + (kind === 'multi_ref' ? referenceImageCount : 0),
-    maxReferenceImages: isServerManaged
-      ? Math.max(0, (domesticModel!.limits?.maxInputImages ?? 1) - 1)
-      : (cloudModel?.maxReferenceImages ?? 0),
+    inputImageCount: kind === 'text' ? 0 : Number(hasProductImage) + sentReferenceCount,
+    maxReferenceImages: countReferencePlaces(model),
+    sentReferenceCount,
     maxOutputCount: isCapabilityDriven ? maxGenerationOutputCount : 4,
     sizePresetId,
     qualityOptions,

@@ -77,10 +77,11 @@ function ReferenceImages() {
   const { imageInputs } = usePage();
   const images = usePageState((state) => state.referenceImages);
   const capability = usePageState((state) => state.imageCapability);
-  const { inputValidation, hasProductImage, isServerManaged } = useImageWorkspace((facts) => ({
+  const { inputValidation, hasProductImage, isServerManaged, maxReferenceImages } = useImageWorkspace((facts) => ({
     inputValidation: facts.inputValidation,
     hasProductImage: facts.activeImage !== undefined,
     isServerManaged: facts.isServerManaged,
+    maxReferenceImages: facts.maxReferenceImages,
   }));
   const inputs = { hasProductImage, referenceImageCount: images.length };
   const suggestion = suggestMultiReferenceCapability(capability, inputs, generationCapabilityOrder);
@@ -99,9 +100,12 @@ function ReferenceImages() {
       {images.length > 0 && (
         <div className={styles.figures}>
           {images.map(({ sourceImagePath, previewDataUrl }, index) => (
-            <figure key={sourceImagePath}>
+            <figure key={sourceImagePath} data-unsent={index >= maxReferenceImages || undefined}>
               <Picture src={previewDataUrl} alt={`参考图 ${index + 1}`} fit="cover" />
-              <figcaption>参考图 {index + 1}</figcaption>
+              <figcaption>
+                参考图 {index + 1}
+                {index >= maxReferenceImages && '，当前模型不使用'}
+              </figcaption>
               <IconButton
                 icon={X}
                 size="small"

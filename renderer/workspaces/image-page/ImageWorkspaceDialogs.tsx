@@ -76,10 +76,10 @@ function GenerationConfirmation() {
     defaultExportDir: page.exportFolder,
   }));
   const templateCount = usePageState((page) => page.imagePresetIds.length);
-  const referenceCount = usePageState((page) => page.referenceImages.length);
   const facts = useImageWorkspace((workspace) => ({
     activeImage: workspace.activeImage,
     capability: workspace.capability,
+    sentReferenceCount: workspace.sentReferenceCount,
     singleCost: workspace.singleCost,
     batchCost: workspace.batchCost,
     availablePoints: workspace.availablePoints,
@@ -93,7 +93,7 @@ function GenerationConfirmation() {
       mode={mode}
       activeImage={facts.activeImage}
       generationCapability={facts.capability}
-      referenceImageCount={facts.capability ? referenceCount : 0}
+      referenceImageCount={facts.sentReferenceCount}
       estimatedCostCents={isSingle ? facts.singleCost : facts.batchCost}
       walletBalanceCents={facts.availablePoints}
       totalOutputCount={templateCount * state.outputCount * (isSingle ? 1 : state.importedImages.length)}

@@ -13,6 +13,7 @@ import {
   deriveImageWorkspace,
   findActiveImage,
   isPromptRequired,
+  listSentReferences,
 } from '../deriveImageWorkspace.ts';
 import {
   capabilityAfterProductImageAdded,
@@ -70,7 +71,7 @@ export function createImageQueueActions(
     const kind = capability && capabilityInputKind(capability);
     return {
       sourceImage: kind === 'text' ? null : (image ?? null),
-      referenceImages: kind === 'multi_ref' ? state.referenceImages : [],
+      referenceImages: kind === 'multi_ref' ? listSentReferences(state) : [],
       request: buildImageGenerationRequest(state, image, capability),
       ratioAdaptationMode: kind === 'text' ? 'none' : state.ratioAdaptationMode,
       promptRequired: isPromptRequired(state, capability),

@@ -1,6 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import type { AppState } from '../../../renderer/page/AppState.ts';
-import { buildImageGenerationRequest } from '../../../renderer/workspaces/deriveImageWorkspace.ts';
+import {
+  buildImageGenerationRequest,
+  deriveImageWorkspace,
+} from '../../../renderer/workspaces/deriveImageWorkspace.ts';
 import { createGate } from '../../doubles/createGate.ts';
 import { ben, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
@@ -100,6 +103,23 @@ test('takes as many reference pictures as the model and the upload can hold', as
   await imageInputs.addReferenceImages();
   expect(store.get().referenceImages).toHaveLength(2);
   expect(store.get().toast.text).toBe('已添加 2 张参考图；超出当前模型数量上限的图片未加入。');
+});
+
+test('what the next model does not take is told, and neither sent nor promised', async () => {
+  const referenceImages = ['a', 'b'].map((name) => createImage(name));
+  const { store } = await openInputs({
+    importedImages: [createImage('main')],
+    referenceImages,
+    imageCapability: 'multi_ref_to_image_single',
+  });
+  const [model] = store.get().managedImageModels;
+  store.set({ managedImageModels: [model!, { ...model!, modelId: 'nano-banana', maxReferenceImages: 1 }] });
+  store.set({ imageModelId: 'nano-banana' });
+  expect(store.get().toast.text).toBe('1 张参考图超出当前模型的数量上限，不会发送。');
+  expect(buildImageGenerationRequest(store.get()).referenceImagePaths).toEqual([referenceImages[0]!.sourceImagePath]);
+  expect(deriveImageWorkspace(store.get())).toMatchObject({ sentReferenceCount: 1, inputImageCount: 2 });
+  store.set({ imageModelId: model!.modelId });
+  expect(buildImageGenerationRequest(store.get()).referenceImagePaths).toHaveLength(2);
 });
 
 test('the first picture left takes the place of the removed one', async () => {
