@@ -1,5 +1,6 @@
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
+import { keepClicksTogether } from '../ui/keepClicksTogether.ts';
 import { keepFocus } from '../ui/keepFocus.ts';
 import { AppRoot } from './AppRoot.tsx';
 
@@ -14,6 +15,7 @@ export function startRenderer(): void {
     // The title bar keeps its left end free for the window buttons of macOS.
     if (window.lensmora.platform === 'darwin') document.documentElement.dataset['platform'] = 'darwin';
     keepFocus();
+    keepClicksTogether();
     createRoot(element!, { onUncaughtError: showFailure }).render(
       <StrictMode>
         <AppRoot />

@@ -2,7 +2,7 @@ import { type RefObject, useEffectEvent, useLayoutEffect } from 'react';
 import { focusArea } from './focusArea.ts';
 
 /** What stays usable beside an open dialog, such as the notices. */
-const companions = '[data-beside-dialogs]';
+export const companions = '[data-beside-dialogs]';
 export const focusableSelector = [
   'button:not([disabled])',
   'a[href]',
@@ -15,6 +15,8 @@ export const focusableSelector = [
 
 /** The open dialogs, the topmost last. */
 const dialogs: HTMLElement[] = [];
+export const topDialog = (): HTMLElement | undefined => dialogs.at(-1);
+
 /** What they keep from being used, with the `aria-hidden` that it had before. */
 const madeInert = new Map<HTMLElement, string | null>();
 
@@ -38,7 +40,7 @@ function keepOnlyTopDialogUsable(): void {
     else element.setAttribute('aria-hidden', ariaHidden);
   }
   madeInert.clear();
-  const top = dialogs.at(-1);
+  const top = topDialog();
   if (top) makeInertOutside([top, ...document.querySelectorAll(companions)], document.body);
 }
 
@@ -53,7 +55,7 @@ function keepTabInside(event: KeyboardEvent): void {
       element.checkVisibility({ visibilityProperty: true }),
   );
   const [from, to] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]];
-  const dialog = dialogs.at(-1);
+  const dialog = topDialog();
   const { activeElement } = document;
   if (to && activeElement !== from && activeElement !== dialog) return;
   event.preventDefault();
