@@ -4,8 +4,10 @@ import {
   type HistoryCommand,
   type HistoryStacks,
   isStored,
+  listPatches,
   type PatchPixels,
   type RasterPatchCommand,
+  withPatches,
 } from '../engine/history/HistoryCommand.ts';
 import type { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
 import { decodeHistoryPatchPng } from '../project/historyPatchPng.ts';
@@ -17,6 +19,8 @@ import { loadLayerPixels } from './loadLayerPixels.ts';
 type Direction = 'undo' | 'redo';
 type StoredStroke = RasterPatchCommand<PatchPixels>;
 
+const halves = { undo: 'before', redo: 'after' } as const;
+
 /**
  * Reads what a step of an earlier session needs: its pixels, or the layers that it brings back. Null when the step can
  * be taken at once.
@@ -27,9 +31,10 @@ export function readHistoryStep(
   direction: Direction,
 ): Promise<HistoryCommand> | null {
   if (command.kind === 'raster-patch') {
-    const { layerId, before, after } = command.patch;
-    if (engine?.missingTiles.has(layerId)) return Promise.reject(new Error('A part of the layer is missing.'));
-    return isStored(direction === 'undo' ? before : after) ? readPatch(command, direction) : null;
+    const isMissing = engine?.missingTiles.has(command.patch.layerId);
+    if (isMissing) return Promise.reject(new Error('A part of the layer is missing.'));
+    const isRead = listPatches(command).every((patch) => !isStored(patch[halves[direction]]));
+    return isRead ? null : readStroke(command, direction);
   }
   const { layers } = direction === 'undo' ? command.before : command.after;
   const missing = engine ? layers.filter((layer) => lacksPixels(engine, layer)) : [];
@@ -37,12 +42,14 @@ export function readHistoryStep(
   return bringBack(engine, missing, { undoStack, redoStack }, props.onLoadLayerRaster).then(() => command);
 }
 
-async function readPatch(command: StoredStroke, direction: Direction): Promise<StoredStroke> {
-  const half = direction === 'undo' ? 'before' : 'after';
-  const { [half]: pixels, rect } = command.patch;
-  if (!isStored(pixels)) return command;
-  const read = await decodeHistoryPatchPng(pixels.path, rect.width, rect.height);
-  return { ...command, patch: { ...command.patch, [half]: read } };
+async function readStroke(command: StoredStroke, direction: Direction): Promise<StoredStroke> {
+  const half = halves[direction];
+  const parts = await mapWithLimit(listPatches(command), historyCommandsAtOnce, async (patch) => {
+    const { [half]: pixels, rect } = patch;
+    if (!isStored(pixels)) return patch;
+    return { ...patch, [half]: await decodeHistoryPatchPng(pixels.path, rect.width, rect.height) };
+  });
+  return withPatches(command, requireAll(parts));
 }
 
 function lacksPixels(engine: PersonalCanvasRasterEngine, { id, kind }: PersonalCanvasLayer): boolean {
@@ -61,7 +68,7 @@ async function bringBack(
       (command): command is StoredStroke => command.kind === 'raster-patch' && command.patch.layerId === layer.id,
     );
     try {
-      const painted = await mapWithLimit(strokes, historyCommandsAtOnce, (stroke) => readPatch(stroke, 'redo'));
+      const painted = await mapWithLimit(strokes, historyCommandsAtOnce, (stroke) => readStroke(stroke, 'redo'));
       await loadLayerPixels(engine, findStoredLayer(layer, stacks), onLoadLayerRaster);
       if (engine.missingTiles.has(layer.id)) throw new Error('A part of the layer is missing.');
       for (const stroke of requireAll(painted)) engine.applyRasterPatch(stroke, 'redo');

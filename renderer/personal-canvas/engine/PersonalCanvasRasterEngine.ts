@@ -6,6 +6,7 @@ import { fillInWorker } from './smart-fill/fillInWorker.ts';
 import {
   type HistoryCommand,
   isStored,
+  listPatches,
   type PatchPixels,
   type RasterPatch,
   type RasterPatchCommand,
@@ -273,15 +274,19 @@ export class PersonalCanvasRasterEngine extends DocumentRenderer {
     if (command.kind === 'raster-patch') this.applyRasterPatch(command, direction);
   }
 
-  applyRasterPatch({ patch }: RasterPatchCommand<PatchPixels>, direction: 'undo' | 'redo'): void {
-    const { layerId, rect } = patch;
-    const bytes = direction === 'undo' ? patch.before : patch.after;
-    if (isStored(bytes)) throw new Error('The pixels of this step have not been read.');
-    if (patch.resolution === 'document') {
-      this.#writeFullResolution(layerId, rect, bytes);
-    } else {
-      writeRasterRect(this.requireRaster(layerId), rect, bytes);
-      this.proxyRectChanged(layerId, rect);
+  applyRasterPatch(command: RasterPatchCommand<PatchPixels>, direction: 'undo' | 'redo'): void {
+    const parts = listPatches(command).map((patch) => ({
+      ...patch,
+      bytes: direction === 'undo' ? patch.before : patch.after,
+    }));
+    for (const { layerId, resolution, rect, bytes } of parts) {
+      if (isStored(bytes)) throw new Error('The pixels of this step have not been read.');
+      if (resolution === 'document') {
+        this.#writeFullResolution(layerId, rect, bytes);
+      } else {
+        writeRasterRect(this.requireRaster(layerId), rect, bytes);
+        this.proxyRectChanged(layerId, rect);
+      }
     }
   }
 

@@ -11,6 +11,7 @@ import {
   validatePersistedHistory,
 } from './PersistedPersonalCanvasHistory.ts';
 import { historyCommandsAtOnce } from './persistHistory.ts';
+import { joinStrokes } from './strokeParts.ts';
 
 /** Answers the pixels of one half of a patch, or where they will be found. */
 type HistoryPatchReader = (path: string, width: number, height: number) => Promise<PatchPixels>;
@@ -41,7 +42,7 @@ export async function loadPersistedHistory(
   const [undo, redo] = await Promise.all(
     [stored.undoStack, stored.redoStack].map((stack) => mapWithLimit(stack, historyCommandsAtOnce, load)),
   );
-  return { undoStack: requireAll(undo!), redoStack: requireAll(redo!) };
+  return { undoStack: joinStrokes(requireAll(undo!)), redoStack: joinStrokes(requireAll(redo!)) };
 }
 
 /** Both documents of a step, with their files where this computer keeps them. */

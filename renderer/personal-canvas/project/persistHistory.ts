@@ -9,6 +9,7 @@ import {
 } from '../engine/history/HistoryCommand.ts';
 import { sameRect } from '../engine/geometry/rects.ts';
 import { listFilePaths } from '../../../shared/filePathsInJson.ts';
+import { splitStrokes } from './strokeParts.ts';
 import type { PersistedHistoryCommand, PersistedPersonalCanvasHistory } from './PersistedPersonalCanvasHistory.ts';
 
 /** Stores the pixels of one half of a patch and answers where. */
@@ -52,7 +53,7 @@ export async function persistHistory(
     return { ...common, kind: 'raster-patch', patch: { ...place, beforePath, afterPath, byteLength } };
   };
   const [undo, redo] = await Promise.all(
-    [undoStack, redoStack].map((stack) => mapWithLimit(stack, historyCommandsAtOnce, persist)),
+    [undoStack, redoStack].map((stack) => mapWithLimit(splitStrokes(stack), historyCommandsAtOnce, persist)),
   );
   return { schemaVersion: 1, undoStack: requireAll(undo!), redoStack: requireAll(redo!) };
 }

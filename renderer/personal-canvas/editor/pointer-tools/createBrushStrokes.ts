@@ -2,6 +2,7 @@ import { errorMessage } from '../../../utils/errorMessage.ts';
 import { brushSizeToProxy } from '../../engine/geometry/editorView.ts';
 import type { ActiveStroke } from '../../engine/brushes/ActiveStroke.ts';
 import { cloneSourcePoint } from '../../engine/brushes/cloneStamp.ts';
+import { keepTouchedPixels } from '../../engine/history/keepTouchedPixels.ts';
 import { isOriginalLayer } from '../../engine/document/layerEdits.ts';
 import { isSurroundedByNothing } from '../../engine/brushes/maskSurroundings.ts';
 import type { CanvasPoint, CanvasRect, PersonalCanvasDocument } from '../../engine/document/PersonalCanvasDocument.ts';
@@ -120,7 +121,7 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
         engine.applyHistoryCommand(command, 'undo'); // its layer was deleted meanwhile
         return;
       }
-      dispatch({ type: 'history/commit', command });
+      dispatch({ type: 'history/commit', command: keepTouchedPixels(command) });
       if (!isClone) showEditorToast('智能填充已完成。', 'success');
     } catch (error) {
       if (!(error instanceof PersonalCanvasOperationCancelledError)) {

@@ -22,6 +22,20 @@ export interface DocumentCommand extends CommandBase {
 export interface RasterPatchCommand<Pixels = Uint8ClampedArray> extends CommandBase {
   kind: 'raster-patch';
   patch: RasterPatch<Pixels>;
+  /** What else the stroke has touched: a long one is kept in parts, as the rect around it is mostly untouched. */
+  otherPatches?: RasterPatch<Pixels>[];
+}
+
+export const listPatches = <Pixels>({
+  patch,
+  otherPatches = [],
+}: RasterPatchCommand<Pixels>): RasterPatch<Pixels>[] => [patch, ...otherPatches];
+
+export function withPatches<Pixels>(
+  { patch: _patch, otherPatches: _others, ...command }: RasterPatchCommand<PatchPixels>,
+  [patch, ...otherPatches]: RasterPatch<Pixels>[],
+): RasterPatchCommand<Pixels> {
+  return { ...command, patch: patch!, ...(otherPatches.length > 0 && { otherPatches }) };
 }
 
 /** The pixels of one rectangle of a raster layer before and after a stroke. */
@@ -52,7 +66,9 @@ const documentCommandCosts = new WeakMap<DocumentCommand, number>();
 
 /** The bytes that the command takes; those of a document command are counted once. */
 export function historyCommandCost(command: HistoryCommand): number {
-  if (command.kind !== 'document') return command.patch.before.byteLength + command.patch.after.byteLength + 512;
+  if (command.kind !== 'document') {
+    return listPatches(command).reduce((sum, { before, after }) => sum + before.byteLength + after.byteLength + 512, 0);
+  }
   const known = documentCommandCosts.get(command);
   if (known !== undefined) return known;
   const cost = 2 * (measureDocumentText(command.before) + measureDocumentText(command.after)) + 512;
@@ -89,7 +105,8 @@ function countExcess(commands: readonly HistoryCommand[]): number {
 
 function copyCommand(command: HistoryCommand): HistoryCommand {
   if (command.kind !== 'document') {
-    return { ...command, patch: { ...command.patch, rect: { ...command.patch.rect } } };
+    const patches = listPatches(command).map((patch) => ({ ...patch, rect: { ...patch.rect } }));
+    return withPatches(command, patches);
   }
   const copy = { ...command, before: snapshotDocument(command.before), after: snapshotDocument(command.after) };
   documentCommandCosts.set(copy, historyCommandCost(command));

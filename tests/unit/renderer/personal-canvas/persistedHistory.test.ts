@@ -70,6 +70,22 @@ test('the steps of an editing session can be undone in the next one, and their p
   expect(files.size).toBe(6);
 });
 
+test('a stroke in parts is one step again, though each part is stored as earlier versions read it', async () => {
+  const { write, read } = openFiles();
+  const stroke = createPatch('a');
+  const otherPatches = [4, 7].map((x) => ({ ...stroke.patch, rect: { ...stroke.patch.rect, x } }));
+  const stacks = { undoStack: [createPatch('b'), { ...stroke, otherPatches }], redoStack: [createPatch('c')] };
+  const stored = reload(await persistHistory(stacks, null, write));
+  expect(stored.undoStack.map((entry) => 'patch' in entry && entry.patch.rect.x)).toEqual([1, 1, 4, 7]);
+  expect(await loadPersistedHistory(stored, read)).toEqual(stacks);
+  // An earlier version takes the parts back one after another.
+  stored.redoStack.push(...stored.undoStack.splice(-3).toReversed());
+  const { redoStack } = await loadPersistedHistory(stored, read);
+  expect(redoStack.map(historyCommandCost)).toEqual(
+    [...stacks.redoStack, stacks.undoStack[1]!].map(historyCommandCost),
+  );
+});
+
 test('steps of an earlier session are kept without reading their pixels', async () => {
   const { write, files } = openFiles();
   const stacks = { undoStack: [createDeletion(), createPatch('a')], redoStack: [createPatch('b')] };

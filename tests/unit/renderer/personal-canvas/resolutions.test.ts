@@ -1,5 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { listGridTiles } from '../../../../renderer/personal-canvas/engine/geometry/listGridTiles.ts';
+import { historyCommandCost } from '../../../../renderer/personal-canvas/engine/history/HistoryCommand.ts';
+import { keepTouchedPixels } from '../../../../renderer/personal-canvas/engine/history/keepTouchedPixels.ts';
 import { pasteRasterRegion, wholeRect } from '../../../../renderer/personal-canvas/engine/pixels/rasterRegions.ts';
 import type { StrokeTool } from '../../../../renderer/personal-canvas/engine/brushes/strokeEffects.ts';
 import { digest } from './digest.ts';
@@ -74,6 +76,31 @@ function drawStroke({ engine, document, random, repairId }: Opened, tool: Stroke
   engine.continueStroke(pickPoint());
   return engine.endStroke(document);
 }
+
+test.each([1536, 700])('a long stroke costs what it touches, and comes back whole (proxy of %i)', (proxySide) => {
+  const opened = openRandomDocument(1, 1400, 1000, proxySide);
+  const { engine, document, repairId } = opened;
+  const { width, height } = engine.proxy;
+  const options = {
+    tool: 'clone',
+    size: 8,
+    hardness: 60,
+    opacity: 80,
+    source: engine.renderComposite(document),
+  } as const;
+  const before = readLayer(opened);
+  engine.beginStroke(repairId, { x: 5, y: 5 }, { ...options, sampleAnchor: { x: 40, y: 9 } });
+  engine.continueStroke({ x: width - 5, y: height / 2 });
+  engine.continueStroke({ x: 5, y: height - 5 });
+  const whole = engine.endStroke(document)!;
+  const command = keepTouchedPixels(whole);
+  const after = readLayer(opened);
+  expect(historyCommandCost(command)).toBeLessThan(historyCommandCost(whole) / 3);
+  engine.applyHistoryCommand(command, 'undo');
+  expect(readLayer(opened)).toEqual(before);
+  engine.applyHistoryCommand(command, 'redo');
+  expect(readLayer(opened)).toEqual(after);
+});
 
 /** The layer's pixels in both resolutions. */
 const readLayer = ({ engine, repairId }: Opened) => ({
