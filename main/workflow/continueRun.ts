@@ -3,7 +3,7 @@ import { listKeptSteps, type ProductRun } from '../../shared/infiniteCanvas/list
 import { listOutdatedNodeIds } from '../../shared/infiniteCanvas/listOutdatedNodeIds.ts';
 import type { CanvasProject } from '../../shared/records/canvas.ts';
 import type { CanvasQueueItem, CanvasRunStep, CanvasWorkflowRun } from '../../shared/records/workflow.ts';
-import { createRun } from './createRun.ts';
+import { createRun, readWorkflow } from './createRun.ts';
 import { copyStep, retryStep } from './runSteps.ts';
 
 interface ContinuedRun {
@@ -24,7 +24,7 @@ export function continueRun(
 ): ContinuedRun | undefined {
   const { item, run, steps } = former;
   const next = createRun(reopened, project);
-  const workflow = { nodes: project.workflowNodes, edges: project.workflowEdges };
+  const workflow = readWorkflow(project);
   const kept = listKeptSteps(former, workflow);
   const keptIds = new Set(kept.map(({ nodeId }) => nodeId));
   const earlierNodes = indexNodes(run.workflowSnapshot.nodes);

@@ -27,13 +27,7 @@ const isText = ({ dataType }: WorkflowEdge): boolean => dataType === 'prompt';
 
 /** Hundreds of products share a few parts. */
 const divideWorkflow = deriveOnce(({ nodes, edges }: WorkflowGraph) => {
-  const queues = nodes
-    .filter(({ kind }) => kind === 'imageQueue')
-    .map((node) => ({
-      id: node.id,
-      ticked: identify(listTickedImages(node)),
-      held: identify([...(node.queueImagePaths ?? []), ...listTickedImages(node)]),
-    }));
+  const queues = nodes.filter(({ kind }) => kind === 'imageQueue').map(readQueue);
   const pictureEdges = edges.filter((edge) => !isText(edge));
   const reach = (queueIds: string[]) =>
     [pictureEdges, edges].map((links) => reachNodes(queueIds, links, 'from')) as [Set<string>, Set<string>];
@@ -53,8 +47,8 @@ const divideWorkflow = deriveOnce(({ nodes, edges }: WorkflowGraph) => {
   }
 
   const parts = new Map<string, ProductWorkflow>();
-  return ({ sourcePath, originalPath }: QueuedProduct): ProductWorkflow => {
-    const files = [...identify([sourcePath, originalPath])];
+  return (product: QueuedProduct): ProductWorkflow => {
+    const files = listFiles(product);
     const listQueues = (list: 'ticked' | 'held') =>
       queues.filter((queue) => files.some((file) => queue[list].has(file)));
     const holders = [listQueues('ticked'), listQueues('held')].find((found) => found.length > 0);
@@ -67,7 +61,15 @@ const divideWorkflow = deriveOnce(({ nodes, edges }: WorkflowGraph) => {
   };
 });
 
-const identify = (paths: readonly string[]): ReadonlySet<string> => new Set(paths.map(assetPathIdentity));
+const readQueue = deriveOnce((node: WorkflowNode) => {
+  const ticked = listTickedImages(node).map(assetPathIdentity);
+  const held = (node.queueImagePaths ?? []).map(assetPathIdentity);
+  return { id: node.id, ticked: new Set(ticked), held: new Set([...held, ...ticked]) };
+});
+
+const listFiles = deriveOnce(({ sourcePath, originalPath }: QueuedProduct) =>
+  [sourcePath, originalPath].map(assetPathIdentity),
+);
 
 function withoutProducts(node: WorkflowNode): WorkflowNode {
   if (node.kind !== 'imageQueue') return node;

@@ -26,13 +26,14 @@ export function listOutdatedNodeIds(
     return inputs.get(node.id) !== inputsThen.get(node.id) || !settings.every((field) => isSame(node, earlier, field));
   };
   const edited = part.nodes.filter(isEdited).map(({ id }) => id);
-  return reachNodes([...edited, ...changed], now.edges, 'from');
+  return reachNodes([...edited, ...changed], part.edges, 'from');
 }
 
 function isSame(a: WorkflowNode, b: WorkflowNode, field: keyof WorkflowNode): boolean {
+  if (a[field] === b[field]) return true;
   const defaults: Partial<WorkflowNode> = orderDefaults;
-  const [one, other] = [a, b].map((node) => node[field] ?? defaults[field] ?? null);
-  return one === other || JSON.stringify(one) === JSON.stringify(other);
+  const [one, other] = [a, b].map((node) => JSON.stringify(node[field] ?? defaults[field] ?? null));
+  return one === other;
 }
 
 /** By node: what flows into it, and where. Whichever queue it comes from, the product's photo is the same. */

@@ -44,9 +44,9 @@ export const deriveShownProducts = createDerivation(
     const seen = new Set<ProductWorkflow>();
     return [...new Set(selected && [selected, ...queueItems])].filter((item) => {
       const part = findProductWorkflow(workflow, item);
-      const isNews =
-        !seen.has(part) && part.nodes.some(({ id, kind }) => isModelNodeKind(kind) && !shownNodeIds.has(id));
+      if (seen.has(part)) return false;
       seen.add(part);
+      const isNews = part.nodes.some(({ id, kind }) => isModelNodeKind(kind) && !shownNodeIds.has(id));
       for (const { id } of part.nodes) shownNodeIds.add(id);
       return isNews || item === selected;
     });
