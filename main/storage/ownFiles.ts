@@ -20,6 +20,8 @@ export const isPictureOrFilm = (path: string): boolean => mediaName.test(path);
  */
 export async function isNamedInside(userDataPath: string, path: string): Promise<boolean> {
   if (!isAbsolute(path) || path.includes('\0')) return false;
+  // On Windows, "lensmora.sqlite:cup.png" is a part of the library.
+  if (process.platform === 'win32' && path.slice(2).includes(':')) return false;
   // A linked folder has two names.
   return isPathInside(userDataPath, path) || isPathInside(await followLinks(userDataPath), path);
 }

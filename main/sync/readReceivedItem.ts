@@ -34,8 +34,16 @@ function readPayload(item: CloudLibraryItem): object | undefined {
   if (isDeeperThan(mostLevels, item.payload)) return undefined;
   const payload = payloadShapes[item.kind](readMember(item.payload, ''));
   if (item.kind === 'history_job' && payload) return endJob(payload as { job: GenerationJob });
-  // It becomes the name of the folder with the canvas's files.
-  return item.kind === 'canvas_project' && !/^[\w-]{1,128}$/.test(localIdForCloudItem(item)) ? undefined : payload;
+  return item.kind === 'canvas_project' && !isFolderName(localIdForCloudItem(item)) ? undefined : payload;
+}
+
+/**
+ * The id of a canvas is the name of the folder with its files. Some systems don't tell capitals apart: there, the id of
+ * another canvas in capitals would be the other one's folder, which goes with the canvas.
+ */
+function isFolderName(id: string): boolean {
+  const isLoudUuid = /^[\dA-F-]{36}$/i.test(id) && /[A-F]/.test(id);
+  return /^[\w-]{1,128}$/.test(id) && !isLoudUuid;
 }
 
 /** Work under way elsewhere comes when it is done. Here it would be taken up, and might be paid, once more. */

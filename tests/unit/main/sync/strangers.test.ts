@@ -196,7 +196,9 @@ test('a malformed record is left out, or completed, and the good ones beside it 
     queue: [createQueueItem('canvas', 'cup'), { ...createQueueItem('canvas', 'mug'), id: undefined }, null],
     steps: [{}],
   });
-  await put('canvas_project', '../canvas', { project: describeCanvas('../canvas', []) });
+  for (const id of ['../canvas', randomUUID().toUpperCase()]) {
+    await put('canvas_project', id, { project: describeCanvas(id, []) });
+  }
   await put('history_job', 'good', { job: work });
   await service.syncNow();
   const jobs = database.listJobs(userId);
