@@ -9,6 +9,7 @@ import type {
   CloudLibraryUploadInput,
 } from '../cloud/cloudLibraryRecords.ts';
 import { readReceivedItem } from './readReceivedItem.ts';
+import { payloadShapes } from './receivedShapes.ts';
 
 /** The backend's calls for the sync. Every item that they answer has been read. */
 export class CloudLibrary {
@@ -24,7 +25,9 @@ export class CloudLibrary {
 
   async listCloudLibraryChanges(cursor: string | undefined, limit: number): Promise<CloudLibraryChangePage> {
     const page = await this.#client.listCloudLibraryChanges(cursor, limit);
-    return { ...page, items: page.items.map(readReceivedItem) };
+    // Of other kinds only a later version knows what they are.
+    const items = page.items.filter(({ kind }) => Object.hasOwn(payloadShapes, kind));
+    return { ...page, items: items.map(readReceivedItem) };
   }
 
   async putCloudLibraryItem(itemId: string, input: CloudLibraryItemInput): Promise<CloudLibraryPutResult> {

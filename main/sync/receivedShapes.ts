@@ -55,11 +55,9 @@ const shape =
       Object.fromEntries(Object.entries(members).filter(([member]) => names.has(member) === isNeeded)),
     );
     const read = record<Value>(required as object, optional as object);
-    return (value) => read(isPlainObject(value) ? withoutNulls(value) : value);
+    const isKept = ([member, content]: [string, unknown]): boolean => content !== null || !(member in members);
+    return (value) => read(isPlainObject(value) ? Object.fromEntries(Object.entries(value).filter(isKept)) : value);
   };
-
-const withoutNulls = (value: object): object =>
-  Object.fromEntries(Object.entries(value).filter(([, member]) => member !== null));
 
 /** The same for several members. */
 const each = <Names extends string>(reader: Reader<unknown>, names: Names): Record<Words<Names>, Reader<unknown>> =>
