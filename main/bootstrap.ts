@@ -161,6 +161,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
   const promptRequests = new PromptRequests();
   const generationGates = new GenerationGates({ accountService, productShotService, videoGenerationService });
   const canvasWorkflowRunner = createCanvasWorkflowRunner({
+    userDataPath,
     database,
     backendClient,
     canvasAssetService,

@@ -46,6 +46,8 @@ export interface CanvasRunnerDependencies {
   cancelImageGeneration(remoteJobId: string, userId: string): Promise<unknown>;
   cancelVideoGeneration(remoteJobId: string, userId: string): Promise<unknown>;
   generatePrompt(request: PromptGenerationRequest): Promise<PromptGenerationResult>;
+  /** Fails for pictures that only a watched folder may bring. */
+  requireOwnFiles?(paths: string[]): Promise<void>;
   /** Whether works have been made from a picture. */
   hasJobFrom?(userId: string, sourceImagePath: string): boolean;
   onProgress(progress: CanvasRunnerProgress): void;
@@ -112,7 +114,7 @@ export class CanvasWorkflowRunner {
     source: 'manual' | 'watch-folder' = 'manual',
   ): Promise<CanvasQueueItem[]> {
     this.#records.requireProject(userId, projectId);
-    const count = await this.#intake.addFiles(userId, projectId, filePaths);
+    const count = await this.#intake.addFiles(userId, projectId, filePaths, source);
     return this.#takeUp(userId, projectId, source === 'manual' ? { source } : { source, discoveredCount: count });
   }
 

@@ -6,7 +6,10 @@ import type { CanvasRunnerDependencies } from './CanvasWorkflowRunner.ts';
 import { isQueuedPicture } from './isQueuedPicture.ts';
 import { nowIso } from './RunnerRecords.ts';
 
-type QueueIntakeDependencies = Pick<CanvasRunnerDependencies, 'database' | 'canvasAssetService' | 'hasJobFrom'>;
+type QueueIntakeDependencies = Pick<
+  CanvasRunnerDependencies,
+  'database' | 'canvasAssetService' | 'requireOwnFiles' | 'hasJobFrom'
+>;
 
 const stagingsAtOnce = 16;
 
@@ -22,13 +25,15 @@ export class QueueIntake {
     userId: string,
     projectId: string,
     filePaths: string[],
+    source: 'manual' | 'watch-folder',
     isWanted: (image: StagedQueueImage) => boolean = () => true,
   ): Promise<number> {
-    const { database, canvasAssetService } = this.#dependencies;
+    const { database, canvasAssetService, requireOwnFiles } = this.#dependencies;
     const paths = [...new Set(filePaths.map((path) => resolve(path)))];
-    const stagings = await mapWithLimit(paths, stagingsAtOnce, (path) =>
-      canvasAssetService.stageQueueImage(projectId, path),
-    );
+    const stagings = await mapWithLimit(paths, stagingsAtOnce, async (path) => {
+      if (source === 'manual') await requireOwnFiles?.([path]);
+      return canvasAssetService.stageQueueImage(projectId, path);
+    });
     const staged = stagings.flatMap((staging) => (staging.status === 'fulfilled' ? staging.value : []));
     if (paths.length > 0 && staged.length === 0) throw new Error('所选图片均无效或已损坏，未加入队列。');
 
@@ -64,7 +69,7 @@ export class QueueIntake {
   async addFolder(userId: string, projectId: string, paths: string[]): Promise<number> {
     // What the user has taken out of the queue after its works were made is not made, and paid, once more.
     const isNew = ({ sourcePath }: StagedQueueImage): boolean => !this.#dependencies.hasJobFrom?.(userId, sourcePath);
-    return this.addFiles(userId, projectId, await this.#listUnqueued(userId, projectId, paths), isNew);
+    return this.addFiles(userId, projectId, await this.#listUnqueued(userId, projectId, paths), 'watch-folder', isNew);
   }
 
   /** The folder may hold thousands of pictures, which are not all read again. */

@@ -6,9 +6,11 @@ import type { GenerationGates } from '../generation/GenerationGates.ts';
 import type { ProductShotService } from '../generation/ProductShotService.ts';
 import type { VideoGenerationService } from '../generation/VideoGenerationService.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
+import { requireOwnFiles } from '../storage/ownFiles.ts';
 import { type CanvasRunnerDependencies, CanvasWorkflowRunner } from './CanvasWorkflowRunner.ts';
 
 export interface WorkflowServices {
+  userDataPath: string;
   database: AppDatabase;
   backendClient: BackendClient;
   canvasAssetService: CanvasAssetService;
@@ -21,6 +23,7 @@ export interface WorkflowServices {
 
 /** Workflows order and stop through the same services as the user's own clicks. */
 export function createCanvasWorkflowRunner({
+  userDataPath,
   database,
   backendClient,
   canvasAssetService,
@@ -42,6 +45,7 @@ export function createCanvasWorkflowRunner({
     cancelImageGeneration: (remoteJobId, userId) => productShotService.cancel(remoteJobId, userId),
     cancelVideoGeneration: (remoteJobId, userId) => videoGenerationService.cancel(remoteJobId, userId),
     generatePrompt: (request) => backendClient.generatePrompt(request),
+    requireOwnFiles: (paths) => requireOwnFiles(userDataPath, paths),
     hasJobFrom: (userId, sourceImagePath) => database.hasJobFrom(userId, sourceImagePath),
     onProgress,
   };

@@ -123,6 +123,7 @@ async function open(base: Base, { line, client }: Connection): Promise<Studio> {
   });
   const reports = new EventEmitter<{ workflow: [CanvasRunnerProgress] }>();
   const workflows = createCanvasWorkflowRunner({
+    userDataPath: folder,
     database,
     backendClient: client,
     canvasAssetService: canvasAssets,

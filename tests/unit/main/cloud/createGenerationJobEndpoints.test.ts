@@ -87,6 +87,20 @@ test.each<[fault: string, match: FaultRule['match'], action: FaultAction, messag
   expect(await readCharge()).toBe(0);
 });
 
+test('no picture from elsewhere on the computer is sent, whoever has named it', async () => {
+  const foreign = join(import.meta.dirname, '../../../fixtures/thermos-bottle.jpg');
+  const film = { expectedUserId: userId, idempotencyKey: randomUUID(), request: {} as never };
+  const prompt = { providerId: 'volcano', modelId: 'doubao-seed-2-1-pro', idempotencyKey: randomUUID() };
+  const attempts = [
+    () => client.createManagedImageJob(order({ sourceImagePath: foreign })),
+    () => client.createManagedImageJob(order({ referenceImagePaths: [foreign] })),
+    () => client.createManagedVideoJob({ ...film, sourceImagePath: foreign }),
+    () => client.generatePrompt({ ...prompt, productImagePath: foreign }),
+  ];
+  for (const attempt of attempts) await expect(attempt()).rejects.toThrow('No such file or directory');
+  expect(listPaths()).toEqual([]);
+});
+
 test('a list of references replaces the single one; without pictures the storage is not asked', async () => {
   const references = { referenceImagePaths: [photo, photo], referenceImagePath: '/nowhere.png' };
   await client.createManagedImageJob(order(references));

@@ -79,7 +79,9 @@ const areAll = (status: string) => (_steps: unknown, items: string[]) => items.e
 
 test('each queued picture goes through the workflow once', async () => {
   const { runner, progress, userId, projectId, read, waitFor } = await openWorkflow();
-  await runner.enqueueFiles(userId, projectId, [photos[0]!, photos[1]!, photos[0]!, join(studio.folder, 'gone.png')]);
+  const gone = join(studio.folder, 'gone.png');
+  const foreign = join(import.meta.dirname, '../../../fixtures/thermos-bottle.jpg');
+  await runner.enqueueFiles(userId, projectId, [photos[0]!, photos[1]!, photos[0]!, gone, foreign]);
   expect(read().items).toEqual(['pending', 'pending']);
   await runner.start(userId, projectId);
   await waitFor(areAll('completed'));
@@ -168,6 +170,7 @@ test('two computers that take up the same picture pay for it once', async () => 
   const images = new ProductShotService(folder, database, client);
   const accountService = new AccountService(client);
   const ofLaptop = createCanvasWorkflowRunner({
+    userDataPath: studio.folder,
     database,
     backendClient: client,
     canvasAssetService: canvasAssets,
