@@ -3,6 +3,7 @@ import type { DomesticImageModelDefinition, ImageSizePreset } from '../../shared
 import { normalizeManagedImageModelForSoftware } from '../../shared/normalizeManagedImageModelForSoftware.ts';
 import type {
   DomesticImageQuoteRequest,
+  ImageQuality,
   ManagedImageModel,
   ManagedImageQuote,
   ManagedImageQuoteRequest,
@@ -10,7 +11,7 @@ import type {
   ManagedVideoQuote,
   VideoQuoteRequest,
 } from '../../shared/records/models.ts';
-import { listOf, name, number, or, readAnswer, type Reader, record, text } from './answerReaders.ts';
+import { listOf, name, number, oneOf, or, readAnswer, type Reader, record, text } from './answerReaders.ts';
 import type { BackendSession } from './session/BackendSession.ts';
 import { normalizeManagedVideoModel } from './normalizeManagedVideoModel.ts';
 
@@ -26,8 +27,9 @@ const catalogue = <Entry>(entry: Reader<Entry>) => record<Catalogue<Entry>>({ it
 
 const texts = listOf(text);
 const modes = { aspectRatios: texts, capabilities: texts, nativeCapabilities: texts };
+const qualities = listOf(oneOf<ImageQuality>(['standard', 'high', 'ultra']));
 const imageModel = record<SentImageModel>(
-  { modelId: name, qualities: or(texts, []), pointsByQuality: or(record({}), {}), outputFormats: or(texts, []) },
+  { modelId: name, qualities: or(qualities, []), pointsByQuality: or(record({}), {}), outputFormats: or(texts, []) },
   modes,
 );
 const domesticImageModels = listOf(

@@ -13,7 +13,7 @@ import { AppBackdrop } from './AppBackdrop.tsx';
 import { AppDialogs, OpenConfirmation } from './AppDialogs.tsx';
 import { AppNotices } from './AppNotices.tsx';
 import styles from './AppRoot.module.css';
-import type { AppPage } from '../page/AppState.ts';
+import type { AppPage, AppState } from '../page/AppState.ts';
 import { createLazyScreen } from '../ui/createLazyScreen.tsx';
 import { createPage } from './createPage.ts';
 import { LazyScreenErrorBoundary } from '../ui/LazyScreenErrorBoundary.tsx';
@@ -51,15 +51,35 @@ function Frame() {
   );
 }
 
-/** What can't be drawn says so in its place, and is drawn anew at a press. */
+/** What can't be drawn says so in its place, and is drawn anew at a press, or as soon as other records have come. */
 function Recoverable({ label, children }: { label: string; children: ReactNode }) {
+  const { store } = usePage();
   const [failures, setFailures] = useState(0);
   return (
-    <LazyScreenErrorBoundary key={failures} label={label} onRetry={() => setFailures(failures + 1)}>
+    <LazyScreenErrorBoundary
+      key={failures}
+      label={label}
+      watchContent={(callback) => store.watch(listRecords, callback)}
+      onRetry={() => setFailures(failures + 1)}
+    >
       {children}
     </LazyScreenErrorBoundary>
   );
 }
+
+const listRecords = (state: AppState): unknown[] => [
+  state.historyJobs,
+  state.trashedJobs,
+  state.galleryItems,
+  state.wallet,
+  state.transactions,
+  state.transactionPage,
+  state.usageAnalytics,
+  state.managedImageModels,
+  state.domesticImageModels,
+  state.managedVideoModels,
+  state.promptConfig,
+];
 
 function ActivePage({ page }: { page: AppPage }) {
   if (page === 'video') return <VideoGenerationScreen />;

@@ -6,15 +6,32 @@ interface LazyScreenErrorBoundaryProps {
   /** A short noun: what could not be opened. */
   label: string;
   onRetry: () => void;
+  /** Calls back once what the children draw has changed, until the function that it gives is called. */
+  watchContent?: (callback: () => void) => () => void;
   children: ReactNode;
 }
 
 /** Keeps the frame usable when one part of the page fails to load or to draw. */
 export class LazyScreenErrorBoundary extends Component<LazyScreenErrorBoundaryProps, { hasFailed: boolean }> {
   override state = { hasFailed: false };
+  #stopWatching = (): void => undefined;
 
   static getDerivedStateFromError() {
     return { hasFailed: true };
+  }
+
+  /** What can't be drawn now may be corrected. */
+  override componentDidCatch() {
+    this.#stopWatching();
+    const stop = this.props.watchContent?.(() => {
+      this.#stopWatching();
+      this.setState({ hasFailed: false });
+    });
+    if (stop) this.#stopWatching = stop;
+  }
+
+  override componentWillUnmount() {
+    this.#stopWatching();
   }
 
   override render() {

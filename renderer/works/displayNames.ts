@@ -1,6 +1,7 @@
 import { getOwnValue } from '../../shared/getOwnValue.ts';
 import { providerConfigs } from '../../shared/imageModelChoices.ts';
 import { productShotPresets } from '../../shared/productShotPresets.ts';
+import type { ImageDimensions } from '../../shared/records/images.ts';
 import type { ImageQuality } from '../../shared/records/models.ts';
 import { getVideoModelMeta } from '../../shared/videoModelCatalogue.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
@@ -27,6 +28,11 @@ export const presetName = (presetId: string): string =>
 
 export const providerDisplayName = (providerId: string): string =>
   getOwnValue(providerConfigs, providerId)?.displayName ?? uiTexts.unknownProvider;
+
+/** Works that came from elsewhere may not tell theirs. */
+export const pixelSizeLabel = ({ width, height }: Partial<ImageDimensions> = {}): string =>
+  width && height ? `${width} × ${height}` : unknownSize;
+export const unknownSize = '—';
 
 export const videoModelDisplayName = (providerId: string, modelId: string): string =>
   getVideoModelMeta(providerId, modelId)?.displayName ?? modelId;

@@ -10,7 +10,7 @@ import type { ImportedImage } from '../../shared/records/images.ts';
 import type { GalleryItem } from '../../shared/records/library.ts';
 import { toFileUrl } from '../utils/toFileUrl.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
-import { imageModelDisplayName, presetName, videoModelDisplayName } from '../works/displayNames.ts';
+import { imageModelDisplayName, pixelSizeLabel, presetName, videoModelDisplayName } from '../works/displayNames.ts';
 import { fileNameFromPath, importedImageName, workExportName } from '../works/fileNames.ts';
 import {
   isRequestFieldKnown,
@@ -31,7 +31,7 @@ export function toImagePreview(result: ImageGenerationResult, job?: ImageGenerat
   const { imagePath, presetId, providerId, modelId, dimensions } = result;
   const title = presetName(presetId);
   const model = imageModelDisplayName(providerId, modelId);
-  const size = `${dimensions.width} × ${dimensions.height}`;
+  const size = pixelSizeLabel(dimensions);
   return {
     src: toFileUrl(imagePath),
     filePath: imagePath,
@@ -52,8 +52,8 @@ export function toImagePreview(result: ImageGenerationResult, job?: ImageGenerat
       kind: 'standalone',
       imagePath,
       originalPath: imagePath,
-      naturalWidth: dimensions.width,
-      naturalHeight: dimensions.height,
+      naturalWidth: dimensions?.width,
+      naturalHeight: dimensions?.height,
       title,
       providerId,
       modelId,

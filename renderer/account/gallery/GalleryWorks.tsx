@@ -42,7 +42,9 @@ export function GalleryWorks(props: GalleryWorksProps) {
   const [seenRatios, setSeenRatios] = useState<ReadonlyMap<string, number>>(new Map());
   const arrange = useMemo(() => {
     const ratios = items.map(({ id, dimensions }) =>
-      dimensions ? dimensions.width / dimensions.height : (seenRatios.get(id) ?? usualRatio),
+      dimensions?.width && dimensions.height
+        ? dimensions.width / dimensions.height
+        : (seenRatios.get(id) ?? usualRatio),
     );
     return (width: number) => fillRows(ratios, width);
   }, [items, seenRatios]);

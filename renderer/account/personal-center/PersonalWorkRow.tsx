@@ -31,6 +31,9 @@ const shortTime = new Intl.DateTimeFormat('zh-CN', {
   minute: '2-digit',
 });
 
+/** Unlike the texts of a date, its formats fail for one that can't be read. */
+const formatShortTime = (time: string): string => (Date.parse(time) ? shortTime.format(new Date(time)) : time);
+
 export function PersonalWorkRow(props: PersonalWorkRowProps) {
   const { work, isShown, isSelecting, canBeChosen, isChosen, onToggle, onOpen, onShow } = props;
   const { job, mediaType, result, title, createdAt } = work;
@@ -71,7 +74,7 @@ export function PersonalWorkRow(props: PersonalWorkRowProps) {
         <span title={ids}>{ids}</span>
       </td>
       <td>{mediaType === 'video' ? uiTexts.videoPage : uiTexts.imagePage}</td>
-      <td title={new Date(createdAt).toLocaleString('zh-CN')}>{shortTime.format(new Date(createdAt))}</td>
+      <td title={new Date(createdAt).toLocaleString('zh-CN')}>{formatShortTime(createdAt)}</td>
       <td className={styles.model} title={work.modelName}>
         {work.modelName}
       </td>

@@ -16,6 +16,7 @@ import { IconButton } from '../../ui/IconButton.tsx';
 import { Picture } from '../../ui/Picture.tsx';
 import {
   imageModelDisplayName,
+  pixelSizeLabel,
   presetName,
   providerDisplayName,
   videoModelDisplayName,
@@ -103,7 +104,7 @@ export function TrashedImageEntry({ job, entry, onRestore, onDeleteForever }: Tr
       <div className={styles.texts}>
         <strong>{presetName(presetId)}</strong>
         <span>
-          {imageModelDisplayName(providerId, modelId)} · {dimensions.width} × {dimensions.height}
+          {imageModelDisplayName(providerId, modelId)} · {pixelSizeLabel(dimensions)}
         </span>
         <span>
           删除于 {localTime(deletedAt)} · 图片 {resultId}

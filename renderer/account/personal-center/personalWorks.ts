@@ -7,7 +7,13 @@ import type {
 } from '../../../shared/records/generation.ts';
 import { findProductPhoto } from '../../../shared/productOrigins.ts';
 import { withoutImportTime } from '../../../shared/withoutImportTime.ts';
-import { imageModelDisplayName, presetName, videoModelDisplayName } from '../../works/displayNames.ts';
+import {
+  imageModelDisplayName,
+  pixelSizeLabel,
+  presetName,
+  unknownSize,
+  videoModelDisplayName,
+} from '../../works/displayNames.ts';
 import { fileNameFromPath, stripExtension } from '../../works/fileNames.ts';
 import { isStoppingJob, isVideoJob, jobStatusLabels } from '../../works/jobRecords.ts';
 import { formatBeijingDate } from '../../utils/beijingDays.ts';
@@ -25,8 +31,6 @@ export type PersonalWork = WorkSource & {
   modelName: string;
   sizeLabel: string;
 };
-
-const noSize = '—';
 
 /** Every work of the jobs, newest first. */
 export function buildPersonalWorks(jobs: readonly GenerationJob[]): PersonalWork[] {
@@ -49,7 +53,7 @@ function listJobWorks(job: GenerationJob): PersonalWork[] {
         title: withoutImportTime(stripExtension(fileNameFromPath(path, '视频作品'))),
         createdAt: result?.createdAt || job.createdAt,
         modelName: videoModelDisplayName(result?.providerId ?? providerId, result?.modelId ?? modelId),
-        sizeLabel: result ? `${result.resolution} · ${result.durationSeconds}s` : noSize,
+        sizeLabel: result ? `${result.resolution} · ${result.durationSeconds}s` : unknownSize,
       },
     ];
   }
@@ -63,7 +67,7 @@ function listJobWorks(job: GenerationJob): PersonalWork[] {
         title: presetName(job.request.presetIds[0] ?? ''),
         createdAt: job.createdAt,
         modelName: imageModelDisplayName(providerId, modelId),
-        sizeLabel: noSize,
+        sizeLabel: unknownSize,
       },
     ];
   }
@@ -76,7 +80,7 @@ function listJobWorks(job: GenerationJob): PersonalWork[] {
     title: presetName(result.presetId),
     createdAt: result.createdAt || job.createdAt,
     modelName: imageModelDisplayName(result.providerId, result.modelId),
-    sizeLabel: `${result.dimensions.width} × ${result.dimensions.height}`,
+    sizeLabel: pixelSizeLabel(result.dimensions),
   }));
 }
 

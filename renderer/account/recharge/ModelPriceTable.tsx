@@ -1,6 +1,7 @@
 import { use, useEffect, useState } from 'react';
 import { formatCredits } from '../../../shared/creditPricing.ts';
 import type { DomesticImageModelDefinition } from '../../../shared/domesticImageModels.ts';
+import { mergeDomesticModelSpecs } from '../../../shared/mergeDomesticModelSpecs.ts';
 import type { ManagedImageModel, ManagedVideoModel, VideoResolution } from '../../../shared/records/models.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { PageReference } from '../../page/usePage.ts';
@@ -27,7 +28,7 @@ export function ModelPriceTable() {
     const bridge = window.lensmora;
     const keepKnown = (): void => undefined;
     bridge.listManagedImageModels().then(setCloudModels, keepKnown);
-    bridge.listDomesticImageModels().then(setDomesticModels, keepKnown);
+    bridge.listDomesticImageModels().then((models) => setDomesticModels(mergeDomesticModelSpecs(models)), keepKnown);
     bridge.listManagedVideoModels().then(setVideoModels, keepKnown);
   }, []);
   const pricedModels = domesticModels.map(priceDomesticImages).filter(({ prices }) => prices.length > 0);
