@@ -12,6 +12,7 @@ import { countUnsentReferences, listVisibleImageWorks } from '../workspaces/deri
 import { listVisibleVideos } from '../workspaces/deriveVideoWorkspace.ts';
 import { fitWorkspaceToModels } from '../workspaces/fitWorkspaceToModels.ts';
 import type { AppState } from '../page/AppState.ts';
+import { saveWhenUserLeaves } from '../page/createAutoSave.ts';
 import { createPageCore } from '../page/createPageCore.ts';
 import { combineStops } from '../utils/combineStops.ts';
 import { createNavigation } from './createNavigation.ts';
@@ -92,7 +93,7 @@ export function createPage(bridge: LensmoraApi) {
       taskEvents,
       workflowNotices,
     ];
-    const stop = combineStops(...parts.map((part) => part.start()), keepWorkspaceFit());
+    const stop = combineStops(...parts.map((part) => part.start()), keepWorkspaceFit(), saveWhenUserLeaves());
     exports.loadDefaultExportFolder().catch(() => undefined);
     void session.loadSession();
     return stop;

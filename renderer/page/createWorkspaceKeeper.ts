@@ -1,6 +1,7 @@
 import type { Obstacle } from '../../shared/obstacles.ts';
 import type { AppState, ImageWorkspace, VideoWorkspace } from './AppState.ts';
 import { combineStops } from '../utils/combineStops.ts';
+import { createAutoSave } from './createAutoSave.ts';
 import { createStartupImageSettings } from './createAppState.ts';
 import type { Notices } from './createNotices.ts';
 import { createWorkspaceSaving } from './createWorkspaceSaving.ts';
@@ -67,7 +68,10 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, notices: N
   let userChanges = 0;
   /** The library's record could not be read and is still there: only new work may take its place. */
   let isRecordUnread = false;
-  let saveTimer: ReturnType<typeof setTimeout> | undefined;
+  const autoSave = createAutoSave({
+    getPause: () => (loadedUserId && !isRecordUnread ? saveDelay : null),
+    save: () => saveNow(),
+  });
   /** Until the first workspace of this start is there. */
   let startupSettings: ReturnType<typeof createStartupImageSettings> | null = createStartupImageSettings(store.get());
 
@@ -84,20 +88,10 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, notices: N
 
   /** Saves what has changed now, without waiting for the usual moment. Says what stood in the way. */
   async function saveNow(): Promise<Obstacle | undefined> {
-    cancelSave();
+    autoSave.cancel();
     const { session } = store.get();
     if (!session || loadedUserId !== session.userId || isRecordUnread) return undefined;
     return saveGenerationWorkspace(session.userId, buildGenerationWorkspaceSnapshot(store.get()));
-  }
-
-  function cancelSave(): void {
-    clearTimeout(saveTimer);
-    saveTimer = undefined;
-  }
-
-  function saveSoon(): void {
-    clearTimeout(saveTimer);
-    saveTimer = setTimeout(() => void saveNow(), saveDelay);
   }
 
   async function readStored(userId: string): Promise<string | null> {
@@ -130,22 +124,17 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, notices: N
     }
     isRecordUnread = record === undefined;
     if (isRecordUnread) showToast('生成工作区数据库读取失败，已尝试读取旧版本地快照。', 'warn');
-    else saveSoon();
+    else autoSave.noteChange();
   }
 
   function start(): () => void {
-    const flush = (): void => {
-      if (saveTimer) void saveNow();
-    };
-    window.addEventListener('beforeunload', flush);
-    window.addEventListener('pagehide', flush);
     return combineStops(
       store.watch(
         ({ session }) => [session?.userId],
         () => {
           const userId = store.get().session?.userId;
           if (userId && userId === loadedUserId) return;
-          cancelSave();
+          autoSave.cancel();
           loadedUserId = null;
           userChanges += 1;
           if (userId) void load(userId);
@@ -155,12 +144,8 @@ export function createWorkspaceKeeper({ store, bridge }: PageContext, notices: N
       store.watch(selectWork, () => {
         isRecordUnread = false;
       }),
-      store.watch(selectWorkspace, () => {
-        if (loadedUserId && !isRecordUnread) saveSoon();
-      }),
-      cancelSave,
-      () => window.removeEventListener('beforeunload', flush),
-      () => window.removeEventListener('pagehide', flush),
+      store.watch(selectWorkspace, autoSave.noteChange),
+      autoSave.start(),
     );
   }
 

@@ -2,6 +2,7 @@ import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import { combineStops } from '../../utils/combineStops.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import { keepReferences } from '../../utils/keepReferences.ts';
+import { createAutoSave } from '../../page/createAutoSave.ts';
 import { saveBeforeLeaving } from '../../page/leavingSaves.ts';
 import { clampAutoSaveDelay } from '../../page/pageStorage.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
@@ -29,7 +30,15 @@ export type CanvasSaving = ReturnType<typeof createCanvasSaving>;
 
 /** Brings the user's edits to the library, one save after another. */
 export function createCanvasSaving({ store, bridge, localGenerations, showCanvasMessage }: CanvasContext) {
-  let autoSaveTimer: ReturnType<typeof setTimeout> | undefined;
+  const autoSave = createAutoSave({
+    getPause: () => {
+      const { dirty, busy, saveStatus, runTransitionActive, props } = store.get();
+      const { enabled, delayMs } = props.autoSaveSettings;
+      const isReady = enabled && dirty && !busy && saveStatus !== 'saving' && !runTransitionActive;
+      return isReady ? clampAutoSaveDelay(delayMs) : null;
+    },
+    save: () => saveInfiniteCanvas(),
+  });
 
   async function refreshProjectList(): Promise<void> {
     const projects = await bridge.listCanvasProjects();
@@ -130,17 +139,6 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
     });
   }
 
-  /** Every change begins the wait anew. */
-  function armAutoSave(): void {
-    clearTimeout(autoSaveTimer);
-    const { dirty, busy, saveStatus, props } = store.get();
-    const { enabled, delayMs } = props.autoSaveSettings;
-    if (!enabled || !dirty || busy || saveStatus === 'saving') return;
-    autoSaveTimer = setTimeout(() => {
-      if (!store.get().runTransitionActive) void saveInfiniteCanvas();
-    }, clampAutoSaveDelay(delayMs));
-  }
-
   /** The last save of a canvas that is being closed. Only the user may give up edits that can't be saved. */
   function saveLeftEdits(): void {
     const { dirty, project, props } = store.get();
@@ -186,9 +184,9 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
           autoSaveSettings.enabled,
           autoSaveSettings.delayMs,
         ],
-        armAutoSave,
+        autoSave.noteChange,
       ),
-      () => clearTimeout(autoSaveTimer),
+      autoSave.start(),
       saveLeftEdits,
     );
   }

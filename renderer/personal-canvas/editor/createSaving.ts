@@ -1,5 +1,6 @@
 import { combineStops } from '../../utils/combineStops.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
+import { createAutoSave } from '../../page/createAutoSave.ts';
 import { personalCanvasSaveBeforeNavigationEvent } from '../../page/requestPersonalCanvasSaveBeforeNavigation.ts';
 import { trimHistory } from '../engine/history/HistoryCommand.ts';
 import type { PersonalCanvasDocument } from '../engine/document/PersonalCanvasDocument.ts';
@@ -15,15 +16,19 @@ import { listAbsentLayers } from './listAbsentLayers.ts';
 type SaveReason = PersonalCanvasEditorSaveRequest['reason'];
 
 const shortestDelay = 500;
-/** Someone who never pauses must not lose more than this. */
-const longestUnsaved = 120_000;
 const flushPasses = 4;
 
 /** Brings the user's edits to the project, and lets nobody leave before they are there. */
 export function createSaving({ store, dispatch, showEditorToast }: EditorContext) {
   let inFlightSave: Promise<boolean> | null = null;
-  let autoSaveTimer: ReturnType<typeof setTimeout> | undefined;
-  let unsavedSince: number | null = null;
+  const autoSave = createAutoSave({
+    getPause: () => {
+      const { loadState, dirty, props } = store.get();
+      const { enabled, delayMs } = props.autoSaveSettings;
+      return enabled && dirty && loadState === 'ready' ? Math.max(shortestDelay, delayMs) : null;
+    },
+    save: () => savePersonalCanvas('auto'),
+  });
 
   const hasUnsavedEdits = (): boolean => {
     const { savedRevision, document, pendingStroke } = store.get();
@@ -35,9 +40,9 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
   function savePersonalCanvas(reason: SaveReason): Promise<boolean> {
     inFlightSave ??= save(reason).finally(() => {
       inFlightSave = null;
-      unsavedSince = null;
+      autoSave.cancel();
       store.set({ saveInProgress: false });
-      armAutoSave();
+      autoSave.noteChange();
     });
     return inFlightSave;
   }
@@ -100,18 +105,6 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
     }
   }
 
-  /** Saves once the user has paused: every edit begins the wait anew. */
-  function armAutoSave(): void {
-    clearTimeout(autoSaveTimer);
-    const { loadState, dirty, props } = store.get();
-    const { enabled, delayMs } = props.autoSaveSettings;
-    if (!enabled || !dirty || loadState !== 'ready') return;
-    const pause = Math.max(shortestDelay, delayMs);
-    unsavedSince ??= Date.now();
-    const left = unsavedSince + Math.max(pause, longestUnsaved) - Date.now();
-    autoSaveTimer = setTimeout(() => void savePersonalCanvas('auto'), Math.min(pause, Math.max(0, left)));
-  }
-
   /** Whether everything is stored in the end: the user may go on editing meanwhile. */
   async function flushPendingSaves(): Promise<boolean> {
     if (!store.get().rasterEngine) return true;
@@ -169,13 +162,13 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
           autoSaveSettings.enabled,
           autoSaveSettings.delayMs,
         ],
-        armAutoSave,
+        autoSave.noteChange,
       ),
       store.watch(
         (state) => [isDirty(state)],
         () => store.get().props.onDirtyChange(isDirty(store.get())),
       ),
-      () => clearTimeout(autoSaveTimer),
+      autoSave.start(),
       () => window.removeEventListener(personalCanvasSaveBeforeNavigationEvent, answerSaveRequest),
       () => window.removeEventListener('beforeunload', holdUnload),
     );

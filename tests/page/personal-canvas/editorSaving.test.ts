@@ -128,7 +128,7 @@ test('before the page is left, unsaved edits become a version; without any nothi
   expect(saves.map(({ reason }) => reason)).toEqual(['auto', 'manual']);
 });
 
-test('edits are saved after a pause, and after two minutes to someone who makes none', async () => {
+test('to someone who makes no pause edits are saved after a minute', async () => {
   const { addText, listSavedTexts } = await open({ autoSaveSettings: { enabled: true, delayMs: 30_000 } });
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   try {
@@ -140,7 +140,7 @@ test('edits are saved after a pause, and after two minutes to someone who makes 
     vi.useRealTimers();
   }
   await vi.waitUntil(() => listSavedTexts().length > 0);
-  expect(listSavedTexts()).toEqual([['一', '二', '三', '四', '五']]);
+  expect(listSavedTexts()).toEqual([['一', '二', '三']]);
 });
 
 test('only what was painted since the last save is encoded again', async () => {
