@@ -4,7 +4,6 @@ import { isLocalOnlyPath } from '../../shared/localOnlyPaths.ts';
 import type { LocalCanvasImage } from '../../shared/records/images.ts';
 import { isPathInside } from '../../shared/node/isInsideFolder.ts';
 import { readValidatedImageFile } from '../images/readValidatedImageFile.ts';
-import { isNamedInside } from '../storage/ownFiles.ts';
 
 export const MAX_LOCAL_CANVAS_IMAGE_BYTES = 50 * 1024 * 1024;
 
@@ -14,11 +13,13 @@ export async function readLocalCanvasImage(userDataPath: string, requestedPath: 
   if (isLocalOnlyPath(wanted)) throw new Error(`The picture stayed on another computer: ${wanted}`);
   if (!isAbsolute(wanted)) throw new Error('画布图片路径无效。');
   const path = resolve(wanted);
-  if (!(await isNamedInside(userDataPath, path))) throw createForeignFileError();
+  // A linked user-data folder has two legitimate names.
+  const root = await realpath(userDataPath);
+  if (!isPathInside(userDataPath, path) && !isPathInside(root, path)) throw createForeignFileError();
   const file = await lstat(path).catch(() => null);
   if (!file?.isFile()) throw new Error('画布图片不存在或不是普通文件。');
   const realFile = await realpath(path);
-  if (!isPathInside(await realpath(userDataPath), realFile)) throw createForeignFileError();
+  if (!isPathInside(root, realFile)) throw createForeignFileError();
   const { bytes, mimeType } = await readValidatedImageFile(realFile, '画布图片', MAX_LOCAL_CANVAS_IMAGE_BYTES);
   return { bytes, mimeType };
 }

@@ -15,20 +15,17 @@ const impossibleCodes = ['ENAMETOOLONG', 'ELOOP'];
 export const isPictureOrFilm = (path: string): boolean => mediaName.test(path);
 
 /**
- * True when the path leads into the user-data folder as it is written. Comes before every look at the disk: on a network,
- * a mere look tells the owner of the path who is signed in to this computer.
+ * On a network, a mere look at a path tells its owner who is signed in to this Windows. There, only the user-data folder
+ * is looked at.
  */
-export async function isNamedInside(userDataPath: string, path: string): Promise<boolean> {
-  if (!isAbsolute(path) || path.includes('\0')) return false;
-  // On Windows, "lensmora.sqlite:cup.png" is a part of the library.
-  if (process.platform === 'win32' && path.slice(2).includes(':')) return false;
-  // A linked folder has two names.
-  return isPathInside(userDataPath, path) || isPathInside(await followLinks(userDataPath), path);
-}
+export const mayLookAt = (userDataPath: string, path: string): boolean =>
+  process.platform !== 'win32' || !/^[\\/]{2}/.test(path) || isPathInside(userDataPath, path);
 
 /** True for a place of a picture or film below the user-data folder, whether or not there is one now. Follows links. */
 export async function isOwnFile(userDataPath: string, path: string): Promise<boolean> {
-  if (!isPictureOrFilm(path) || !(await isNamedInside(userDataPath, path))) return false;
+  // On Windows, "lensmora.sqlite:cup.png" is a part of the library.
+  const isOdd = path.includes('\0') || (process.platform === 'win32' && path.slice(2).includes(':'));
+  if (!isPictureOrFilm(path) || !isAbsolute(path) || isOdd || !mayLookAt(userDataPath, path)) return false;
   try {
     return isPathInside(await followLinks(userDataPath), await followLinks(path));
   } catch (error) {

@@ -40,9 +40,9 @@ export class LocalFiles {
   }
 
   /**
-   * Undefined for what cannot travel: a missing, empty or too large file, or none of the app's works. A file that has been here counts
-   * as if it still were: what one computer loses must not be lost in the cloud and on the others. A power cut can leave
-   * files empty or cut off.
+   * Undefined for what cannot travel: a missing, empty or too large file, or none of the app's own. A file that has been
+   * here counts as if it still were: what one computer loses must not be lost in the cloud and on the others. A power
+   * cut can leave files empty or cut off.
    */
   async prepareLocalFile(filePath: string): Promise<CloudSyncFile | undefined> {
     await this.#digests.load();

@@ -6,7 +6,7 @@ import { Readable } from 'node:stream';
 import type { DesktopShell } from '../../platform/index.ts';
 import { smallCopyWidths } from '../../shared/smallCopyWidths.ts';
 import { SmallCopies } from '../images/SmallCopies.ts';
-import { isNamedInside } from '../storage/ownFiles.ts';
+import { mayLookAt } from '../storage/ownFiles.ts';
 
 export const localMediaScheme = 'vantelo-media';
 
@@ -90,7 +90,7 @@ async function serveFile(request: Request, mediaRoot: string, copies?: SmallCopi
   const url = new URL(request.url);
   if (url.host.toLowerCase() !== 'file') return new Response('Not found', { status: 404 });
   const requested = resolve(decodeURIComponent(url.pathname.slice(1)));
-  if (!(await isNamedInside(mediaRoot, requested))) return new Response('Forbidden', { status: 403 });
+  if (!mayLookAt(mediaRoot, requested)) return new Response('Forbidden', { status: 403 });
   const [root, filePath] = await Promise.all([realpath(mediaRoot), realpath(requested)]);
   if (!isPathInsideRoot(root, filePath)) return new Response('Forbidden', { status: 403 });
   const file = await stat(filePath);

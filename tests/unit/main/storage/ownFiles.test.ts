@@ -20,6 +20,7 @@ afterAll(() => rm(folder, { recursive: true }));
 test.each([
   ['a work', 'data/generated-images/cup.png', true],
   ['the place of a work that has vanished with its folder', 'data/generated-videos/job/film.MP4', true],
+  ['a work by another name of the folder', 'other name/generated-images/cup.png', true],
   ['a picture elsewhere', 'private.png', false],
   ['a way out', 'data/../private.png', false],
   ['a link that leads out', 'data/link.png', false],
