@@ -1,7 +1,7 @@
 import { basename, parse } from 'node:path';
 import type { ImageDimensions, ImageMimeType } from '../../shared/records/images.ts';
 import { encodeJpegWithin } from '../images/encodeJpegWithin.ts';
-import { decodeImage, readImageSize } from '../../shared/node/imageCodec.ts';
+import { decodeImage, readWholeImageSize } from '../../shared/node/imageCodec.ts';
 import { readStatedDimensions } from '../images/parseImageDimensions.ts';
 import type { ValidatedImageFile } from '../images/readValidatedImageFile.ts';
 
@@ -69,12 +69,6 @@ function hasSoundHeader(bytes: Uint8Array, mimeType: ImageMimeType): boolean {
   const head = Buffer.from(bytes.subarray(0, 16));
   if (mimeType === 'image/png') return head.toString('latin1', 8) === '\0\0\0\rIHDR';
   return mimeType === 'image/jpeg' || head.readUInt32LE(4) + 8 <= bytes.length;
-}
-
-/** Fails for a picture that is cut off or damaged anywhere. */
-async function readWholeImageSize(bytes: Uint8Array): Promise<ImageDimensions> {
-  await decodeImage(bytes).resize(1, 1, { fit: 'fill' }).raw().toBuffer();
-  return readImageSize(bytes);
 }
 
 function readLimit(value: number | undefined, fallback: number): number {

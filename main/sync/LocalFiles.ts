@@ -2,7 +2,7 @@ import { open, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { fileExists } from '../../shared/node/fileExists.ts';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
-import { decodeImage } from '../../shared/node/imageCodec.ts';
+import { readWholeImageSize } from '../../shared/node/imageCodec.ts';
 import { sha256File } from '../../shared/node/hashFileIfPresent.ts';
 import { readContentHash } from '../canvas/assets/canvasAssetNames.ts';
 import { isOwnFile, isPictureOrFilm } from '../storage/ownFiles.ts';
@@ -114,12 +114,10 @@ function readOwnDigest(filePath: string, stamp = ''): Digest | undefined {
 /** Whether the file still holds what its name says. */
 async function isWhole(filePath: string, mimeType: string): Promise<boolean> {
   if (mimeType.startsWith('video/')) return hasBeginning(filePath);
-  return decodeImage(filePath)
-    .stats()
-    .then(
-      () => true,
-      () => false,
-    );
+  return readWholeImageSize(filePath).then(
+    () => true,
+    () => false,
+  );
 }
 
 async function hasBeginning(filePath: string): Promise<boolean> {

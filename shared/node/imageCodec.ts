@@ -4,6 +4,14 @@ import sharp, { type Sharp } from 'sharp';
 // Files that were read must stay deletable and replaceable on every system.
 sharp.cache(false);
 
+/**
+ * The longest side of a copy, which is all that WebP knows. A strip one pixel wide would else be drawn millions high, for
+ * minutes.
+ */
+const longestSide = 16_383;
+/** More than any camera makes; a file of a few bytes can claim any number. It is refused by its header. */
+const limitInputPixels = longestSide ** 2;
+
 /** In this form Windows opens paths of more than 260 characters too. */
 const locate = (source: string | Uint8Array) => (typeof source === 'string' ? toNamespacedPath(source) : source);
 
@@ -12,24 +20,32 @@ const locate = (source: string | Uint8Array) => (typeof source === 'string' ? to
  * Sizes, previews and exports agree because all of them start here.
  */
 export function decodeImage(source: string | Uint8Array): Sharp {
-  return sharp(locate(source), { failOn: 'error', limitInputPixels: false }).autoOrient();
+  return sharp(locate(source), { failOn: 'error', limitInputPixels }).autoOrient();
 }
 
 /** The upright size of a picture, read from its header. */
 export async function readImageSize(source: string | Uint8Array): Promise<{ width: number; height: number }> {
-  const { autoOrient } = await sharp(locate(source), { limitInputPixels: false }).metadata();
+  const { autoOrient } = await sharp(locate(source), { limitInputPixels }).metadata();
   return { width: autoOrient.width, height: autoOrient.height };
 }
 
-/** A scaled PNG copy for display, always `width` pixels wide. */
+/** The same, but fails for a picture that is cut off or damaged anywhere. */
+export async function readWholeImageSize(source: string | Uint8Array): Promise<{ width: number; height: number }> {
+  await decodeImage(source).resize(1, 1, { fit: 'fill' }).raw().toBuffer();
+  return readImageSize(source);
+}
+
+const fitWidth = (width: number) => ({ width, height: longestSide, fit: 'inside' }) as const;
+
+/** A scaled PNG copy for display, `width` pixels wide unless it would be too high. */
 export async function createPreviewDataUrl(source: string | Uint8Array, width = 720): Promise<string> {
-  const png = await decodeImage(source).resize({ width }).png().toBuffer();
+  const png = await decodeImage(source).resize(fitWidth(width)).png().toBuffer();
   return `data:image/png;base64,${png.toString('base64')}`;
 }
 
 /** A copy of `width` pixels for lists; null for a picture that is no wider, moves, or is drawn at any size. */
 export async function createSmallCopy(source: Uint8Array, width: number): Promise<Uint8Array | null> {
-  const { autoOrient, format, pages = 1 } = await sharp(source, { limitInputPixels: false }).metadata();
+  const { autoOrient, format, pages = 1 } = await sharp(source, { limitInputPixels }).metadata();
   if (autoOrient.width <= width || pages > 1 || format === 'svg') return null;
-  return decodeImage(source).resize({ width }).webp({ quality: 85, effort: 2 }).toBuffer();
+  return decodeImage(source).resize(fitWidth(width)).webp({ quality: 85, effort: 2 }).toBuffer();
 }

@@ -60,6 +60,27 @@ test('a spoilt picture leaves nothing behind', async () => {
   await expect(new ImageService(userData).importImage(path)).rejects.toThrow('无法读取所选图片');
 });
 
+test('neither a strip of one pixel nor a picture that claims a thousand million of them keeps the app busy', async () => {
+  const service = new ImageService(userData);
+  const strip = join(folder, 'strip.png');
+  await draw(1, 20_000).toFile(strip);
+  const { dimensions, previewDataUrl } = await service.importImage(strip);
+  expect(dimensions).toEqual({ width: 1, height: 20_000 });
+  const preview = await sharp(Buffer.from(previewDataUrl.split(',')[1]!, 'base64')).metadata();
+  expect(preview.height).toBeLessThan(20_000);
+
+  const claim = await draw(16, 16).jpeg().toBuffer();
+  const frame = claim.indexOf(Buffer.from([0xff, 0xc0]));
+  claim.writeUInt16BE(60_000, frame + 5);
+  claim.writeUInt16BE(60_000, frame + 7);
+  const path = join(folder, 'claim.jpg');
+  await writeFile(path, claim);
+  await expect(service.importImage(path)).rejects.toMatchObject({
+    message: expect.stringContaining('无法读取所选图片'),
+    cause: { message: expect.stringContaining('pixel limit') },
+  });
+});
+
 test('the page reads the pictures of the data folder and no others', async () => {
   const inside = join(userData, 'a.png');
   const outside = join(folder, 'b.png');
