@@ -15,7 +15,8 @@ export const focusableSelector = [
 
 /** The open dialogs, the topmost last. */
 const dialogs: HTMLElement[] = [];
-export const topDialog = (): HTMLElement | undefined => dialogs.at(-1);
+/** One that went with the whole page is none: clicks are meant for what the shell shows instead. */
+export const topDialog = (): HTMLElement | undefined => dialogs.findLast(({ isConnected }) => isConnected);
 
 /** What they keep from being used, with the `aria-hidden` that it had before. */
 const madeInert = new Map<HTMLElement, string | null>();
