@@ -35,7 +35,7 @@ const savePeriod = 60_000;
 const firstAnnouncementPause = 5000;
 /** So long a run tells the cloud of places in the gallery: one that was moved far changes all between. Works come first. */
 const placesTime = 5000;
-/** Records that can't be synchronised keep no others from it. What stands in the way of many in a row keeps all of them. */
+/** One record that cannot be synchronised must not keep all others from it; many in a row mean that none can be. */
 const toleratedFailures = 20;
 
 /** Brings one user's library here and in the cloud together, once. */
@@ -125,13 +125,13 @@ export class CloudSyncRun {
     );
   }
 
-  async #attempt(step: () => Promise<void>): Promise<void> {
+  async #attempt(step: () => Promise<void>, isOfAll: (error: unknown) => boolean = () => true): Promise<void> {
     try {
       await step();
       this.#failuresInRow = 0;
     } catch (error) {
       this.#failures.push(error);
-      if (findObstacle(error)) this.#failuresInRow += 1;
+      if (isOfAll(error)) this.#failuresInRow += 1;
       if (error instanceof AccountChangedError || this.#failuresInRow > toleratedFailures) throw error;
     }
   }
@@ -203,10 +203,12 @@ export class CloudSyncRun {
     this.#putOff.add(key);
     // Once the work has ended, its upload finds the conflict.
     if (known?.isBusy) return;
-    await this.#attempt(async () => {
+    const receive = async (): Promise<void> => {
       await this.#exchange.receive(item, { isComplete: !this.#incomplete.has(key) });
       this.#putOff.delete(key);
-    });
+    };
+    // Anybody with the account's password can write as many items that can't be stored here as they like.
+    await this.#attempt(receive, (error) => findObstacle(error) !== undefined);
   }
 
   async #pushChanges(): Promise<void> {

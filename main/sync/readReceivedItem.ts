@@ -42,8 +42,8 @@ function readPayload(item: CloudLibraryItem): object | undefined {
  * another canvas in capitals would be the other one's folder, which goes with the canvas.
  */
 function isFolderName(id: string): boolean {
-  const isLoudUuid = /^[\dA-F-]{36}$/i.test(id) && /[A-F]/.test(id);
-  return /^[\w-]{1,128}$/.test(id) && !isLoudUuid;
+  const isInCapitals = /^[\dA-F-]{36}$/i.test(id) && /[A-F]/.test(id);
+  return /^[\w-]{1,128}$/.test(id) && !isInCapitals;
 }
 
 /** Work under way elsewhere comes when it is done. Here it would be taken up, and might be paid, once more. */

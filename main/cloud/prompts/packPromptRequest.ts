@@ -27,10 +27,8 @@ export async function packPromptRequest(
   { productImagePath, referenceImagePath }: Pick<PromptGenerationRequest, 'productImagePath' | 'referenceImagePath'>,
   content: object,
 ): Promise<{ body: FormData; images: PromptImages }> {
-  await requireOwnFiles(
-    userDataPath,
-    [productImagePath, referenceImagePath].flatMap((path) => path || []),
-  );
+  const paths = [productImagePath, referenceImagePath].flatMap((path) => path || []);
+  await requireOwnFiles(userDataPath, paths);
   const prepare = async (path: string | undefined, label: string): Promise<PreparedCloudImage | null> =>
     path ? prepareCloudImage(await readValidatedImageFile(path, label)) : null;
   const images = {

@@ -199,8 +199,11 @@ test('a malformed record is left out, or completed, and the good ones beside it 
   for (const id of ['../canvas', randomUUID().toUpperCase()]) {
     await put('canvas_project', id, { project: describeCanvas(id, []) });
   }
+  for (let number = 0; number < 25; number += 1) {
+    await put('canvas_project', `odd-${number}`, { project: describeCanvas('odd', []), versions: 'none' });
+  }
   await put('history_job', 'good', { job: work });
-  await service.syncNow();
+  await expect(service.syncNow()).rejects.toThrow('Cloud canvas extension fields are invalid.');
   const jobs = database.listJobs(userId);
   expect(jobs.map(({ id }) => id).toSorted()).toEqual(['good', 'spoilt']);
   for (const { results } of jobs) {
