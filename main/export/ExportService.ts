@@ -1,4 +1,5 @@
 import { basename, extname, parse } from 'node:path';
+import { fileExists } from '../../shared/node/fileExists.ts';
 import { isLocalOnlyPath, readLocalOnlyName } from '../../shared/localOnlyPaths.ts';
 import type {
   ExportImagesRequest,
@@ -31,7 +32,7 @@ export class ExportService {
     const images: ImageExportEntry[] = request.images?.length
       ? request.images
       : (request.imagePaths ?? []).map((imagePath) => ({ imagePath }));
-    return exportEach(images, readImagePath, async ({ imagePath, originalName, templateName }, identity) => {
+    return exportEach(images, describeImage, async ({ imagePath, originalName, templateName }, identity) => {
       const sourceName = originalName || parse(imagePath).name;
       const path = await writeFileToConfiguredExportPath(await convertImage(imagePath, request.format), {
         exportDirectory,
@@ -54,7 +55,7 @@ export class ExportService {
     const exportDirectory = await this.#selectExportFolder(targetDir);
     if (!exportDirectory) return createExportResponse([], [canceled]);
     if (images.length === 0) return createExportResponse([], ['没有可导出的图片。']);
-    const { present, warnings } = leaveOutLocalOnly(images, readImagePath);
+    const { present, warnings } = await leaveOutAbsent(images, describeImage);
     if (present.length === 0) return createExportResponse([], warnings);
     const usedNames = new Set<string>();
     const archive = await createStoredZipArchive(
@@ -76,7 +77,7 @@ export class ExportService {
   async exportVideos({ targetDir, videoPaths, filePreferences }: ExportVideosRequest): Promise<ExportResponse> {
     const exportDirectory = await this.#selectExportFolder(targetDir);
     if (!exportDirectory) return createExportResponse([], [canceled]);
-    return exportEach(videoPaths, String, async (videoPath, identity) => {
+    return exportEach(videoPaths, describeVideo, async (videoPath, identity) => {
       const sourceName = parse(videoPath).name || `视频-${identity.sequence}`;
       const path = await copyFileToConfiguredExportPath(videoPath, {
         exportDirectory,
@@ -113,24 +114,46 @@ export class ExportService {
   }
 }
 
-const readImagePath = ({ imagePath }: ImageExportEntry): string => imagePath;
+interface ExportedWork {
+  path: string;
+  /** As the user knows it. */
+  name: string;
+}
 
-/** Works whose files stayed on another computer must not hold up the others. */
-function leaveOutLocalOnly<Item>(
+const describeImage = ({ imagePath: path, originalName, templateName }: ImageExportEntry): ExportedWork => ({
+  path,
+  name: [originalName, templateName].filter(Boolean).join('_') || basename(path),
+});
+const describeVideo = (path: string): ExportedWork => ({ path, name: basename(path) });
+
+/** Works whose files are gone, or stayed on another computer, must not hold up the others. */
+async function leaveOutAbsent<Item>(
   items: readonly Item[],
-  readPath: (item: Item) => string,
-): { present: Item[]; warnings: string[] } {
-  const paths = items.map(readPath).filter(isLocalOnlyPath);
+  describe: (item: Item) => ExportedWork,
+): Promise<{ present: Item[]; warnings: string[] }> {
+  const present: Item[] = [];
+  const elsewhere: string[] = [];
+  const gone: string[] = [];
+  for (const item of items) {
+    const { path, name } = describe(item);
+    if (isLocalOnlyPath(path)) elsewhere.push(readLocalOnlyName(path));
+    else if (await fileExists(path)) present.push(item);
+    else gone.push(name);
+  }
+  if (gone.length > 0 && gone.length === items.length) throw new Error('文件已不在这台电脑上，无法导出。');
   return {
-    present: items.filter((item) => !isLocalOnlyPath(readPath(item))),
-    warnings: paths.map((path) => `文件在另一台电脑上，未导出：${readLocalOnlyName(path)}`),
+    present,
+    warnings: [
+      ...elsewhere.map((name) => `文件在另一台电脑上，未导出：${name}`),
+      ...gone.map((name) => `文件已不在这台电脑上，未导出：${name}`),
+    ],
   };
 }
 
 /** One after another, all with the same time in their names and numbered by their place. */
 async function exportEach<Item>(
   items: readonly Item[],
-  readPath: (item: Item) => string,
+  describe: (item: Item) => ExportedWork,
   exportItem: (
     item: Item,
     identity: { now: Date; sequence: number },
@@ -138,7 +161,7 @@ async function exportEach<Item>(
 ): Promise<ExportResponse> {
   const now = new Date();
   const paths: string[] = [];
-  const { present, warnings } = leaveOutLocalOnly(items, readPath);
+  const { present, warnings } = await leaveOutAbsent(items, describe);
   for (const [index, item] of present.entries()) {
     const { path, sourceName } = await exportItem(item, { now, sequence: index + 1 });
     if (path) paths.push(path);

@@ -78,7 +78,8 @@ export function createResultExports({ store, bridge, notices }: PageCore) {
         return false;
       }
       // What was left out must not hide behind what was written.
-      showToast(response.warnings[0] ?? '', 'warn');
+      const [warning = '', ...others] = response.warnings;
+      showToast(others.length > 0 ? `${warning} 等 ${response.warnings.length} 项` : warning, 'warn');
       store.set({ exportPhase: 'done', exportNotice: { tone: 'success', ...texts.describe(response, folder) } });
       if (!isAutomatic && store.get().preferences.export.openFolderAfterExport) {
         bridge.openStorageLocation('export', folder).catch(() => undefined);

@@ -57,6 +57,22 @@ test('transparent pictures get a white ground where the format needs one', async
   expect([...pixels.subarray(0, 3)]).toEqual([255, 255, 255]);
 });
 
+test('what is gone holds up no others, and is named', async () => {
+  const gone = { imagePath: join(folder, 'gone.png'), originalName: '杯子' };
+  const images = [gone, { imagePath: await savePhoto('photo.jpg'), originalName: '盘子' }];
+  const warnings = ['文件已不在这台电脑上，未导出：杯子'];
+  const answers = [
+    await service.exportImages({ targetDir, format: 'png', images }),
+    await service.exportImagesZip({ targetDir, images }),
+  ];
+  expect(answers).toMatchObject([
+    { success: true, warnings },
+    { success: true, warnings },
+  ]);
+  const alone = service.exportImages({ targetDir, format: 'png', images: [gone] });
+  await expect(alone).rejects.toThrow('文件已不在这台电脑上，无法导出。');
+});
+
 test('a batch is numbered by its places, and a second time skipped', async () => {
   const imagePath = await savePhoto('photo.jpg');
   const request = {
