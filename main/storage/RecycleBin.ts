@@ -96,7 +96,10 @@ export class RecycleBin {
     return this.#database.restoreJobResult(userId, request, await this.#fetchPicture(userId, entry));
   }
 
+  /** A result that is not in the bin yet goes there first, and stays there when this fails. */
   async deleteResultForever(userId: string, request: TrashedResultRequest): Promise<PermanentResultDeletion> {
+    const active = this.#findActiveResult(userId, { ...request, resultPath: '' });
+    if (active) await this.trashResult(userId, { ...request, resultPath: active.result.imagePath });
     const entry = this.#database.getTrashedJobResult(userId, request);
     if (!entry) return { changed: false };
     const job = this.#database.getJobForUser(request.jobId, userId);
@@ -120,12 +123,16 @@ export class RecycleBin {
     }
 
     const localFileDeleted = await this.#deleteFile(userId, request.jobId, this.#findOwnFile(userId, entry));
+    // A sync may have brought it back meanwhile.
+    await this.#database.deleteJobResult(userId, { ...request, resultPath: result.imagePath });
     const change = await this.#database.deleteJobResultForever(userId, request);
     if (!change.job) await this.#database.deleteCloudSyncEntity(userId, 'history_job', request.jobId);
     return { ...change, cloudDeleted: true, localFileDeleted };
   }
 
+  /** As `deleteResultForever` for a whole job. */
   async deleteJobForever(userId: string, jobId: string): Promise<void> {
+    await this.#database.trashJob(jobId, userId);
     const job = this.#database.getJobForUser(jobId, userId);
     const cloudItemId = this.#getCloudEntity(userId, jobId)?.cloudItemId ?? job?.remoteJobId;
     if (cloudItemId) await this.#cloudLibrary.purgeCloudLibraryItem(cloudItemId);

@@ -65,9 +65,12 @@ export function createHistoryActions(
   async function trashImage({ job, result }: JobImage, isPermanent: boolean): Promise<void> {
     const { imagePath: resultPath, resultId } = result;
     const target = { jobId: job.id, mediaType: 'image', resultPath, resultId } as const;
-    const deletion = await bridge.deleteHistoryResult(target);
-    if (!deletion.removed && !deletion.trashedResult) throw new Error('历史作品中未找到对应图片。');
-    if (isPermanent) await deleteForever(job.id, deletion.trashedResult?.resultId ?? resultId);
+    if (isPermanent) {
+      await deleteForever(job.id, resultId);
+    } else {
+      const { removed, trashedResult } = await bridge.deleteHistoryResult(target);
+      if (!removed && !trashedResult) throw new Error('历史作品中未找到对应图片。');
+    }
     removeFromSessionResults({ ...target, title: '', detail: '' });
   }
 

@@ -5,6 +5,7 @@ import type {
   VideoGenerationResult,
 } from '../../../shared/records/generation.ts';
 import type { DeleteResultChoice, DeleteResultTarget } from '../../works/dialogRequests.ts';
+import type { ToastTone } from '../../ui/StatusToast.tsx';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import type { PageCore } from '../../page/createPageCore.ts';
 import { imageModelDisplayName, presetName, videoModelDisplayName } from '../../works/displayNames.ts';
@@ -125,7 +126,7 @@ export function createResultDeletion({ store, bridge, notices: { showToast }, st
       activeVideoJob: activeVideoJob?.id === jobId ? null : activeVideoJob,
     }));
 
-  /** Out of the recycle bin, with its files. */
+  /** With its files, wherever it is: in one step, or a sync could bring it back between two. */
   async function deleteForever(jobId: string, resultId: string | undefined): Promise<void> {
     if (!resultId) throw new Error('无法确定图片记录编号。');
     const { changed } = await bridge.deleteHistoryResultForever({ jobId, resultId });
@@ -135,8 +136,9 @@ export function createResultDeletion({ store, bridge, notices: { showToast }, st
   async function deleteWholeJob(target: DeleteResultTarget, jobId: string, isPurged: boolean): Promise<void> {
     const { historyJobs, trashedJobs } = store.get();
     const job = [...historyJobs, ...trashedJobs].find(({ id }) => id === jobId);
-    if (!target.permanentOnly) await bridge.trashHistoryJob(jobId);
-    if (target.permanentOnly || isPurged) {
+    if (!target.permanentOnly && !isPurged) {
+      await bridge.trashHistoryJob(jobId);
+    } else {
       await bridge.deleteHistoryJobForever(jobId);
       // Their files are gone: left on the page, they would make every export of it fail.
       for (const result of job?.results ?? []) {
@@ -153,27 +155,25 @@ export function createResultDeletion({ store, bridge, notices: { showToast }, st
     else showToast(isPurged ? '历史任务已永久删除，并已清理回收站记录。' : '历史任务已移入回收站。', 'success');
   }
 
-  async function deleteSingleResult(target: DeleteResultTarget, jobId: string, isPurged: boolean): Promise<void> {
+  async function deleteSingleResult(target: DeleteResultTarget, jobId: string): Promise<void> {
     const { mediaType, resultPath, resultId } = target;
-    const deletion = await bridge.deleteHistoryResult({ jobId, mediaType, resultPath, resultId });
-    if (!deletion.removed && !(isPurged && deletion.trashedResult)) {
+    const { removed, movedToTrash } = await bridge.deleteHistoryResult({ jobId, mediaType, resultPath, resultId });
+    if (!removed) {
       await refreshQuietly();
       showToast('历史作品中未找到对应图片，未执行删除。', 'warn');
       return;
     }
-    if (isPurged) {
-      await deleteForever(jobId, deletion.trashedResult?.resultId ?? resultId);
-    }
+    const emptied = '已从当前结果移除，并将空历史任务移入回收站。';
+    const videoNotice = movedToTrash ? emptied : '已从当前结果和历史作品中移除。';
+    await finishDeletion(target, mediaType === 'image' ? '图片已移入回收站。' : videoNotice);
+  }
+
+  async function finishDeletion(target: DeleteResultTarget, notice: string, tone?: ToastTone): Promise<void> {
     removeFromSessionResults(target);
     await refreshQuietly();
     if (target.closePreviewOnDelete) store.set({ imagePreview: null });
     closeDialog();
-    if (mediaType === 'image') {
-      showToast(isPurged ? '图片已永久删除，并已清理回收站记录。' : '图片已移入回收站。');
-    } else {
-      const emptied = '已从当前结果移除，并将空历史任务移入回收站。';
-      showToast(deletion.movedToTrash ? emptied : '已从当前结果和历史作品中移除。');
-    }
+    showToast(notice, tone);
   }
 
   /** What the dialog decides. A failure goes back to it, so that it stays open for another try. */
@@ -192,13 +192,13 @@ export function createResultDeletion({ store, bridge, notices: { showToast }, st
         await deleteWholeJob(target, jobId, purgeFromRecycleBin);
       } else if (target.permanentOnly) {
         await deleteForever(jobId, target.resultId);
-        removeFromSessionResults(target);
         forgetActiveJob(jobId);
-        await refreshQuietly();
-        closeDialog();
-        showToast('图片已从回收站永久删除。', 'success');
+        await finishDeletion(target, '图片已从回收站永久删除。', 'success');
+      } else if (purgeFromRecycleBin) {
+        await deleteForever(jobId, target.resultId);
+        await finishDeletion(target, '图片已永久删除，并已清理回收站记录。');
       } else {
-        await deleteSingleResult(target, jobId, purgeFromRecycleBin);
+        await deleteSingleResult(target, jobId);
       }
     } catch (error) {
       await refreshQuietly();

@@ -122,6 +122,21 @@ test('a result is gone for good only when the cloud says so; the last one takes 
   expect([database.getJobForUser('job', 'ann'), readEntity()]).toEqual([null, null]);
 });
 
+test('what is still shown is deleted for good in one step, also when a sync brings it back meanwhile', async () => {
+  let duringDeletion = (): unknown => offline();
+  const { bin, database, exists, pathA, readEntry } = await openBin(() => {
+    void duringDeletion();
+    return 'purged';
+  });
+  await expect(bin.deleteResultForever('ann', request)).rejects.toThrow('云端连接已断开。');
+  expect([await exists(pathA), readEntry()?.resultId]).toEqual([true, 'A']);
+
+  duringDeletion = () => database.restoreJobResult('ann', request);
+  expect(await bin.deleteResultForever('ann', request)).toMatchObject({ changed: true, localFileDeleted: true });
+  const job = database.getJobForUser('job', 'ann');
+  expect([job?.results.length, readEntry()]).toEqual([1, null]);
+});
+
 test('a file that another work has too stays, with its place in the gallery', async () => {
   const { bin, trash, exists, database, pathA } = await openBin(() => 'purged');
   await database.upsertJob(createImageJob('other', { results: [{ resultId: 'A', imagePath: pathA }] as never }));
