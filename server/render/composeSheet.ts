@@ -54,16 +54,17 @@ export async function composeSheet(shot: Shot, template: SheetLayout, words: She
   const drawing = [
     ...(product ? (layout.leaders ?? []).map((spot) => leader(spot, product, places[spot.panel]!, size, accent)) : []),
     ...(product && layout.isMeasured ? measure(product, words.measures, size, accent, write) : []),
-    ...(words.isWordless ? [] : layout.captions).map(({ text, x, y, style, centred, endsThere }) =>
-      write({
-        text: (style === 'title' && words.headline) || inTurn([text].flat(), variant),
+    ...(words.isWordless ? [] : layout.captions).map(({ text, x, y, style, centred, endsThere }) => {
+      const line = (style === 'title' && words.headline) || inTurn([text].flat(), variant);
+      return write({
+        text: line,
         x: x * size.width,
         base: y * size.height,
-        height: typeSizes[style] * typeScale,
+        height: Math.min(typeSizes[style] * typeScale, (0.84 * size.width) / line.length),
         anchor: centred ? 'middle' : endsThere ? 'end' : 'start',
         isButton: style === 'button',
-      }),
-    ),
+      });
+    }),
   ];
   const overlay = `<svg xmlns="http://www.w3.org/2000/svg" width="${size.width}" height="${size.height}">${drawing.join('')}</svg>`;
   return fromRaster(sheet).composite([{ input: Buffer.from(overlay) }]);

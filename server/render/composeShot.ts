@@ -1,5 +1,6 @@
 import sharp, { type OverlayOptions, type Sharp } from 'sharp';
 import type { CutOut, Shadow } from './cutOutProduct.ts';
+import type { Colour } from './readColour.ts';
 import { hueTurn } from './hueTurn.ts';
 import type { Place, Size } from './pictureSize.ts';
 import { fromRaster, type Raster, readRaster, toLayer } from './Raster.ts';
@@ -15,6 +16,8 @@ export interface Shot {
   size: Size;
   /** The hue that a set without a colour of its own takes on, in degrees. */
   hue: number;
+  /** The colour that the user has given such a set. */
+  ground?: Colour;
   random: () => number;
   /** Which picture of a series this is: each has its own distance, place and side of the set. */
   variant: number;
@@ -34,7 +37,6 @@ const takes = [
   { cover: 0.66, aside: 0.05, zoom: 1.22, isMirrored: true, light: 0.98 },
   { cover: 0.52, aside: -0.1, zoom: 1.14, isMirrored: false, light: 1.05 },
 ];
-type Take = (typeof takes)[number];
 const takeOf = (variant: number) => takes[variant % takes.length]!;
 
 /** Places a product on a set: a picture of exactly `size`, and where the product stands in it. */
@@ -80,12 +82,11 @@ function placeSet(product: Place, size: Size, zoom: number): Place {
   };
 }
 
-async function drawOnSet({ cutOut, scene, size, hue, variant }: Shot, place: Place, set: Place): Promise<Sharp> {
-  const { reflection, shadow, hue: ownHue } = scenes[scene];
+async function drawOnSet(shot: Shot, place: Place, set: Place): Promise<Sharp> {
+  const { cutOut, scene, size } = shot;
+  const { reflection, shadow } = scenes[scene];
   const ground =
-    scene === 'white'
-      ? sharp({ create: { ...size, channels: 3, background: '#fff' } })
-      : await cropSet(scene, set, size, ownHue === undefined ? 0 : hueTurn(ownHue, hue), takeOf(variant));
+    scene === 'white' ? sharp({ create: { ...size, channels: 3, background: '#fff' } }) : await cropSet(shot, set);
   const body = await lightProduct(cutOut.product, place, scene);
   const layers = [
     ...(cutOut.shadow ? [await castShadow(cutOut.shadow, place, size, shadow)] : []),
@@ -109,7 +110,8 @@ async function lightProduct(product: Raster, { width, height }: Size, scene: Sce
   return readRaster(fromRaster(await readRaster(resized)).composite([{ input: Buffer.from(glow), blend: 'atop' }]));
 }
 
-async function cropSet(scene: SceneName, place: Place, size: Size, turn: number, take: Take): Promise<Sharp> {
+async function cropSet({ scene, size, hue, ground, variant }: Shot, place: Place): Promise<Sharp> {
+  const take = takeOf(variant);
   const set = sharp(stillPath('sets', scene));
   const pixels = (await set.metadata()).width;
   const scale = pixels / place.width;
@@ -122,10 +124,15 @@ async function cropSet(scene: SceneName, place: Place, size: Size, turn: number,
   region.left = Math.min(region.left, pixels - region.width);
   region.top = Math.min(region.top, pixels - region.height);
   if (take.isMirrored) region.left = pixels - region.left - region.width; // the stage stays under the product
+  const ownHue = scenes[scene].hue;
+  const turn = ownHue === undefined ? 0 : hueTurn(ownHue, hue);
+  const isGrey = ownHue !== undefined && ground?.saturation === 0;
+  const brightness =
+    ownHue === undefined || !ground ? 1 : isGrey ? 0.35 + ground.lightness : Math.min(1, 0.35 + 1.6 * ground.lightness);
   return set
     .extract(region)
     .flop(take.isMirrored)
-    .modulate({ hue: turn, saturation: turn === 0 ? 1 : 0.75, brightness: take.light })
+    .modulate({ hue: turn, saturation: isGrey ? 0 : turn === 0 ? 1 : 0.75, brightness: take.light * brightness })
     .resize(size.width, size.height, { fit: 'fill', kernel: 'cubic' })
     .removeAlpha();
 }

@@ -5,7 +5,7 @@ import { cutOutProduct, unclearProduct } from './cutOutProduct.ts';
 import { healRegion } from './healRegion.ts';
 import { parseRatio, type Size } from './pictureSize.ts';
 import { randomFrom } from './randomFrom.ts';
-import { readBackgroundHue, readHue } from './readBrief.ts';
+import { readColour, readGroundColour } from './readColour.ts';
 import { recolour } from './recolour.ts';
 import { fromRaster, type Raster, readRaster, toLayer } from './Raster.ts';
 import { Refusal } from './Refusal.ts';
@@ -70,12 +70,12 @@ async function applyEdit({ prompt, transparent, seed }: ImageRequest, picture: R
   if (transparent || kind.includes('透明背景')) return removeBackground(picture);
   if (free && /删除|去掉|去除|移除|擦除|清除/.test(wishes + kind)) return fromRaster(await healRegion(picture, free));
   if (/背景/.test(kind) || asksForGround.test(wishes)) return replaceBackground(picture, wishes, seed);
-  const hue = readHue(wishes);
+  const colour = readColour(wishes);
   const isLightWork = /布光|光线|曝光/.test(kind) && !asksForChange.test(wishes);
-  if (isLightWork || asksForLight.test(hue === undefined ? wishes : wishes.replaceAll(shadeOfColour, ''))) {
+  if (isLightWork || asksForLight.test(!colour ? wishes : wishes.replaceAll(shadeOfColour, ''))) {
     return relight(picture);
   }
-  if (hue !== undefined) return fromRaster(recolour(picture, hue, await findProduct(picture, free)));
+  if (colour) return fromRaster(await recolour(picture, colour, await findProduct(picture, free)));
   if (asksForChange.test(wishes) || kind.includes('只替换')) {
     throw new Refusal(unableToEdit);
   }
@@ -123,11 +123,13 @@ async function replaceBackground(picture: Raster, wishes: string, seed: string):
   const cutOut = await freeProduct(picture);
   const random = randomFrom(seed);
   const { width, height } = picture;
+  const ground = readGroundColour(wishes);
   const shot = {
     cutOut,
     scene: chooseScene(wishes, undefined, 0),
     size: { width, height },
-    hue: readBackgroundHue(wishes) ?? 40,
+    hue: ground?.hue ?? 40,
+    ground,
     random,
     variant: 0,
   };

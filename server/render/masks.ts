@@ -63,3 +63,12 @@ export function connectedRegions(mask: Mask, width: number): number[][] {
   }
   return regions;
 }
+
+/** The largest thing, and what is no mere speck beside it. */
+export function keepMain(found: Mask, width: number, speck = 0.02): Mask {
+  const pieces = connectedRegions(found, width);
+  const largest = pieces.reduce((most, piece) => Math.max(most, piece.length), 0);
+  const kept = new Uint8Array(found.length);
+  for (const piece of pieces) if (piece.length > largest * speck) for (const at of piece) kept[at] = 1;
+  return kept;
+}

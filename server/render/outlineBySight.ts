@@ -3,7 +3,7 @@ import { isCleanCut } from './isCleanCut.ts';
 import { sightEdge } from './judgePixels.ts';
 import { findTints } from './findTints.ts';
 import { type Look, lookAt, readLook } from './lookAt.ts';
-import { connectedRegions, type Mask } from './masks.ts';
+import { keepMain, type Mask } from './masks.ts';
 import type { Place, Size } from './pictureSize.ts';
 import { fromRaster, type Raster, readRaster } from './Raster.ts';
 import { refineOutline } from './refineOutline.ts';
@@ -103,13 +103,4 @@ function frameSight({ odds }: Look, photo: Size, margin: number): Place | undefi
 function weighColours(photo: Raster, likely: Float32Array): Float32Array {
   const [body, ground] = [likely.map((odds) => Math.max(0, odds)), likely.map((odds) => Math.max(0, -odds))];
   return compareColours(photo, ground, body).map((colour, at) => 0.3 * Math.min(3, Math.max(-3, colour)) - likely[at]!);
-}
-
-/** The largest thing, and what is no mere speck beside it. */
-function keepMain(found: Mask, width: number, speck = 0.02): Mask {
-  const pieces = connectedRegions(found, width);
-  const largest = pieces.reduce((most, piece) => Math.max(most, piece.length), 0);
-  const kept = new Uint8Array(found.length);
-  for (const piece of pieces) if (piece.length > largest * speck) for (const at of piece) kept[at] = 1;
-  return kept;
 }

@@ -7,28 +7,52 @@ export interface Brief {
   wishes: string;
 }
 
-/** What stands for a template in a prompt: its own text, or what the prompt writer composes for its goal. */
-const templateTexts = productShotPresets
-  .filter(({ id }) => id !== 'custom')
-  .flatMap(({ id, name, prompt }) => [prompt, describeGoal(name)].map((text) => ({ id, text })));
+const toSentences = (text: string): string[] => text.split(/(?<=[。；\n])/);
 
-/** Models that are given no template id still receive its text, when the user has picked one. */
+/** What stands for a template in a prompt: its own text, or what the prompt writer composes for its goal. */
+const templates = productShotPresets
+  .filter(({ id }) => id !== 'custom')
+  .map(({ id, name, prompt }) => ({ id, sentences: toSentences(prompt + describeGoal(name)) }));
+const templateSentences = new Set(templates.flatMap(({ sentences }) => sentences));
+
+/** Models that are given no template id still receive its text, when the user has picked one, perhaps a little changed. */
 export function readBrief(prompt: string, presetId?: string): Brief {
   const isBuilt = prompt.includes('【生成任务】');
   const own = prompt.matchAll(/^【(?:用户补充|风格要求|指定文案)】(.*)$/gm);
-  const wishes = isBuilt ? Array.from(own, ([, text]) => text).join('\n') : prompt;
-  const template = templateTexts.find(({ text }) => wishes.includes(text));
-  return template ? { presetId: template.id, wishes: wishes.replace(template.text, '') } : { presetId, wishes };
+  const text = isBuilt ? Array.from(own, ([, line]) => line).join('\n') : prompt;
+  const sentences = toSentences(text);
+  const [template] = templates
+    .map(({ id, sentences: known }) => ({ id, count: known.filter((one) => sentences.includes(one)).length }))
+    .toSorted((one, other) => other.count - one.count);
+  const wishes = sentences.filter((sentence) => !templateSentences.has(sentence)).join('');
+  return { presetId: template && template.count > 0 ? template.id : presetId, wishes };
 }
 
-/** The headline that the user put into quotation marks. */
-export function readHeadline(wishes: string): string | undefined {
-  return /(?:标题|文案|主题|口号|标语)[^“”"]{0,6}[“"]([^“”"]{2,12})[”"]/.exec(wishes)?.[1];
+const label = '(?:标题|文案|口号|标语|文字|字样|字)';
+const headlines = [
+  // 标题写“新品上市”, 加上“新品上市”
+  new RegExp(`(?:${label}|主题|加上|写上|写着|印上)[^“”"，。；]{0,6}[“"]([^“”"]{2,20})[”"]`),
+  // 加上文字：新品上市
+  new RegExp(`${label}(?:内容|是|为|写)?[：: ] ?([^“”"，。；、\\s]{2,20})`),
+  // 写上新品上市, 加上新品上市几个字
+  /(?:写上|印上|写着|上写)([^“”"，。；、\s]{2,12})/,
+  new RegExp(`加上?([^“”"，。；、\\s]{2,12}?)[几两三四五六七八]个${label}`),
+  new RegExp(`加上?([^“”"，。；、\\s]{4,12}?)的${label}`),
+];
+const asksForWords = new RegExp(`(?:加|写|配)[^，。；]{0,5}${label}`);
+
+/** The words that the user wants to see on the picture, and what else is wished. */
+export function readHeadline(wishes: string): { headline?: string; others: string } {
+  for (const pattern of headlines) {
+    const found = pattern.exec(wishes);
+    if (found) return { headline: found[1]!, others: wishes.replace(found[0], '') };
+  }
+  return { others: wishes, ...(asksForWords.test(wishes) && !isWordless(wishes) && { headline: '好物上新' }) };
 }
 
 /** The user wants to write on the picture alone. */
 export const isWordless = (wishes: string): boolean =>
-  /(?:不要|不加|不带|不含|不出现|没有|无)(?:任何)?文字/.test(wishes);
+  /(?:不要|不加|不带|不含|不出现|没有|无|去掉)(?:任何)?文字/.test(wishes);
 
 export interface Measure {
   name: string;
@@ -52,31 +76,4 @@ export function readMeasures(wishes: string): Measure[] {
       value: `${number} ${shared}`,
     }));
   return Array.from(wishes.matchAll(byName), ([, name = '', number, own]) => ({ name, value: `${number} ${own}` }));
-}
-
-const hues: [RegExp, number][] = [
-  [/粉色|粉红|樱花/, 340],
-  [/红色|酒红|朱红/, 4],
-  [/橙色|橘色|赤陶|陶土/, 22],
-  [/米色|杏色|奶油|沙色|卡其|燕麦/, 38],
-  [/黄色|金色/, 46],
-  [/鼠尾草|草绿|橄榄|抹茶/, 75],
-  [/绿色|薄荷/, 140],
-  [/青色|湖蓝/, 180],
-  [/蓝色|雾蓝|天蓝/, 212],
-  [/紫色|薰衣草/, 270],
-];
-
-function readHues(text: string): number[] {
-  const named = hues.map(([pattern, hue]) => ({ hue, at: text.search(pattern) })).filter(({ at }) => at >= 0);
-  return named.toSorted((a, b) => a.at - b.at).map(({ hue }) => hue);
-}
-
-/** The first colour that a text names, as a hue in degrees. */
-export const readHue = (text: string): number | undefined => readHues(text)[0];
-
-/** The colour that a text gives the background, else the first one in it. */
-export function readBackgroundHue(text: string): number | undefined {
-  const before = /^(.*?)(?:墙|背景)/s.exec(text)?.[1] ?? '';
-  return readHues(before).at(-1) ?? readHue(text);
 }

@@ -9,15 +9,19 @@ import { editPicture } from './editPicture.ts';
 import { encodePicture } from './encodePicture.ts';
 import { extendPicture } from './extendPicture.ts';
 import { measureColouring } from './measureColouring.ts';
+import { findObstacle } from './findObstacle.ts';
 import { frameProduct } from './outlineBySight.ts';
 import { type Size, sizeForArea } from './pictureSize.ts';
 import { randomFrom } from './randomFrom.ts';
-import { isWordless, readBackgroundHue, readBrief, readHeadline, readMeasures } from './readBrief.ts';
+import { isWordless, readBrief, readHeadline, readMeasures } from './readBrief.ts';
+import { type Colour, readGroundColour, readProductColour } from './readColour.ts';
+import { recolour } from './recolour.ts';
 import { fromRaster, readRaster, toLayer } from './Raster.ts';
 import { Refusal } from './Refusal.ts';
 import { chooseScene } from './scenes.ts';
-import { sheetLayouts } from './sheetLayouts.ts';
+import { sheetLayouts, titledLayout } from './sheetLayouts.ts';
 import { trimSurroundings } from './trimSurroundings.ts';
+import { cutText } from './writePrompt.ts';
 
 const noPeople = '当前模型画不出人物，本次不会扣费。请改用“场景图”等其他模板。';
 const noMeasures = '请先在提示词里写明尺寸，例如“高 18 cm，直径 7 cm”，再生成。本次不会扣费。';
@@ -42,36 +46,46 @@ async function photograph(request: ImageRequest): Promise<Sharp> {
   const size = sizeForArea(request.aspectRatio, request.area);
   const random = randomFrom(request.seed);
   const { presetId, wishes } = readBrief(request.prompt, request.presetId);
-  const sheetWords = {
-    headline: readHeadline(wishes),
-    isWordless: isWordless(wishes),
-    measures: readMeasures(wishes),
-  };
+  const { headline, others: pictured } = readHeadline(wishes);
+  const { colour, others } = readProductColour(pictured);
+  const obstacle = findObstacle(pictured);
+  if (obstacle) throw new Refusal(`当前模型做不出“${cutText(obstacle, 20)}”这样的效果，本次不会扣费。`);
+  const sheetWords = { headline, isWordless: isWordless(wishes), measures: readMeasures(wishes) };
   if (presetId === 'person-usage') throw new Refusal(noPeople);
   if (presetId === 'size-params' && sheetWords.measures.length === 0) throw new Refusal(noMeasures);
   const [photo, mood] = source ? [source, ...references] : references;
 
   const detail = Math.max(1400, size.width, size.height);
-  const cutOut = photo ? await freeProduct(photo, detail) : await drawProduct(wishes, random);
-  const layout = sheetLayouts[presetId ?? ''];
-  const scene = chooseScene(wishes, presetId, variant);
-  if (!cutOut) {
-    if (transparent || layout || scene === 'white') throw new Refusal(`${unclearProduct}，或选择“场景图”。`);
+  const asShot = photo ? await freeProduct(photo, detail) : await drawProduct(pictured, random);
+  const layout = sheetLayouts[presetId ?? ''] ?? (headline ? titledLayout : undefined);
+  const scene = chooseScene(others, presetId, variant);
+  if (!asShot) {
+    if (transparent || layout || colour || scene === 'white') throw new Refusal(`${unclearProduct}，或选择“场景图”。`);
     return betterPhoto(photo!, size, variant);
   }
+  const cutOut = photo && colour ? await paint(asShot, colour) : asShot;
   if (transparent) return showAlone(cutOut, size);
 
   const moodHue = mood && (await measureColouring(await readRaster(sharp(mood).resize(64, 64).removeAlpha()))).hue;
   const ownHue = (await measureColouring(cutOut.product)).hue ?? 40;
+  const named = readGroundColour(others);
   const shot: Shot = {
     cutOut,
     scene,
     size,
-    hue: readBackgroundHue(wishes) ?? moodHue ?? ownHue + (random() - 0.5) * 50,
+    hue: (named?.saturation ? named.hue : moodHue) ?? ownHue + (random() - 0.5) * 50,
+    // without a photo it is the product's, unless the text speaks of the background
+    ground: photo || /墙|背景/.test(others) ? named : undefined,
     random,
     variant,
   };
   return layout ? composeSheet(shot, layout, sheetWords) : (await composeShot(shot)).picture;
+}
+
+async function paint({ product, ...cutOut }: CutOut, colour: Colour): Promise<CutOut> {
+  const rim = 1; // pixels that are hardly covered are painted as well
+  const cover = await readRaster(fromRaster(product).extractChannel(3).threshold(rim));
+  return { ...cutOut, product: await recolour(product, colour, cover) };
 }
 
 let latest: { key: string; cutOut: Promise<CutOut | undefined> } | undefined;

@@ -28,9 +28,9 @@ const words: [SceneName, RegExp][] = [
   ['white', /白底|纯白|白色背景|白背景/g],
   ['night', /夜|霓虹|科技|暗调|炫酷|赛博|黑色背景/g],
   ['festive', /促销|节日|活动|新年|春节|圣诞|双十一|大促|礼盒|喜庆|红色背景/g],
-  ['garden', /户外|自然环境|草地|花园|森林|露营|植物|绿叶|阳台|野餐/g],
+  ['garden', /户外|自然环境|草地|花园|森林|露营|植物|绿植|绿叶|阳台|野餐/g],
   ['wood', /木|桌|窗|家居|厨房|客厅|卧室|书房|咖啡|餐|生活/g],
-  ['podium', /展台|石台|圆台|高级|莫兰迪|马卡龙|棕榈|几何|墙面/g],
+  ['podium', /展台|石台|大理石|圆台|高级|莫兰迪|马卡龙|棕榈|几何|墙面/g],
   ['studio', /影棚|纯色|极简|简约|无缝/g],
 ];
 
@@ -46,13 +46,17 @@ const scenesOfTemplate: Record<string, SceneName[]> = {
 };
 const anyScene: SceneName[] = ['podium', 'wood', 'studio', 'garden'];
 
-/** The scene that the user's words name most often, else one that suits the template: the next for each picture. */
+/** The scene that a text names most often. */
+export function findScene(text: string): SceneName | undefined {
+  const named = words
+    .map(([name, pattern]) => ({ name, count: text.match(pattern)?.length ?? 0 }))
+    .reduce((best, next) => (next.count > best.count ? next : best));
+  return named.count > 0 ? named.name : undefined;
+}
+
+/** The scene that the user names, else one that suits the template: the next for each picture. */
 export function chooseScene(wishes: string, presetId: string | undefined, variant: number): SceneName {
   if (presetId === 'white-main') return 'white';
-  const named = words
-    .map(([name, pattern]) => ({ name, count: wishes.match(pattern)?.length ?? 0 }))
-    .reduce((best, next) => (next.count > best.count ? next : best));
-  if (named.count > 0) return named.name;
   const fitting = scenesOfTemplate[presetId ?? ''] ?? anyScene;
-  return fitting[variant % fitting.length]!;
+  return findScene(wishes) ?? fitting[variant % fitting.length]!;
 }

@@ -154,6 +154,12 @@ export const sheetLayouts: Record<string, SheetLayout> = {
   },
 };
 
+/** For other pictures that the user wants to say something. */
+export const titledLayout: SheetLayout = {
+  panels: [{ area: [0, 0, 1, 1], show: 'product', scene: 'chosen', cover: 0.54, across: 0.5 }],
+  captions: [{ text: '', x: 0.5, y: 0.13, style: 'title', centred: true }],
+};
+
 /** What a picture of a series uses of several alternatives. */
 export const inTurn = <T>(choices: readonly T[], variant: number): T => choices[variant % choices.length]!;
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isWordless, readBrief, readMeasures } from '../../../../server/render/readBrief.ts';
+import { isWordless, readBrief, readHeadline, readMeasures } from '../../../../server/render/readBrief.ts';
 import { writePrompt } from '../../../../server/render/writePrompt.ts';
 import { productShotPresets } from '../../../../shared/productShotPresets.ts';
 
@@ -17,6 +17,25 @@ test.each([
   ['保持包装文字不变', false],
 ])('knows whether "%s" asks for a picture without words', (wishes, isWanted) => {
   expect(isWordless(wishes)).toBe(isWanted);
+});
+
+test.each([
+  ['加上文字：新品上市，粉色背景', '新品上市'],
+  ['加上“限时五折”', '限时五折'],
+  ['写上新品上市', '新品上市'],
+  ['加上新品上市四个字', '新品上市'],
+  ['标题写“夏日特惠”', '夏日特惠'],
+  ['请加上促销文字', '好物上新'],
+  ['保持包装文字不变，留出左侧文案空间', undefined],
+  ['画面干净，无乱码文字', undefined],
+])('reads what "%s" wants to be written', (wishes, headline) => {
+  expect(readHeadline(wishes).headline).toBe(headline);
+});
+
+test('finds the wish in the text of a template that was changed a little', () => {
+  const { prompt } = productShotPresets.find(({ id }) => id === 'scene')!;
+  const withoutBeginning = prompt.slice(prompt.indexOf('。') + 1);
+  expect(readBrief(`${withoutBeginning}换成红色`)).toEqual({ presetId: 'scene', wishes: '换成红色' });
 });
 
 test.each(productShotPresets.filter(({ id }) => id !== 'custom'))(

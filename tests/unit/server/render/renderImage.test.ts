@@ -62,10 +62,27 @@ describe('a new picture', () => {
     { presetId: 'size-params', prompt: '简洁一些', reason: /尺寸/ },
     { presetId: 'person-usage', prompt: '', reason: /人物/ },
     { presetId: undefined, prompt: '一双白色运动鞋', source: undefined, reason: /添加商品图/ },
+    { presetId: 'scene', prompt: '夏天海边沙滩，高级感', reason: /“夏天海边沙滩”.*不会扣费/ },
   ])('is refused when it could not show what is asked: $presetId $prompt', async ({ reason, ...order }) => {
     const answer = await renderImage({ ...request, ...order }).catch((error: unknown) => error);
     expect(answer).toBeInstanceOf(Refusal);
     expect((answer as Refusal).message).toMatch(reason);
+  });
+
+  test('shows the product in the colour that is asked for, and its label white', async () => {
+    const order = { ...request, area: 400 ** 2, presetId: 'white-main', prompt: '换成深绿色' };
+    const picture = await readPixels(await renderImage(order));
+    const [red = 0, green = 0, blue = 0] = picture.at(160, 120); // above the label
+    expect(green - Math.max(red, blue)).toBeGreaterThan(20);
+    expect(green).toBeLessThan(110);
+    expect(Math.min(...picture.at(180, 215))).toBeGreaterThan(225);
+  });
+
+  test('says what the user wants it to say', async () => {
+    const order = { ...request, area: 400 ** 2, prompt: '白色背景，加上文字：新品上市' };
+    const picture = await readPixels(await renderImage(order));
+    const above = Array.from({ length: 400 * 60 }, (_, at) => picture.at(at % 400, Math.floor(at / 400))[0]!);
+    expect(above.filter((value) => value < 100).length).toBeGreaterThan(100);
   });
 
   test('needs no photo', async () => {
