@@ -92,6 +92,7 @@ async function drawOnSet(shot: Shot, place: Place, set: Place): Promise<Sharp> {
     ...(cutOut.shadow ? [await castShadow(cutOut.shadow, place, size, shadow)] : []),
     ...(await touchGround(body, place, size, cutOut.shadow ? 0.45 : 0.9)),
     ...(reflection > 0 ? [await mirror(body, place, size, reflection)] : []),
+    ...(scene === 'white' ? [{ input: drawWhiteRim(size) }] : []),
     toLayer(body, place.left, place.top),
   ];
   return sharp(await ground.raw().toBuffer(), { raw: { ...size, channels: 3 } }).composite(layers);
@@ -135,6 +136,17 @@ async function cropSet({ scene, size, hue, ground, variant }: Shot, place: Place
     .modulate({ hue: turn, saturation: isGrey ? 0 : turn === 0 ? 1 : 0.75, brightness: take.light * brightness })
     .resize(size.width, size.height, { fit: 'fill', kernel: 'cubic' })
     .removeAlpha();
+}
+
+/** Shadow and reflection end before a white picture does: shops want its rim pure. */
+function drawWhiteRim({ width, height }: Size): Buffer {
+  const sides = ['x2="1" y2="0"', 'x1="1" x2="0" y2="0"', 'x2="0" y2="1"', 'x2="0" y1="1" y2="0"'].map(
+    (way, at) =>
+      `<linearGradient id="s${at}" ${way}><stop offset=".02" stop-color="#fff"/><stop offset=".14" stop-color="#fff" stop-opacity="0"/></linearGradient><rect width="100%" height="100%" fill="url(#s${at})"/>`,
+  );
+  return Buffer.from(
+    `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">${sides.join('')}</svg>`,
+  );
 }
 
 /** The part of a soft layer that lies inside the picture, enlarged to its place. */

@@ -107,10 +107,12 @@ async function findShadow(picture: Raster, cover: Raster, box: Place): Promise<S
       darkness[at] = Math.round(255 * fade * Math.min(1, Math.max(0, 0.965 - light)));
     }
   }
-  const spread = spreadColours({ data: darkness, width, height, channels: 1 }, shrink(isGround, width, 1));
+  // beside the outline lie pixels that the product shares
+  const spread = spreadColours({ data: darkness, width, height, channels: 1 }, shrink(isGround, width, 3));
   const scale = width / picture.width;
   return {
-    darkness: await readRaster(fromRaster(spread).blur(1.5).extractChannel(0)),
+    // without the line that a cord leaves
+    darkness: await readRaster(fromRaster(spread).median(11).blur(1.5).extractChannel(0)),
     box: { left: box.left * scale, top: box.top * scale, width: box.width * scale, height: box.height * scale },
   };
 }

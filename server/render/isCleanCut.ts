@@ -6,6 +6,7 @@ import type { Raster } from './Raster.ts';
 import type { Point } from './traceOutlines.ts';
 
 export interface Cut {
+  /** With its tints as a fourth channel, where the backdrop is plain. */
   photo: Raster;
   outlines: Point[][];
   /** The part of the photo around the product. */
@@ -123,12 +124,12 @@ function shareWithoutEdge({ photo: { data, width, height, channels }, outlines }
       const length = Math.hypot(after[0] - before[0], after[1] - before[1]) || 1;
       // the mean colour of three pixels, so far outwards
       const meanAt = (distance: number): number[] => {
-        const mean = [0, 0, 0];
+        const mean = Array.from({ length: channels }, () => 0);
         for (let away = distance - 1; away < distance + 2; away++) {
           const column = Math.round(x + ((after[1] - before[1]) / length) * away - 0.5);
           const row = Math.round(y + ((before[0] - after[0]) / length) * away - 0.5);
           const pixel = Math.min(height - 1, Math.max(0, row)) * width + Math.min(width - 1, Math.max(0, column));
-          for (let c = 0; c < 3; c++) mean[c]! += data[pixel * channels + c]! / 3;
+          for (let c = 0; c < channels; c++) mean[c]! += data[pixel * channels + c]! / 3;
         }
         return mean;
       };

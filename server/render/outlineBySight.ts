@@ -31,9 +31,9 @@ export async function outlineBySight(photo: Raster): Promise<Point[][] | undefin
   const scale = place.width / close.width;
   const outlines = traceOutlines(isProduct, close.width).map((outline) => {
     const rough = outline.map(([x, y]): Point => [place.left + x * scale, place.top + y * scale]);
-    return refineOutline(marked, rough, Math.max(3, Math.ceil(scale * 1.6)));
+    return refineOutline(marked, rough, Math.max(3, Math.ceil(scale * 2.2)));
   });
-  const cut = { photo, place, close, isProduct, outlines, glance: readLook(glance, place, close) };
+  const cut = { photo: marked, place, close, isProduct, outlines, glance: readLook(glance, place, close) };
   return isCleanCut(cut) ? outlines : undefined;
 }
 

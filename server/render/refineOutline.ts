@@ -19,7 +19,13 @@ export function refineOutline(picture: Raster, rough: Point[], reach: number): P
     const length = Math.hypot(x, y) || 1;
     return [y / length, -x / length]; // outwards
   });
-  const edges = line.map((point, at) => measureEdges(picture, point, normals[at]!, reach));
+  const rows = line.map(([, y]) => y);
+  // on the ground lie cords and coloured light
+  const ground = Math.min(...rows) * 0.15 + Math.max(...rows) * 0.85;
+  const edges = line.map((point, at) => {
+    const found = measureEdges(picture, point, normals[at]!, reach);
+    return point[1] < ground ? keepTinted(found, picture, point, normals[at]!, reach) : found;
+  });
 
   // the best way along all edges; two rounds, of which the second has forgotten where the first began
   const rounds = 2 * count;
@@ -47,26 +53,54 @@ export function refineOutline(picture: Raster, rough: Point[], reach: number): P
     if (step < count * 1.5 && step >= count * 0.5) chosen[step % count] = offset;
     offset += cameFrom[step * offsets + offset]!;
   }
-  const even = chosen.map((one, at) => (chosen.at(at - 1)! + 2 * one + chosen[(at + 1) % count]!) / 4 - reach - inset);
+  const around = [-2, -1, 0, 1, 2];
+  const even = chosen.map((_, at) => {
+    const sum = around.reduce((total, step) => total + chosen[(at + step + count) % count]!, 0);
+    return sum / around.length - reach - inset;
+  });
   return soften(
     line.map(([x, y], at): Point => [x + normals[at]![0] * even[at]!, y + normals[at]![1] * even[at]!]),
     5,
   );
 }
 
-/** The steps in any channel at each distance from a point, from the innermost to the outermost. */
-function measureEdges({ data, width, height, channels }: Raster, [x, y]: Point, [dx, dy]: Point, reach: number) {
-  const at = (distance: number): number => {
+/** The pixels at each distance outwards from a point. */
+function walk({ width, height, channels }: Raster, [x, y]: Point, [dx, dy]: Point): (distance: number) => number {
+  return (distance) => {
     const column = Math.min(width - 1, Math.max(0, Math.round(x + dx * distance - 0.5)));
     const row = Math.min(height - 1, Math.max(0, Math.round(y + dy * distance - 0.5)));
     return (row * width + column) * channels;
   };
+}
+
+/** The steps in any channel at each distance from a point, from the innermost to the outermost. */
+function measureEdges(picture: Raster, point: Point, normal: Point, reach: number): number[] {
+  const { data, channels } = picture;
+  const at = walk(picture, point, normal);
   return Array.from({ length: 2 * reach + 1 }, (_, index) => {
     const [inner, outer] = [at(index - reach - 1.5), at(index - reach + 1.5)];
     let most = 0;
     for (let c = 0; c < channels; c++) most = Math.max(most, Math.abs(data[inner + c]! - data[outer + c]!));
     return most;
   });
+}
+
+/**
+ * Weakens the edges beyond which the picture still has a tint that its backdrop lacks: a glaze or a gleam within a rim is
+ * often clearer than the rim itself.
+ */
+function keepTinted(edges: number[], picture: Raster, point: Point, normal: Point, reach: number): number[] {
+  if (picture.channels < 4) return edges;
+  const at = walk(picture, point, normal);
+  let beyond = 0;
+  return edges
+    .toReversed()
+    .map((edge, index) => {
+      const kept = edge - beyond;
+      beyond += 0.1 * Math.max(0, picture.data[at(reach - index) + 3]! - 10);
+      return kept;
+    })
+    .toReversed();
 }
 
 /** Without the steps of pixels. */

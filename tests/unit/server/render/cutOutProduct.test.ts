@@ -25,6 +25,28 @@ test('frees a product from its backdrop: without its shadow, open at the handle,
   expect(darknessAt(225, 318)).toBeGreaterThan(darknessAt(225, 100) + 20);
 });
 
+test('keeps the pale rim of a cup, whose inside is clearer', async () => {
+  const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="1200" height="1200">
+    <linearGradient id="ground" x2=".3" y2="1"><stop stop-color="#dad7d2"/><stop offset="1" stop-color="#cfccc7"/></linearGradient>
+    <rect width="1200" height="1200" fill="url(#ground)"/>
+    <path d="M300 400V880Q600 980 900 880V400z" fill="#c98f4e"/>
+    <ellipse cx="600" cy="400" rx="300" ry="100" fill="#dad5c7"/>
+    <ellipse cx="600" cy="400" rx="288" ry="91" fill="#cdc6b4"/>
+  </svg>`;
+  const { place } = (await cutOutProduct(await sharp(Buffer.from(drawing)).jpeg({ quality: 95 }).toBuffer(), 1200))!;
+  expect(Math.abs(place.top - 300)).toBeLessThan(6);
+});
+
+test('leaves no line in the shadow where a cord lay', async () => {
+  const cord = `<svg xmlns="http://www.w3.org/2000/svg" width="900" height="1200"><path d="M600 930Q700 960 880 940" fill="none" stroke="#222" stroke-width="9"/></svg>`;
+  const photo = sharp(await drawPackshot(3)).composite([{ input: Buffer.from(cord) }]);
+  const { data, width } = (await cutOutProduct(await photo.jpeg().toBuffer(), 900))!.shadow!.darkness;
+  const column = Math.round(width * 0.85);
+  const rows = Array.from({ length: 30 }, (_, row) => data[(Math.round(width * 1.03) - 15 + row) * width + column]!);
+  const steps = rows.slice(1).map((value, at) => Math.abs(value - rows[at]!));
+  expect(Math.max(...steps)).toBeLessThan(6);
+});
+
 /** A jug as newcomers photograph it, on a table of the given colours. */
 async function drawSnapshot(body: string, table: [string, string]): Promise<Buffer> {
   const boards = Array.from(
