@@ -20,6 +20,8 @@ export interface SheetWords {
   headline: string | undefined;
   isWordless: boolean;
   measures: Measure[];
+  /** Takes the place of a sheet's own note. */
+  note?: string;
 }
 
 /** A template's sheet of several views: a picture of exactly the shot's size. */
@@ -55,7 +57,8 @@ export async function composeSheet(shot: Shot, template: SheetLayout, words: She
     ...(product ? (layout.leaders ?? []).map((spot) => leader(spot, product, places[spot.panel]!, size, accent)) : []),
     ...(product && layout.isMeasured ? measure(product, words.measures, size, accent, write) : []),
     ...(words.isWordless ? [] : layout.captions).map(({ text, x, y, style, centred, endsThere }) => {
-      const line = (style === 'title' && words.headline) || inTurn([text].flat(), variant);
+      const own = { title: words.headline, note: words.note }[style as string];
+      const line = own ?? inTurn([text].flat(), variant);
       return write({
         text: line,
         x: x * size.width,

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import sharp, { type Sharp } from 'sharp';
+import { estimateNotice } from '../../shared/productShotPresets.ts';
 import { composeSheet } from './composeSheet.ts';
 import { composeShot, type Shot } from './composeShot.ts';
 import type { ImageRequest } from './contract.ts';
@@ -9,6 +10,7 @@ import { editPicture } from './editPicture.ts';
 import { encodePicture } from './encodePicture.ts';
 import { extendPicture } from './extendPicture.ts';
 import { measureColouring } from './measureColouring.ts';
+import { estimateMeasures } from './estimateMeasures.ts';
 import { findObstacle } from './findObstacle.ts';
 import { frameProduct } from './outlineBySight.ts';
 import { type Size, sizeForArea } from './pictureSize.ts';
@@ -22,9 +24,6 @@ import { chooseScene } from './scenes.ts';
 import { sheetLayouts, titledLayout } from './sheetLayouts.ts';
 import { trimSurroundings } from './trimSurroundings.ts';
 import { cutText } from './writePrompt.ts';
-
-const noPeople = '当前模型画不出人物，本次不会扣费。请改用“场景图”等其他模板。';
-const noMeasures = '请先在提示词里写明尺寸，例如“高 18 cm，直径 7 cm”，再生成。本次不会扣费。';
 
 /** One picture as an image model would answer the request. */
 export async function renderImage(request: ImageRequest): Promise<Buffer> {
@@ -50,9 +49,6 @@ async function photograph(request: ImageRequest): Promise<Sharp> {
   const { colour, others } = readProductColour(pictured);
   const obstacle = findObstacle(pictured);
   if (obstacle) throw new Refusal(`当前模型做不出“${cutText(obstacle, 20)}”这样的效果，本次不会扣费。`);
-  const sheetWords = { headline, isWordless: isWordless(wishes), measures: readMeasures(wishes) };
-  if (presetId === 'person-usage') throw new Refusal(noPeople);
-  if (presetId === 'size-params' && sheetWords.measures.length === 0) throw new Refusal(noMeasures);
   const [photo, mood] = source ? [source, ...references] : references;
 
   const detail = Math.max(1400, size.width, size.height);
@@ -79,7 +75,11 @@ async function photograph(request: ImageRequest): Promise<Sharp> {
     random,
     variant,
   };
-  return layout ? composeSheet(shot, layout, sheetWords) : (await composeShot(shot)).picture;
+  if (!layout) return (await composeShot(shot)).picture;
+  const told = readMeasures(wishes);
+  const measures = told.length > 0 ? told : estimateMeasures(wishes, cutOut.product);
+  const note = told.length > 0 ? undefined : estimateNotice;
+  return composeSheet(shot, layout, { headline, isWordless: isWordless(wishes), measures, note });
 }
 
 async function paint({ product, ...cutOut }: CutOut, colour: Colour): Promise<CutOut> {

@@ -1,5 +1,5 @@
 /** The sets on which products are placed; each but `white` has a picture of its own in `stills/sets/`. */
-export type SceneName = 'white' | 'studio' | 'podium' | 'wood' | 'garden' | 'night' | 'festive';
+export type SceneName = 'white' | 'studio' | 'podium' | 'wood' | 'garden' | 'night' | 'festive' | 'company';
 
 export interface Scene {
   /** The hue of a set that takes on the colour of the product, in degrees; missing where the set keeps its own. */
@@ -22,6 +22,7 @@ export const scenes: Record<SceneName, Scene> = {
   garden: { reflection: 0, shadow: 1.4, light: 1.02, tints: ['#fff0b8', 0.12, '#4c6b2c', 0.14] },
   night: { reflection: 0.3, shadow: 1.5, light: 0.82, tints: ['#7d8cff', 0.5, '#ff6fb5', 0.5] },
   festive: { reflection: 0.05, shadow: 1.4, light: 1.04, tints: ['#ffd9b0', 0.1, '#b3261f', 0.2] },
+  company: { reflection: 0.05, shadow: 1.9, light: 1.02, tints: ['#ffe2b8', 0.14, '#7d6a55', 0.1] },
 };
 
 const words: [SceneName, RegExp][] = [
@@ -41,6 +42,7 @@ const scenesOfTemplate: Record<string, SceneName[]> = {
   'size-params': ['studio', 'podium', 'white'],
   'function-analysis': ['studio', 'podium', 'white'],
   'multi-angle': ['studio', 'wood', 'podium'],
+  'person-usage': ['company'],
   'promotion-poster': ['festive', 'podium', 'wood'],
   'detail-page-long': ['podium', 'studio', 'garden'],
 };

@@ -108,6 +108,13 @@ export const sheetLayouts: Record<string, SheetLayout> = {
     ],
     captions: [{ text: ['多角度看清楚', '换个角度看', '里外都好看'], x: 0.05, y: 0.1, style: 'title' }],
   },
+  'person-usage': {
+    panels: [
+      { area: [0, 0, 1, 1], show: 'product', scene: 'company', cover: 0.44, breadth: 0.6, across: 0.38 },
+      { area: [0.69, 0.74, 0.25, 0.2], rounded: true, show: 'closeUp', height: 0.3, size: 0.4 },
+    ],
+    captions: [{ text: ['每天都想用它', '刚刚好的日常', '有它在身边'], x: 0.06, y: 0.1, style: 'title' }],
+  },
   comparison: {
     isLoose: true,
     panels: [

@@ -82,6 +82,7 @@ stills = {
     "sets/wood": lambda: render_set(sets.wood_table),
     "sets/garden": lambda: render_set(sets.garden, aperture=0.15),
     "sets/night": lambda: render_set(sets.night),
+    "sets/company": lambda: render_set(sets.company),
     "sets/festive": lambda: render_set(sets.festive),
     "products/bottle": lambda: render_product(products.bottle),
     "products/jar": lambda: render_product(products.jar),

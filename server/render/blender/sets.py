@@ -6,7 +6,7 @@ from mathutils import Vector
 
 from lights import ambient, area, sun
 from materials import material, plaster, wood
-from shapes import ball, box, disc, foliage, leaf, ring, sweep, wall_with_arch
+from shapes import ball, box, disc, foliage, leaf, limb, ring, sweep, wall_with_arch
 
 
 def studio():
@@ -130,3 +130,50 @@ def festive():
     area((3.2, -2.8, 2.2), (0, 0.3, 0.4), 2.5, 45, "#ffe2d0")
     area((0, -0.2, 4.2), (0, 1.2, 0.4), 1.2, 30, "#ffe7c4")
     ambient("#ffe9dc", 0.42)
+
+
+def company():
+    """A table in a room in which somebody reads, too far away for a face."""
+    table = wood("#c7a17a", "#946c49")
+    for i in range(9):
+        box(table, (0.31 * (i % 3) - 0.3, 0.95 - 0.42 * i, -0.05), (9, 0.416, 0.1), bevel=0.005)
+    box(plaster("#cfc4b2", 0.05, 2), (0, 15, 3), (40, 0.1, 24))
+    frame, glass = material("#f3ece0"), material("#fff1d8", emission=0.95)
+    box(glass, (-3.9, 14.85, 4.4), (4.4, 0.1, 7.4))
+    for x in (-6.1, -3.9, -1.7):
+        box(frame, (x, 14.7, 4.4), (0.24, 0.1, 7.4))
+    for z in (0.7, 3.2):
+        box(frame, (-3.9, 14.7, z), (4.6, 0.1, 0.24))
+    disc(frame, (-1.3, 13.6, -2.2), 0.62, 1.3)
+    green = material("#6f8a55", 0.6)
+    for i in range(26):
+        leaf(green, (-1.3, 13.6, -1.7), (math.cos(i * 2.4) * 0.6, math.sin(i * 2.4) * 0.4, 1), 2.6 + 0.25 * (i % 5), 0.24, 0.35, i)
+    cloth = material("#8f9c86", 0.9)
+    box(cloth, (3.4, 12.6, -2.9), (6.6, 2.6, 1.7), bevel=0.35)
+    box(cloth, (3.4, 13.7, -1.2), (6.6, 0.9, 3.4), bevel=0.4)
+    box(material("#d39a5f", 0.9), (5.1, 12.8, -1.2), (1.7, 0.6, 1.5), (12, 10, 8), 0.25)
+    somebody((2.3, 12.3, -2.0))
+    area((-4, 4, 6), (1.5, 12, 0), 4, 1100, "#fff0da")
+    area((-2.5, -3.5, 3.2), (0, 0, 0.3), 3.5, 60, "#fff4e6")
+    sun((0.82, 0.72, -0.62), 1.0, 3, "#ffe3ba")
+    ambient("#fff3e4", 0.42)
+
+
+def somebody(seat):
+    """Seated, turned a little aside, with a book."""
+    x, y, z = seat
+    skin, hair, knit, jeans = material("#e0ac88", 0.6), material("#4a3226", 0.5), material("#f0e6d6", 0.95), material("#5d7391", 0.9)
+    limb(knit, (x, y, z + 0.1), (x, y + 0.15, z + 2.2), 0.82, 0.78)
+    limb(knit, (x - 0.62, y, z + 2.1), (x + 0.62, y, z + 2.1), 0.46, 0.46)
+    limb(skin, (x, y, z + 2.4), (x, y - 0.05, z + 3.0), 0.26, 0.26)
+    ball(skin, (x - 0.03, y - 0.12, z + 3.4), 0.5)
+    ball(hair, (x + 0.04, y + 0.04, z + 3.52), 0.58)
+    limb(hair, (x + 0.1, y + 0.2, z + 3.4), (x + 0.25, y + 0.25, z + 2.5), 0.45, 0.3)
+    for side in (-1, 1):
+        limb(knit, (x + side * 0.92, y - 0.05, z + 2.0), (x + side * 1.1, y - 0.5, z + 0.95), 0.32, 0.27)
+        limb(knit, (x + side * 1.1, y - 0.5, z + 0.95), (x + side * 0.42, y - 1.25, z + 1.35), 0.27, 0.2)
+        ball(skin, (x + side * 0.34, y - 1.36, z + 1.42), 0.2)
+        limb(jeans, (x + side * 0.4, y, z), (x + side * 0.55, y - 1.9, z + 0.15), 0.48, 0.38)
+        limb(jeans, (x + side * 0.55, y - 1.9, z + 0.15), (x + side * 0.5, y - 1.8, z - 2.2), 0.38, 0.28)
+    for way in (-14, 14):
+        box(material("#c65a3c"), (x + way * 0.026, y - 1.5, z + 1.62), (0.74, 0.06, 1.0), (-20, 0, way), 0.01)

@@ -147,3 +147,16 @@ def rounded(corners, radius=0.02, steps=6):
             t = i / steps
             path.append(tuple(start * (1 - t) ** 2 + c * 2 * t * (1 - t) + end * t**2))
     return path + [corners[-1]]
+
+
+def limb(look, start, end, thick, thin):
+    """A rounded body from one joint to the next."""
+    start, end = Vector(start), Vector(end)
+    length = (end - start).length
+    round_off = [(math.sin(a), math.cos(a)) for a in (math.pi / 2 * i / 10 for i in range(11))]
+    profile = [(max(0.001, thick * s), -thick * c) for s, c in round_off]
+    profile += [(max(0.001, thin * s), length + thin * c) for s, c in reversed(round_off)]
+    body = turned(look, profile, 48, 180)
+    body.location = start
+    body.rotation_euler = (end - start).to_track_quat("Z", "Y").to_euler()
+    return body

@@ -59,8 +59,7 @@ describe('a new picture', () => {
   });
 
   test.each([
-    { presetId: 'size-params', prompt: '简洁一些', reason: /尺寸/ },
-    { presetId: 'person-usage', prompt: '', reason: /人物/ },
+    { presetId: 'person-usage', prompt: '一个女孩拿着杯子', reason: /一个女孩/ },
     { presetId: undefined, prompt: '一双白色运动鞋', source: undefined, reason: /添加商品图/ },
     { presetId: 'scene', prompt: '夏天海边沙滩，高级感', reason: /“夏天海边沙滩”.*不会扣费/ },
   ])('is refused when it could not show what is asked: $presetId $prompt', async ({ reason, ...order }) => {
@@ -76,6 +75,12 @@ describe('a new picture', () => {
     expect(green - Math.max(red, blue)).toBeGreaterThan(20);
     expect(green).toBeLessThan(110);
     expect(Math.min(...picture.at(180, 215))).toBeGreaterThan(225);
+  });
+
+  test('ends in pure white, whatever shadow the product throws', async () => {
+    const { at, width } = await readPixels(await renderImage({ ...request, area: 300 ** 2, presetId: 'white-main' }));
+    const rim = Array.from({ length: width }, (_, x) => [at(x, 0), at(x, width - 1), at(0, x), at(width - 1, x)]);
+    expect(new Set(rim.flat(2))).toEqual(new Set([255]));
   });
 
   test('says what the user wants it to say', async () => {
