@@ -26,9 +26,10 @@ const colours: [words: RegExp, hue: number, saturation: number, lightness: numbe
 function readColours(text: string): Colour[] {
   const named = colours.flatMap(([words, hue, saturation, lightness]) => {
     const at = text.search(words);
-    return at < 0 ? [] : { at, hue, saturation, lightness: shade(lightness, text.slice(Math.max(0, at - 2), at + 1)) };
+    const before = text.slice(Math.max(0, at - 2), at + 1);
+    return at < 0 ? [] : { at, colour: { hue, saturation, lightness: shade(lightness, before) } };
   });
-  return named.toSorted((a, b) => a.at - b.at).map(({ at: _, ...colour }) => colour);
+  return named.toSorted((a, b) => a.at - b.at).map(({ colour }) => colour);
 }
 
 /** As dark or pale as the characters before the colour say. */
