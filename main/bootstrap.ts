@@ -207,7 +207,11 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       allowAppShutdown: () => closeProtocol.allowAppShutdown(),
     }),
     ...createStorageHandlers({
-      settingsStorageService: new SettingsStorageService({ userDataPath, cloudLibrarySyncService }),
+      settingsStorageService: new SettingsStorageService({
+        userDataPath,
+        cloudLibrarySyncService,
+        listNeededSources: database.listNeededSources,
+      }),
       openWithSystem,
     }),
     ...createAccountHandlers({

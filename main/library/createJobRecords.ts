@@ -77,6 +77,18 @@ export function createJobRecords(store: LibraryStore) {
         sourceImagePath,
       ]).length > 0,
 
+    /**
+     * Of all users, the pictures without which a work could not be ordered again: copies of a photo can be made anew, but
+     * the works of older versions don't know it, and what has not come whole is ordered as it was.
+     */
+    listNeededSources: (): string[] =>
+      store
+        .rows(
+          `SELECT DISTINCT source_image_path FROM product_jobs
+           WHERE status <> 'completed' OR NOT instr(payload_json, '"sourceDerivative":')`,
+        )
+        .map((row) => String(row.source_image_path)),
+
     isNamedByOtherJob(userId: string, jobId: string, filePath: string): boolean {
       const named = JSON.stringify(filePath);
       const select = 'SELECT id FROM product_jobs WHERE user_id = ? AND id <> ? AND instr(payload_json, ?) LIMIT 1';

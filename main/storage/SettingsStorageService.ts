@@ -7,6 +7,7 @@ import type {
   StorageStatus,
 } from '../../shared/records/library.ts';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
+import { resolveComparablePath } from '../../shared/node/resolveComparablePath.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { CloudLibrarySyncService } from '../sync/CloudLibrarySyncService.ts';
 import { sourceFolders } from '../images/resolveManagedSourcePath.ts';
@@ -16,11 +17,13 @@ export interface SettingsStorageOptions {
   userDataPath: string;
   database?: AppDatabase;
   cloudLibrarySyncService: Pick<CloudLibrarySyncService, 'getCacheStatus' | 'setCacheLimit' | 'enforceCacheLimitNow'>;
+  /** Pictures that works can't be made again without. */
+  listNeededSources?: () => string[];
 }
 
-interface FolderSize {
-  files: number;
-  bytes: number;
+interface StoredFile {
+  path: string;
+  size: number;
 }
 
 /** What the app keeps on this computer, and what of it can go without any loss. */
@@ -28,11 +31,13 @@ export class SettingsStorageService {
   readonly #userDataPath: string;
   readonly #localRatioCacheRoot: string;
   readonly #cloudLibrarySyncService: SettingsStorageOptions['cloudLibrarySyncService'];
+  readonly #listNeededSources: () => string[];
 
-  constructor({ userDataPath, cloudLibrarySyncService }: SettingsStorageOptions) {
+  constructor({ userDataPath, cloudLibrarySyncService, listNeededSources = () => [] }: SettingsStorageOptions) {
     this.#userDataPath = resolve(userDataPath);
     this.#localRatioCacheRoot = join(this.#userDataPath, sourceFolders.backgroundExtensions);
     this.#cloudLibrarySyncService = cloudLibrarySyncService;
+    this.#listNeededSources = listNeededSources;
   }
 
   getLocationPath(kind: StorageLocationKind, exportPath: string): string {
@@ -43,14 +48,14 @@ export class SettingsStorageService {
 
   async getStatus(userId: string, exportPath: string): Promise<StorageStatus> {
     const exportFolder = normalizeExportPath(exportPath);
-    const [ratioCache, { cacheBytes, cacheLimitBytes }] = await Promise.all([
-      inspectDirectory(this.#localRatioCacheRoot),
+    const [{ superfluous }, { cacheBytes, cacheLimitBytes }] = await Promise.all([
+      this.#inspect(this.#localRatioCacheRoot),
       this.#cloudLibrarySyncService.getCacheStatus(userId),
     ]);
     return {
       appDataPath: this.#userDataPath,
       exportPath: exportFolder,
-      localRatioCacheBytes: ratioCache.bytes,
+      localRatioCacheBytes: sumSizes(superfluous),
       cloudCacheBytes: cacheBytes,
       cloudCacheLimitBytes: cacheLimitBytes,
     };
@@ -71,12 +76,20 @@ export class SettingsStorageService {
     if (kind !== 'local-ratio') throw new Error('Unsupported storage cleanup.');
     const cleaned = { removedFiles: 0, freedBytes: 0 };
     for (const folder of [this.#localRatioCacheRoot, join(this.#userDataPath, smallCopiesFolder)]) {
-      const { files, bytes } = await inspectDirectory(folder);
-      await removeFixedManagedDirectory(folder);
-      cleaned.removedFiles += files;
-      cleaned.freedBytes += bytes;
+      const { superfluous, hasNeeded } = await this.#inspect(folder);
+      if (hasNeeded) for (const { path } of superfluous) await rm(path, { force: true, maxRetries: 5 });
+      else await removeFixedManagedDirectory(folder);
+      cleaned.removedFiles += superfluous.length;
+      cleaned.freedBytes += sumSizes(superfluous);
     }
     return cleaned;
+  }
+
+  async #inspect(folder: string): Promise<{ superfluous: StoredFile[]; hasNeeded: boolean }> {
+    const files = await listFiles(folder);
+    const needed = new Set(this.#listNeededSources().map(resolveComparablePath));
+    const superfluous = files.filter(({ path }) => !needed.has(resolveComparablePath(path)));
+    return { superfluous, hasNeeded: superfluous.length < files.length };
   }
 }
 
@@ -85,21 +98,22 @@ function normalizeExportPath(path: unknown): string {
   return resolve(path.trim());
 }
 
-/** Counts ordinary files on every level. What vanishes meanwhile counts as nothing. */
-async function inspectDirectory(root: string): Promise<FolderSize> {
-  const size: FolderSize = { files: 0, bytes: 0 };
+const sumSizes = (files: readonly StoredFile[]): number => files.reduce((sum, { size }) => sum + size, 0);
+
+/** Ordinary files on every level. What vanishes meanwhile counts as nothing. */
+async function listFiles(root: string): Promise<StoredFile[]> {
+  const files: StoredFile[] = [];
   const waiting = [root];
   for (const path of waiting) {
     const entry = await lstat(path).catch(ignoreMissing);
     if (entry?.isFile()) {
-      size.files += 1;
-      size.bytes += entry.size;
+      files.push({ path, size: entry.size });
     } else if (entry?.isDirectory()) {
       const names = (await readdir(path).catch(ignoreMissing)) ?? [];
       waiting.push(...names.map((name) => join(path, name)));
     }
   }
-  return size;
+  return files;
 }
 
 /** Of a link in the folder's place only the link goes. */

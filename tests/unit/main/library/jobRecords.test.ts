@@ -58,6 +58,15 @@ test('the history lists live jobs, newest first', async () => {
   expect(ids(database.listImageJobsForDedup('ann'))).toEqual(['1', '2', '3']);
 });
 
+test('a copy of a photo is needed until its work has come, and by works that do not know the photo', async () => {
+  const database = await openMemoryLibrary();
+  const request = { ...createImageJob('').request, sourceDerivative: { sourceImagePath: '/photos/cup.png' } } as never;
+  await database.upsertJob(createImageJob('old', { sourceImagePath: '/copies/old.png' }));
+  await database.upsertJob(createImageJob('made', { sourceImagePath: '/copies/made.png', request }));
+  await database.upsertJob(createImageJob('failed', { sourceImagePath: '/copies/a.png', request, status: 'failed' }));
+  expect(database.listNeededSources().toSorted()).toEqual(['/copies/a.png', '/copies/old.png']);
+});
+
 test('the bin lists whole jobs and jobs with deleted results by their newest deletion', async () => {
   const database = await openMemoryLibrary();
   const [result] = createImageResults('r');

@@ -5,11 +5,12 @@ import { expect, test } from 'vitest';
 import { SettingsStorageService } from '../../../../main/storage/SettingsStorageService.ts';
 import { createTestFolder } from '../library/testLibrary.ts';
 
-async function openStorage() {
+async function openStorage(listNeededSources?: () => string[]) {
   const userDataPath = await createTestFolder();
   const cloudCache = { cacheBytes: 7, cacheLimitBytes: 100 };
   const service = new SettingsStorageService({
     userDataPath,
+    listNeededSources,
     cloudLibrarySyncService: {
       getCacheStatus: () => Promise.resolve(cloudCache),
       setCacheLimit: () => Promise.resolve(),
@@ -34,6 +35,18 @@ test('cleaning up takes what can be made again for nothing, on every level', asy
     removedFiles: 2,
     freedBytes: 5,
   });
+});
+
+test('what a work is made again from stays, and does not count as waste', async () => {
+  const needed: string[] = [];
+  const { derived, service } = await openStorage(() => needed);
+  const folder = join(derived, 'ratio-adaptations');
+  await mkdir(folder, { recursive: true });
+  for (const name of ['a.png', 'b.png']) await writeFile(join(folder, name), '12345');
+  needed.push(join(folder, 'a.png'));
+  expect(await service.getStatus('ann', '/exports')).toMatchObject({ localRatioCacheBytes: 5 });
+  expect(await service.cleanup('ann', 'local-ratio', '/exports')).toMatchObject({ removedFiles: 1, freedBytes: 5 });
+  expect([existsSync(join(folder, 'a.png')), existsSync(join(folder, 'b.png'))]).toEqual([true, false]);
 });
 
 test('a link in the place of the folder goes, what it leads to stays', async () => {
