@@ -52,7 +52,7 @@ export async function createServices(options: ServiceOptions) {
   const credits = new Credits(database, clock);
   const sessions = new Sessions(database, createSigner(secret, 'tokens'), clock);
   const jobs = new Jobs(database, credits, clock);
-  const draw = createJobDrawing(assets, files, renderers);
+  const draw = createJobDrawing(jobs, assets, files, renderers);
   return {
     clock,
     database,

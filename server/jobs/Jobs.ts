@@ -112,6 +112,19 @@ export class Jobs {
     return rows.map((row) => this.#read(row));
   }
 
+  /** Who may have made a picture of this size, the first of them first. */
+  listMakers(userId: string, sizeBytes: number): { job: Job; artifact: Artifact }[] {
+    const rows = this.#database.rows<JobRow>(
+      `select distinct jobs.* from jobs join artifacts on job_id = jobs.id
+       where user_id = ? and media = 'image' and size_bytes = ? order by created_at`,
+      [userId, sizeBytes],
+    );
+    return rows
+      .map((row) => this.#read(row))
+      .flatMap((job) => job.artifacts.map((artifact) => ({ job, artifact })))
+      .filter(({ artifact }) => artifact.sizeBytes === sizeBytes);
+  }
+
   /** `message` tells the user why it takes longer. */
   begin(id: string, message: string | null): void {
     this.#database.run("update jobs set status = 'running', error_message = ? where id = ? and status = 'queued'", [

@@ -5,11 +5,13 @@ import type { Assets } from '../storage/Assets.ts';
 import type { FileStore } from '../storage/FileStore.ts';
 import type { ImageOrder } from './imageOrder.ts';
 import type { DrawnFile } from './JobRunner.ts';
-import type { Job } from './Jobs.ts';
+import { createOriginFinder, seedOf } from './createOriginFinder.ts';
+import type { Job, Jobs } from './Jobs.ts';
 import type { VideoOrder } from './videoOrder.ts';
 
 /** Hands a job's order and its inputs to the models. */
-export function createJobDrawing(assets: Assets, files: FileStore, renderers: Renderers) {
+export function createJobDrawing(jobs: Jobs, assets: Assets, files: FileStore, renderers: Renderers) {
+  const findOrigin = createOriginFinder(jobs, assets, files);
   return async (job: Job, position: number): Promise<DrawnFile> => {
     const inputs = await Promise.all(
       job.inputIds.map(async (id) => {
@@ -25,11 +27,12 @@ export function createJobDrawing(assets: Assets, files: FileStore, renderers: Re
     const { pictures, ...order } = job.order as ImageOrder;
     const { prompt = '', presetId, outputIndex = 0 } = pictures[position] ?? {};
     const references = inputs.filter(({ role }) => role === 'reference').map(({ bytes }) => bytes);
-    // An interrupted picture comes out the same when it is drawn again.
-    const seed = `${job.id}:${position}`;
+    const seed = seedOf(job, position);
     // Whoever orders the same again wants to see something else.
     const variant = outputIndex + Math.floor(randomFrom(job.id)() * 60);
-    const bytes = await renderers.renderImage({ ...order, prompt, presetId, source, mask, references, seed, variant });
+    const origin = source && !order.purpose ? await findOrigin(job.userId, source) : undefined;
+    const inputsOfPicture = { source, origin, mask, references };
+    const bytes = await renderers.renderImage({ ...order, ...inputsOfPicture, prompt, presetId, seed, variant });
     return { bytes, mimeType: detectImageMimeType(bytes) ?? `image/${order.format}` };
   };
 }

@@ -24,6 +24,8 @@ export interface ImageRequest {
   transparent: boolean;
   purpose?: 'canvas_ai_edit' | 'ratio_outpaint';
   source?: Buffer;
+  /** When the source was made here: the photo or the seed that it began with, and what was asked on the way. */
+  origin?: { photo?: Buffer; seed?: string; prompts: string[] };
   /** A PNG of the source's size: transparent may change, opaque must stay. */
   mask?: Buffer;
   references: Buffer[];

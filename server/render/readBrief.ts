@@ -1,9 +1,15 @@
 import { productShotPresets } from '../../shared/productShotPresets.ts';
 import { describeGoal } from './promptPhrases.ts';
+import { type Colour, readProductColour } from './readColour.ts';
 
+/** What the user asked for, without a template's own text around it. */
 export interface Brief {
   presetId?: string;
-  /** What the user asked for, without a template's own text around it. */
+  /** What the picture is to say. */
+  headline?: string;
+  /** What the product is to look like. */
+  colour?: Colour;
+  /** All else. */
   wishes: string;
 }
 
@@ -24,8 +30,9 @@ export function readBrief(prompt: string, presetId?: string): Brief {
   const [template] = templates
     .map(({ id, sentences: known }) => ({ id, count: known.filter((one) => sentences.includes(one)).length }))
     .toSorted((one, other) => other.count - one.count);
-  const wishes = sentences.filter((sentence) => !templateSentences.has(sentence)).join('');
-  return { presetId: template && template.count > 0 ? template.id : presetId, wishes };
+  const { headline, others } = readHeadline(sentences.filter((one) => !templateSentences.has(one)).join(''));
+  const { colour, others: wishes } = readProductColour(others);
+  return { presetId: template && template.count > 0 ? template.id : presetId, headline, colour, wishes };
 }
 
 const label = '(?:标题|文案|口号|标语|文字|字样|字)';

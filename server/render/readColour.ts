@@ -49,7 +49,7 @@ export function readGroundColour(text: string): Colour | undefined {
 /** The colour that the product is to take on, as in 换成深绿色, and what else is wished. */
 export function readProductColour(wishes: string): { colour?: Colour; others: string } {
   for (const [part, name = ''] of wishes.matchAll(/[^，。；、\n]*[换改变染][成为]([^，。；、\n]+)/g)) {
-    const colour = /背景|场景|墙|桌|台|地面/.test(part) ? undefined : readColour(`${name}色`);
+    const colour = /背景|场景|墙|桌|台|地面|[盖柄底带]/.test(part) ? undefined : readColour(`${name}色`);
     if (colour) return { colour, others: wishes.replace(part, '') };
   }
   return { others: wishes };

@@ -1,11 +1,9 @@
-import { createHash } from 'node:crypto';
 import sharp, { type Sharp } from 'sharp';
 import { estimateNotice } from '../../shared/productShotPresets.ts';
 import { composeSheet } from './composeSheet.ts';
 import { composeShot, type Shot } from './composeShot.ts';
 import type { ImageRequest } from './contract.ts';
-import { type CutOut, cutOutProduct, unclearProduct } from './cutOutProduct.ts';
-import { drawProduct } from './drawProduct.ts';
+import { type CutOut, unclearProduct } from './cutOutProduct.ts';
 import { editPicture } from './editPicture.ts';
 import { encodePicture } from './encodePicture.ts';
 import { extendPicture } from './extendPicture.ts';
@@ -15,14 +13,13 @@ import { findObstacle } from './findObstacle.ts';
 import { frameProduct } from './outlineBySight.ts';
 import { type Size, sizeForArea } from './pictureSize.ts';
 import { randomFrom } from './randomFrom.ts';
-import { isWordless, readBrief, readHeadline, readMeasures } from './readBrief.ts';
-import { type Colour, readGroundColour, readProductColour } from './readColour.ts';
-import { recolour } from './recolour.ts';
+import { prepareProduct } from './prepareProduct.ts';
+import { isWordless, readBrief, readMeasures } from './readBrief.ts';
+import { readGroundColour } from './readColour.ts';
 import { fromRaster, readRaster, toLayer } from './Raster.ts';
 import { Refusal } from './Refusal.ts';
-import { chooseScene } from './scenes.ts';
+import { chooseScene, findScene } from './scenes.ts';
 import { sheetLayouts, titledLayout } from './sheetLayouts.ts';
-import { trimSurroundings } from './trimSurroundings.ts';
 import { cutText } from './writePrompt.ts';
 
 /** One picture as an image model would answer the request. */
@@ -44,34 +41,31 @@ async function photograph(request: ImageRequest): Promise<Sharp> {
   const { source, references, transparent, variant } = request;
   const size = sizeForArea(request.aspectRatio, request.area);
   const random = randomFrom(request.seed);
-  const { presetId, wishes } = readBrief(request.prompt, request.presetId);
-  const { headline, others: pictured } = readHeadline(wishes);
-  const { colour, others } = readProductColour(pictured);
-  const obstacle = findObstacle(pictured);
+  const { presetId, headline, colour, wishes } = readBrief(request.prompt, request.presetId);
+  const obstacle = findObstacle(wishes);
   if (obstacle) throw new Refusal(`当前模型做不出“${cutText(obstacle, 20)}”这样的效果，本次不会扣费。`);
   const [photo, mood] = source ? [source, ...references] : references;
 
-  const detail = Math.max(1400, size.width, size.height);
-  const asShot = photo ? await freeProduct(photo, detail) : await drawProduct(pictured, random);
+  const cutOut = await prepareProduct(request, Math.max(1400, size.width, size.height));
   const layout = sheetLayouts[presetId ?? ''] ?? (headline ? titledLayout : undefined);
-  const scene = chooseScene(others, presetId, variant);
-  if (!asShot) {
-    if (transparent || layout || colour || scene === 'white') throw new Refusal(`${unclearProduct}，或选择“场景图”。`);
-    return betterPhoto(photo!, size, variant);
+  if (!cutOut) {
+    // who asks for nothing that needs the product alone gets a better photo
+    const isFree = !transparent && !layout && !colour && !findScene(wishes) && (!presetId || presetId === 'custom');
+    if (isFree) return betterPhoto(photo!, size, variant);
+    throw new Refusal(`${unclearProduct}。`);
   }
-  const cutOut = photo && colour ? await paint(asShot, colour) : asShot;
   if (transparent) return showAlone(cutOut, size);
 
   const moodHue = mood && (await measureColouring(await readRaster(sharp(mood).resize(64, 64).removeAlpha()))).hue;
   const ownHue = (await measureColouring(cutOut.product)).hue ?? 40;
-  const named = readGroundColour(others);
+  const named = readGroundColour(wishes);
   const shot: Shot = {
     cutOut,
-    scene,
+    scene: chooseScene(wishes, presetId, variant),
     size,
     hue: (named?.saturation ? named.hue : moodHue) ?? ownHue + (random() - 0.5) * 50,
     // without a photo it is the product's, unless the text speaks of the background
-    ground: photo || /墙|背景/.test(others) ? named : undefined,
+    ground: photo || /墙|背景/.test(wishes) ? named : undefined,
     random,
     variant,
   };
@@ -80,25 +74,6 @@ async function photograph(request: ImageRequest): Promise<Sharp> {
   const measures = told.length > 0 ? told : estimateMeasures(wishes, cutOut.product);
   const note = told.length > 0 ? undefined : estimateNotice;
   return composeSheet(shot, layout, { headline, isWordless: isWordless(wishes), measures, note });
-}
-
-async function paint({ product, ...cutOut }: CutOut, colour: Colour): Promise<CutOut> {
-  const rim = 1; // pixels that are hardly covered are painted as well
-  const cover = await readRaster(fromRaster(product).extractChannel(3).threshold(rim));
-  return { ...cutOut, product: await recolour(product, colour, cover) };
-}
-
-let latest: { key: string; cutOut: Promise<CutOut | undefined> } | undefined;
-
-/** The pictures of a series share the product, which takes longer to free than to photograph. */
-function freeProduct(photo: Buffer, detail: number): Promise<CutOut | undefined> {
-  const key = `${createHash('sha256').update(photo).digest('hex')} ${detail}`;
-  if (latest?.key !== key) {
-    const cutOut = trimSurroundings(photo).then((trimmed) => cutOutProduct(trimmed, detail));
-    latest = { key, cutOut };
-    cutOut.catch(() => (latest = undefined)); // the next picture tries again
-  }
-  return latest.cutOut;
 }
 
 async function showAlone({ product }: CutOut, size: Size): Promise<Sharp> {

@@ -35,7 +35,7 @@ test.each([
 test('finds the wish in the text of a template that was changed a little', () => {
   const { prompt } = productShotPresets.find(({ id }) => id === 'scene')!;
   const withoutBeginning = prompt.slice(prompt.indexOf('。') + 1);
-  expect(readBrief(`${withoutBeginning}换成红色`)).toEqual({ presetId: 'scene', wishes: '换成红色' });
+  expect(readBrief(`${withoutBeginning}放在窗边`)).toMatchObject({ presetId: 'scene', wishes: '放在窗边' });
 });
 
 test.each(productShotPresets.filter(({ id }) => id !== 'custom'))(

@@ -7,6 +7,9 @@ import { sheetLayouts } from '../../../../server/render/sheetLayouts.ts';
 import { drawPackshot } from './packshot.ts';
 
 const packshot = await drawPackshot();
+const plainWall = await sharp({ create: { width: 300, height: 300, channels: 3, background: 'teal' } })
+  .png()
+  .toBuffer();
 const request: ImageRequest = {
   modelId: 'gpt-image-2',
   capability: 'image_to_image_single',
@@ -62,14 +65,18 @@ describe('a new picture', () => {
     { presetId: 'person-usage', prompt: '一个女孩拿着杯子', reason: /一个女孩/ },
     { presetId: undefined, prompt: '一双白色运动鞋', source: undefined, reason: /添加商品图/ },
     { presetId: 'scene', prompt: '夏天海边沙滩，高级感', reason: /“夏天海边沙滩”.*不会扣费/ },
+    { presetId: 'scene', prompt: '', source: plainWall, reason: /无法把商品/ },
   ])('is refused when it could not show what is asked: $presetId $prompt', async ({ reason, ...order }) => {
     const answer = await renderImage({ ...request, ...order }).catch((error: unknown) => error);
     expect(answer).toBeInstanceOf(Refusal);
     expect((answer as Refusal).message).toMatch(reason);
   });
 
-  test('shows the product in the colour that is asked for, and its label white', async () => {
-    const order = { ...request, area: 400 ** 2, presetId: 'white-main', prompt: '换成深绿色' };
+  test.each([
+    ['换成深绿色', undefined],
+    ['', { photo: packshot, prompts: ['换成蓝色', '换成深绿色，木桌'] }],
+  ])('shows the product in the colour that was asked for last, and its label white: %s', async (prompt, origin) => {
+    const order = { ...request, origin, area: 400 ** 2, presetId: 'white-main', prompt };
     const picture = await readPixels(await renderImage(order));
     const [red = 0, green = 0, blue = 0] = picture.at(160, 120); // above the label
     expect(green - Math.max(red, blue)).toBeGreaterThan(20);
