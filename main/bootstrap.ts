@@ -45,6 +45,7 @@ import { ImageService } from './images/ImageService.ts';
 import { LocalBackendService } from './cloud/LocalBackendService.ts';
 import { ProductShotService } from './generation/ProductShotService.ts';
 import { RatioAdaptationService } from './ratio-adaptation/RatioAdaptationService.ts';
+import { followMovedFolder } from './storage/followMovedFolder.ts';
 import { RecycleBin } from './storage/RecycleBin.ts';
 import { SecureBackendSessionStore } from './cloud/session/SecureBackendSessionStore.ts';
 import { SmallCopies } from './images/SmallCopies.ts';
@@ -104,6 +105,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
   });
   const database = new AppDatabase(userDataPath);
   await database.init();
+  await followMovedFolder(userDataPath, database).catch(console.warn); // the next start tries again
   const localBackendService = new LocalBackendService(userDataPath);
   await localBackendService.start();
   const backendClient = new BackendClient(

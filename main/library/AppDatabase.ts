@@ -14,6 +14,7 @@ import { createInterruptedWorkRecovery } from './createInterruptedWorkRecovery.t
 import { createJobRecords } from './createJobRecords.ts';
 import { createJobResultBin } from './createJobResultBin.ts';
 import { createLocalAccountRecords } from './createLocalAccountRecords.ts';
+import { createMovedFolders } from './createMovedFolders.ts';
 import { createProductNames } from './createProductNames.ts';
 import { createRunStepChoices } from './createRunStepChoices.ts';
 import { createWorkspaceRecords } from './createWorkspaceRecords.ts';
@@ -41,6 +42,7 @@ const createRecords = (store: LibraryStore) => ({
   ...createCloudCanvasSnapshots(store),
   ...createCloudAssetCacheRecords(store),
   ...createLocalAccountRecords(store),
+  ...createMovedFolders(store),
 });
 
 const LibraryWithRecords = LibraryFile as new (

@@ -8,6 +8,7 @@ import { createRatioAdaptation } from '../workspaces/ratio-adaptation/createRati
 import { createResultDeletion } from '../workspaces/results/createResultDeletion.ts';
 import { createResultExports } from '../workspaces/results/createResultExports.ts';
 import { createVideoGeneration } from '../workspaces/createVideoGeneration.ts';
+import { followMovedFolder } from '../page/followMovedFolder.ts';
 import { countUnsentReferences, listVisibleImageWorks } from '../workspaces/deriveImageWorkspace.ts';
 import { listVisibleVideos } from '../workspaces/deriveVideoWorkspace.ts';
 import { fitWorkspaceToModels } from '../workspaces/fitWorkspaceToModels.ts';
@@ -94,6 +95,7 @@ export function createPage(bridge: LensmoraApi) {
       workflowNotices,
     ];
     const stop = combineStops(...parts.map((part) => part.start()), keepWorkspaceFit(), saveWhenUserLeaves());
+    followMovedFolder(bridge).catch(() => undefined);
     exports.loadDefaultExportFolder().catch(() => undefined);
     void session.loadSession();
     return stop;

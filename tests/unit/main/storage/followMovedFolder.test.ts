@@ -1,0 +1,28 @@
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { followMovedFolder } from '../../../../main/storage/followMovedFolder.ts';
+import { createImageJob, createTestFolder, openMemoryLibrary } from '../library/testLibrary.ts';
+
+test('the library and the files beside it follow the data folder', async () => {
+  const drives = await createTestFolder();
+  const [former, moved] = [join(drives, 'C'), join(drives, 'D')] as const;
+  const photo = (folder: string): string => join(folder, 'source-images', 'cup.png');
+  await mkdir(join(former, 'source-images'), { recursive: true });
+  await writeFile(photo(former), '');
+  await writeFile(join(former, 'file-digests.jsonl'), JSON.stringify([photo(former), '0 0', 'digest']));
+  const database = await openMemoryLibrary();
+  const elsewhere = join(drives, 'photos', 'cup.png');
+  await database.upsertJob(createImageJob('job', { sourceImagePath: photo(former) }));
+  await database.addGalleryItem('ann', { imagePath: photo(former), title: '杯子' });
+  await database.upsertJob(createImageJob('other', { sourceImagePath: elsewhere }));
+  await rename(former, moved);
+  // What was made since the move is pinned already.
+  await database.addGalleryItem('ann', { imagePath: photo(moved), title: '杯子' });
+
+  await followMovedFolder(moved, database);
+  expect(database.getJobForUser('job', 'ann')?.sourceImagePath).toBe(photo(moved));
+  expect(database.getJobForUser('other', 'ann')?.sourceImagePath).toBe(elsewhere);
+  expect(database.listGalleryItems('ann').map(({ imagePath }) => imagePath)).toEqual([photo(moved)]);
+  expect(JSON.parse(await readFile(join(moved, 'file-digests.jsonl'), 'utf8'))[0]).toBe(photo(moved));
+});
