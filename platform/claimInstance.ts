@@ -1,22 +1,92 @@
 import { createHash } from 'node:crypto';
-import { rmSync } from 'node:fs';
-import { connect, createServer } from 'node:net';
-import { tmpdir } from 'node:os';
+import { chmodSync, existsSync, linkSync, lstatSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { connect, createServer, type Server } from 'node:net';
 import { join, resolve } from 'node:path';
 
 const answerLimit = 2000;
 /** The instance may have to ask its user first. */
 const endLimit = 20_000;
+/** In bytes, with room for the name of a socket. */
+const longestFolder = 80;
 
-/** A local socket that belongs to the user and the folder. Its owner's end frees it, except for the file on macOS. */
-function getSocketAddress(userDataFolder: string): string {
-  const id = createHash('sha256').update(resolve(userDataFolder)).digest('hex').slice(0, 24);
-  const name = `tovira-${process.getuid?.() ?? 0}-${id}`;
-  if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`;
-  return process.platform === 'linux' ? `\0${name}` : join(tmpdir(), `${name}.sock`);
+interface Answers {
+  showFirstInstance: () => boolean;
+  end: () => void;
 }
 
-function listen(address: string, showFirstInstance: () => boolean, end: () => void): Promise<boolean> {
+/** Where an instance can be reached, by nobody but its user. */
+interface Place {
+  /** Of the last instance, which may have ended. */
+  address?: string;
+  /** False when another start was faster. Fails where there can be no socket. */
+  claim: (answers: Answers) => Promise<boolean>;
+}
+
+function listPlaces(userDataFolder: string): Place[] {
+  const folder = resolve(userDataFolder);
+  const user = process.getuid?.() ?? 0;
+  const name = `tovira-${user}-${createHash('sha256').update(folder).digest('hex').slice(0, 24)}`;
+  if (process.platform === 'win32') return [createPipe(`\\\\.\\pipe\\${name}`)];
+  // With the data, or elsewhere when that path is too long for a socket, or the disk takes none.
+  const other = join('/tmp', name);
+  const isForeign = (lstatSync(other, { throwIfNoEntry: false })?.uid ?? user) !== user;
+  const folders = isForeign ? [folder] : [folder, other];
+  return folders.filter((path) => Buffer.byteLength(path) <= longestFolder).map(createSocketFolder);
+}
+
+/** Its owner's end frees it. */
+const createPipe = (address: string): Place => ({
+  address,
+  claim: (answers) =>
+    listen(address, answers).then(
+      () => true,
+      (error: NodeJS.ErrnoException) => {
+        if (error.code === 'EADDRINUSE') return false;
+        throw error;
+      },
+    ),
+});
+
+/**
+ * A killed process leaves its socket behind, and whoever removed that could hit the one of a faster start. So each instance
+ * takes the next number, and only the last one counts.
+ */
+function createSocketFolder(folder: string): Place {
+  const getAddress = (number: number | string): string => join(folder, `instance-${number}.sock`);
+  const listNumbers = (): number[] =>
+    (existsSync(folder) ? readdirSync(folder) : []).flatMap(
+      (name) => Number(/^instance-(\d+)\.sock$/.exec(name)?.[1]) || [],
+    );
+  const last = Math.max(0, ...listNumbers());
+  return {
+    address: last > 0 ? getAddress(last) : undefined,
+    claim: async (answers) => {
+      mkdirSync(folder, { recursive: true });
+      chmodSync(folder, 0o700);
+      // It gets its number once it listens: else it would pass for that of a killed process.
+      const ownAddress = getAddress(`of-${process.pid}`);
+      rmSync(ownAddress, { force: true });
+      const server = await listen(ownAddress, answers);
+      const isFirst = takeName(ownAddress, getAddress(last + 1)) && Math.max(...listNumbers()) === last + 1;
+      rmSync(ownAddress, { force: true });
+      if (!isFirst) server.close();
+      else for (const number of listNumbers()) if (number <= last) rmSync(getAddress(number), { force: true });
+      return isFirst;
+    },
+  };
+}
+
+function takeName(path: string, name: string): boolean {
+  try {
+    linkSync(path, name);
+    return true;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false;
+    throw error;
+  }
+}
+
+function listen(address: string, { showFirstInstance, end }: Answers): Promise<Server> {
   return new Promise((done, reject) => {
     const server = createServer((socket) => {
       socket.on('error', () => {});
@@ -27,13 +97,14 @@ function listen(address: string, showFirstInstance: () => boolean, end: () => vo
         else socket.write('ending');
       });
     });
-    server.once('error', (error: NodeJS.ErrnoException) => (error.code === 'EADDRINUSE' ? done(false) : reject(error)));
-    server.listen(address, () => done(true)).unref();
+    server.once('error', reject);
+    server.listen(address, () => done(server)).unref();
   });
 }
 
 /** Answers whether anybody is there and stays. */
-function callFirstInstance(address: string): Promise<boolean> {
+function callFirstInstance({ address }: Place): Promise<boolean> {
+  if (!address) return Promise.resolve(false);
   return new Promise((done) => {
     const socket = connect(address, () => socket.write('show'));
     const end = (isThere: boolean) => {
@@ -50,18 +121,26 @@ function callFirstInstance(address: string): Promise<boolean> {
   });
 }
 
+async function isAnybodyAt(places: Place[]): Promise<boolean> {
+  for (const place of places) if (await callFirstInstance(place)) return true;
+  return false;
+}
+
 /** Answers whether an instance runs with this folder and has shown itself. */
 export const showRunningInstance = (userDataFolder: string): Promise<boolean> =>
-  callFirstInstance(getSocketAddress(userDataFolder));
+  isAnybodyAt(listPlaces(userDataFolder));
 
 /** Asks the instance that runs with this folder to end, and waits for that; not for ever, as its user may refuse. */
-export function endRunningInstance(userDataFolder: string): Promise<void> {
-  return new Promise((done) => {
-    const socket = connect(getSocketAddress(userDataFolder), () => socket.write('end'));
-    socket.on('error', () => {});
-    socket.once('close', () => done());
-    socket.setTimeout(endLimit, () => socket.destroy());
-  });
+export async function endRunningInstance(userDataFolder: string): Promise<void> {
+  for (const { address } of listPlaces(userDataFolder)) {
+    if (!address) continue;
+    await new Promise<void>((done) => {
+      const socket = connect(address, () => socket.write('end'));
+      socket.on('error', () => {});
+      socket.once('close', () => done());
+      socket.setTimeout(endLimit, () => socket.destroy());
+    });
+  }
 }
 
 /**
@@ -73,11 +152,19 @@ export async function claimInstance(
   showFirstInstance: () => boolean,
   end = (): void => {},
 ): Promise<boolean> {
-  const address = getSocketAddress(userDataFolder);
   for (let attempt = 0; attempt < 5; attempt++) {
-    if (await listen(address, showFirstInstance, end)) return true;
-    if (await callFirstInstance(address)) return false;
-    if (process.platform === 'darwin') rmSync(address, { force: true }); // left behind by a killed process
+    const places = listPlaces(userDataFolder);
+    if (await isAnybodyAt(places)) return false;
+    if (await claimFirst(places, { showFirstInstance, end })) return true;
   }
   return false;
+}
+
+async function claimFirst([place, ...others]: Place[], answers: Answers): Promise<boolean> {
+  try {
+    return (await place?.claim(answers)) ?? false;
+  } catch (error) {
+    if (others.length === 0) throw error;
+    return claimFirst(others, answers);
+  }
 }

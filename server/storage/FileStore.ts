@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
-import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
+import { chmod, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
 
@@ -25,7 +25,7 @@ export class FileStore {
   }
 
   write(id: string, bytes: Uint8Array | AsyncIterable<Uint8Array>): Promise<void> {
-    return writeFileAtomically(this.path(id), bytes);
+    return writeFileAtomically(this.path(id), bytes, { mode: 0o600 });
   }
 
   /** What can't be removed now, as a file that a scanner holds, goes at a later start. */
@@ -39,6 +39,15 @@ export class FileStore {
     const known = new Set(ids);
     const names = await readdir(this.#folder);
     await this.remove(names.filter((name) => !known.has(name)));
+    await this.#lockOthersOut(ids);
+  }
+
+  /** Earlier versions let every user of the computer read the files. */
+  async #lockOthersOut(ids: string[]): Promise<void> {
+    const { mode } = await stat(this.#folder);
+    if (process.platform === 'win32' || (mode & 0o077) === 0) return;
+    await Promise.allSettled(ids.map((id) => chmod(this.path(id), 0o600)));
+    await chmod(this.#folder, 0o700);
   }
 }
 

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { chmod, readFile } from 'node:fs/promises';
 import type { SessionSummary } from '../../../shared/records/account.ts';
 import { createSerialQueue } from '../../../shared/node/createSerialQueue.ts';
 import { writeFileAtomically } from '../../../shared/node/writeFileAtomically.ts';
@@ -7,6 +7,8 @@ interface RememberedAccount extends SessionSummary {
   remembered: boolean;
   lastUsedAt: string;
 }
+
+const mode = 0o600;
 
 /** The accounts that have signed in on this computer, the last used first. No secrets. */
 export class RememberedAccountsFile {
@@ -19,6 +21,7 @@ export class RememberedAccountsFile {
 
   /** A file that is missing or damaged reads as an empty list. */
   async readCachedAccounts(): Promise<RememberedAccount[]> {
+    await chmod(this.#path, mode).catch(() => undefined); // earlier versions let others read it
     try {
       const entries: unknown = JSON.parse(await readFile(this.#path, 'utf8'));
       return Array.isArray(entries) ? (entries as RememberedAccount[]) : [];
@@ -45,6 +48,6 @@ export class RememberedAccountsFile {
   }
 
   async #writeCachedAccounts(entries: RememberedAccount[]): Promise<void> {
-    await writeFileAtomically(this.#path, JSON.stringify(entries, null, 2));
+    await writeFileAtomically(this.#path, JSON.stringify(entries, null, 2), { mode });
   }
 }

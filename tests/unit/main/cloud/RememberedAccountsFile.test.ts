@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -20,6 +20,19 @@ const createAccount = (userId: string, username = userId) => ({
 function failAfterSwitch(): never {
   throw new Error('账号已切换');
 }
+
+test.skipIf(process.platform === 'win32')(
+  'only their owner reads the accounts, also those of earlier versions',
+  async () => {
+    const path = join(folder, 'backend-accounts.json');
+    await writeFile(path, JSON.stringify([createAccount('a')]), { mode: 0o644 });
+    const accounts = new RememberedAccountsFile(path);
+    expect(await accounts.readCachedAccounts()).toHaveLength(1);
+    expect((await stat(path)).mode & 0o077).toBe(0);
+    await accounts.rememberAccount(() => createAccount('b'));
+    expect((await stat(path)).mode & 0o077).toBe(0);
+  },
+);
 
 test('the last used account is first and once, whatever the file held before', async () => {
   const path = join(folder, 'backend-accounts.json');
