@@ -15,7 +15,7 @@ export type SendEvent = <Channel extends IpcEventChannel>(channel: Channel, payl
 
 export interface CloudWorkDependencies {
   accountService: Pick<AccountService, 'getSession'>;
-  backendClient: Pick<BackendClient, 'heartbeat' | 'markOffline'>;
+  backendClient: Pick<BackendClient, 'heartbeat' | 'markOffline' | 'refreshProfile'>;
   cloudLibrarySyncService: Pick<CloudLibrarySyncService, 'syncNow'>;
   productShotService: Pick<ProductShotService, 'resumePendingJobs' | 'suspendUser'>;
   videoGenerationService: Pick<VideoGenerationService, 'resumePendingJobs' | 'suspendUser'>;
@@ -61,7 +61,12 @@ export class CloudWork {
 
   startPresenceHeartbeat(): void {
     this.stopPresenceHeartbeat();
-    const beat = (): void => void this.#dependencies.backendClient.heartbeat().catch(() => undefined);
+    const { backendClient } = this.#dependencies;
+    const beat = (): void =>
+      void backendClient
+        .heartbeat()
+        .then(() => backendClient.refreshProfile())
+        .catch(() => undefined);
     beat();
     this.#presenceHeartbeatTimer = setInterval(beat, heartbeatPeriod);
   }

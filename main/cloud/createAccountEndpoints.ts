@@ -44,15 +44,30 @@ export function createAccountEndpoints({ session, accounts, forgetAvatar }: Acco
     const stored = await session.readStoredSession();
     if (!stored) return null;
     await session.ensureFreshSession(stored);
+    const profile = await readProfile();
+    await session.adoptProfile(profile);
+    await welcome(profile);
+    return profile;
+  }
+
+  async function readProfile(): Promise<SessionSummary> {
     const requireSameAccount = session.watchAccount('账号已切换，请重新操作。');
     const me = readAnswer(
       await session.request('/api/me'),
       record<{ session: SessionSummary }>({ session: sessionProfile }),
     );
     if (me.session.userId !== requireSameAccount().userId) throw new Error('账号已切换，请重新操作。');
-    await session.adoptProfile(me.session);
-    await welcome(me.session);
     return me.session;
+  }
+
+  /** The user may have taken another name on another computer, or takes one here meanwhile. */
+  async function refreshProfile(): Promise<void> {
+    const known = session.getSession()?.username;
+    const profile = await readProfile();
+    const isNews = profile.username !== known && session.getSession()?.username === known;
+    if (!isNews) return;
+    await session.adoptProfile(profile);
+    await accounts.rememberAccount(() => profile);
   }
 
   async function listAccounts(): Promise<AccountListEntry[]> {
@@ -133,6 +148,7 @@ export function createAccountEndpoints({ session, accounts, forgetAvatar }: Acco
     signUp,
     login,
     resumeRememberedSession,
+    refreshProfile,
     listAccounts,
     deleteAccount,
     logout,

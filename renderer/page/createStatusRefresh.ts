@@ -79,11 +79,20 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
     }
   }
 
+  /** The user may have taken another name on another computer. */
+  async function refreshName(): Promise<void> {
+    const known = await bridge.getSession();
+    const { session } = store.get();
+    const isNews = known && known.userId === session?.userId && known.username !== session.username;
+    if (isNews) store.set({ session: { ...session, username: known.username } });
+  }
+
   /** Whoever has asked for it is told what could not be refreshed. */
   async function refreshStatus({ isAsked = true } = {}): Promise<{ failedKeys: string[]; stale: boolean }> {
     const isCurrent = beginReading('status');
     store.set(({ dailyUsage }) => ({ dailyUsage: { ...dailyUsage, isLoading: false } }));
     const settledCatalogues = new Set<string>();
+    refreshName().catch(() => undefined);
 
     return settleNamedLoads(
       {

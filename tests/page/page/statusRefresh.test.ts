@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { ProductShotRequest } from '../../../shared/records/generation.ts';
 import type { WalletSummary, WalletTransactionPage } from '../../../shared/records/wallet.ts';
-import { ben, createJob, openTestPage } from '../../doubles/openTestPage.ts';
+import { anna, ben, createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
 afterEach(() => void vi.useRealTimers());
 
@@ -37,6 +37,15 @@ test('a source that fails is named once, to whoever has asked, and holds up none
   await expect(status.refreshStatus()).resolves.toEqual({ stale: false, failedKeys: ['promptConfig'] });
   expect(countNotices()).toBe(1);
   expect(store.get()).toMatchObject({ areImageCataloguesLoaded: true, wallet: { availableCents: 1000 } });
+});
+
+test('the name that the user has taken elsewhere is shown', async () => {
+  let username = anna.username;
+  const { page } = openTestPage({ getSession: async () => ({ ...anna, username }) });
+  await vi.waitUntil(() => page.store.get().session);
+  username = '安娜家居';
+  await page.status.refreshQuietly();
+  await vi.waitFor(() => expect(page.store.get().session).toEqual({ ...anna, username }));
 });
 
 test('following a running job does not throw away a slow refresh', async () => {

@@ -297,6 +297,22 @@ describe('the account name', () => {
     expect((await store.get())?.session.username).toBe(username);
   });
 
+  test('comes from another computer, unless it is changed here meanwhile', async () => {
+    const { client, connect, line } = await signUp();
+    const other = connect();
+    await other.resumeRememberedSession();
+    const { username } = await client.updateAccountName(randomUUID());
+    await other.refreshProfile();
+    expect(other.getSession()?.username).toBe(username);
+
+    const release = line.hold('/api/me');
+    const reading = other.refreshProfile();
+    const renaming = other.updateAccountName(randomUUID());
+    release();
+    const [{ username: newest }] = await Promise.all([renaming, reading]);
+    expect(other.getSession()?.username).toBe(newest);
+  });
+
   test.each([
     [{ drop: 'after' as const }, '无法保存账户名称，请检查网络连接后重试。'],
     [{ status: 409 }, '当前操作与已有数据冲突，请刷新后重试。'],
