@@ -5,7 +5,6 @@ import { DesktopShell, endRunningInstance } from '../platform/index.ts';
 import { type Application, bootstrap } from './bootstrap.ts';
 import { registerLocalMediaProtocol } from './window/createLocalMediaResponse.ts';
 import { getDevelopmentRendererUrl, pageHost } from './window/navigationPolicy.ts';
-import { alipayCheckoutDomains } from './billing/alipayCheckoutUrl.ts';
 import { getUserDataFolder } from './userDataFolder.ts';
 import { delay } from '../shared/node/delay.ts';
 import { getErrorMessage } from '../shared/node/getErrorMessage.ts';
@@ -39,7 +38,6 @@ const shell = new DesktopShell({
   themeColor: '#f8f3eb',
   backgroundColor: '#f5f3ef',
   dialogScript: readFileSync(join(import.meta.dirname, 'dialog.js'), 'utf8'),
-  viewHosts: Object.values(alipayCheckoutDomains),
   isHeadless: Boolean(env['TOVIRA_HEADLESS']),
   hasTestPort: !isPackaged && Boolean(env['TOVIRA_TEST_PORT']),
 });

@@ -25,8 +25,8 @@ export interface BrowserOptions {
   origin: string;
   isHeadless: boolean;
   hasTestPort: boolean;
-  /** Hosts that have a network; nothing else has. */
-  reachableHosts: string[];
+  /** The way to everything that is not on this computer. */
+  proxy: string;
   /** Runs before any page can load. */
   prepare(browser: DevToolsSession): Promise<void>;
   /** The system opened a window of the app that nobody here asked for. */

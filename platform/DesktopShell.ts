@@ -19,6 +19,7 @@ import { type Preventable, ShellWindow, type WindowOptions } from './ShellWindow
 import { showFolderDialog } from './showFolderDialog.ts';
 import { type OpenDialogOptions, showOpenDialog } from './showOpenDialog.ts';
 import { showSystemMessage } from './showSystemMessage.ts';
+import { type OpenLine, ViewNetwork } from './ViewNetwork.ts';
 
 export interface DesktopShellOptions extends AppAppearance, PageSource {
   /** "<name>.localhost". The page's stored data belongs to it, so it never changes. */
@@ -26,8 +27,8 @@ export interface DesktopShellOptions extends AppAppearance, PageSource {
   userDataFolder: string;
   /** The text of `dialog.js`, built beside the bridge: it draws the shell's own dialogs. */
   dialogScript: string;
-  /** Hosts that embedded views may reach; nothing else has a network. */
-  viewHosts?: string[];
+  /** How embedded views reach other computers; nothing else in the browser does. */
+  openLine?: OpenLine;
   isHeadless?: boolean;
   /** Opens a debugging port, through which everybody on the machine can drive the app. For tests only. */
   hasTestPort?: boolean;
@@ -69,7 +70,13 @@ export class DesktopShell extends EventEmitter<DesktopShellEvents> {
       loopback,
       isDevelopment: Boolean(options.developmentServer),
       hasMenu: false,
-      interceptor: new RequestInterceptor({ origin, loopback, source: options, shellPages }),
+      interceptor: new RequestInterceptor({
+        origin,
+        loopback,
+        network: new ViewNetwork(options.openLine),
+        source: options,
+        shellPages,
+      }),
       handlers: new RequestHandlers(),
       getBrowser: () => this.#getBrowser(),
       onSessionEnd: () => this.emit('session-end'),
@@ -194,22 +201,28 @@ export class DesktopShell extends EventEmitter<DesktopShellEvents> {
   /** A browser that died is started anew when something needs it. */
   #getBrowser(): Promise<BrowserProcess> {
     if (this.#browser) return this.#browser;
-    const browser = BrowserProcess.start({
-      appName: this.#options.name,
-      profileFolder: join(this.#options.userDataFolder, 'page-profile'),
-      origin: this.#context.origin,
-      reachableHosts: this.#options.viewHosts ?? [],
-      isHeadless: this.#options.isHeadless ?? false,
-      hasTestPort: this.#options.hasTestPort ?? false,
-      prepare: (session) => this.#prepareBrowser(session),
-      onActivate: () => this.emit('activate'),
-    });
+    const browser = this.#startBrowser();
     const forget = () => {
       if (this.#browser === browser) this.#browser = undefined;
     };
     browser.then(({ devTools }) => void devTools.browser.closed.then(forget), forget);
     this.#browser = browser;
     return browser;
+  }
+
+  async #startBrowser(): Promise<BrowserProcess> {
+    const { name, userDataFolder, isHeadless = false, hasTestPort = false } = this.#options;
+    const { origin, interceptor } = this.#context;
+    return BrowserProcess.start({
+      appName: name,
+      profileFolder: join(userDataFolder, 'page-profile'),
+      origin,
+      proxy: await interceptor.network.getAddress(),
+      isHeadless,
+      hasTestPort,
+      prepare: (session) => this.#prepareBrowser(session),
+      onActivate: () => this.emit('activate'),
+    });
   }
 
   async #prepareBrowser(browser: DevToolsSession): Promise<void> {

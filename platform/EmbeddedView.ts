@@ -96,7 +96,10 @@ export class EmbeddedView {
 
   async close(): Promise<void> {
     this.#loading.abort(new Error('The view was closed.'));
-    if (this.#interceptor.viewPolicy === this.#installedPolicy) this.#interceptor.viewPolicy = null;
+    if (this.#interceptor.viewPolicy === this.#installedPolicy) {
+      this.#interceptor.viewPolicy = null;
+      this.#interceptor.network.forget();
+    }
     const element = this.#element;
     const frame = this.#frame;
     this.#element = this.#frame = undefined;
@@ -136,8 +139,10 @@ export class EmbeddedView {
     this.#installedPolicy = (url, frameId) => {
       ownFrameId ??= frameId;
       const answer = this.#policy(url);
+      // Where the view goes is limited, not what its page shows.
+      if (frameId !== ownFrameId) return answer || url.startsWith('https:');
       // The frame would stay as it is and report nothing.
-      if (!answer && frameId === ownFrameId) loading.abort(new Error('The page may not be shown.'));
+      if (!answer) loading.abort(new Error('The page may not be shown.'));
       return answer;
     };
     this.#interceptor.viewPolicy = this.#installedPolicy;

@@ -2,6 +2,7 @@ import { createPageResponse, type PageSource } from './createPageResponse.ts';
 import type { DevToolsSession } from './DevToolsSession.ts';
 import type { Header, PausedRequest } from './devToolsProtocol.ts';
 import type { LoopbackServer } from './LoopbackServer.ts';
+import type { ViewNetwork } from './ViewNetwork.ts';
 
 /** For an address that an embedded view is about to show: whether it may, or a response that stands in for it. */
 export type ViewPolicy = (url: string) => boolean | Promise<Response>;
@@ -17,6 +18,7 @@ interface InterceptedPage {
 export interface InterceptorOptions {
   origin: string;
   loopback: LoopbackServer;
+  network: ViewNetwork;
   source: PageSource;
   shellPages: Map<string, () => Promise<Response>>;
 }
@@ -26,21 +28,23 @@ export class RequestInterceptor {
   /** The windows' pages, by the id of their main frame. Frames that are not here belong to embedded views. */
   readonly pages = new Map<string, InterceptedPage>();
   viewPolicy: ((url: string, frameId: string) => ReturnType<ViewPolicy>) | null = null;
+  readonly network: ViewNetwork;
   readonly #options: InterceptorOptions;
 
   constructor(options: InterceptorOptions) {
     this.#options = options;
+    this.network = options.network;
   }
 
   async attach(browser: DevToolsSession): Promise<void> {
-    const { origin, loopback } = this.#options;
+    const { loopback } = this.#options;
     browser.on('Fetch.requestPaused', (event) => {
       const refuse = () => browser.post('Fetch.failRequest', { requestId: event.requestId, errorReason: 'Failed' });
       this.#handle(browser, event).catch(refuse); // or the page would wait for ever
     });
     await browser.send('Fetch.enable', {
       patterns: [
-        { urlPattern: `${origin}/*` },
+        { urlPattern: 'https://*' },
         ...[...loopback.schemes.keys()].map((name) => ({ urlPattern: `${name}:*` })),
         { urlPattern: '*', resourceType: 'Document' },
         { urlPattern: 'https://*', resourceType: 'Document', requestStage: 'Response' },
@@ -57,7 +61,7 @@ export class RequestInterceptor {
     const refuse = (errorReason: string) => browser.send('Fetch.failRequest', { requestId, errorReason });
     const isOwn = url.origin === origin;
     const isPrivateScheme = loopback.schemes.has(url.protocol.slice(0, -1));
-    if (!isOwn && !isPrivateScheme) return this.#handleForeignDocument(browser, event);
+    if (!isOwn && !isPrivateScheme) return this.#handleForeignRequest(browser, event);
     const page = this.pages.get(frameId);
     if (page && resourceType === 'Document') {
       if (!page.isAllowed(request.url)) return refuse('Aborted'); // what is shown stays
@@ -82,13 +86,18 @@ export class RequestInterceptor {
     return fulfill(browser, requestId, response);
   }
 
-  /** Only an embedded view may show one. */
-  async #handleForeignDocument(browser: DevToolsSession, { requestId, request, frameId }: PausedRequest) {
+  /** Only an embedded view may show documents of others. Whatever else these load is theirs. */
+  async #handleForeignRequest(browser: DevToolsSession, event: PausedRequest) {
+    const { requestId, request, resourceType, frameId } = event;
     const page = this.pages.get(frameId);
-    const answer = page ? false : this.viewPolicy?.(request.url, frameId);
-    if (answer === true) return browser.send('Fetch.continueRequest', { requestId });
+    const isDocument = resourceType === 'Document';
+    const answer = !page && this.viewPolicy !== null && (!isDocument || this.viewPolicy(request.url, frameId));
+    if (answer === true) {
+      this.network.allow(new URL(request.url));
+      return browser.send('Fetch.continueRequest', { requestId });
+    }
     if (answer) return fulfill(browser, requestId, await answer);
-    page?.onNavigationRefused(request.url);
+    if (isDocument) page?.onNavigationRefused(request.url);
     return browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }); // what is shown stays
   }
 }

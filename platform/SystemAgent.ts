@@ -1,18 +1,8 @@
-import { execFile } from 'node:child_process';
 import { once } from 'node:events';
-import { type IncomingMessage, request } from 'node:http';
-import { Agent, type AgentOptions, type RequestOptions } from 'node:https';
+import type { RequestOptions } from 'node:http';
+import { Agent, type AgentOptions } from 'node:https';
 import type { Duplex } from 'node:stream';
-import { promisify } from 'node:util';
-import { chooseProxy } from './chooseProxy.ts';
-
-const run = promisify(execFile);
-const settingsKey = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
-
-async function readWindowsSettings(): Promise<string> {
-  if (process.platform !== 'win32') return '';
-  return (await run('reg.exe', ['query', settingsKey], { windowsHide: true, timeout: 2000 })).stdout;
-}
+import { openProxyLine, readProxySettings } from './openProxyLine.ts';
 
 type OnConnection = (error: null, line: Duplex) => void;
 
@@ -29,9 +19,8 @@ export interface SystemAgentOptions extends AgentOptions {
 export class SystemAgent extends Agent {
   readonly #readSettings: () => Promise<string>;
   readonly #proxyPatience: number;
-  #reading: Promise<string> | undefined;
 
-  constructor({ readSettings = readWindowsSettings, proxyPatience = 10_000, ...options }: SystemAgentOptions = {}) {
+  constructor({ readSettings = readProxySettings, proxyPatience = 10_000, ...options }: SystemAgentOptions = {}) {
     super({ keepAlive: true, scheduling: 'lifo', timeout: 5000, ...options }); // as Node's own agent
     this.#readSettings = readSettings;
     this.#proxyPatience = proxyPatience;
@@ -47,15 +36,10 @@ export class SystemAgent extends Agent {
   }
 
   async #connectThroughProxy(options: RequestOptions): Promise<Duplex | undefined> {
-    this.#reading ??= this.#readSettings().finally(() => (this.#reading = undefined));
-    const proxy = chooseProxy(await this.#reading, options.host!);
-    if (!proxy) return undefined;
     const signal = AbortSignal.timeout(this.#proxyPatience);
-    const target = `${options.host}:${options.port}`;
-    const question = request(`http://${proxy}`, { method: 'CONNECT', path: target, headers: { host: target }, signal });
-    const [{ statusCode }, socket] = (await once(question.end(), 'connect')) as [IncomingMessage, Duplex];
+    const socket = await openProxyLine(options.host!, options.port!, signal, await this.#readSettings());
+    if (!socket) return undefined;
     try {
-      if (statusCode !== 200) throw new Error(`The proxy answers with ${statusCode}.`);
       const throughProxy: RequestOptions & { socket: Duplex } = { ...options, socket };
       const line = super.createConnection(throughProxy)!;
       await once(line, 'secureConnect', { signal });

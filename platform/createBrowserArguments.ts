@@ -4,7 +4,6 @@ import type { BrowserOptions } from './BrowserProcess.ts';
 const mouse = '--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4';
 
 export function createBrowserArguments(options: BrowserOptions): string[] {
-  const hosts = ['localhost', '*.localhost', '127.0.0.1', ...options.reachableHosts];
   const isRoot = process.platform === 'linux' && process.getuid?.() === 0;
   return [
     '--remote-debugging-pipe',
@@ -18,8 +17,9 @@ export function createBrowserArguments(options: BrowserOptions): string[] {
     '--disable-search-engine-choice-screen',
     '--disable-extensions',
 
-    // The browser calls its maker whatever its switches say; without names it reaches nobody.
-    `--host-resolver-rules=MAP * ~NOTFOUND, ${hosts.map((host) => `EXCLUDE ${host}`).join(', ')}`,
+    // The browser calls its maker whatever its switches say: without names it reaches only whom the proxy lets it.
+    `--proxy-server=http://${options.proxy}`,
+    '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE localhost, EXCLUDE *.localhost, EXCLUDE 127.0.0.1',
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-sync',
