@@ -253,6 +253,7 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
     refreshQuietly,
     refreshInBackground,
     loadHistory,
+    loadWallet,
     loadDailyUsageTransactions,
     loadTransactionPage,
     loadUsageAnalytics,

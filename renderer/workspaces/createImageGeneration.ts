@@ -9,7 +9,7 @@ import { errorMessage } from '../utils/errorMessage.ts';
 import { findOrderedJob } from '../works/generationQueue.ts';
 import { failedPresetIds, isActiveJob, jobErrorKey } from '../works/jobRecords.ts';
 import type { ImageQueueItem } from '../works/queueRecords.ts';
-import { watchDomesticQuote } from './confirmation/watchDomesticQuote.ts';
+import { createDomesticQuoteWatch } from './confirmation/createDomesticQuoteWatch.ts';
 import type { ImageInputs } from './createImageInputs.ts';
 import { createRetryRequest } from './createRetryRequest.ts';
 import { createImageQueueActions } from './queue/createImageQueueActions.ts';
@@ -69,7 +69,8 @@ export function createImageGeneration(
   });
   const { runAlone, placeOrder, tellFailure, finishRun, changeQueue, getOrder } = runner;
   const isHeld = (itemId: string): boolean => getOrder()?.itemId === itemId;
-  const queueActions = createImageQueueActions(core, imageInputs, ratioAdaptation, isHeld);
+  const quoteWatch = createDomesticQuoteWatch(core);
+  const queueActions = createImageQueueActions(core, imageInputs, ratioAdaptation, isHeld, quoteWatch.load);
 
   async function prepareRequest({ snapshot }: ImageQueueItem): Promise<ProductShotRequest> {
     const { request, sourceImage, ratioAdaptationMode } = snapshot;
@@ -225,7 +226,7 @@ export function createImageGeneration(
     return combineStops(
       runner.start(),
       store.watch(({ imageFailures, historyJobs }) => [imageFailures, historyJobs], takeLateRetry),
-      watchDomesticQuote(core),
+      quoteWatch.start(),
     );
   }
 

@@ -6,7 +6,7 @@ import { uiTexts } from '../ui/uiTexts.ts';
 import { combineStops } from '../utils/combineStops.ts';
 import type { VideoQueueItem } from '../works/queueRecords.ts';
 import { snapVideoDuration } from '../works/workspaceValues.ts';
-import { watchQuote } from './confirmation/watchQuote.ts';
+import { createQuoteWatch } from './confirmation/createQuoteWatch.ts';
 import { deriveVideoWorkspace, findVideoModel } from './deriveVideoWorkspace.ts';
 import { failedCancelNotice } from './queue/createQueueEditing.ts';
 import { createQueueRunner } from './queue/createQueueRunner.ts';
@@ -42,6 +42,27 @@ export function createVideoGeneration(core: PageCore, { autoExportVideoJob }: Re
     },
     describeFailure: (text, itemId) => ({ text, noticeId: `video:queue:failed:${itemId}`, title: uiTexts.videoFailed }),
     texts: { failed: uiTexts.videoFailed, refused: '视频队列项目未提交', started: '正在生成视频队列' },
+  });
+
+  const quoteWatch = createQuoteWatch(store, {
+    listInputs: (state) => {
+      const { aspectRatio, durationSeconds } = deriveVideoWorkspace(state);
+      return [state.session?.userId, findVideoModel(state), aspectRatio, durationSeconds, state.videoResolution];
+    },
+    fetchQuote: (state) => {
+      const model = findVideoModel(state);
+      if (!state.session || !model?.enabled) return null;
+      const { aspectRatio, durationSeconds } = deriveVideoWorkspace(state);
+      return bridge.quoteManagedVideoJob({
+        providerId: model.providerId,
+        modelId: model.modelId,
+        durationSeconds,
+        resolution: state.videoResolution as VideoResolution,
+        aspectRatio: model.aspectRatioMode === 'source' ? (model.aspectRatios[0] ?? aspectRatio) : aspectRatio,
+      });
+    },
+    keep: (videoQuote) => store.set({ videoQuote }),
+    failure: '无法获取视频生成报价。',
   });
 
   function addSessionVideoResults({ results }: VideoGenerationJob): void {
@@ -85,33 +106,11 @@ export function createVideoGeneration(core: PageCore, { autoExportVideoJob }: Re
     store.set((state) => ({ videoDurationSeconds: snapVideoDuration(findVideoModel(state), seconds) }));
 
   function start(): () => void {
-    return combineStops(
-      runner.start(),
-      watchQuote(store, {
-        listInputs: (state) => {
-          const { aspectRatio, durationSeconds } = deriveVideoWorkspace(state);
-          return [state.session?.userId, findVideoModel(state), aspectRatio, durationSeconds, state.videoResolution];
-        },
-        fetchQuote: (state) => {
-          const model = findVideoModel(state);
-          if (!state.session || !model?.enabled) return null;
-          const { aspectRatio, durationSeconds } = deriveVideoWorkspace(state);
-          return bridge.quoteManagedVideoJob({
-            providerId: model.providerId,
-            modelId: model.modelId,
-            durationSeconds,
-            resolution: state.videoResolution as VideoResolution,
-            aspectRatio: model.aspectRatioMode === 'source' ? (model.aspectRatios[0] ?? aspectRatio) : aspectRatio,
-          });
-        },
-        keep: (videoQuote) => store.set({ videoQuote }),
-        failure: '无法获取视频生成报价。',
-      }),
-    );
+    return combineStops(runner.start(), quoteWatch.start());
   }
 
   return {
-    ...createVideoQueueActions(core),
+    ...createVideoQueueActions(core, quoteWatch.load),
     cancelVideoGeneration,
     attachProgress,
     selectVideoTemplate,

@@ -79,21 +79,33 @@ export function deriveVideoWorkspace(state: AppState): VideoWorkspaceFacts {
   };
 }
 
+/** What the user still has to set up, or none. */
+function videoSetupReason(state: AppState, frame: ImportedImage | undefined): string | undefined {
+  const { model, setupWarning } = deriveVideoWorkspace(state);
+  if (!frame) return '请先添加一张视频首帧。';
+  if (!state.videoPrompt.trim()) return '请先填写视频生成提示词。';
+  if (!model?.enabled || !model.supportsImageToVideo) return setupWarning || uiTexts.videoUnsupported;
+  return undefined;
+}
+
 /** The first reason why `count` videos can't be made now, or none. */
 export function videoBlockReason(
   state: AppState,
   frame: ImportedImage | undefined = findActiveFrame(state),
   count = 1,
 ): string | undefined {
-  const { model, setupWarning, cost, availablePoints } = deriveVideoWorkspace(state);
+  const { cost, availablePoints } = deriveVideoWorkspace(state);
   const { value: quote, isLoading, error } = state.videoQuote;
-  if (!frame) return '请先添加一张视频首帧。';
-  if (!state.videoPrompt.trim()) return '请先填写视频生成提示词。';
-  if (!model?.enabled || !model.supportsImageToVideo) return setupWarning || uiTexts.videoUnsupported;
+  const setupReason = videoSetupReason(state, frame);
+  if (setupReason) return setupReason;
   if (isLoading) return '正在获取视频生成报价，请稍候。';
   if (!quote) return error || '当前无法获取视频生成报价。';
   return availablePoints < cost * Math.max(1, count) ? uiTexts.insufficientBalance : undefined;
 }
+
+/** Whether the reason rests on what the cloud has said, and may have been overtaken. */
+export const isVideoRefusedByCloud = (state: AppState, frame = findActiveFrame(state), count = 1): boolean =>
+  !state.videoQuote.isLoading && !videoSetupReason(state, frame) && videoBlockReason(state, frame, count) !== undefined;
 
 /** The request for what is set up on the page now. Its key is made when it runs. */
 export function buildVideoGenerationRequest(

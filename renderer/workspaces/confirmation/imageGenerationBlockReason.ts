@@ -55,6 +55,10 @@ export function getImageGenerationBlockReason(input: ImageGenerationBlockInput):
   return rule ? { code: rule[1], message: rule[2] } : null;
 }
 
+/** Reasons that rest on what the cloud has said, and may have been overtaken. */
+export const isCloudReason = (reason: ImageGenerationBlockReason | null): boolean =>
+  reason !== null && ['quote_error', 'quote_missing', 'insufficient_balance'].includes(reason.code);
+
 /** Reports a reason, if there is one; true when nothing is in the way. */
 export function ensureNotBlocked(
   reason: ImageGenerationBlockReason | null,

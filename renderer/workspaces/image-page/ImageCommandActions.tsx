@@ -60,11 +60,7 @@ export function ImageCommandActions() {
         size="tall"
         detail={formatCost(batchCost)}
         blockedReason={batchBlockReason?.message}
-        onClick={() =>
-          batchBlockReason
-            ? imageGeneration.showBlockedReason(batchBlockReason)
-            : imageGeneration.requestMultiProductBatch()
-        }
+        onClick={imageGeneration.requestMultiProductBatch}
       >
         批量准备（{imageCount}个商品）
       </Button>
@@ -75,7 +71,7 @@ export function ImageCommandActions() {
         disabled={blockReason !== null}
         blockedReason={blockReason?.message}
         onClick={imageGeneration.requestImageGeneration}
-        onBlockedClick={() => blockReason && imageGeneration.showBlockedReason(blockReason)}
+        onBlockedClick={imageGeneration.requestImageGeneration}
       />
     </>
   );

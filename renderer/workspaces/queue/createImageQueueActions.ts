@@ -21,7 +21,12 @@ import {
   generationCapabilityOrder,
   resolveCapabilityForOutputCount,
 } from '../../works/generationModes.ts';
-import { ensureNotBlocked, type ImageGenerationBlockReason } from '../confirmation/imageGenerationBlockReason.ts';
+import { createSecondLook } from '../confirmation/createSecondLook.ts';
+import {
+  ensureNotBlocked,
+  type ImageGenerationBlockReason,
+  isCloudReason,
+} from '../confirmation/imageGenerationBlockReason.ts';
 import { imageEditingLeft } from './imageQueue.ts';
 import { imageQueueKind } from './queueKinds.ts';
 import type { ImageQueueSnapshot } from '../../works/queueRecords.ts';
@@ -49,10 +54,12 @@ export function createImageQueueActions(
   { needsAiOutpaintConfirmation, requestAiOutpaintQuote }: RatioAdaptation,
   /** Whether the runner still waits for an answer about this entry, whatever its status. */
   isHeld: (id: string) => boolean,
+  loadQuote: () => Promise<void>,
 ) {
   const { store, bridge, notices } = core;
   const { showToast } = notices;
   const editing = createQueueEditing(core, imageQueueKind, texts);
+  const lookAgain = createSecondLook(core, loadQuote, () => buildImageGenerationRequest(store.get()));
 
   function showBlockedReason({ code, message }: ImageGenerationBlockReason): void {
     showToast(message, 'warn');
@@ -116,21 +123,22 @@ export function createImageQueueActions(
 
   /** Asks first when the user's settings want it. */
   function requestConfirmed(mode: GenerationConfirmMode, run: () => void): void {
-    if (store.get().preferences.generation.confirmBeforeGeneration) store.set({ imageConfirmMode: mode });
-    else run();
+    const readReason = (): ImageGenerationBlockReason | null => {
+      const { blockReason, batchBlockReason } = deriveImageWorkspace(store.get());
+      return mode === 'single_product' ? blockReason : batchBlockReason;
+    };
+    const decide = (): void => {
+      if (!ensureNotBlocked(readReason(), showBlockedReason)) return;
+      if (store.get().preferences.generation.confirmBeforeGeneration) store.set({ imageConfirmMode: mode });
+      else run();
+    };
+    if (isCloudReason(readReason())) lookAgain(decide);
+    else decide();
   }
 
-  function requestImageGeneration(): void {
-    const { blockReason } = deriveImageWorkspace(store.get());
-    if (!ensureNotBlocked(blockReason, showBlockedReason)) return;
+  const requestImageGeneration = (): void =>
     requestConfirmed('single_product', () => enqueueImageConfiguration('queued'));
-  }
-
-  function requestMultiProductBatch(): void {
-    const { batchBlockReason } = deriveImageWorkspace(store.get());
-    if (!ensureNotBlocked(batchBlockReason, showBlockedReason)) return;
-    requestConfirmed('multi_product_batch', prepareMultiProductBatch);
-  }
+  const requestMultiProductBatch = (): void => requestConfirmed('multi_product_batch', prepareMultiProductBatch);
 
   function confirmImageGeneration(): void {
     const { imageConfirmMode } = store.get();
@@ -197,7 +205,6 @@ export function createImageQueueActions(
   }
 
   return {
-    showBlockedReason,
     requestImageGeneration,
     requestMultiProductBatch,
     confirmImageGeneration,

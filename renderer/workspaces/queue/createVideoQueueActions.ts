@@ -2,11 +2,13 @@ import type { ImportedImage } from '../../../shared/records/images.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import type { PageCore } from '../../page/createPageCore.ts';
 import { forSameUser } from '../../page/forSameUser.ts';
+import { createSecondLook } from '../confirmation/createSecondLook.ts';
 import { createQueueEditing } from './createQueueEditing.ts';
 import {
   buildVideoGenerationRequest,
   deriveVideoWorkspace,
   findActiveFrame,
+  isVideoRefusedByCloud,
   videoBlockReason,
 } from '../deriveVideoWorkspace.ts';
 import { cloneImportedImage } from '../../works/generationQueue.ts';
@@ -29,10 +31,11 @@ const texts = {
 };
 
 /** Turns what is set up on the video page into queue entries, and changes those until they run. */
-export function createVideoQueueActions(core: PageCore) {
+export function createVideoQueueActions(core: PageCore, loadQuote: () => Promise<void>) {
   const { store, bridge, notices } = core;
   const { showToast } = notices;
   const editing = createQueueEditing(core, videoQueueKind, texts);
+  const lookAgain = createSecondLook(core, loadQuote, () => buildVideoGenerationRequest(store.get()));
 
   function showVideoBlockReason(reason: string): void {
     showToast(reason, 'warn');
@@ -77,17 +80,22 @@ export function createVideoQueueActions(core: PageCore) {
     showToast(`已准备 ${firstFrames.length} 个视频草稿，可逐项调整后统一开始。`, 'success');
   }
 
-  function requestVideoGeneration(): void {
-    if (!isUnblocked()) return;
-    if (store.get().preferences.generation.confirmBeforeGeneration) store.set({ videoConfirmMode: 'single' });
-    else enqueueVideoConfiguration('queued');
+  /** Asks first when the user's settings want it. */
+  function requestConfirmed(mode: 'single' | 'batch', run: () => void, frame?: ImportedImage, count?: number): void {
+    const decide = (): void => {
+      if (!isUnblocked(frame, count)) return;
+      if (store.get().preferences.generation.confirmBeforeGeneration) store.set({ videoConfirmMode: mode });
+      else run();
+    };
+    if (isVideoRefusedByCloud(store.get(), frame, count)) lookAgain(decide);
+    else decide();
   }
 
+  const requestVideoGeneration = (): void => requestConfirmed('single', () => enqueueVideoConfiguration('queued'));
+
   function requestVideoBatch(): void {
-    const { firstFrames, preferences } = store.get();
-    if (!isUnblocked(firstFrames[0], firstFrames.length)) return;
-    if (preferences.generation.confirmBeforeGeneration) store.set({ videoConfirmMode: 'batch' });
-    else prepareVideoBatch();
+    const { firstFrames } = store.get();
+    requestConfirmed('batch', prepareVideoBatch, firstFrames[0], firstFrames.length);
   }
 
   function confirmVideoGeneration(): void {

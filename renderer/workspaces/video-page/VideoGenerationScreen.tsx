@@ -52,7 +52,11 @@ export function VideoGenerationScreen() {
       onDurationChange={videoGeneration.setVideoDuration}
       onResolutionChange={(videoResolution) => store.set({ videoResolution })}
       onEnableAudioChange={(videoAudio) => store.set({ videoAudio })}
-      onInvalidInput={videoGeneration.showVideoBlockReason}
+      onInvalidInput={(message) => {
+        // The button that starts passes on why it refuses; by now the cloud may see that otherwise.
+        if (message === shown.generationBlockMessage) videoGeneration.requestVideoGeneration();
+        else videoGeneration.showVideoBlockReason(message);
+      }}
       onLayoutChange={(layout) => navigation.setWorkspaceLayout('video', layout)}
       onGenerate={videoGeneration.requestVideoGeneration}
       onBatchPrepare={videoGeneration.requestVideoBatch}

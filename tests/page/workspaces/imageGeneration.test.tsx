@@ -5,6 +5,7 @@ import { buildImageGenerationRequest } from '../../../renderer/workspaces/derive
 import type { ImageQueueItem } from '../../../renderer/works/queueRecords.ts';
 import { ObstacleError } from '../../../shared/obstacles.ts';
 import type { ImageGenerationJob, ProductShotRequest } from '../../../shared/records/generation.ts';
+import type { WalletSummary } from '../../../shared/records/wallet.ts';
 import { ben, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
 /** A page ready to generate. Each generation waits until the test lets it end. */
@@ -379,8 +380,21 @@ test('says why it cannot start', async () => {
   };
   expect(attempt({ imagePrompt: ' ' })).toBe('请先填写图片生成提示词。');
   expect(attempt({ importedImages: [] })).toBe('商品图生成模式需要一张商品主图，请先添加商品主图');
-  expect(attempt({ importedImages: [createImage()], imagePrompt: '杯子', wallet: null })).toBe('余额不足，请先充值。');
   expect(generations).toEqual([]);
+});
+
+test('a balance that is too small refuses nothing before the cloud was asked once more', async () => {
+  const wallet = { availableCents: 0, balanceCents: 0 } as WalletSummary;
+  const { page, generations } = await openWorkspace({ getWallet: async () => ({ ...wallet }) });
+  page.imageGeneration.requestImageGeneration();
+  await vi.waitUntil(() => page.store.get().toast.text === '余额不足，请先充值。');
+  expect(generations).toEqual([]);
+
+  wallet.availableCents = 1000; // paid on the phone
+  for (let press = 0; press < 2; press += 1) page.imageGeneration.requestImageGeneration();
+  await vi.waitUntil(() => generations.length === 1);
+  expect(statuses(page)).toEqual(['running']);
+  generations[0]!.finish();
 });
 
 test('what one user has ordered never shows on the page of the next', async () => {

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
 import type { VideoGenerationJob, VideoGenerationRequest } from '../../../shared/records/generation.ts';
 import type { ManagedVideoModel } from '../../../shared/records/models.ts';
+import { ObstacleError } from '../../../shared/obstacles.ts';
 import { createImage, openTestPage } from '../../doubles/openTestPage.ts';
 
 const model = {
@@ -134,6 +135,24 @@ test('nothing is ordered without a price', async () => {
     throw new Error('报价服务繁忙');
   });
   page.videoGeneration.requestVideoGeneration();
-  expect(store.get().toast.text).toBe('报价服务繁忙');
+  await vi.waitUntil(() => store.get().toast.text === '报价服务繁忙');
   expect(requests).toEqual([]);
+});
+
+test('a price that could not be read is asked for again, by a press and by itself', async () => {
+  let failure: Error | null = new ObstacleError('cloud', '报价服务繁忙');
+  const { page, store, requests } = await openWorkspace(async () => {
+    if (failure) throw failure;
+    return { ...model, estimatedPoints: 40 };
+  });
+  expect(store.get().videoQuote.error).toBe('报价服务繁忙');
+  failure = null;
+  page.videoGeneration.requestVideoGeneration();
+  await vi.waitUntil(() => requests.length === 1);
+
+  failure = new ObstacleError('line', '无法连接');
+  page.videoGeneration.setVideoDuration(10);
+  await vi.waitUntil(() => store.get().videoQuote.error === '无法连接');
+  failure = null;
+  await vi.waitUntil(() => store.get().videoQuote.value !== null);
 });

@@ -1,10 +1,10 @@
 import type { PageContext } from '../../page/PageContext.ts';
 import { deriveImageWorkspace } from '../deriveImageWorkspace.ts';
-import { watchQuote } from './watchQuote.ts';
+import { createQuoteWatch } from './createQuoteWatch.ts';
 
 /** Keeps the price of what is set up on the image page, for the models that the server prices itself. */
-export function watchDomesticQuote({ store, bridge }: PageContext): () => void {
-  return watchQuote(store, {
+export function createDomesticQuoteWatch({ store, bridge }: PageContext) {
+  return createQuoteWatch(store, {
     listInputs: (state) => {
       const { domesticModel, sizePresetId, inputImageCount } = deriveImageWorkspace(state);
       const { imageCapability, imageAspectRatio, exportFormat, imageOutputCount, session } = state;
