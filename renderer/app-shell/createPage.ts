@@ -1,4 +1,5 @@
 import type { LensmoraApi } from '../../bridge/createLensmoraApi.ts';
+import { createPaymentWatch } from '../account/recharge/createPaymentWatch.ts';
 import { createSettingsActions } from '../settings/createSettingsActions.ts';
 import { createGalleryActions } from '../workspaces/createGalleryActions.ts';
 import { createHistoryActions } from '../workspaces/createHistoryActions.ts';
@@ -38,6 +39,7 @@ export function createPage(bridge: LensmoraApi) {
   const ratioAdaptation = createRatioAdaptation(core);
   const imageGeneration = createImageGeneration(core, imageInputs, ratioAdaptation, exports);
   const videoGeneration = createVideoGeneration(core, exports);
+  const payments = createPaymentWatch(core);
   const taskEvents = createTaskEvents(core, imageGeneration, videoGeneration);
   const workflowNotices = createWorkflowNotices(core);
 
@@ -91,6 +93,7 @@ export function createPage(bridge: LensmoraApi) {
       ratioAdaptation,
       imageGeneration,
       videoGeneration,
+      payments,
       taskEvents,
       workflowNotices,
     ];
@@ -114,6 +117,7 @@ export function createPage(bridge: LensmoraApi) {
     history,
     settings,
     gallery,
+    payments,
     imageInputs,
     ratioAdaptation,
     imageGeneration,

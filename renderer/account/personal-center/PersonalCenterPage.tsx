@@ -66,7 +66,9 @@ export function PersonalCenterPage(props: PersonalCenterPageProps) {
             </section>
           </>
         )}
-        {activeTab === 'recharge' && <RechargeWorkspace wallet={props.wallet} onRecharged={props.onRecharged} />}
+        {activeTab === 'recharge' && (
+          <RechargeWorkspace wallet={props.wallet} onRecharged={props.onRecharged} onOrderLeft={props.onOrderLeft} />
+        )}
         {activeTab === 'trash' && (
           <RecycleBinList
             trashedJobs={trashedJobs}

@@ -7,6 +7,7 @@ import type {
   VideoGenerationJob,
 } from '../../../shared/records/generation.ts';
 import type {
+  PaymentOrder,
   UsageAnalytics,
   WalletSummary,
   WalletTransaction,
@@ -36,6 +37,7 @@ export interface PersonalCenterPageProps {
   onLoadUsageAnalytics: (days: number) => void;
   onLoadTransactionPage: (query: WalletTransactionQuery) => void;
   onRecharged: (wallet: WalletSummary) => void;
+  onOrderLeft?: (order: PaymentOrder) => void;
 
   onRefresh: () => void;
   onStop: (job: GenerationJob) => void;

@@ -5,7 +5,7 @@ import { PersonalCenterPage } from './PersonalCenterPage.tsx';
 
 /** Joins the personal centre to the state of the app. */
 export function PersonalCenterScreen() {
-  const { store, notices, session, status, history, gallery, exports, imageInputs, deletion } = usePage();
+  const { store, session, status, payments, history, gallery, exports, imageInputs, deletion } = usePage();
   const shown = usePageState((state) => ({
     wallet: state.wallet && withTodayUsage(state.wallet, state.transactions),
     jobs: state.historyJobs,
@@ -33,9 +33,9 @@ export function PersonalCenterScreen() {
       onLoadTransactionPage={(query) => void status.loadTransactionPage(query)}
       onRecharged={(wallet) => {
         store.set({ wallet });
-        notices.showToast('充值成功，积分已到账。', 'success');
-        status.refreshInBackground();
+        payments.announcePayment();
       }}
+      onOrderLeft={payments.takeOrder}
       onRefresh={() => void session.manualRefresh()}
       onStop={(job) => void history.stopHistoryJob(job)}
       onTrash={deletion.confirmHistoryJobTrash}

@@ -24,10 +24,12 @@ interface RechargeWorkspaceProps {
   wallet: WalletSummary | null;
   /** With the wallet as it is after a payment. */
   onRecharged: (wallet: WalletSummary) => void;
+  /** With each order that the checkout follows no longer, paid or not. */
+  onOrderLeft?: ((order: PaymentOrder) => void) | undefined;
 }
 
 /** The balance, what more of it costs, and what it buys. */
-export function RechargeWorkspace({ wallet, onRecharged }: RechargeWorkspaceProps) {
+export function RechargeWorkspace({ wallet, onRecharged, onOrderLeft }: RechargeWorkspaceProps) {
   const bridge = window.lensmora;
   const [config, setConfig] = useState<Loadable<PaymentConfig | null>>({ value: null, isLoading: true, error: '' });
   const [orders, setOrders] = useState<Loadable<PaymentOrder[]>>({ value: [], isLoading: false, error: '' });
@@ -39,7 +41,6 @@ export function RechargeWorkspace({ wallet, onRecharged }: RechargeWorkspaceProp
     try {
       const value = await bridge.listPaymentOrders(50);
       setOrders({ value, isLoading: false, error: '' });
-      checkout.noticeOrders(value);
     } catch (error) {
       setOrders({ value: [], isLoading: false, error: errorMessage(error, '无法读取充值记录。') });
     }
@@ -48,7 +49,15 @@ export function RechargeWorkspace({ wallet, onRecharged }: RechargeWorkspaceProp
     onRecharged(paidWallet);
     void loadPaymentOrders();
   });
-  useEffect(() => checkout.start((paidWallet) => handlePayment(paidWallet)), [checkout]);
+  const handleLeftOrder = useEffectEvent((order: PaymentOrder) => onOrderLeft?.(order));
+  useEffect(
+    () =>
+      checkout.start(
+        (paidWallet) => handlePayment(paidWallet),
+        (order) => handleLeftOrder(order),
+      ),
+    [checkout],
+  );
   const loadPaymentConfig = (): void => {
     bridge.getPaymentConfig().then(
       (value) => setConfig({ value, isLoading: false, error: '' }),

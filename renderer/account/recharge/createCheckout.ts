@@ -65,12 +65,11 @@ export function createCheckout(bridge: Bridge) {
   let orderKey: OrderIdempotencyRecord | null = null;
   const autoRestoredOrderIds = new Set<string>();
   const paidHandledOrderIds = new Set<string>();
-  /** Also those that were left open: they may be paid after the dialog has gone. */
-  const shownOrderIds = new Set<string>();
   /** Earlier orders for the same plan: their codes may still be on a phone. */
   const rivalIds = new Set<string>();
   /** Absent while nobody shows the checkout. */
   let onPaid: ((wallet: WalletSummary) => void) | undefined;
+  let onOrderLeft: ((order: PaymentOrder) => void) | undefined;
 
   const dispatch = (action: Parameters<typeof checkoutStateReducer>[1]): void =>
     store.set(({ order, checkout }) => checkoutStateReducer({ order, checkout }, action));
@@ -81,7 +80,13 @@ export function createCheckout(bridge: Bridge) {
     return () => isCheckoutAttemptCurrent(turn, checkoutEpoch, orderId, store.get().order?.id);
   };
 
+  function leaveOrder(): void {
+    const { order } = store.get();
+    if (order) onOrderLeft?.(order);
+  }
+
   function reset(change: Partial<CheckoutView>): void {
+    leaveOrder();
     checkoutEpoch += 1;
     orderKey = null;
     autoRestoredOrderIds.clear();
@@ -135,8 +140,9 @@ export function createCheckout(bridge: Bridge) {
       if (!isCurrent()) return;
       if (earlier && (earlier.status === 'paid' || earlier.channel !== channel)) {
         tell(describeEarlierOrder(earlier, channel)); // the user decides whether to order once more
-        noticeOrders([earlier]);
-        if (earlier.status === 'paid') paidHandledOrderIds.add(earlier.id);
+        if (earlier.status !== 'paid') return;
+        paidHandledOrderIds.add(earlier.id);
+        onOrderLeft?.(earlier);
         return;
       }
       if (!earlier) orderKey = key;
@@ -147,7 +153,6 @@ export function createCheckout(bridge: Bridge) {
       dispatch({ type: 'checkout_received', result });
       store.set({ now: Date.now() });
       const { order } = result;
-      shownOrderIds.add(order.id);
       const { checkout } = store.get();
       if (order.status === 'paid') return handlePaidOrder(order);
       if (checkout?.kind !== 'alipay_page' || checkout.displayMode !== 'alipay_window') {
@@ -186,11 +191,6 @@ export function createCheckout(bridge: Bridge) {
       paidHandledOrderIds.delete(order.id);
       if (isCurrent()) tell(withReason('支付已成功，但刷新积分失败', error, '。请重试。'));
     }
-  }
-
-  /** Fetches the credits of an order of this visit that the user has paid without waiting for the dialog. */
-  function noticeOrders(orders: readonly PaymentOrder[]): void {
-    for (const order of orders) if (shownOrderIds.has(order.id)) void handlePaidOrder(order);
   }
 
   /** What was asked before the order ended says nothing any more. */
@@ -273,9 +273,13 @@ export function createCheckout(bridge: Bridge) {
     };
   }
 
-  /** Follows the open order; `handleWallet` gets the balance after a payment. Answers the function that ends everything. */
-  function start(handleWallet: (wallet: WalletSummary) => void): () => void {
+  /**
+   * Follows the open order; `handleWallet` gets the balance after a payment, and `takeOrder` what is not followed here any
+   * more. Answers the function that ends everything.
+   */
+  function start(handleWallet: (wallet: WalletSummary) => void, takeOrder?: (order: PaymentOrder) => void): () => void {
     onPaid = handleWallet;
+    onOrderLeft = takeOrder;
     let stopPolling = (): void => undefined;
     return combineStops(
       store.watch(
@@ -298,7 +302,9 @@ export function createCheckout(bridge: Bridge) {
       () => stopPolling(),
       () => {
         checkoutEpoch += 1;
+        leaveOrder();
         onPaid = undefined;
+        onOrderLeft = undefined;
       },
     );
   }
@@ -317,7 +323,6 @@ export function createCheckout(bridge: Bridge) {
       if (order) void handlePaidOrder(order, { force: true });
     },
     copyOrderNumber,
-    noticeOrders,
     start,
   };
 }

@@ -28,10 +28,11 @@ function openCheckout() {
     openAlipayCheckout: vi.fn<LensmoraApi['openAlipayCheckout']>(async () => undefined),
   };
   const onPaid = vi.fn<(paid: WalletSummary) => void>();
+  const onOrderLeft = vi.fn<(order: PaymentOrder) => void>();
   const checkout = createCheckout(bridge);
-  const stop = checkout.start(onPaid);
+  const stop = checkout.start(onPaid, onOrderLeft);
   checkout.selectPlan(plan, methods);
-  return { checkout, bridge, order, onPaid, stop };
+  return { checkout, bridge, order, onPaid, onOrderLeft, stop };
 }
 
 test('trying again orders the same thing once; another channel or a new start is another order', async () => {
@@ -74,7 +75,7 @@ test('a wallet that cannot be read after the payment can be asked for again', as
 });
 
 test('an order that was left open is paid, not ordered again; one that was paid meanwhile asks first', async () => {
-  const { checkout, bridge, order, onPaid, stop } = openCheckout();
+  const { checkout, bridge, order, onOrderLeft, stop } = openCheckout();
   await checkout.createRechargeOrder();
   checkout.closeCheckout();
   const left = { ...order, planId: plan.id };
@@ -89,11 +90,11 @@ test('an order that was left open is paid, not ordered again; one that was paid 
   checkout.selectPlan(plan, methods);
   await checkout.createRechargeOrder();
   expect(checkout.store.get()).toMatchObject({ order: null, message: expect.stringContaining('已支付成功') });
-  expect(onPaid).toHaveBeenCalledOnce();
   expect(bridge.createPaymentOrder).toHaveBeenCalledOnce();
   await checkout.createRechargeOrder();
   expect(bridge.createPaymentOrder).toHaveBeenCalledTimes(2);
   stop();
+  expect(onOrderLeft.mock.calls.map(([{ status }]) => status)).toEqual(['pending', 'pending', 'paid', 'pending']);
 });
 
 test('a plan that was paid on an earlier visit is no new payment, and is ordered at the second click', async () => {
@@ -104,19 +105,6 @@ test('a plan that was paid on an earlier visit is no new payment, and is ordered
   await checkout.createRechargeOrder();
   expect(bridge.createPaymentOrder).toHaveBeenCalledOnce();
   expect(onPaid).not.toHaveBeenCalled();
-  stop();
-});
-
-test('an order that is paid after the dialog was closed brings its credits once the list tells of it', async () => {
-  const { checkout, bridge, order, onPaid, stop } = openCheckout();
-  await checkout.createRechargeOrder();
-  checkout.closeCheckout();
-  checkout.noticeOrders([order, { ...order, id: 'from-last-week', status: 'paid' }]);
-  expect(bridge.getWallet).not.toHaveBeenCalled();
-  checkout.noticeOrders([{ ...order, status: 'paid' }]);
-  checkout.noticeOrders([{ ...order, status: 'paid' }]);
-  await vi.advanceTimersByTimeAsync(0);
-  expect(onPaid.mock.calls).toEqual([[wallet]]);
   stop();
 });
 
