@@ -25,7 +25,8 @@ let photos: string[];
 beforeAll(async () => void (standIn = await startStandIn()));
 afterAll(() => standIn.stop());
 beforeEach(async () => {
-  studio = await openStudio(standIn);
+  // An order that meets a dead line is given up soon, so that the workflow says what it waits for.
+  studio = await openStudio(standIn, { retryWindowMs: 100, networkRetryDelayMs: 1, maxRetryDelayMs: 5 });
   photos = await Promise.all(['teal', 'red', 'gold'].map((color) => addPhoto(color)));
 });
 afterEach(async () => {
