@@ -1,9 +1,8 @@
 import sharp, { type OverlayOptions, type Sharp } from 'sharp';
 import { composeShot, type Shot } from './composeShot.ts';
 import { createPen, type Pen } from './createPen.ts';
-import type { CutOut } from './cutOutProduct.ts';
-import { findDetail } from './findDetail.ts';
-import { fromRaster, readRaster, toLayer } from './Raster.ts';
+import { type Detail, findDetails } from './findDetails.ts';
+import { fromRaster, type Raster, readRaster, toLayer } from './Raster.ts';
 import type { Measure } from './readBrief.ts';
 import { type Area, inTurn, type Panel, type SheetLayout, varyLayout } from './sheetLayouts.ts';
 import type { Place, Size } from './pictureSize.ts';
@@ -14,6 +13,12 @@ const papers = [
   [14, 24],
   [30, 86],
 ] as const;
+
+/** What close-ups are called, from the highest to the lowest, by their number. */
+const detailNames: Record<number, string[]> = {
+  2: ['上部细节', '下部细节'],
+  3: ['上部细节', '中部细节', '下部细节'],
+};
 
 /** What the user says that a sheet must show. */
 export interface SheetWords {
@@ -34,8 +39,20 @@ export async function composeSheet(shot: Shot, template: SheetLayout, words: She
   const accent = `hsl(${hue}, 22%, 42%)`;
   const mount = `hsl(${hue}, 22%, 94%)`;
   const places = layout.panels.map(({ area }) => placeOf(area, size));
+  const closeUps = layout.panels.flatMap((panel, index) =>
+    panel.show === 'closeUp' ? { panel, ...places[index]! } : [],
+  );
+  const details = await findDetails(
+    shot.cutOut.product,
+    closeUps.map(({ panel, width, height }) => ({ width, height, share: panel.size })),
+    closeUps.map(({ panel }) => panel.height),
+    layout.isLabelled === true,
+  );
+  if (layout.isLabelled) details.sort((one, other) => one.spot.y - other.spot.y);
   const panels: OverlayOptions[] = [];
   let product: Place | undefined;
+  let next = 0;
+  const shownDetails: { detail: Detail; place: Place }[] = [];
   for (const [index, panel] of layout.panels.entries()) {
     const place = places[index]!;
     let drawn: Sharp;
@@ -44,7 +61,10 @@ export async function composeSheet(shot: Shot, template: SheetLayout, words: She
       drawn = view.picture;
       product ??= view.place;
     } else {
-      drawn = await drawCloseUp(shot.cutOut, panel, place, mount);
+      const detail = details[next++];
+      if (!detail) continue; // better no window than one that shows nothing
+      shownDetails.push({ detail, place });
+      drawn = await drawCloseUp(shot.cutOut.product, detail, place, mount);
     }
     const picture = panel.rounded ? await roundOff(drawn, place, size) : drawn;
     panels.push(toLayer(await readRaster(picture), place.left, place.top));
@@ -52,10 +72,24 @@ export async function composeSheet(shot: Shot, template: SheetLayout, words: She
   const sheet = await readRaster(sharp({ create: { ...size, channels: 3, background: paper } }).composite(panels));
 
   const write = await createPen(sheet);
-  const typeScale = Math.min(size.width, size.height * (layout.isLong ? 0.56 : 0.9));
+  const typeScale = Math.min(size.width, size.height * (layout.isLong ? 0.56 : 1.25));
+  const labelHeight = typeSizes.label * typeScale;
   const drawing = [
-    ...(product ? (layout.leaders ?? []).map((spot) => leader(spot, product, places[spot.panel]!, size, accent)) : []),
-    ...(product && layout.isMeasured ? measure(product, words.measures, size, accent, write) : []),
+    ...(product && layout.hasLeaders
+      ? shownDetails.map(({ detail, place }) => leader(detail.spot, product, place, size, accent))
+      : []),
+    ...(product && layout.isMeasured ? measure(product, words.measures, typeScale, size, accent, write) : []),
+    ...(layout.isLabelled && !words.isWordless
+      ? shownDetails.map(({ place }, index) =>
+          write({
+            text: detailNames[shownDetails.length]?.[index] ?? '细节',
+            x: place.left + place.width / 2,
+            base: place.top + place.height + 1.4 * labelHeight,
+            height: labelHeight,
+            anchor: 'middle',
+          }),
+        )
+      : []),
     ...(words.isWordless ? [] : layout.captions).map(({ text, x, y, style, centred, endsThere }) => {
       const own = { title: words.headline, note: words.note }[style as string];
       const line = own ?? inTurn([text].flat(), variant);
@@ -90,19 +124,9 @@ function drawView(shot: Shot, panel: Extract<Panel, { show: 'product' }>, { widt
   return composeShot({ ...shot, scene, size: { width, height }, cover, breadth, across });
 }
 
-async function drawCloseUp(
-  { product }: CutOut,
-  panel: Extract<Panel, { show: 'closeUp' }>,
-  { width, height }: Place,
-  mount: string,
-): Promise<Sharp> {
-  // the part shown has the window's ratio and stays inside the product, as far as that is large enough
-  const reach = Math.max(product.width, product.height) * panel.size;
-  const scale = Math.min(reach / Math.max(width, height), product.width / width, product.height / height);
-  const part = { width: Math.max(1, Math.floor(width * scale)), height: Math.max(1, Math.floor(height * scale)) };
-  const region = await findDetail(product, part, panel.height);
+async function drawCloseUp(product: Raster, { part }: Detail, { width, height }: Size, mount: string): Promise<Sharp> {
   const enlarged = await readRaster(
-    fromRaster(product).extract(region).resize(width, height, { fit: 'fill' }).sharpen({ sigma: 0.8 }),
+    fromRaster(product).extract(part).resize(width, height, { fit: 'fill' }).sharpen({ sigma: 0.8 }),
   );
   return fromRaster(enlarged).flatten({ background: mount });
 }
@@ -122,13 +146,13 @@ function leader(spot: { x: number; y: number }, product: Place, panel: Place, si
   const [x, y] = [product.left + spot.x * product.width, product.top + spot.y * product.height];
   const side = panel.left > x ? panel.left : panel.left + panel.width;
   const line = `M${x} ${y}L${side} ${panel.top + panel.height / 2}`;
-  return `<path d="${line}" stroke="${accent}" stroke-width="${stroke}"/><circle cx="${x}" cy="${y}" r="${stroke * 4}" fill="#fff" stroke="${accent}" stroke-width="${stroke * 1.5}"/>`;
+  // the pale rim shows it on products of its own colour
+  return `<path d="${line}" stroke="#fff" stroke-opacity=".6" stroke-width="${stroke * 2.5}"/><path d="${line}" stroke="${accent}" stroke-width="${stroke}"/><circle cx="${x}" cy="${y}" r="${stroke * 4}" fill="#fff" stroke="${accent}" stroke-width="${stroke * 1.5}"/>`;
 }
 
 /** Lines along the outer side and below a product, and under them what else the user has told. */
-function measure(product: Place, measures: Measure[], size: Size, accent: string, write: Pen): string[] {
+function measure(product: Place, measures: Measure[], scale: number, size: Size, accent: string, write: Pen): string[] {
   const { left, top, width, height } = product;
-  const scale = Math.min(size.width, size.height * 0.9);
   const gap = scale * 0.04;
   const mark = gap * 0.25;
   const isAtLeft = left + width / 2 < size.width / 2;

@@ -31,8 +31,10 @@ export interface SheetLayout {
   isLoose?: boolean;
   /** The user's measures stand beside the product of the first panel. */
   isMeasured?: boolean;
-  /** Lines from spots on the product of the first panel, in shares of it, to the panels that show them large. */
-  leaders?: { x: number; y: number; panel: number }[];
+  /** Each close-up tells below which part of the product it shows. */
+  isLabelled?: boolean;
+  /** Lines lead from the close-ups to what they show on the product of the first panel. */
+  hasLeaders?: boolean;
 }
 
 /** How the templates with several views are laid out. A headline in the user's quotation marks replaces the title. */
@@ -47,10 +49,8 @@ export const sheetLayouts: Record<string, SheetLayout> = {
     captions: [
       { text: ['用心做好每一处', '好用，看得见', '把细节做到位'], x: 0.06, y: 0.1, style: 'title' },
       { text: '看得见的材质，摸得到的细节', x: 0.06, y: 0.155, style: 'subtitle' },
-      { text: '精巧结构', x: 0.82, y: 0.46, style: 'label', centred: true },
-      { text: '甄选材质', x: 0.82, y: 0.7, style: 'label', centred: true },
-      { text: '稳固底部', x: 0.82, y: 0.94, style: 'label', centred: true },
     ],
+    isLabelled: true,
   },
   detail: {
     isLoose: true,
@@ -73,11 +73,10 @@ export const sheetLayouts: Record<string, SheetLayout> = {
     ],
     captions: [
       { text: '尺寸一目了然', x: 0.06, y: 0.1, style: 'title' },
-      { text: '顶部结构', x: 0.83, y: 0.47, style: 'label', centred: true },
-      { text: '底部结构', x: 0.83, y: 0.73, style: 'label', centred: true },
       { text: '图示仅供参考，请以实物为准', x: 0.5, y: 0.965, style: 'note', centred: true },
     ],
     isMeasured: true,
+    isLabelled: true,
   },
   'function-analysis': {
     panels: [
@@ -86,27 +85,19 @@ export const sheetLayouts: Record<string, SheetLayout> = {
       { area: [0.73, 0.42, 0.22, 0.18], rounded: true, show: 'closeUp', height: 0.48, size: 0.36 },
       { area: [0.05, 0.64, 0.22, 0.18], rounded: true, show: 'closeUp', height: 0.86, size: 0.36 },
     ],
-    captions: [
-      { text: ['每一处都有用', '好用在哪里', '为使用而设计'], x: 0.5, y: 0.1, style: 'title', centred: true },
-      { text: '顶部设计', x: 0.16, y: 0.45, style: 'label', centred: true },
-      { text: '主体结构', x: 0.84, y: 0.63, style: 'label', centred: true },
-      { text: '底部支撑', x: 0.16, y: 0.85, style: 'label', centred: true },
-    ],
-    leaders: [
-      { x: 0.45, y: 0.12, panel: 1 },
-      { x: 0.6, y: 0.48, panel: 2 },
-      { x: 0.45, y: 0.86, panel: 3 },
-    ],
+    captions: [{ text: ['每一处都有用', '好用在哪里', '为使用而设计'], x: 0.5, y: 0.1, style: 'title', centred: true }],
+    isLabelled: true,
+    hasLeaders: true,
   },
   'multi-angle': {
     isLoose: true,
     panels: [
       { area: [0, 0, 0.6, 1], show: 'product', scene: 'chosen', cover: 0.6 },
-      { area: [0.63, 0.04, 0.34, 0.4], rounded: true, show: 'product', scene: 'white', cover: 0.62 },
+      { area: [0.63, 0.04, 0.34, 0.4], rounded: true, show: 'closeUp', height: 0.45, size: 0.85 },
       { area: [0.63, 0.47, 0.34, 0.24], rounded: true, show: 'closeUp', height: 0.14, size: 0.5 },
       { area: [0.63, 0.74, 0.34, 0.22], rounded: true, show: 'closeUp', height: 0.85, size: 0.45 },
     ],
-    captions: [{ text: ['多角度看清楚', '换个角度看', '里外都好看'], x: 0.05, y: 0.1, style: 'title' }],
+    captions: [{ text: ['从整体到细节', '远看近看都好', '每一处都耐看'], x: 0.05, y: 0.1, style: 'title' }],
   },
   'person-usage': {
     panels: [
