@@ -2,6 +2,7 @@ import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { keepClicksTogether } from '../ui/keepClicksTogether.ts';
 import { keepFocus } from '../ui/keepFocus.ts';
+import { markOnlyFields } from '../ui/markOnlyFields.ts';
 import { AppRoot } from './AppRoot.tsx';
 
 /** Draws the page. A page that can't be drawn at all says so in plain text. */
@@ -16,6 +17,7 @@ export function startRenderer(): void {
     if (window.lensmora.platform === 'darwin') document.documentElement.dataset['platform'] = 'darwin';
     keepFocus();
     keepClicksTogether();
+    markOnlyFields();
     createRoot(element!, { onUncaughtError: showFailure }).render(
       <StrictMode>
         <AppRoot />

@@ -1,4 +1,5 @@
 import { hasOpenList } from '../../ui/hasOpenList.ts';
+import { isTextField } from '../../ui/isTextField.ts';
 import type { Editor } from './createEditor.ts';
 import type { EditorToolId } from './editorTools.ts';
 
@@ -12,7 +13,6 @@ const toolKeys: Partial<Record<string, EditorToolId>> = {
   c: 'crop',
   t: 'text',
 };
-const inputsWithoutText = ['range', 'radio', 'checkbox', 'color', 'button'];
 
 type ShortcutTargets = Pick<
   Editor,
@@ -127,8 +127,3 @@ export function createShortcuts({
 
   return { start };
 }
-
-const isTextField = (target: EventTarget | null): boolean =>
-  (target instanceof HTMLInputElement && !inputsWithoutText.includes(target.type)) ||
-  target instanceof HTMLTextAreaElement ||
-  (target instanceof HTMLElement && target.isContentEditable);

@@ -1,5 +1,5 @@
 import { Check } from 'lucide-react';
-import { useId } from 'react';
+import { useEffect, useId, useRef } from 'react';
 import { ChoiceCard } from '../../ui/ChoiceCard.tsx';
 import { Field } from '../../ui/Field.tsx';
 import { TextArea } from '../../ui/TextArea.tsx';
@@ -29,9 +29,13 @@ export function PromptRequestForm({ draft, busy, onType, onChoose, onSubmit }: P
   const id = useId();
   const isQuestion = mode === 'text';
   const { limit, hint } = textFields[mode];
+  const formRef = useRef<HTMLFormElement>(null);
+  /** Also after a change of the mode, which brings another form. */
+  useEffect(() => formRef.current?.querySelector<HTMLElement>('[data-safe]')?.focus(), []);
   const optional = <span className={styles.optional}>（可选）</span>;
   return (
     <form
+      ref={formRef}
       className={styles.form}
       onSubmit={(event) => {
         event.preventDefault();
