@@ -130,8 +130,8 @@ export function createOutpaintOrders({ store, bridge, notices: { showToast } }: 
         modelId,
       });
       if (reading !== quoteReading) return;
-      // A trigger that can't be used meanwhile has lost the focus.
-      const focused = document.activeElement === document.body ? trigger : document.activeElement;
+      // A trigger that can't be used meanwhile has left the focus to what it stands in.
+      const focused = document.activeElement?.contains(trigger) ? trigger : document.activeElement;
       opener = focused instanceof HTMLElement ? focused : null;
       store.set({ outpaintQuote: quote, isOutpaintConfirmOpen: true });
       showToast(`AI 扩图报价为 ${quote.estimatedPoints} 积分；确认前不会创建任务或扣费。`);
