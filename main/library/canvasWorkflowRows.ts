@@ -146,6 +146,17 @@ export function mapCanvasRunStepRow(row: Row): CanvasRunStep {
   });
 }
 
+/** A damaged record hides only itself. */
+export function mapReadableRows<Mapped>(rows: Row[], map: (row: Row) => Mapped): Mapped[] {
+  return rows.flatMap((row) => {
+    try {
+      return [map(row)];
+    } catch {
+      return [];
+    }
+  });
+}
+
 function optionalNumber(value: SqlValue | undefined): number | undefined {
   return value === null || value === undefined ? undefined : Number(value);
 }

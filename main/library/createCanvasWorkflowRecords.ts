@@ -8,6 +8,7 @@ import {
   mapCanvasQueueItemRow,
   mapCanvasRunStepRow,
   mapCanvasWorkflowRunRow,
+  mapReadableRows,
   writeCanvasQueueItem,
   writeCanvasRunStep,
   writeCanvasWorkflowRun,
@@ -67,16 +68,18 @@ export function createCanvasWorkflowRecords(store: LibraryStore) {
 
     /** Newest first, with those of items that have left the queue. */
     listCanvasWorkflowRuns: (userId: string, projectId: string, limit = listedRuns): CanvasWorkflowRun[] =>
-      store
-        .rows(
-          'SELECT * FROM canvas_workflow_runs WHERE user_id = ? AND project_id = ? ORDER BY created_at DESC LIMIT ?',
+      mapReadableRows(
+        store.rows(
+          `SELECT * FROM canvas_workflow_runs WHERE user_id = ? AND project_id = ?
+           ORDER BY created_at DESC, id DESC LIMIT ?`,
           [userId, projectId, Math.max(1, Math.floor(limit || listedRuns))],
-        )
-        .map(mapCanvasWorkflowRunRow),
+        ),
+        mapCanvasWorkflowRunRow,
+      ),
 
     getCanvasWorkflowRun(userId: string, runId: string): CanvasWorkflowRun | null {
-      const [row] = store.rows('SELECT * FROM canvas_workflow_runs WHERE user_id = ? AND id = ?', [userId, runId]);
-      return row ? mapCanvasWorkflowRunRow(row) : null;
+      const rows = store.rows('SELECT * FROM canvas_workflow_runs WHERE user_id = ? AND id = ?', [userId, runId]);
+      return mapReadableRows(rows, mapCanvasWorkflowRunRow)[0] ?? null;
     },
 
     async upsertCanvasWorkflowRun(run: CanvasWorkflowRun): Promise<CanvasWorkflowRun> {

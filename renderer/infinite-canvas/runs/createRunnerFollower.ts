@@ -95,9 +95,13 @@ export function createRunnerFollower({ store, bridge }: CanvasContext) {
     const version = run && isTerminalRunStep(run) ? run.updatedAt : undefined;
     const known = store.get().stepsByRunId[runId];
     if (known && version && readVersions.get(runId) === version) return known;
-    const steps = await bridge.listCanvasRunSteps(runId);
-    if (version) readVersions.set(runId, version);
-    return steps;
+    try {
+      const steps = await bridge.listCanvasRunSteps(runId);
+      if (version) readVersions.set(runId, version);
+      return steps;
+    } catch {
+      return []; // It hides no other one.
+    }
   }
 
   /** Reports come in bursts: whatever changes while it reads is read once more at the end. */

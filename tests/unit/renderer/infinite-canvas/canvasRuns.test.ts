@@ -249,6 +249,18 @@ test('a node that has failed by itself says so after a run of the workflow, whos
   expect(findNode('scene').resultPaths).not.toEqual(made);
 });
 
+test('a run that is missing hides no other on the board', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal', 'red');
+  await runWorkflow();
+  const [lost, other] = canvas.store.get().queueItems;
+  studio.database.run('DELETE FROM canvas_workflow_runs WHERE id = ?', [lost!.activeRunId]);
+  await restart();
+  canvas.store.set({ canvasViewMode: 'production' });
+  await vi.waitUntil(() => listSteps().length > 0);
+  expect(listSteps()).toMatchObject([{ runId: other!.activeRunId, status: 'completed' }]);
+});
+
 test('a run of the workflow closes what a node had left open: it then orders every product anew', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal', 'red');
