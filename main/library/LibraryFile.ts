@@ -8,6 +8,7 @@ import { ChangeLog } from '../../shared/node/ChangeLog.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { changeTriggers, RecordChanges } from './RecordChanges.ts';
 import { creationScript, laterColumns, ownerIndex } from './schema.ts';
+import { shrinkStoredRuns } from './shrinkRuns.ts';
 import { loadSqlite, type MemoryDatabase, type Row, type SqlParameters } from '../../shared/node/sqliteEngine.ts';
 
 /** A smaller library is written whole, so that its file stands alone. */
@@ -38,6 +39,7 @@ export class LibraryFile implements LibraryStore {
       this.transaction(() => this.exec(creationScript));
       for (const column of laterColumns) await this.ensureColumn(...column);
       this.exec(ownerIndex);
+      if (shrinkStoredRuns(this)) this.#compact();
       this.#database.watch(changeTriggers, (kind, id) => this.recordChanges.note(kind, id));
     } catch (error) {
       this.#database = undefined;
@@ -66,6 +68,12 @@ export class LibraryFile implements LibraryStore {
         { cause },
       );
     }
+  }
+
+  /** Gives back what has become free. The next write is a whole one. */
+  #compact(): void {
+    this.#changeLog.end();
+    this.exec('VACUUM');
   }
 
   exec(sql: string): void {

@@ -71,7 +71,7 @@ const listFiles = deriveOnce(({ sourcePath, originalPath }: QueuedProduct) =>
   [sourcePath, originalPath].map(assetPathIdentity),
 );
 
-function withoutProducts(node: WorkflowNode): WorkflowNode {
+export function withoutProducts(node: WorkflowNode): WorkflowNode {
   if (node.kind !== 'imageQueue') return node;
   const { queueImagePaths: _, selectedQueueImagePaths: __, queueImageNames: ___, ...queue } = node;
   return queue;
