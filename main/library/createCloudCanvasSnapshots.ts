@@ -1,3 +1,4 @@
+import { LOCAL_ONLY_PREFIX } from '../../shared/localOnlyPaths.ts';
 import type { CanvasProject, CanvasProjectVersion } from '../../shared/records/canvas.ts';
 import type {
   CanvasQueueItem,
@@ -20,6 +21,7 @@ import { createCloudCanvasExtensions } from './createCloudCanvasExtensions.ts';
 import { createCloudSyncRecords } from './createCloudSyncRecords.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { upsertRow } from './rowWrites.ts';
+import { shrinkRun } from './shrinkRuns.ts';
 import { adoptWorkflowSettings } from './workflowActivity.ts';
 import { validateCloudCanvasExtensions } from './validateCloudCanvasExtensions.ts';
 
@@ -35,8 +37,8 @@ export interface CloudCanvasSnapshot {
   aiTasks?: unknown[];
 }
 
-/** Each run holds its whole graph: the runs of a few busy days would be more than the cloud takes. */
-const travellingRuns = 100;
+/** Of the runs that no product shows any more. */
+export const newestRuns = 100;
 const listTables = { versions: 'canvas_project_versions', queue: 'canvas_queue_items' };
 
 export interface CanvasTakeover {
@@ -61,16 +63,28 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
     });
   }
 
+  /** The newest, and behind them those that older products show. */
+  function listTravellingRuns(userId: string, projectId: string, queue: CanvasQueueItem[]): CanvasWorkflowRun[] {
+    const newest = workflows.listCanvasWorkflowRuns(userId, projectId, newestRuns);
+    const known = new Set(newest.map(({ id }) => id));
+    const others = queue.flatMap(({ activeRunId = '' }) => {
+      const run = known.has(activeRunId) ? null : workflows.getCanvasWorkflowRun(userId, activeRunId);
+      return run?.projectId === projectId ? run : [];
+    });
+    return [...newest, ...others.toSorted((a, b) => (a.createdAt > b.createdAt ? -1 : 1))];
+  }
+
   function getCloudSyncCanvasSnapshot(userId: string, projectId: string): CloudCanvasSnapshot | null {
     const project = projects.getCanvasProject(userId, projectId);
     if (!project) return null;
-    const runs = workflows.listCanvasWorkflowRuns(userId, projectId, travellingRuns);
+    const queue = workflows.listCanvasQueue(userId, projectId);
+    const runs = listTravellingRuns(userId, projectId, queue);
     const { versionsPresent, versionIds, aiTasks } = extensions.getCloudCanvasExtensions(userId, projectId);
     const listed = listSynchronizedVersions(userId, projectId, versionIds);
     const isNew = syncRecords.getCloudSyncEntity(userId, 'canvas_project', projectId) === null;
     return withoutAbsentFields({
       project,
-      queue: workflows.listCanvasQueue(userId, projectId),
+      queue,
       runs,
       steps: runs.flatMap(({ id }) => workflows.listCanvasRunSteps(id)),
       versions: versionsPresent || (isNew && listed.length > 0) ? listed : undefined,
@@ -169,6 +183,28 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
         .flatMap(({ id }) => getCloudSyncCanvasSnapshot(userId, id) ?? []);
     },
 
+    /**
+     * Names the pictures of products that came before the works that they are. `findWork` knows them by what stands there
+     * for them. Answers which canvases it has changed.
+     */
+    async nameArrivedWorks(userId: string, findWork: (placeholder: string) => string | undefined): Promise<string[]> {
+      const changed = new Set<string>();
+      const rows = store.rows(
+        `SELECT step.*, run.project_id FROM canvas_run_steps AS step JOIN canvas_workflow_runs AS run ON run.id = run_id
+         WHERE user_id = ? AND instr(output_paths_json, ?)`,
+        [userId, LOCAL_ONLY_PREFIX],
+      );
+      for (const row of rows) {
+        const step = mapCanvasRunStepRow(row);
+        const outputPaths = step.outputPaths.map((path) => findWork(path) ?? path);
+        if (outputPaths.join() === step.outputPaths.join()) continue;
+        writeCanvasRunStep(store, { ...step, outputPaths });
+        changed.add(String(row.project_id));
+      }
+      await store.persist();
+      return [...changed];
+    },
+
     /** After an upload: this computer holds all that the cloud item does. */
     async markCloudCanvasExtensionsHydrated(userId: string, projectId: string, hasVersions: boolean): Promise<void> {
       const held = extensions.getCloudCanvasExtensions(userId, projectId);
@@ -216,7 +252,8 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
         writeCloudCanvasExtensions(snapshot);
         const progress = compareRuns(snapshot);
         snapshot.queue.forEach(takeQueueItem);
-        for (const run of snapshot.runs) takeRun(run, progress.get(run.id));
+        const products = new Map(snapshot.queue.map((item) => [item.id, item]));
+        for (const run of snapshot.runs) takeRun(shrinkRun(run, products.get(run.queueItemId)), progress.get(run.id));
         snapshot.steps.forEach(takeStep);
       });
       await store.persist();

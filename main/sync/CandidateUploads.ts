@@ -2,6 +2,7 @@ import type { CloudAssetRef, CloudSyncEntity } from '../../shared/records/librar
 import type { CloudLibraryItem, CloudLibraryItemInput, CloudLibraryPutResult } from '../cloud/cloudLibraryRecords.ts';
 import type { PreparedCandidate } from './CloudSyncCandidates.ts';
 import type { SyncedLibrary } from './SyncedLibrary.ts';
+import { packRuns } from './travellingRuns.ts';
 
 /** Brings records with their files to the cloud. */
 export class CandidateUploads {
@@ -49,5 +50,6 @@ function createInput(
   assetIds: string[],
   expectedRevision: number,
 ): CloudLibraryItemInput {
-  return { kind, title, mediaType, sourceEntityId: localId, expectedRevision, payload: canonicalPayload, assetIds };
+  const payload = kind === 'canvas_project' ? packRuns(canonicalPayload) : canonicalPayload;
+  return { kind, title, mediaType, sourceEntityId: localId, expectedRevision, payload, assetIds };
 }

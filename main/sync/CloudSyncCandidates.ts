@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { mapWithLimit, requireAll } from '../../shared/mapWithLimit.ts';
 import type { ImageGenerationJob } from '../../shared/records/generation.ts';
 import type { CloudSyncKind, GalleryItem } from '../../shared/records/library.ts';
@@ -16,6 +17,7 @@ import {
   isPlaceholder,
   maskTrashedResultPaths,
   toLocalOnlyPlaceholder,
+  WORK_PREFIX,
 } from './filePlaceholders.ts';
 import { GalleryPlaces } from './GalleryPlaces.ts';
 import { hashJson } from './hashJson.ts';
@@ -23,6 +25,7 @@ import { describeParts } from './recordParts.ts';
 import type { CloudSyncFile, LocalFiles } from './LocalFiles.ts';
 import { listFileUses, SharedFiles } from './SharedFiles.ts';
 import type { SyncStates } from './SyncStates.ts';
+import { listEarlierSteps } from './travellingRuns.ts';
 
 /** A local record that takes part in the sync. */
 export interface CloudSyncCandidate {
@@ -44,6 +47,8 @@ export interface PreparedCandidate extends CloudSyncCandidate {
   contentHash: string;
   parts: RecordParts;
   files: CloudSyncFile[];
+  /** Those that it only names: they travel with records of their own. */
+  works: CloudSyncFile[];
   /** Works of it have vanished here, which the cloud may still have. */
   hasLostWorks: boolean;
   /** The record's last change when it was read. */
@@ -167,32 +172,42 @@ export class CloudSyncCandidates {
 
   async prepareCandidate(candidate: CloudSyncCandidate): Promise<PreparedCandidate> {
     const change = this.#database.recordChanges.numberOf(candidate.kind, candidate.localId);
-    const { canonicalPayload, files } = await this.replaceLocalPaths(candidate.payload);
+    const { canonicalPayload, files, works } = await this.replaceLocalPaths(candidate.payload);
+    // Hundreds of products take their time, while the page waits for answers.
+    await nextTurn();
     const parts = describeParts(candidate.kind, canonicalPayload);
+    await nextTurn();
     const { kind, deleted } = candidate;
     const uses = listFileUses(kind, candidate.payload);
     // What a job started from may have been cleaned up to save space.
     const isNeeded = (path: string): boolean => uses.has(path) && (kind !== 'history_job' || uses.get(path) === 'work');
     const hasLostWorks = !deleted && files.some(({ isLost, filePath }) => isLost && isNeeded(filePath));
     const contentHash = hashJson(canonicalPayload);
-    return { ...candidate, canonicalPayload, contentHash, parts, files, hasLostWorks, change };
+    return { ...candidate, canonicalPayload, contentHash, parts, files, works, hasLostWorks, change };
   }
 
   /** Each file travels once, however many paths lead to the same content. */
-  async replaceLocalPaths(payload: object): Promise<{ canonicalPayload: object; files: CloudSyncFile[] }> {
+  async replaceLocalPaths(payload: object): Promise<Pick<PreparedCandidate, 'canonicalPayload' | 'files' | 'works'>> {
     const canonicalPayload = JSON.parse(JSON.stringify(payload)) as object;
     maskTrashedResultPaths(canonicalPayload);
     const references = collectPathReferences(canonicalPayload).filter(({ path }) => !isPlaceholder(path));
     const paths = [...new Set(references.map(({ path }) => path))];
     const prepared = requireAll(await mapWithLimit(paths, filesAtOnce, (path) => this.#files.prepareLocalFile(path)));
     const filesByPath = new Map(paths.map((path, index) => [path, prepared[index]]));
-    const files = new Map<string, CloudSyncFile>();
+    const [files, works] = [new Map<string, CloudSyncFile>(), new Map<string, CloudSyncFile>()];
+    const listsOfWorks = new Set<object>(listEarlierSteps(canonicalPayload).map(({ outputPaths }) => outputPaths));
     for (const { container, key, path } of references) {
       const file = filesByPath.get(path);
-      container[key] = file ? CLOUD_ASSET_PREFIX + file.role : toLocalOnlyPlaceholder(path);
-      if (file && !files.has(file.sha256)) files.set(file.sha256, file);
+      if (!file) {
+        container[key] = toLocalOnlyPlaceholder(path);
+        continue;
+      }
+      const isWork = listsOfWorks.has(container);
+      container[key] = isWork ? WORK_PREFIX + file.sha256 : CLOUD_ASSET_PREFIX + file.role;
+      const known = isWork ? works : files;
+      if (!known.has(file.sha256)) known.set(file.sha256, file);
     }
-    return { canonicalPayload, files: [...files.values()] };
+    return { canonicalPayload, files: [...files.values()], works: [...works.values()] };
   }
 
   #listCandidates(userId: string, kind: CloudSyncKind, id: string): CloudSyncCandidate[] {

@@ -183,9 +183,10 @@ export class CloudSyncRun {
 
   async #announce(): Promise<void> {
     await this.#library.galleryPlaces.arrangeReceived(this.#library.userId);
-    const { copyIds } = this.#library;
-    const ids = this.#library.receivedIds.splice(0);
-    if (ids.length === 0) return;
+    const { userId, records, receivedIds, copyIds } = this.#library;
+    if (receivedIds.length === 0) return;
+    const completedIds = await records.nameArrivedWorks(userId, (name) => this.#library.findWork(name));
+    const ids = [...new Set([...receivedIds.splice(0), ...completedIds])];
     this.#library.copyIds = {};
     this.#dependencies.onReceived(ids, copyIds);
     this.#nextAnnouncement = Date.now() + this.#announcementPause;

@@ -18,6 +18,7 @@ import {
   isPlaceholder,
   replaceCloudPlaceholders,
   toLocalOnlyPlaceholder,
+  WORK_PREFIX,
 } from './filePlaceholders.ts';
 import type { SyncedLibrary } from './SyncedLibrary.ts';
 import { listFileUses } from './SharedFiles.ts';
@@ -79,6 +80,10 @@ export class ReceivedItems {
       const path = isHere ? home : await this.#fetch(item, asset, home);
       if (use) sharedFiles.add(userId, use, sha256, path);
       paths.set(role, path);
+    }
+    for (const { path } of collectPathReferences(item.payload)) {
+      const work = paths.has(path) ? undefined : this.#library.findWork(path);
+      if (work) paths.set(path, work);
     }
     return replaceCloudPlaceholders(item.payload, paths);
   }
@@ -159,7 +164,7 @@ export class ReceivedItems {
 }
 
 /** Where the record's files lie here, as `replaceCloudPlaceholders` takes them. */
-function listOwnPaths({ payload, files }: PreparedCandidate): Map<string, string> {
+function listOwnPaths({ payload, files, works }: PreparedCandidate): Map<string, string> {
   const paths = new Map<string, string>();
   const ambiguous = new Set<string>();
   for (const { path } of collectPathReferences(payload)) {
@@ -170,6 +175,9 @@ function listOwnPaths({ payload, files }: PreparedCandidate): Map<string, string
   }
   // Of two files with one name, neither is meant for sure.
   for (const placeholder of ambiguous) paths.delete(placeholder);
-  for (const { role, filePath } of files) paths.set(role, filePath);
+  for (const { role, sha256, filePath } of [...works, ...files]) {
+    paths.set(role, filePath);
+    paths.set(WORK_PREFIX + sha256, filePath);
+  }
   return paths;
 }

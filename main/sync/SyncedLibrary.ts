@@ -5,6 +5,7 @@ import type { CloudLibraryAsset, CloudLibraryItem } from '../cloud/cloudLibraryR
 import type { BackendClient } from '../cloud/BackendClient.ts';
 import { CloudLibrary } from './CloudLibrary.ts';
 import { entityFromItem, entityKey, localIdForCloudItem } from './cloudPayloads.ts';
+import { WORK_PREFIX } from './filePlaceholders.ts';
 import type { CloudSyncFile } from './LocalFiles.ts';
 import type { CloudSyncCandidates, PreparedCandidate } from './CloudSyncCandidates.ts';
 import type { GalleryPlaces } from './GalleryPlaces.ts';
@@ -61,6 +62,12 @@ export class SyncedLibrary {
 
   get galleryPlaces(): GalleryPlaces {
     return this.#dependencies.candidates.galleryPlaces;
+  }
+
+  /** The file here that a placeholder names as a work. */
+  findWork(placeholder: string): string | undefined {
+    if (!placeholder.startsWith(WORK_PREFIX)) return undefined;
+    return this.sharedFiles.find(this.userId, 'work', placeholder.slice(WORK_PREFIX.length));
   }
 
   isOwnFile(filePath: string): Promise<boolean> {

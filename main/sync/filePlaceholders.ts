@@ -5,6 +5,8 @@ import { isLocalOnlyPath, LOCAL_ONLY_PREFIX } from '../../shared/localOnlyPaths.
 // stays on the computer where the record was made.
 
 export const CLOUD_ASSET_PREFIX = 'cloud-asset://';
+/** Before the digest of a file that travels with the work that it is. */
+export const WORK_PREFIX = `${LOCAL_ONLY_PREFIX}work/`;
 
 type Container = Record<string | number, unknown>;
 

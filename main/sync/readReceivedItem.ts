@@ -7,6 +7,7 @@ import { isFolderSetting } from '../library/workflowActivity.ts';
 import { localIdForCloudItem } from './cloudPayloads.ts';
 import { CLOUD_ASSET_PREFIX, toLocalOnlyPlaceholder } from './filePlaceholders.ts';
 import { payloadShapes } from './receivedShapes.ts';
+import { unpackRuns } from './travellingRuns.ts';
 
 const ownRole = 'content-';
 /** No record of the app comes near it. */
@@ -32,7 +33,8 @@ function attempt(read: () => object | undefined): object | undefined {
 
 function readPayload(item: CloudLibraryItem): object | undefined {
   if (isDeeperThan(mostLevels, item.payload)) return undefined;
-  const payload = payloadShapes[item.kind](readMember(item.payload, ''));
+  const sent = item.kind === 'canvas_project' ? unpackRuns(item.payload as object) : item.payload;
+  const payload = payloadShapes[item.kind](readMember(sent, ''));
   if (item.kind === 'history_job' && payload) return endJob(payload as { job: GenerationJob });
   return item.kind === 'canvas_project' && !isFolderName(localIdForCloudItem(item)) ? undefined : payload;
 }

@@ -1,12 +1,13 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { CloudSyncKind } from '../../shared/records/library.ts';
 import { isLocalOnlyPath, LOCAL_ONLY_PREFIX } from '../../shared/localOnlyPaths.ts';
-import { CLOUD_ASSET_PREFIX, isPlaceholder } from './filePlaceholders.ts';
+import { CLOUD_ASSET_PREFIX, isPlaceholder, WORK_PREFIX } from './filePlaceholders.ts';
 import { hashJson } from './hashJson.ts';
 
 type Fields = Record<string, unknown>;
 
-const droppedFile = `${LOCAL_ONLY_PREFIX}content-`;
+/** A file that the cloud has dropped, or that came as a work, is still the same one. */
+const otherFileNames = [`${LOCAL_ONLY_PREFIX}content-`, WORK_PREFIX];
 
 /** Where a work's result is: shown, shown without its file, or in the recycle bin. One that is gone has no place. */
 export type ResultPlace = 'active' | 'lacking' | 'bin';
@@ -100,14 +101,14 @@ export function hasNews(own: RecordState, agreed: RecordParts): boolean {
 
 /** Without revisions, which each computer counts for itself. */
 function hashContent(value: unknown, readText = nameFile): string {
-  const text = JSON.stringify(value ?? null, (key, member: unknown) => {
-    if (key === 'graphRevision') return undefined;
+  return hashJson(value, (member, name) => {
+    if (name === 'graphRevision') return undefined;
     return typeof member === 'string' ? readText(member) : member;
   });
-  return hashJson(JSON.parse(text));
 }
 
-/** A file that the cloud has dropped is still the same one. */
+/** The same name for the same file, wherever it is now. */
 function nameFile(text: string): string {
-  return text.startsWith(droppedFile) ? text.replace(LOCAL_ONLY_PREFIX, CLOUD_ASSET_PREFIX) : text;
+  const prefix = otherFileNames.find((name) => text.startsWith(name));
+  return prefix ? `${CLOUD_ASSET_PREFIX}content-${text.slice(prefix.length)}` : text;
 }

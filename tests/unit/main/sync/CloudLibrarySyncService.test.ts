@@ -9,7 +9,7 @@ import { BackendClient } from '../../../../main/cloud/BackendClient.ts';
 import { CloudLibrarySyncService } from '../../../../main/sync/CloudLibrarySyncService.ts';
 import type { ImageGenerationJob } from '../../../../shared/records/generation.ts';
 import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
-import { createNode, createQueueItem, createWorkflow } from '../library/canvasRecords.ts';
+import { createNode, createQueueItem, createRun, createStep, createWorkflow } from '../library/canvasRecords.ts';
 import { createImageJob } from '../library/testLibrary.ts';
 
 const password = 'long enough';
@@ -393,6 +393,39 @@ test('a queued picture that was made on one computer does not wait again because
   await laptop.database.removeCanvasQueueItem(userId, id, 'jug');
   await settle(laptop, studio);
   expect([studio, laptop].map(readQueue)).toEqual([['cup completed'], ['cup completed']]);
+});
+
+test('of hundreds of products each arrives with what was made of it, also beside an older version', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const { database, userId } = studio;
+  const { id } = await database.saveCanvasProject(userId, createWorkflow([createNode('a')]));
+  await database.upsertCanvasQueueItem(createQueueItem(id, 'cup', { userId, status: 'partial', activeRunId: 'first' }));
+  const picture = await studio.addFile('cup on a table.png');
+  for (let index = 0; index < 102; index += 1) {
+    const createdAt = new Date(Date.UTC(2025, 0, 1 + index)).toISOString();
+    const runId = index === 0 ? 'first' : `later ${index}`;
+    await database.unsaved.upsertCanvasWorkflowRun(createRun(id, runId, { userId, createdAt }));
+  }
+  await database.upsertCanvasRunStep(createStep('first', 'a', { outputPaths: [picture] }));
+  const readOutput = async ({ database: library }: Computer) => {
+    const [step] = library.listCanvasRunSteps('first');
+    return readFile(step!.outputPaths[0]!, 'utf8');
+  };
+  await studio.service.syncNow();
+  // The work comes behind the workflow.
+  await studio.addJob('work', picture);
+  await settle(studio, laptop);
+  expect(await readOutput(laptop)).toBe('cup on a table.png');
+  expect(laptop.database.getCanvasWorkflowRun(userId, 'later 1')).toBe(null);
+
+  // An older version knows only the newest runs.
+  await standIn.control.item({ user: userId, id, change: { item: undefined } });
+  await settle(laptop, studio);
+  const tablet = await openComputer();
+  expect(await readOutput(tablet)).toBe('cup on a table.png');
+  standIn.control.reset();
+  await settle(studio, laptop, tablet);
+  expect([...listRequests('PUT'), ...listRequests('DELETE')]).toEqual([]);
 });
 
 test('a conflict with what only a later version can read makes one copy', async () => {
