@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { isInfiniteCanvasGenerationNode } from '../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
+import { validateInfiniteCanvasGraph } from '../../shared/infiniteCanvas/validateInfiniteCanvasGraph.ts';
 import type { GenerationJob, ProductShotRequest, VideoGenerationRequest } from '../../shared/records/generation.ts';
 import type { ManagedImageModel, ManagedVideoModel } from '../../shared/records/models.ts';
 import type { PromptGenerationRequest, PromptGenerationResult } from '../../shared/records/prompt.ts';
@@ -174,7 +175,9 @@ export class CanvasWorkflowRunner {
 
   /** With items only these: the workflow itself stays as it is. */
   async start(userId: string, projectId: string, ...itemIds: string[]): Promise<CanvasRunnerState> {
-    const { workflowNodes } = this.#records.requireValidProject(userId, projectId);
+    const { workflowNodes, workflowEdges } = this.#records.requireProject(userId, projectId);
+    const { valid, errors } = validateInfiniteCanvasGraph(workflowNodes, workflowEdges);
+    if (!valid) throw new Error(errors[0] ?? '工作流配置无效。');
     if (!workflowNodes.some(({ kind }) => isInfiniteCanvasGenerationNode(kind))) {
       throw new Error('请至少添加一个图片生成节点后再开始。');
     }

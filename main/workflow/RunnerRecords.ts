@@ -1,4 +1,3 @@
-import { validateInfiniteCanvasGraph } from '../../shared/infiniteCanvas/validateInfiniteCanvasGraph.ts';
 import type { CanvasProject } from '../../shared/records/canvas.ts';
 import type {
   CanvasQueueItem,
@@ -30,14 +29,6 @@ export class RunnerRecords {
   requireProject(userId: string, projectId: string): CanvasProject {
     const project = this.#database.getCanvasProject(userId, projectId);
     if (!project) throw new Error('找不到无限画布项目。');
-    return project;
-  }
-
-  /** One that can be run as it stands. */
-  requireValidProject(userId: string, projectId: string): CanvasProject {
-    const project = this.requireProject(userId, projectId);
-    const { valid, errors } = validateInfiniteCanvasGraph(project.workflowNodes, project.workflowEdges);
-    if (!valid) throw new Error(errors[0] ?? '工作流配置无效。');
     return project;
   }
 

@@ -32,7 +32,6 @@ export async function reopenQueueItems(
   }
   const resting = itemIds.filter((id) => !stops.executingItems.has(id));
   if (resting.length === 0) return [];
-  const project = records.requireValidProject(userId, projectId);
   // Nothing may wait until all is decided and changed: a job that ended in between would be paid again.
   const recovery = database.recoverInterruptedCanvasWork(userId, stops.executingItems);
   const items = resting.map(findItem);
@@ -45,6 +44,7 @@ export async function reopenQueueItems(
     await recovery;
     throw new Error('远端任务仍在运行或取消确认中；为避免重复生成，请等待任务进入终态后再重试。');
   }
+  const project = records.requireProject(userId, projectId);
   const writes: Promise<unknown>[] = [recovery];
   const reopened = items.map((item, index) => {
     const next = { ...item, status: 'pending' as const, attempt: item.attempt + 1, error: undefined };

@@ -7,6 +7,7 @@ import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
 import { uniqueValues } from '../../../shared/uniqueValues.ts';
 import { fileNameFromPath } from '../../works/fileNames.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
+import { assertCanRun } from './assertCanRun.ts';
 import { isTerminalRunStep } from './canvasRunSteps.ts';
 import { removeImageFromQueueNode } from './queueNodeImages.ts';
 import { createRunSaving } from './createRunSaving.ts';
@@ -110,7 +111,9 @@ export function createRunnerQueue(core: CanvasCore) {
 
   /** With the edits that the user has just made. A workflow that was stopped stays so for all other products. */
   async function retryRunnerQueueItem({ projectId, id, displayName }: CanvasQueueItem): Promise<void> {
-    if (!(await saveForRun())) return;
+    const project = await saveForRun();
+    if (!project) return;
+    assertCanRun(project);
     await bridge.retryCanvasQueueItem(projectId, id);
     if (!isRunnerSwitchedOn(store.get())) {
       await bridge.startCanvasRunner(projectId, id);

@@ -1,6 +1,5 @@
 import { assetPathIdentity } from '../../../shared/assetPathIdentity.ts';
 import { listTickedImages } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
-import { validateInfiniteCanvasGraph } from '../../../shared/infiniteCanvas/validateInfiniteCanvasGraph.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
@@ -8,6 +7,7 @@ import type { WorkflowRunConfirmation } from '../CanvasState.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { describeInfiniteNode } from '../nodes/describeInfiniteNode.ts';
 import { runStepStatusLabel } from '../nodes/statusLabels.ts';
+import { assertCanRun } from './assertCanRun.ts';
 import type { RunnerQueue } from './createRunnerQueue.ts';
 import { listOpenNodes, type OpenNodes } from './listOpenNodes.ts';
 import { deriveNodeCosts } from './nodeCosts.ts';
@@ -40,8 +40,7 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, showQueue, wit
       }
       const project = await saveForRun();
       if (!project) return;
-      const { valid, errors } = validateInfiniteCanvasGraph(project.workflowNodes, project.workflowEdges);
-      if (!valid) throw new Error(errors[0] ?? '工作流配置无效。');
+      assertCanRun(project);
       const items = await prepareQueue(project);
       if (items.length === 0) throw new Error('请先在图片队列节点中勾选至少一张图片。');
       store.set({ runConfirmation: describeRun(project, items, await listOpenNodes(bridge, project, items)) });
