@@ -19,7 +19,7 @@ import { type Preventable, ShellWindow, type WindowOptions } from './ShellWindow
 import { showFolderDialog } from './showFolderDialog.ts';
 import { type OpenDialogOptions, showOpenDialog } from './showOpenDialog.ts';
 import { showSystemMessage } from './showSystemMessage.ts';
-import { type OpenLine, ViewNetwork } from './ViewNetwork.ts';
+import { type LineOpener, ViewNetwork } from './ViewNetwork.ts';
 
 export interface DesktopShellOptions extends AppAppearance, PageSource {
   /** "<name>.localhost". The page's stored data belongs to it, so it never changes. */
@@ -28,7 +28,7 @@ export interface DesktopShellOptions extends AppAppearance, PageSource {
   /** The text of `dialog.js`, built beside the bridge: it draws the shell's own dialogs. */
   dialogScript: string;
   /** How embedded views reach other computers; nothing else in the browser does. */
-  openLine?: OpenLine;
+  openLine?: LineOpener;
   isHeadless?: boolean;
   /** Opens a debugging port, through which everybody on the machine can drive the app. For tests only. */
   hasTestPort?: boolean;

@@ -1,10 +1,38 @@
 import { once } from 'node:events';
-import type { RequestOptions } from 'node:http';
+import { Agent as HttpAgent, type RequestOptions } from 'node:http';
 import { Agent, type AgentOptions } from 'node:https';
 import type { Duplex } from 'node:stream';
+import { openLine } from './openLine.ts';
 import { openProxyLine, readProxySettings } from './openProxyLine.ts';
 
-type OnConnection = (error: null, line: Duplex) => void;
+type OnConnection = (error: Error | null, line: Duplex) => void;
+
+/** In milliseconds. */
+const patience = 10_000;
+/** As Node's own agents. */
+const usualOptions = { keepAlive: true, scheduling: 'lifo', timeout: 5000 } as const;
+
+const openDirectLine = ({ host, port, lookup }: RequestOptions): Promise<Duplex> =>
+  openLine({ host: host!, port: Number(port), patience, lookup });
+
+async function handOver(connection: Promise<Duplex>, callback: OnConnection = () => {}): Promise<void> {
+  try {
+    callback(null, await connection);
+  } catch (error) {
+    callback(error as Error, undefined as never);
+  }
+}
+
+/** For what is not encrypted, and so on this computer or near it. */
+export class PlainAgent extends HttpAgent {
+  constructor() {
+    super(usualOptions);
+  }
+
+  override createConnection(options: RequestOptions, callback?: OnConnection): undefined {
+    void handOver(openDirectLine(options), callback);
+  }
+}
 
 export interface SystemAgentOptions extends AgentOptions {
   readSettings?: () => Promise<string>;
@@ -20,19 +48,24 @@ export class SystemAgent extends Agent {
   readonly #readSettings: () => Promise<string>;
   readonly #proxyPatience: number;
 
-  constructor({ readSettings = readProxySettings, proxyPatience = 10_000, ...options }: SystemAgentOptions = {}) {
-    super({ keepAlive: true, scheduling: 'lifo', timeout: 5000, ...options }); // as Node's own agent
+  constructor({ readSettings = readProxySettings, proxyPatience = patience, ...options }: SystemAgentOptions = {}) {
+    super({ ...usualOptions, ...options });
     this.#readSettings = readSettings;
     this.#proxyPatience = proxyPatience;
   }
 
   override createConnection(options: RequestOptions, callback?: OnConnection): undefined {
-    void this.#connect(options, callback);
+    void handOver(this.#connect(options), callback);
   }
 
-  async #connect(options: RequestOptions, callback?: OnConnection): Promise<void> {
+  async #connect(options: RequestOptions): Promise<Duplex> {
     const line = await this.#connectThroughProxy(options).catch(() => undefined); // nothing was sent yet
-    callback?.(null, line ?? super.createConnection(options)!);
+    return line ?? this.#encrypt(options, await openDirectLine(options));
+  }
+
+  #encrypt(options: RequestOptions, socket: Duplex): Duplex {
+    const throughSocket: RequestOptions & { socket: Duplex } = { ...options, socket };
+    return super.createConnection(throughSocket)!;
   }
 
   async #connectThroughProxy(options: RequestOptions): Promise<Duplex | undefined> {
@@ -40,8 +73,7 @@ export class SystemAgent extends Agent {
     const socket = await openProxyLine(options.host!, options.port!, signal, await this.#readSettings());
     if (!socket) return undefined;
     try {
-      const throughProxy: RequestOptions & { socket: Duplex } = { ...options, socket };
-      const line = super.createConnection(throughProxy)!;
+      const line = this.#encrypt(options, socket);
       await once(line, 'secureConnect', { signal });
       return line;
     } catch (error) {

@@ -1,19 +1,20 @@
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server } from 'node:http';
-import { type AddressInfo, connect } from 'node:net';
+import type { AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
+import { openLine } from './openLine.ts';
 import { openProxyLine, readProxySettings } from './openProxyLine.ts';
 
 /** Opens a line to a host. */
-export type OpenLine = (host: string, port: number) => Promise<Duplex>;
+export type LineOpener = (host: string, port: number) => Promise<Duplex>;
 
-const proxyPatience = 10_000;
+const patience = 10_000;
 
 /** As the system's browsers do it. */
-const openSystemLine: OpenLine = async (host, port) => {
+const openSystemLine: LineOpener = async (host, port) => {
   const settings = await readProxySettings().catch(() => '');
-  const line = await openProxyLine(host, port, AbortSignal.timeout(proxyPatience), settings).catch(() => undefined);
-  return line ?? connect({ host, port });
+  const line = await openProxyLine(host, port, AbortSignal.timeout(patience), settings).catch(() => undefined);
+  return line ?? openLine({ host, port, patience });
 };
 
 /**
@@ -21,12 +22,12 @@ const openSystemLine: OpenLine = async (host, port) => {
  * asked for: the browser calls its maker, whatever its switches say.
  */
 export class ViewNetwork {
-  readonly #openLine: OpenLine;
+  readonly #open: LineOpener;
   readonly #targets = new Set<string>();
   #server: Server | undefined;
 
-  constructor(openLine: OpenLine = openSystemLine) {
-    this.#openLine = openLine;
+  constructor(open: LineOpener = openSystemLine) {
+    this.#open = open;
   }
 
   /** As "127.0.0.1:8080". */
@@ -55,7 +56,7 @@ export class ViewNetwork {
   async #connect({ url: target = '' }: IncomingMessage, socket: Duplex): Promise<void> {
     if (!this.#targets.has(target)) return void socket.end('HTTP/1.1 403 Forbidden\r\n\r\n');
     const { hostname, port } = new URL(`https://${target}`);
-    const line = await this.#openLine(hostname, Number(port || 443));
+    const line = await this.#open(hostname, Number(port || 443));
     line.on('error', () => socket.destroy()).on('close', () => socket.destroy());
     socket.on('error', () => line.destroy()).on('close', () => line.destroy());
     socket.write('HTTP/1.1 200 Connection established\r\n\r\n');

@@ -11,7 +11,7 @@ export type { RequestHandler } from './RequestHandlers.ts';
 export type { ViewPolicy } from './RequestInterceptor.ts';
 export type { Preventable, ShellWindow, WindowOptions } from './ShellWindow.ts';
 export type { OpenDialogOptions } from './showOpenDialog.ts';
-export { SystemAgent } from './SystemAgent.ts';
+export { PlainAgent, SystemAgent } from './SystemAgent.ts';
 export { type StringEncryption, systemEncryption } from './systemEncryption.ts';
 export { SystemNotification } from './SystemNotification.ts';
 export type { WindowBounds } from './WindowFrame.ts';

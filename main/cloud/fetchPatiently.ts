@@ -1,9 +1,9 @@
-import { type ClientRequest, type IncomingMessage, request as requestHttp } from 'node:http';
+import { type IncomingMessage, request as requestHttp } from 'node:http';
 import { request as requestHttps } from 'node:https';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream as NodeReadableStream } from 'node:stream/web';
-import { SystemAgent } from '../../platform/index.ts';
+import { PlainAgent, SystemAgent } from '../../platform/index.ts';
 
 export interface HttpRequestInit extends RequestInit {
   /** For how long nothing may move before the connection counts as dead, in milliseconds. */
@@ -27,11 +27,13 @@ const slowestLine = 50;
  */
 export const fetchPatiently: HttpFetch = createPatientFetch(silenceLimit);
 
-const openRequests = new Set<ClientRequest>();
+const plainAgent = new PlainAgent();
+/** Each is ended by its function. */
+const openRequests = new Set<() => void>();
 
 /** Ends all that waits for an answer: the app closes, and nobody is left to hear it. */
 export function hangUp(): void {
-  for (const request of openRequests) request.destroy(new Error('The app is closing.'));
+  for (const hang of openRequests) hang();
 }
 
 export function createPatientFetch(usualSilenceLimitMs: number, httpsAgent = new SystemAgent()): HttpFetch {
@@ -52,11 +54,17 @@ export function createPatientFetch(usualSilenceLimitMs: number, httpsAgent = new
       const options = { method, headers: Object.fromEntries(sent), signal: signal ?? undefined, timeout };
       const outgoing = url.startsWith('https:')
         ? requestHttps(url, { ...options, agent: httpsAgent })
-        : requestHttp(url, options);
-      openRequests.add(outgoing);
-      outgoing.on('close', () => openRequests.delete(outgoing));
+        : requestHttp(url, { ...options, agent: plainAgent });
+      // A request without a connection tells nothing yet.
+      const hang = (): void => {
+        const reason = new Error('The app is closing.');
+        outgoing.destroy(reason);
+        fail(reason);
+      };
+      openRequests.add(hang);
+      outgoing.on('close', () => openRequests.delete(hang));
       outgoing.on('error', fail);
-      signal?.addEventListener('abort', fail); // a request without a connection tells nothing yet
+      signal?.addEventListener('abort', fail);
       outgoing.on('close', () => signal?.removeEventListener('abort', fail));
       outgoing.on('timeout', () => outgoing.destroy(new Error('The connection timed out.')));
       outgoing.on('socket', (socket) => {
@@ -66,8 +74,10 @@ export function createPatientFetch(usualSilenceLimitMs: number, httpsAgent = new
         else allowSilence();
       });
       outgoing.on('response', (incoming) => {
-        const isRedirect = incoming.headers.location !== undefined;
-        if (redirect === 'error' && isRedirect) outgoing.destroy(new Error('The answer is a redirect.'));
+        const { statusCode = 0, headers: answered } = incoming;
+        if (redirect === 'error' && answered.location !== undefined) {
+          outgoing.destroy(new Error('The answer is a redirect.'));
+        } else if (statusCode > 599) outgoing.destroy(new Error(`No server answers with ${statusCode}.`)); // a web filter
         else resolve(createResponse(incoming));
       });
       // oxlint-disable-next-line typescript/no-unnecessary-type-assertion -- the compiler knows two kinds of stream

@@ -78,6 +78,11 @@ test('once the app closes nothing waits for an answer any more', async () => {
   await Promise.all(waiting);
 });
 
+test('an answer with a status that HTTP does not know comes from a web filter, and ends the request', async () => {
+  const url = await listen((_request, response) => response.writeHead(999).end('blocked'));
+  await expect(createPatientFetch(10_000)(url)).rejects.toThrow('999');
+});
+
 test('a redirect is handed back, or refused where it must not be', async () => {
   const url = await listen((_request, response) => response.writeHead(302, { location: '/elsewhere' }).end());
   const patientFetch = createPatientFetch(10_000);
