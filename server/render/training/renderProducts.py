@@ -8,6 +8,7 @@ import math
 import os
 import random
 import sys
+import tempfile
 
 import bpy
 import cv2
@@ -228,7 +229,7 @@ def look_at(size, height):
 
 def render(samples, bounces):
     scene.cycles.samples, scene.cycles.max_bounces, scene.cycles.use_denoising = samples, bounces, False
-    scene.render.filepath = f"/tmp/product-{os.getpid()}.png"
+    scene.render.filepath = os.path.join(scratch, "product.png")
     bpy.ops.render.render(write_still=True)
     return cv2.imread(scene.render.filepath, cv2.IMREAD_UNCHANGED)
 
@@ -273,6 +274,6 @@ def photograph():
 
 
 os.makedirs(target, exist_ok=True)
-with open(os.path.join(target, f"rendered-{seed}.bin"), "wb") as file:
+with tempfile.TemporaryDirectory() as scratch, open(os.path.join(target, f"rendered-{seed}.bin"), "wb") as file:
     for _ in range(count):
         file.write(photograph().tobytes())
