@@ -32,11 +32,19 @@ export function createProductNames(store: LibraryStore) {
     return row && findProductName(readJob(row) as ImageGenerationJob);
   }
 
+  function findKnownName(userId: string, imagePath: string): string {
+    try {
+      const path = findRetouchedPicture(userId, imagePath) ?? imagePath;
+      return findQueuedName(userId, path) || findWorkName(userId, path) || path;
+    } catch {
+      return imagePath; // A record that can't be read must not keep anybody from ordering.
+    }
+  }
+
   return {
     /** What the user calls the product in a picture of the library. */
     findPictureName(userId: string, imagePath: string): string {
-      const path = findRetouchedPicture(userId, imagePath) ?? imagePath;
-      const name = findQueuedName(userId, path) || findWorkName(userId, path) || path;
+      const name = findKnownName(userId, imagePath);
       return withoutImportTime(isLocalOnlyPath(name) ? readLocalOnlyName(name) : basename(name));
     },
   };

@@ -50,6 +50,17 @@ test('making a work again sends what it was made from', async () => {
   expect(store.get().importedImages).toEqual([{ ...createImage('copy-of-cup.png'), originalName: 'cup.png' }]);
 });
 
+test('a work that becomes the source of another keeps the name of its product', async () => {
+  const { store, imageInputs } = await openInputs();
+  const job = createJob(buildImageGenerationRequest(store.get(), createImage()));
+  store.set({ historyJobs: [job] });
+  await imageInputs.reuseResultAsSource(job.results[0]!.imagePath);
+  expect(buildImageGenerationRequest(store.get())).toMatchObject({
+    sourceImagePath: '/data/source-images/copy-of-image.png.png',
+    productName: 'cup.png',
+  });
+});
+
 test('a work made from an extension is made again from its photo, and the extension is not paid for again', async () => {
   const { store, imageInputs, ratioAdaptation } = await openInputs();
   store.set({ imageAspectRatio: '16:9' });
