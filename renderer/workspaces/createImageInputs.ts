@@ -2,7 +2,7 @@ import type { ImageModelOption } from '../../shared/buildImageModelOptions.ts';
 import { normalizeSelectableImageModel, providerConfigs } from '../../shared/imageModelChoices.ts';
 import type { ImageGenerationCapability } from '../../shared/domesticImageModels.ts';
 import { productShotPresets } from '../../shared/productShotPresets.ts';
-import type { ImageGenerationJob, ProductShotField } from '../../shared/records/generation.ts';
+import type { ImageGenerationJob, ProductShotField, ProductShotRequest } from '../../shared/records/generation.ts';
 import type { AppState, ConfigPanel } from '../page/AppState.ts';
 import { errorMessage } from '../utils/errorMessage.ts';
 import type { PageCore } from '../page/createPageCore.ts';
@@ -97,16 +97,9 @@ export function createImageInputs(core: PageCore) {
 
   const setImagePrompt = (imagePrompt: string): void => store.set({ imagePrompt });
 
-  /** Puts everything that a queue entry was frozen with back onto the page. */
-  function loadImageQueueSnapshot({
-    request,
-    sourceImage,
-    referenceImages,
-    ratioAdaptationMode,
-  }: ImageQueueSnapshot): void {
-    const { importedImages, imageCapability } = store.get();
-    const isImported = importedImages.some((image) => image.sourceImagePath === sourceImage?.sourceImagePath);
-    const references = { referenceImages: referenceImages.map(cloneImportedImage) };
+  /** Puts an order back onto the page; a new field of one doesn't compile before it stands here. */
+  function showRequest(request: ProductShotRequest, surroundings: Partial<AppState>): void {
+    const { imageCapability } = store.get();
     const settings: Record<ProductShotField, Partial<AppState>> = {
       providerId: { imageProviderId: request.providerId },
       modelId: { imageModelId: request.modelId },
@@ -118,16 +111,12 @@ export function createImageInputs(core: PageCore) {
       outputCount: { imageOutputCount: clampOutputCount(request.outputCount) },
       generationCapability: { imageCapability: request.generationCapability ?? imageCapability },
       exportFormat: { exportFormat: request.exportFormat },
-      sourceImagePath: {
-        importedImages:
-          sourceImage && !isImported ? [...importedImages, cloneImportedImage(sourceImage)] : importedImages,
-        activeImagePath: sourceImage?.sourceImagePath ?? null,
-      },
-      referenceImagePaths: references,
-      referenceImagePath: references,
-      // The source image knows these.
-      productName: {},
+      // Pictures come onto the page with their previews and names.
+      sourceImagePath: {},
       sourceDerivative: {},
+      productName: {},
+      referenceImagePaths: {},
+      referenceImagePath: {},
       // Nothing on this page sets these.
       maskImagePath: {},
       purpose: {},
@@ -136,14 +125,29 @@ export function createImageInputs(core: PageCore) {
       styleGuide: {},
       posterCopy: {},
     };
-    store.set({
-      ...Object.assign({}, ...Object.values(settings)),
+    store.set({ ...Object.assign({}, ...Object.values(settings)), ...surroundings });
+    storeExportFormat(request.exportFormat);
+  }
+
+  /** Puts everything that a queue entry was frozen with back onto the page. */
+  function loadImageQueueSnapshot({
+    request,
+    sourceImage,
+    referenceImages,
+    ratioAdaptationMode,
+  }: ImageQueueSnapshot): void {
+    const { importedImages } = store.get();
+    const isImported = importedImages.some((image) => image.sourceImagePath === sourceImage?.sourceImagePath);
+    showRequest(request, {
+      importedImages:
+        sourceImage && !isImported ? [...importedImages, cloneImportedImage(sourceImage)] : importedImages,
+      activeImagePath: sourceImage?.sourceImagePath ?? null,
+      referenceImages: referenceImages.map(cloneImportedImage),
       ratioAdaptationMode,
       configPanel: null,
       outpaintQuote: null,
       isOutpaintConfirmOpen: false,
     });
-    storeExportFormat(request.exportFormat);
   }
 
   function fitRatioToModel(providerId: string, modelId: string, ratio: string): string {
@@ -154,7 +158,7 @@ export function createImageInputs(core: PageCore) {
 
   /** Answers what the user must know: that the model can no longer make the job's ratio, or that an edit has ended. */
   function loadJobParameters({ request }: ImageGenerationJob): string {
-    const { imageProviderId, imageModelId, editedImageItem } = store.get();
+    const { imageProviderId, imageModelId, imageCapability, editedImageItem } = store.get();
     const { providerId, modelId } = isKnownProvider(request.providerId)
       ? normalizeSelectableImageModel({
           providerId: request.providerId,
@@ -162,20 +166,16 @@ export function createImageInputs(core: PageCore) {
         })
       : { providerId: imageProviderId, modelId: imageModelId };
     const ratio = fitRatioToModel(providerId, modelId, request.aspectRatio);
-    const exportFormat = request.exportFormat ?? 'png';
-    store.set({
-      ...leaveEdit(imageQueueKind, store.get()),
-      imageProviderId: providerId,
-      imageModelId: modelId,
-      imagePresetIds: [request.presetIds.find(isKnownPreset) ?? 'white-main'],
-      imagePrompt: joinPromptParts(request.productBrief, request.styleGuide, request.posterCopy),
-      imageQuality: request.quality ?? 'standard',
-      imageSizePresetId: request.sizePresetId ?? '',
-      imageAspectRatio: ratio,
-      imageOutputCount: clampOutputCount(request.outputCount),
-      exportFormat,
-    });
-    storeExportFormat(exportFormat);
+    const shown = {
+      ...request,
+      providerId,
+      modelId,
+      presetIds: [request.presetIds.find(isKnownPreset) ?? 'white-main'],
+      productBrief: joinPromptParts(request.productBrief, request.styleGuide, request.posterCopy),
+      aspectRatio: ratio,
+      exportFormat: request.exportFormat ?? 'png',
+    };
+    showRequest(shown, { ...leaveEdit(imageQueueKind, store.get()), imageCapability });
     const warnings = [
       editedImageItem && imageEditingLeft,
       ratio !== request.aspectRatio && `历史比例 ${request.aspectRatio} 不受当前模型支持，已切换为 ${ratio}。`,
