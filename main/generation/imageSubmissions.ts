@@ -3,7 +3,7 @@ import {
   type DomesticImageModelDefinition,
   type ImageGenerationCapability,
 } from '../../shared/domesticImageModels.ts';
-import type { ProductShotRequest } from '../../shared/records/generation.ts';
+import type { ProductShotField, ProductShotRequest } from '../../shared/records/generation.ts';
 import type {
   CloudImageJobRequest,
   DomesticImageJobRequest,
@@ -19,6 +19,24 @@ export interface ImageSubmission<Request> extends Pick<
 > {
   request: Request;
 }
+
+/** The cloud gets these as files, within the prompts, or not at all. */
+const notInRequest = {
+  providerId: {},
+  sourceImagePath: {},
+  sourceDerivative: {},
+  productName: {},
+  maskImagePath: {},
+  referenceImagePath: {},
+  referenceImagePaths: {},
+  fidelity: {},
+  styleGuide: {},
+  posterCopy: {},
+};
+
+/** What the cloud is told of each field of an order: a new one doesn't compile before that is decided. */
+const joinFields = <Request>(fields: Record<ProductShotField, Partial<Request>>): Request =>
+  Object.assign({}, ...Object.values(fields)) as Request;
 
 const missingSource = '当前生成模式需要一张商品主图，请先添加商品主图。';
 const missingReference = '多参考图模式需要商品主图和至少一张参考图。';
@@ -48,17 +66,20 @@ export function createCloudSubmission(request: ProductShotRequest): ImageSubmiss
     sourceImagePath: isTextMode ? undefined : request.sourceImagePath,
     maskImagePath: isEdit ? request.maskImagePath : undefined,
     referenceImagePaths: isMultiReference ? references.slice(0, 1) : [],
-    request: {
-      modelId: request.modelId,
-      ...(request.purpose && { purpose: request.purpose }),
-      capability,
-      quality: request.quality ?? 'standard',
-      aspectRatio: request.aspectRatio,
-      exportFormat: request.exportFormat,
-      ...(request.background && { background: request.background }),
-      outputCount: countOrderedImages(request),
-      presetPrompts,
-    },
+    request: joinFields<CloudImageJobRequest>({
+      ...notInRequest,
+      modelId: { modelId: request.modelId },
+      purpose: request.purpose ? { purpose: request.purpose } : {},
+      generationCapability: { capability },
+      quality: { quality: request.quality ?? 'standard' },
+      aspectRatio: { aspectRatio: request.aspectRatio },
+      exportFormat: { exportFormat: request.exportFormat },
+      background: request.background ? { background: request.background } : {},
+      outputCount: { outputCount: countOrderedImages(request) },
+      presetIds: { presetPrompts },
+      productBrief: {}, // in the prompts
+      sizePresetId: {}, // only server-managed models have some
+    }),
   };
 }
 
@@ -89,15 +110,21 @@ export function createDomesticSubmission(
   return {
     sourceImagePath: needsSource ? request.sourceImagePath : undefined,
     referenceImagePaths,
-    request: {
-      modelId: request.modelId,
-      capability,
-      prompt,
-      aspectRatio: request.aspectRatio,
-      outputFormat: chooseOutputFormat(model, request.exportFormat === 'png' ? 'png' : 'jpeg'),
-      sizePresetId: chooseSizePreset(model, request.sizePresetId),
-      outputCount,
-    },
+    request: joinFields<DomesticImageJobRequest>({
+      ...notInRequest,
+      modelId: { modelId: request.modelId },
+      generationCapability: { capability },
+      productBrief: { prompt },
+      aspectRatio: { aspectRatio: request.aspectRatio },
+      exportFormat: { outputFormat: chooseOutputFormat(model, request.exportFormat === 'png' ? 'png' : 'jpeg') },
+      sizePresetId: { sizePresetId: chooseSizePreset(model, request.sizePresetId) },
+      outputCount: { outputCount },
+      // These models know nothing of them.
+      purpose: {},
+      quality: {},
+      background: {},
+      presetIds: {},
+    }),
     ...(isSeriesRequest(request) && { seriesGenerationStrategy: strategy }),
   };
 }
