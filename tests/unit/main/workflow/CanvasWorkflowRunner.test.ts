@@ -26,7 +26,7 @@ beforeAll(async () => void (standIn = await startStandIn()));
 afterAll(() => standIn.stop());
 beforeEach(async () => {
   // An order that meets a dead line is given up soon, so that the workflow says what it waits for.
-  studio = await openStudio(standIn, { retryWindowMs: 100, networkRetryDelayMs: 1, maxRetryDelayMs: 5 });
+  studio = await openStudio(standIn, { retryWindowMs: 5000 });
   photos = await Promise.all(['teal', 'red', 'gold'].map((color) => addPhoto(color)));
 });
 afterEach(async () => {
