@@ -2,11 +2,18 @@ import { videoPromptPresets } from '../../shared/videoPromptPresets.ts';
 import { describeVideoGoal } from './promptPhrases.ts';
 import { Refusal } from './Refusal.ts';
 
-/** What the camera sees of the first frame: 1 is all of it, and `x` and `y` tell where the rest is cut off. */
+/** What the camera sees of the first frame: with a zoom of 1 all of it. */
 export interface View {
   zoom: number;
+  /** Where it looks, from 0 to 1: 0.5 is the product's middle. */
   x: number;
   y: number;
+  /** How much level lines rise to the right, as for somebody who walks around the product. */
+  rise?: number;
+  /** How far a soft light has crossed the picture: at 0 and 1 it is outside. */
+  light?: number;
+  /** It comes only as near as the product stays whole. */
+  isWhole?: boolean;
 }
 
 /** `time` runs from 0, where the whole frame is seen, to 1. */
@@ -14,9 +21,27 @@ type Movement = (time: number) => View;
 
 const drift: Movement = (time) => ({ zoom: 1 + 0.12 * time, x: 0.5 + 0.1 * time, y: 0.5 });
 const approach: Movement = (time) => ({ zoom: 1 + 0.4 * time, x: 0.5, y: 0.5 - 0.05 * time });
-const pan: Movement = (time) => ({ zoom: 1 + 0.2 * time, x: 0.5 + 0.4 * Math.sin(time * Math.PI * 1.5), y: 0.5 });
+const walkAround: Movement = (time) => ({
+  zoom: 1 + 0.2 * time,
+  x: 0.5 + 0.3 * Math.sin(time * Math.PI * 1.5),
+  y: 0.5 - 0.1 * time,
+  rise: 0.05 * time,
+});
+/** The product can't turn; the light goes around it instead. */
+const turn: Movement = (time) => ({
+  zoom: 1 + 0.14 * time,
+  x: 0.5,
+  y: 0.5,
+  rise: 0.035 * Math.sin(time * Math.PI) ** 2,
+  light: (time * 2) % 1,
+});
+const closeUp: Movement = (time) => ({
+  zoom: 1 + 1.1 * Math.min(1, time * 1.6) ** 2,
+  x: 0.5 + 0.3 * Math.max(0, time - 0.5),
+  y: 0.5,
+});
 const leanIn = (depth: number): Movement => {
-  return (time) => ({ zoom: 1 + depth * Math.sin(time * Math.PI), x: 0.5, y: 0.5 - 0.2 * Math.sin(time * Math.PI) });
+  return (time) => ({ zoom: 1 + depth * Math.sin(time * Math.PI), x: 0.5, y: 0.5, isWhole: true });
 };
 
 type TemplateId = (typeof videoPromptPresets)[number]['id'];
@@ -24,19 +49,21 @@ type TemplateId = (typeof videoPromptPresets)[number]['id'];
 /** Missing are those in which hands and products move: one picture doesn't show how. */
 const ofTemplate: Partial<Record<TemplateId, Movement>> = {
   custom: drift,
-  'stable-showcase': drift,
+  'stable-showcase': (time) => ({ zoom: 1 + 0.07 * time, x: 0.5, y: 0.5, light: time }),
   'camera-push': approach,
-  'camera-orbit': pan,
-  turntable: pan,
-  'detail-motion': approach,
-  'scene-atmosphere': (time) => ({ zoom: 1 + 0.14 * time, x: 0.5 - 0.5 * time, y: 0.5 }),
-  'brand-commercial': leanIn(0.22),
+  'camera-orbit': walkAround,
+  turntable: turn,
+  'detail-motion': closeUp,
+  'scene-atmosphere': (time) => ({ zoom: 1 + 0.14 * time, x: 0.5 - 0.5 * time, y: 0.5, light: 0.7 * time }),
+  'brand-commercial': (time) => ({ zoom: 1 + 0.22 * time, x: 0.5, y: 0.9 - 0.4 * time, light: 0.75 * time }),
   'ecommerce-spot': leanIn(0.5),
 };
 
 const ofWords: [RegExp, Movement][] = [
-  [/推进|推近|特写|细节|微距/, approach],
-  [/环绕|旋转|横移|平移/, pan],
+  [/特写|细节|微距/, closeUp],
+  [/推进|推近/, approach],
+  [/环绕|横移|平移/, walkAround],
+  [/旋转|转动/, turn],
   [/拉远|后退/, leanIn(0.25)],
 ];
 

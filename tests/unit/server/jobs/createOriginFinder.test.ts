@@ -8,8 +8,10 @@ let standIn: StandIn;
 let drawn: ImageRequest[] = [];
 beforeAll(async () => {
   const renderImage = (request: ImageRequest): Promise<Buffer> => {
-    drawn.push(request);
-    return plainRenderers.renderImage(request);
+    const background = { r: drawn.push(request) * 20, g: 0, b: 0 }; // each is another one
+    return sharp({ create: { width: 8, height: 8, channels: 3, background } })
+      .png()
+      .toBuffer();
   };
   standIn = await startStandIn({ renderers: { ...plainRenderers, renderImage } });
 });

@@ -15,6 +15,14 @@ describe('the camera of a video', () => {
     },
   );
 
+  test('moves in another way for each template and wish', () => {
+    const templates = videoPromptPresets.filter(({ id }) => !needAction.includes(id)).map(({ prompt }) => prompt);
+    const wishes = ['镜头环绕商品', '产品慢速旋转，柔和影棚光'];
+    const watch = (prompt: string): string => JSON.stringify([0.3, 0.6, 0.9].map(chooseMovement(prompt)));
+    expect(new Set(templates.map(watch)).size).toBe(templates.length);
+    expect(watch(wishes[0]!)).not.toBe(watch(wishes[1]!));
+  });
+
   test.each(needAction)('does not pretend to show what it can not: %s', (id) => {
     expect(() => chooseMovement(ofTemplate(id))).toThrow(Refusal);
     const { name } = videoPromptPresets.find((preset) => preset.id === id)!;
