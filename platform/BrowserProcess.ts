@@ -66,6 +66,8 @@ export class BrowserProcess {
     this.#child = spawn(executable, createBrowserArguments(options), {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
       env,
+      // A signal to the app's group is the app's to hear: its page still has to save. The browser ends with the pipe.
+      detached: process.platform !== 'win32',
     });
     this.#child.on('error', () => {}); // the pipe closes as well
     this.#child.once('exit', () => removeSocketFolder(profileFolder, this.#child.pid));
