@@ -24,7 +24,11 @@ const hopelessness = [
 export function createWindow({ shell, preload, closeProtocol, checkout }: WindowDependencies): ShellWindow {
   closeProtocol.reset();
   const window = shell.createWindow({ preload, minWidth: 1120, minHeight: 720, isAllowedPage: isAllowedMainWindowUrl });
-  window.on('close', (event) => closeProtocol.handleWindowClose(event));
+  window.on('close', (event) => {
+    closeProtocol.handleWindowClose(event);
+    // Closed from the task bar, a minimised window would hide the question.
+    if (!closeProtocol.isApproved) window.focus().catch(() => undefined);
+  });
   window.on('closed', () => checkout.close());
   let losses: number[] = [];
   window.on('page-gone', () => {
