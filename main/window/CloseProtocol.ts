@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { MessageBoxOptions, Preventable } from '../../platform/index.ts';
 import { ipcChannels } from '../../shared/ipcChannels.ts';
-import type { AppCloseState, CloseConfirmationResponse } from '../../shared/records/app.ts';
+import type { AppCloseState, CloseConfirmationRequest, CloseConfirmationResponse } from '../../shared/records/app.ts';
 import {
   createCloseConfirmationOptions,
   createCloseConfirmationRequest,
@@ -160,13 +160,9 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
     const request = createCloseConfirmationRequest(randomUUID(), activeWork, this.#appCloseState);
     this.#pendingRequestId = request.requestId;
     this.#pageAskedAt = now;
-    try {
-      window.send(ipcChannels.appCloseRequested, request);
-      return true;
-    } catch {
-      this.#forgetQuestion();
-      return false;
-    }
+    const isSent = sendRequest(window, request);
+    if (!isSent) this.#forgetQuestion();
+    return isSent;
   }
 
   async #whileBusy(act: () => Promise<void>): Promise<void> {
@@ -230,7 +226,16 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
       };
       this.#save = { requestId: request.requestId, begin: () => wait(savePatience), end };
       wait(silencePatience);
-      window.send(ipcChannels.appCloseRequested, { ...request, isDecided: true });
+      if (!sendRequest(window, { ...request, isDecided: true })) end();
     });
+  }
+}
+
+function sendRequest(window: ClosableWindow, request: CloseConfirmationRequest): boolean {
+  try {
+    window.send(ipcChannels.appCloseRequested, request);
+    return true;
+  } catch {
+    return false;
   }
 }
