@@ -135,19 +135,11 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
     if (complete) void saveBeforeNavigation().then(complete);
   }
 
-  let isLeaving = false;
-  async function saveAndClose(): Promise<void> {
-    if (isLeaving) return;
-    isLeaving = true;
-    const isFlushed = await flushPendingSaves();
-    isLeaving = false;
-    if (isFlushed) window.close();
-  }
-
+  /** The app asks whether its window closes; a yes finds the edits saved. */
   function holdUnload(event: BeforeUnloadEvent): void {
     if (!hasUnsavedEdits()) return;
     event.preventDefault();
-    void saveAndClose();
+    void flushPendingSaves();
   }
 
   function start(): () => void {

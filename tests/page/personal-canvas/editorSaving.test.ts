@@ -128,6 +128,19 @@ test('before the page is left, unsaved edits become a version; without any nothi
   expect(saves.map(({ reason }) => reason)).toEqual(['auto', 'manual']);
 });
 
+test('a window with unsaved edits is held while they are saved, and closes only when its user says so', async () => {
+  const closeWindow = vi.spyOn(window, 'close').mockImplementation(() => undefined);
+  const { addText, listSavedTexts, read } = await open();
+  const leave = (): boolean => window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  expect(leave()).toBe(true);
+  addText('甲');
+  expect(leave()).toBe(false);
+  await vi.waitUntil(() => !read().dirty);
+  expect(listSavedTexts()).toEqual([['甲']]);
+  expect(closeWindow).not.toHaveBeenCalled();
+  closeWindow.mockRestore();
+});
+
 test('to someone who makes no pause edits are saved after a minute', async () => {
   const { addText, listSavedTexts } = await open({ autoSaveSettings: { enabled: true, delayMs: 30_000 } });
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
