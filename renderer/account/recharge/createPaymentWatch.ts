@@ -1,5 +1,6 @@
 import type { PaymentOrder } from '../../../shared/records/wallet.ts';
 import type { PageCore } from '../../page/createPageCore.ts';
+import { rememberUser } from '../../page/rememberUser.ts';
 import { combineStops } from '../../utils/combineStops.ts';
 import { isOpenPaymentStatus, secondsUntil } from './checkoutState.ts';
 import { paymentOrderPollIntervalMs } from './createCheckout.ts';
@@ -8,7 +9,8 @@ import { paymentOrderPollIntervalMs } from './createCheckout.ts';
 const lateness = 60_000;
 
 /** Notices credits that are paid for after the user has left the checkout: the code may still be on their phone. */
-export function createPaymentWatch({ store, bridge, notices, status }: PageCore) {
+export function createPaymentWatch(core: PageCore) {
+  const { store, bridge, notices, status } = core;
   const openOrders = new Map<string, PaymentOrder>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -18,10 +20,17 @@ export function createPaymentWatch({ store, bridge, notices, status }: PageCore)
   }
 
   async function lookAt(known: PaymentOrder): Promise<void> {
+    const isSameUser = rememberUser(core);
     const order = await bridge.refreshPaymentOrder(known.id).catch(() => known);
     const isAwaited = isOpenPaymentStatus(order.status) && secondsUntil(order.expiresAt, Date.now() - lateness) > 0;
     if (isAwaited || !openOrders.delete(order.id) || order.status !== 'paid') return;
-    await status.loadWallet().then(announcePayment, () => openOrders.set(order.id, order));
+    const isShown = await status.loadWallet().then(
+      () => true,
+      () => false,
+    );
+    if (!isSameUser()) return;
+    if (isShown) announcePayment();
+    else openOrders.set(order.id, order); // the next look tries again
   }
 
   function lookSoon(): void {
