@@ -3,9 +3,15 @@ import { historyBudgetBytes } from '../engine/document/personalCanvasLimits.ts';
 
 /** The undo and redo stacks as a project stores them. */
 export interface PersistedPersonalCanvasHistory {
-  schemaVersion: 1;
+  /**
+   * 3 for a history that is large because the same brushed areas are in all its documents. Those then name them by their
+   * numbers in `lists`. Earlier versions open its project, but without the steps.
+   */
+  schemaVersion: 1 | 3;
   undoStack: PersistedHistoryCommand[];
   redoStack: PersistedHistoryCommand[];
+  /** JSON texts. */
+  lists?: string[];
 }
 
 export type PersistedHistoryCommand = PersistedDocumentCommand | PersistedPatchCommand;
@@ -42,11 +48,13 @@ export const patchByteLength = (width: number, height: number): number => width 
 
 /** Fails for a history that can't be read back as a whole. */
 export function validatePersistedHistory(history: PersistedPersonalCanvasHistory): void {
-  const { schemaVersion, undoStack, redoStack } = history;
-  if (schemaVersion !== 1 || !Array.isArray(undoStack) || !Array.isArray(redoStack)) {
+  const { schemaVersion, undoStack, redoStack, lists = [] } = history;
+  const isKnown = schemaVersion === 1 || schemaVersion === 3;
+  if (!isKnown || ![undoStack, redoStack, lists].every(Array.isArray)) {
     throw new Error('Invalid personal-canvas history payload.');
   }
-  const cost = [...undoStack, ...redoStack].reduce((sum, command) => sum + validateCommand(command), 0);
+  const listCost = lists.reduce((sum, { length }) => sum + 2 * length, 0);
+  const cost = [...undoStack, ...redoStack].reduce((sum, command) => sum + validateCommand(command), listCost);
   if (cost > historyBudgetBytes) throw new Error('Persisted personal-canvas history exceeds the 128MB budget.');
 }
 

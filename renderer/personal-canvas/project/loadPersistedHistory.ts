@@ -29,7 +29,8 @@ export async function loadPersistedHistory(
   const load = async (command: PersistedHistoryCommand): Promise<HistoryCommand> => {
     const { id, label, createdAt, mergeKey } = command;
     const common = { id, label, createdAt, ...(mergeKey && { mergeKey }) };
-    if (command.kind === 'document') return { ...common, kind: 'document', ...readDocuments(command, knownLists) };
+    if (command.kind === 'document')
+      return { ...common, kind: 'document', ...readDocuments(command, knownLists, stored.lists) };
     const { layerId, resolution, rect, beforePath, afterPath } = command.patch;
     const halves = await Promise.all([beforePath, afterPath].map((path) => read(path, rect.width, rect.height)));
     const [before, after] = halves as [PatchPixels, PatchPixels];
@@ -49,12 +50,13 @@ export async function loadPersistedHistory(
 function readDocuments(
   { beforeJson, afterJson, assetPaths }: PersistedDocumentCommand,
   knownLists: Map<string, object>,
+  numberedLists?: readonly string[],
 ) {
   const named = listFilePaths(beforeJson, afterJson);
   // The library takes a file off the list when it is deleted for good.
   if (assetPaths && assetPaths.length !== named.length) throw new Error('A file of the undo history is gone.');
   const places = new Map(assetPaths?.map((path, index) => [named[index]!, path]));
-  const read = (text: string) => parseDocument(replaceFilePaths(text, places), knownLists);
+  const read = (text: string) => parseDocument(replaceFilePaths(text, places), knownLists, numberedLists);
   return { before: read(beforeJson), after: read(afterJson) };
 }
 

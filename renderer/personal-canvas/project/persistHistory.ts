@@ -1,7 +1,9 @@
 import { mapWithLimit, requireAll } from '../../../shared/mapWithLimit.ts';
 import { serializeDocument } from '../engine/document/documentText.ts';
+import { historyBudgetBytes } from '../engine/document/personalCanvasLimits.ts';
 import {
   type HistoryCommand,
+  historyCommandCost,
   type HistoryStacks,
   isStored,
   type PatchPixels,
@@ -22,6 +24,8 @@ type HistoryPatchWriter = (
 ) => Promise<string>;
 
 export const historyCommandsAtOnce = 4;
+/** What all documents of a history may cost before each brushed area in them is written once. */
+const largeDocuments = 4 * 1024 * 1024;
 
 /** The stacks as the project stores them. Pixels that an earlier save has stored are not written again. */
 export async function persistHistory(
@@ -30,12 +34,20 @@ export async function persistHistory(
   write: HistoryPatchWriter,
 ): Promise<PersistedPersonalCanvasHistory> {
   const known = new Map([...(stored?.undoStack ?? []), ...(stored?.redoStack ?? [])].map((entry) => [entry.id, entry]));
+  const isLarge = hasLargeDocuments([...undoStack, ...redoStack]);
+  const lists = new Map<string, number>();
+  const writeList = (text: string): string => {
+    if (!isLarge) return text;
+    const number = lists.get(text) ?? lists.size;
+    lists.set(text, number);
+    return String(number);
+  };
   const persist = async (command: HistoryCommand): Promise<PersistedHistoryCommand> => {
     const { id, label, createdAt, mergeKey } = command;
     const common = { id, label, createdAt, ...(mergeKey && { mergeKey }) };
     if (command.kind === 'document') {
-      const beforeJson = serializeDocument(command.before);
-      const afterJson = serializeDocument(command.after);
+      const beforeJson = serializeDocument(command.before, writeList);
+      const afterJson = serializeDocument(command.after, writeList);
       const assetPaths = listFilePaths(beforeJson, afterJson);
       return { ...common, kind: 'document', beforeJson, afterJson, ...(assetPaths.length > 0 && { assetPaths }) };
     }
@@ -55,7 +67,15 @@ export async function persistHistory(
   const [undo, redo] = await Promise.all(
     [undoStack, redoStack].map((stack) => mapWithLimit(splitStrokes(stack), historyCommandsAtOnce, persist)),
   );
-  return { schemaVersion: 1, undoStack: requireAll(undo!), redoStack: requireAll(redo!) };
+  const stacks = { undoStack: requireAll(undo!), redoStack: requireAll(redo!) };
+  return isLarge ? { schemaVersion: 3, ...stacks, lists: [...lists.keys()] } : { schemaVersion: 1, ...stacks };
+}
+
+/** Also when it would only be too large for those who count what each step costs by itself. */
+function hasLargeDocuments(commands: HistoryCommand[]): boolean {
+  const addUp = (steps: HistoryCommand[]): number => steps.reduce((sum, step) => sum + historyCommandCost(step), 0);
+  const documents = commands.filter(({ kind }) => kind === 'document');
+  return addUp(documents) > largeDocuments || addUp(commands) > historyBudgetBytes;
 }
 
 export function canReusePersistedPatch(

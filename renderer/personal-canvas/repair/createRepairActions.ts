@@ -24,7 +24,7 @@ import { isOriginalLayer } from '../engine/document/layerEdits.ts';
 import type { PersonalCanvasDocument } from '../engine/document/PersonalCanvasDocument.ts';
 import { documentToProjectNodes } from '../project/documentToProjectNodes.ts';
 import { encodeHistoryPatchPng } from '../project/historyPatchPng.ts';
-import { nameAbsentTiles } from '../project/nameAbsentTiles.ts';
+import { nameNeededTiles } from '../project/nameNeededTiles.ts';
 import type { PersistedPersonalCanvasHistory } from '../project/PersistedPersonalCanvasHistory.ts';
 import { forgetOpenedProjects } from '../project/openRepairProject.ts';
 import { toPersistedSelection } from '../project/persistedSelection.ts';
@@ -121,7 +121,7 @@ export function createRepairActions({ store }: Pick<RepairSession, 'store'>) {
     }
     const document = withSavedTiles({ ...request.document, projectId }, tiles);
     const history = await persistHistory(
-      nameAbsentTiles(request.history, new Map(absentIds.map((id) => [id, tiles.get(id) ?? []]))),
+      nameNeededTiles(request.history, document, new Map(absentIds.map((id) => [id, tiles.get(id) ?? []]))),
       project.personalCanvasHistory as PersistedPersonalCanvasHistory | undefined,
       async (pixels, width, height) => {
         const bytes = await encodeHistoryPatchPng(pixels, width, height);

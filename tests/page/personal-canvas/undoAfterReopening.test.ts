@@ -1,48 +1,18 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { createEditor } from '../../../renderer/personal-canvas/editor/createEditor.ts';
 import { listMissingLayers } from '../../../renderer/personal-canvas/editor/listMissingLayers.ts';
 import type { RasterLayer } from '../../../renderer/personal-canvas/engine/document/PersonalCanvasDocument.ts';
-import { toEditorSource } from '../../../renderer/personal-canvas/PersonalCanvasRepairContainer.tsx';
-import { loadLayerRasterAtProxy } from '../../../renderer/personal-canvas/project/loadLayerRasterAtProxy.ts';
-import { createRepairActions } from '../../../renderer/personal-canvas/repair/createRepairActions.ts';
-import { createRepairSession } from '../../../renderer/personal-canvas/repair/createRepairSession.ts';
-import { createEditorProps } from '../../doubles/openTestEditor.ts';
-import { drawPng, openRepairLibrary } from './openRepairLibrary.ts';
+import { drawPng } from './openRepairLibrary.ts';
+import { closeStoredProjects, openStoredProject, storeProject } from './openStoredProject.ts';
 
-const stops: (() => void)[] = [];
-afterEach(() => {
-  for (const stop of stops.splice(0)) stop();
-  vi.unstubAllGlobals();
-});
+afterEach(closeStoredProjects);
 
 /** Wide enough for two tiles. */
 const size = { width: 600, height: 100 };
 
 /** The project with its editor, as after a click on its card. */
 async function openProject(activeProjectId: string) {
-  const ignore = (): void => undefined;
-  const session = createRepairSession({
-    ...createEditorProps(),
-    source: null,
-    activeProjectId,
-    onActiveProjectIdChange: ignore,
-    onSourceChange: ignore,
-    onGalleryItemAdded: ignore,
-  });
-  stops.push(session.start());
-  await vi.waitUntil(() => session.store.get().status === 'ready');
-  const { document, history, source } = session.store.get();
-  const editor = createEditor({
-    ...createEditorProps(),
-    source: toEditorSource(source!),
-    initialDocument: document!,
-    initialHistory: history,
-    onSave: createRepairActions(session).saveRepairProject,
-    onLoadLayerRaster: (layer, ...proxySize) => loadLayerRasterAtProxy(layer, ...proxySize, size.width, size.height),
-  });
-  stops.push(editor.start());
-  const read = editor.store.get;
-  await vi.waitUntil(() => read().loadState === 'ready');
+  const editor = await openStoredProject(activeProjectId);
+  const { get: read } = editor.store;
 
   const findPainted = () => read().document.layers.findLast((layer): layer is RasterLayer => layer.kind === 'raster')!;
   /** Makes a spot of the painted layer white. */
@@ -77,23 +47,6 @@ async function openProject(activeProjectId: string) {
 }
 
 type Opened = Awaited<ReturnType<typeof openProject>>;
-
-/** A picture with an empty layer to paint on, and a logo over both. */
-async function storeProject() {
-  const library = openRepairLibrary();
-  library.files.set('/cup.png', await drawPng(size.width, size.height));
-  library.files.set('/logo.png', await drawPng(20, 20));
-  vi.stubGlobal('lensmora', library.bridge.api);
-  const common = { naturalWidth: size.width, naturalHeight: size.height, visible: true, opacity: 1 };
-  const nodes = [
-    { ...common, type: 'rasterLayer', role: 'original', id: 'o', name: '', sourcePath: '/cup.png', visible: false },
-    { ...common, type: 'rasterLayer', role: 'repair', id: 'r', name: '修复图层' },
-    { ...common, type: 'image', id: 'l', name: '标志', sourcePath: '/logo.png', x: 0, y: 0, width: 9, height: 9 },
-  ];
-  const project = { canvasKind: 'personal', title: '', ...size, nodes };
-  const { id } = await library.bridge.api.saveCanvasProject(project as never);
-  return { id, ...library };
-}
 
 test.each<[string, (opened: Opened) => Promise<void>, 'undo' | 'redo', number[]]>([
   [
@@ -132,7 +85,7 @@ test.each<[string, (opened: Opened) => Promise<void>, 'undo' | 'redo', number[]]
     [10],
   ],
 ])('after a project was closed, %s', async (_, work, direction, spots) => {
-  const { id } = await storeProject();
+  const { id } = await storeProject(size);
   const before = await openProject(id);
   await work(before);
   expect(await before.save()).toBe(true);
@@ -142,7 +95,7 @@ test.each<[string, (opened: Opened) => Promise<void>, 'undo' | 'redo', number[]]
 });
 
 test('a project opens without files that are missing, and has them again when they are back', async () => {
-  const { id, files } = await storeProject();
+  const { id, files } = await storeProject(size);
   const before = await openProject(id);
   before.paint(10);
   before.paint(550);
@@ -168,7 +121,7 @@ test('a project opens without files that are missing, and has them again when th
 });
 
 test('texts that were laid over a picture can be reached without it', async () => {
-  const { id, files } = await storeProject();
+  const { id, files } = await storeProject(size);
   files.delete('/cup.png');
   const { editor, save } = await openProject(id);
   expect(editor.store.get().document).toMatchObject(size);

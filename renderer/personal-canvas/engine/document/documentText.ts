@@ -13,40 +13,48 @@ const listTexts = new WeakMap<object, string>();
 export interface ContentText {
   outline: string;
   lists: string[];
+  /** What the texts were written from. */
+  sources: object[];
 }
 
 const isListKey = (key: string): boolean => key === 'runs' || key === 'points';
 
 export function writeContent(content: object): ContentText {
   const lists: string[] = [];
+  const sources: object[] = [];
   const outline = JSON.stringify(content, (key, value: unknown) => {
     if (!isListKey(key) || !Array.isArray(value)) return value;
     const text = listTexts.get(value) ?? JSON.stringify(value);
     listTexts.set(value, text);
     lists.push(text);
+    sources.push(value);
     return 0;
   });
-  return { outline, lists };
+  return { outline, lists, sources };
 }
 
 export const isSameContent = (a: ContentText, b: ContentText): boolean =>
   a.outline === b.outline && a.lists.every((list, index) => list === b.lists[index]);
 
-export function serializeDocument(document: PersonalCanvasDocument): string {
+/** `writeList` gives what stands for a list: its text, or the number under which the reader finds that. */
+export function serializeDocument(document: PersonalCanvasDocument, writeList = (text: string) => text): string {
   const { outline, lists } = writeContent(snapshotDocument(document));
   const [start = '', ...rest] = outline.split(/(?<="(?:runs|points)":)0/);
-  return rest.reduce((text, part, index) => text + lists[index] + part, start);
+  return rest.reduce((text, part, index) => text + writeList(lists[index]!) + part, start);
 }
 
-export function measureDocumentText(document: PersonalCanvasDocument): number {
-  const { outline, lists } = writeContent(document);
-  return lists.reduce((length, list) => length + list.length - 1, outline.length);
-}
-
-/** Documents that are read with the same `knownLists` share their run and point lists, as they did when written. */
-export function parseDocument(text: string, knownLists = new Map<string, object>()): PersonalCanvasDocument {
+/**
+ * Documents that are read with the same `knownLists` share their run and point lists, as they did when written. The texts
+ * of numbered lists are in `numberedLists`.
+ */
+export function parseDocument(
+  text: string,
+  knownLists = new Map<string, object>(),
+  numberedLists: readonly string[] = [],
+): PersonalCanvasDocument {
   const lists: object[] = [];
-  const outline = text.replace(/("(?:runs|points)":)(\[[^\]]*\])/g, (_, key: string, listText: string) => {
+  const outline = text.replace(/("(?:runs|points)":)(\[[^\]]*\]|\d+)/g, (_, key: string, written: string) => {
+    const listText = numberedLists[Number(written)] ?? written;
     const list = knownLists.get(listText) ?? (JSON.parse(listText) as object);
     knownLists.set(listText, list);
     listTexts.set(list, listText);

@@ -1,5 +1,5 @@
 import { snapshotDocument } from '../document/cloneDocument.ts';
-import { measureDocumentText } from '../document/documentText.ts';
+import { writeContent } from '../document/documentText.ts';
 import type { CanvasRect, PersonalCanvasDocument } from '../document/PersonalCanvasDocument.ts';
 import { historyBudgetBytes, historyMaxCommands } from '../document/personalCanvasLimits.ts';
 
@@ -62,22 +62,59 @@ export interface HistoryStacks {
   redoStack: HistoryCommand[];
 }
 
-const documentCommandCosts = new WeakMap<DocumentCommand, number>();
+/** A run or point list from this length on is counted once for all steps: their snapshots share it. */
+const longList = 10_000;
 
-/** The bytes that the command takes; those of a document command are counted once. */
-export function historyCommandCost(command: HistoryCommand): number {
-  if (command.kind !== 'document') {
-    return listPatches(command).reduce((sum, { before, after }) => sum + before.byteLength + after.byteLength + 512, 0);
-  }
-  const known = documentCommandCosts.get(command);
-  if (known !== undefined) return known;
-  const cost = 2 * (measureDocumentText(command.before) + measureDocumentText(command.after)) + 512;
-  documentCommandCosts.set(command, cost);
-  return cost;
+interface DocumentCost {
+  total: number;
+  /** What the total contains for each long list. */
+  longLists: { list: object; cost: number }[];
 }
 
-export const sumHistoryCost = (commands: readonly HistoryCommand[]): number =>
-  commands.reduce((sum, command) => sum + historyCommandCost(command), 0);
+const documentCosts = new WeakMap<DocumentCommand, DocumentCost>();
+
+/** The bytes that the command takes by itself. */
+export function historyCommandCost(command: HistoryCommand): number {
+  if (command.kind === 'document') return measureDocuments(command).total;
+  return listPatches(command).reduce((sum, { before, after }) => sum + before.byteLength + after.byteLength + 512, 0);
+}
+
+/** Measures each command once. */
+function measureDocuments(command: DocumentCommand): DocumentCost {
+  const known = documentCosts.get(command);
+  if (known) return known;
+  const measured: DocumentCost = { total: 512, longLists: [] };
+  for (const { outline, lists, sources } of [writeContent(command.before), writeContent(command.after)]) {
+    measured.total += 2 * outline.length;
+    for (const [index, { length }] of lists.entries()) {
+      const cost = 2 * (length - 1);
+      measured.total += cost;
+      if (length >= longList) measured.longLists.push({ list: sources[index]!, cost });
+    }
+  }
+  documentCosts.set(command, measured);
+  return measured;
+}
+
+/** Answers what all commands cost together that it has been given. */
+function createHistoryCounter(): (command: HistoryCommand) => number {
+  const counted = new Set<object>();
+  let sum = 0;
+  return (command) => {
+    sum += historyCommandCost(command);
+    if (command.kind !== 'document') return sum;
+    for (const { list, cost } of measureDocuments(command).longLists) {
+      if (counted.has(list)) sum -= cost;
+      counted.add(list);
+    }
+    return sum;
+  };
+}
+
+export function sumHistoryCost(commands: readonly HistoryCommand[]): number {
+  const addCost = createHistoryCounter();
+  return commands.reduce((_, command) => addCost(command), 0);
+}
 
 /** Copies both stacks and drops their oldest commands until they keep the bounds; undo steps go before redo steps. */
 export function trimHistory({ undoStack = [], redoStack = [] }: Partial<HistoryStacks>): HistoryStacks {
@@ -94,13 +131,12 @@ export const trimUndoStack = (commands: readonly HistoryCommand[]): HistoryComma
 
 /** How many of the first commands must go for the rest to keep the bounds. */
 function countExcess(commands: readonly HistoryCommand[]): number {
-  let count = Math.max(0, commands.length - historyMaxCommands);
-  let cost = sumHistoryCost(commands.slice(count));
-  while (cost > historyBudgetBytes) {
-    cost -= historyCommandCost(commands[count]!);
-    count += 1;
+  const addCost = createHistoryCounter();
+  const first = Math.max(0, commands.length - historyMaxCommands);
+  for (let index = commands.length - 1; index >= first; index -= 1) {
+    if (addCost(commands[index]!) > historyBudgetBytes) return index + 1;
   }
-  return count;
+  return first;
 }
 
 function copyCommand(command: HistoryCommand): HistoryCommand {
@@ -109,6 +145,6 @@ function copyCommand(command: HistoryCommand): HistoryCommand {
     return withPatches(command, patches);
   }
   const copy = { ...command, before: snapshotDocument(command.before), after: snapshotDocument(command.after) };
-  documentCommandCosts.set(copy, historyCommandCost(command));
+  documentCosts.set(copy, measureDocuments(command));
   return copy;
 }

@@ -31,7 +31,7 @@ export function createEditorState(
     document: cloneDocument(document),
     undoStack,
     redoStack,
-    historyBytes: sumHistoryCost(undoStack) + sumHistoryCost(redoStack),
+    historyBytes: sumHistoryCost([...undoStack, ...redoStack]),
     zoom: 1,
     compareOriginal: false,
     dirty: false,

@@ -4,8 +4,15 @@ import {
   type DocumentCommand,
   historyCommandCost,
   type RasterPatchCommand,
+  trimHistory,
 } from '../../../../renderer/personal-canvas/engine/history/HistoryCommand.ts';
-import { createImageLayer } from '../../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
+import type { PersonalCanvasAction } from '../../../../renderer/personal-canvas/engine/history/PersonalCanvasAction.ts';
+import { createEditorState } from '../../../../renderer/personal-canvas/engine/history/PersonalCanvasEditorState.ts';
+import { personalCanvasReducer } from '../../../../renderer/personal-canvas/engine/history/personalCanvasReducer.ts';
+import {
+  createAdjustmentLayer,
+  createImageLayer,
+} from '../../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
 import {
   loadPersistedHistory,
   loadSavedHistory,
@@ -84,6 +91,24 @@ test('a stroke in parts is one step again, though each part is stored as earlier
   expect(redoStack.map(historyCommandCost)).toEqual(
     [...stacks.redoStack, stacks.undoStack[1]!].map(historyCommandCost),
   );
+});
+
+test('a brushed area that a hundred steps show is stored and counted once', async () => {
+  const runs = Array.from({ length: 20_000 }, (_, y) => ({ x: y, y, width: 9 }));
+  const area = { type: 'pixels', runs, feather: 4 } as const;
+  let state = createEditorState(createPersonalCanvasDocument('p', 4000, 3000));
+  const act = (action: PersonalCanvasAction): void => void (state = personalCanvasReducer(state, action));
+  act({ type: 'layer/add', layer: createAdjustmentLayer('局部调整', area) });
+  const { id: layerId } = state.document.layers.at(-1)!;
+  for (let step = 0; step < 200; step += 1) act({ type: 'layer/set-opacity', layerId, opacity: step / 200 });
+  expect(state.undoStack).toHaveLength(201);
+
+  const { write, read } = openFiles();
+  const stored = reload(await persistHistory(state, null, write));
+  expect(JSON.stringify(stored).length).toBeLessThan(2 * JSON.stringify(runs).length + 201 * 5000);
+  const loaded = await loadPersistedHistory(stored, read);
+  expect(loaded.undoStack).toEqual(trimHistory(state).undoStack);
+  expect(createEditorState(state.document, loaded).undoStack).toHaveLength(201);
 });
 
 test('steps of an earlier session are kept without reading their pixels', async () => {
