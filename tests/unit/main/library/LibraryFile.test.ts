@@ -55,6 +55,18 @@ test('files of earlier versions get what they lack and keep what they hold', asy
   expect(database.listJobs('ann')).toMatchObject([{ id: 'old' }]);
 });
 
+test('a file gets smaller with what it holds', async () => {
+  const openDatabase = await loadSqlite();
+  const database = openDatabase();
+  database.exec('CREATE TABLE works (text TEXT)');
+  for (const length of [5_000_000, 5000]) database.run('INSERT INTO works VALUES (?)', ['x'.repeat(length)]);
+  const { length } = database.export();
+  database.run('DELETE FROM works WHERE length(text) > 5000');
+  const image = database.export();
+  expect(image.length).toBeLessThan(length / 100);
+  expect(openDatabase(image).rows('SELECT length(text) AS length FROM works')).toEqual([{ length: 5000 }]);
+});
+
 const complete = await createImage('CREATE TABLE product_jobs (id)', "INSERT INTO product_jobs VALUES ('a')");
 test.each([
   ['random bytes', randomBytes(5000)],
