@@ -45,6 +45,8 @@ export const videoModels: VideoModelOffer[] = videoModelCatalog.flatMap((model) 
   const offer = {
     ...model,
     ...price,
+    // The name stands in every choice and confirmation: nobody orders moving hands or products unawares.
+    displayName: `${model.displayName} · 仅运镜`,
     enabled: true,
     sourceMode: 'first_frame' as const,
     minDurationSeconds: Math.min(...model.durations),
