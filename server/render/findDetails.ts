@@ -14,10 +14,10 @@ export interface Detail {
 }
 
 /** Details are found in a copy of this size. */
-const edge = 128;
+const edge = 160;
 /** Below it a part is a plain surface. */
-const plain = 3.3;
-const outline = 14;
+const plain = 2.7;
+const outline = 18;
 
 /** Where else there may be something, when a product is plain at the wished heights. */
 const otherHeights = [0.3, 0.7, 0.5, 0.12, 0.88];
@@ -92,7 +92,7 @@ function findDetail(
         const place = { left, top, width, height: rows };
         const inner = { left: left + rim, top: top + rim, width: width - 2 * rim, height: rows - 2 * rim };
         const detail = shown(inner) / innerArea;
-        const cut = (0.6 * (shown(place) - shown(inner)) + 8 * (written(place) - written(inner))) / (area - innerArea);
+        const cut = (0.6 * (shown(place) - shown(inner)) + 12 * (written(place) - written(inner))) / (area - innerArea);
         const cover = covered(place) / area;
         if (detail < least || cover < 0.35 || isShown(place)) continue;
         const worth = Math.min(detail, 20) * Math.min(1, cover + 0.2) - cut;

@@ -143,7 +143,8 @@ export const sheetLayouts: Record<string, SheetLayout> = {
       { area: [0.05, 0.45, 0.43, 0.14], rounded: true, show: 'closeUp', height: 0.16, size: 0.5 },
       { area: [0.52, 0.45, 0.43, 0.14], rounded: true, show: 'closeUp', height: 0.8, size: 0.5 },
       { area: [0, 0.62, 1, 0.22], show: 'product', scene: ['wood', 'garden'], cover: 0.72 },
-      { area: [0.05, 0.86, 0.9, 0.12], rounded: true, show: 'closeUp', height: 0.5, size: 0.9 },
+      { area: [0.05, 0.86, 0.43, 0.12], rounded: true, show: 'closeUp', height: 0.5, size: 0.7 },
+      { area: [0.52, 0.86, 0.43, 0.12], rounded: true, show: 'closeUp', height: 0.35, size: 0.5 },
     ],
     captions: [
       { text: ['日常里的好品质', '认真做好一件事', '陪你每一天'], x: 0.5, y: 0.402, style: 'title', centred: true },
