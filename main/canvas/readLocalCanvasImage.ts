@@ -3,6 +3,7 @@ import { isAbsolute, resolve } from 'node:path';
 import { isLocalOnlyPath } from '../../shared/localOnlyPaths.ts';
 import type { LocalCanvasImage } from '../../shared/records/images.ts';
 import { isPathInside } from '../../shared/node/isInsideFolder.ts';
+import { createScreenCopy } from '../../shared/node/imageCodec.ts';
 import { readValidatedImageFile } from '../images/readValidatedImageFile.ts';
 
 export const MAX_LOCAL_CANVAS_IMAGE_BYTES = 50 * 1024 * 1024;
@@ -21,7 +22,8 @@ export async function readLocalCanvasImage(userDataPath: string, requestedPath: 
   const realFile = await realpath(path);
   if (!isPathInside(root, realFile)) throw createForeignFileError();
   const { bytes, mimeType } = await readValidatedImageFile(realFile, '画布图片', MAX_LOCAL_CANVAS_IMAGE_BYTES);
-  return { bytes, mimeType };
+  const copy = mimeType === 'image/jpeg' ? await createScreenCopy(bytes).catch(() => null) : null;
+  return { bytes: copy ?? bytes, mimeType };
 }
 
 function createForeignFileError(): Error {

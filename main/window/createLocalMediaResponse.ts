@@ -5,6 +5,7 @@ import { extname, isAbsolute, relative, resolve } from 'node:path';
 import { Readable } from 'node:stream';
 import type { DesktopShell } from '../../platform/index.ts';
 import { smallCopyWidths } from '../../shared/smallCopyWidths.ts';
+import { createScreenCopy } from '../../shared/node/imageCodec.ts';
 import { SmallCopies } from '../images/SmallCopies.ts';
 import { mayLookAt } from '../storage/ownFiles.ts';
 
@@ -86,6 +87,11 @@ export async function createLocalMediaResponse(
   }
 }
 
+const answerCopy = (copy: Uint8Array, mimeType: string): Response =>
+  new Response(copy as Uint8Array<ArrayBuffer>, {
+    headers: { 'Access-Control-Allow-Origin': '*', 'Cache-Control': neverCached, 'Content-Type': mimeType },
+  });
+
 async function serveFile(request: Request, mediaRoot: string, copies?: SmallCopies): Promise<Response> {
   const url = new URL(request.url);
   if (url.host.toLowerCase() !== 'file') return new Response('Not found', { status: 404 });
@@ -98,10 +104,10 @@ async function serveFile(request: Request, mediaRoot: string, copies?: SmallCopi
 
   const width = Number(url.searchParams.get('width'));
   const copy = smallCopyWidths.includes(width) && (await copies?.get(relative(root, filePath), file, width));
-  if (copy) {
-    const headers = { 'Access-Control-Allow-Origin': '*', 'Cache-Control': neverCached, 'Content-Type': 'image/webp' };
-    return new Response(copy as Uint8Array<ArrayBuffer>, { headers });
-  }
+  if (copy) return answerCopy(copy, 'image/webp');
+  const mimeType = getLocalMediaMimeType(filePath);
+  const screenCopy = mimeType === 'image/jpeg' ? await createScreenCopy(filePath).catch(() => null) : null;
+  if (screenCopy) return answerCopy(screenCopy, mimeType);
 
   const rangeHeader = request.headers.get('range');
   const range = rangeHeader === null ? null : parseSingleByteRange(rangeHeader, file.size);
@@ -122,7 +128,7 @@ async function serveFile(request: Request, mediaRoot: string, copies?: SmallCopi
     'Access-Control-Allow-Origin': '*',
     'Cache-Control': neverCached,
     'Content-Length': String(range ? end - start + 1 : file.size),
-    'Content-Type': getLocalMediaMimeType(filePath),
+    'Content-Type': mimeType,
     'Last-Modified': file.mtime.toUTCString(),
   });
   if (range) headers.set('Content-Range', `bytes ${start}-${end}/${file.size}`);

@@ -49,3 +49,13 @@ export async function createSmallCopy(source: Uint8Array, width: number): Promis
   if (autoOrient.width <= width || pages > 1 || format === 'svg') return null;
   return decodeImage(source).resize(fitWidth(width)).webp({ quality: 85, effort: 2 }).toBuffer();
 }
+
+/**
+ * A copy in the colours of screens; null for a picture that has those. Print shops deliver CMYK: browsers guess what it
+ * means, and show neon.
+ */
+export async function createScreenCopy(source: string | Uint8Array): Promise<Uint8Array | null> {
+  const { space } = await sharp(locate(source), { limitInputPixels }).metadata();
+  if (space !== 'cmyk') return null;
+  return decodeImage(source).jpeg({ quality: 97, chromaSubsampling: '4:4:4' }).toBuffer();
+}

@@ -5,6 +5,7 @@ import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ImageService } from '../../../../main/images/ImageService.ts';
 import { RatioAdaptationService } from '../../../../main/ratio-adaptation/RatioAdaptationService.ts';
+import { createLocalMediaResponse } from '../../../../main/window/createLocalMediaResponse.ts';
 import { readLocalCanvasImage } from '../../../../main/canvas/readLocalCanvasImage.ts';
 import { getErrorMessage } from '../../../../shared/node/getErrorMessage.ts';
 import { withoutImportTime } from '../../../../shared/withoutImportTime.ts';
@@ -97,6 +98,21 @@ test('the page reads the pictures of the data folder and no others', async () =>
   expect(await read(join(userData, 'link.png'))).toBe('画布图片不存在或不是普通文件。');
   expect(await read(join(userData, 'linked', 'c.png'))).toBe('画布只能读取应用管理目录内的图片。');
   expect(await read(userData)).toBe('画布图片不存在或不是普通文件。');
+});
+
+test('a picture of a print shop comes to the page in the colours of screens', async () => {
+  const path = join(userData, 'print.jpg');
+  await draw(20, 20).toColourspace('cmyk').jpeg({ quality: 100 }).toFile(path);
+  const { bytes } = await readLocalCanvasImage(userData, path);
+  const read = (source: string | Uint8Array) => sharp(source).toColourspace('srgb').raw().toBuffer();
+  expect(await sharp(bytes).metadata()).toMatchObject({ space: 'srgb', width: 20 });
+  const [before, after] = await Promise.all([read(path), read(bytes)]);
+  expect(Math.max(...before.map((value, offset) => Math.abs(value - after[offset]!)))).toBeLessThan(4);
+  const shown = await createLocalMediaResponse(
+    new Request(`vantelo-media://file/${encodeURIComponent(path)}`),
+    userData,
+  );
+  expect(await shown.bytes()).toEqual(new Uint8Array(bytes));
 });
 
 test('a background extension is kept only in exactly its ratio', async () => {
