@@ -8,7 +8,7 @@ import { IconButton } from '../../ui/IconButton.tsx';
 import { Picture } from '../../ui/Picture.tsx';
 import rows from '../../ui/pictureRows.module.css';
 import { Tag } from '../../ui/Tag.tsx';
-import { formatProjectDate, type PersonalCanvasProjectCard } from './createRepairProjectList.ts';
+import { findPreviewRatio, formatProjectDate, type PersonalCanvasProjectCard } from './createRepairProjectList.ts';
 import styles from './RepairProjectCard.module.css';
 
 interface RepairProjectCardProps {
@@ -24,7 +24,7 @@ export function RepairProjectCard({ card, place, isChosen, onPress, onDelete }: 
   const { title, width, height, previewPath, thumbnailPath, legacy, updatedAt } = card;
   // Every save draws it anew into the same file, and the browser would show the former picture.
   const edition = previewPath === thumbnailPath ? `?${updatedAt}` : '';
-  const hasOwnShape = fillsCard(width / height);
+  const hasOwnShape = fillsCard(findPreviewRatio(card));
   const isOpened = isChosen === null;
   const action = isOpened ? '继续编辑' : isChosen ? '取消选择' : '选择';
   return (

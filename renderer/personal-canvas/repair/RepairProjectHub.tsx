@@ -12,7 +12,7 @@ import { IconButton } from '../../ui/IconButton.tsx';
 import { PartError } from '../../ui/PartError.tsx';
 import { PartLoading } from '../../ui/PartLoading.tsx';
 import rows from '../../ui/pictureRows.module.css';
-import type { RepairProjectList } from './createRepairProjectList.ts';
+import { findPreviewRatio, type RepairProjectList } from './createRepairProjectList.ts';
 import { DeleteProjectsDialog } from './DeleteProjectsDialog.tsx';
 import { RepairProjectCard } from './RepairProjectCard.tsx';
 import styles from './RepairProjectHub.module.css';
@@ -47,7 +47,7 @@ export function RepairProjectHub({ list, onOpen, onCreateBlank, onCreateFromImag
   }, [list]);
 
   const arrange = useMemo(() => {
-    const ratios = cards.map(({ width, height }) => width / height);
+    const ratios = cards.map(findPreviewRatio);
     return (width: number) => fillRows(ratios, width, captionHeight);
   }, [cards]);
   const chosen = chosenIds?.filter((id) => cards.some((card) => card.id === id)) ?? [];

@@ -2,6 +2,7 @@ import { mapWithLimit } from '../../../shared/mapWithLimit.ts';
 import type { CanvasProject, CanvasProjectSummary } from '../../../shared/records/canvas.ts';
 import { createStore } from '../../utils/createStore.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
+import type { CanvasRect } from '../engine/document/PersonalCanvasDocument.ts';
 import { forgetOpenedProjects } from '../project/openRepairProject.ts';
 import { isRepairProject, repairSourceOfProject } from '../project/repairSources.ts';
 
@@ -78,6 +79,12 @@ const toCard = (project: CanvasProjectSummary): PersonalCanvasProjectCard => ({
   previewPath: project.thumbnailPath ?? project.repairSource?.imagePath,
   legacy: false,
 });
+
+/** Of the picture that a card shows: a save draws what the crop leaves. */
+export function findPreviewRatio({ previewPath, repairSource, width, height }: PersonalCanvasProjectCard): number {
+  const crop = previewPath === repairSource?.imagePath ? null : (repairSource?.cropRect as CanvasRect | undefined);
+  return crop ? crop.width / crop.height : width / height;
+}
 
 /** Every save stores one. Whole projects are read only for those that were last saved before that. */
 const hasPicture = ({ repairSource, thumbnailPath }: CanvasProjectSummary): boolean =>

@@ -24,7 +24,7 @@ async function openHub(library: Library, titles: string[]) {
     <RepairProjectHub list={list} onOpen={onOpen} onCreateBlank={create} onCreateFromImage={create} />,
   );
   const readTitles = (): string[] => list.store.get().cards.map(({ title }) => title);
-  await vi.waitUntil(() => readTitles().length === titles.length);
+  await vi.waitUntil(() => readTitles().length === library.projects.size);
   return { screen, list, onOpen, readTitles };
 }
 
@@ -57,6 +57,25 @@ test('projects of the older canvas are marked, and a failed creation says why', 
   expect(onOpen).toHaveBeenCalledTimes(1);
   await screen.getByRole('button', { name: '新建空白项目' }).click();
   await expect.element(screen.getByRole('alert')).toHaveTextContent('磁盘空间不足。');
+});
+
+test('the card of a cropped picture has the shape of what is left', async () => {
+  const library = openRepairLibrary();
+  vi.stubGlobal('lensmora', library.bridge.api);
+  await window.lensmora.saveCanvasProject({
+    title: '杯子',
+    nodes: [],
+    canvasKind: 'personal',
+    width: 900,
+    height: 900,
+    repairSource: { imagePath: '/cup.png', cropRect: { x: 0, y: 0, width: 600, height: 300 } } as never,
+    thumbnailDataUrl: 'data:image/png;base64,',
+  });
+  const { screen } = await openHub(library, []);
+  const card = screen.getByRole('button', { name: '继续编辑 杯子' });
+  await expect.element(card).toBeVisible();
+  const { width, height } = card.element().getBoundingClientRect();
+  expect(width / height).toBeCloseTo(2, 1);
 });
 
 test('an answer that a newer one has overtaken changes nothing', async () => {
