@@ -96,7 +96,7 @@ async function splitPale(picture: Raster, region: Raster, measure: (tone: Tone) 
   const { data, width, height, channels } = small;
   const inner = await readRaster(fromRaster(region).resize(width, height, { fit: 'fill' }).extractChannel(0));
   const pull = Float32Array.from(inner.data, (value, at) =>
-    value > 250 ? 1 - 2 * measure(toneOf(data, at * channels)) : -0.1,
+    value > 250 ? 1 - 2 * measure(toneOf(data, at * channels)) : 0,
   );
   const sides = splitAlongEdges(
     small,
@@ -117,10 +117,15 @@ function compareWith([mainRed, mainGreen]: Tone): (tone: Tone) => number {
   const length = Math.hypot(mainRed, mainGreen);
   const clamp = (value: number) => Math.min(1, Math.max(0, value));
   if (length < nearlyGrey) return ([red, green]) => clamp(2 - Math.hypot(red - mainRed, green - mainGreen) / 0.02);
-  const white = length < pale ? 0.45 : 0;
+  const isPale = length < pale;
+  const white = isPale ? 0.45 : 0;
   return ([red, green]) => {
     const along = (red * mainRed + green * mainGreen) / length;
     const aside = Math.abs(red * mainGreen - green * mainRed) / length;
-    return clamp((along / length - white) / (0.6 - white)) * clamp(2 - aside / Math.max(0.013, along * 0.25));
+    // beside a pale glaze bare clay is another colour
+    const nearness = isPale ? clamp(4 - along / length) : 1;
+    return (
+      nearness * clamp((along / length - white) / (0.6 - white)) * clamp(2 - aside / Math.max(0.013, along * 0.25))
+    );
   };
 }
