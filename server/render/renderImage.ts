@@ -42,7 +42,7 @@ async function photograph(request: ImageRequest): Promise<Sharp> {
   const size = sizeForArea(request.aspectRatio, request.area);
   const random = randomFrom(request.seed);
   const { presetId, headline, colour, wishes } = readBrief(request.prompt, request.presetId);
-  const obstacle = findObstacle(wishes);
+  const obstacle = findObstacle(wishes, presetId);
   if (obstacle) throw new Refusal(`当前模型做不出“${cutText(obstacle, 20)}”这样的效果，本次不会扣费。`);
   const [photo, mood] = source ? [source, ...references] : references;
 

@@ -81,6 +81,7 @@ stills = {
     "sets/podium": lambda: render_set(sets.podium),
     "sets/wood": lambda: render_set(sets.wood_table),
     "sets/garden": lambda: render_set(sets.garden, aperture=0.15),
+    "sets/beach": lambda: render_set(sets.beach),
     "sets/night": lambda: render_set(sets.night),
     "sets/company": lambda: render_set(sets.company),
     "sets/festive": lambda: render_set(sets.festive),

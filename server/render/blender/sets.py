@@ -90,6 +90,23 @@ def garden():
     ambient("#e6f0dc", 0.45)
 
 
+def beach():
+    sand = plaster("#d8c096", 0.9, 7, "#cbb081")
+    box(sand, (0, 1, -0.15), (30, 11, 0.3))
+    draw = random.Random(5)
+    for i in range(7):  # low dunes behind the product
+        ball(sand, (draw.uniform(-3.5, 3.5), draw.uniform(2.6, 5), -1.42), 1.5)
+    box(material("#f4f1e6", 0.5), (0, 7.4, -0.22), (60, 0.5, 0.3), (0, 0, 2))
+    box(material("#4fb2bd", 0.25), (0, 12, -0.25), (60, 9, 0.3), (0, 0, 2))
+    box(material("#2f87ab", 0.25), (0, 30, -0.25), (120, 28, 0.3))
+    box(material("#b5d9ea", emission=0.55), (0, 46, 12), (160, 0.1, 60))
+    light = (0.75, 0.5, -0.72)
+    foliage(material("#60764a", 0.6), (1, 0.3, 0.05), (-1.9, 0.9, 0), (3, 4), light, 1.7, 0.7, 4.2)
+    sun(light, 2.5, 1.0, "#fff1d6")
+    area((-2.5, -3.5, 3.2), (0, 0, 0.3), 3.5, 25)
+    ambient("#dceef7", 0.36)
+
+
 def night():
     box(material("#0c0d14", 0.14), (0, 1, -0.15), (12, 9, 0.1))
     box(material("#15182a", 0.8), (0, 3.2, 2), (12, 0.1, 6))

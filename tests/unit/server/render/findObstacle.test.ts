@@ -4,7 +4,7 @@ import { imagePromptPreferenceChips } from '../../../../renderer/workspaces/prom
 
 test.each([
   '一个女孩拿着杯子',
-  '夏天海边沙滩',
+  '冬天雪山脚下',
   '加几片花瓣',
   '放在冰块上',
   '换成玻璃材质的',
@@ -18,6 +18,7 @@ test.each([
 
 test.each([
   '换成深绿色',
+  '夏天海边沙滩',
   '放在厨房的木桌上，清晨阳光',
   '背景换成大理石台面',
   '加上柔和的光影',
@@ -31,4 +32,9 @@ test.each([
   imagePromptPreferenceChips.join('、'),
 ])('finds nothing that it could not draw in: %s', (wishes) => {
   expect(findObstacle(wishes)).toBeUndefined();
+});
+
+test('shows people indoors only', () => {
+  expect(findObstacle('放在花园里', 'scene')).toBeUndefined();
+  expect(findObstacle('放在花园里', 'person-usage')).toBe('放在花园里');
 });
