@@ -253,6 +253,19 @@ describe('strokes', () => {
     expect(fill.cancelled).toBe(true);
   });
 
+  test('a stroke outside of a selection says why nothing happens', async () => {
+    const { editor, drag, readToast } = await open();
+    const selection = { type: 'rectangle', x: 0, y: 0, width: 20, height: 20, feather: 0 } as const;
+    editor.dispatch({ type: 'selection/set', selection });
+    editor.tools.selectEditorTool('smart-eraser');
+    drag([
+      [185, 140],
+      [215, 160],
+    ]);
+    expect(readToast()).toContain('选区之外');
+    expect(editor.store.get().undoStack).toEqual([]);
+  });
+
   test('an area that is too large is refused in words, and nothing changes', async () => {
     const { editor, drag, readToast } = await open({ width: 120, height: 90 });
     editor.tools.selectEditorTool('smart-eraser');

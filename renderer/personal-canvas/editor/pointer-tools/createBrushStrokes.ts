@@ -86,7 +86,13 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
   async function finishBrushStroke(): Promise<void> {
     const { rasterEngine: engine, document, pendingStroke: earlier } = store.get();
     const stroke = engine?.takeStroke();
-    if (!engine || !stroke?.dirtyRect) return;
+    if (!engine || !stroke) return;
+    if (!stroke.dirtyRect) {
+      // It may lie out of sight.
+      if (stroke.options.selectionMask)
+        showEditorToast('涂抹处在选区之外，没有变化；按 Ctrl+D 可取消选择。', 'warning');
+      return;
+    }
     const reach = (stroke.options.size * document.width) / document.proxyWidth / 2;
     const layer = layers.currentEditableRaster(listUsedPoints(stroke).map(artboard.proxyToDocumentPoint), reach);
     if (!layer) return;
