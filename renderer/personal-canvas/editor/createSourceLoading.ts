@@ -74,14 +74,22 @@ export function createSourceLoading(
     });
   }
 
+  /** The same picture can go on in a copy of its project, which has no paid edits of its own yet. */
+  function followProject(): void {
+    const { rasterEngine, props } = store.get();
+    if (rasterEngine && props.projectId) store.set({ currentProjectId: props.projectId });
+  }
+
   function start(): () => void {
     const stopWatching = store.watch(
       ({ props }) => [findSourceKey(props)],
       () => void loadEditorSource(),
       true,
     );
+    const stopFollowing = store.watch(({ props }) => [props.projectId], followProject);
     return () => {
       stopWatching();
+      stopFollowing();
       loading.abort();
       store.set({ rasterEngine: null, loadState: 'loading' });
     };

@@ -312,6 +312,14 @@ describe('a result', () => {
     expect(store.get().document.layers).toHaveLength(3);
   });
 
+  test('stays with its project when the picture goes on in a copy', async () => {
+    const onListAiEditTasks = async (projectId: string) => (projectId === 'project-1' ? [task] : []);
+    const { store, props } = await open({ onListAiEditTasks });
+    await vi.waitUntil(() => store.get().aiTasks.length === 1);
+    store.set({ props: { ...props, projectId: 'copy' } });
+    await expect.poll(() => store.get().aiTasks).toEqual([]);
+  });
+
   test('is followed by its news, and an older list does not take them back', async () => {
     const { opened: isListed, open: answer } = createGate();
     let tell = (_task: CanvasAiEditTask): void => undefined;
