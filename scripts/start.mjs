@@ -41,6 +41,8 @@ const app = spawn(process.execPath, ['--enable-source-maps', 'dist/main/main.js'
   stdio: ['inherit', 'inherit', 'inherit', 'ipc'], // its end tells the app to end
   env: {
     NODE_USE_SYSTEM_CA: '1', // Node.js 22.19 and newer; older ones know no certificates but their own
+    // Linux would keep most of what each picture took. With a fixed limit for large pieces it gets that back.
+    MALLOC_MMAP_THRESHOLD_: String(128 * 1024),
     ...env,
     LENSMORA_DEV_USER_DATA: userDataFolder,
     ...(backend && { LENSMORA_BACKEND_URL: backend.url }),
