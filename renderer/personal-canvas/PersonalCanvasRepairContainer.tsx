@@ -81,7 +81,7 @@ export function PersonalCanvasRepairContainer(props: RepairViewProps) {
       onExit={backToRepairHub}
       onProjectIdChange={props.onActiveProjectIdChange}
       onDirtyChange={handleDirtyChange}
-      onSave={actions.saveRepairProject}
+      onSave={(request) => actions.saveRepairProject(request, state)}
       onExport={(request) => actions.exportThroughBridge(request, state)}
       onSaveAsNewImage={(request) => actions.saveAsNewGalleryImage(request, state)}
       {...(source.kind === 'infiniteCanvas' && {

@@ -103,7 +103,7 @@ export class MemoryDatabase {
   /** The whole database as an ordinary SQLite file. Never inside a transaction: the engine would undo it. */
   export(): Uint8Array {
     const [pages, freePages] = ['page_count', 'freelist_count'].map((name) => this.rows(`PRAGMA ${name}`)[0]![name]);
-    // What was deleted leaves its room behind for what comes. When that is most of the file, nothing so large will come.
+    // What is deleted leaves room for what comes. Most of a file is more than that will need.
     if (Number(freePages) > 0.75 * Number(pages)) this.#database.exec('VACUUM');
     const image = this.#database.export();
     this.#changes = [];

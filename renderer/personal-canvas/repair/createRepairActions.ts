@@ -64,8 +64,13 @@ export function createRepairActions({ store }: Pick<RepairSession, 'store'>) {
     await window.lensmora.createCanvasProjectVersion({ projectId, reason });
   };
 
-  async function saveRepairProject(request: PersonalCanvasEditorSaveRequest): Promise<PersonalCanvasEditorSaveResult> {
-    const saved = await storeEdits(requireOpen(get()), request);
+  async function saveRepairProject(
+    request: PersonalCanvasEditorSaveRequest,
+    shown = get(),
+  ): Promise<PersonalCanvasEditorSaveResult> {
+    // Nobody leaves unsaved edits but to give them up, and the next project has its own.
+    if (!isOpen(shown)) throw new Error('修图项目已经关闭。');
+    const saved = await storeEdits(requireOpen(shown), request);
     if (request.reason === 'manual') {
       const { projectId } = saved;
       const { imagePath: thumbnailPath } = await savePng(projectId, 'thumbnail', request.previewBlob);
@@ -204,8 +209,8 @@ export function createRepairActions({ store }: Pick<RepairSession, 'store'>) {
     // From now on, the canvas shows this retouch over what it had generated last.
     const shownSource = { ...source, originalPath: currentSource.originalPath, graphRevision };
     // What a further replacement has to match.
-    if (isOpen(shown))
-      set({ source: shownSource, currentSource: { ...currentSource, imagePath: resultPath, graphRevision } });
+    const replacedSource = { ...currentSource, imagePath: resultPath, graphRevision };
+    if (isOpen(shown)) set({ source: shownSource, currentSource: replacedSource });
     // The replacement stands, whatever becomes of this; the next save stores the revision as well.
     await resaveRepairSource(project.id, shownSource).catch(() => undefined);
     if (galleryItem) get().props.onGalleryItemAdded(galleryItem);

@@ -205,7 +205,7 @@ test('a retouched result takes the place of the former one, and the project keep
   expect(again.read()).toMatchObject(followed);
 });
 
-test('a result that is ready after its project was left is that of this project', async () => {
+test('what comes after a project was left belongs to this one, and never to the next', async () => {
   const addGalleryItem = vi.fn<Window['lensmora']['addGalleryItem']>(async (item) => item as never);
   const library = openRepairLibrary({ addGalleryItem });
   const view = await openPicture(library, '/cup-l.png', { title: '旧杯子' });
@@ -218,6 +218,9 @@ test('a result that is ready after its project was left is that of this project'
   await view.actions.saveAsNewGalleryImage({ blob: new Blob([await drawPng(9, 9)]) } as never, shown);
   expect(addGalleryItem.mock.lastCall![0]).toMatchObject({ title: '旧杯子 · 修复结果' });
   expect(library.versions.at(-1)).toMatchObject({ projectId: shown.project!.id });
+  const stored = [...library.projects.values()];
+  await expect(view.actions.saveRepairProject({} as never, shown)).rejects.toThrow('已经关闭');
+  expect([...library.projects.values()]).toEqual(stored);
 });
 
 test('a picture that an infinite canvas generates anew has a project of its own', async () => {
