@@ -115,7 +115,7 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
     workflows.getCanvasQueueItem(userId, id) ?? workflows.findCanvasQueueItemByHash(userId, projectId, contentHash);
 
   /** The runs of which the picture is further here, or in the snapshot. */
-  function compareRuns({ queue }: CloudCanvasSnapshot): Map<string | undefined, number> {
+  function compareRuns(queue: CanvasQueueItem[]): Map<string | undefined, number> {
     return new Map(
       queue.map((item) => {
         const own = findOwnItem(item);
@@ -129,6 +129,31 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
     const own = workflows.getCanvasWorkflowRun(run.userId, run.id);
     const isFurther = progress === 0 ? own && own.updatedAt > run.updatedAt : progress > 0;
     if (!own || !isFurther) writeCanvasWorkflowRun(store, run);
+  }
+
+  const isOfOtherCanvas = (
+    table: 'canvas_queue_items' | 'canvas_workflow_runs',
+    ids: string,
+    { userId, id }: CanvasProject,
+    ...values: string[]
+  ): boolean =>
+    store.rows(`SELECT id FROM ${table} WHERE id IN (${ids}) AND NOT (user_id = ? AND project_id = ?) LIMIT 1`, [
+      ...values,
+      userId,
+      id,
+    ]).length > 0;
+
+  /** Whoever writes a canvas can name what others have made, and paid for. There it stays as it is. */
+  function withoutOthers({ project, queue, runs, steps }: CloudCanvasSnapshot) {
+    const runOfStep = 'SELECT ? UNION SELECT run_id FROM canvas_run_steps WHERE id = ? OR idempotency_key = ?';
+    return {
+      queue: queue.filter(({ id }) => !isOfOtherCanvas('canvas_queue_items', '?', project, id)),
+      runs: runs.filter(({ id }) => !isOfOtherCanvas('canvas_workflow_runs', '?', project, id)),
+      steps: steps.filter(
+        ({ id, runId, idempotencyKey }) =>
+          !isOfOtherCanvas('canvas_workflow_runs', runOfStep, project, runId, id, idempotencyKey),
+      ),
+    };
   }
 
   /** Both computers may have gone on with the same run: of each node's steps the one that has got further stays. */
@@ -250,11 +275,12 @@ export function createCloudCanvasSnapshots(store: LibraryStore) {
         const workflowSettings = adoptWorkflowSettings(project.workflowSettings, own);
         writeCanvasProject(store, { ...project, workflowSettings });
         writeCloudCanvasExtensions(snapshot);
-        const progress = compareRuns(snapshot);
-        snapshot.queue.forEach(takeQueueItem);
-        const products = new Map(snapshot.queue.map((item) => [item.id, item]));
-        for (const run of snapshot.runs) takeRun(shrinkRun(run, products.get(run.queueItemId)), progress.get(run.id));
-        snapshot.steps.forEach(takeStep);
+        const { queue, runs, steps } = withoutOthers(snapshot);
+        const progress = compareRuns(queue);
+        queue.forEach(takeQueueItem);
+        const products = new Map(queue.map((item) => [item.id, item]));
+        for (const run of runs) takeRun(shrinkRun(run, products.get(run.queueItemId)), progress.get(run.id));
+        steps.forEach(takeStep);
       });
       await store.persist();
     },

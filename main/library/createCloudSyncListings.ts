@@ -46,6 +46,10 @@ export function createCloudSyncListings(store: LibraryStore) {
         .map(({ id }) => String(id));
     },
 
+    /** Records from the cloud can have any id, also that of another account of this computer. */
+    isIdOfOtherUser: (kind: CloudSyncKind, id: string, userId: string): boolean =>
+      store.rows(`SELECT id FROM ${tables[kind]} WHERE id = ? AND user_id NOT IN ('', ?)`, [id, userId]).length > 0,
+
     /** An item from the cloud; its place in the gallery is the one that it has there. */
     async upsertCloudGalleryItem(item: GalleryItem): Promise<void> {
       upsertRow(store, 'personal_gallery', toGalleryRow(item), { key: ['id'], fixed: ['user_id', 'created_at'] });

@@ -6,10 +6,13 @@ export function normalizeStoredJob(job: GenerationJob): GenerationJob {
   if (job.mediaType === 'video') return job;
   const { trashedResults = [], ...activeJob } = job;
   const usedIds = new Set<string>();
+  const nextNumbers = new Map<string, number>();
   const claimId = (result: ImageGenerationResult, ...ids: (string | undefined)[]): string => {
     const id = ids.map((candidate) => candidate?.trim()).find(Boolean) ?? stableResultId(job.id, result);
     let freeId = id;
-    for (let number = 2; usedIds.has(freeId); number += 1) freeId = `${id}-${number}`;
+    let number = nextNumbers.get(id) ?? 2;
+    for (; usedIds.has(freeId); number += 1) freeId = `${id}-${number}`;
+    nextNumbers.set(id, number);
     usedIds.add(freeId);
     return freeId;
   };

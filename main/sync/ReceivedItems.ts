@@ -102,6 +102,7 @@ export class ReceivedItems {
   async materialize(item: CloudLibraryItem, payload: unknown, takeover?: CanvasTakeover): Promise<boolean> {
     const { userId, records, receivedIds } = this.#library;
     const id = localIdForCloudItem(item);
+    if (records.isIdOfOtherUser(item.kind, id, userId)) return false;
     if (item.kind === 'history_job') {
       const job = readHistoryJob(payload);
       if (!job) return false;

@@ -34,7 +34,7 @@ import type {
   WorkflowSnapshot,
 } from '../../shared/records/workflow.ts';
 import { isPlainObject } from '../../shared/isPlainObject.ts';
-import { flag, listOf, number, or, type Reader, record, text } from '../cloud/answerReaders.ts';
+import { flag, listOf, number as anyNumber, or, type Reader, record, text } from '../cloud/answerReaders.ts';
 import type { CloudCanvasSnapshot } from '../library/createCloudCanvasSnapshots.ts';
 import { isCanvasProjectVersionReason } from '../library/createCanvasVersions.ts';
 
@@ -69,6 +69,9 @@ const choice =
   (value) =>
     typeof value === 'string' && Object.hasOwn(choices, value) ? (value as Choice) : undefined;
 
+/** Revisions, versions and places are counted on from here, which the largest numbers don't let anybody do. */
+const largest = 1e12;
+const number: Reader<number> = (value) => (Math.abs(Number(value)) <= largest ? anyNumber(value) : undefined);
 const object: Reader<object> = (value) => (isPlainObject(value) ? value : undefined);
 const time: Reader<string> = (value) => (Number.isNaN(Date.parse(String(value))) ? undefined : text(value));
 const texts = listOf(text);
@@ -288,7 +291,7 @@ const runStep = shape<CanvasRunStep>()(
 );
 const canvasVersion = shape<CanvasProjectVersion>()('id version reason snapshot createdAt', {
   ...each(text, 'id projectId userId thumbnailPath'),
-  version: (version) => (Number.isSafeInteger(version) && Number(version) > 0 ? version : undefined),
+  version: (version) => (Number.isInteger(version) && Number(version) > 0 ? number(version) : undefined),
   reason: (reason) => (isCanvasProjectVersionReason(reason) ? reason : undefined),
   snapshot: canvasProject,
   createdAt: time,

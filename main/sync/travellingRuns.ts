@@ -3,6 +3,8 @@ import { newestRuns } from '../library/createCloudCanvasSnapshots.ts';
 
 /** Of the 64 MiB that the cloud takes of an item, the canvas itself needs some. */
 const mostBytes = 32 * 1024 ** 2;
+/** A few bytes for each run could ask for as many copies of a large workflow. */
+const mostUnpacked = 64 * 1024 ** 2;
 
 /** The runs of a canvas, the newest first, with their steps. */
 interface Runs {
@@ -50,10 +52,13 @@ export function packRuns(payload: Runs): object {
   return { ...payload, runs: runs.slice(0, newestRuns), steps: newestSteps, item: earlier };
 }
 
-/** The payload with all of its runs in one list again. */
+/** The payload with all of its runs in one list again, as far as the memory can hold a workflow for each. */
 export function unpackRuns(payload: Runs & { item?: EarlierRuns }): object {
   const { item, runs = [], steps = [], ...canvas } = payload;
   if (!item) return payload;
-  const earlier = item.runs.map(({ workflow, ...run }) => ({ ...run, workflowSnapshot: item.workflows[workflow] }));
+  const sizes = item.workflows.map((workflow) => JSON.stringify(workflow).length);
+  let size = 0;
+  const held = item.runs.filter(({ workflow }) => (size += sizes[workflow] ?? 0) <= mostUnpacked);
+  const earlier = held.map(({ workflow, ...run }) => ({ ...run, workflowSnapshot: item.workflows[workflow] }));
   return { ...canvas, runs: [...runs, ...earlier], steps: [...steps, ...item.steps] };
 }

@@ -8,9 +8,11 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest
 import { CanvasAssetService } from '../../../../main/canvas/assets/CanvasAssetService.ts';
 import { BackendClient } from '../../../../main/cloud/BackendClient.ts';
 import { AppDatabase } from '../../../../main/library/AppDatabase.ts';
+import { normalizeStoredJob } from '../../../../main/library/normalizeStoredJob.ts';
 import { collectPathFields } from '../../../../main/library/pathReferences.ts';
 import { RecycleBin } from '../../../../main/storage/RecycleBin.ts';
 import { CloudLibrarySyncService } from '../../../../main/sync/CloudLibrarySyncService.ts';
+import { readReceivedItem } from '../../../../main/sync/readReceivedItem.ts';
 import type { CloudSyncKind } from '../../../../shared/records/library.ts';
 import { type StandIn, type StandInUser, startStandIn } from '../../../doubles/startStandIn.ts';
 import { createNode, createQueueItem, createRun, createStep, createWorkflow } from '../library/canvasRecords.ts';
@@ -212,6 +214,66 @@ test('a malformed record is left out, or completed, and the good ones beside it 
   expect(database.listCanvasProjects(userId)).toHaveLength(1);
   expect(database.getCanvasProject(userId, 'canvas')?.workflowNodes.map(({ id }) => id)).toEqual(['a']);
   expect(database.listCanvasQueue(userId, 'canvas').map(({ id }) => id)).toEqual(['cup']);
+});
+
+test('a record takes no place of another account or another canvas', async () => {
+  const { database, userId, service } = await openComputer();
+  await database.upsertJob({ ...describeWork('local-only://cup.png', 'theirs'), userId: 'neighbour' });
+  const { id } = await database.saveCanvasProject(userId, createWorkflow([createNode('a')]));
+  const item = createQueueItem(id, 'cup', { userId, status: 'completed', activeRunId: 'run' });
+  const step = createStep('run', 'a', { outputPaths: ['/works/cup.png'], status: 'completed' });
+  await database.upsertCanvasQueueItem(item);
+  await database.upsertCanvasWorkflowRun(createRun(id, 'run', { userId, status: 'completed' }));
+  await database.upsertCanvasRunStep(step);
+
+  await put('history_job', 'theirs', { job: describeWork('local-only://x.png', 'theirs') });
+  const canvas = { canvasKind: 'infinite', title: 'x', width: 1, height: 1, background: '', nodes: [] };
+  await put('canvas_project', 'strange', {
+    project: { ...canvas, id: 'strange', createdAt: time, updatedAt: time },
+    queue: [{ ...item, attempt: 9, displayName: 'x' }],
+    runs: [createRun('strange', 'other'), createRun('strange', 'run', { status: 'failed' })],
+    steps: [
+      { ...step, runId: 'other', attempt: 9, outputPaths: [] },
+      { ...step, id: 'x', idempotencyKey: 'x', attempt: 9, outputPaths: [] },
+    ],
+  });
+  await service.syncNow();
+  expect(database.listJobs('neighbour')).toHaveLength(1);
+  expect(database.listCanvasProjects(userId)).toHaveLength(2);
+  expect(database.listCanvasQueue(userId, id)).toEqual([item]);
+  expect(database.getCanvasWorkflowRun(userId, 'run')).toMatchObject({ projectId: id, status: 'completed' });
+  expect(database.listCanvasRunSteps('run')).toEqual([step]);
+});
+
+test('the largest numbers stop nobody from counting on', async () => {
+  const { database, userId, service } = await openComputer();
+  const project = { ...createWorkflow([]), id: 'canvas', width: 1, height: 1, background: '', createdAt: time };
+  const received = { ...project, updatedAt: time, graphRevision: 1e308 };
+  const version = { id: 'last', version: Number.MAX_SAFE_INTEGER, reason: 'manualSave', snapshot: received };
+  await put('canvas_project', 'canvas', { project: received, versions: [{ ...version, createdAt: time }] });
+  await service.syncNow();
+  for (const title of ['a', 'b']) {
+    const { graphRevision } = database.getCanvasProject(userId, 'canvas')!;
+    const saved = await database.saveCanvasProject(userId, { ...createWorkflow([]), id: 'canvas', title });
+    expect(saved.graphRevision).toBe(graphRevision + 1);
+    await database.createCanvasProjectVersion(userId, 'canvas', 'manualSave');
+  }
+  expect(database.listCanvasProjectVersions(userId, 'canvas')).toHaveLength(2);
+});
+
+test('a small record neither fills the memory nor keeps the app busy', () => {
+  const nodes = [createNode('a', { prompt: 'x'.repeat(1024 ** 2) })];
+  const runs = Array.from({ length: 500 }, (_, index) => ({ ...createRun('c', `run-${index}`), workflow: 0 }));
+  const earlier = { workflows: [{ nodes, edges: [], settings: {} }], runs, steps: [] };
+  const project = { ...createWorkflow([]), id: 'c', width: 1, height: 1, background: '', createdAt: time };
+  const payload = { project: { ...project, updatedAt: time }, item: earlier };
+  const item = { id: 'c', kind: 'canvas_project', sourceEntityId: 'c', assets: [], payload };
+  const read = readReceivedItem(item as never).payload as { runs: object[] };
+  expect(read.runs.length).toBeGreaterThan(10);
+  expect(JSON.stringify(read).length).toBeLessThan(100 * 1024 ** 2);
+
+  const results = Array.from({ length: 50_000 }, () => ({ resultId: '1' }) as never);
+  expect(normalizeStoredJob(createImageJob('work', { results })).results.at(-1)).toEqual({ resultId: '1-50000' });
 });
 
 test('what a shop makes itself is the same on its other computer, also after that has lost the files', async () => {
