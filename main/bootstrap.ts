@@ -234,6 +234,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
     }),
     ...createImageHandlers({
       userDataPath,
+      database,
       imageService: new ImageService(userDataPath),
       ratioAdaptationService: new RatioAdaptationService(userDataPath),
       aiRatioAdaptationService,

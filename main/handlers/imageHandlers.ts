@@ -3,11 +3,14 @@ import { mapWithLimit } from '../../shared/mapWithLimit.ts';
 import type { AiRatioAdaptationService } from '../ratio-adaptation/AiRatioAdaptationService.ts';
 import type { ImageService } from '../images/ImageService.ts';
 import type { RatioAdaptationService } from '../ratio-adaptation/RatioAdaptationService.ts';
+import type { AppDatabase } from '../library/AppDatabase.ts';
+import { requireOwnFiles } from '../storage/ownFiles.ts';
 import { readLocalCanvasImage } from '../canvas/readLocalCanvasImage.ts';
 import { type IpcHandlers, type RequestContext, requireSignedIn } from './IpcHandlers.ts';
 
 export interface ImageDependencies {
   userDataPath: string;
+  database: Pick<AppDatabase, 'isNamedByOtherJob' | 'getGalleryItemByPath'>;
   imageService: ImageService;
   ratioAdaptationService: RatioAdaptationService;
   aiRatioAdaptationService: AiRatioAdaptationService;
@@ -22,11 +25,17 @@ const imageExtensions = ['png', 'jpg', 'jpeg', 'webp'];
 const importsAtOnce = 4;
 
 export function createImageHandlers(dependencies: ImageDependencies): IpcHandlers<'image'> {
-  const { userDataPath, imageService, ratioAdaptationService, aiRatioAdaptationService } = dependencies;
+  const { userDataPath, database, imageService, ratioAdaptationService, aiRatioAdaptationService } = dependencies;
   const pick = ({ sender }: RequestContext, multiple: boolean): Promise<string[]> =>
     dependencies.showOpenDialog(sender, { multiple, extensions: imageExtensions });
   return {
-    'image:import': (_context, filePath) => imageService.importImage(filePath),
+    'image:import': async ({ userId }, filePath) => {
+      // Works name the app's own copies. Any other file in them is what a stranger would like to see in the cloud.
+      const isWork =
+        database.isNamedByOtherJob(userId, '', filePath) || database.getGalleryItemByPath(userId, filePath);
+      if (isWork) await requireOwnFiles(userDataPath, [filePath]);
+      return imageService.importImage(filePath);
+    },
     'image:select': async (context) => {
       const [filePath] = await pick(context, false);
       return filePath ? imageService.importImage(filePath) : null;

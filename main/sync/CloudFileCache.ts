@@ -63,6 +63,7 @@ export class CloudFileCache {
       await records.deleteCloudAssetCacheEntry(asset.id);
     }
     const { bytes, sha256, mimeType, originalName } = await this.#backendClient.downloadCloudLibraryAsset(asset.id);
+    if (sha256 !== asset.sha256) throw new Error('云端文件完整性校验失败。'); // It may take the place of a work here.
     const name = chooseFileName(asset.id, originalName, extensionForAsset(originalName, mimeType));
     const localPath = join(this.cacheRootForUser(userId), name);
     await writeFileAtomically(localPath, bytes, { mode: 0o600 });

@@ -67,15 +67,21 @@ function readMember(value: unknown, name: string): unknown {
  * list that fits they name none that is here.
  */
 function readDocuments(record: Record<string, unknown>): object {
-  const texts = Object.entries(record).filter(([name, text]) => name.endsWith('Json') && typeof text === 'string');
+  const texts = Object.entries(record).flatMap(([name, text]) =>
+    name.endsWith('Json') && typeof text === 'string' ? [[name, writePlainly(text)] as const] : [],
+  );
   if (texts.length === 0) return record;
-  const named = listFilePaths(...texts.map(([, text]) => text as string));
+  const named = listFilePaths(...texts.map(([, text]) => text));
   const { assetPaths } = record;
-  if (Array.isArray(assetPaths) && assetPaths.length === named.length) return record;
-  const places = new Map(named.map((path) => [path, readText(path, 'Path')]));
-  const documents = texts.map(([name, text]) => [name, replaceFilePaths(text as string, places)]);
+  const isListed = Array.isArray(assetPaths) && assetPaths.length === named.length;
+  const places = new Map(isListed ? [] : named.map((path) => [path, readText(path, 'Path')]));
+  const documents = texts.map(([name, text]) => [name, replaceFilePaths(text, places)]);
   return { ...record, ...Object.fromEntries(documents) };
 }
+
+/** JSON can say the same in many ways. Paths are only found, by everybody, in the one in which the app writes it. */
+const writePlainly = (text: string): string =>
+  /\\u00[2-7]|Path"\s|Path":\s/.test(text) ? JSON.stringify(JSON.parse(text)) : text;
 
 /** Where a file is named, there is one that came along, or the name of one that stayed elsewhere. */
 function readText(text: string, name: string): string {

@@ -14,6 +14,7 @@ import { RecycleBin } from '../../../../main/storage/RecycleBin.ts';
 import { CloudLibrarySyncService } from '../../../../main/sync/CloudLibrarySyncService.ts';
 import { readReceivedItem } from '../../../../main/sync/readReceivedItem.ts';
 import type { CloudSyncKind } from '../../../../shared/records/library.ts';
+import { fitFileName } from '../../../../shared/node/fitFileName.ts';
 import { type StandIn, type StandInUser, startStandIn } from '../../../doubles/startStandIn.ts';
 import { createNode, createQueueItem, createRun, createStep, createWorkflow } from '../library/canvasRecords.ts';
 import { createImageJob } from '../library/testLibrary.ts';
@@ -261,6 +262,22 @@ test('the largest numbers stop nobody from counting on', async () => {
   expect(database.listCanvasProjectVersions(userId, 'canvas')).toHaveLength(2);
 });
 
+test('the history of a retouch project names no file in another spelling', async () => {
+  const { database, userId, service } = await openComputer();
+  const texts = ['{"imageP\\u0061th":"/private.png"}', '{"imagePath" : "/private.png"}'];
+  const undoStack = texts.map((beforeJson) => ({ beforeJson, afterJson: '{}' }));
+  const project = { ...createWorkflow([]), canvasKind: 'personal', width: 1, height: 1, background: '' };
+  const personalCanvasHistory = { schemaVersion: 1, undoStack, redoStack: [] };
+  await put('canvas_project', 'cup', {
+    project: { ...project, id: 'cup', createdAt: time, updatedAt: time, personalCanvasHistory },
+  });
+  await service.syncNow();
+  const beforeJson = '{"imagePath":"local-only://private.png"}';
+  expect(database.getCanvasProject(userId, 'cup')?.personalCanvasHistory).toMatchObject({
+    undoStack: [{ beforeJson }, { beforeJson }],
+  });
+});
+
 test('a small record neither fills the memory nor keeps the app busy', () => {
   const nodes = [createNode('a', { prompt: 'x'.repeat(1024 ** 2) })];
   const runs = Array.from({ length: 500 }, (_, index) => ({ ...createRun('c', `run-${index}`), workflow: 0 }));
@@ -271,6 +288,8 @@ test('a small record neither fills the memory nor keeps the app busy', () => {
   const read = readReceivedItem(item as never).payload as { runs: object[] };
   expect(read.runs.length).toBeGreaterThan(10);
   expect(JSON.stringify(read).length).toBeLessThan(100 * 1024 ** 2);
+
+  expect(fitFileName('x'.repeat(1024 ** 2), (name) => `${name}.png`)).toHaveLength(255);
 
   const results = Array.from({ length: 50_000 }, () => ({ resultId: '1' }) as never);
   expect(normalizeStoredJob(createImageJob('work', { results })).results.at(-1)).toEqual({ resultId: '1-50000' });
