@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { isInfiniteCanvasGenerationNode } from '../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { validateInfiniteCanvasGraph } from '../../shared/infiniteCanvas/validateInfiniteCanvasGraph.ts';
+import type { PassingObstacle } from '../../shared/obstacles.ts';
 import type { GenerationJob, ProductShotRequest, VideoGenerationRequest } from '../../shared/records/generation.ts';
 import type { ManagedImageModel, ManagedVideoModel } from '../../shared/records/models.ts';
 import type { PromptGenerationRequest, PromptGenerationResult } from '../../shared/records/prompt.ts';
@@ -16,7 +17,7 @@ import { type Clock, systemClock } from '../../shared/node/systemClock.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { CanvasAssetService } from '../canvas/assets/CanvasAssetService.ts';
 import { describeFailure } from './describeFailure.ts';
-import { isCloudReachable } from './isCloudReachable.ts';
+import { findCloudObstacle } from './findCloudObstacle.ts';
 import { ItemExecution } from './ItemExecution.ts';
 import { OpenOrders } from './OpenOrders.ts';
 import { QueueIntake } from './QueueIntake.ts';
@@ -55,9 +56,9 @@ export interface CanvasRunnerDependencies {
 }
 
 const itemsAtOnce = 4;
-/** Between two looks whether the cloud is back, in milliseconds. */
-const firstCloudPause = 500;
-const longestCloudPause = 15_000;
+/** Between two looks whether an obstacle is gone, in milliseconds. */
+const firstPause = 500;
+const longestPause = 15_000;
 const ignore = (): void => undefined;
 
 /**
@@ -277,6 +278,7 @@ export class CanvasWorkflowRunner {
     this.#activeProjects.add(projectId);
     const parts = { records: this.#records, stops: this.#stops, openOrders: this.#openOrders };
     const execution = { runner: this.#dependencies, ...parts };
+    let pause = firstPause;
     try {
       while (this.#stops.mayRun(userId, projectId)) {
         const queue = this.#database.listCanvasQueue(userId, projectId);
@@ -291,7 +293,9 @@ export class CanvasWorkflowRunner {
         this.#recalledProjects.delete(projectId);
         const outcomes = await Promise.all(batch.map((item) => new ItemExecution(item, execution).executeQueueItem()));
         if (outcomes.includes('stop') && !this.#recalledProjects.has(projectId)) break;
-        if (outcomes.includes('awaitCloud')) await this.#awaitCloud(userId, projectId);
+        if (outcomes.includes('goOn')) pause = firstPause;
+        const obstacle = outcomes.find((outcome) => outcome !== 'goOn' && outcome !== 'stop');
+        if (obstacle) pause = await this.#awaitEnd(obstacle, userId, projectId, pause);
       }
     } finally {
       this.#activeProjects.delete(projectId);
@@ -300,15 +304,25 @@ export class CanvasWorkflowRunner {
     }
   }
 
-  async #awaitCloud(userId: string, projectId: string): Promise<void> {
-    this.#records.cutOffProjects.add(projectId);
+  /** Waits at least once, as what seems over may come back. Answers how long to wait then. */
+  async #awaitEnd(obstacle: PassingObstacle, userId: string, projectId: string, firstWait: number): Promise<number> {
+    this.#records.obstacles.set(projectId, obstacle);
     if (this.#stops.mayRun(userId, projectId)) this.#records.emitState(userId, projectId);
-    let pause = firstCloudPause;
-    while (this.#stops.mayRun(userId, projectId) && !(await isCloudReachable(this.#dependencies))) {
+    const isWritable = (): Promise<boolean> =>
+      this.#database.persist().then(
+        () => true,
+        () => false,
+      );
+    let pause = firstWait;
+    do {
       await this.#delay(pause);
-      pause = Math.min(2 * pause, longestCloudPause);
-    }
-    this.#records.cutOffProjects.delete(projectId);
+      pause = Math.min(2 * pause, longestPause);
+    } while (
+      this.#stops.mayRun(userId, projectId) &&
+      ((await findCloudObstacle(this.#dependencies)) || !(await isWritable()))
+    );
+    this.#records.obstacles.delete(projectId);
+    return pause;
   }
 
   async #cancelItem(item: CanvasQueueItem): Promise<CanvasQueueItem> {

@@ -1,14 +1,16 @@
 import { parse } from 'node:path';
+import { findObstacle } from '../../shared/node/findObstacle.ts';
+import { isPassing } from '../../shared/obstacles.ts';
 import { clamp } from '../../shared/clamp.ts';
 import { isInfiniteCanvasGenerationNode } from '../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { listRunDependencies, type RunDependency } from '../../shared/infiniteCanvas/listRunDependencies.ts';
 import { validateInfiniteCanvasGraph } from '../../shared/infiniteCanvas/validateInfiniteCanvasGraph.ts';
 import type { CanvasRunStep, WorkflowNode } from '../../shared/records/workflow.ts';
 import { describeFailure } from './describeFailure.ts';
-import { isCloudReachable } from './isCloudReachable.ts';
+import { findCloudObstacle } from './findCloudObstacle.ts';
 import { NodeExecution, type RunContext } from './NodeExecution.ts';
 import { createStep } from './runSteps.ts';
-import { CancelRequested, CloudLost, isBlockingError, PauseRequested } from './workflowStops.ts';
+import { CancelRequested, isBlockingError, ObstacleMet, PauseRequested } from './workflowStops.ts';
 
 export interface GraphOutcome {
   completed: number;
@@ -79,12 +81,16 @@ export class GraphExecution {
     } catch (error) {
       if (error instanceof PauseRequested || error instanceof CancelRequested) throw error;
       assertCanContinue(); // A stop shows itself as a failure of what it stops.
-      const isReachable = await isCloudReachable(dependencies);
+      const standing = await findCloudObstacle(dependencies);
       assertCanContinue(); // The user may have stopped it meanwhile.
-      if (!isReachable) throw new CloudLost();
+      const met = findObstacle(error);
+      // A full disk and a lost sign-in say nothing about the order, even when they are over by now.
+      const obstacle = met === 'disk' || met === 'session' ? met : standing;
+      if (obstacle) throw new ObstacleMet(obstacle);
       // The cloud still works on it: the same order goes on later, instead of a new one.
       const keys = new Set([execution.step.idempotencyKey]);
-      if (dependencies.database.hasUnsettledJobForIdempotencyKeys(userId, keys)) throw new PauseRequested();
+      const isOpen = dependencies.database.hasUnsettledJobForIdempotencyKeys(userId, keys);
+      if (isOpen) throw new ObstacleMet(isPassing(met) ? met : 'cloud');
       if (isBlockingError(error)) throw error;
       await this.#saveFailedStep(node, `${node.title}：${describeFailure(error)}`);
     }

@@ -1,3 +1,5 @@
+import { findObstacle } from '../../shared/node/findObstacle.ts';
+import type { PassingObstacle } from '../../shared/obstacles.ts';
 import type { CanvasQueueItem, CanvasWorkflowRun } from '../../shared/records/workflow.ts';
 import type { CanvasRunnerDependencies } from './CanvasWorkflowRunner.ts';
 import { createRun, freezeWorkflow } from './createRun.ts';
@@ -6,7 +8,7 @@ import { GraphExecution, type GraphOutcome } from './GraphExecution.ts';
 import type { OpenOrders } from './OpenOrders.ts';
 import { nowIso, type ReportDetails, type RunnerRecords } from './RunnerRecords.ts';
 import type { RunnerStops } from './RunnerStops.ts';
-import { CancelRequested, CloudLost, isBlockingError, PauseRequested } from './workflowStops.ts';
+import { CancelRequested, isBlockingError, ObstacleMet, PauseRequested } from './workflowStops.ts';
 
 export interface ItemExecutionDependencies {
   runner: CanvasRunnerDependencies;
@@ -16,7 +18,7 @@ export interface ItemExecutionDependencies {
 }
 
 /** Whether the project takes up further pictures: now, once the cloud can be reached again, or not by itself. */
-export type ItemOutcome = 'goOn' | 'awaitCloud' | 'stop';
+export type ItemOutcome = 'goOn' | 'stop' | PassingObstacle;
 
 /** Takes one queued picture through its project's workflow. */
 export class ItemExecution {
@@ -36,8 +38,9 @@ export class ItemExecution {
       await this.#run();
       return 'goOn';
     } catch (error) {
-      if (error instanceof CloudLost) return 'awaitCloud';
-      // What is neither a stop nor blocking is a failure of the library: nothing may be ordered that cannot be stored.
+      if (error instanceof ObstacleMet) return error.obstacle;
+      // Nothing may be ordered that cannot be stored.
+      if (findObstacle(error) === 'disk') return this.#awaitDisk();
       if (!isBlockingError(error) || stops.removedProjects.has(projectId)) return 'stop';
       const item = records.findItem(userId, projectId, id);
       if (!item) return 'stop';
@@ -49,6 +52,15 @@ export class ItemExecution {
       stops.executingItems.delete(id);
       stops.canceledItems.delete(id);
     }
+  }
+
+  /** The item waits, although that can't be stored either. */
+  async #awaitDisk(): Promise<ItemOutcome> {
+    const { id, userId, projectId } = this.#queued;
+    const { records } = this.#dependencies;
+    const item = records.findItem(userId, projectId, id);
+    if (item?.status === 'running') await records.storeItem({ ...item, status: 'pending' }).catch(() => undefined);
+    return 'disk';
   }
 
   async #run(): Promise<void> {

@@ -1,3 +1,4 @@
+import { type PassingObstacle, waitingTexts } from '../../shared/obstacles.ts';
 import type { CanvasProject } from '../../shared/records/canvas.ts';
 import type {
   CanvasQueueItem,
@@ -10,14 +11,12 @@ import { createRunnerState, type KnownRunnerState } from './createRunnerState.ts
 
 export type ReportDetails = Omit<CanvasRunnerProgress, 'projectId' | 'state'>;
 
-const cutOff = '暂时无法连接云端，恢复连接后会自动继续。';
-
 export const nowIso = (): string => new Date().toISOString();
 
 /** The runner's records in the library, and the reports about them. */
 export class RunnerRecords {
-  /** Those that wait until the cloud can be reached again. */
-  readonly cutOffProjects = new Set<string>();
+  /** What projects wait for. */
+  readonly obstacles = new Map<string, PassingObstacle>();
   readonly #database: AppDatabase;
   readonly #onProgress: (progress: CanvasRunnerProgress) => void;
 
@@ -64,7 +63,8 @@ export class RunnerRecords {
   ): CanvasRunnerState {
     const project = this.requireProject(userId, projectId);
     const queue = this.#database.listCanvasQueue(userId, projectId);
-    const blockedReason = this.cutOffProjects.has(projectId) ? cutOff : undefined;
+    const obstacle = this.obstacles.get(projectId);
+    const blockedReason = obstacle && waitingTexts[obstacle];
     const state = createRunnerState(project, queue, { blockedReason, ...known });
     this.#onProgress({ projectId, state, ...details });
     return state;

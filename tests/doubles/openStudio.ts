@@ -44,6 +44,8 @@ export interface Studio {
   cloudWork: CloudWork;
   /** Lets something go wrong with requests. */
   meddle: (meddler: Meddler) => void;
+  /** Lets the disk take nothing of the library any more, or again. */
+  fillDisk: (isFull: boolean) => void;
   /** The process is killed: nothing after it happens any more. The next start finds the files of this moment. */
   die: () => void;
   /** Keeps the backend's answers of a path back, until the function that it gives is called. */
@@ -104,6 +106,8 @@ async function open(base: Base, { line, client }: Connection): Promise<Studio> {
   };
   const database = new AppDatabase(folder);
   await database.init();
+  const writeLibrary = database.persistSnapshot.bind(database);
+  const refuse = (): Promise<never> => Promise.reject(Object.assign(new Error('disk full'), { code: 'ENOSPC' }));
   const images = new ProductShotService(folder, database, client, clock);
   const videos = new VideoGenerationService(folder, database, client, clock);
   const outpaints = new AiRatioAdaptationService({ userDataPath: folder, backend: client, ...clock });
@@ -157,6 +161,7 @@ async function open(base: Base, { line, client }: Connection): Promise<Studio> {
     workflows,
     reports,
     cloudWork,
+    fillDisk: (isFull) => void (database.persistSnapshot = isFull ? refuse : writeLibrary),
     hold: line.hold,
     meddle: line.meddle,
     pass: (milliseconds) => void (passed += milliseconds),

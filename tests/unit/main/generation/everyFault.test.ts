@@ -50,7 +50,7 @@ const faults: Record<string, (send: Send) => Promise<Response>> = {
   'page of a hotel': async () => new Response('<html>', { headers: { 'content-type': 'text/html' } }),
   ...Object.fromEntries([302, 401, 403, 404, 409, 500].map((status) => [`answer ${status}`, refuse(status)])),
 };
-const events = [...Object.keys(faults), 'death', 'sign-out'];
+const events = [...Object.keys(faults), 'death', 'sign-out', 'full disk'];
 
 interface Trouble {
   event: string;
@@ -76,12 +76,14 @@ function drawPlay(seed: number): Play {
   };
   const places = [1, 2, 3, 4, 5, 6, 7, 8];
   const kind = choose(Object.keys(paidWishes) as Play['kind'][]);
+  const event = choose(events);
+  const isStoppable = paidWishes[kind].stop !== undefined && event !== 'full disk'; // which would take no stop either
   return {
     kind,
-    event: choose(events),
+    event,
     at: choose(places),
     length: choose([1, 1, 3, Infinity]),
-    stopAt: paidWishes[kind].stop ? choose([0, 0, ...places]) : 0,
+    stopAt: isStoppable ? choose([0, 0, ...places]) : 0,
     next: choose([true, false])
       ? { event: choose(Object.keys(faults)), at: choose(places), length: choose([1, 3, Infinity]) }
       : undefined,
@@ -118,7 +120,9 @@ async function play({ kind, event, at, length, stopAt, next }: Play): Promise<{ 
       if (count > mostRequests) leave(); // a workflow waits for the cloud as long as it takes
       if (stopAt > 0 && count >= stopAt) requestStop();
       if (stopAt === 0 && count === 6) standIn.control.release();
-      if (count < at || count >= at + length) return send();
+      const isHit = count >= at && count < at + length;
+      begun.fillDisk(isHit && event === 'full disk');
+      if (!isHit || event === 'full disk') return send();
       if (event === 'death') {
         isDead = true;
         begun.die();
@@ -132,7 +136,13 @@ async function play({ kind, event, at, length, stopAt, next }: Play): Promise<{ 
       return faults[event]!(send);
     });
   });
-  await Promise.race([order().catch(ignore), gone]);
+  const end = new AbortController();
+  /** A workflow waits for its user as long as it takes. */
+  const whenSignedOut = async (): Promise<void> => {
+    while (!end.signal.aborted && begun.client.getSession()) await pause(1);
+  };
+  await Promise.race([order().catch(ignore), gone, whenSignedOut()]);
+  end.abort();
   await Promise.race([stopping, gone]);
   await signOut;
 
@@ -165,7 +175,8 @@ async function play({ kind, event, at, length, stopAt, next }: Play): Promise<{ 
   return { outcome, wanted: isStopped ? stopped : made };
 }
 
-async function endTrouble({ meddle, client, username }: Studio): Promise<void> {
+async function endTrouble({ meddle, fillDisk, client, username }: Studio): Promise<void> {
+  fillDisk(false);
   meddle((_path, send) => send());
   if (!client.getSession()) await client.login({ username, password: studioPassword });
 }
@@ -196,7 +207,7 @@ async function recover(studio: Studio, trouble?: Trouble): Promise<void> {
     ];
     const resumption = Promise.all(work).then(() => true);
     while (isActive() || !(await Promise.race([resumption, pause(1, false)]))) {
-      if (requestCount > mostRequests) return;
+      if (requestCount > mostRequests || !studio.client.getSession()) return;
       await pause(1);
     }
   }

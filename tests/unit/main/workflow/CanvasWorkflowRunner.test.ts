@@ -135,7 +135,7 @@ test.each([
   studio.meddle((_path, send) => ((count += 1) < first ? send() : answer()));
   await runner.enqueueFiles(userId, projectId, photos);
   await runner.start(userId, projectId);
-  await vi.waitUntil(() => progress.some(({ state }) => state.blockedReason?.includes('恢复连接后会自动继续')));
+  await vi.waitUntil(() => progress.some(({ state }) => state.blockedReason?.includes('自动继续')));
   studio.meddle((_path, send) => send());
   await waitFor(areAll('completed'));
   expect(await studio.readCharge()).toBe(2 * photos.length * price);
