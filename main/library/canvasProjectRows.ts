@@ -54,6 +54,23 @@ export function writeCanvasProject(store: LibraryStore, project: CanvasProject, 
   upsertRow(store, 'canvas_projects', row, { key: ['id'], fixed: ['user_id', ...fixed] });
 }
 
+/**
+ * Writes the file with a project's next revision. When the disk refuses it, the former one holds again: its editor hears
+ * of the failure only, and must be able to save later.
+ */
+export async function persistRevision(
+  store: LibraryStore,
+  { id, graphRevision }: CanvasProject,
+  isNew = false,
+): Promise<void> {
+  await store.persist().catch((error: unknown) => {
+    if (isNew) store.run('DELETE FROM canvas_projects WHERE id = ?', [id]);
+    const change = 'UPDATE canvas_projects SET graph_revision = graph_revision - 1 WHERE id = ? AND graph_revision = ?';
+    store.run(change, [id, graphRevision]);
+    throw error;
+  });
+}
+
 /** A project as a version or another computer holds it, with all that older ones lack. */
 export function completeCanvasProject(snapshot: CanvasProject): CanvasProject {
   const known: Partial<CanvasProject> = snapshot;

@@ -12,6 +12,7 @@ import {
   listColumns,
   mapCanvasProjectRow,
   mapCanvasProjectSummaryRow,
+  persistRevision,
   writeCanvasProject,
 } from './canvasProjectRows.ts';
 import { withoutAbsentFields } from './columnValues.ts';
@@ -112,7 +113,7 @@ export function createCanvasProjects(store: LibraryStore) {
       updatedAt: now,
     });
     writeCanvasProject(store, project, ['created_at', ...(kept?.lists ?? []).map((list) => listColumns[list])]);
-    await store.persist();
+    await persistRevision(store, project, !stored);
     return project;
   }
 

@@ -5,7 +5,7 @@ import type {
   CanvasVersionReason,
   CanvasVersionRestoreResult,
 } from '../../shared/records/canvas.ts';
-import { completeCanvasProject, writeCanvasProject } from './canvasProjectRows.ts';
+import { completeCanvasProject, persistRevision, writeCanvasProject } from './canvasProjectRows.ts';
 import { optionalText, withoutAbsentFields } from './columnValues.ts';
 import { createCanvasProjects } from './createCanvasProjects.ts';
 import { createCloudCanvasExtensions } from './createCloudCanvasExtensions.ts';
@@ -175,9 +175,9 @@ export function createCanvasVersions(store: LibraryStore) {
         if (!before) keepOnlyVersion(userId, restoredVersion);
         return before;
       });
-      await store.persist();
       const project = getCanvasProject(userId, projectId);
       if (!project) throw new Error('Canvas version restore failed.');
+      await persistRevision(store, project);
       return withoutAbsentFields({ project, restoredVersion, beforeVersion });
     },
   };

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { CanvasProjectSaveRequest } from '../../../../shared/records/canvas.ts';
 import { createNode, createQueueItem, createRun, createStep, createWorkflow } from './canvasRecords.ts';
 import { createImageJob, openMemoryLibrary } from './testLibrary.ts';
@@ -37,6 +37,19 @@ test('a save is refused when the canvas has moved on, is gone, or belongs to som
   expect((await create('ann', 'new')).id).toBe('new');
   await database.deleteCanvasProject('ann', 'new');
   await expect(create('ann', 'new')).rejects.toThrow('画布项目已删除或不存在');
+});
+
+test('a canvas can be saved again once the disk takes it', async () => {
+  const database = await openMemoryLibrary();
+  const request = createWorkflow([createNode('a')]);
+  const { id, graphRevision } = await database.saveCanvasProject('ann', request);
+  const edited = { ...request, id, graphRevision, title: '改过' };
+  const write = vi.spyOn(database, 'persistSnapshot').mockRejectedValue(new Error('ENOSPC'));
+  await expect(database.saveCanvasProject('ann', edited)).rejects.toThrow('ENOSPC');
+  await expect(database.saveCanvasProject('ann', request)).rejects.toThrow('ENOSPC');
+  write.mockRestore();
+  await expect(database.saveCanvasProject('ann', edited)).resolves.toMatchObject({ title: '改过', graphRevision: 2 });
+  expect(database.listCanvasProjects('ann')).toHaveLength(1);
 });
 
 test('graphs of older versions are brought up to date as they are read', async () => {
