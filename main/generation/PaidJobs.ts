@@ -77,9 +77,13 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
     return this.#runs.has(jobId);
   }
 
-  /** Stores a new job, and follows it. What the disk does not take is not ordered. */
+  /** Stores a new job, and follows it. What the disk does not take is not ordered, now or later. */
   protected place(job: Job, listeners: JobListeners<Progress>): Promise<Job> {
-    return this.follow(job, listeners, this.database.upsertJob(job));
+    const storing = this.database.upsertJob(job).catch((error: unknown) => {
+      this.database.deleteJobForever(job.id, job.userId).catch(ignore); // the library still holds it in memory
+      throw error;
+    });
+    return this.follow(job, listeners, storing);
   }
 
   /** At most one run for a job. It fails with what has cut it off, unless the user has stopped the job. */
