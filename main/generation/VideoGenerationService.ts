@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { VideoGenerationJob, VideoGenerationRequest, VideoProgress } from '../../shared/records/generation.ts';
+import { findObstacle } from '../../shared/node/findObstacle.ts';
+import { isPassing } from '../../shared/obstacles.ts';
 import { systemClock } from '../../shared/node/systemClock.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
@@ -45,8 +47,7 @@ export class VideoGenerationService extends PaidJobs<VideoGenerationJob, VideoPr
     const listeners = { onProgress, onManagedJobCreated };
     let job = this.#findStoredJob(id, userId, sentRequest);
     if (!job) {
-      const catalogue = await this.backendClient.listManagedVideoModels();
-      const request = { ...normalizeVideoRequest(sentRequest, catalogue), ...(key && { idempotencyKey: key }) };
+      const request = { ...(await this.#fitToModels(sentRequest)), ...(key && { idempotencyKey: key }) };
       job = this.#findStoredJob(id, userId, request); // another click was faster
       if (!job) return this.#place(id, request, userId, listeners);
     }
@@ -77,6 +78,19 @@ export class VideoGenerationService extends PaidJobs<VideoGenerationJob, VideoPr
 
   protected cancelInCloud(remoteJobId: string, context: ManagedRequestContext): Promise<ManagedVideoJob> {
     return this.backendClient.cancelManagedVideoJob(remoteJobId, context);
+  }
+
+  /**
+   * As the live models want it. While nobody gets their list, the order is stored as the page has fitted it to the last
+   * one: else nothing would be left of it.
+   */
+  async #fitToModels(request: VideoGenerationRequest): Promise<VideoGenerationRequest> {
+    try {
+      return normalizeVideoRequest(request, await this.backendClient.listManagedVideoModels());
+    } catch (error) {
+      if (isPassing(findObstacle(error))) return request;
+      throw error;
+    }
   }
 
   /** The job that this order has already made. Fails when the key stands for something else. */

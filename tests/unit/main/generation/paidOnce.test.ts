@@ -266,6 +266,33 @@ describe.each(Object.entries(engines))('%s', (_name, engine) => {
     });
   });
 
+  test('what the disk refuses is ordered neither at once nor at the next look at the history', async () => {
+    studio.fillDisk(true);
+    await expect(engine.generate(studio)).rejects.toMatchObject({ code: 'ENOSPC' });
+    studio.fillDisk(false);
+    await engine.resume(studio);
+    expect(studio.database.listJobs(studio.userId)).toEqual([]);
+    expect(await studio.readCharge()).toBe(0);
+    await engine.generate(studio);
+    expect(await studio.readCharge()).toBe(engine.price);
+  });
+
+  test('equal wishes that meet a dead line are all made when it is back', async () => {
+    standIn.control.job({ next: { hold: true } });
+    const first = engine.generate(studio, 'first-wish').catch(ignore);
+    await waitForRemoteJob(studio);
+    const others = ['second-wish', 'third-wish'].map((each) => engine.generate(studio, each).catch(ignore));
+    studio.meddle(() => Promise.reject(new Error('socket hang up')));
+    await first;
+    await vi.waitUntil(() => studio.database.listJobs(studio.userId).length === 3);
+    studio.meddle((_path, send) => send());
+    standIn.control.release();
+    await Promise.all(others);
+    await engine.resume(studio);
+    expect(studio.database.listJobs(studio.userId).map(({ status }) => status)).toEqual(Array(3).fill('completed'));
+    expect(await studio.readCharge()).toBe(3 * engine.price);
+  });
+
   test('a renewed access token disturbs nothing', async () => {
     standIn.control.job({ next: { hold: true } });
     const generation = engine.generate(studio);
@@ -389,15 +416,16 @@ test('the failure of an equal wish is not that of the next', async () => {
   expect(await studio.readCharge()).toBe(engines.images!.price);
 });
 
-test('while the backend denies a job an equal wish hears of it, and however often it is repeated, both are made', async () => {
+test('while the backend denies a job, an equal wish is made all the same, and the first one later', async () => {
   standIn.control.job({ next: { hold: true } });
   const read = { method: 'GET', path: `${engines.images!.createPath}/*` };
   standIn.control.rule({ match: read, action: { status: 403 }, times: 1000 });
   await expect(wish('first')).rejects.toThrow();
-  for (let click = 0; click < 25; click += 1) await expect(wish('second')).rejects.toThrow('请先恢复原任务');
+  for (let click = 0; click < 3; click += 1) {
+    expect(await wish('second')).toMatchObject({ status: 'completed', request: { idempotencyKey: 'second' } });
+  }
   standIn.control.reset();
   standIn.control.release();
-  expect(await wish('second')).toMatchObject({ status: 'completed', request: { idempotencyKey: 'second' } });
   expect(await wish('first')).toMatchObject({ status: 'completed' });
   expect(await studio.readCharge()).toBe(2 * engines.images!.price);
 });
