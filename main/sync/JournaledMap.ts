@@ -9,7 +9,10 @@ export class JournaledMap<Entry extends [key: string, ...values: unknown[]]> {
   readonly #path: string;
   readonly #entries = new Map<string, Entry>();
   readonly #unsavedKeys = new Set<string>();
-  #lineCount = 0;
+  /** In characters. */
+  #length = 0;
+  /** What it was when each entry stood in it once. */
+  #shortLength = 0;
   #loading: Promise<void> | undefined;
 
   constructor(path: string) {
@@ -38,14 +41,15 @@ export class JournaledMap<Entry extends [key: string, ...values: unknown[]]> {
   async save(): Promise<void> {
     const changed = [...this.#unsavedKeys];
     if (changed.length === 0) return;
-    const isLong = this.#lineCount > 2 * this.#entries.size;
+    const isLong = this.#length > 2 * this.#shortLength;
     const entries = isLong ? [...this.entries()] : changed.map((key) => this.get(key));
     const lines = entries.map((entry) => `\n${JSON.stringify(entry)}`).join('');
     this.#unsavedKeys.clear();
     try {
       if (isLong) await writeFileAtomically(this.#path, lines, { mode: 0o600 });
       else await appendFile(this.#path, lines, { mode: 0o600, flush: true });
-      this.#lineCount = entries.length + (isLong ? 0 : this.#lineCount);
+      this.#length = lines.length + (isLong ? 0 : this.#length);
+      if (isLong) this.#shortLength = this.#length;
     } catch (error) {
       for (const key of changed) this.#unsavedKeys.add(key);
       throw error;
@@ -54,15 +58,17 @@ export class JournaledMap<Entry extends [key: string, ...values: unknown[]]> {
 
   async #load(): Promise<void> {
     const journal = await readFile(this.#path, 'utf8').catch(() => '');
-    const lines = journal.split('\n');
-    for (const line of lines) {
+    const lengths = new Map<string, number>();
+    for (const line of journal.split('\n')) {
       try {
         const entry = JSON.parse(line) as Entry;
         this.#entries.set(entry[0], entry);
+        lengths.set(entry[0], line.length);
       } catch {
         // Nothing, or a line that was cut off.
       }
     }
-    this.#lineCount = lines.length;
+    this.#length = journal.length;
+    this.#shortLength = [...lengths.values()].reduce((sum, length) => sum + length, 0);
   }
 }
