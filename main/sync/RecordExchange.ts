@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { CloudSyncEntity, CloudSyncKind } from '../../shared/records/library.ts';
 import type { CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
 import type { RecordState } from './recordParts.ts';
@@ -6,9 +5,10 @@ import type { CandidateUploads } from './CandidateUploads.ts';
 import { entityFromItem, localIdForCloudItem, readHistoryJob } from './cloudPayloads.ts';
 import type { PreparedCandidate } from './CloudSyncCandidates.ts';
 import { type Agreement, decideExchange, type Exchange } from './decideExchange.ts';
+import { mergeCanvases } from './mergeCanvases.ts';
 import { mergeWorks } from './mergeWorks.ts';
 import type { ReceivedItems } from './ReceivedItems.ts';
-import { describeParts, hasNews } from './recordParts.ts';
+import { describeParts, hasNews, isSameParts, isSameState } from './recordParts.ts';
 import type { SyncedLibrary } from './SyncedLibrary.ts';
 
 /** How often others may be faster, before a record waits for the next run. */
@@ -122,23 +122,30 @@ export class RecordExchange {
     const own = await library.readCandidate(kind, localId);
     const agreed = current && this.#findAgreement(current, own);
     if (own && agreed && decide(current, own, agreed) === 'divide') {
-      return this.#divide(own, copy, current);
+      return this.#divide(own, copy, current, agreed);
     }
     await this.#trashItem(copy);
     if (current) await this.receive(current);
   }
 
   /** The record here takes the cloud's version; what was here comes back as a record of its own. */
-  async #divide(own: PreparedCandidate, copy: CloudLibraryItem, current: CloudLibraryItem): Promise<void> {
+  async #divide(
+    own: PreparedCandidate,
+    copy: CloudLibraryItem,
+    current: CloudLibraryItem,
+    agreed: Agreement,
+  ): Promise<void> {
     const library = this.#library;
+    // The photos that were added here belong into both.
+    const version = own.kind === 'canvas_project' ? (mergeVersions(current, own, agreed) ?? current) : current;
     const completed = await this.#uploads.completeConflictAssets(own, copy);
-    const payload = await this.#receivedItems.resolveCloudPaths(current, own);
+    const payload = await this.#receivedItems.resolveCloudPaths(version, own);
     const copyPayload = await this.#receivedItems.resolveCloudPaths(completed, own);
     library.assertSession();
     library.assertUnchanged(own);
     // From here on nothing waits, or the file could hold the one without the other.
     const link = library.findEntity(own.kind, own.localId);
-    const isTaken = await this.#receivedItems.materialize(current, payload, { replaces: ['versions'] });
+    const isTaken = await this.#receivedItems.materialize(current, payload, { replaces: ['versions', 'queue'] });
     await this.#receivedItems.materialize(completed, copyPayload);
     if (isTaken) await library.agreeOn(current);
     else {
@@ -153,9 +160,8 @@ export class RecordExchange {
   async #merge(item: CloudLibraryItem, own: PreparedCandidate, agreed: Agreement): Promise<void> {
     const version = mergeVersions(item, own, agreed);
     if (!version) return;
-    const isSame = isDeepStrictEqual(stateOfItem(version), stateOf(own));
-    if (isSame && !own.hasLostWorks) await this.#library.agreeOn(item);
-    else await this.#receivedItems.applyRemoteItem(item, own, { version, replaces: ['versions'] });
+    if (isSameState(stateOfItem(version), stateOf(own)) && !own.hasLostWorks) await this.#library.agreeOn(item);
+    else await this.#receivedItems.applyRemoteItem(item, own, { version, replaces: ['versions', 'queue'] });
   }
 
   /**
@@ -170,8 +176,7 @@ export class RecordExchange {
     const link = library.findEntity(kind, localId);
     const sent = library.findSentStates(kind, localId).filter(({ replaces }) => replaces >= (link?.revision ?? 0));
     const state = stateOfItem(item);
-    const isOwn = sent.some(({ parts, isDeleted }) => isDeepStrictEqual({ parts, isDeleted }, state));
-    if (isOwn) return state;
+    if (sent.some((known) => isSameState(known, state))) return state;
     const isDeletedCanvas = !own && library.records.isCanvasProjectTombstoned(library.userId, localId);
     if (!own && !isDeletedCanvas && link?.status === 'deleted') return undefined; // Somebody has brought it back.
     if (link) return { parts: library.findAgreedParts(link, own, payload), isDeleted: link.status === 'deleted' };
@@ -183,7 +188,7 @@ export class RecordExchange {
     if (!conflictOfId || this.#library.findEntity(kind, id)) return false;
     const [, origin = conflictOfId] = /^(.+?):conflict:/s.exec(sourceEntityId) ?? [];
     const parts = describeParts(kind, payload);
-    return this.#library.findSentStates(kind, origin).some((state) => isDeepStrictEqual(state.parts, parts));
+    return this.#library.findSentStates(kind, origin).some((state) => isSameParts(state.parts, parts));
   }
 
   async #trashItem(item: CloudLibraryItem): Promise<CloudLibraryItem> {
@@ -215,9 +220,8 @@ function mergeVersions(
 ): CloudLibraryItem | undefined {
   const payload = item.payload as object;
   if (item.kind === 'canvas_project') {
-    // The queue and the runs of both go together when they are stored.
-    const { queue: _queue, runs: _runs, steps: _steps, ...canvas } = own.canonicalPayload as Record<string, unknown>;
-    return { ...item, payload: { ...payload, ...(own.parts.content !== agreed.parts?.content && canvas) } };
+    const here = { parts: own.parts, payload: own.canonicalPayload };
+    return { ...item, payload: mergeCanvases(agreed.parts, here, { ...stateOfItem(item), payload }) };
   }
   const [mine, theirs] = [readHistoryJob(own.canonicalPayload), readHistoryJob(payload)];
   if (!mine || !theirs) return undefined;

@@ -41,19 +41,30 @@ export function decideExchange(
   here: RecordState | undefined,
   there: RecordState,
 ): Exchange {
-  // What both sides have done alike is no difference.
-  const content = here?.parts.content === there.parts.content ? there.parts.content : agreed?.content;
-  const findChange = (state: RecordState): Change => {
-    if (state.parts.content !== content) return 'changed';
-    if (state.parts.activity !== agreed?.activity) return 'activity';
-    return state.parts.view === agreed?.view ? 'same' : 'view';
+  const findChange = (state: RecordState, other?: RecordState): Change => {
+    const { content, activity, view } = state.parts;
+    if (isEdited(state.parts, other?.parts, agreed)) return 'changed';
+    const isFilled = content !== agreed?.content && content !== other?.parts.content;
+    if (isFilled || activity !== agreed?.activity) return 'activity';
+    return view === agreed?.view ? 'same' : 'view';
   };
   if (kind === 'history_job' && here) {
     // The recycle bin is one of the places in which a work and its results can be.
-    return findChange(here) === 'changed' && findChange(there) === 'changed' ? 'divide' : 'merge';
+    return findChange(here, there) === 'changed' && findChange(there, here) === 'changed' ? 'divide' : 'merge';
   }
-  const change = here ? findChange(here) : 'deleted';
-  const changeThere = there.isDeleted ? 'deleted' : findChange(there);
+  const change = here ? findChange(here, there) : 'deleted';
+  const changeThere = there.isDeleted ? 'deleted' : findChange(there, here);
   const exchanges = kind === 'gallery_item' ? galleryExchanges : canvasExchanges;
   return exchanges[change][columns.indexOf(changeThere)]!;
+}
+
+/** Whoever only fills the queues of a workflow does not edit it. What both sides have done alike is no difference. */
+export function isEdited(
+  parts: RecordParts,
+  others: RecordParts | undefined,
+  agreed: RecordParts | undefined,
+): boolean {
+  const isNew = (read: (known?: RecordParts) => string | undefined): boolean =>
+    read(parts) !== read(others) && read(parts) !== read(agreed);
+  return isNew((known) => known?.content) && (!parts.queues || isNew((known) => known?.queues?.frame));
 }

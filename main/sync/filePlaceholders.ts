@@ -8,6 +8,9 @@ export const CLOUD_ASSET_PREFIX = 'cloud-asset://';
 /** Before the digest of a file that travels with the work that it is. */
 export const WORK_PREFIX = `${LOCAL_ONLY_PREFIX}work/`;
 
+/** What else stands for a file of which the content is known: one that the cloud has dropped, or that is a work. */
+const otherPrefixes = [`${LOCAL_ONLY_PREFIX}content-`, WORK_PREFIX];
+
 type Container = Record<string | number, unknown>;
 
 export interface PathReference {
@@ -20,6 +23,12 @@ export interface PathReference {
 
 export function isPlaceholder(text: string): boolean {
   return text.startsWith(CLOUD_ASSET_PREFIX) || isLocalOnlyPath(text);
+}
+
+/** The same text for the same file, wherever it is now. */
+export function identifyFile(placeholder: string): string {
+  const prefix = otherPrefixes.find((other) => placeholder.startsWith(other));
+  return prefix ? `${CLOUD_ASSET_PREFIX}content-${placeholder.slice(prefix.length)}` : placeholder;
 }
 
 export function toLocalOnlyPlaceholder(path: string): string {

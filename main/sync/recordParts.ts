@@ -1,13 +1,12 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { CloudSyncKind } from '../../shared/records/library.ts';
-import { isLocalOnlyPath, LOCAL_ONLY_PREFIX } from '../../shared/localOnlyPaths.ts';
-import { CLOUD_ASSET_PREFIX, isPlaceholder, WORK_PREFIX } from './filePlaceholders.ts';
+import { isLocalOnlyPath } from '../../shared/localOnlyPaths.ts';
+import type { WorkflowNode } from '../../shared/records/workflow.ts';
+import { identifyFile, isPlaceholder } from './filePlaceholders.ts';
 import { hashJson } from './hashJson.ts';
+import { describeQueues, type QueueParts } from './queueParts.ts';
 
 type Fields = Record<string, unknown>;
-
-/** A file that the cloud has dropped, or that came as a work, is still the same one. */
-const otherFileNames = [`${LOCAL_ONLY_PREFIX}content-`, WORK_PREFIX];
 
 /** Where a work's result is: shown, shown without its file, or in the recycle bin. One that is gone has no place. */
 export type ResultPlace = 'active' | 'lacking' | 'bin';
@@ -22,6 +21,8 @@ export interface RecordParts {
   view: string;
   /** Of a work's results, by their ids. */
   results?: Record<string, ResultPlace>;
+  /** Of a workflow that has any. They follow from the rest. */
+  queues?: QueueParts;
 }
 
 export interface RecordState {
@@ -42,10 +43,14 @@ export function describeParts(kind: CloudSyncKind, payload: unknown): RecordPart
   const { job, item, project, queue, runs, steps, ...extensions } = (payload ?? {}) as Record<string, Fields>;
   if (kind === 'canvas_project') {
     const { title, width, height, background, nodes, workflowNodes, workflowEdges, workflowSettings } = project ?? {};
+    const hashCanvas = (ownNodes: unknown): string =>
+      hashContent([title, width, height, background, nodes, ownNodes, workflowEdges, workflowSettings]);
+    const queues = describeQueues(workflowNodes as WorkflowNode[] | undefined, queue, hashCanvas);
     return {
-      content: hashContent([title, width, height, background, nodes, workflowNodes, workflowEdges, workflowSettings]),
+      content: hashCanvas(workflowNodes),
       activity: hashContent([queue, runs, steps].map(sortById)),
       view: hashContent([project, extensions]),
+      ...(queues && { queues }),
     };
   }
   if (kind === 'gallery_item') {
@@ -62,8 +67,15 @@ export function describeParts(kind: CloudSyncKind, payload: unknown): RecordPart
   };
 }
 
+/** What follows from the rest may be missing in what earlier versions have noted. */
+export const isSameParts = (a: RecordParts, b: RecordParts): boolean =>
+  isDeepStrictEqual({ ...a, queues: undefined }, { ...b, queues: undefined });
+
+export const isSameState = (a: RecordState, b: RecordState): boolean =>
+  a.isDeleted === b.isDeleted && isSameParts(a.parts, b.parts);
+
 export function identifyResult({ resultId, videoPath = '' }: TravellingResult): string {
-  return resultId ?? nameFile(videoPath);
+  return resultId ?? identifyFile(videoPath);
 }
 
 export const hasFile = ({ imagePath, videoPath = '' }: TravellingResult): boolean =>
@@ -93,22 +105,13 @@ export function hasNews(own: RecordState, agreed: RecordParts): boolean {
     const isSame = isShown(known) && isShown(place) && (own.isDeleted || place === 'lacking');
     return [id, isSame ? known : place];
   });
-  return !isDeepStrictEqual(
-    { ...own.parts, ...(own.parts.results && { results: Object.fromEntries(places) }) },
-    agreed,
-  );
+  return !isSameParts({ ...own.parts, ...(own.parts.results && { results: Object.fromEntries(places) }) }, agreed);
 }
 
 /** Without revisions, which each computer counts for itself. */
-function hashContent(value: unknown, readText = nameFile): string {
+function hashContent(value: unknown, readText = identifyFile): string {
   return hashJson(value, (member, name) => {
     if (name === 'graphRevision') return undefined;
     return typeof member === 'string' ? readText(member) : member;
   });
-}
-
-/** The same name for the same file, wherever it is now. */
-function nameFile(text: string): string {
-  const prefix = otherFileNames.find((name) => text.startsWith(name));
-  return prefix ? `${CLOUD_ASSET_PREFIX}content-${text.slice(prefix.length)}` : text;
 }

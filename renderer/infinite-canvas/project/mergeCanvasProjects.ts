@@ -1,4 +1,6 @@
+import { readQueuePhotos, uniteQueuePhotos } from '../../../shared/infiniteCanvas/uniteQueuePhotos.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
+import type { WorkflowNode } from '../../../shared/records/workflow.ts';
 
 export type CanvasContent = Pick<CanvasProject, 'title' | 'workflowNodes' | 'workflowEdges' | 'workflowSettings'>;
 
@@ -7,7 +9,7 @@ export type CanvasContent = Pick<CanvasProject, 'title' | 'workflowNodes' | 'wor
  * node that one side changed and the other deleted stays.
  */
 export function mergeCanvasProjects(base: CanvasContent, mine: CanvasContent, theirs: CanvasContent): CanvasContent {
-  const workflowNodes = mergeLists(base.workflowNodes, mine.workflowNodes, theirs.workflowNodes);
+  const workflowNodes = mergeLists(base.workflowNodes, mine.workflowNodes, theirs.workflowNodes, mergeNodes);
   const nodeIds = new Set(workflowNodes.map(({ id }) => id));
   return {
     title: mergeValues(base.title, mine.title, theirs.title),
@@ -26,17 +28,27 @@ export const hasSameContent = (a: CanvasContent, b: CanvasContent): boolean =>
   a.workflowEdges === b.workflowEdges &&
   a.workflowSettings === b.workflowSettings;
 
+/** Of a queue, the photos of both. */
+function mergeNodes(base: WorkflowNode, mine: WorkflowNode, theirs: WorkflowNode): WorkflowNode {
+  const merged = mergeFields(base, mine, theirs);
+  if (merged.kind !== 'imageQueue') return merged;
+  const { held, unticked } = readQueuePhotos(base);
+  const before = { held: new Set(held), unticked: new Set(unticked) };
+  return { ...merged, ...uniteQueuePhotos(mine, theirs, (list, path) => before[list].has(path)) };
+}
+
 /** In the order of `mine`, with what `theirs` added behind it. */
 function mergeLists<Item extends { id: string }>(
   base: readonly Item[],
   mine: readonly Item[],
   theirs: readonly Item[],
+  mergeItems: (base: Item, mine: Item, theirs: Item) => Item = mergeFields,
 ): Item[] {
   const index = (items: readonly Item[]): Map<string, Item> => new Map(items.map((item) => [item.id, item]));
   const [baseById, mineById, theirsById] = [index(base), index(mine), index(theirs)];
   const kept = mine.flatMap((item) => {
     const [old, their] = [baseById.get(item.id), theirsById.get(item.id)];
-    if (their) return [old ? mergeFields(old, item, their) : item];
+    if (their) return [old ? mergeItems(old, item, their) : item];
     return old && isSame(old, item) ? [] : [item];
   });
   const added = theirs.filter((item) => {

@@ -395,6 +395,40 @@ test('a queued picture that was made on one computer does not wait again because
   expect([studio, laptop].map(readQueue)).toEqual([['cup completed'], ['cup completed']]);
 });
 
+test('two people fill the queue of one workflow, while one of them edits it', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const { userId } = studio;
+  const photos = { queueImagePaths: [await studio.addFile('bag.png'), await studio.addFile('cup.png')] };
+  const nodes = [createNode('queue', { kind: 'imageQueue', ...photos }), createNode('shot')];
+  const { id } = await studio.database.saveCanvasProject(userId, createWorkflow(nodes, ['queue>shot']));
+  await studio.database.upsertCanvasQueueItem(createQueueItem(id, 'bag', { userId }));
+  await settle(studio, laptop);
+  const fill = async (computer: Computer, name: string, change: (paths: string[]) => string[], prompt?: string) => {
+    const { workflowNodes, ...project } = computer.database.getCanvasProject(userId, id)!;
+    const [queue, shot] = workflowNodes;
+    const queueImagePaths = [...change(queue!.queueImagePaths!), await computer.addFile(`${name}.png`)];
+    const changed = [
+      { ...queue!, queueImagePaths },
+      { ...shot!, prompt },
+    ];
+    await computer.database.saveCanvasProject(userId, { ...project, workflowNodes: changed });
+    await computer.database.upsertCanvasQueueItem(createQueueItem(id, name, { userId, status: 'completed' }));
+  };
+  await fill(studio, 'lamp', ([_bag, cup]) => [cup!]);
+  await studio.database.removeCanvasQueueItem(userId, id, 'bag');
+  await fill(laptop, 'vase', (paths) => paths, '木桌上');
+  await settle(studio, laptop);
+  for (const { database } of [studio, laptop]) {
+    expect(database.listCanvasProjects(userId)).toHaveLength(1);
+    const [queue, shot] = database.getCanvasProject(userId, id)!.workflowNodes;
+    const names = await Promise.all(queue!.queueImagePaths!.map((path) => readFile(path, 'utf8')));
+    expect(names.toSorted()).toEqual(['cup.png', 'lamp.png', 'vase.png']);
+    expect(shot).toMatchObject({ prompt: '木桌上', stale: true });
+    const products = database.listCanvasQueue(userId, id).map((item) => `${item.id} ${item.status}`);
+    expect(products.toSorted()).toEqual(['lamp completed', 'vase completed']);
+  }
+});
+
 test('of hundreds of products each arrives with what was made of it, also beside an older version', async () => {
   const [studio, laptop] = [await openComputer(), await openComputer()];
   const { database, userId } = studio;

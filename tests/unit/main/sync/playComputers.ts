@@ -7,6 +7,7 @@ import { AppDatabase } from '../../../../main/library/AppDatabase.ts';
 import { BackendClient } from '../../../../main/cloud/BackendClient.ts';
 import { RecycleBin } from '../../../../main/storage/RecycleBin.ts';
 import { CloudLibrarySyncService } from '../../../../main/sync/CloudLibrarySyncService.ts';
+import { listTickedImages } from '../../../../shared/infiniteCanvas/findProductWorkflow.ts';
 import { randomFrom } from '../../../../server/render/randomFrom.ts';
 import type { CanvasProject } from '../../../../shared/records/canvas.ts';
 import type { ImageGenerationJob, ImageGenerationResult } from '../../../../shared/records/generation.ts';
@@ -178,6 +179,43 @@ export async function playComputers(standIn: StandIn, seed: string, { steps = 60
     database.listCanvasProjects(userId).flatMap(({ id }) => database.getCanvasProject(userId, id) ?? []);
   /** Each state of a canvas has a node of its own. The copy that a conflict leaves has another title. */
   const readText = ({ workflowNodes }: CanvasProject): string => workflowNodes[0]!.id;
+  /** Photos have other paths on each computer. */
+  const identify = async (path: string): Promise<string | undefined> => {
+    const bytes = await readFile(path).catch(() => undefined);
+    return bytes && [...pictures].find(([, picture]) => picture.equals(bytes))?.[0];
+  };
+  const namePhoto = (name: string, projectId: string): string => `photo ${name} of ${projectId}`;
+  const readPhotos = (project: CanvasProject | null) => {
+    const node = project?.workflowNodes.find(({ id }) => id === 'queue');
+    return node && { held: node.queueImagePaths ?? [], ticked: listTickedImages(node) };
+  };
+  const pickPhoto = async (computer: PlayedComputer) => {
+    const project = pick(listCanvases(computer));
+    const { held = [], ticked = [] } = readPhotos(project ?? null) ?? {};
+    const path = pick(held);
+    const name = path && (await identify(path));
+    if (!project || !name) return undefined;
+    return { path, photo: namePhoto(name, project.id), projectId: project.id, isTicked: ticked.includes(path) };
+  };
+  type Photos = NonNullable<ReturnType<typeof readPhotos>>;
+  /** As the canvas saves it: with the project as it is now. False when that has gone. */
+  async function fillQueue(
+    { database, userId }: PlayedComputer,
+    projectId: string,
+    change: (photos: Photos) => Photos,
+  ): Promise<boolean> {
+    const project = database.getCanvasProject(userId, projectId);
+    const photos = readPhotos(project);
+    if (!project || !photos) return false;
+    const { held, ticked } = change(photos);
+    const workflowNodes = project.workflowNodes.map((node) =>
+      node.id === 'queue' ? { ...node, queueImagePaths: held, selectedQueueImagePaths: ticked, stale: true } : node,
+    );
+    note('  ', project.title, held.length, 'photos');
+    wishes.keepOnly(readText(project));
+    await database.saveCanvasProject(userId, { ...project, workflowNodes });
+    return true;
+  }
   const pickResult = (computer: PlayedComputer) => {
     const job = pick(listWorks(computer).filter(({ results }) => results.length > 0));
     const result = job && pick(job.results);
@@ -284,7 +322,8 @@ export async function playComputers(standIn: StandIn, seed: string, { steps = 60
       const title = createName();
       note('  ', title);
       wishes.write(title);
-      const project = await database.saveCanvasProject(userId, { ...createWorkflow([createNode(title)]), title });
+      const nodes = [createNode(title), createNode('queue', { kind: 'imageQueue' })];
+      const project = await database.saveCanvasProject(userId, { ...createWorkflow(nodes), title });
       if (random() < 0.5) await database.createCanvasProjectVersion(userId, project.id, 'manualSave');
     },
     async editCanvas(computer) {
@@ -301,7 +340,7 @@ export async function playComputers(standIn: StandIn, seed: string, { steps = 60
       await database.saveCanvasProject(userId, {
         ...current,
         title,
-        workflowNodes: [createNode(title, { sourcePath })],
+        workflowNodes: [createNode(title, { sourcePath }), ...current.workflowNodes.slice(1)],
       });
       if (random() < 0.3) await database.createCanvasProjectVersion(userId, project.id, 'manualSave');
     },
@@ -310,6 +349,44 @@ export async function playComputers(standIn: StandIn, seed: string, { steps = 60
       const viewport = { panX: random() };
       note('  ', project?.title);
       if (project) await computer.database.saveCanvasProject(computer.userId, { ...project, viewport });
+    },
+    async addPhoto(computer) {
+      const project = pick(listCanvases(computer));
+      if (!project) return;
+      const { name, path } = await createPicture(computer);
+      const photo = namePhoto(name, project.id);
+      const isSaved = await fillQueue(computer, project.id, ({ held, ticked }) => ({
+        held: [...held, path],
+        ticked: [...ticked, path],
+      }));
+      if (!isSaved) return;
+      const { database, userId } = computer;
+      await database.upsertCanvasQueueItem(createQueueItem(project.id, photo, { userId, status: 'completed' }));
+      wish(computer, [photo], 'ticked');
+      wish(computer, [`product of ${photo}`], 'queued');
+      wishes.keepOnly(photo);
+    },
+    async removePhoto(computer) {
+      const found = await pickPhoto(computer);
+      if (!found) return;
+      const isOther = (path: string): boolean => path !== found.path;
+      const isSaved = await fillQueue(computer, found.projectId, ({ held, ticked }) => ({
+        held: held.filter(isOther),
+        ticked: ticked.filter(isOther),
+      }));
+      if (!isSaved) return;
+      await computer.database.removeCanvasQueueItem(computer.userId, found.projectId, found.photo);
+      wish(computer, [found.photo, `product of ${found.photo}`], 'gone');
+    },
+    async tickPhoto(computer) {
+      const found = await pickPhoto(computer);
+      if (!found) return;
+      const { path, photo, projectId, isTicked } = found;
+      const isSaved = await fillQueue(computer, projectId, ({ held, ticked }) => ({
+        held,
+        ticked: isTicked ? ticked.filter((other) => other !== path) : [...ticked, path],
+      }));
+      if (isSaved) wish(computer, [photo], isTicked ? 'unticked' : 'ticked');
     },
     async queuePicture(computer) {
       const { database, userId } = computer;
@@ -328,11 +405,15 @@ export async function playComputers(standIn: StandIn, seed: string, { steps = 60
       note('  ', project.title);
       wishes.overrule(readText(project));
       for (const item of computer.database.listCanvasQueue(computer.userId, project.id)) wishes.overrule(item.id);
+      for (const path of readPhotos(project)?.held ?? []) {
+        const photo = namePhoto((await identify(path)) ?? '', project.id);
+        for (const thing of [photo, `product of ${photo}`]) wishes.doom(thing);
+      }
       await computer.database.deleteCanvasProject(computer.userId, project.id);
     },
   };
   /** On some days the user does only one kind of thing, so that the same record meets more. */
-  const subject = pick([/./, /./, /Work$|Result$/, /Canvas$/, /Work$|Result$|pin$|Gallery$/])!;
+  const subject = pick([/./, /./, /Work$|Result$/, /Canvas$/, /Work$|Result$|pin$|Gallery$/, /Photo$|makeCanvas/])!;
   const names = Object.keys(actions).filter((name) => subject.test(name));
   const act = async (computer: PlayedComputer): Promise<void> => {
     const name = pick(names)!;
@@ -423,11 +504,14 @@ export async function playComputers(standIn: StandIn, seed: string, { steps = 60
         .toSorted(),
       gallery: computer.database.listGalleryItems(computer.userId).map(({ title }) => title),
       canvases: listCanvases(computer)
-        .map(({ id, title, workflowNodes, viewport }) =>
-          JSON.stringify([id, title, workflowNodes.map((node) => node.id), viewport, listQueue(computer, id)]),
-        )
+        .map((project) => {
+          const { id, title, workflowNodes, viewport } = project;
+          const nodes = workflowNodes.map((node) => node.id);
+          return JSON.stringify([id, title, nodes, viewport, listQueue(computer, id), photos.get(computer)!.get(id)]);
+        })
         .toSorted(),
     });
+    const photos = new Map(await Promise.all(computers.map(async (one) => [one, await describePhotos(one)] as const)));
     const [first, ...others] = computers.map(describe);
     for (const other of others) {
       for (const part of ['works', 'bin', 'gallery', 'canvases'] as const) {
@@ -451,6 +535,11 @@ export async function playComputers(standIn: StandIn, seed: string, { steps = 60
       if (wholeJobTrashed) for (const name of namesOf(results)) places.set(name, 'bin');
       for (const name of namesOf(trashedResults)) places.set(name, 'bin');
     }
+    for (const [id, ofCanvas] of photos.get(computer)!) {
+      for (const [name, place] of ofCanvas) places.set(namePhoto(name, id), place);
+      for (const item of computer.database.listCanvasQueue(computer.userId, id))
+        places.set(`product of ${item.id}`, 'queued');
+    }
     const pins = computer.database.listGalleryItems(computer.userId).map(({ title }) => `pin ${title}`);
     for (const pin of pins) places.set(pin, 'pinned');
     if (new Set(pins).size < pins.length) complaints.push(`pinned twice: ${pins.join(' ')}`);
@@ -464,6 +553,18 @@ export async function playComputers(standIn: StandIn, seed: string, { steps = 60
       }
     }
     return complaints;
+  }
+
+  /** By canvas. */
+  async function describePhotos(computer: PlayedComputer): Promise<Map<string, [name: string, place: string][]>> {
+    const canvases = listCanvases(computer).map(async (project) => {
+      const { held = [], ticked = [] } = readPhotos(project) ?? {};
+      const photos = held.map(async (path): Promise<[string, string]> => {
+        return [(await identify(path)) ?? path, ticked.includes(path) ? 'ticked' : 'unticked'];
+      });
+      return [project.id, await Promise.all(photos)] as const;
+    });
+    return new Map(await Promise.all(canvases));
   }
 
   function listQueue({ database, userId }: PlayedComputer, id: string): string[] {

@@ -58,6 +58,19 @@ test('changes of two places both stay', async () => {
   expect(store.get()).toMatchObject({ dirty: false, project: { workflowNodes: both } });
 });
 
+test('a queue that is filled in two places holds the photos of both', async () => {
+  const { editing, saving } = library.openCanvas();
+  const fill = (held: string[], ticked = held) =>
+    makeNode('queue', 'imageQueue', { queueImagePaths: held, selectedQueueImagePaths: ticked });
+  editing.commitGraphChange([fill(['bag', 'cup', 'jug'])]);
+  const { id } = (await saving.saveInfiniteCanvas())!;
+  await library.database.saveCanvasProject('ann', { ...readStored(id), workflowNodes: [fill(['cup', 'jug', 'lamp'])] });
+  editing.commitGraphChange([fill(['bag', 'cup', 'jug', 'vase'], ['bag', 'jug', 'vase'])]);
+  await saving.saveInfiniteCanvas();
+  const both = { queueImagePaths: ['cup', 'jug', 'lamp', 'vase'], selectedQueueImagePaths: ['jug', 'lamp', 'vase'] };
+  expect(readStored(id).workflowNodes).toMatchObject([both]);
+});
+
 test('a change that the main process makes for the canvas leaves unsaved edits alone', async () => {
   const { store, editing, saving, id } = await openSavedCanvas();
   editing.patchCanvasNode('b', { note: '未保存' });
