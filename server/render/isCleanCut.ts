@@ -39,7 +39,7 @@ export function isCleanCut(cut: Cut): boolean {
     const [weight, slight] = weights[kind];
     return sum + weight * Math.log(1 + share / slight);
   }, 0);
-  return doubt < 0.6 || (doubt < 1.1 && isPlain(fitBackground(cut.close)));
+  return doubt < 0.6 || (doubt < 1.3 && isPlain(fitBackground(cut.close)));
 }
 
 /** Whether the product goes on beyond the photo. */
