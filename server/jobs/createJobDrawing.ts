@@ -31,8 +31,8 @@ export function createJobDrawing(jobs: Jobs, assets: Assets, files: FileStore, r
     // Whoever orders the same again wants to see something else.
     const variant = outputIndex + Math.floor(randomFrom(job.id)() * 60);
     const origin = source && !order.purpose ? await findOrigin(job.userId, source) : undefined;
-    const inputsOfPicture = { source, origin, mask, references };
-    const bytes = await renderers.renderImage({ ...order, ...inputsOfPicture, prompt, presetId, seed, variant });
+    const wish = { ...order, prompt, presetId, seed, variant };
+    const bytes = await renderers.renderImage({ ...wish, source, origin, mask, references });
     return { bytes, mimeType: detectImageMimeType(bytes) ?? `image/${order.format}` };
   };
 }

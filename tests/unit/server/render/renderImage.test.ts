@@ -63,7 +63,8 @@ describe('a new picture', () => {
 
   test.each([
     { presetId: 'person-usage', prompt: '一个女孩拿着杯子', reason: /一个女孩/ },
-    { presetId: undefined, prompt: '一双白色运动鞋', source: undefined, reason: /添加商品图/ },
+    { presetId: undefined, prompt: '一双白色运动鞋放在木盒上', source: undefined, reason: /添加商品图/ },
+    { presetId: undefined, prompt: '红色口红', source: undefined, reason: /添加商品图/ },
     { presetId: 'scene', prompt: '冬天雪山脚下，高级感', reason: /“冬天雪山脚下”.*不会扣费/ },
     { presetId: 'scene', prompt: '', source: plainWall, reason: /无法把商品/ },
   ])('is refused when it could not show what is asked: $presetId $prompt', async ({ reason, ...order }) => {
