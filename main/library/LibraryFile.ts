@@ -39,7 +39,7 @@ export class LibraryFile implements LibraryStore {
       this.transaction(() => this.exec(creationScript));
       for (const column of laterColumns) await this.ensureColumn(...column);
       this.exec(ownerIndex);
-      if (shrinkStoredRuns(this)) this.#compact();
+      shrinkStoredRuns(this);
       this.#database.watch(changeTriggers, (kind, id) => this.recordChanges.note(kind, id));
     } catch (error) {
       this.#database = undefined;
@@ -68,12 +68,6 @@ export class LibraryFile implements LibraryStore {
         { cause },
       );
     }
-  }
-
-  /** Gives back what has become free. The next write is a whole one. */
-  #compact(): void {
-    this.#changeLog.end();
-    this.exec('VACUUM');
   }
 
   exec(sql: string): void {

@@ -22,14 +22,12 @@ export function shrinkRun(run: CanvasWorkflowRun, product?: QueuedProduct): Canv
   return { ...run, workflowSnapshot: { ...workflowSnapshot, ...own } };
 }
 
-/** Answers whether any of them was too large. */
-export function shrinkStoredRuns(store: LibraryStore): boolean {
+export function shrinkStoredRuns(store: LibraryStore): void {
   const large = store.rows(
     `SELECT run.id, source_path AS sourcePath, original_path AS originalPath FROM canvas_workflow_runs AS run
      LEFT JOIN canvas_queue_items AS item ON item.id = queue_item_id
      WHERE instr(workflow_snapshot_json, '"queueImagePaths":["')`,
   );
-  let count = 0;
   store.transaction(() => {
     for (const { id, sourcePath, originalPath } of large) {
       const product = sourcePath ? { sourcePath: String(sourcePath), originalPath: String(originalPath) } : undefined;
@@ -37,11 +35,8 @@ export function shrinkStoredRuns(store: LibraryStore): boolean {
       const rows = store.rows('SELECT * FROM canvas_workflow_runs WHERE id = ?', [id!]);
       for (const run of mapReadableRows(rows, mapCanvasWorkflowRunRow)) {
         const small = shrinkRun(run, product);
-        if (small === run) continue;
-        writeCanvasWorkflowRun(store, small);
-        count += 1;
+        if (small !== run) writeCanvasWorkflowRun(store, small);
       }
     }
   });
-  return count > 0;
 }

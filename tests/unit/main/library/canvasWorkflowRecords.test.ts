@@ -72,7 +72,8 @@ test('runs that hold the lists of all products give them back, and go through th
   const { id, workflowEdges } = await database.saveCanvasProject('ann', createWorkflow(nodes, edges));
   const workflowSnapshot = { nodes, edges: workflowEdges, settings: {} as never };
   await database.upsertCanvasQueueItem(createQueueItem(id, 'bags-7'));
-  for (const queueItemId of ['bags-7', 'removed']) {
+  const products = ['bags-7', 'removed', ...Array.from({ length: 8 }, (_, index) => `removed too ${index}`)];
+  for (const queueItemId of products) {
     await database.upsertCanvasWorkflowRun(createRun(id, queueItemId, { queueItemId, workflowSnapshot }));
   }
   await database.whenIdle();
