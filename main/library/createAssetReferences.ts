@@ -70,7 +70,8 @@ export function createAssetReferences(store: LibraryStore) {
       store
         .rows(
           `SELECT id FROM canvas_projects WHERE user_id = ?1 AND canvas_kind = 'personal'
-           AND (instr(nodes_json, ?2) OR instr(repair_source_json, ?2) OR instr(personal_history_json, ?3))`,
+           AND (instr(nodes_json, ?2) OR instr(repair_source_json, ?2)
+             OR instr(personal_history_json, ?2) OR instr(personal_history_json, ?3))`,
           [userId, ...spellInJson(filePath)],
         )
         .map(({ id }) => String(id)),

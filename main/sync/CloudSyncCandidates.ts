@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { mapWithLimit, requireAll } from '../../shared/mapWithLimit.ts';
+import type { CanvasProject } from '../../shared/records/canvas.ts';
 import type { ImageGenerationJob } from '../../shared/records/generation.ts';
 import type { CloudSyncKind, GalleryItem } from '../../shared/records/library.ts';
 import type { CanvasQueueItem } from '../../shared/records/workflow.ts';
@@ -21,6 +22,7 @@ import {
 } from './filePlaceholders.ts';
 import { GalleryPlaces } from './GalleryPlaces.ts';
 import { hashJson } from './hashJson.ts';
+import { hideFolders } from './historyFiles.ts';
 import { describeParts } from './recordParts.ts';
 import type { CloudSyncFile, LocalFiles } from './LocalFiles.ts';
 import { listFileUses, SharedFiles } from './SharedFiles.ts';
@@ -256,7 +258,8 @@ export function canvasCandidate({ project, runs, versions, ...rest }: CloudCanva
   });
   const travellingVersions = versions?.map((version) => {
     const { snapshot } = version;
-    return { ...version, snapshot: { ...snapshot, workflowSettings: withoutFolders(snapshot.workflowSettings) } };
+    const workflowSettings = withoutFolders(snapshot.workflowSettings);
+    return { ...version, snapshot: { ...hideHistory(snapshot), workflowSettings } };
   });
   return {
     kind: 'canvas_project',
@@ -268,10 +271,15 @@ export function canvasCandidate({ project, runs, versions, ...rest }: CloudCanva
     isBusy: hasRunningItem(rest.queue),
     payload: {
       schemaVersion,
-      project: { ...project, workflowSettings: restWorkflow(project.workflowSettings) },
+      project: { ...hideHistory(project), workflowSettings: restWorkflow(project.workflowSettings) },
       ...rest,
       runs: travellingRuns,
       ...(versions && { versions: travellingVersions }),
     },
   };
 }
+
+const hideHistory = ({ personalCanvasHistory: history, ...project }: CanvasProject): CanvasProject => ({
+  ...project,
+  ...(history !== undefined && { personalCanvasHistory: hideFolders(history) }),
+});

@@ -6,6 +6,7 @@ import { isPendingStatus } from '../generation/isPendingStatus.ts';
 import { isFolderSetting } from '../library/workflowActivity.ts';
 import { localIdForCloudItem } from './cloudPayloads.ts';
 import { CLOUD_ASSET_PREFIX, toLocalOnlyPlaceholder } from './filePlaceholders.ts';
+import { listDocuments, numberFiles } from './historyFiles.ts';
 import { payloadShapes } from './receivedShapes.ts';
 import { unpackRuns } from './travellingRuns.ts';
 
@@ -62,21 +63,17 @@ function readMember(value: unknown, name: string): unknown {
   return readDocuments(Object.fromEntries(members.map(([member, content]) => [member, readMember(content, member)])));
 }
 
-/**
- * The history of a retouch project holds documents as texts, which name their files by the list beside them. Without a
- * list that fits they name none that is here.
- */
+/** Documents in a history name their files by the list beside them. Without a list that fits they name none here. */
 function readDocuments(record: Record<string, unknown>): object {
-  const texts = Object.entries(record).flatMap(([name, text]) =>
-    name.endsWith('Json') && typeof text === 'string' ? [[name, writePlainly(text)] as const] : [],
-  );
-  if (texts.length === 0) return record;
-  const named = listFilePaths(...texts.map(([, text]) => text));
+  const documents = listDocuments(record).map(([member, text]) => [member, writePlainly(text)] as const);
+  if (documents.length === 0) return record;
+  const named = listFilePaths(...documents.map(([, text]) => text));
   const { assetPaths } = record;
   const isListed = Array.isArray(assetPaths) && assetPaths.length === named.length;
-  const places = new Map(isListed ? [] : named.map((path) => [path, readText(path, 'Path')]));
-  const documents = texts.map(([name, text]) => [name, replaceFilePaths(text, places)]);
-  return { ...record, ...Object.fromEntries(documents) };
+  if (isListed) return numberFiles({ ...record, ...Object.fromEntries(documents) });
+  const places = new Map(named.map((path) => [path, readText(path, 'Path')]));
+  const texts = documents.map(([member, text]) => [member, replaceFilePaths(text, places)]);
+  return { ...record, ...Object.fromEntries(texts) };
 }
 
 /** JSON can say the same in many ways. Paths are only found, by everybody, in the one in which the app writes it. */

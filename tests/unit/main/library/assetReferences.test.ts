@@ -102,3 +102,16 @@ test('a deleted file leaves every record, and choices stay with their pictures',
   await database.removeAssetReferences('ann', '/b.mp4');
   expect(database.listGalleryItems('ann')).toEqual([]);
 });
+
+test('a retouch project needs the pictures of its steps, whether their documents name them or the lists beside those', async () => {
+  const database = await openMemoryLibrary();
+  const path = 'C:\\works\\cup.png';
+  const steps = [{ beforeJson: JSON.stringify({ imagePath: path }) }, { beforeJson: '{}', assetPaths: [path] }, {}];
+  const ids = steps.map(async (step) => {
+    const personalCanvasHistory = { undoStack: [step] };
+    return (await database.saveCanvasProject('ann', { title: '', nodes: [], personalCanvasHistory })).id;
+  });
+  expect(database.listRetouchProjectsOf('ann', path).toSorted()).toEqual(
+    (await Promise.all(ids)).slice(0, 2).toSorted(),
+  );
+});

@@ -11,6 +11,7 @@ import { AppDatabase } from '../../../../main/library/AppDatabase.ts';
 import { normalizeStoredJob } from '../../../../main/library/normalizeStoredJob.ts';
 import { collectPathFields } from '../../../../main/library/pathReferences.ts';
 import { RecycleBin } from '../../../../main/storage/RecycleBin.ts';
+import { canvasCandidate } from '../../../../main/sync/CloudSyncCandidates.ts';
 import { CloudLibrarySyncService } from '../../../../main/sync/CloudLibrarySyncService.ts';
 import { readReceivedItem } from '../../../../main/sync/readReceivedItem.ts';
 import type { CloudSyncKind } from '../../../../shared/records/library.ts';
@@ -331,7 +332,9 @@ test('what a shop makes itself is the same on its other computer, also after tha
 
   /** All records, with the contents of the files in place of their paths. */
   const describe = async (computer: typeof studio): Promise<unknown> => {
-    const canvases = [workflow, retouched].map((id) => computer.database.getCloudSyncCanvasSnapshot(userId, id));
+    const canvases = [workflow, retouched].map(
+      (id) => canvasCandidate(computer.database.getCloudSyncCanvasSnapshot(userId, id)!).payload,
+    );
     const records = [computer.database.listJobs(userId), computer.database.listGalleryItems(userId), canvases];
     const paths = [...collectPathFields(records)].filter((path) => path.startsWith(computer.folder));
     expect(paths.length).toBeGreaterThan(3);
@@ -340,6 +343,9 @@ test('what a shop makes itself is the same on its other computer, also after tha
     return JSON.parse(text);
   };
   for (const { service } of [studio, laptop]) await service.syncNow();
+  // Folders tell who works there.
+  const { items } = (await stranger.send('GET', '/api/library/sync')).body;
+  expect(JSON.stringify(items)).not.toContain(home);
   const own = await describe(studio);
   expect(await describe(laptop)).toEqual(own);
   await rm(join(laptop.folder, 'cloud-cache'), { recursive: true });
