@@ -54,12 +54,13 @@ export class ItemExecution {
     }
   }
 
-  /** The item waits, although that can't be stored either. */
+  /** The item waits, although that can't be stored either. One that has ended only lacks its place on the disk. */
   async #awaitDisk(): Promise<ItemOutcome> {
     const { id, userId, projectId } = this.#queued;
     const { records } = this.#dependencies;
     const item = records.findItem(userId, projectId, id);
     if (item?.status === 'running') await records.storeItem({ ...item, status: 'pending' }).catch(() => undefined);
+    else if (item) records.emitState(userId, projectId, { queueItem: item });
     return 'disk';
   }
 
@@ -93,7 +94,7 @@ export class ItemExecution {
         await runner.database.transitionCanvasRunSteps(run.id, 'pending');
         throw error;
       }
-      if (isBlockingError(error)) throw error;
+      if (isBlockingError(error) || findObstacle(error) === 'disk') throw error;
       const message = describeFailure(error);
       await this.#settle(item, { ...run, status: 'failed', error: message }, message);
     }
@@ -118,8 +119,11 @@ export class ItemExecution {
 
   async #settle(item: CanvasQueueItem, run: CanvasWorkflowRun, error: string | undefined): Promise<void> {
     const { records } = this.#dependencies;
-    const settledRun = await records.storeRun({ ...run, finishedAt: nowIso() });
-    const queueItem = await records.storeItem({ ...item, status: run.status, error });
+    // Together: an item whose run alone has ended would go through a new one, and be paid again.
+    const [settledRun, queueItem] = await Promise.all([
+      records.storeRun({ ...run, finishedAt: nowIso() }),
+      records.storeItem({ ...item, status: run.status, error }),
+    ]);
     records.emitState(item.userId, item.projectId, { queueItem, run: settledRun });
   }
 

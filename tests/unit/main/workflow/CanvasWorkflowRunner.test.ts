@@ -318,6 +318,27 @@ test('a workflow stops when the library cannot be written', async () => {
   write.mockRestore();
 });
 
+test('a disk that is full when all has been made costs nothing twice', async () => {
+  const { runner, progress, userId, projectId, read, waitFor } = await openWorkflow();
+  standIn.control.job({ next: {} });
+  standIn.control.job({ next: { make: 0, status: 'failed' } });
+  await runner.enqueueFiles(userId, projectId, [photos[0]!]);
+  await runner.start(userId, projectId);
+  await waitFor(areAll('partial'));
+  const store = studio.database.upsertCanvasWorkflowRun.bind(studio.database);
+  let isFull = false;
+  vi.spyOn(studio.database, 'upsertCanvasWorkflowRun').mockImplementation((run) => {
+    if (run.status === 'completed' && !isFull) studio.fillDisk((isFull = true));
+    return store(run);
+  });
+  await runner.retryQueueItem(userId, projectId, read().queue[0]!.id);
+  await vi.waitUntil(() => progress.some(({ state }) => state.blockedReason?.includes('磁盘')));
+  studio.fillDisk(false);
+  await vi.waitUntil(() => !runner.hasActiveWork());
+  expect(read().items).toEqual(['completed']);
+  expect(await studio.readCharge()).toBe(2 * price);
+});
+
 test('results are copied into the folder that was chosen here, and into none that came with the workflow', async () => {
   const chosen = join(studio.folder, 'chosen');
   const { runner, userId, projectId, waitFor } = await openWorkflow({ outputDirectory: chosen });
