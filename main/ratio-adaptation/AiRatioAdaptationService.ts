@@ -106,19 +106,17 @@ export class AiRatioAdaptationService {
     if (estimatedPoints !== quote.estimatedPoints || pricingVersion !== quote.pricingVersion) {
       throw new Error('AI 扩图价格已更新，请重新获取报价后确认。');
     }
-    // One that the disk refused to store has been agreed to already, and is still going to be ordered.
-    const waiting = [...tasks.values()].find(
-      (task) =>
-        task.userId === owner &&
-        task.status === 'creating' &&
-        !this.#runs.has(task.id) &&
-        task.sourceImagePath === sourceImagePath &&
-        isSameModelOption(task.model, model),
+    const task = createOutpaintTask(
+      owner,
+      { sourceImagePath, model, estimatedPoints, pricingVersion },
+      this.#timestamp(),
     );
-    const terms = { sourceImagePath, model, estimatedPoints, pricingVersion };
-    const task = waiting ? Object.assign(waiting, terms) : createOutpaintTask(owner, terms, this.#timestamp());
     tasks.set(task.id, task);
-    await this.#save(task);
+    await this.#save(task).catch((error: unknown) => {
+      this.#dropRun(task.id);
+      tasks.delete(task.id); // The user reads that it failed: it must not be ordered later.
+      throw error;
+    });
     this.#startRun(task);
     return structuredClone(task);
   }

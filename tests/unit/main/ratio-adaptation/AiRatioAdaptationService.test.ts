@@ -195,12 +195,14 @@ test('a stop that the line swallowed is sent again, also after a restart', async
   expect(await next.readCharge()).toBe(0);
 });
 
-test('an extension that the disk refused to store is made once, however often it is confirmed', async () => {
+test('an extension that the disk refused to store is made only when it is confirmed again, and once', async () => {
   const folder = join(studio.folder, 'ai-ratio-adaptation');
   await writeFile(folder, 'in the way');
   await expect(order()).rejects.toThrow();
   await expect(readTask()).rejects.toThrow();
   await rm(folder);
+  await studio.outpaints.resumeForUser(studio.userId);
+  expect(studio.outpaints.hasActiveWork()).toBe(false);
   await order();
   await waitFor('completed');
   await studio.outpaints.resumeForUser(studio.userId);
