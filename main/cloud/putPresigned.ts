@@ -1,4 +1,5 @@
 import { name, record, text } from './answerReaders.ts';
+import { fetchFromStorage } from './fetchFromStorage.ts';
 import type { HttpFetch } from './fetchPatiently.ts';
 
 /** Where a file may be put, and what the backend will call it. */
@@ -14,14 +15,14 @@ export const presignedUpload = record<PresignedUploadReceipt>(
   { uploadToken: text },
 );
 
-/** Puts a file, typed, into the storage. The address itself is the permission, so no token goes along. */
+/** Puts a file, typed, into the storage. */
 export async function putPresigned(
   fetch: HttpFetch,
   { uploadUrl, headers }: PresignedUploadReceipt,
   body: Blob,
   signal?: AbortSignal,
 ): Promise<boolean> {
-  const response = await fetch(uploadUrl, { method: 'PUT', headers, body, signal });
+  const response = await fetchFromStorage(fetch, uploadUrl, { method: 'PUT', headers, body, signal });
   await response.arrayBuffer().catch(() => undefined); // to its end, or the next file would need a new connection
   return response.ok;
 }

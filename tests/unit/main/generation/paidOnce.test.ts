@@ -193,6 +193,12 @@ const troubles: Record<string, (engine: Engine) => Promise<void>> = {
     generate(studio).catch(ignore);
     await death;
   },
+  'a storage that nobody finds while it gets the photo': async ({ generate }) => {
+    const lookUp = (): Promise<never> => Promise.reject(new Error('getaddrinfo EAI_AGAIN files'));
+    studio.meddle((path, send) => (path.startsWith('/files/') ? lookUp() : send()));
+    await generate(studio).catch(ignore);
+    studio.meddle((_path, send) => send());
+  },
   'a death while the cloud works': async ({ calls, generate }) => {
     standIn.control.job({ next: { hold: true } });
     const death = dieAt(studio.client, calls.read, { skip: 1 });
