@@ -9,7 +9,7 @@ import { encodePicture } from './encodePicture.ts';
 import { extendPicture } from './extendPicture.ts';
 import { measureColouring } from './measureColouring.ts';
 import { estimateMeasures } from './estimateMeasures.ts';
-import { findObstacle } from './findObstacle.ts';
+import { findImpossibleWish } from './findImpossibleWish.ts';
 import { frameProduct } from './outlineBySight.ts';
 import { type Size, sizeForArea } from './pictureSize.ts';
 import { randomFrom } from './randomFrom.ts';
@@ -42,8 +42,8 @@ async function photograph(request: ImageRequest): Promise<Sharp> {
   const size = sizeForArea(request.aspectRatio, request.area);
   const random = randomFrom(request.seed);
   const { presetId, headline, colour, wishes } = readBrief(request.prompt, request.presetId);
-  const obstacle = findObstacle(wishes, presetId);
-  if (obstacle) throw new Refusal(`当前模型做不出“${cutText(obstacle, 20)}”这样的效果，本次不会扣费。`);
+  const impossible = findImpossibleWish(wishes, presetId);
+  if (impossible) throw new Refusal(`当前模型做不出“${cutText(impossible, 20)}”这样的效果，本次不会扣费。`);
   const [photo, mood] = source ? [source, ...references] : references;
 
   const cutOut = await prepareProduct(request, Math.max(1400, size.width, size.height));

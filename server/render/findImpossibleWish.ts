@@ -20,7 +20,7 @@ const able =
 const remark = /不(?![锈粘])|没有|避免|别|勿|无(?![线绳])|适合|送|专为|专用/;
 
 /** The part of a user's wishes that can't be drawn, in the user's own words. People are only shown indoors. */
-export function findObstacle(wishes: string, presetId?: string): string | undefined {
+export function findImpossibleWish(wishes: string, presetId?: string): string | undefined {
   const parts = wishes.split(/[，。；、！,;!\s]/).filter((part) => !remark.test(part));
   return parts.find((part) => {
     const added = addition.exec(part)?.[1];

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { findObstacle } from '../../../../server/render/findObstacle.ts';
+import { findImpossibleWish } from '../../../../server/render/findImpossibleWish.ts';
 import { imagePromptPreferenceChips } from '../../../../renderer/workspaces/prompt-assistant/promptPreferences.ts';
 
 test.each([
@@ -13,7 +13,7 @@ test.each([
   '卡通风格',
   '俯视角度',
 ])('can not draw: %s', (wish) => {
-  expect(findObstacle(`柔和侧光，${wish}，高级感`)).toBe(wish);
+  expect(findImpossibleWish(`柔和侧光，${wish}，高级感`)).toBe(wish);
 });
 
 test.each([
@@ -31,10 +31,10 @@ test.each([
   '以产品为视觉中心，柔和侧光，突出磨砂金属材质，留出左侧文案空间',
   imagePromptPreferenceChips.join('、'),
 ])('finds nothing that it could not draw in: %s', (wishes) => {
-  expect(findObstacle(wishes)).toBeUndefined();
+  expect(findImpossibleWish(wishes)).toBeUndefined();
 });
 
 test('shows people indoors only', () => {
-  expect(findObstacle('放在花园里', 'scene')).toBeUndefined();
-  expect(findObstacle('放在花园里', 'person-usage')).toBe('放在花园里');
+  expect(findImpossibleWish('放在花园里', 'scene')).toBeUndefined();
+  expect(findImpossibleWish('放在花园里', 'person-usage')).toBe('放在花园里');
 });
