@@ -17,7 +17,6 @@ import type {
 } from './managedJobRecords.ts';
 import { name, readAnswer, record } from './answerReaders.ts';
 import { type ManagedTransport, parseManagedJsonResponse, unreadableMessage } from './createManagedTransport.ts';
-import { ManagedNetworkError } from './managedRequestErrors.ts';
 import { prepareCloudImage } from './prepareCloudImage.ts';
 import { presignedUpload, putPresigned } from './putPresigned.ts';
 import { readManagedImageJob, readManagedVideoJob } from './readManagedJob.ts';
@@ -159,7 +158,7 @@ export function createGenerationJobEndpoints(
     });
     const receipt = readAnswer(announcement, presignedUpload, unreadableMessage);
     if (!(await putPresigned(session.fetchImpl, receipt, createBlob(bytes, mimeType), signal))) {
-      throw new ManagedNetworkError('生成输入上传到 COS 失败，请检查网络后重试。');
+      throw new Error('生成输入上传到 COS 失败，请检查网络后重试。');
     }
     transport.assertManagedSessionUnchanged(captured);
     const endpoint = `/api/generation/input-assets/${encodeURIComponent(receipt.assetId)}/complete`;

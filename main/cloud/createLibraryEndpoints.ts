@@ -17,7 +17,6 @@ import type {
   CloudResultAssetReference,
   DownloadedCloudAsset,
 } from './cloudLibraryRecords.ts';
-import { fetchFromStorage } from './fetchFromStorage.ts';
 import { presignedUpload, putPresigned } from './putPresigned.ts';
 import { readResponseBytesWithLimit } from './readResponseBytesWithLimit.ts';
 
@@ -119,7 +118,7 @@ export function createLibraryEndpoints(session: BackendSession) {
     const { url, sizeBytes, sha256, mimeType, originalName } = receipt;
     const size = Number(sizeBytes);
     if (!Number.isInteger(size) || size < 1 || size > maximumAssetBytes) throw new Error('云端文件大小无效。');
-    const response = await fetchFromStorage(session.fetchImpl, url, { method: 'GET' });
+    const response = await session.fetchImpl(url, { method: 'GET' });
     if (!response.ok) throw new Error('云端文件下载失败，请稍后重试。');
     const createDamageError = (): Error => new Error('云端文件完整性校验失败。');
     const bytes = await readResponseBytesWithLimit(response, size, undefined, createDamageError);

@@ -4,6 +4,8 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream as NodeReadableStream } from 'node:stream/web';
 import { PlainAgent, SystemAgent } from '../../platform/index.ts';
+import { getErrorMessage } from '../../shared/node/getErrorMessage.ts';
+import { ObstacleError } from '../../shared/obstacles.ts';
 
 export interface HttpRequestInit extends RequestInit {
   /** For how long nothing may move before the connection counts as dead, in milliseconds. */
@@ -49,7 +51,8 @@ export function createPatientFetch(usualSilenceLimitMs: number, httpsAgent = new
     if (method !== 'GET') sent.set('content-length', String(content.size));
 
     return new Promise((resolve, reject) => {
-      const fail = (error: unknown): void => reject(signal?.aborted ? signal.reason : error);
+      const fail = (cause: unknown): void =>
+        reject(signal?.aborted ? signal.reason : new ObstacleError('line', getErrorMessage(cause), { cause }));
       const timeout = Math.min(connectLimit, silenceLimitMs);
       const options = { method, headers: Object.fromEntries(sent), signal: signal ?? undefined, timeout };
       const outgoing = url.startsWith('https:')

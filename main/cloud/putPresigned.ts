@@ -1,5 +1,4 @@
 import { name, record, text } from './answerReaders.ts';
-import { fetchFromStorage } from './fetchFromStorage.ts';
 import type { HttpFetch } from './fetchPatiently.ts';
 
 /** Where a file may be put, and what the backend will call it. */
@@ -15,14 +14,14 @@ export const presignedUpload = record<PresignedUploadReceipt>(
   { uploadToken: text },
 );
 
-/** Puts a file, typed, into the storage. */
+/** Puts a file, typed, into the storage. The address itself is the permission, so no token goes along. */
 export async function putPresigned(
   fetch: HttpFetch,
   { uploadUrl, headers }: PresignedUploadReceipt,
   body: Blob,
   signal?: AbortSignal,
 ): Promise<boolean> {
-  const response = await fetchFromStorage(fetch, uploadUrl, { method: 'PUT', headers, body, signal });
+  const response = await fetch(uploadUrl, { method: 'PUT', headers, body, signal });
   await response.arrayBuffer().catch(() => undefined); // to its end, or the next file would need a new connection
   return response.ok;
 }

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { BackendClient } from '../../../../main/cloud/BackendClient.ts';
+import { fetchPatiently } from '../../../../main/cloud/fetchPatiently.ts';
 import type {
   GenerationJob,
   ProductShotRequest,
@@ -193,9 +194,9 @@ const troubles: Record<string, (engine: Engine) => Promise<void>> = {
     generate(studio).catch(ignore);
     await death;
   },
-  'a storage that nobody finds while it gets the photo': async ({ generate }) => {
-    const lookUp = (): Promise<never> => Promise.reject(new Error('getaddrinfo EAI_AGAIN files'));
-    studio.meddle((path, send) => (path.startsWith('/files/') ? lookUp() : send()));
+  'a storage that answers in another protocol': async ({ generate }) => {
+    const storage = standIn.url.replace('http:', 'https:');
+    studio.meddle((path, send) => (path.startsWith('/files/') ? fetchPatiently(storage) : send()));
     await generate(studio).catch(ignore);
     studio.meddle((_path, send) => send());
   },
