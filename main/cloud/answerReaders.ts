@@ -13,6 +13,26 @@ export const anything: Reader<unknown> = (value) => value ?? {};
 export const number: Reader<number> = (value) => (Number.isFinite(value) ? (value as number) : undefined);
 export const flag: Reader<boolean> = (value) => (typeof value === 'boolean' ? value : undefined);
 
+/** For what is shown or compared, whatever it is: the page fails to draw an object. */
+export const plain: Reader<unknown> = (value) => (typeof value === 'object' ? undefined : value);
+
+/** A record of such members, under any names. */
+export const plainMembers: Reader<object> = (value) => {
+  if (!isPlainObject(value)) return undefined;
+  return Object.fromEntries(
+    Object.entries(value).filter(([, member]) => member === null || plain(member) !== undefined),
+  );
+};
+
+export type Words<Text extends string> = Text extends `${infer First} ${infer Rest}` ? First | Words<Rest> : Text;
+
+/** The same reader for several members. */
+export const each = <Names extends string>(
+  reader: Reader<unknown>,
+  names: Names,
+): Record<Words<Names>, Reader<unknown>> =>
+  Object.fromEntries(names.split(' ').map((member) => [member, reader])) as Record<Words<Names>, Reader<unknown>>;
+
 /** For what the app keeps in another form than the backend. */
 export const mapped =
   <Sent, Value>(reader: Reader<Sent>, map: (sent: Sent) => Value): Reader<Value> =>

@@ -11,7 +11,20 @@ import type {
   ManagedVideoQuote,
   VideoQuoteRequest,
 } from '../../shared/records/models.ts';
-import { listOf, name, number, oneOf, or, readAnswer, type Reader, record, text } from './answerReaders.ts';
+import {
+  each,
+  listOf,
+  name,
+  number,
+  oneOf,
+  or,
+  plain,
+  plainMembers,
+  readAnswer,
+  type Reader,
+  record,
+  text,
+} from './answerReaders.ts';
 import type { BackendSession } from './session/BackendSession.ts';
 import { normalizeManagedVideoModel } from './normalizeManagedVideoModel.ts';
 
@@ -29,18 +42,23 @@ const texts = listOf(text);
 const modes = { aspectRatios: texts, capabilities: texts, nativeCapabilities: texts };
 const qualities = listOf(oneOf<ImageQuality>(['standard', 'high', 'ultra']));
 const imageModel = record<SentImageModel>(
-  { modelId: name, qualities: or(qualities, []), pointsByQuality: or(record({}), {}), outputFormats: or(texts, []) },
-  modes,
+  { modelId: name, qualities: or(qualities, []), pointsByQuality: or(plainMembers, {}), outputFormats: or(texts, []) },
+  {
+    ...each(plain, 'providerId displayName defaultQuality defaultCapability defaultAspectRatio pricingVersion'),
+    ...modes,
+  },
 );
 const domesticImageModels = listOf(
   record<DomesticImageModelDefinition>(
     { provider: name },
     {
+      ...each(plain, 'id name apiModelId description disabledReason seriesGenerationStrategy pricingVersion'),
+      ...each(plainMembers, 'defaultParams limits verification pointsBySize'),
       ...modes,
       recommendedScenes: texts,
       tags: texts,
       generatedFormats: texts,
-      sizePresets: listOf(record<ImageSizePreset>({ id: name, label: text })),
+      sizePresets: listOf(record<ImageSizePreset>({ id: name, label: text }, { upstreamValue: plain })),
     },
   ),
 );

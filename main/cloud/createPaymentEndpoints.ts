@@ -7,7 +7,7 @@ import type {
   PaymentOrderCheckoutResult,
   PaymentPlan,
 } from '../../shared/records/wallet.ts';
-import { listOf, name, number, readAnswer, record, text } from './answerReaders.ts';
+import { each, listOf, name, number, plain, readAnswer, record, text } from './answerReaders.ts';
 import type { BackendSession } from './session/BackendSession.ts';
 import { parsePaymentOrderCheckoutResult } from './parsePaymentOrderCheckoutResult.ts';
 import { walletSummary } from './walletAnswers.ts';
@@ -15,12 +15,19 @@ import { walletSummary } from './walletAnswers.ts';
 const config = record<PaymentConfig>({
   items: listOf(record<PaymentMethod>({ channel: text }, { mode: text })),
   plans: listOf(
-    record<PaymentPlan>({ id: name, name: text, amountCents: number, points: number }, { validityDays: number }),
+    record<PaymentPlan>(
+      { id: name, name: text, amountCents: number, points: number },
+      { validityDays: number, type: plain },
+    ),
   ),
 });
 const order = record<PaymentOrder>(
   { id: name, status: text },
-  { orderNo: text, channel: text, productName: text, amountCents: number, points: number, createdAt: text },
+  {
+    ...each(plain, 'providerStatus planId expiresAt paidAt'),
+    ...each(text, 'orderNo channel productName createdAt'),
+    ...each(number, 'amountCents points'),
+  },
 );
 const confirmation = record<MockPaymentConfirmation>({ order, wallet: walletSummary });
 

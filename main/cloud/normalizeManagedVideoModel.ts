@@ -1,4 +1,5 @@
 import { clamp } from '../../shared/clamp.ts';
+import { plain } from './answerReaders.ts';
 import type { ManagedVideoModel, VideoResolution, VideoSettlementMode } from '../../shared/records/models.ts';
 
 const providers = ['aliyun', 'volcano', 'tencent', 'tovira-cloud'] as const;
@@ -31,14 +32,14 @@ export function normalizeManagedVideoModel(entry: unknown): ManagedVideoModel | 
 
   return {
     providerId,
-    modelId: sent.modelId as string,
-    displayName: sent.displayName as string,
+    modelId: plain(sent.modelId) as string,
+    displayName: plain(sent.displayName) as string,
     serverManaged: true,
     enabled: sent.enabled === true && isComplete,
     disabledReason:
       sent.enabled === true && !isComplete
         ? '服务端视频模型规格不完整，当前模型暂未开放。'
-        : (sent.disabledReason as string | undefined),
+        : (plain(sent.disabledReason) as string | undefined),
     sourceMode: 'first_frame',
     aspectRatioMode: findKnown(['source', 'selectable'] as const, sent.aspectRatioMode) ?? 'selectable',
     audioMode,

@@ -6,7 +6,18 @@ import type {
   WalletTransaction,
   WalletTransactionPage,
 } from '../../shared/records/wallet.ts';
-import { listOf, mapped, number, oneOf, type Reader, record, text } from './answerReaders.ts';
+import {
+  each,
+  listOf,
+  mapped,
+  number,
+  oneOf,
+  plain,
+  plainMembers,
+  type Reader,
+  record,
+  text,
+} from './answerReaders.ts';
 
 /** The server's wallet; the fields that may be missing are those with a question mark. */
 export interface BackendWallet {
@@ -39,6 +50,7 @@ export const walletSummary = mapped(
   record<BackendWallet>(
     { balancePoints: number },
     {
+      ...each(plain, 'userId updatedAt'),
       availablePoints: number,
       reservedPoints: number,
       refundPendingPoints: number,
@@ -62,13 +74,16 @@ export const walletAnswer = record<{ wallet: WalletSummary }>({ wallet: walletSu
 
 const ledgerEntry = record<BackendTransaction>(
   { amountPoints: number, createdAt: text },
-  { type: text, providerId: text, modelId: text, jobId: text, note: text },
+  {
+    ...each(plain, 'id userId balanceAfterPoints'),
+    ...each(text, 'type providerId modelId jobId note'),
+  },
 );
 const items = listOf(mapped(ledgerEntry, mapTransaction));
 export const transactionList = record<{ items: WalletTransaction[] }>({ items });
 export const transactionPage = record<WalletTransactionPage>(
   { items },
-  { page: number, total: number, totalPages: number },
+  { ...each(plain, 'pageSize timezone'), filters: plainMembers, page: number, total: number, totalPages: number },
 );
 export const dailyTransactions = record<DailyUsageTransactions>({ items });
 
@@ -81,15 +96,16 @@ const counts: Record<keyof UsageStats, Reader<number>> = {
   videoTaskCount: number,
   taskCount: number,
 };
-export const usageAnalytics = record<UsageAnalytics>({
-  range: record<UsageAnalytics['range']>({ startDate: text, endDate: text }),
+const analytics = {
+  range: record<UsageAnalytics['range']>({ startDate: text, endDate: text }, each(plain, 'days startAt endAt')),
   summary: record<UsageAnalytics['summary']>({ ...counts, activeDays: number }),
   days: listOf(record<UsageAnalytics['days'][number]>({ ...counts, date: text })),
   mediaBreakdown: listOf(
     record<UsageAnalytics['mediaBreakdown'][number]>({ ...counts, mediaType: oneOf(['image', 'video', 'other']) }),
   ),
   modelBreakdown: listOf(record<UsageAnalytics['modelBreakdown'][number]>(counts, { providerId: text, modelId: text })),
-});
+};
+export const usageAnalytics = record<UsageAnalytics>(analytics, each(plain, 'timezone source'));
 
 export function mapWallet(wallet: BackendWallet): WalletSummary {
   const reservedPoints = wallet.reservedPoints ?? 0;

@@ -34,14 +34,22 @@ import type {
   WorkflowSnapshot,
 } from '../../shared/records/workflow.ts';
 import { isPlainObject } from '../../shared/isPlainObject.ts';
-import { flag, listOf, number as anyNumber, or, type Reader, record, text } from '../cloud/answerReaders.ts';
+import {
+  each,
+  flag,
+  listOf,
+  number as anyNumber,
+  or,
+  type Reader,
+  record,
+  text,
+  type Words,
+} from '../cloud/answerReaders.ts';
 import type { CloudCanvasSnapshot } from '../library/createCloudCanvasSnapshots.ts';
 import { isCanvasProjectVersionReason } from '../library/createCanvasVersions.ts';
 
 // What the page and the runner rely on in records from the cloud. A new member of a record doesn't compile before it
 // stands here; those that only a later version knows pass as they are. Nothing is added that would count as a change.
-
-type Words<Text extends string> = Text extends `${infer First} ${infer Rest}` ? First | Words<Rest> : Text;
 
 /** Without one of the needed members there is no record; any other that doesn't fit is left out. */
 const shape =
@@ -58,10 +66,6 @@ const shape =
     const isKept = ([member, content]: [string, unknown]): boolean => content !== null || !(member in members);
     return (value) => read(isPlainObject(value) ? Object.fromEntries(Object.entries(value).filter(isKept)) : value);
   };
-
-/** The same for several members. */
-const each = <Names extends string>(reader: Reader<unknown>, names: Names): Record<Words<Names>, Reader<unknown>> =>
-  Object.fromEntries(names.split(' ').map((member) => [member, reader])) as Record<Words<Names>, Reader<unknown>>;
 
 /** Every choice is named, or nothing compiles. */
 const choice =

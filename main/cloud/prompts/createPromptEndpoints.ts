@@ -11,7 +11,7 @@ import type {
   PromptServiceConfig,
   PromptServiceModel,
 } from '../../../shared/records/prompt.ts';
-import { flag, listOf, name, readAnswer, record } from '../answerReaders.ts';
+import { each, flag, listOf, name, plain, readAnswer, record } from '../answerReaders.ts';
 import { PromptResponseIntegrityError } from '../backendErrors.ts';
 import { isOrderRefusal } from '../managedRequestErrors.ts';
 import type { BackendSession, CapturedSession } from '../session/BackendSession.ts';
@@ -64,8 +64,17 @@ export function createPromptEndpoints(
   const handOuts = new Map<string, number>();
 
   async function getPromptServiceConfig(): Promise<PromptServiceConfig> {
-    const models = listOf(record<PromptServiceModel>({ modelId: name }));
-    const config = record<PromptServiceConfig>({ available: flag }, { models });
+    const common = 'providerId costPoints pricingVersion';
+    const models = listOf(
+      record<PromptServiceModel>(
+        { modelId: name },
+        each(plain, `displayName textOnlyCostPoints imageInputCostPoints ${common}`),
+      ),
+    );
+    const config = record<PromptServiceConfig>(
+      { available: flag },
+      { ...each(plain, `defaultProviderId defaultModelId modelId ${common}`), models },
+    );
     return readAnswer(await session.request('/api/prompt/config'), config);
   }
 

@@ -63,3 +63,38 @@ function damageLists(value: unknown): unknown {
   if (typeof value !== 'object' || value === null) return value;
   return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, damageLists(member)]));
 }
+
+/** The page would fail to draw one. */
+test.each(Object.entries(readings))('%s: no object stands where a text or a number belongs', async (_name, read) => {
+  const names = new Set<string>();
+  line.meddle(async (_path, send) =>
+    Response.json(replaceValues(await (await send()).json(), (name) => !names.add(name))),
+  );
+  const whole = listPlaces(await read());
+  const odd: string[] = [];
+  for (const name of names) {
+    line.meddle(async (_path, send) =>
+      Response.json(replaceValues(await (await send()).json(), (other) => other === name)),
+    );
+    const places = listPlaces(await read().catch(() => null));
+    for (const [place, isObject] of places) if (isObject && whole.get(place) === false) odd.push(place);
+  }
+  expect(odd).toEqual([]);
+});
+
+/** Whether there is an object, by the names that lead there. */
+function listPlaces(value: unknown, place = ''): Map<string, boolean> {
+  if (typeof value !== 'object' || value === null) return new Map([[place, false]]);
+  const inside = Object.entries(value).flatMap(([name, member]) => [
+    ...listPlaces(member, `${place}.${Array.isArray(value) ? '' : name}`),
+  ]);
+  return new Map([[place, true], ...inside]);
+}
+
+function replaceValues(value: unknown, isReplaced: (name: string) => boolean, name = ''): unknown {
+  if (Array.isArray(value)) return value.map((entry) => replaceValues(entry, isReplaced, name));
+  if (typeof value === 'boolean') return value;
+  if (typeof value !== 'object' || value === null) return isReplaced(name) ? {} : value;
+  const members = Object.entries(value);
+  return Object.fromEntries(members.map(([member, content]) => [member, replaceValues(content, isReplaced, member)]));
+}
