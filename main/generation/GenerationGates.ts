@@ -48,7 +48,7 @@ export class GenerationGates {
       }
       assertWanted();
       return this.#dependencies.productShotService
-        .generate(request, onProgress, userId, onRemoteJobId)
+        .generate(request, onProgress, userId, onRemoteJobId, assertWanted)
         .catch((error: unknown) => fail(providerId, error));
     });
   }

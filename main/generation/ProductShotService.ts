@@ -26,12 +26,13 @@ export class ProductShotService extends PaidJobs<ImageGenerationJob, GenerationP
     super(join(userDataPath, 'generated-images'), database, backendClient, clock);
   }
 
-  /** Nothing may wait until the order is stored: the next click must find it. */
+  /** Nothing may wait until the order is stored: the next click must find it. `assertWanted` is asked after any wait. */
   async generate(
     sentRequest: ProductShotRequest,
     onProgress: (progress: GenerationProgress) => void,
     userId: string,
     onManagedJobCreated: JobListeners<GenerationProgress>['onManagedJobCreated'] = ignore,
+    assertWanted: () => void = ignore,
   ): Promise<ImageGenerationJob> {
     const request = normalizeRequest(sentRequest);
     if (request.providerId !== 'tovira-cloud' && !isServerManagedRequest(request)) {
@@ -51,6 +52,7 @@ export class ProductShotService extends PaidJobs<ImageGenerationJob, GenerationP
     if (key === id) return this.follow(equal, listeners); // it wants no more than that job
     // The order of another wish: its reports are not for this one, nor is its failure.
     await this.follow(equal, deaf).catch(ignore);
+    assertWanted();
     const other = this.read(equal.id, userId) ?? equal;
     // While that one stays open, this wish gets a job at once: it must not be lost with its caller.
     return isPendingStatus(other.status) ? order(this.#findOwnJob(request, userId)) : other;

@@ -423,6 +423,22 @@ test('the failure of an equal wish is not that of the next', async () => {
   expect(await studio.readCharge()).toBe(engines.images!.price);
 });
 
+test('a wish that is called off while it waits for an equal one is not ordered any more', async () => {
+  standIn.control.job({ next: { hold: true } });
+  const first = wish('first').catch(ignore);
+  await waitForRemoteJob(studio);
+  const assertWanted = vi.fn<() => void>();
+  const request = { ...imageRequest(studio), idempotencyKey: 'second' };
+  const second = studio.gates.executeProductShotRequest(request, studio.userId, ignore, ignore, assertWanted);
+  assertWanted.mockImplementation(() => {
+    throw new Error('called off');
+  });
+  studio.meddle(() => Promise.reject(new Error('socket hang up')));
+  await first;
+  await expect(second).rejects.toThrow();
+  expect(await readOnlyJob(studio)).toMatchObject({ request: { idempotencyKey: 'first' } });
+});
+
 test('while the backend denies a job, an equal wish is made all the same, and the first one later', async () => {
   standIn.control.job({ next: { hold: true } });
   const read = { method: 'GET', path: `${engines.images!.createPath}/*` };
