@@ -112,9 +112,14 @@ export class AiRatioAdaptationService {
       this.#timestamp(),
     );
     tasks.set(task.id, task);
+    return this.#begin(task, () => tasks.delete(task.id));
+  }
+
+  /** Whoever reads that the disk has refused it must not find it ordered later. */
+  async #begin(task: OutpaintTask, takeBack: () => void): Promise<AiRatioAdaptationTask> {
     await this.#save(task).catch((error: unknown) => {
       this.#dropRun(task.id);
-      tasks.delete(task.id); // The user reads that it failed: it must not be ordered later.
+      takeBack();
       throw error;
     });
     this.#startRun(task);
@@ -150,14 +155,13 @@ export class AiRatioAdaptationService {
   async retry(userId: string, taskId: string): Promise<AiRatioAdaptationTask> {
     const task = await this.#requireTask(userId, taskId);
     if (task.status !== 'failed' || !task.recoverable) throw new Error('该 AI 扩图任务当前不能重试。');
+    const former = { ...task };
     task.status = task.remoteJobId ? 'running' : 'creating';
     delete task.warning;
     delete task.errorMessage;
     delete task.isRefused;
     delete task.isStopOpen;
-    await this.#save(task);
-    this.#startRun(task);
-    return structuredClone(task);
+    return this.#begin(task, () => Object.assign(task, former));
   }
 
   async cancel(userId: string, taskId: string): Promise<AiRatioAdaptationTask> {

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -125,6 +125,22 @@ test('what was refused waits for the user', async () => {
   expect(countOrders()).toBe(1);
   await studio.outpaints.retry(studio.userId, (await readTask()).id);
   await waitFor('completed');
+});
+
+test('a retry that the disk refuses is not made up for later', async () => {
+  standIn.control.rule({ match: { method: 'POST', path: '/api/generation/image-jobs' }, action: { status: 422 } });
+  const { id } = await order();
+  const refused = await waitFor('failed');
+  await vi.waitUntil(() => !studio.outpaints.hasActiveWork());
+  const folder = join(studio.folder, 'ai-ratio-adaptation');
+  await rename(folder, `${folder}-aside`);
+  await writeFile(folder, 'in the way');
+  await expect(studio.outpaints.retry(studio.userId, id)).rejects.toThrow();
+  await rm(folder);
+  await rename(`${folder}-aside`, folder);
+  await studio.outpaints.resumeForUser(studio.userId);
+  expect(studio.outpaints.hasActiveWork()).toBe(false);
+  expect(await readTask()).toEqual(refused);
 });
 
 test('a stop while the order is on its way reaches the cloud', async () => {
