@@ -24,7 +24,6 @@ const mostParallelNodes = 5;
 /** Takes one picture through a workflow's frozen graph, from wherever an earlier attempt has left it. */
 export class GraphExecution {
   readonly #context: RunContext;
-  readonly #errors: string[] = [];
 
   constructor(context: RunContext) {
     this.#context = context;
@@ -69,8 +68,12 @@ export class GraphExecution {
       if (stopped) throw stopped.reason;
     }
     await this.#archive();
-    const count = (isWanted: (id: string) => boolean): number => executable.filter(({ id }) => isWanted(id)).length;
-    return { completed: count(isCompleted), failed: count(isFailed), errors: this.#errors };
+    const failed = executable.filter(({ id }) => isFailed(id));
+    return {
+      completed: executable.filter(({ id }) => isCompleted(id)).length,
+      failed: failed.length,
+      errors: failed.flatMap(({ id }) => steps.get(id)?.error ?? []), // also from before a pause
+    };
   }
 
   async #execute(node: WorkflowNode): Promise<void> {
@@ -108,7 +111,6 @@ export class GraphExecution {
       updatedAt: now,
     };
     steps.set(node.id, await dependencies.database.upsertCanvasRunStep(step));
-    this.#errors.push(error);
   }
 
   /** Copies what has been made into the folder that the workflow names. */
