@@ -11,6 +11,7 @@ interface Told {
   /** The pictures that the last stop was about. */
   stoppedIds: string[];
   stopNews?: string;
+  endNews?: string;
 }
 
 /** Says when the workflow stops until the user does something about it, when it goes on, and when it begins by itself. */
@@ -34,7 +35,12 @@ export function tellRunnerNews({ store, bridge, showCanvasMessage }: CanvasConte
     const stopNews = isOvercome
       ? `还有图片停着，可在“生产看板”中重试。${describeWaiting()}`
       : `工作流已停下：${reason}${describeWaiting()}`;
-    told = { status, stops, stoppedIds, stopNews };
+    const failures = queueItems.filter((item) => item.status === 'failed' || item.status === 'partial').length;
+    const endNews =
+      failures > 0
+        ? `工作流正在等待新图片。有 ${failures} 张图片未全部完成，可在“生产看板”中重试。`
+        : '本次图片已全部处理，工作流正在等待新图片。';
+    told = { status, stops, stoppedIds, stopNews, endNews };
     const isHeldUp = status === 'blocked' && before.status !== 'blocked' && blocked.length === 0;
     if (hasStopped || isHeldUp) {
       showCanvasMessage(stopNews);
@@ -43,13 +49,10 @@ export function tellRunnerNews({ store, bridge, showCanvasMessage }: CanvasConte
       if (statusMessage === before.stopNews && stopNews !== statusMessage) showCanvasMessage(stopNews);
     } else if ((before.stops.length > 0 || before.status === 'blocked') && status === 'running') {
       showCanvasMessage('工作流已继续运行。');
-    } else if (before.status === 'running' && status === 'waiting') {
-      const failures = queueItems.filter((item) => item.status === 'failed' || item.status === 'partial').length;
-      showCanvasMessage(
-        failures > 0
-          ? `工作流正在等待新图片。有 ${failures} 张图片未全部完成，可在“生产看板”中重试。`
-          : '本次图片已全部处理，工作流正在等待新图片。',
-      );
+    } else if (status === 'waiting') {
+      // Of pictures that end together, the last report comes after the end.
+      const isOutdated = statusMessage === before.endNews && endNews !== statusMessage;
+      if (before.status === 'running' || isOutdated) showCanvasMessage(endNews);
     }
   }
 

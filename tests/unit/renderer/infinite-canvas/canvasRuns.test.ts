@@ -16,6 +16,7 @@ import { deriveNodeOrders } from '../../../../renderer/infinite-canvas/runs/node
 import { showProduct } from '../../../../renderer/infinite-canvas/runs/runSelection.ts';
 import type {
   CanvasQueueItem,
+  CanvasRunnerState,
   CanvasRunStep,
   WorkflowEdge,
   WorkflowNode,
@@ -401,6 +402,18 @@ test('looking at a product brings no older pictures back, unless a former run is
   canvas.store.set(showProduct(id, former!.id));
   await vi.waitUntil(() => findNode('scene').source === 'run');
   expect(findNode('scene').resultPaths).not.toEqual([own]);
+});
+
+test('of pictures that end together each is counted, although their reports come one after another', () => {
+  const report = (status: CanvasRunnerState['status'], ...results: CanvasQueueItem['status'][]): void =>
+    canvas.store.set({
+      runnerState: { status } as CanvasRunnerState,
+      queueItems: results.map((result, index) => ({ id: String(index), status: result }) as CanvasQueueItem),
+    });
+  report('running', 'running', 'running');
+  report('waiting', 'completed', 'running');
+  report('waiting', 'completed', 'partial');
+  expect(readMessage()).toContain('有 1 张图片未全部完成');
 });
 
 test('the board says of what stands behind a failure that it is blocked, until a retry gets there', async () => {
