@@ -43,6 +43,7 @@ export function createPaymentWatch(core: PageCore) {
 
   /** The checkout lets go of an order: one that is open can still be paid, and one that is paid has changed the balance. */
   function takeOrder(order: PaymentOrder): void {
+    if (!store.get().session) return; // a sign-out closes the checkout, too
     if (isOpenPaymentStatus(order.status)) openOrders.set(order.id, order);
     else openOrders.delete(order.id);
     if (order.status === 'paid') status.loadWallet().catch(() => undefined);

@@ -39,6 +39,13 @@ test('credits that are paid for after the checkout was left arrive, and are told
 test.each<[string, (setting: Awaited<ReturnType<typeof leaveOrder>>) => Promise<unknown>]>([
   ['has expired', () => vi.advanceTimersByTimeAsync(17 * minute)],
   ['belongs to another user', async ({ page }) => page.session.resetUserState()],
+  [
+    'was left by a sign-out',
+    async ({ page, order }) => {
+      page.session.resetUserState();
+      page.payments.takeOrder(order);
+    },
+  ],
   ['was paid in the checkout', async ({ page, order }) => page.payments.takeOrder({ ...order, status: 'paid' })],
 ])('an order is not followed any more once it %s', async (_name, end) => {
   const setting = await leaveOrder();
