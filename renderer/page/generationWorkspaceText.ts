@@ -46,10 +46,11 @@ export function stripWorkspacePreviews(snapshot: GenerationWorkspaceSnapshot): G
 const listOf = <Item>(value: readonly Item[] | undefined): Item[] => (Array.isArray(value) ? [...value] : []);
 
 function settleItem<Item extends ImageQueueItem | VideoQueueItem>(item: Item): Item {
-  const { status, completedAt, errorMessage, resultCount } = item;
+  const { status, completedAt, errorMessage, resultCount, jobId } = item;
   if (status === 'running') return { ...item, status: 'failed', errorMessage: interruptedMessage };
-  if (status !== 'draft' || !(completedAt || errorMessage)) return item;
-  // It had ended, and was only open for adjusting: as a draft it would be ordered again with the others.
+  if (status !== 'draft') return item;
+  // What was only open for adjusting is what it was before: an order under way, or one that had ended.
+  if (!completedAt && !errorMessage) return jobId ? { ...item, status: 'queued' } : item;
   return { ...item, status: errorMessage ? 'failed' : resultCount ? 'completed' : 'canceled' };
 }
 

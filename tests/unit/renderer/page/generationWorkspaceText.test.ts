@@ -14,6 +14,7 @@ test.for([
     'completed',
   ],
   ['a failed one', { status: 'draft', completedAt: '2026', resultCount: 0, errorMessage: '超时' }, 'failed'],
+  ['one that the cloud was making', { status: 'draft', jobId: 'a' }, 'queued'],
   ['a running one', { status: 'running' }, 'failed'],
 ])('%s comes back so that nothing is ordered twice', ([, item, status]) => {
   const queue = [{ ...(item as object), snapshot: { sourceImage: null, referenceImages: [] } }];
