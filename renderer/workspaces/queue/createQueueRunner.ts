@@ -128,7 +128,9 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
   async function prepareOrder(item: Item, idempotencyKey: string): Promise<Job['request']> {
     if (item.jobId) await loadHistory();
     const job = findItemJob(store.get().historyJobs, item) as Job | undefined;
-    return job?.request ?? ({ ...(await work.prepareRequest(item)), idempotencyKey } as Job['request']);
+    // The first versions stored no key: then the job's id stands for it.
+    if (job) return { ...job.request, idempotencyKey: job.request.idempotencyKey ?? job.id };
+    return { ...(await work.prepareRequest(item)), idempotencyKey } as Job['request'];
   }
 
   async function runItem(item: Item, key: string): Promise<void> {

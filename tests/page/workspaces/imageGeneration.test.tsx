@@ -213,6 +213,15 @@ test('an order that was cut off goes on as it was placed', async () => {
   generations[0]!.finish();
 });
 
+test('an order that was stored without its key goes on under the name of its job', async () => {
+  const { page, generations, jobs } = await openCutOff();
+  delete jobs[0]!.request.idempotencyKey;
+  page.store.set({ historyJobs: [...jobs], obstacle: null });
+  await vi.waitUntil(() => generations.length === 1);
+  expect(generations[0]!.request.idempotencyKey).toBe(jobs[0]!.id);
+  generations[0]!.finish();
+});
+
 test('pictures that come while their entry waits are pictures like all others', async () => {
   const exportImages = vi.fn<LensmoraApi['exportImages']>(() => new Promise(() => {}));
   const { page, jobs } = await openCutOff({ exportImages });
