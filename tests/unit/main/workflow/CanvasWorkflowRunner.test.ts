@@ -325,6 +325,7 @@ test('a disk that is full when all has been made costs nothing twice', async () 
   await runner.enqueueFiles(userId, projectId, [photos[0]!]);
   await runner.start(userId, projectId);
   await waitFor(areAll('partial'));
+  await vi.waitUntil(() => !runner.hasActiveWork()); // what is at work still can't be retried
   const store = studio.database.upsertCanvasWorkflowRun.bind(studio.database);
   let isFull = false;
   vi.spyOn(studio.database, 'upsertCanvasWorkflowRun').mockImplementation((run) => {
