@@ -173,6 +173,8 @@ export interface Activity {
   isRefreshing: boolean;
   editedImageItem: EditedItem | null;
   editedVideoItem: EditedItem | null;
+  /** The waiting entry whose prompt is being typed in the queue: it starts once the user has paused. */
+  typedItemId: string | null;
   /** The image whose free background extension is being made. */
   extendedImagePath: string | null;
   outpaintModels: Loadable<AiRatioAdaptationModelOption[]>;

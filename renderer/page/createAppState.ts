@@ -58,6 +58,7 @@ export function createUserState() {
     isRefreshing: false,
     editedImageItem: null,
     editedVideoItem: null,
+    typedItemId: null,
     extendedImagePath: null,
     outpaintModels: notLoaded([]),
     outpaintModelKey: '',

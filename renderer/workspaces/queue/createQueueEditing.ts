@@ -6,6 +6,9 @@ import { type EditedQueue, leaveEdit, type QueueKind } from './queueKinds.ts';
 
 export const failedCancelNotice = '取消请求暂未完成，任务仍会继续同步，请稍后重试。';
 
+/** After so many milliseconds without a key, what was typed is meant as it stands. */
+const typingPause = 2000;
+
 interface QueueTexts {
   drafted: string;
   /** Added behind others, or else as the next to be made. */
@@ -31,6 +34,8 @@ export function createQueueEditing<Item extends AnyQueueItem>(
   kind: QueueKind<Item>,
   texts: QueueTexts,
 ) {
+  let typing: ReturnType<typeof setTimeout> | undefined;
+
   const read = (): EditedQueue<Item> => kind.read(store.get());
   /** May start the next entry at once, which says so: what else is to be said comes before. */
   const change = (queue: Partial<EditedQueue<Item>>): void => store.set(kind.write({ ...read(), ...queue }));
@@ -120,6 +125,16 @@ export function createQueueEditing<Item extends AnyQueueItem>(
     change({ items: renewOrder(kind.retryItem(read().items, id), id) });
   }
 
+  /** Half a sentence must not be ordered when its turn comes. */
+  function changeQueueItemPrompt(id: string, prompt: string): void {
+    const { items } = read();
+    const isWaiting = items.some((item) => item.id === id && item.status === 'queued');
+    clearTimeout(typing);
+    store.set({ typedItemId: isWaiting ? id : null });
+    if (isWaiting) typing = setTimeout(() => store.set({ typedItemId: null }), typingPause);
+    change({ items: kind.updateItemPrompt(items, id, prompt) });
+  }
+
   return {
     addItems,
     isRequeuedWhenSaved,
@@ -129,8 +144,7 @@ export function createQueueEditing<Item extends AnyQueueItem>(
     cancelEdit,
     removeQueueItem,
     retryQueueItem,
-    changeQueueItemPrompt: (id: string, prompt: string): void =>
-      change({ items: kind.updateItemPrompt(read().items, id, prompt) }),
+    changeQueueItemPrompt,
     clearFinishedItems: (): void => change({ items: kind.clearFinishedItems(read().items) }),
   };
 }

@@ -190,8 +190,9 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
   function runQueue(): void {
     const state = store.get();
     const { items } = kind.read(state);
+    const ready = items.filter(({ id }) => id !== state.typedItemId);
     const isWilling = ({ id }: Item): boolean => (setbacks.get(id) ?? 0) < patience;
-    const item = kind.findNextQueuedItem(items.filter(isWilling)) ?? kind.findNextQueuedItem(items);
+    const item = kind.findNextQueuedItem(ready.filter(isWilling)) ?? kind.findNextQueuedItem(ready);
     if (!state.session || state.obstacle || work.isGenerating(state) || order || !item) return;
     const problem = kind.validateItem(item);
     if (problem) {
@@ -210,7 +211,13 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
     return combineStops(
       store.watch((state) => [kind.read(state).items, state.historyJobs], takeUpEntries), // they keep their turn
       store.watch(
-        (state) => [state.session?.userId, state.obstacle, work.isGenerating(state), kind.read(state).items],
+        (state) => [
+          state.session?.userId,
+          state.obstacle,
+          state.typedItemId,
+          work.isGenerating(state),
+          kind.read(state).items,
+        ],
         runQueue,
       ),
     );

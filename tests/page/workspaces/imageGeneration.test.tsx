@@ -335,6 +335,23 @@ test('a retry that was cut off is the same wish after a restart, and its picture
   await vi.waitUntil(() => store.get().imageFailures.length === 0);
 });
 
+test('an entry whose prompt is being typed lets the others go first, and starts with the whole sentence', async () => {
+  const { page, generations } = await openWorkspace();
+  const { imageGeneration, store } = page;
+  for (let count = 0; count < 3; count += 1) imageGeneration.requestImageGeneration();
+  await vi.waitUntil(() => generations.length === 1);
+  const [, { id }] = store.get().imageQueue as [ImageQueueItem, ImageQueueItem];
+  imageGeneration.changeQueueItemPrompt(id, '放在');
+  generations[0]!.finish();
+  await vi.waitUntil(() => generations.length === 2);
+  expect(statuses(page)).toEqual(['completed', 'queued', 'running']);
+  imageGeneration.changeQueueItemPrompt(id, '放在木桌上');
+  generations[1]!.finish();
+  await vi.waitUntil(() => generations.length === 3);
+  expect(generations[2]!.request.productBrief).toBe('放在木桌上');
+  generations[2]!.finish();
+});
+
 test('an entry that is being edited does not start with what it was before', async () => {
   const { page, generations } = await openWorkspace();
   const { imageGeneration, store } = page;
