@@ -34,7 +34,7 @@ import { refreshInfiniteCanvasSource } from '../project/refreshInfiniteCanvasSou
 import { hasSameOriginal, withPictureSize } from '../project/repairSources.ts';
 import { describeDivision, goOnIn, type RepairSession, type RepairState } from './createRepairSession.ts';
 import { drawCardPicture } from './drawCardPicture.ts';
-import { readBytes, readPicture, readPng, savePng } from './savePng.ts';
+import { readBytes, readPicture, savePng } from './savePng.ts';
 
 interface OpenRepair {
   project: CanvasProject;
@@ -235,8 +235,8 @@ export function createRepairActions({ store }: Pick<RepairSession, 'store'>) {
       expectedPoints: quote.estimatedPoints,
       prompt,
       source: await readPicture(sourceBlob),
-      ...(referenceBlob && { reference: await readPng(referenceBlob) }),
-      ...(maskBlob && { mask: await readPng(maskBlob) }),
+      ...(referenceBlob && { reference: await readPicture(referenceBlob) }),
+      ...(maskBlob && { mask: await readPicture(maskBlob) }),
       attachment: {
         ...place,
         ...(selection && { selection: toPersistedSelection(selection) }),
@@ -282,7 +282,7 @@ function saveTiles(projectId: string, tiles: readonly EditorTile[]) {
   return Promise.all(
     layers.map(async ([layerId, pieces]) => {
       const pictures = await Promise.all(
-        pieces.map(async ({ x, y, width, height, blob }) => ({ x, y, width, height, ...(await readPng(blob)) })),
+        pieces.map(async ({ x, y, width, height, blob }) => ({ x, y, width, height, ...(await readPicture(blob)) })),
       );
       return window.lensmora.saveCanvasRepairTiles({ projectId, layerId, tiles: pictures });
     }),

@@ -2,11 +2,6 @@ import type { CanvasAiPicture, ManagedCanvasAsset, ManagedCanvasImageRequest } f
 
 export const readBytes = async (blob: Blob): Promise<Uint8Array> => new Uint8Array(await blob.arrayBuffer());
 
-export const readPng = async (blob: Blob): Promise<CanvasAiPicture> => ({
-  bytes: await readBytes(blob),
-  mimeType: 'image/png',
-});
-
 /** In the format that it was encoded in; one that names none is a PNG. */
 export const readPicture = async (blob: Blob): Promise<CanvasAiPicture> => ({
   bytes: await readBytes(blob),
@@ -19,4 +14,4 @@ export const savePng = async (
   role: ManagedCanvasImageRequest['role'],
   picture: Blob,
 ): Promise<ManagedCanvasAsset> =>
-  window.lensmora.saveCanvasManagedImage({ projectId, role, extension: 'png', ...(await readPng(picture)) });
+  window.lensmora.saveCanvasManagedImage({ projectId, role, extension: 'png', ...(await readPicture(picture)) });
