@@ -17,7 +17,7 @@ export interface ItemExecutionDependencies {
   openOrders: OpenOrders;
 }
 
-/** Whether the project takes up further pictures: now, once the cloud can be reached again, or not by itself. */
+/** Whether the project takes up further pictures: now, once an obstacle is gone, or not by itself. */
 export type ItemOutcome = 'goOn' | 'stop' | PassingObstacle;
 
 /** Takes one queued picture through its project's workflow. */
