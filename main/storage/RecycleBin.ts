@@ -16,6 +16,7 @@ import type { CloudSyncEntity } from '../../shared/records/library.ts';
 import { isLocalOnlyPath } from '../../shared/localOnlyPaths.ts';
 import { withTimeLimit } from '../../shared/withTimeLimit.ts';
 import { getErrorMessage } from '../../shared/node/getErrorMessage.ts';
+import { isCanvasPicture } from '../canvas/assets/canvasAssetNames.ts';
 import type { CanvasAssetService } from '../canvas/assets/CanvasAssetService.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
@@ -236,7 +237,8 @@ export class RecycleBin {
   /** Whatever shows the file lets go of it first. One that another work has too stays, with all that shows it. */
   async #deleteFile(userId: string, jobId: string, filePath: string): Promise<boolean> {
     // The name of a file on another computer can be that of any picture.
-    if (isLocalOnlyPath(filePath) || this.#database.isNamedByOtherJob(userId, jobId, filePath)) return false;
+    if (isLocalOnlyPath(filePath) || isCanvasPicture(filePath)) return false;
+    if (this.#database.isNamedByOtherJob(userId, jobId, filePath)) return false;
     if (!(await this.#keepForRetouching(userId, filePath))) return false;
     await this.#database.removeAssetReferences(userId, filePath);
     return removeManagedResultFile(filePath, this.#userDataPath);

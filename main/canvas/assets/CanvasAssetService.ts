@@ -16,7 +16,14 @@ import { type Clock, systemClock } from '../../../shared/node/systemClock.ts';
 import { removeWhenFree } from '../../../shared/node/whenFree.ts';
 import { writeFileAtomically } from '../../../shared/node/writeFileAtomically.ts';
 import { archiveWorkflowResults, type WorkflowArchiveRequest } from './archiveWorkflowResults.ts';
-import { queueImageFolder, requireSafeId, retouchFolder, toFileName, toPathSegment } from './canvasAssetNames.ts';
+import {
+  queueImageFolder,
+  renderFolder,
+  requireSafeId,
+  retouchFolder,
+  toFileName,
+  toPathSegment,
+} from './canvasAssetNames.ts';
 import {
   assertImageBytes,
   assertPsdBytes,
@@ -55,7 +62,7 @@ export class CanvasAssetService {
     this.#inputFolder = join(userDataPath, queueImageFolder);
     this.#retouchFolder = join(userDataPath, retouchFolder);
     this.#thumbnailFolder = join(userDataPath, 'canvas-thumbnails');
-    this.#renderFolder = join(userDataPath, 'canvas-renders');
+    this.#renderFolder = join(userDataPath, renderFolder);
     this.#projectAssets = new ProjectAssets(this.#retouchFolder, clock.now);
     this.#showFolderDialog = showFolderDialog;
     this.#clock = clock;

@@ -4,6 +4,9 @@
 export const queueImageFolder = 'canvas-inputs';
 /** Holds the pictures of each retouch project, in a folder of its own. */
 export const retouchFolder = 'canvas-edits';
+/** Holds what was drawn on older canvases, for the gallery. */
+export const renderFolder = 'canvas-renders';
+const canvasPicture = new RegExp(String.raw`[\\/](?:${retouchFolder}|${renderFolder})[\\/]`);
 const retouchPicture = new RegExp(String.raw`[\\/]${retouchFolder}[\\/][\w-]+[\\/]assets[\\/]([\da-f]{64})\.\w+$`);
 
 const fallbackSegment = '未命名';
@@ -19,6 +22,9 @@ export function requireSafeId(value: string, field: 'projectId' | 'layerId'): st
 export function readContentHash(path: string): string | undefined {
   return retouchPicture.exec(path)?.[1];
 }
+
+/** Whether the user has made the picture on a canvas. Whatever work shows it, too, has not made it. */
+export const isCanvasPicture = (path: string): boolean => canvasPicture.test(path);
 
 /** The name of one folder or file. */
 export function toPathSegment(text: string): string {

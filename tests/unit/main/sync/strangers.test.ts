@@ -151,6 +151,23 @@ test('whoever throws a strange work away loses nothing else with it', async () =
   expect(others.filter((path) => !existsSync(path))).toEqual([]);
 });
 
+test('a work that holds a picture from a canvas goes without it', async () => {
+  const { database, userId, service, canvasAssets, bin } = await openComputer();
+  const picture = await readFile(join(home, 'private.png'));
+  const { id } = await database.saveCanvasProject(userId, { title: '修图', nodes: [] });
+  const { imagePath } = await canvasAssets.saveManagedBytes(id, picture, 'image/png');
+  await database.addGalleryItem(userId, { imagePath, title: '杯子' });
+  await service.syncNow();
+  const work = { job: describeWork(`cloud-asset://${nameRole(picture)}`) };
+  await put('history_job', 'work', work, [await sendFile(picture, 'cup.png')]);
+  await service.syncNow();
+  expect(database.listJobs(userId)).toMatchObject([{ results: [{ imagePath }] }]);
+  await bin.deleteJobForever(userId, 'work');
+  expect(database.listJobs(userId)).toEqual([]);
+  expect(database.listGalleryItems(userId)).toMatchObject([{ imagePath }]);
+  expect(existsSync(imagePath)).toBe(true);
+});
+
 test('what this computer watches, writes to and starts is decided here', async () => {
   const { database, userId, service } = await openComputer();
   const settings = { templateId: 'blank', maxParallelNodes: 2, continueOnError: true };
