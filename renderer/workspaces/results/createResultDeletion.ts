@@ -176,6 +176,15 @@ export function createResultDeletion({ store, bridge, notices: { showToast }, st
     showToast(notice, tone);
   }
 
+  /** The page may still hold results from before they had ids; the history has given them some. */
+  function findResultId({ resultId, resultPath, jobId }: DeleteResultTarget): string | undefined {
+    const job = store
+      .get()
+      .historyJobs.filter(isImageJob)
+      .find(({ id }) => id === jobId);
+    return resultId || job?.results.find(({ imagePath }) => imagePath === resultPath)?.resultId;
+  }
+
   /** What the dialog decides. A failure goes back to it, so that it stays open for another try. */
   async function confirmResultDeletion({ scope, purgeFromRecycleBin }: DeleteResultChoice): Promise<void> {
     const target = store.get().deleteTarget;
@@ -195,7 +204,7 @@ export function createResultDeletion({ store, bridge, notices: { showToast }, st
         forgetActiveJob(jobId);
         await finishDeletion(target, '图片已从回收站永久删除。', 'success');
       } else if (purgeFromRecycleBin) {
-        await deleteForever(jobId, target.resultId);
+        await deleteForever(jobId, findResultId(target));
         await finishDeletion(target, '图片已永久删除，并已清理回收站记录。');
       } else {
         await deleteSingleResult(target, jobId);

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
 import type { ImageGenerationJob } from '../../../shared/records/generation.ts';
 import { buildImageGenerationRequest } from '../../../renderer/workspaces/deriveImageWorkspace.ts';
 import { createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
@@ -40,4 +41,15 @@ test('a deletion that fails halfway keeps the question and the picture', async (
     deleteTarget: { jobId: job.id },
     toast: { text: '删除未完成：云端暂时无法连接。', tone: 'error' },
   });
+});
+
+test('a picture that the page has held since before results had ids is deleted for good, too', async () => {
+  const deleteHistoryResultForever = vi
+    .fn<LensmoraApi['deleteHistoryResultForever']>()
+    .mockResolvedValue({ changed: true });
+  const { deletion, job } = await openWorks({ deleteHistoryResultForever });
+  const [result] = job.results;
+  deletion.requestImageDeletion({ ...result!, resultId: undefined as never }, job.id);
+  await deletion.confirmResultDeletion({ scope: 'history', purgeFromRecycleBin: true });
+  expect(deleteHistoryResultForever).toHaveBeenCalledWith({ jobId: job.id, resultId: result!.resultId });
 });
