@@ -15,7 +15,7 @@ import { createRetryRequest } from './createRetryRequest.ts';
 import { createImageQueueActions } from './queue/createImageQueueActions.ts';
 import { failedCancelNotice } from './queue/createQueueEditing.ts';
 import { createQueueRunner, readJobOutcome } from './queue/createQueueRunner.ts';
-import { attachImageQueueJobId } from './queue/imageQueue.ts';
+import { attachImageQueueJobId, imageEditingLeft } from './queue/imageQueue.ts';
 import { imageQueueKind } from './queue/queueKinds.ts';
 import type { RatioAdaptation } from './ratio-adaptation/createRatioAdaptation.ts';
 import type { ResultExports } from './results/createResultExports.ts';
@@ -148,11 +148,11 @@ export function createImageGeneration(
 
   async function runRetry(failed: ImageGenerationJob, idempotencyKey: string): Promise<void> {
     const isSameUser = rememberUser(core);
-    const { imageOutputCount } = store.get();
+    const { imageOutputCount, editedImageItem } = store.get();
     imageInputs.loadJobParameters(failed);
     // A retry orders only what was missing, which is no setting of the user's.
     if (failed.request.idempotencyKey?.startsWith(retryKeyStart)) store.set({ imageOutputCount });
-    showToast(uiTexts.retryingFailed);
+    showToast(editedImageItem ? `${uiTexts.retryingFailed}。${imageEditingLeft}` : uiTexts.retryingFailed);
     try {
       const job = await placeOrder({ ...createRetryRequest(failed), idempotencyKey }, isSameUser);
       if (!job) return;

@@ -264,6 +264,23 @@ test('what one user was still ordering is not ordered for the next', async () =>
   generations[0]!.finish();
 });
 
+test('a retry ends the edit of a queue entry, and says so', async () => {
+  const { page, generations } = await openWorkspace();
+  const { imageGeneration, store } = page;
+  imageGeneration.enqueueImageConfiguration('draft');
+  imageGeneration.editImageQueueItem(store.get().imageQueue[0]!.id);
+  const error = { providerId: 'tovira-cloud', presetId: 'custom', code: 'x', message: '没有结果', retryable: true };
+  void imageGeneration.retryFailedTemplates(
+    createJob(buildImageGenerationRequest(store.get()), { results: [], errors: [error] }),
+  );
+  await vi.waitUntil(() => generations.length === 1);
+  expect(store.get()).toMatchObject({
+    editedImageItem: null,
+    toast: { text: expect.stringContaining('已退出队列参数编辑') },
+  });
+  generations[0]!.finish();
+});
+
 test('a cancelled retry keeps the queue waiting until it has really ended', async () => {
   const { page, generations, report } = await openWorkspace();
   const failed = createJob(buildImageGenerationRequest(page.store.get()), {
