@@ -77,7 +77,7 @@ export class GraphExecution {
   }
 
   async #execute(node: WorkflowNode): Promise<void> {
-    const { steps, assertCanContinue, userId, dependencies } = this.#context;
+    const { steps, assertCanContinue, isPatient, userId, dependencies } = this.#context;
     const execution = new NodeExecution(this.#context, node);
     try {
       steps.set(node.id, await execution.executeNode());
@@ -88,12 +88,12 @@ export class GraphExecution {
       assertCanContinue(); // The user may have stopped it meanwhile.
       const met = findObstacle(error);
       // A full disk and a lost sign-in say nothing about the order, even when they are over by now.
-      const obstacle = met === 'disk' || met === 'session' ? met : standing;
-      if (obstacle) throw new ObstacleMet(obstacle);
+      if (met === 'disk' || met === 'session') throw new ObstacleMet(met);
       // The cloud still works on it: the same order goes on later, instead of a new one.
       const keys = new Set([execution.step.idempotencyKey]);
       const isOpen = dependencies.database.hasUnsettledJobForIdempotencyKeys(userId, keys);
-      if (isOpen) throw new ObstacleMet(isPassing(met) ? met : 'cloud');
+      const passing = isPassing(met) ? met : undefined;
+      if (standing || isOpen || (passing && isPatient())) throw new ObstacleMet(standing ?? passing ?? 'cloud');
       if (isBlockingError(error)) throw error;
       await this.#saveFailedStep(node, `${node.title}：${describeFailure(error)}`);
     }

@@ -26,6 +26,8 @@ export interface RunContext {
   steps: Map<string, CanvasRunStep>;
   /** Throws when the run must not go on. */
   assertCanContinue: () => void;
+  /** Whether the run waits once more for something that is over already: it may be the run's own. */
+  isPatient: () => boolean;
   requireProject: () => CanvasProject;
   report: (step: CanvasRunStep) => void;
   /** After each job that the cloud has taken: the user may have stopped the run meanwhile. */

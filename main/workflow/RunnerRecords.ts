@@ -17,6 +17,8 @@ export const nowIso = (): string => new Date().toISOString();
 export class RunnerRecords {
   /** What projects wait for. */
   readonly obstacles = new Map<string, PassingObstacle>();
+  /** How often items were cut off by something that was over at once. */
+  readonly setbacks = new Map<string, number>();
   readonly #database: AppDatabase;
   readonly #onProgress: (progress: CanvasRunnerProgress) => void;
 

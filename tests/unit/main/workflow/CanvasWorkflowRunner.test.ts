@@ -141,6 +141,21 @@ test.each([
   expect(await studio.readCharge()).toBe(2 * photos.length * price);
 });
 
+test.each([
+  ['once', 1, 'completed', 2 * price],
+  ['again and again', Infinity, 'failed', 0],
+])('a product that a passing fault meets %s ends as it should', async (_often, last, status, charge) => {
+  const { runner, userId, projectId, waitFor } = await openWorkflow();
+  let count = 0;
+  // The second look at the same list finds the cloud in order.
+  const isHit = (path: string): boolean => path === '/api/models/images' && (count += 1) % 2 === 1 && count <= last;
+  studio.meddle((path, send) => (isHit(path) ? deadLine() : send()));
+  await runner.enqueueFiles(userId, projectId, [photos[0]!]);
+  await runner.start(userId, projectId);
+  await waitFor(areAll(status));
+  expect(await studio.readCharge()).toBe(charge);
+});
+
 test('equal nodes of a workflow make pictures of their own', async () => {
   const { runner, userId, projectId, read, waitFor } = await openWorkflow();
   const { database } = studio;
