@@ -41,7 +41,7 @@ export function createAccountEndpoints({ session, accounts, forgetAvatar }: Acco
   }
 
   async function resumeRememberedSession(): Promise<SessionSummary | null> {
-    const stored = await session.readStoredSession();
+    const stored = await session.findResumableSession();
     if (!stored) return null;
     await session.ensureFreshSession(stored);
     const profile = await readProfile();

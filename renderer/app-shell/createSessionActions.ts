@@ -19,8 +19,10 @@ export function createSessionActions(core: PageCore) {
   const { store, bridge, epochs, workspaceKeeper } = core;
   const { showToast, closeToast } = core.notices;
   const { refreshStatus } = core.status;
-  const { guardPersonalCanvasLeave, requestAppConfirmation } = core.questions;
+  const { guardPersonalCanvasLeave, requestAppConfirmation, settleAppConfirmation } = core.questions;
   let ending: Promise<void> | undefined;
+  /** The question whether to sign in again. */
+  let questionId = 0;
 
   /** A page that is loaded anew goes on with the user whom the main process knows. */
   async function loadSession(): Promise<void> {
@@ -64,7 +66,7 @@ export function createSessionActions(core: PageCore) {
   }
 
   function askToSignInAgain(): void {
-    requestAppConfirmation({
+    questionId = requestAppConfirmation({
       title: '登录已过期',
       message: '请重新登录后继续。工作区和画布会原样保留。',
       cancelLabel: '稍后',
@@ -147,6 +149,7 @@ export function createSessionActions(core: PageCore) {
         ({ isSessionOver }) => [isSessionOver],
         () => {
           if (store.get().isSessionOver) askToSignInAgain();
+          else settleAppConfirmation(questionId);
         },
       ),
       store.watch(

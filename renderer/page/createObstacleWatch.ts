@@ -23,12 +23,14 @@ export function createObstacleWatch({ store, bridge }: PageContext, { saveNow }:
   /** Asks disk, sign-in and cloud for the least that each order needs of them. */
   async function look(): Promise<void> {
     const number = (looks += 1);
+    // The cloud may have ended the session only because it could not renew it just then.
+    if (store.get().obstacle === 'session') await bridge.resumeRememberedSession().catch(() => null);
     const askCloud = bridge.getWallet().then(() => undefined, readObstacle);
     const found = await Promise.all([saveNow(), askCloud]);
     if (number !== looks || !store.get().obstacle) return; // asked anew meanwhile, or another user's
     const obstacle = found.find(isPassing);
     if (obstacle) waitFor(obstacle);
-    else store.set({ obstacle: null });
+    else store.set({ obstacle: null, isSessionOver: false });
   }
 
   /** Something was made: the next obstacle is a new one. */

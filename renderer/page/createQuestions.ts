@@ -8,12 +8,13 @@ export type Questions = ReturnType<typeof createQuestions>;
 export function createQuestions({ store }: Pick<PageContext, 'store'>) {
   let lastId = 0;
 
-  /** A question that is still open is taken back first. */
-  function requestAppConfirmation(request: AppConfirmationRequest): void {
+  /** A question that is still open is taken back first. Answers the number of the new one. */
+  function requestAppConfirmation(request: AppConfirmationRequest): number {
     const takeBack = async (): Promise<void> => store.get().confirmation?.onCancel?.();
     takeBack().catch(() => undefined);
     lastId += 1;
     store.set({ confirmation: { ...request, id: lastId } });
+    return lastId;
   }
 
   function settleAppConfirmation(id: number): void {

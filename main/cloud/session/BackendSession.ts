@@ -67,6 +67,8 @@ export class BackendSession {
   /** By how much this computer's clock is ahead of the server's, in milliseconds, as far as a refresh has shown. */
   #clockLead = 0;
   #refreshSessionFlight: SessionRefreshFlight | null = null;
+  /** Ended because the backend could not renew it just then. It has refused nobody. */
+  #unrenewed: StoredBackendSession | null = null;
 
   constructor({ baseUrl, fetchImpl, sessionStore }: BackendSessionOptions) {
     this.baseUrl = baseUrl;
@@ -210,6 +212,11 @@ export class BackendSession {
     return epoch === this.sessionEpoch ? stored : null;
   }
 
+  /** What can be signed in again without its user: the remembered session, or one that a busy backend has ended. */
+  async findResumableSession(): Promise<StoredBackendSession | null> {
+    return (await this.readStoredSession()) ?? this.#unrenewed;
+  }
+
   /** Stores the current session, unless it is no longer the one that the caller means. */
   async writeStoredSession(session: StoredBackendSession, epoch = this.sessionEpoch): Promise<void> {
     await this.mutateSessionStore(async () => {
@@ -221,12 +228,14 @@ export class BackendSession {
   async beginSession(session: StoredBackendSession): Promise<void> {
     this.sessionEpoch += 1;
     this.currentSession = session;
+    this.#unrenewed = null;
     await this.writeStoredSession(session);
   }
 
   async endSession(): Promise<void> {
     this.sessionEpoch += 1;
     this.currentSession = null;
+    this.#unrenewed = null;
     const epoch = this.sessionEpoch;
     await this.mutateSessionStore(async () => {
       if (epoch === this.sessionEpoch && !this.currentSession) await this.#store.clear();
@@ -236,6 +245,7 @@ export class BackendSession {
   /** Drops the user's session, here and in the store; nothing happens to another user's. */
   async forgetUser(userId: string): Promise<void> {
     if (this.currentSession?.session.userId === userId) this.currentSession = null;
+    if (this.#unrenewed?.session.userId === userId) this.#unrenewed = null;
     if (this.currentSession) return;
     await this.mutateSessionStore(async () => {
       const stored = await this.#readStore();
@@ -260,7 +270,7 @@ export class BackendSession {
       signal: AbortSignal.timeout(refreshTimeout),
     }).catch(failRefresh);
     if (!response.ok) {
-      await this.#endRefusedSession(stored, epoch);
+      await this.#endRefusedSession(stored, epoch, findStatusObstacle(response.status) === 'cloud');
       throw new ObstacleError('session', await describeErrorAnswer(response));
     }
     // By a clock that is hours ahead each new token has expired: every request would take the others' token away.
@@ -274,9 +284,10 @@ export class BackendSession {
   }
 
   /** The server no longer knows the session; a newer one is left alone. */
-  async #endRefusedSession(refused: StoredBackendSession, epoch: number): Promise<void> {
+  async #endRefusedSession(refused: StoredBackendSession, epoch: number, isBackendBusy: boolean): Promise<void> {
     await this.mutateSessionStore(async () => {
       if (!this.#findUnchanged(refused, epoch)) return;
+      this.#unrenewed = isBackendBusy ? refused : null;
       this.sessionEpoch += 1;
       this.currentSession = null;
       await this.#store.clear();

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { ObstacleError } from '../../../shared/obstacles.ts';
 import { saveBeforeLeaving } from '../../../renderer/page/leavingSaves.ts';
 import { anna, createImage, openTestPage } from '../../doubles/openTestPage.ts';
 
@@ -32,4 +33,24 @@ test('a session that the backend has ended leads to the sign-in, with the work k
   await session.adoptSession(anna);
   await vi.waitUntil(() => store.get().imagePrompt === '窗边的杯子');
   expect(store.get().imageQueue).toHaveLength(1);
+});
+
+test('a session that a busy cloud has ended comes back without its user, and takes the question along', async () => {
+  let isSignedIn = false;
+  const { page } = openTestPage({
+    getWallet: async () => {
+      if (!isSignedIn) throw new ObstacleError('session', '请先登录账号。');
+      return {} as never;
+    },
+    resumeRememberedSession: async () => {
+      isSignedIn = true;
+      return anna;
+    },
+  });
+  const { store } = page;
+  store.set({ obstacle: 'session', isSessionOver: true });
+  expect(store.get().confirmation?.title).toBe('登录已过期');
+  window.dispatchEvent(new Event('focus'));
+  await vi.waitUntil(() => !store.get().obstacle);
+  expect(store.get()).toMatchObject({ isSessionOver: false, confirmation: null });
 });

@@ -158,6 +158,28 @@ test.each<Fault>([
   expect(await readOwner(client)).toBe(isSignedOut ? '请先登录账号。' : userId);
 });
 
+test('a session that a busy backend has ended can be resumed until its user leaves, a refused one not', async () => {
+  const { client, userId } = await signUp();
+  const end = async (status: number): Promise<void> => {
+    server.control.token({ user: userId, end: 'access' });
+    server.control.rule({ match: { path: refreshPath }, action: { status } });
+    await readOwner(client);
+    expect(client.getSession()).toBeNull();
+  };
+  await end(503);
+  expect(await client.resumeRememberedSession()).toMatchObject({ userId });
+  expect(await readOwner(client)).toBe(userId);
+  await end(401);
+  expect(await client.resumeRememberedSession()).toBeNull();
+
+  const other = await signUp();
+  server.control.token({ user: other.userId, end: 'access' });
+  server.control.rule({ match: { path: refreshPath }, action: { status: 503 } });
+  await readOwner(other.client);
+  await other.client.logout();
+  expect(await other.client.resumeRememberedSession()).toBeNull();
+});
+
 test('any number of calls that find the token due share one refresh', async () => {
   const { client, store, countRequests } = await signUp();
   const { accessTokenExpiresAt } = (await store.get())!;
