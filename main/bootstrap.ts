@@ -24,6 +24,7 @@ import { createImageHandlers } from './handlers/imageHandlers.ts';
 import { createPromptHandlers } from './handlers/promptHandlers.ts';
 import { createStorageHandlers } from './handlers/storageHandlers.ts';
 import { createUpdateHandlers } from './handlers/updateHandlers.ts';
+import { hasOwnFile } from './storage/ownFiles.ts';
 import { createDefaultExportFolder } from './handlers/resolveSettingsExportPath.ts';
 import { PromptRequests } from './cloud/prompts/PromptRequests.ts';
 import { registerIpc } from './registerIpc.ts';
@@ -263,7 +264,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       runningExports,
     }),
     ...createExportHandlers({
-      exportService: new ExportService(chooseExportFolder),
+      exportService: new ExportService(chooseExportFolder, (path) => hasOwnFile(userDataPath, path)),
       runningExports,
       showFolderDialog,
     }),

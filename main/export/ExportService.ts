@@ -15,15 +15,25 @@ import { convertImage } from './convertImage.ts';
 import { createStoredZipArchive } from './createStoredZipArchive.ts';
 import { copyFileToConfiguredExportPath, writeFileToConfiguredExportPath } from './writeExportFile.ts';
 
+type FileQuestion = (path: string) => Promise<boolean>;
+
 const canceled = 'Export canceled.';
 
 /** Writes the user's works into a folder of their choice. Nothing there is ever overwritten. */
 export class ExportService {
   readonly #showFolderDialog: (title: string) => Promise<string>;
+  readonly #hasWork: FileQuestion;
 
-  /** `showFolderDialog` answers the chosen folder, or "" for none. Without a dialog every request names its folder. */
-  constructor(showFolderDialog: (title: string) => Promise<string> = () => Promise.resolve('')) {
+  /**
+   * `showFolderDialog` answers the chosen folder, or "" for none. Without a dialog every request names its folder. Only
+   * what `hasWork` finds is exported.
+   */
+  constructor(
+    showFolderDialog: (title: string) => Promise<string> = () => Promise.resolve(''),
+    hasWork: FileQuestion = fileExists,
+  ) {
     this.#showFolderDialog = showFolderDialog;
+    this.#hasWork = hasWork;
   }
 
   async exportImages(request: ExportImagesRequest): Promise<ExportResponse> {
@@ -32,7 +42,7 @@ export class ExportService {
     const images: ImageExportEntry[] = request.images?.length
       ? request.images
       : (request.imagePaths ?? []).map((imagePath) => ({ imagePath }));
-    return exportEach(images, describeImage, async ({ imagePath, originalName, templateName }, identity) => {
+    return this.#exportEach(images, describeImage, async ({ imagePath, originalName, templateName }, identity) => {
       const sourceName = originalName || parse(imagePath).name;
       const path = await writeFileToConfiguredExportPath(await convertImage(imagePath, request.format), {
         exportDirectory,
@@ -55,7 +65,7 @@ export class ExportService {
     const exportDirectory = await this.#selectExportFolder(targetDir);
     if (!exportDirectory) return createExportResponse([], [canceled]);
     if (images.length === 0) return createExportResponse([], ['没有可导出的图片。']);
-    const { present, warnings } = await leaveOutAbsent(images, describeImage);
+    const { present, warnings } = await leaveOutAbsent(images, describeImage, this.#hasWork);
     if (present.length === 0) return createExportResponse([], warnings);
     const usedNames = new Set<string>();
     const archive = await createStoredZipArchive(
@@ -77,7 +87,7 @@ export class ExportService {
   async exportVideos({ targetDir, videoPaths, filePreferences }: ExportVideosRequest): Promise<ExportResponse> {
     const exportDirectory = await this.#selectExportFolder(targetDir);
     if (!exportDirectory) return createExportResponse([], [canceled]);
-    return exportEach(videoPaths, describeVideo, async (videoPath, identity) => {
+    return this.#exportEach(videoPaths, describeVideo, async (videoPath, identity) => {
       const sourceName = parse(videoPath).name || `视频-${identity.sequence}`;
       const path = await copyFileToConfiguredExportPath(videoPath, {
         exportDirectory,
@@ -109,6 +119,26 @@ export class ExportService {
       : { success: false, fileName: '', imagePath: '' };
   }
 
+  /** One after another, all with the same time in their names and numbered by their place. */
+  async #exportEach<Item>(
+    items: readonly Item[],
+    describe: (item: Item) => ExportedWork,
+    exportItem: (
+      item: Item,
+      identity: { now: Date; sequence: number },
+    ) => Promise<{ path: string | null; sourceName: string }>,
+  ): Promise<ExportResponse> {
+    const now = new Date();
+    const paths: string[] = [];
+    const { present, warnings } = await leaveOutAbsent(items, describe, this.#hasWork);
+    for (const [index, item] of present.entries()) {
+      const { path, sourceName } = await exportItem(item, { now, sequence: index + 1 });
+      if (path) paths.push(path);
+      else warnings.push(`已跳过同名文件：${sourceName}`);
+    }
+    return createExportResponse(paths, warnings);
+  }
+
   async #selectExportFolder(targetDir: string | undefined): Promise<string> {
     return targetDir?.trim() || this.#showFolderDialog('选择导出文件夹');
   }
@@ -130,6 +160,7 @@ const describeVideo = (path: string): ExportedWork => ({ path, name: basename(pa
 async function leaveOutAbsent<Item>(
   items: readonly Item[],
   describe: (item: Item) => ExportedWork,
+  hasWork: FileQuestion,
 ): Promise<{ present: Item[]; warnings: string[] }> {
   const present: Item[] = [];
   const elsewhere: string[] = [];
@@ -137,7 +168,7 @@ async function leaveOutAbsent<Item>(
   for (const item of items) {
     const { path, name } = describe(item);
     if (isLocalOnlyPath(path)) elsewhere.push(readLocalOnlyName(path));
-    else if (await fileExists(path)) present.push(item);
+    else if (await hasWork(path)) present.push(item);
     else gone.push(name);
   }
   if (gone.length > 0 && gone.length === items.length) throw new Error('文件已不在这台电脑上，无法导出。');
@@ -148,26 +179,6 @@ async function leaveOutAbsent<Item>(
       ...gone.map((name) => `文件已不在这台电脑上，未导出：${name}`),
     ],
   };
-}
-
-/** One after another, all with the same time in their names and numbered by their place. */
-async function exportEach<Item>(
-  items: readonly Item[],
-  describe: (item: Item) => ExportedWork,
-  exportItem: (
-    item: Item,
-    identity: { now: Date; sequence: number },
-  ) => Promise<{ path: string | null; sourceName: string }>,
-): Promise<ExportResponse> {
-  const now = new Date();
-  const paths: string[] = [];
-  const { present, warnings } = await leaveOutAbsent(items, describe);
-  for (const [index, item] of present.entries()) {
-    const { path, sourceName } = await exportItem(item, { now, sequence: index + 1 });
-    if (path) paths.push(path);
-    else warnings.push(`已跳过同名文件：${sourceName}`);
-  }
-  return createExportResponse(paths, warnings);
 }
 
 export function createExportResponse(paths: string[], warnings: string[]): ExportResponse {

@@ -1,5 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { dirname, isAbsolute } from 'node:path';
+import { fileExists } from '../../shared/node/fileExists.ts';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 import { isPathInside } from '../../shared/node/isInsideFolder.ts';
 
@@ -33,6 +34,10 @@ export async function isOwnFile(userDataPath: string, path: string): Promise<boo
     throw error;
   }
 }
+
+/** Whether a work can be handed out. A path elsewhere comes from a stranger who wrote into the library of a former version. */
+export const hasOwnFile = async (userDataPath: string, path: string): Promise<boolean> =>
+  (await isOwnFile(userDataPath, path)) && fileExists(path);
 
 /** Before files leave this computer. Every other place counts as if nothing were there. */
 export async function requireOwnFiles(userDataPath: string, paths: readonly string[]): Promise<void> {

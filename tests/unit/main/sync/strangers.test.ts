@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import sharp from 'sharp';
@@ -10,6 +10,8 @@ import { BackendClient } from '../../../../main/cloud/BackendClient.ts';
 import { AppDatabase } from '../../../../main/library/AppDatabase.ts';
 import { normalizeStoredJob } from '../../../../main/library/normalizeStoredJob.ts';
 import { collectPathFields } from '../../../../main/library/pathReferences.ts';
+import { ExportService } from '../../../../main/export/ExportService.ts';
+import { hasOwnFile } from '../../../../main/storage/ownFiles.ts';
 import { RecycleBin } from '../../../../main/storage/RecycleBin.ts';
 import { canvasCandidate } from '../../../../main/sync/CloudSyncCandidates.ts';
 import { CloudLibrarySyncService } from '../../../../main/sync/CloudLibrarySyncService.ts';
@@ -149,6 +151,22 @@ test('whoever throws a strange work away loses nothing else with it', async () =
     await bin.deleteJobForever(userId, 'work');
   }
   expect(others.filter((path) => !existsSync(path))).toEqual([]);
+});
+
+test('an export for a customer holds works only, whatever a stranger has added to them', async () => {
+  const { folder } = await openComputer();
+  const exports = new ExportService(undefined, (path) => hasOwnFile(folder, path));
+  const own = join(folder, 'cup.png');
+  await copyFile(join(home, 'private.png'), own);
+  const targetDir = join(home, 'customer');
+  const images = [own, join(home, 'private.png'), join(folder, 'lensmora.sqlite')].map((imagePath) => ({ imagePath }));
+  const videoPaths = [join(home, '账本.txt')];
+  expect((await exports.exportImages({ images, format: 'png', targetDir })).exportedPaths).toHaveLength(1);
+  expect(await exports.exportImagesZip({ images, targetDir })).toMatchObject({
+    success: true,
+    warnings: { length: 2 },
+  });
+  await expect(exports.exportVideos({ videoPaths, targetDir })).rejects.toThrow('文件已不在这台电脑上');
 });
 
 test('a work that holds a picture from a canvas goes without it', async () => {
