@@ -127,12 +127,13 @@ export function createQueueEditing<Item extends AnyQueueItem>(
 
   /** Half a sentence must not be ordered when its turn comes. */
   function changeQueueItemPrompt(id: string, prompt: string): void {
-    const { items } = read();
-    const isWaiting = items.some((item) => item.id === id && item.status === 'queued');
+    const queue = read();
+    const isWaiting = queue.items.some((item) => item.id === id && item.status === 'queued');
     clearTimeout(typing);
-    store.set({ typedItemId: isWaiting ? id : null });
     if (isWaiting) typing = setTimeout(() => store.set({ typedItemId: null }), typingPause);
-    change({ items: kind.updateItemPrompt(items, id, prompt) });
+    // Both at once: what was typed before may start with it.
+    const items = kind.updateItemPrompt(queue.items, id, prompt);
+    store.set({ ...kind.write({ ...queue, items }), typedItemId: isWaiting ? id : null });
   }
 
   return {

@@ -369,6 +369,22 @@ test('an entry whose prompt is being typed lets the others go first, and starts 
   generations[2]!.finish();
 });
 
+test('whoever types in a draft next lets the entry before start, once', async () => {
+  const { page, generations } = await openWorkspace();
+  const { imageGeneration, store } = page;
+  store.set({ obstacle: 'line' });
+  imageGeneration.requestImageGeneration();
+  imageGeneration.enqueueImageConfiguration('draft');
+  const [waiting, draft] = store.get().imageQueue as [ImageQueueItem, ImageQueueItem];
+  imageGeneration.changeQueueItemPrompt(waiting.id, '放在木桌上');
+  store.set({ obstacle: null });
+  expect(statuses(page)).toEqual(['queued', 'draft']);
+  imageGeneration.changeQueueItemPrompt(draft.id, '夜里');
+  expect(statuses(page)).toEqual(['running', 'draft']);
+  await vi.waitUntil(() => generations.length === 1);
+  generations[0]!.finish();
+});
+
 test('an entry that is being edited does not start with what it was before', async () => {
   const { page, generations } = await openWorkspace();
   const { imageGeneration, store } = page;
