@@ -37,7 +37,7 @@ export interface CloudCanvasSnapshot {
   aiTasks?: unknown[];
 }
 
-/** Of the runs that no product shows any more. */
+/** So many travel whether or not a product still shows them. Earlier versions know no others. */
 export const newestRuns = 100;
 const listTables = { versions: 'canvas_project_versions', queue: 'canvas_queue_items' };
 
