@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { basename } from 'node:path';
 import { ALIYUN_MANAGED_PROVIDER_ID, getDomesticImageModelById } from '../../shared/domesticImageModels.ts';
 import { isPlainObject } from '../../shared/isPlainObject.ts';
+import { ObstacleError } from '../../shared/obstacles.ts';
 import { createBlob } from './createBlob.ts';
 import { readValidatedGenerationImages, type ValidatedImageFile } from '../images/readValidatedImageFile.ts';
 import { requireOwnFiles } from '../storage/ownFiles.ts';
@@ -158,7 +159,7 @@ export function createGenerationJobEndpoints(
     });
     const receipt = readAnswer(announcement, presignedUpload, unreadableMessage);
     if (!(await putPresigned(session.fetchImpl, receipt, createBlob(bytes, mimeType), signal))) {
-      throw new Error('生成输入上传到 COS 失败，请检查网络后重试。');
+      throw new ObstacleError('line', '生成输入上传到 COS 失败，请检查网络后重试。');
     }
     transport.assertManagedSessionUnchanged(captured);
     const endpoint = `/api/generation/input-assets/${encodeURIComponent(receipt.assetId)}/complete`;

@@ -23,5 +23,6 @@ export async function putPresigned(
 ): Promise<boolean> {
   const response = await fetch(uploadUrl, { method: 'PUT', headers, body, signal });
   await response.arrayBuffer().catch(() => undefined); // to its end, or the next file would need a new connection
-  return response.ok;
+  // The sign-in page of a hotel's network answers everything, and stores nothing.
+  return response.ok && !response.headers.get('content-type')?.startsWith('text/html');
 }

@@ -136,6 +136,12 @@ const troubles: Record<string, (engine: Engine) => Promise<void>> = {
     standIn.control.rule({ match: { method: 'POST', path: createPath }, action: { bytes: 'short' } });
     await generate(studio).catch(ignore);
   },
+  "a hotel's page in place of the storage for photos": async ({ generate }) => {
+    const page = (): Response => new Response('<html>', { headers: { 'content-type': 'text/html' } });
+    studio.meddle(async (path, send) => (path.startsWith('/files/') ? page() : send()));
+    await generate(studio).catch(ignore);
+    studio.meddle((_path, send) => send());
+  },
   'a file that arrived spoilt': async ({ createPath, generate }) => {
     standIn.control.rule({ match: { path: `${createPath}/*/artifacts/*` }, action: { bytes: 'other-type' } });
     await generate(studio).catch(ignore);
