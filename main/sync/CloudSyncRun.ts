@@ -166,6 +166,7 @@ export class CloudSyncRun {
   /** Reads the cloud's changes from the position on. Answers the position behind them. */
   async #pull(from: string | undefined): Promise<string | undefined> {
     let cursor = from;
+    const known = new Set([cursor]);
     for (;;) {
       const page = await this.#library.cloud.listCloudLibraryChanges(cursor, pageSize);
       this.#pageCount += 1;
@@ -175,9 +176,10 @@ export class CloudSyncRun {
         if (Date.now() > this.#nextAnnouncement) await this.#announce();
       }
       await this.#saveNowAndThen();
-      const isEnd = !page.hasMore || !page.nextCursor || page.nextCursor === cursor;
       cursor = page.nextCursor ?? cursor;
-      if (isEnd) return cursor;
+      // A feed that leads back to where it was would be read for ever.
+      if (!page.hasMore || known.has(cursor)) return cursor;
+      known.add(cursor);
     }
   }
 
