@@ -108,7 +108,7 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
 
   /** Answers nothing when the page belongs to somebody else meanwhile. */
   async function placeOrder(request: Job['request'], isSameUser: () => boolean): Promise<Job | undefined> {
-    tickContinuousGenerationReminder();
+    if (!setbacks.has(order?.itemId ?? '')) tickContinuousGenerationReminder(); // the user has submitted it once
     const obstacle = await core.workspaceKeeper.saveNow(); // from here on the wish outlives the app
     if (!isSameUser()) return undefined; // nobody pays for what another user has ordered
     if (isPassing(obstacle)) throw new ObstacleError(obstacle, '工作区暂时无法保存，本次没有提交，请稍后重试。');
