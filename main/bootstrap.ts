@@ -235,6 +235,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
     }),
     ...createImageHandlers({
       userDataPath,
+      accountService,
       database,
       imageService: new ImageService(userDataPath),
       ratioAdaptationService: new RatioAdaptationService(userDataPath),

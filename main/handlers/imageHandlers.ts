@@ -1,5 +1,6 @@
 import type { ShellWindow } from '../../platform/index.ts';
 import { mapWithLimit } from '../../shared/mapWithLimit.ts';
+import type { AccountService } from '../account/AccountService.ts';
 import type { AiRatioAdaptationService } from '../ratio-adaptation/AiRatioAdaptationService.ts';
 import type { ImageService } from '../images/ImageService.ts';
 import type { RatioAdaptationService } from '../ratio-adaptation/RatioAdaptationService.ts';
@@ -10,6 +11,7 @@ import { type IpcHandlers, type RequestContext, requireSignedIn } from './IpcHan
 
 export interface ImageDependencies {
   userDataPath: string;
+  accountService: Pick<AccountService, 'getSession'>;
   database: Pick<AppDatabase, 'isNamedByOtherJob' | 'getGalleryItemByPath'>;
   imageService: ImageService;
   ratioAdaptationService: RatioAdaptationService;
@@ -25,14 +27,16 @@ const imageExtensions = ['png', 'jpg', 'jpeg', 'webp'];
 const importsAtOnce = 4;
 
 export function createImageHandlers(dependencies: ImageDependencies): IpcHandlers<'image'> {
-  const { userDataPath, database, imageService, ratioAdaptationService, aiRatioAdaptationService } = dependencies;
+  const { userDataPath, accountService, database, imageService, ratioAdaptationService, aiRatioAdaptationService } =
+    dependencies;
   const pick = ({ sender }: RequestContext, multiple: boolean): Promise<string[]> =>
     dependencies.showOpenDialog(sender, { multiple, extensions: imageExtensions });
   return {
-    'image:import': async ({ userId }, filePath) => {
+    'image:import': async (_context, filePath) => {
+      const userId = accountService.getSession()?.userId;
       // Works name the app's own copies. Any other file in them is what a stranger would like to see in the cloud.
       const isWork =
-        database.isNamedByOtherJob(userId, '', filePath) || database.getGalleryItemByPath(userId, filePath);
+        userId && (database.isNamedByOtherJob(userId, '', filePath) || database.getGalleryItemByPath(userId, filePath));
       if (isWork) await requireOwnFiles(userDataPath, [filePath]);
       return imageService.importImage(filePath);
     },

@@ -46,5 +46,5 @@ test('whoever is not signed in is refused, wherever no exception is made', async
     if (message !== '请先登录账号。') answered.push(channel);
   }
   expect(answered.filter((channel) => !open.some((exception) => exception.test(channel)))).toEqual([]);
-  expect(answered).toContain('auth:login');
+  expect(answered).toEqual(expect.arrayContaining(['auth:login', 'image:import']));
 });

@@ -32,11 +32,12 @@ test('what only a work names is imported from the own files; what the user picks
   const database = await openMemoryLibrary();
   const { 'image:import': importImage } = createImageHandlers({
     userDataPath: join(folder, 'data'),
+    accountService: { getSession: () => ({ userId: 'ann' }) },
     database,
     imageService: { importImage: async (sourceImagePath: string) => ({ sourceImagePath }) },
   } as unknown as ImageDependencies);
   const isImported = async (path: string): Promise<boolean> =>
-    Promise.resolve(importImage({ userId: 'ann' } as never, path)).then(
+    Promise.resolve(importImage({} as never, path)).then(
       () => true,
       () => false,
     );
