@@ -1,5 +1,5 @@
 import type { ShellWindow } from '../../platform/index.ts';
-import { mapWithLimit } from '../../shared/mapWithLimit.ts';
+import { importPictures } from '../../shared/importPictures.ts';
 import type { AccountService } from '../account/AccountService.ts';
 import type { AiRatioAdaptationService } from '../ratio-adaptation/AiRatioAdaptationService.ts';
 import type { ImageService } from '../images/ImageService.ts';
@@ -23,8 +23,6 @@ export interface ImageDependencies {
 }
 
 const imageExtensions = ['png', 'jpg', 'jpeg', 'webp'];
-/** Each import decodes a photo of up to 20 MiB. */
-const importsAtOnce = 4;
 
 export function createImageHandlers(dependencies: ImageDependencies): IpcHandlers<'image'> {
   const { userDataPath, accountService, database, imageService, ratioAdaptationService, aiRatioAdaptationService } =
@@ -46,12 +44,7 @@ export function createImageHandlers(dependencies: ImageDependencies): IpcHandler
     },
     'image:select-many': async (context) => {
       const filePaths = await pick(context, true);
-      const imports = await mapWithLimit(filePaths, importsAtOnce, (filePath) => imageService.importImage(filePath));
-      const images = imports.flatMap((result) => (result.status === 'fulfilled' ? [result.value] : []));
-      // An empty answer would say that nothing was chosen.
-      const [first] = imports;
-      if (images.length === 0 && first?.status === 'rejected') throw first.reason;
-      const refusedPaths = filePaths.filter((_path, index) => imports[index]?.status === 'rejected');
+      const { images, refusedPaths } = await importPictures(filePaths, (path) => imageService.importImage(path));
       if (refusedPaths.length > 0) dependencies.onPartialImport({ importedCount: images.length, refusedPaths });
       return images;
     },

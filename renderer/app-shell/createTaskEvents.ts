@@ -1,4 +1,4 @@
-import type { GenerationJob, GenerationProgress, VideoProgress } from '../../shared/records/generation.ts';
+import type { GenerationJob, VideoProgress } from '../../shared/records/generation.ts';
 import type { AiRatioAdaptationTask } from '../../shared/records/images.ts';
 import { type ImageGeneration, imageJobOutcomeText } from '../workspaces/createImageGeneration.ts';
 import type { VideoGeneration } from '../workspaces/createVideoGeneration.ts';
@@ -34,7 +34,7 @@ export function createTaskEvents(
   imageGeneration: ImageGeneration,
   videoGeneration: VideoGeneration,
 ) {
-  const { showToast, showTaskNotification, notifyImageJobOutcome, notifyVideoJobOutcome } = notices;
+  const { showToast, showTaskNotification, tellPartialImport, notifyImageJobOutcome, notifyVideoJobOutcome } = notices;
   /** Ends that have been announced; each is announced once. */
   const announced = new Set<string>();
   const checkTimers = new Map<string, ReturnType<typeof setTimeout>>();
@@ -140,13 +140,6 @@ export function createTaskEvents(
     } catch (error) {
       if (isCurrent()) showToast(errorMessage(error, '无法恢复 AI 扩图任务。'), 'warn');
     }
-  }
-
-  /** Beside the toast that says what became of the pictures that could be read. */
-  function tellPartialImport({ importedCount, refusedPaths }: NonNullable<GenerationProgress['partialImport']>): void {
-    const title = `${refusedPaths.length} 个文件未能导入`;
-    const message = `其余 ${importedCount} 张图片已导入。以下文件无法作为图片读取，请检查后重新选择：`;
-    store.set({ exportNotice: { tone: 'error', title, message, detail: refusedPaths.join('\n') } });
   }
 
   function checkForUpdateOnce(): void {

@@ -1,5 +1,5 @@
 import { formatCredits } from '../../shared/creditPricing.ts';
-import type { ImageGenerationJob, VideoGenerationJob } from '../../shared/records/generation.ts';
+import type { GenerationProgress, ImageGenerationJob, VideoGenerationJob } from '../../shared/records/generation.ts';
 import { getAvailablePoints } from './walletPoints.ts';
 import {
   applyReminderSwitches,
@@ -112,6 +112,13 @@ export function createNotices({ store, bridge }: PageContext) {
     else notify('视频生成失败', '视频任务未完成。');
   }
 
+  /** Beside the toast that says what became of the pictures that could be read. */
+  function tellPartialImport({ importedCount, refusedPaths }: NonNullable<GenerationProgress['partialImport']>): void {
+    const title = `${refusedPaths.length} 个文件未能导入`;
+    const message = `其余 ${importedCount} 张图片已导入。以下文件无法作为图片读取，请检查后重新选择：`;
+    store.set({ exportNotice: { tone: 'error', title, message, detail: refusedPaths.join('\n') } });
+  }
+
   /** Takes notices off the screen after their time and watches the balance. Answers the function that stops it. */
   function start(): () => void {
     let toastTimer: ReturnType<typeof setTimeout> | undefined;
@@ -156,6 +163,7 @@ export function createNotices({ store, bridge }: PageContext) {
     tickContinuousGenerationReminder,
     notifyImageJobOutcome,
     notifyVideoJobOutcome,
+    tellPartialImport,
     start,
   };
 }

@@ -1,5 +1,5 @@
 import type { DragEvent } from 'react';
-import { mapWithLimit, requireAll } from '../../shared/mapWithLimit.ts';
+import { importPictures } from '../../shared/importPictures.ts';
 import { findProductName } from '../../shared/productOrigins.ts';
 import type { ImageGenerationResult } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
@@ -14,13 +14,12 @@ import { capabilityAfterProductImageAdded, generationCapabilityOrder } from '../
 export const generatedImageDragType = 'application/x-tovira-generated-image';
 
 const maxInputBytes = 100 * 1024 * 1024;
-const importsAtOnce = 4;
 type WorkspaceMedia = 'image' | 'video';
 
 /** Brings the user's pictures onto the pages that make something of them, and takes them off again. */
 export function createPictureImports(core: PageCore) {
   const { store, bridge } = core;
-  const { showToast } = core.notices;
+  const { showToast, tellPartialImport } = core.notices;
   /** Answers whether a text mode gave way to the mode that uses the pictures. */
   function addImportedImages(images: ImportedImage[], mediaType: WorkspaceMedia = 'image'): boolean {
     if (mediaType === 'video') {
@@ -51,26 +50,30 @@ export function createPictureImports(core: PageCore) {
     return capability !== null;
   }
 
-  async function importImages(load: () => Promise<ImportedImage[]>, mediaType: WorkspaceMedia): Promise<void> {
+  async function importImages(
+    load: () => Promise<{ images: ImportedImage[]; refusedPaths?: string[] }>,
+    mediaType: WorkspaceMedia,
+  ): Promise<void> {
     showToast(uiTexts.importing);
     try {
-      const images = await forSameUser(core, load());
+      const { images, refusedPaths = [] } = await forSameUser(core, load());
       if (images.length === 0) showToast(uiTexts.imageCanceled);
       else if (addImportedImages(images, mediaType)) showToast('商品主图已添加，并已切换到商品图生图。', 'success');
       else showToast(uiTexts.imageReady);
+      if (refusedPaths.length > 0) tellPartialImport({ importedCount: images.length, refusedPaths });
     } catch (error) {
       showToast(errorMessage(error, uiTexts.importFailed), 'warn');
     }
   }
 
   const selectAndImportImages = (mediaType: WorkspaceMedia = 'image'): Promise<void> =>
-    importImages(bridge.selectImages, mediaType);
+    importImages(async () => ({ images: await bridge.selectImages() }), mediaType);
 
   async function importDroppedImages(files: readonly File[], mediaType: WorkspaceMedia = 'image'): Promise<void> {
     if (files.length === 0) return;
     const paths = files.map((file) => bridge.getFilePath(file)).filter(Boolean);
     if (paths.length === 0) return showToast(uiTexts.cannotReadPath, 'warn');
-    await importImages(async () => requireAll(await mapWithLimit(paths, importsAtOnce, bridge.importImage)), mediaType);
+    await importImages(() => importPictures(paths, bridge.importImage), mediaType);
   }
 
   function removeImportedImage(path: string, mediaType: WorkspaceMedia = 'image'): void {

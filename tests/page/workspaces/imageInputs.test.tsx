@@ -15,7 +15,7 @@ async function openInputs(change: Partial<AppState> = {}) {
   const opened = openTestPage({
     selectImages: async () => picked,
     importImage: async (path) => {
-      if (path === '/gone.png') throw new Error('文件不存在。');
+      if (path.endsWith('gone.png')) throw new Error('文件不存在。');
       return createImage(`copy-of-${path.split('/').at(-1)}`, path.includes('extension') ? wide : undefined);
     },
   });
@@ -32,6 +32,19 @@ test('a product picture ends the mode that sends only text', async () => {
     imageCapability: 'image_to_image_batch',
     toast: { text: '商品主图已添加，并已切换到商品图生图。' },
   });
+});
+
+test('a dropped file that cannot be read is named, and keeps no other out', async () => {
+  const { store, imageInputs } = await openInputs();
+  const drop = (...names: string[]) => imageInputs.importDroppedImages(names.map((name) => new File([], name)));
+  await drop('cup.png', 'gone.png', 'bag.png');
+  expect(store.get()).toMatchObject({
+    importedImages: [createImage('copy-of-cup.png'), createImage('copy-of-bag.png')],
+    toast: { text: '图片已就绪' },
+    exportNotice: { title: '1 个文件未能导入', detail: '/picked/gone.png' },
+  });
+  await drop('gone.png');
+  expect(store.get()).toMatchObject({ importedImages: { length: 2 }, toast: { text: '文件不存在。', tone: 'warn' } });
 });
 
 test('making a work again sends what it was made from', async () => {
