@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
-import { open, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { isAbsolute, relative, resolve } from 'node:path';
+import { readBeginning } from '../../shared/node/readBeginning.ts';
 import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
 
 // How the files that a job makes are named, checked and written.
@@ -55,13 +56,7 @@ export async function isCompleteArtifactFile(path: string, declaredSize: number,
     const file = await stat(path);
     const isExpectedSize = file.size > 0 && file.size <= MAX_IMAGE_ARTIFACT_BYTES;
     if (!file.isFile() || !isExpectedSize || (declaredSize > 0 && file.size !== declaredSize)) return false;
-    const handle = await open(path);
-    try {
-      const { buffer, bytesRead } = await handle.read(Buffer.alloc(16), 0, 16, 0);
-      return hasExpectedImageMagic(buffer.subarray(0, bytesRead), mimeType);
-    } finally {
-      await handle.close();
-    }
+    return hasExpectedImageMagic(await readBeginning(path), mimeType);
   } catch {
     return false;
   }

@@ -24,6 +24,7 @@ import type { CloudResultAssetReference } from '../cloud/cloudLibraryRecords.ts'
 import type { CloudLibrarySyncService } from '../sync/CloudLibrarySyncService.ts';
 import { collectJobResultFiles } from '../library/collectJobResultFiles.ts';
 import { removeManagedResultFile } from '../library/removeManagedResultFile.ts';
+import { isOwnFile } from './ownFiles.ts';
 
 /** So long a cloud that does not answer may keep a result from leaving the screen, in milliseconds. */
 const trashLimit = 5000;
@@ -238,6 +239,7 @@ export class RecycleBin {
   async #deleteFile(userId: string, jobId: string, filePath: string): Promise<boolean> {
     // The name of a file on another computer can be that of any picture.
     if (isLocalOnlyPath(filePath) || isCanvasPicture(filePath)) return false;
+    if (!(await isOwnFile(this.#userDataPath, filePath))) return false;
     if (this.#database.isNamedByOtherJob(userId, jobId, filePath)) return false;
     if (!(await this.#keepForRetouching(userId, filePath))) return false;
     await this.#database.removeAssetReferences(userId, filePath);

@@ -1,14 +1,30 @@
 import { realpath } from 'node:fs/promises';
-import { dirname, isAbsolute } from 'node:path';
+import { basename, dirname, isAbsolute, join } from 'node:path';
 import { fileExists } from '../../shared/node/fileExists.ts';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 import { isPathInside } from '../../shared/node/isInsideFolder.ts';
+import { readBeginning } from '../../shared/node/readBeginning.ts';
 
 // What a record names as its picture may be any file of this computer: other computers write into the library, and
 // whoever knows the account's password is one of them. So what records name is sent, written or deleted only where these
 // functions allow it. What the user picks elsewhere is copied into the app's own folders first.
 
+/** Below the user-data folder. Works, and what they are made from, lie in these and nowhere else. */
+const workFolders = [
+  'source-images',
+  'derived-images',
+  'generated-images',
+  'generated-videos',
+  'canvas-inputs',
+  'canvas-edits',
+  'canvas-renders',
+  'canvas-thumbnails',
+  'cloud-cache',
+];
+
 const mediaName = /\.(?:png|jpe?g|webp|avif|gif|bmp|mp4|webm|mov|m4v)$/i;
+/** How programs, archives, documents and libraries begin. */
+const otherContent = /^(?:MZ|.ELF|#!|PK|%PDF-|SQLite format|\{)/;
 const missingCodes = ['ENOENT', 'ENOTDIR'];
 const impossibleCodes = ['ENAMETOOLONG', 'ELOOP'];
 
@@ -22,13 +38,17 @@ export const isPictureOrFilm = (path: string): boolean => mediaName.test(path);
 export const mayLookAt = (userDataPath: string, path: string): boolean =>
   process.platform !== 'win32' || !/^[\\/]{2}/.test(path) || isPathInside(userDataPath, path);
 
-/** True for a place of a picture or film below the user-data folder, whether or not there is one now. Follows links. */
+/**
+ * True for a place of a picture or film in a folder of works, or right in the user-data folder, whether or not there is
+ * one now. Follows links.
+ */
 export async function isOwnFile(userDataPath: string, path: string): Promise<boolean> {
   // On Windows, "lensmora.sqlite:cup.png" is a part of the library.
   const isOdd = path.includes('\0') || (process.platform === 'win32' && path.slice(2).includes(':'));
   if (!isPictureOrFilm(path) || !isAbsolute(path) || isOdd || !mayLookAt(userDataPath, path)) return false;
   try {
-    return isPathInside(await followLinks(userDataPath), await followLinks(path));
+    const [root, file] = [await followLinks(userDataPath), await followLinks(path)];
+    return dirname(file) === root || workFolders.some((folder) => isPathInside(join(root, folder), file));
   } catch (error) {
     if (impossibleCodes.some((code) => hasErrorCode(error, code))) return false;
     throw error;
@@ -37,7 +57,11 @@ export async function isOwnFile(userDataPath: string, path: string): Promise<boo
 
 /** Whether a work can be handed out. A path elsewhere comes from a stranger who wrote into the library of a former version. */
 export const hasOwnFile = async (userDataPath: string, path: string): Promise<boolean> =>
-  (await isOwnFile(userDataPath, path)) && fileExists(path);
+  (await isOwnFile(userDataPath, path)) && (await fileExists(path)) && !(await isDisguised(path));
+
+/** Whether something else goes by the name of a picture or film. */
+export const isDisguised = async (path: string): Promise<boolean> =>
+  otherContent.test((await readBeginning(path)).toString('latin1'));
 
 /** Before files leave this computer. Every other place counts as if nothing were there. */
 export async function requireOwnFiles(userDataPath: string, paths: readonly string[]): Promise<void> {
@@ -46,12 +70,12 @@ export async function requireOwnFiles(userDataPath: string, paths: readonly stri
   }
 }
 
-/** Of what is missing, the real place of the nearest folder that is there. */
+/** The real place. What is missing lies where its nearest folder does. */
 async function followLinks(path: string): Promise<string> {
   try {
     return await realpath(path);
   } catch (error) {
     if (!missingCodes.some((code) => hasErrorCode(error, code))) throw error;
-    return followLinks(dirname(path));
+    return join(await followLinks(dirname(path)), basename(path));
   }
 }

@@ -1,11 +1,11 @@
-import { open, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
-import { fileExists } from '../../shared/node/fileExists.ts';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 import { readWholeImageSize } from '../../shared/node/imageCodec.ts';
+import { readBeginning } from '../../shared/node/readBeginning.ts';
 import { sha256File } from '../../shared/node/hashFileIfPresent.ts';
 import { readContentHash } from '../canvas/assets/canvasAssetNames.ts';
-import { isOwnFile, isPictureOrFilm } from '../storage/ownFiles.ts';
+import { hasOwnFile, isDisguised, isOwnFile, isPictureOrFilm } from '../storage/ownFiles.ts';
 import { JournaledMap } from './JournaledMap.ts';
 
 /** A file that travels with a record. */
@@ -60,6 +60,7 @@ export class LocalFiles {
     }
     if (!file?.isFile() || file.size === 0 || file.size > limit) return undefined;
     if (digest?.[1] !== stamp) {
+      if (await isDisguised(filePath)) return undefined;
       digest = [filePath, stamp!, await sha256File(filePath)];
       this.#digests.set(digest);
       this.#forgotten.delete(filePath);
@@ -90,7 +91,7 @@ export class LocalFiles {
   async findFile(sha256: string): Promise<string | undefined> {
     await this.#digests.load();
     for (const [filePath, , digest] of this.#digests.entries()) {
-      if (digest === sha256 && (await this.isOwn(filePath)) && (await fileExists(filePath))) return filePath;
+      if (digest === sha256 && (await hasOwnFile(this.#userDataPath, filePath))) return filePath;
     }
     return undefined;
   }
@@ -113,21 +114,11 @@ function readOwnDigest(filePath: string, stamp = ''): Digest | undefined {
 
 /** Whether the file still holds what its name says. */
 async function isWhole(filePath: string, mimeType: string): Promise<boolean> {
-  if (mimeType.startsWith('video/')) return hasBeginning(filePath);
+  if (mimeType.startsWith('video/')) return (await readBeginning(filePath)).some((byte) => byte !== 0);
   return readWholeImageSize(filePath).then(
     () => true,
     () => false,
   );
-}
-
-async function hasBeginning(filePath: string): Promise<boolean> {
-  const file = await open(filePath);
-  try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(16), 0, 16, 0);
-    return buffer.subarray(0, bytesRead).some((byte) => byte !== 0);
-  } finally {
-    await file.close();
-  }
 }
 
 const mimeTypes: Record<string, string> = {

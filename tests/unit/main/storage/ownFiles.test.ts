@@ -22,6 +22,7 @@ test.each([
   ['the place of a work that has vanished with its folder', 'data/generated-videos/job/film.MP4', true],
   ['a work by another name of the folder', 'other name/generated-images/cup.png', true],
   ['a picture elsewhere', 'private.png', false],
+  ["a picture in the browser's profile", 'data/page-profile/visited.png', false],
   ['a way out', 'data/../private.png', false],
   ['a link that leads out', 'data/link.png', false],
   ['a folder that leads out', 'data/up/private.png', false],

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { copyFile, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { copyFile, cp, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import sharp from 'sharp';
@@ -87,7 +87,13 @@ const nameRole = (bytes: Buffer): string => `content-${createHash('sha256').upda
 test('no file leaves the computer because a record names it', async () => {
   const { folder, database, userId, service, poison } = await openComputer();
   const privatePicture = join(home, 'private.png');
+  const visited = join(folder, 'page-profile/visited.png');
+  const disguised = join(folder, 'cloud-cache/cup.png');
+  await cp(privatePicture, visited);
+  await cp(join(folder, 'lensmora.sqlite'), disguised);
   const wanted = [
+    visited,
+    disguised,
     join(home, '账本.txt'),
     privatePicture,
     relative(process.cwd(), privatePicture),

@@ -183,7 +183,7 @@ test('two computers that take up the same picture pay for it once', async () => 
   await database.init();
   await database.upsertCloudCanvasSnapshot(studio.database.getCloudSyncCanvasSnapshot(userId, projectId)!);
   const { client, canvasAssets, videos } = studio;
-  const images = new ProductShotService(folder, database, client);
+  const images = new ProductShotService(studio.folder, database, client);
   const accountService = new AccountService(client);
   const ofLaptop = createCanvasWorkflowRunner({
     userDataPath: studio.folder,
