@@ -1,4 +1,5 @@
 import { getManagedDomesticImageModel } from '../../shared/domesticImageModels.ts';
+import { findObstacle } from '../../shared/node/findObstacle.ts';
 import type {
   GenerationProgress,
   GenerationProgressStatus,
@@ -48,7 +49,7 @@ export class ImageJobRun implements JobRun {
   constructor(job: ImageGenerationJob, dependencies: JobRunDependencies<GenerationProgress>) {
     this.#job = job;
     this.#dependencies = dependencies;
-    this.#requests = new JobRequests(dependencies.backendClient, job.userId, dependencies.signal);
+    this.#requests = new JobRequests(job.userId, dependencies.signal);
     this.#isDomestic = isServerManagedRequest(job.request);
     this.#startedAt = Date.parse(job.createdAt) || dependencies.clock.now();
     this.#promptsByPreset = job.promptSnapshots ?? buildProductShotPromptSnapshots(job.request);
@@ -117,7 +118,7 @@ export class ImageJobRun implements JobRun {
     if (!shipped) throw new Error('未找到所选云端图片模型，请刷新模型目录后重试。');
     const { backendClient, isNew } = this.#dependencies;
     const catalogue = await backendClient.listDomesticImageModels().catch((error: unknown) => {
-      if (!this.#requests.isOwnerSignedIn()) throw new ManagedSessionPausedError();
+      if (findObstacle(error) === 'session') throw new ManagedSessionPausedError();
       if (isNew) throw error;
       return [];
     });

@@ -1,4 +1,3 @@
-import type { BackendClient } from '../cloud/BackendClient.ts';
 import { isManagedSessionPausedError, UnreadableAnswerError } from '../cloud/managedRequestErrors.ts';
 
 const patience = 3;
@@ -6,10 +5,8 @@ const patience = 3;
 /** What one run asks of the backend: always for the job's owner, and never after the run has been stopped. */
 export class JobRequests {
   readonly requestContext: { expectedUserId: string; signal: AbortSignal };
-  readonly #backendClient: BackendClient;
 
-  constructor(backendClient: BackendClient, expectedUserId: string, signal: AbortSignal) {
-    this.#backendClient = backendClient;
+  constructor(expectedUserId: string, signal: AbortSignal) {
     this.requestContext = { expectedUserId, signal };
   }
 
@@ -26,9 +23,5 @@ export class JobRequests {
         if (attempt > patience || !isRepeatable || this.requestContext.signal.aborted) throw error;
       }
     }
-  }
-
-  isOwnerSignedIn(): boolean {
-    return this.#backendClient.getSession()?.userId === this.requestContext.expectedUserId;
   }
 }

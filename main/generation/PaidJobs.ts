@@ -29,6 +29,20 @@ export interface JobRun {
 
 export type JobListeners<Progress> = Pick<JobRunDependencies<Progress>, 'onProgress' | 'onManagedJobCreated'>;
 
+/** What is needed of the library. Names are only kept with the orders when it knows some. */
+export type JobLibrary = Pick<
+  AppDatabase,
+  | 'upsertJob'
+  | 'updateJobForUser'
+  | 'getJobForUser'
+  | 'listImageJobsForDedup'
+  | 'listPendingImageJobs'
+  | 'listPendingVideoJobs'
+  | 'restoreJob'
+  | 'deleteJobForever'
+> &
+  Partial<Pick<AppDatabase, 'findPictureName'>>;
+
 interface ActiveRun<Job> {
   job: Job;
   controller: AbortController;
@@ -42,7 +56,7 @@ export const deaf = { onProgress: ignore, onManagedJobCreated: ignore };
 
 /** The paid jobs of one kind. Each is brought to its end or stopped, whatever is repeated, lost or cut off. */
 export abstract class PaidJobs<Job extends GenerationJob, Progress> {
-  protected readonly database: AppDatabase;
+  protected readonly database: JobLibrary;
   protected readonly backendClient: BackendClient;
   protected readonly clock: Clock;
   readonly #generatedDir: string;
@@ -51,7 +65,7 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
   readonly #beingStopped = new Set<string>();
   readonly #setbacks: Setbacks;
 
-  constructor(generatedDir: string, database: AppDatabase, backendClient: BackendClient, clock: Clock) {
+  constructor(generatedDir: string, database: JobLibrary, backendClient: BackendClient, clock: Clock) {
     this.#generatedDir = generatedDir;
     this.database = database;
     this.backendClient = backendClient;
@@ -79,11 +93,16 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
 
   /** Stores a new job, and follows it. What the disk does not take is not ordered, now or later. */
   protected place(job: Job, listeners: JobListeners<Progress>): Promise<Job> {
-    const storing = this.database.upsertJob(job).catch((error: unknown) => {
+    return this.follow(job, listeners, this.#store(job));
+  }
+
+  async #store(job: Job): Promise<void> {
+    try {
+      await this.database.upsertJob(job);
+    } catch (error) {
       this.database.deleteJobForever(job.id, job.userId).catch(ignore); // the library still holds it in memory
       throw error;
-    });
-    return this.follow(job, listeners, storing);
+    }
   }
 
   /** At most one run for a job. It fails with what has cut it off, unless the user has stopped the job. */

@@ -4,14 +4,13 @@ import type { GenerationProgress, ImageGenerationJob, ProductShotRequest } from 
 import { findProductPhoto } from '../../shared/productOrigins.ts';
 import { ObstacleError } from '../../shared/obstacles.ts';
 import { systemClock } from '../../shared/node/systemClock.ts';
-import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
 import type { ManagedImageJob, ManagedRequestContext } from '../cloud/managedJobRecords.ts';
 import { ImageJobRun } from './ImageJobRun.ts';
 import { isPendingStatus } from './isPendingStatus.ts';
 import { isRecoverableManagedFailure } from './isRecoverableManagedFailure.ts';
 import type { JobRunDependencies } from './JobRunDependencies.ts';
-import { deaf, ignore, type JobListeners, PaidJobs } from './PaidJobs.ts';
+import { deaf, ignore, type JobLibrary, type JobListeners, PaidJobs } from './PaidJobs.ts';
 import { buildProductShotPromptSnapshots, resolveSeriesGenerationStrategy } from './productShotPrompts.ts';
 import { isServerManagedRequest, normalizeRequest, requestsMatchForIdempotency } from './productShotRequests.ts';
 
@@ -22,7 +21,7 @@ export class ProductShotService extends PaidJobs<ImageGenerationJob, GenerationP
   protected readonly mediaType = 'image';
   protected readonly isRecoverable = isRecoverableManagedFailure;
 
-  constructor(userDataPath: string, database: AppDatabase, backendClient: BackendClient, clock = systemClock) {
+  constructor(userDataPath: string, database: JobLibrary, backendClient: BackendClient, clock = systemClock) {
     super(join(userDataPath, 'generated-images'), database, backendClient, clock);
   }
 
@@ -105,7 +104,7 @@ export class ProductShotService extends PaidJobs<ImageGenerationJob, GenerationP
   #createJob(id: string, order: ProductShotRequest, userId: string): ImageGenerationJob {
     const { sourceImagePath } = order;
     const photo = findProductPhoto({ request: order, sourceImagePath });
-    const productName = order.productName || (photo && this.database.findPictureName(userId, photo));
+    const productName = order.productName || (photo && this.database.findPictureName?.(userId, photo));
     const request = { ...order, ...(productName && { productName }) };
     const createdAt = new Date(this.clock.now()).toISOString();
     const seriesGenerationStrategy = resolveSeriesGenerationStrategy(request);

@@ -4,13 +4,12 @@ import type { VideoGenerationJob, VideoGenerationRequest, VideoProgress } from '
 import { findObstacle } from '../../shared/node/findObstacle.ts';
 import { isPassing } from '../../shared/obstacles.ts';
 import { systemClock } from '../../shared/node/systemClock.ts';
-import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
 import type { ManagedRequestContext, ManagedVideoJob } from '../cloud/managedJobRecords.ts';
 import { isPendingStatus } from './isPendingStatus.ts';
 import { isRecoverableManagedRequest } from './isRecoverableManagedFailure.ts';
 import type { JobRunDependencies } from './JobRunDependencies.ts';
-import { ignore, type JobListeners, PaidJobs } from './PaidJobs.ts';
+import { ignore, type JobLibrary, type JobListeners, PaidJobs } from './PaidJobs.ts';
 import { quietly } from './quietly.ts';
 import { RememberedStops } from './RememberedStops.ts';
 import { tellRemoteJobId } from './tellRemoteJobId.ts';
@@ -30,7 +29,7 @@ export class VideoGenerationService extends PaidJobs<VideoGenerationJob, VideoPr
   protected readonly isRecoverable = isRecoverableManagedRequest;
   readonly #stopsWithoutJob: RememberedStops;
 
-  constructor(userDataPath: string, database: AppDatabase, backendClient: BackendClient, clock = systemClock) {
+  constructor(userDataPath: string, database: JobLibrary, backendClient: BackendClient, clock = systemClock) {
     super(join(userDataPath, 'generated-videos'), database, backendClient, clock);
     this.#stopsWithoutJob = new RememberedStops(clock.now);
   }

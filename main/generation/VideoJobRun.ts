@@ -44,7 +44,7 @@ export class VideoJobRun implements JobRun {
   constructor(job: VideoGenerationJob, dependencies: JobRunDependencies<VideoProgress>) {
     this.#job = job;
     this.#dependencies = dependencies;
-    this.#requests = new JobRequests(dependencies.backendClient, job.userId, dependencies.signal);
+    this.#requests = new JobRequests(job.userId, dependencies.signal);
     this.texts = dependencies.isNew ? newJobTexts : resumedJobTexts;
   }
 

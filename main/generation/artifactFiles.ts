@@ -3,6 +3,7 @@ import { stat } from 'node:fs/promises';
 import { isAbsolute, relative, resolve } from 'node:path';
 import { readBeginning } from '../../shared/node/readBeginning.ts';
 import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
+import { JobEndedError } from './JobEndedError.ts';
 
 // How the files that a job makes are named, checked and written.
 
@@ -16,7 +17,7 @@ const signatures: Record<string, (head: Buffer) => boolean> = {
 
 export function hasExpectedImageMagic(bytes: Uint8Array, mimeType: string): boolean {
   const test = Object.hasOwn(signatures, mimeType) ? signatures[mimeType] : undefined;
-  if (!test) throw new Error('云端图片产物类型不受支持，已停止下载。');
+  if (!test) throw new JobEndedError('云端图片产物类型不受支持，已停止下载。');
   return test(Buffer.from(bytes.subarray(0, 16)));
 }
 
@@ -36,7 +37,7 @@ export function resolveContainedJobDirectory(generatedDir: string, jobId: string
 
 export function assertArtifactSize(size: number): void {
   if (!Number.isFinite(size) || size < 0 || size > MAX_IMAGE_ARTIFACT_BYTES) {
-    throw new Error('云端图片产物大小声明异常，已停止下载。');
+    throw new JobEndedError('云端图片产物大小声明异常，已停止下载。');
   }
 }
 

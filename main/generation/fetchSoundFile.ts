@@ -1,5 +1,6 @@
 import { findObstacle } from '../../shared/node/findObstacle.ts';
 import { ManagedHttpError } from '../cloud/managedRequestErrors.ts';
+import { JobEndedError } from './JobEndedError.ts';
 
 /** In milliseconds. What spoils a file, a proxy for example, may be over a little later. */
 const pauses = [1000, 5000];
@@ -13,7 +14,7 @@ export async function fetchSoundFile<Result>(
     try {
       return await fetchFile();
     } catch (error) {
-      if (findObstacle(error) || error instanceof ManagedHttpError) throw error;
+      if (findObstacle(error) || error instanceof ManagedHttpError || error instanceof JobEndedError) throw error;
     }
     await wait(pause);
   }

@@ -50,7 +50,7 @@ export class OutpaintRun {
     this.hasOrdered = task.isOrderOpen === true;
     this.#task = task;
     this.#dependencies = dependencies;
-    this.#requests = new JobRequests(dependencies.backend, task.userId, this.controller.signal);
+    this.#requests = new JobRequests(task.userId, this.controller.signal);
   }
 
   get userId(): string {
