@@ -50,11 +50,11 @@ export class GraphExecution {
       links.filter(({ toNodeId }) => toNodeId === node.id).map(({ fromNodeId }) => fromNodeId);
     const dependencies = listRunDependencies([...executableIds], edges);
 
-    // What builds on a failure waits for the user's retry, unless the workflow goes on with whatever else it can get.
-    const isEnough = (settings.continueOnError ?? true) ? isSettled : isCompleted;
+    // A workflow that stops at the first failure orders nothing more until the user retries.
+    const mayGoOn = (): boolean => (settings.continueOnError ?? true) || !executable.some(({ id }) => isFailed(id));
     const listReady = (): WorkflowNode[] =>
-      executable.filter((node) => !isSettled(node.id) && listSources(node, dependencies).every(isEnough));
-    for (let ready = listReady(); ready.length > 0; ready = listReady()) {
+      executable.filter((node) => !isSettled(node.id) && listSources(node, dependencies).every(isSettled));
+    for (let ready = listReady(); ready.length > 0 && mayGoOn(); ready = listReady()) {
       assertCanContinue();
       const batch = ready.slice(0, toParallelNodes(settings.maxParallelNodes));
       const outcomes = await Promise.allSettled(

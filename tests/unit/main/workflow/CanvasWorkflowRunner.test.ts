@@ -302,7 +302,7 @@ test.each<[continueOnError: boolean, statuses: string[]]>([
   expect(await studio.readCharge()).toBe(0);
 });
 
-test('what depends on nothing that failed goes on, also in a workflow that does not continue on errors', async () => {
+test('a workflow that does not continue on errors orders nothing after the first, until it is retried', async () => {
   const settings = { continueOnError: false, maxParallelNodes: 1 };
   const { runner, userId, projectId, read, waitFor } = await openWorkflow(settings);
   const project = studio.database.getCanvasProject(userId, projectId)!;
@@ -315,11 +315,12 @@ test('what depends on nothing that failed goes on, also in a workflow that does 
   standIn.control.job({ next: { make: 0, status: 'failed' } });
   await runner.enqueueFiles(userId, projectId, [photos[0]!]);
   await runner.start(userId, projectId);
-  await waitFor(areAll('partial'));
-  expect(read().steps.map(({ nodeId, status }) => [nodeId, status])).toEqual([
-    ['first', 'failed'],
-    ['last', 'completed'],
-  ]);
+  await waitFor(areAll('failed'));
+  expect(read().steps.map(({ nodeId }) => nodeId)).toEqual(['first']);
+  await vi.waitUntil(() => !runner.hasActiveWork()); // what is at work still can't be retried
+  await runner.retryQueueItem(userId, projectId, read().queue[0]!.id);
+  await waitFor(areAll('completed'));
+  expect(await studio.readCharge()).toBe(3 * price);
 });
 
 test('a workflow stops when the library cannot be written', async () => {
