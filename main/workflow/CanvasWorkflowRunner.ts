@@ -52,6 +52,10 @@ export interface CanvasRunnerDependencies {
   requireOwnFiles?(paths: string[]): Promise<void>;
   /** Whether works have been made from a picture. */
   hasJobFrom?(userId: string, sourceImagePath: string): boolean;
+  /** The jobs of the history that have not ended. */
+  listOpenJobs?(userId: string): GenerationJob[];
+  /** Fails while the disk takes nothing. */
+  persist?(): Promise<void>;
   onProgress(progress: CanvasRunnerProgress): void;
 }
 
@@ -308,11 +312,14 @@ export class CanvasWorkflowRunner {
   async #awaitEnd(obstacle: PassingObstacle, userId: string, projectId: string, firstWait: number): Promise<number> {
     this.#records.obstacles.set(projectId, obstacle);
     if (this.#stops.mayRun(userId, projectId)) this.#records.emitState(userId, projectId);
-    const isWritable = (): Promise<boolean> =>
-      this.#database.persist().then(
-        () => true,
-        () => false,
-      );
+    const isWritable = async (): Promise<boolean> => {
+      try {
+        await this.#dependencies.persist?.();
+        return true;
+      } catch {
+        return false;
+      }
+    };
     let pause = firstWait;
     do {
       await this.#delay(pause);

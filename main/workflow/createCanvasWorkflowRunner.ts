@@ -47,6 +47,8 @@ export function createCanvasWorkflowRunner({
     generatePrompt: (request) => backendClient.generatePrompt(request),
     requireOwnFiles: (paths) => requireOwnFiles(userDataPath, paths),
     hasJobFrom: (userId, sourceImagePath) => database.hasJobFrom(userId, sourceImagePath),
+    listOpenJobs: (userId) => [...database.listPendingImageJobs(userId), ...database.listPendingVideoJobs(userId)],
+    persist: () => database.persist(),
     onProgress,
   };
   return new CanvasWorkflowRunner(dependencies, clock);
