@@ -138,7 +138,7 @@ const job = {
   ...each(text, 'id userId sourceImagePath remoteJobId'),
   ...each(time, 'createdAt updatedAt cancelRequestedAt'),
   status: choice<GenerationJobStatus>(jobStatus),
-  errors: listOf(providerError),
+  errors: or(listOf(providerError), []),
   chargedPoints: number,
 };
 const neededOfJobs = 'id request results status errors sourceImagePath createdAt updatedAt';
@@ -219,8 +219,11 @@ const workflowNode = shape<WorkflowNode>()('id kind title x y width height', {
   resultMediaType: mediaType,
   repairSource,
 });
-const edgeMembers = 'id fromNodeId fromPort toNodeId toPort dataType';
-const workflowEdge = shape<WorkflowEdge>()(edgeMembers, each(text, edgeMembers));
+/** Graphs of older versions get their ports when they are read here. */
+const workflowEdge = shape<WorkflowEdge>()(
+  'id fromNodeId toNodeId',
+  each(text, 'id fromNodeId fromPort toNodeId toPort dataType'),
+);
 const nodeGroup = shape<CanvasNodeGroup>()('id title nodeIds', {
   ...each(text, 'id title'),
   nodeIds: texts,

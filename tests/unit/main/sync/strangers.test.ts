@@ -237,7 +237,10 @@ test('a malformed record is left out, or completed, and the good ones beside it 
   await put('history_job', 'deep', { job: { ...work, request: deep } });
   await put('history_job', 'running', { job: { ...work, status: 'queued', results: [] } });
   await put('canvas_project', 'canvas', {
-    project: describeCanvas('canvas', [createNode('a'), { ...createNode('b'), kind: 'unheard-of' }, null]),
+    project: {
+      ...describeCanvas('canvas', [createNode('a'), { ...createNode('b'), kind: 'unheard-of' }, null, createNode('c')]),
+      workflowEdges: [{ id: 'of an older version', fromNodeId: 'a', toNodeId: 'c' }, { id: 'nowhere' }],
+    },
     queue: [createQueueItem('canvas', 'cup'), { ...createQueueItem('canvas', 'mug'), id: undefined }, null],
     steps: [{}],
   });
@@ -247,7 +250,7 @@ test('a malformed record is left out, or completed, and the good ones beside it 
   for (let number = 0; number < 25; number += 1) {
     await put('canvas_project', `odd-${number}`, { project: describeCanvas('odd', []), versions: 'none' });
   }
-  await put('history_job', 'good', { job: work });
+  await put('history_job', 'good', { job: { ...work, errors: undefined } });
   await expect(service.syncNow()).rejects.toThrow('Cloud canvas extension fields are invalid.');
   const jobs = database.listJobs(userId);
   expect(jobs.map(({ id }) => id).toSorted()).toEqual(['good', 'spoilt']);
@@ -255,7 +258,9 @@ test('a malformed record is left out, or completed, and the good ones beside it 
     expect(results).toMatchObject([{ resultId: '1', dimensions: { width: 0, height: 0 }, warnings: [] }]);
   }
   expect(database.listCanvasProjects(userId)).toHaveLength(1);
-  expect(database.getCanvasProject(userId, 'canvas')?.workflowNodes.map(({ id }) => id)).toEqual(['a']);
+  const project = database.getCanvasProject(userId, 'canvas');
+  expect(project?.workflowNodes.map(({ id }) => id)).toEqual(['a', 'c']);
+  expect(project?.workflowEdges).toMatchObject([{ fromNodeId: 'a', toNodeId: 'c', dataType: 'image' }]);
   expect(database.listCanvasQueue(userId, 'canvas').map(({ id }) => id)).toEqual(['cup']);
 });
 
