@@ -166,7 +166,8 @@ export class CloudSyncRun {
   /** Reads the cloud's changes from the position on. Answers the position behind them. */
   async #pull(from: string | undefined): Promise<string | undefined> {
     let cursor = from;
-    const known = new Set([cursor]);
+    const positions = new Set([cursor]);
+    const changes = new Set<string>();
     for (;;) {
       const page = await this.#library.cloud.listCloudLibraryChanges(cursor, pageSize);
       this.#pageCount += 1;
@@ -176,10 +177,13 @@ export class CloudSyncRun {
         if (Date.now() > this.#nextAnnouncement) await this.#announce();
       }
       await this.#saveNowAndThen();
+      const countBefore = changes.size;
+      for (const { id, revision } of page.items) changes.add(`${id} ${revision}`);
       cursor = page.nextCursor ?? cursor;
-      // A feed that leads back to where it was would be read for ever.
-      if (!page.hasMore || known.has(cursor)) return cursor;
-      known.add(cursor);
+      // A feed that leads in circles would be read for ever.
+      const isRepeated = positions.has(cursor) && changes.size === countBefore;
+      if (!page.hasMore || isRepeated) return cursor;
+      positions.add(cursor);
     }
   }
 

@@ -541,7 +541,8 @@ test('a feed with damaged entries, and with more that it never tells, brings wha
   standIn.control.rule({ match: { path: '/api/library/sync' }, action: { patch }, times: 100 });
   await laptop.service.syncNow();
   expect(await laptop.readPicture('job')).toBe('cup.png');
-  expect(listRequests('GET').filter((path) => path === '/api/library/sync')).toHaveLength(1);
+  // The second answer brings nothing new.
+  expect(listRequests('GET').filter((path) => path === '/api/library/sync')).toHaveLength(2);
 });
 
 test('works also travel when the clock was ahead as the sync began', async () => {
