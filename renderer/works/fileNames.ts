@@ -33,6 +33,7 @@ export function exportOriginalName(sourcePath: string | undefined, imagePath?: s
 /** What the user calls a picture that was brought in. */
 export function importedImageName(image: ImportedImage, fallback: string): string {
   const path = image.originalName || image.originalPath || image.sourceImagePath;
+  if (/[/\\]$/.test(path)) return fallback; // a folder's name says nothing of the picture
   return withoutImportTime(fileNameFromPath(path, fallback)) || fallback;
 }
 

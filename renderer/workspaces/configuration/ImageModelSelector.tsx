@@ -54,6 +54,7 @@ function ModelCard({ model, isSelected, onSelect }: ModelCardProps) {
       role="option"
       aria-selected={isSelected}
       disabled={!enabled}
+      aria-disabled={!enabled}
       className={classNames(styles.card, isSelected && styles.selected)}
       onClick={() => onSelect(model)}
     >

@@ -42,11 +42,13 @@ export function changeItem<Item extends AnyQueueItem>(
   accepts: (item: Item) => boolean,
   change: object | ((item: Item) => object),
 ): Item[] {
-  return items.map((item) =>
-    item.id === id && accepts(item)
-      ? { ...item, ...(typeof change === 'function' ? (change(item) as object) : change), updatedAt: now }
-      : item,
-  );
+  return items.map((item) => {
+    if (item.id !== id || !accepts(item)) return item;
+    const changed = { ...item, ...(typeof change === 'function' ? (change(item) as object) : change), updatedAt: now };
+    // The key of an order leaves the entry with it.
+    if ('requestId' in changed && !changed.requestId) delete changed.requestId;
+    return changed;
+  });
 }
 
 export function finishItem<Item extends AnyQueueItem>(

@@ -80,7 +80,8 @@ test('the first end of a picture counts, and the last end of a video', () => {
   films = videos.attachVideoQueueJobId(films, 'v', 'run-1', 'job of an earlier run');
   films = videos.finishVideoQueueItem(films, 'v', { status: 'canceled' });
   films = videos.finishVideoQueueItem(films, 'v', { status: 'failed' });
-  expect(films).toMatchObject([{ status: 'failed', jobId: undefined, requestId: undefined }]);
+  expect(films).toMatchObject([{ status: 'failed', jobId: undefined }]);
+  expect(films[0]).not.toHaveProperty('requestId');
 });
 
 test('nothing takes a running entry away, and only what gave nothing is ordered again', () => {
