@@ -17,6 +17,7 @@ import {
   resolveImageRetryOptions,
   resolvePromptRetryOptions,
 } from './retryOptions.ts';
+import type { FileCheck } from '../storage/ownFiles.ts';
 import { AccountNameChange } from './session/AccountNameChange.ts';
 import { BackendSession } from './session/BackendSession.ts';
 import { MemoryBackendSessionStore } from './session/MemoryBackendSessionStore.ts';
@@ -31,6 +32,7 @@ function createEndpoints(
   userDataPath: string,
   promptRetryOptions: PromptRetryOptions,
   imageRetryOptions: ImageRetryOptions,
+  requireOwnFiles: FileCheck,
 ) {
   const imageTiming = resolveImageRetryOptions(imageRetryOptions);
   const timeoutMs = imageTiming.requestTimeoutMs;
@@ -53,8 +55,8 @@ function createEndpoints(
     quoteDomesticImageJob: models.quoteManagedImageJob,
     ...transport,
     managedResponseError,
-    ...createGenerationJobEndpoints(session, transport, userDataPath),
-    ...createPromptEndpoints(session, registry, resolvePromptRetryOptions(promptRetryOptions), userDataPath),
+    ...createGenerationJobEndpoints(session, transport, requireOwnFiles),
+    ...createPromptEndpoints(session, registry, resolvePromptRetryOptions(promptRetryOptions), requireOwnFiles),
     ...createLibraryEndpoints(session),
   };
 }
@@ -72,10 +74,11 @@ export class BackendClient extends SessionWithEndpoints {
     promptRetryOptions: PromptRetryOptions = {},
     imageRetryOptions: ImageRetryOptions = {},
     sessionStore: BackendSessionStore = new MemoryBackendSessionStore(),
+    requireOwnFiles: FileCheck = () => Promise.resolve(),
   ) {
     super({ baseUrl: withoutTrailingSlashes(baseUrl), fetchImpl, sessionStore });
     // oxlint-disable-next-line typescript/no-unsafe-class-instance-assignment -- it is one; the rule loses sight of it
-    Object.assign(this, createEndpoints(this, userDataPath, promptRetryOptions, imageRetryOptions));
+    Object.assign(this, createEndpoints(this, userDataPath, promptRetryOptions, imageRetryOptions, requireOwnFiles));
   }
 
   getBackendUrl() {

@@ -5,7 +5,7 @@ import { isPlainObject } from '../../shared/isPlainObject.ts';
 import { ObstacleError } from '../../shared/obstacles.ts';
 import { createBlob } from './createBlob.ts';
 import { readValidatedGenerationImages, type ValidatedImageFile } from '../images/readValidatedImageFile.ts';
-import { requireOwnFiles } from '../storage/ownFiles.ts';
+import type { FileCheck } from '../storage/ownFiles.ts';
 import type { BackendSession, CapturedSession } from './session/BackendSession.ts';
 import type {
   ManagedArtifactContext,
@@ -39,12 +39,12 @@ const videoJobs = '/api/generation/video-jobs';
 export function createGenerationJobEndpoints(
   session: BackendSession,
   transport: ManagedTransport,
-  userDataPath: string,
+  requireOwnFiles: FileCheck,
 ) {
   async function createManagedImageJob(input: ManagedImageJobInput): Promise<ManagedImageJob> {
     const { expectedUserId, idempotencyKey, request, signal } = input;
     const captured = await transport.captureManagedSession(expectedUserId);
-    const inputs = await readInputs(input, userDataPath);
+    const inputs = await readInputs(input, requireOwnFiles);
     transport.assertManagedSessionUnchanged(captured);
     const { contentType, body } = await pack(captured, request, inputs, signal);
     const answer = await transport.fetchManagedImageCreateWithRetry(
@@ -60,7 +60,7 @@ export function createGenerationJobEndpoints(
   async function createManagedVideoJob(input: ManagedVideoJobInput): Promise<ManagedVideoJob> {
     const { expectedUserId, idempotencyKey, sourceImagePath, request, signal } = input;
     const captured = await transport.captureManagedSession(expectedUserId);
-    await requireOwnFiles(userDataPath, [sourceImagePath]);
+    await requireOwnFiles([sourceImagePath]);
     const files = await readValidatedGenerationImages([{ path: sourceImagePath, label: '视频首帧' }]);
     transport.assertManagedSessionUnchanged(captured);
     const inputs = files.map((file) => toInput('source', file));
@@ -181,7 +181,7 @@ export function createGenerationJobEndpoints(
   };
 }
 
-async function readInputs(input: ManagedImageJobInput, userDataPath: string): Promise<GenerationInputUpload[]> {
+async function readInputs(input: ManagedImageJobInput, requireOwnFiles: FileCheck): Promise<GenerationInputUpload[]> {
   const { sourceImagePath, maskImagePath, referenceImagePath, request } = input;
   const references = input.referenceImagePaths ?? (referenceImagePath ? [referenceImagePath] : []);
   const entries: { role: InputRole; path: string; label: string }[] = [
@@ -190,7 +190,7 @@ async function readInputs(input: ManagedImageJobInput, userDataPath: string): Pr
     ...references.map((path, index) => ({ role: 'reference' as const, path, label: `参考图 ${index + 1}` })),
   ];
   const paths = entries.map(({ path }) => path);
-  await requireOwnFiles(userDataPath, paths);
+  await requireOwnFiles(paths);
   const files = await readValidatedGenerationImages(entries);
   const isPrepared = getDomesticImageModelById(request.modelId ?? '')?.provider === ALIYUN_MANAGED_PROVIDER_ID;
   const inputs: GenerationInputUpload[] = [];

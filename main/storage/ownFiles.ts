@@ -63,6 +63,9 @@ export const hasOwnFile = async (userDataPath: string, path: string): Promise<bo
 export const isDisguised = async (path: string): Promise<boolean> =>
   otherContent.test((await readBeginning(path)).toString('latin1'));
 
+/** Fails when one of the files isn't the app's to send. */
+export type FileCheck = (paths: readonly string[]) => Promise<void>;
+
 /** Before files leave this computer. Every other place counts as if nothing were there. */
 export async function requireOwnFiles(userDataPath: string, paths: readonly string[]): Promise<void> {
   for (const path of paths) {

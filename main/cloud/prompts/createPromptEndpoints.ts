@@ -22,6 +22,7 @@ import {
   readPromptIdempotencyStatus,
   shouldReleasePromptIdempotencyKey,
 } from './fetchPromptWithRetry.ts';
+import type { FileCheck } from '../../storage/ownFiles.ts';
 import { createPromptContent, packPromptRequest } from './packPromptRequest.ts';
 import { hasExactKeys, validatePromptBatchGenerateResponse, validatePromptGenerateResponse } from './promptAnswers.ts';
 import { type CompletedPrompt, isRegistryId, isUuid, type PromptRegistry } from './PromptRegistry.ts';
@@ -57,7 +58,7 @@ export function createPromptEndpoints(
   session: BackendSession,
   registry: PromptRegistry,
   timing: Required<PromptRetryOptions>,
-  userDataPath: string,
+  requireOwnFiles: FileCheck,
 ) {
   const flights = new SharedTasks<PromptDelivery<PromptResult>>(createCancelError);
   /** How often a delivery was handed out and not acknowledged yet. */
@@ -94,7 +95,7 @@ export function createPromptEndpoints(
     return repeatAfterRenewal(async () => {
       const captured = await capturePromptSession();
       const content = createPromptContent(request, request.mediaType ?? 'image');
-      const { body, images } = await packPromptRequest(userDataPath, request, content);
+      const { body, images } = await packPromptRequest(requireOwnFiles, request, content);
       const signature = createClientPromptRequestSignature('single', content, [], images);
       const order: PromptOrder = {
         kind: 'single',
@@ -116,7 +117,7 @@ export function createPromptEndpoints(
       const captured = await capturePromptSession();
       const { targets } = request;
       const content = createPromptContent(request, 'image');
-      const { body, images } = await packPromptRequest(userDataPath, request, { ...content, targets });
+      const { body, images } = await packPromptRequest(requireOwnFiles, request, { ...content, targets });
       const signature = createClientPromptRequestSignature('batch', content, targets, images);
       const nodeIds = targets.map(({ nodeId }) => nodeId);
       const order: PromptOrder = {

@@ -2,7 +2,7 @@ import type { PromptGenerationRequest } from '../../../shared/records/prompt.ts'
 import { createBlob } from '../createBlob.ts';
 import { readValidatedImageFile } from '../../images/readValidatedImageFile.ts';
 import { type PreparedCloudImage, prepareCloudImage } from '../prepareCloudImage.ts';
-import { requireOwnFiles } from '../../storage/ownFiles.ts';
+import type { FileCheck } from '../../storage/ownFiles.ts';
 import type { PromptImages } from './promptRequestSignature.ts';
 
 /** What the model is told, as it is sent. */
@@ -23,12 +23,12 @@ export function createPromptContent(
 
 /** The form that is sent, with its pictures fitted to the model. */
 export async function packPromptRequest(
-  userDataPath: string,
+  requireOwnFiles: FileCheck,
   { productImagePath, referenceImagePath }: Pick<PromptGenerationRequest, 'productImagePath' | 'referenceImagePath'>,
   content: object,
 ): Promise<{ body: FormData; images: PromptImages }> {
   const paths = [productImagePath, referenceImagePath].flatMap((path) => path || []);
-  await requireOwnFiles(userDataPath, paths);
+  await requireOwnFiles(paths);
   const prepare = async (path: string | undefined, label: string): Promise<PreparedCloudImage | null> =>
     path ? prepareCloudImage(await readValidatedImageFile(path, label)) : null;
   const images = {
