@@ -4,6 +4,7 @@ import type { ImageHistogram } from '../engine/pixels/computeHistogram.ts';
 import type { SmartFillMode } from '../engine/smart-fill/contentAwareFill.ts';
 import type { CropRatioOption } from '../engine/geometry/cropRatios.ts';
 import type { CanvasPoint, CanvasRect, TextLayerStyle } from '../engine/document/PersonalCanvasDocument.ts';
+import type { HistoryCommand } from '../engine/history/HistoryCommand.ts';
 import { createEditorState, type PersonalCanvasEditorState } from '../engine/history/PersonalCanvasEditorState.ts';
 import type { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
 import type { PersonalCanvasSelection } from '../engine/selections/PersonalCanvasSelection.ts';
@@ -102,8 +103,8 @@ interface WorkState {
   /** A stroke that is still being computed: nobody leaves before it is saved. */
   pendingStroke: Promise<void> | null;
   saveInProgress: boolean;
-  /** The revision of the document that is known to be stored. */
-  savedRevision: number;
+  /** The undo steps that are known to be stored; every edit, undo and redo makes a new list. */
+  savedSteps: readonly HistoryCommand[];
   /** Where saves and AI edits go; null until the first save of a picture without a project. */
   currentProjectId: string | null;
   exportPopover: ExportPopoverState;
@@ -173,7 +174,7 @@ export function createInitialEditorState(props: PersonalCanvasEditorProps): Edit
     processingState: null,
     pendingStroke: null,
     saveInProgress: false,
-    savedRevision: canvas.document.revision,
+    savedSteps: canvas.undoStack,
     currentProjectId: props.projectId,
     exportPopover: { open: false, format: 'png', workingAction: null, target: { kind: 'canvas' } },
     editorToast: null,

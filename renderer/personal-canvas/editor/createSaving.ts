@@ -31,8 +31,8 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
   });
 
   const hasUnsavedEdits = (): boolean => {
-    const { savedRevision, document, pendingStroke } = store.get();
-    return savedRevision !== document.revision || pendingStroke !== null;
+    const { savedSteps, undoStack, pendingStroke } = store.get();
+    return savedSteps !== undoStack || pendingStroke !== null;
   };
   const isSaved = (): boolean => !hasUnsavedEdits() && !inFlightSave;
 
@@ -87,9 +87,9 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
         store.set({ currentProjectId: stored.projectId });
         latest.props.onProjectIdChange(stored.projectId);
       }
-      store.set({ savedRevision: document.revision });
+      store.set({ savedSteps: undoStack });
       latest.props.onDirtyChange(hasUnsavedEdits());
-      if (latest.document.revision === document.revision) {
+      if (latest.undoStack === undoStack) {
         dispatch(
           stored.document
             ? { type: 'document/sync-saved', document: stored.document }
@@ -147,10 +147,10 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
     window.addEventListener('beforeunload', holdUnload);
     return combineStops(
       store.watch(
-        ({ loadState, dirty, document, props: { autoSaveSettings } }) => [
+        ({ loadState, dirty, undoStack, props: { autoSaveSettings } }) => [
           loadState,
           dirty,
-          document.revision,
+          undoStack,
           autoSaveSettings.enabled,
           autoSaveSettings.delayMs,
         ],

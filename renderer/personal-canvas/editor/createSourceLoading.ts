@@ -48,7 +48,8 @@ export function createSourceLoading(
       const document = chooseDocument(props, width, height);
       const engine = await openEngine(picture, document, props, signal);
       dispatch({ type: 'document/replace', document, history, markDirty: false });
-      store.set({ rasterEngine: engine, currentProjectId, savedRevision: document.revision, loadState: 'ready' });
+      const { undoStack: savedSteps } = store.get();
+      store.set({ rasterEngine: engine, currentProjectId, savedSteps, loadState: 'ready' });
       view.fitSoon();
       const [missing] = listMissingLayers(store.get());
       if (missing) showEditorToast(`“${missing.name}”的图片暂时无法读取，其余内容可以照常编辑。`, 'warning');

@@ -42,6 +42,8 @@ export interface StrokeEndOptions {
 /** A finished stroke at full size, ready for its effect; all places but the two rects count from its context. */
 export interface FullResolutionStroke extends Omit<StrokeEffect, 'fill' | 'fillLimits'> {
   stroke: ActiveStroke;
+  /** The layer's pixels of the context as they are when asked for: they may change while a fill is computed. */
+  readonly target: RasterImage;
   targetRect: CanvasRect;
   contextRect: CanvasRect;
   localTargetRect: CanvasRect;
@@ -61,7 +63,8 @@ export class PersonalCanvasRasterEngine extends DocumentRenderer {
       throw new Error('A personal-canvas stroke is already active or being processed.');
     }
     const { width, height } = this.requireRaster(layerId);
-    if (options.source.width !== width || options.source.height !== height) {
+    const { source } = options;
+    if (source && (source.width !== width || source.height !== height)) {
       throw new RangeError('Stroke source dimensions must match the target layer.');
     }
     const painted = createStrokeMask(width, height, [point], options, options.selectionMask);
@@ -159,6 +162,7 @@ export class PersonalCanvasRasterEngine extends DocumentRenderer {
     if (document.width !== this.proxy.width || document.height !== this.proxy.height) {
       return this.prepareFullResolutionStroke(stroke, document);
     }
+    if (stroke.options.source) return stroke;
     // Only what lies below the stroke: what lies above it will be laid over its pixels again.
     const source = this.renderFullResolutionRegion(document, wholeRect(document), stroke.layerId);
     return { ...stroke, options: { ...stroke.options, source } };
@@ -171,7 +175,7 @@ export class PersonalCanvasRasterEngine extends DocumentRenderer {
     hooks: PixelOperationHooks,
   ): Promise<RasterImage> {
     const { mask } = prepared;
-    const { source, size, patchRadius } = 'contextRect' in prepared ? prepared : prepared.options;
+    const { source = this.proxy, size, patchRadius } = 'contextRect' in prepared ? prepared : prepared.options;
     const options = { ...hooks, sampleRadius: method === 'heal' ? size * 0.75 : undefined };
     const fill = await (operation.worker && !isFilledAtOnce(method, mask)
       ? this.runSmartFillWorkerRaster(source, mask, method, patchRadius, operation, options)
@@ -230,8 +234,12 @@ export class PersonalCanvasRasterEngine extends DocumentRenderer {
       { size, hardness, opacity, spacing: Math.max(1, size * 0.18) },
       selection && rasterizeSelectionRegion(selection, contextRect, width, height),
     );
+    const readTarget = (): RasterImage => this.getFullResolutionLayerRegion(stroke.layerId, contextRect);
     return {
       stroke,
+      get target() {
+        return readTarget();
+      },
       tool,
       targetRect,
       contextRect,
@@ -248,11 +256,10 @@ export class PersonalCanvasRasterEngine extends DocumentRenderer {
   }
 
   finishFullResolutionStroke(context: FullResolutionStroke, fill?: RasterImage): RasterPatchCommand {
-    const { stroke, contextRect, targetRect, localTargetRect } = context;
-    // Read only now: the layer may have changed while a fill was computed.
-    const target = this.getFullResolutionLayerRegion(stroke.layerId, contextRect);
+    const { target, ...effect } = context;
+    const { stroke, targetRect, localTargetRect } = effect;
     const before = readRasterRect(target, localTargetRect);
-    paintStrokeEffect(target, { ...context, fill, fillLimits: this.#fillLimits }, localTargetRect);
+    paintStrokeEffect(target, { ...effect, fill, fillLimits: this.#fillLimits }, localTargetRect);
     const after = readRasterRect(target, localTargetRect);
     this.#writeFullResolution(stroke.layerId, targetRect, after);
     return createPatchCommand(stroke, { resolution: 'document', rect: targetRect, before, after });
@@ -264,7 +271,8 @@ export class PersonalCanvasRasterEngine extends DocumentRenderer {
     if (!raster || !stroke.dirtyRect) return null;
     const rect = clampRect(stroke.dirtyRect, raster.width, raster.height);
     const before = readRasterRect(raster, rect);
-    const effect = { ...options, mask, fill, fillLimits: this.#fillLimits, targetAnchor: points[0]! };
+    const { source = this.proxy } = options;
+    const effect = { ...options, source, mask, fill, fillLimits: this.#fillLimits, targetAnchor: points[0]! };
     paintStrokeEffect(raster, effect, rect);
     this.proxyRectChanged(layerId, rect);
     return createPatchCommand(stroke, { rect, before, after: readRasterRect(raster, rect) });

@@ -242,7 +242,7 @@ describe('a result', () => {
     expect(layers).toHaveLength(4);
     expect(layers[0]).toMatchObject({ visible: false });
     expect(layers[3]).toMatchObject({ name: 'AI · 一键精修', x: 0, y: 0, width: 400, height: 300 });
-    expect(store.get().savedRevision).toBe(store.get().document.revision);
+    expect(store.get().dirty).toBe(false);
     editor.history.undoEditor();
     expect(store.get().document.layers.map(({ visible }) => visible)).toEqual([true, true, true]);
   });

@@ -71,6 +71,7 @@ export function createAiEdits(
         })),
       },
       sourceKey: findSourceKey(state.props),
+      undoStack: state.undoStack,
     };
   }
 
@@ -78,14 +79,14 @@ export function createAiEdits(
   const discardAiEditQuote = (): void => store.set({ pendingAiQuote: null });
 
   async function runConfirmedAiEdit(): Promise<void> {
-    const { pendingAiQuote: pending, document, runningAiEdit, props } = store.get();
+    const { pendingAiQuote: pending, undoStack, runningAiEdit, props } = store.get();
     if (!pending || runningAiEdit) return;
     discardAiEditQuote(); // before anything else, so that no second press orders again
-    if (document.revision !== pending.attachment.documentRevision) {
+    if (undoStack !== pending.undoStack) {
       showEditorToast('报价后画布内容已变化，请重新获取报价。', 'warning');
       return;
     }
-    const { sourceKey, sentSize: _size, ...request } = pending;
+    const { sourceKey, sentSize: _size, undoStack: _steps, ...request } = pending;
     const { quoteId: requestId, operation } = request.quote;
     store.set({ runningAiEdit: { requestId, label: getAiEditOperation(operation).label, canceling: false } });
     try {

@@ -39,7 +39,6 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
       // Which layer takes it is known once it ends.
       rasterEngine.beginStroke(original.id, point, {
         tool,
-        source: rasterEngine.renderComposite(document),
         size: Math.max(1, brushSizeToProxy(brushOptions.size, document.width, document.proxyWidth)),
         hardness: brushOptions.hardness,
         opacity: brushOptions.opacity,
@@ -117,7 +116,7 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
       if (!isOpen() || !unfinished.includes(stroke) || !layers.findLayer(stroke.layerId)) return;
       const document = { ...store.get().document, selection };
       const isClone = stroke.options.tool === 'clone';
-      if (!isClone && isSurroundedByNothing(stroke.options.source, stroke.mask)) {
+      if (!isClone && isSurroundedByNothing(engine.renderComposite(document), stroke.mask)) {
         showEditorToast('涂抹处四周是透明的，没有可用来填充的画面。', 'warning');
         return;
       }

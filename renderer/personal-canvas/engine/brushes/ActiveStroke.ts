@@ -8,8 +8,8 @@ import type { BrushOptions } from './strokeMask.ts';
 /** All lengths are in proxy pixels. */
 export interface StrokeOptions extends BrushOptions {
   tool: StrokeTool;
-  /** What the effect is computed from when the stroke ends without a document. */
-  source: RasterImage;
+  /** What the effect is computed from on the proxy; without it, what lies below the stroke in the document it ends in. */
+  source?: RasterImage;
   /** Limits the stroke. */
   selectionMask?: CoverageMask | null;
   /** The point that the clone stamp copies to the stroke's first point. */

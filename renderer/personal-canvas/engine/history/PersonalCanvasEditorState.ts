@@ -40,15 +40,14 @@ export function createEditorState(
 
 type Direction = 'undo' | 'redo';
 
-/** The document after a step; its revision always grows, so that no two contents ever share one. */
+/** The document after a step. A snapshot brings its revision back, so a later edit can have one that was there before. */
 export function applyHistoryToDocument(
   document: PersonalCanvasDocument,
   command: HistoryCommand,
   direction: Direction,
 ): PersonalCanvasDocument {
-  const revision = document.revision + 1;
-  if (command.kind !== 'document') return { ...document, revision };
-  return { ...snapshotDocument(direction === 'undo' ? command.before : command.after), revision };
+  if (command.kind !== 'document') return { ...document, revision: document.revision + 1 };
+  return snapshotDocument(direction === 'undo' ? command.before : command.after);
 }
 
 /** One command for two edits with the same key, or null. */

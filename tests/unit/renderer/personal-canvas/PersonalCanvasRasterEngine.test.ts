@@ -21,14 +21,7 @@ function open(width: number, height: number, proxySide?: number) {
     engine.beginStroke(
       'repair',
       { x: 20, y: 20 },
-      {
-        tool: 'repair',
-        size: 12,
-        hardness: 100,
-        opacity: 100,
-        source: engine.renderComposite(document),
-        ...options,
-      },
+      { tool: 'repair', size: 12, hardness: 100, opacity: 100, ...options },
     );
   return { engine, document, picture, begin };
 }

@@ -51,24 +51,13 @@ test('a merge reaches a step that an undo has exposed, but never a stroke', () =
   expect(run(state, stroke, stroke, setExposure(4)).undoStack).toHaveLength(4);
 });
 
-test('no two contents ever share a revision', () => {
-  let state = openDocument();
-  const seen = new Map([[state.document.revision, JSON.stringify(state.document.layers)]]);
+test('an undone edit brings its revision back, an undone stroke adds one', () => {
   const stroke = { type: 'history/commit', command: createPatch(4) } as const;
-  for (const action of [
-    setExposure(1, 'a'),
-    undo,
-    setExposure(2, 'b'),
-    stroke,
-    undo,
-    undo,
-    redo,
-    setExposure(3, 'c'),
-  ]) {
-    state = run(state, action);
-    expect(seen.has(state.document.revision)).toBe(false);
-    seen.set(state.document.revision, JSON.stringify(state.document.layers));
-  }
+  const edited = run(openDocument(), setExposure(1), stroke);
+  expect(edited.document.revision).toBe(2);
+  expect(run(edited, undo).document.revision).toBe(3);
+  expect(run(edited, undo, undo).document.revision).toBe(0);
+  expect(run(edited, undo, undo, redo).document.revision).toBe(1);
 });
 
 test('nothing to undo, redo or change gives back the very same state', () => {
