@@ -92,7 +92,7 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
       if (latest.undoStack === undoStack) {
         dispatch(
           stored.document
-            ? { type: 'document/sync-saved', document: stored.document }
+            ? { type: 'document/sync-saved', document: adoptStoredReferences(latest.document, stored.document) }
             : { type: 'document/mark-saved' },
         );
       }
@@ -177,3 +177,17 @@ const renderPreviewPng = (engine: PersonalCanvasRasterEngine, document: Personal
     cropRasterToDocumentRect(engine.renderComposite(document), document.cropRect, document.width, document.height),
     'png',
   );
+
+/** A save may end long after it began: only what it stored is taken over, not the selection or layer of that moment. */
+function adoptStoredReferences(
+  document: PersonalCanvasDocument,
+  saved: PersonalCanvasDocument,
+): PersonalCanvasDocument {
+  const layers = document.layers.map((layer) => {
+    const stored = saved.layers.find(({ id }) => id === layer.id);
+    if (layer.kind !== 'raster' || stored?.kind !== 'raster') return layer;
+    const { tiles, tilePaths, imagePath } = stored;
+    return { ...layer, tiles, tilePaths, imagePath };
+  });
+  return { ...document, projectId: saved.projectId, layers };
+}

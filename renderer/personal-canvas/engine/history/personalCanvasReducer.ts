@@ -11,6 +11,7 @@ import {
   updateImageLayer,
   updateTextLayer,
 } from '../document/layerEdits.ts';
+import { snapshotDocument } from '../document/cloneDocument.ts';
 import type { PersonalCanvasAction } from './PersonalCanvasAction.ts';
 import type { PersonalCanvasDocument, PersonalCanvasLayer } from '../document/PersonalCanvasDocument.ts';
 import {
@@ -57,7 +58,7 @@ export function personalCanvasReducer(
         dirty: action.markDirty ?? false,
       };
     case 'document/sync-saved':
-      return { ...state, document: adoptStoredReferences(state.document, action.document), dirty: false };
+      return { ...state, document: snapshotDocument(action.document), dirty: false };
     case 'document/mark-saved':
       return replaceFields(state, { dirty: false });
 
@@ -175,17 +176,3 @@ const changeDocument = (
   state: PersonalCanvasEditorState,
   fields: Pick<PersonalCanvasDocument, 'selection'> | Pick<PersonalCanvasDocument, 'activeLayerId'>,
 ): PersonalCanvasEditorState => replaceFields(state, { document: replaceFields(state.document, fields) });
-
-/** A save may end long after it began: only what it stored is taken over, not the selection or layer of that moment. */
-function adoptStoredReferences(
-  document: PersonalCanvasDocument,
-  saved: PersonalCanvasDocument,
-): PersonalCanvasDocument {
-  const layers = document.layers.map((layer) => {
-    const stored = saved.layers.find(({ id }) => id === layer.id);
-    if (layer.kind !== 'raster' || stored?.kind !== 'raster') return layer;
-    const { tiles, tilePaths, imagePath } = stored;
-    return { ...layer, tiles, tilePaths, imagePath };
-  });
-  return { ...document, projectId: saved.projectId, layers };
-}

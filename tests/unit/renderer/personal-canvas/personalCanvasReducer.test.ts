@@ -118,25 +118,6 @@ test('selecting and looking are neither steps nor unsaved changes', () => {
   });
 });
 
-test('a save that ends late leaves the selection and the active layer alone', () => {
-  const state = run(openDocument(), { type: 'layer/toggle', layerId: 'adjustment' });
-  const saved = structuredClone(state.document);
-  const tiles = [{ x: 0, y: 0, width: 512, height: 512, imagePath: 'tile.png', contentHash: 'a' }];
-  saved.projectId = 'stored';
-  Object.assign(saved.layers[1]!, { tiles, tilePaths: ['tile.png'] });
-  const selection = { type: 'lasso', points: [{ x: 1, y: 1 }], feather: 3 } as const;
-  const later = run(
-    state,
-    { type: 'selection/set', selection: structuredClone(selection) as never },
-    { type: 'layer/select', layerId: 'adjustment' },
-    { type: 'document/sync-saved', document: saved },
-  );
-  expect(later).toMatchObject({
-    document: { projectId: 'stored', selection, activeLayerId: 'adjustment', layers: [{}, { tiles }, {}] },
-    dirty: false,
-  });
-});
-
 test('another document keeps the zoom', () => {
   const { document } = openDocument();
   const state = run(
