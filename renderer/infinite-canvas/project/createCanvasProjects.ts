@@ -176,25 +176,30 @@ export function createCanvasProjects(
     await whileBusy(async () => {
       // No save that still waits may create it again.
       saveQueue.cancel(projectId);
-      await saveQueue.flush();
-      let message = '无限画布项目已删除。';
       try {
-        await bridge.deleteCanvasProject(projectId);
-      } catch (error) {
-        const isGone = await bridge.getCanvasProject(projectId).then(
-          (project) => project === null,
-          () => false,
-        );
-        if (!isGone) {
-          saveQueue.resume(projectId);
-          throw error;
-        }
-        message = '项目已删除；部分受控本地缓存将在后续维护时重试清理。';
+        await saveQueue.flush();
+        const message = await removeStoredProject(projectId);
+        if (store.get().project.id === projectId) showFreshDraft();
+        await saveQueue.flush();
+        await listAnew();
+        showCanvasMessage(message);
+      } finally {
+        // It is still there, or another computer may go on with it and bring it back.
+        saveQueue.resume(projectId);
       }
-      if (store.get().project.id === projectId) showFreshDraft();
-      await listAnew();
-      showCanvasMessage(message);
     }, '删除无限画布项目失败。');
+  }
+
+  /** Answers what to tell the user. */
+  async function removeStoredProject(projectId: string): Promise<string> {
+    try {
+      await bridge.deleteCanvasProject(projectId);
+      return '无限画布项目已删除。';
+    } catch (error) {
+      const project = await bridge.getCanvasProject(projectId).catch(() => undefined);
+      if (project !== null) throw error;
+      return '项目已删除；部分受控本地缓存将在后续维护时重试清理。';
+    }
   }
 
   /** The app remembers which project was open. Its answer to what it was told here changes nothing. */

@@ -120,6 +120,19 @@ test('a deleted project does not come back with a save that was waiting', async 
   expect(await saving.saveInfiniteCanvas()).not.toBeNull();
 });
 
+test('a deleted project that another computer went on with can be opened and saved again', async () => {
+  const cups = await store('杯子');
+  const { store: state, editing, projects, saving } = library.openCanvas();
+  const project = library.database.getCanvasProject('ann', cups)!;
+  await projects.deleteInfiniteCanvasProject(cups);
+  await library.database.forgetCanvasDeletion('ann', cups);
+  await library.database.upsertCloudCanvasSnapshot({ project, queue: [], runs: [], steps: [] });
+  await projects.openInfiniteCanvasProject(cups);
+  expect(state.get()).toMatchObject({ project: { id: cups }, statusMessage: '已打开无限画布项目。' });
+  editing.patchCanvasNode('a', { note: '新' });
+  expect(await saving.saveInfiniteCanvas()).toMatchObject({ id: cups });
+});
+
 test('a deletion that fails leaves the project as it was', async () => {
   const cups = await store('杯子');
   const { store: state, editing, projects, saving } = library.openCanvas();
