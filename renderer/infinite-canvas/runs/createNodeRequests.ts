@@ -99,22 +99,22 @@ function tellMissing({ title }: WorkflowNode, count: number, jobs: readonly Gene
 }
 
 function readResults({ title }: WorkflowNode, job: GenerationJob, order: NodeOrder): Partial<WorkflowNode> {
-  if (job.mediaType === 'video') {
-    const [first] = job.results;
-    if (!first) throw new Error(`${title} 未返回生成视频。${describeJobErrors(job)}`);
-    const { providerId, modelId, aspectRatio, durationSeconds, videoPath: resultPath } = first;
+  const isVideo = isVideoOrder(order);
+  const [first] = job.results;
+  if (!first) throw new Error(`${title} 未返回生成${isVideo ? '视频' : '结果'}。${describeJobErrors(job)}`);
+  const { providerId, modelId } = first;
+  if ('videoPath' in first) {
+    const { aspectRatio, durationSeconds, videoPath: resultPath } = first;
     return { resultPath, resultMediaType: 'video', jobId: job.id, providerId, modelId, aspectRatio, durationSeconds };
   }
-  const [first] = job.results;
-  if (!first) throw new Error(`${title} 未返回生成结果。${describeJobErrors(job)}`);
-  const { quality, sizePresetId }: Partial<ProductShotRequest> = isVideoOrder(order) ? {} : order;
+  const { quality, sizePresetId }: Partial<ProductShotRequest> = isVideo ? {} : order;
   return {
     resultPath: first.imagePath,
-    resultPaths: job.results.map(({ imagePath }) => imagePath),
+    resultPaths: job.results.flatMap((result) => ('imagePath' in result ? result.imagePath : [])),
     resultMediaType: 'image',
     jobId: job.id,
-    providerId: first.providerId,
-    modelId: first.modelId,
+    providerId,
+    modelId,
     presetId: first.presetId,
     quality,
     sizePresetId,
