@@ -5,13 +5,11 @@ import type {
   CanvasRunnerState,
   CanvasRunStep,
   CanvasWorkflowRun,
-  WorkflowEdge,
-  WorkflowNode,
   WorkflowPortId,
   WorkflowPortType,
-  WorkflowSettings,
 } from '../../shared/records/workflow.ts';
 import type { InfiniteCanvasWorkspaceProps } from './InfiniteCanvasWorkspaceProps.ts';
+import type { CanvasContent } from './project/mergeCanvasProjects.ts';
 
 /** Everything the canvas knows. Only `props` comes from outside. */
 export interface CanvasState extends ProjectState, StageState, RunState {
@@ -41,12 +39,8 @@ interface ProjectState {
   redoStack: CanvasUndoSnapshot[];
 }
 
-export interface CanvasUndoSnapshot {
-  title: string;
-  nodes: WorkflowNode[];
-  edges: WorkflowEdge[];
+export interface CanvasUndoSnapshot extends CanvasContent {
   workflowQueue: unknown[];
-  settings: WorkflowSettings;
   viewport: CanvasViewport;
   selectedNodeId: string | null;
   selectedNodeIds: string[];

@@ -21,12 +21,13 @@ export function createCanvasEditing(
 ) {
   function captureUndoSnapshot(): CanvasUndoSnapshot {
     const { project, viewport, selectedNodeId, selectedNodeIds } = store.get();
+    const { title, workflowNodes, workflowEdges, workflowQueue, workflowSettings } = project;
     return {
-      title: project.title,
-      nodes: project.workflowNodes,
-      edges: project.workflowEdges,
-      workflowQueue: project.workflowQueue,
-      settings: project.workflowSettings,
+      title,
+      workflowNodes,
+      workflowEdges,
+      workflowQueue,
+      workflowSettings,
       viewport,
       selectedNodeId,
       selectedNodeIds,
@@ -78,15 +79,10 @@ export function createCanvasEditing(
   }
 
   function restoreUndoSnapshot(snapshot: CanvasUndoSnapshot): void {
-    const { title, nodes, edges, workflowQueue, settings, viewport, selectedNodeId, selectedNodeIds } = snapshot;
-    const nodeIds = new Set(nodes.map(({ id }) => id));
-    changeProject({
-      title,
-      workflowNodes: keepNewerResults(nodes, store.get().project.workflowNodes),
-      workflowEdges: edges,
-      workflowQueue,
-      workflowSettings: settings,
-    });
+    const { viewport, selectedNodeId, selectedNodeIds, ...content } = snapshot;
+    const nodeIds = new Set(content.workflowNodes.map(({ id }) => id));
+    const workflowNodes = keepNewerResults(content.workflowNodes, store.get().project.workflowNodes);
+    changeProject({ ...content, workflowNodes });
     store.set({
       viewport,
       viewInitialized: true,

@@ -6,7 +6,7 @@ import { createAutoSave } from '../../page/createAutoSave.ts';
 import { saveBeforeLeaving } from '../../page/leavingSaves.ts';
 import { clampAutoSaveDelay } from '../../page/pageStorage.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
-import type { OpenCanvasProject } from '../CanvasState.ts';
+import type { CanvasUndoSnapshot, OpenCanvasProject } from '../CanvasState.ts';
 import { buildInfiniteCanvasSavePayload } from './buildInfiniteCanvasSavePayload.ts';
 import { createSerialSaveQueue } from './createSerialSaveQueue.ts';
 import { type CanvasContent, hasSameContent, mergeCanvasProjects } from './mergeCanvasProjects.ts';
@@ -68,14 +68,21 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
   }
 
   /** Takes over what the library holds of the open project. What the user has changed since `base` stays, unsaved. */
-  function adoptStoredProject(base: CanvasContent, stored: CanvasProject): void {
+  function adoptStoredProject(base: CanvasContent, answer: CanvasProject): void {
     const { project, props } = store.get();
+    const stored = keepReferences(base, answer);
     const isChanged = !hasSameContent(project, base);
     const content = isChanged ? mergeCanvasProjects(base, project, stored) : {};
     for (const generation of localGenerations.values()) {
       if (generation.projectId === project.id) generation.projectId = stored.id;
     }
-    store.set({ project: keepReferences(project, { ...stored, ...content, draft: false }), dirty: isChanged });
+    const addNews = (step: CanvasUndoSnapshot) => ({ ...step, ...mergeCanvasProjects(base, step, stored) });
+    store.set(({ undoStack, redoStack }) => ({
+      project: keepReferences(project, { ...stored, ...content, draft: false }),
+      dirty: isChanged,
+      // As if it had been there before the user's own steps: taking these back leaves it where it is.
+      ...(!hasSameContent(base, stored) && { undoStack: undoStack.map(addNews), redoStack: redoStack.map(addNews) }),
+    }));
     props.onDirtyChange(store.get().dirty);
     props.onActiveProjectIdChange(stored.id);
   }

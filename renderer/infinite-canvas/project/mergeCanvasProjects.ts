@@ -2,7 +2,8 @@ import { readQueuePhotos, uniteQueuePhotos } from '../../../shared/infiniteCanva
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
 
-export type CanvasContent = Pick<CanvasProject, 'title' | 'workflowNodes' | 'workflowEdges' | 'workflowSettings'>;
+const contentParts = ['title', 'workflowNodes', 'workflowEdges', 'workflowSettings'] as const;
+export type CanvasContent = Pick<CanvasProject, (typeof contentParts)[number]>;
 
 /**
  * Two versions that both come from `base`, with the changes of both. Where both changed the same field, `mine` holds; a
@@ -21,12 +22,8 @@ export function mergeCanvasProjects(base: CanvasContent, mine: CanvasContent, th
   };
 }
 
-/** Unchanged parts keep their references. */
 export const hasSameContent = (a: CanvasContent, b: CanvasContent): boolean =>
-  a.title === b.title &&
-  a.workflowNodes === b.workflowNodes &&
-  a.workflowEdges === b.workflowEdges &&
-  a.workflowSettings === b.workflowSettings;
+  contentParts.every((part) => isSame(a[part], b[part]));
 
 /** Of a queue, the photos of both. */
 function mergeNodes(base: WorkflowNode, mine: WorkflowNode, theirs: WorkflowNode): WorkflowNode {
@@ -40,15 +37,16 @@ function mergeNodes(base: WorkflowNode, mine: WorkflowNode, theirs: WorkflowNode
 /** In the order of `mine`, with what `theirs` added behind it. */
 function mergeLists<Item extends { id: string }>(
   base: readonly Item[],
-  mine: readonly Item[],
+  mine: Item[],
   theirs: readonly Item[],
   mergeItems: (base: Item, mine: Item, theirs: Item) => Item = mergeFields,
 ): Item[] {
+  if (base === theirs) return mine;
   const index = (items: readonly Item[]): Map<string, Item> => new Map(items.map((item) => [item.id, item]));
   const [baseById, mineById, theirsById] = [index(base), index(mine), index(theirs)];
   const kept = mine.flatMap((item) => {
     const [old, their] = [baseById.get(item.id), theirsById.get(item.id)];
-    if (their) return [old ? mergeItems(old, item, their) : item];
+    if (their) return [old && old !== their ? mergeItems(old, item, their) : item];
     return old && isSame(old, item) ? [] : [item];
   });
   const added = theirs.filter((item) => {

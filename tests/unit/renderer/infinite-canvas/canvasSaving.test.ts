@@ -71,6 +71,30 @@ test('a queue that is filled in two places holds the photos of both', async () =
   expect(readStored(id).workflowNodes).toMatchObject([both]);
 });
 
+test('undo takes back what was done here, not what has come from elsewhere since', async () => {
+  const { store, editing, saving } = library.openCanvas();
+  const queue = makeNode('queue', 'imageQueue', { queueImagePaths: ['cup'] });
+  editing.commitGraphChange([queue, note('a', '旧'), note('b')]);
+  const { id } = (await saving.saveInfiniteCanvas())!;
+  editing.patchCanvasNode('queue', { queueImagePaths: ['cup', 'vase'] });
+  editing.patchCanvasNode('a', { note: '新' });
+  await saving.saveInfiniteCanvas();
+  editing.undoCanvasChange();
+  await saving.changeStoredProject(async () => {
+    const { workflowNodes: nodes, ...project } = readStored(id);
+    const elsewhere = [{ ...nodes[0]!, queueImagePaths: ['cup', 'vase', 'lamp'] }, nodes[1]!, note('c')];
+    return library.database.saveCanvasProject('ann', { ...project, workflowNodes: elsewhere });
+  });
+  const read = () => store.get().project.workflowNodes.map((node) => node.queueImagePaths?.join() ?? node.note ?? '');
+  expect(read()).toEqual(['cup,vase,lamp', '旧', '']);
+  editing.undoCanvasChange();
+  expect(read()).toEqual(['cup,lamp', '旧', '']);
+  expect(store.get().project.workflowNodes.map((node) => node.id)).toEqual(['queue', 'a', 'c']);
+  editing.redoCanvasChange();
+  editing.redoCanvasChange();
+  expect(read()).toEqual(['cup,vase,lamp', '新', '']);
+});
+
 test('a change that the main process makes for the canvas leaves unsaved edits alone', async () => {
   const { store, editing, saving, id } = await openSavedCanvas();
   editing.patchCanvasNode('b', { note: '未保存' });
