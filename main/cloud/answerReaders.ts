@@ -76,6 +76,16 @@ export function record<Value>(required: MemberReaders<Value>, optional: MemberRe
   };
 }
 
+/** For a record that may lack any of its members, but not all of them. */
+export function partOf<Value>(members: MemberReaders<Value>): Reader<Value> {
+  const read = record<Value>({}, members);
+  const names = Object.keys(members) as (keyof Value)[];
+  return (value) => {
+    const part = read(value);
+    return part && names.some((member) => part[member] !== undefined) ? part : undefined;
+  };
+}
+
 /** What was no JSON at all reads as an empty record, but as this one. */
 export const foreignPage: object = Object.freeze({});
 

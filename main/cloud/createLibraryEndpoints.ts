@@ -2,7 +2,19 @@ import { createHash } from 'node:crypto';
 import { openAsBlob } from 'node:fs';
 import { basename } from 'node:path';
 import { sha256File } from '../../shared/node/hashFileIfPresent.ts';
-import { anything, flag, listOf, name, number, or, readAnswer, type Reader, record, text } from './answerReaders.ts';
+import {
+  anything,
+  each,
+  flag,
+  listOf,
+  name,
+  number,
+  partOf,
+  readAnswer,
+  type Reader,
+  record,
+  text,
+} from './answerReaders.ts';
 import type { BackendSession } from './session/BackendSession.ts';
 import type {
   CloudAssetDownloadReceipt,
@@ -26,14 +38,18 @@ const resultPath = (itemId: string, resultId: string): string =>
   `${itemPath(itemId)}/results/${encodeURIComponent(resultId)}`;
 
 const libraryStatus = record<CloudLibraryStatus>({}, { enabled: flag });
-const asset = record<CloudLibraryAsset>({ id: name, role: text, sha256: text }, { status: text });
+const asset = record<CloudLibraryAsset>({ id: name }, each(text, 'role sha256 status'));
 const item = record<CloudLibraryItem>(
-  { id: name, kind: name, revision: number, assets: or(listOf(asset), []) },
-  { sourceEntityId: text, conflictOfId: text, title: text, mediaType: text, deletedAt: text, updatedAt: text },
+  { id: name },
+  {
+    ...each(text, 'kind sourceEntityId conflictOfId title mediaType deletedAt updatedAt'),
+    revision: number,
+    assets: listOf(asset),
+  },
 );
 const changePage = record<CloudLibraryChangePage>({ items: listOf(item) }, { nextCursor: text, hasMore: flag });
 const putResult = record<CloudLibraryPutResult>({ item }, { conflict: flag, current: item });
-const resultReceipt = record<CloudResultAssetReceipt>({ status: text }, { itemRevision: number, assetId: text });
+const resultReceipt = partOf<CloudResultAssetReceipt>({ status: text, itemRevision: number, assetId: text });
 
 /** The backend's copy of a user's works. */
 export function createLibraryEndpoints(session: BackendSession) {

@@ -18,6 +18,7 @@ import {
   number,
   oneOf,
   or,
+  partOf,
   plain,
   plainMembers,
   readAnswer,
@@ -49,18 +50,15 @@ const imageModel = record<SentImageModel>(
   },
 );
 const domesticImageModels = listOf(
-  record<DomesticImageModelDefinition>(
-    { provider: name },
-    {
-      ...each(plain, 'id name apiModelId description disabledReason seriesGenerationStrategy pricingVersion'),
-      ...each(plainMembers, 'defaultParams limits verification pointsBySize'),
-      ...modes,
-      recommendedScenes: texts,
-      tags: texts,
-      generatedFormats: texts,
-      sizePresets: listOf(record<ImageSizePreset>({ id: name, label: text }, { upstreamValue: plain })),
-    },
-  ),
+  partOf<DomesticImageModelDefinition>({
+    ...each(plain, 'id provider name apiModelId description disabledReason seriesGenerationStrategy pricingVersion'),
+    ...each(plainMembers, 'defaultParams limits verification pointsBySize'),
+    ...modes,
+    recommendedScenes: texts,
+    tags: texts,
+    generatedFormats: texts,
+    sizePresets: listOf(record<ImageSizePreset>({ id: name }, { label: text, upstreamValue: plain })),
+  }),
 );
 const imageQuote = record<ManagedImageQuote>({ estimatedPoints: number }, { pricingVersion: text });
 const videoQuote = record<ManagedVideoQuote>({ estimatedPoints: number }, { pricingVersion: text });

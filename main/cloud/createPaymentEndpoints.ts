@@ -7,25 +7,28 @@ import type {
   PaymentOrderCheckoutResult,
   PaymentPlan,
 } from '../../shared/records/wallet.ts';
-import { each, listOf, name, number, plain, readAnswer, record, text } from './answerReaders.ts';
+import { each, listOf, name, number, or, plain, readAnswer, record, text } from './answerReaders.ts';
 import type { BackendSession } from './session/BackendSession.ts';
 import { parsePaymentOrderCheckoutResult } from './parsePaymentOrderCheckoutResult.ts';
 import { walletSummary } from './walletAnswers.ts';
 
 const config = record<PaymentConfig>({
   items: listOf(record<PaymentMethod>({ channel: text }, { mode: text })),
-  plans: listOf(
-    record<PaymentPlan>(
-      { id: name, name: text, amountCents: number, points: number },
-      { validityDays: number, type: plain },
+  plans: or(
+    listOf(
+      record<PaymentPlan>(
+        { id: name, amountCents: number, points: number },
+        { name: text, validityDays: number, type: plain },
+      ),
     ),
+    [],
   ),
 });
 const order = record<PaymentOrder>(
-  { id: name, status: text },
+  { id: name },
   {
     ...each(plain, 'providerStatus planId expiresAt paidAt'),
-    ...each(text, 'orderNo channel productName createdAt'),
+    ...each(text, 'status orderNo channel productName createdAt'),
     ...each(number, 'amountCents points'),
   },
 );

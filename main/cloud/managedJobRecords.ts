@@ -16,7 +16,8 @@ export interface ManagedImageArtifact {
 
 export interface ManagedImageJob {
   id: string;
-  status: ManagedJobStatus;
+  /** Without one that the app knows, the job goes on. */
+  status?: ManagedJobStatus;
   /** What it has made so far. */
   artifacts?: ManagedImageArtifact[];
   errorMessage?: string;
@@ -32,7 +33,8 @@ export interface ManagedVideoArtifact {
 
 export interface ManagedVideoJob {
   id: string;
-  status: ManagedJobStatus;
+  /** Without one that the app knows, the job goes on. */
+  status?: ManagedJobStatus;
   artifacts?: ManagedVideoArtifact[];
   errorMessage?: string;
   actualDurationSeconds?: number;

@@ -10,18 +10,18 @@ import type {
 
 // Jobs have been paid: an answer that can't be read must never pass for the end of one.
 
-const required = {
-  id: name,
-  status: oneOf<ManagedJobStatus>(['queued', 'running', 'completed', 'partial', 'failed', 'canceled']),
-};
+const required = { id: name };
+const status = oneOf<ManagedJobStatus>(['queued', 'running', 'completed', 'partial', 'failed', 'canceled']);
 const artifact = { id: name, mimeType: name };
 
 const imageJob = record<ManagedImageJob>(required, {
+  status,
   artifacts: listOf(record<ManagedImageArtifact>(artifact)),
   errorMessage: text,
   chargedPoints: number,
 });
 const videoJob = record<ManagedVideoJob>(required, {
+  status,
   artifacts: listOf(record<ManagedVideoArtifact>(artifact)),
   errorMessage: text,
   actualDurationSeconds: number,

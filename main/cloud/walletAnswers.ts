@@ -12,6 +12,7 @@ import {
   mapped,
   number,
   oneOf,
+  partOf,
   plain,
   plainMembers,
   type Reader,
@@ -73,10 +74,10 @@ export const walletSummary = mapped(
 export const walletAnswer = record<{ wallet: WalletSummary }>({ wallet: walletSummary });
 
 const ledgerEntry = record<BackendTransaction>(
-  { amountPoints: number, createdAt: text },
+  { amountPoints: number },
   {
     ...each(plain, 'id userId balanceAfterPoints'),
-    ...each(text, 'type providerId modelId jobId note'),
+    ...each(text, 'createdAt type providerId modelId jobId note'),
   },
 );
 const items = listOf(mapped(ledgerEntry, mapTransaction));
@@ -97,15 +98,17 @@ const counts: Record<keyof UsageStats, Reader<number>> = {
   taskCount: number,
 };
 const analytics = {
-  range: record<UsageAnalytics['range']>({ startDate: text, endDate: text }, each(plain, 'days startAt endAt')),
-  summary: record<UsageAnalytics['summary']>({ ...counts, activeDays: number }),
-  days: listOf(record<UsageAnalytics['days'][number]>({ ...counts, date: text })),
+  range: record<UsageAnalytics['range']>({}, each(plain, 'days startDate endDate startAt endAt')),
+  summary: record<UsageAnalytics['summary']>({}, { ...counts, activeDays: number }),
+  days: listOf(record<UsageAnalytics['days'][number]>({ date: text }, counts)),
   mediaBreakdown: listOf(
-    record<UsageAnalytics['mediaBreakdown'][number]>({ ...counts, mediaType: oneOf(['image', 'video', 'other']) }),
+    record<UsageAnalytics['mediaBreakdown'][number]>({ mediaType: oneOf(['image', 'video', 'other']) }, counts),
   ),
-  modelBreakdown: listOf(record<UsageAnalytics['modelBreakdown'][number]>(counts, { providerId: text, modelId: text })),
+  modelBreakdown: listOf(
+    partOf<UsageAnalytics['modelBreakdown'][number]>({ ...counts, providerId: text, modelId: text }),
+  ),
 };
-export const usageAnalytics = record<UsageAnalytics>(analytics, each(plain, 'timezone source'));
+export const usageAnalytics = partOf<UsageAnalytics>({ ...analytics, ...each(plain, 'timezone source') });
 
 export function mapWallet(wallet: BackendWallet): WalletSummary {
   const reservedPoints = wallet.reservedPoints ?? 0;

@@ -13,7 +13,7 @@ import { MAX_IMAGE_ARTIFACT_BYTES, resolveContainedJobDirectory } from './artifa
 import { downloadManagedResults, listMadeResults } from './downloadManagedResults.ts';
 import { createCloudSubmission, createDomesticSubmission, type ImageSubmission } from './imageSubmissions.ts';
 import { isCancellationRequested } from './isCancellationRequested.ts';
-import { isPendingStatus } from './isPendingStatus.ts';
+import { isCloudAtWork } from './isCloudAtWork.ts';
 import { JobEndedError } from './JobEndedError.ts';
 import type { JobRunDependencies } from './JobRunDependencies.ts';
 import { JobRequests } from './JobRequests.ts';
@@ -174,13 +174,13 @@ export class ImageJobRun implements JobRun {
     const isOver = watchForEnd(countOrderedImages(request) * (this.#isDomestic ? 1 : request.presetIds.length));
 
     while (!isOver(current)) {
-      const isAtWork = isPendingStatus(current.status);
+      const isAtWork = isCloudAtWork(current);
       const isStopping = isAtWork && isCancellationRequested(this.#job);
       if (isStopping && (this.#isDomestic || !isCancelSent)) {
         const answer = await cancel();
         isCancelSent = answer !== undefined;
         current = answer ?? current;
-        if (!isPendingStatus(current.status)) continue;
+        if (!isCloudAtWork(current)) continue;
       }
       const isPatient = isStopping && !this.#isDomestic;
       if (isAtWork && !isPatient && clock.now() - this.#startedAt > jobTimeLimit) {
@@ -200,7 +200,7 @@ export class ImageJobRun implements JobRun {
       ? '云端图片生成超过总时限，任务已取消；已成功结果按实际数量结算。'
       : '云端生成超过总时限，任务已取消；已成功的结果按张结算，其余预留积分将释放。';
     if (!remote.artifacts?.length) throw new JobEndedError(errorMessage);
-    const isCutOff = isPendingStatus(remote.status) || remote.status === 'canceled';
+    const isCutOff = isCloudAtWork(remote) || remote.status === 'canceled';
     return isCutOff && !isCancellationRequested(this.#job) ? { ...remote, status: 'partial', errorMessage } : remote;
   }
 

@@ -12,7 +12,7 @@ import type { ManagedVideoArtifact, ManagedVideoJob } from '../cloud/managedJobR
 import { resolveContainedFile, writeArtifactAtomically } from './artifactFiles.ts';
 import { classifyManagedVideoFailure } from './classifyManagedVideoFailure.ts';
 import { fetchSoundFile } from './fetchSoundFile.ts';
-import { isPendingStatus } from './isPendingStatus.ts';
+import { isCloudAtWork } from './isCloudAtWork.ts';
 import { JobEndedError } from './JobEndedError.ts';
 import type { JobRunDependencies } from './JobRunDependencies.ts';
 import { JobRequests } from './JobRequests.ts';
@@ -105,14 +105,14 @@ export class VideoJobRun implements JobRun {
     let isCancelAnswered = false;
     const isOver = watchForEnd(1);
     while (!isOver(current)) {
-      if (this.#job.cancelRequestedAt && !isCancelAnswered && isPendingStatus(current.status)) {
+      if (this.#job.cancelRequestedAt && !isCancelAnswered && isCloudAtWork(current)) {
         const answer = await backendClient
           .cancelManagedVideoJob(remote.id, this.#requests.requestContext)
           .catch(() => undefined);
         signal.throwIfAborted();
         isCancelAnswered = answer !== undefined;
         current = answer ?? current;
-        if (!isPendingStatus(current.status)) continue;
+        if (!isCloudAtWork(current)) continue;
       }
       const isDeferred = /任务编号已保留|继续恢复/.test(current.errorMessage ?? '');
       this.report('running', isDeferred ? deferredMessage : getPendingMessage(current));

@@ -1,5 +1,5 @@
 import type { ManagedImageJob, ManagedVideoJob } from '../cloud/managedJobRecords.ts';
-import { isPendingStatus } from './isPendingStatus.ts';
+import { isCloudAtWork } from './isCloudAtWork.ts';
 
 type FollowedJob = Pick<ManagedVideoJob, 'status' | 'errorMessage' | 'actualDurationSeconds'> &
   Pick<ManagedImageJob, 'chargedPoints'> & { artifacts?: unknown[] };
@@ -15,8 +15,9 @@ const patienceWithProof = 60;
  */
 export function watchForEnd(orderedCount: number): (job: FollowedJob) => boolean {
   let readCount = 0;
-  return ({ status, artifacts = [], errorMessage, chargedPoints = 0, actualDurationSeconds = 0 }) => {
-    if (isPendingStatus(status)) return false;
+  return (job) => {
+    const { status, artifacts = [], errorMessage, chargedPoints = 0, actualDurationSeconds = 0 } = job;
+    if (isCloudAtWork(job)) return false;
     if (status !== 'completed' || errorMessage || artifacts.length >= orderedCount) return true;
     readCount += 1;
     const hasMade = artifacts.length === 0 && (chargedPoints > 0 || actualDurationSeconds > 0);

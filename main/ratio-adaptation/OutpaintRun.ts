@@ -13,7 +13,7 @@ import { sourceFolders } from '../images/resolveManagedSourcePath.ts';
 import { storeByDigest } from '../images/storeByDigest.ts';
 import { MAX_IMAGE_ARTIFACT_BYTES } from '../generation/artifactFiles.ts';
 import { fetchSoundFile } from '../generation/fetchSoundFile.ts';
-import { isPendingStatus } from '../generation/isPendingStatus.ts';
+import { isCloudAtWork } from '../generation/isCloudAtWork.ts';
 import { JobEndedError } from '../generation/JobEndedError.ts';
 import { JobRequests } from '../generation/JobRequests.ts';
 import { watchForEnd } from '../generation/watchForEnd.ts';
@@ -79,7 +79,7 @@ export class OutpaintRun {
     const isOver = watchForEnd(1);
     let current = remote;
     while (!isOver(current)) {
-      task.status = current.status === 'queued' ? 'queued' : 'running';
+      task.status = nameCloudStatus(current);
       delete task.errorMessage;
       announce(task);
       await delay(pollPeriod, this.controller.signal);
@@ -109,7 +109,7 @@ export class OutpaintRun {
     );
     task.remoteJobId = remote.id;
     if (task.status !== 'canceled') {
-      task.status = isPendingStatus(remote.status) ? remote.status : 'creating';
+      task.status = isCloudAtWork(remote) ? nameCloudStatus(remote) : 'creating';
       delete task.isOrderOpen;
     }
     await this.#dependencies.save(task);
@@ -121,9 +121,9 @@ export class OutpaintRun {
     const { backend } = this.#dependencies;
     const remote = await backend.cancelManagedImageJob(remoteJobId, { expectedUserId: this.userId });
     this.#task.chargedPoints = remote.chargedPoints ?? 0;
-    const isConfirmed = !isPendingStatus(remote.status) || remote.artifacts?.length;
+    const isConfirmed = !isCloudAtWork(remote) || remote.artifacts?.length;
     if (!isConfirmed) throw new ManagedNetworkError('云端取消状态暂未确认，可稍后重试。');
-    await this.#finishFromRemote(isPendingStatus(remote.status) ? remote : await this.#follow(remote));
+    await this.#finishFromRemote(isCloudAtWork(remote) ? remote : await this.#follow(remote));
   }
 
   /** Stores what an ended job has made. */
@@ -186,6 +186,9 @@ export class OversizedResultError extends JobEndedError {
     super('AI 扩图结果超过 50MB，无法作为比例适配图保存。');
   }
 }
+
+const nameCloudStatus = ({ status }: ManagedImageJob): OutpaintTask['status'] =>
+  status === 'queued' ? 'queued' : 'running';
 
 /** A paid result may be larger than what serves as a source: it keeps its pixels and gets a smaller encoding. */
 async function fitSource(

@@ -7,6 +7,7 @@ import { PartError } from '../../ui/PartError.tsx';
 import { PartLoading } from '../../ui/PartLoading.tsx';
 import { Segments } from '../../ui/Segments.tsx';
 import styles from './UsageAnalyticsPanel.module.css';
+import { completeUsageAnalytics } from './completeUsageAnalytics.ts';
 import { UsageCompositionDonut } from './UsageCompositionDonut.tsx';
 import { UsageDailyTable } from './UsageDailyTable.tsx';
 import { findUsageMetric, formatCount, type UsageMetricId, usageMetricOptions } from './usageMetrics.ts';
@@ -55,7 +56,7 @@ export function UsageAnalyticsPanel(props: UsageAnalyticsPanelProps) {
       )}
       {error && <PartError text={error} onRetry={onRetry} />}
       {analytics ? (
-        <Analysis {...props} analytics={analytics} />
+        <Analysis {...props} analytics={completeUsageAnalytics(analytics)} />
       ) : loading ? (
         <PartLoading text="正在汇总每日消费…" />
       ) : (

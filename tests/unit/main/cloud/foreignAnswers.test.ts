@@ -98,3 +98,15 @@ function replaceValues(value: unknown, isReplaced: (name: string) => boolean, na
   const members = Object.entries(value);
   return Object.fromEntries(members.map(([member, content]) => [member, replaceValues(content, isReplaced, member)]));
 }
+
+/** What a later or an earlier version of the backend leaves out is for those to judge who need it. */
+test.each<[object, () => Promise<unknown>]>([
+  [{ id: 'job' }, () => client.getManagedImageJob('job')],
+  [{ id: 'cup', revision: 2 }, () => client.restoreCloudLibraryItem('cup')],
+  [{ itemRevision: 3 }, () => client.trashCloudLibraryResultAsset('cup', '1', {})],
+  [{ timezone: 'Asia/Shanghai', summary: { usedPoints: 8 } }, () => client.getUsageAnalytics()],
+  [{ id: 'order' }, () => client.getPaymentOrder('order')],
+])('%o passes as it was sent', async (answer, read) => {
+  line.meddle(async () => Response.json(answer));
+  expect(await read()).toEqual(answer);
+});
