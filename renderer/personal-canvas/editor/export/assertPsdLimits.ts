@@ -13,15 +13,3 @@ export function assertPsdLimits(width: number, height: number, layerCount: numbe
     throw new RangeError('PSD 图层总像素过多，请缩小裁剪范围或减少图层后重试。');
   }
 }
-
-/** The original, the picture itself, the strokes on it and its adjustments: every document has them. */
-const ownLayers = 4;
-
-/** The same for a document, with the advice that helps: where no layer can be spared, only a crop does. */
-export function assertPsdRoom(width: number, height: number, layerCount: number, withCompositePreview: boolean): void {
-  const fewestPictures = Math.min(layerCount, ownLayers) + (withCompositePreview ? 2 : 1);
-  if (width * height <= psdMaxPixels && width * height * fewestPictures > psdMaxTotalPixels) {
-    throw new RangeError('PSD 图层总像素过多，请先裁剪画布后重试。');
-  }
-  assertPsdLimits(width, height, layerCount, withCompositePreview);
-}

@@ -10,7 +10,7 @@ import { createRaster } from '../../engine/pixels/RasterImage.ts';
 import { encodeCanvas, openPixelContext, putRaster } from '../canvasPictures.ts';
 import type { PersonalCanvasExportFormat } from '../editorProps.ts';
 import { renderTiles } from '../renderTiles.ts';
-import { assertPsdRoom } from './assertPsdLimits.ts';
+import { assertPsdLimits } from './assertPsdLimits.ts';
 import { type PsdLayer, writePersonalCanvasPsd } from './writePersonalCanvasPsd.ts';
 
 /** The cropped picture at full size. */
@@ -24,7 +24,7 @@ export async function renderTiledExport(
   const region = effectiveCropRect(document.cropRect, document.width, document.height);
   const { width, height } = region;
   const useCompositePreview = documentHasActiveAdjustments(document.layers);
-  if (format === 'psd') assertPsdRoom(width, height, document.layers.length, useCompositePreview);
+  if (format === 'psd') assertPsdLimits(width, height, document.layers.length, useCompositePreview);
   const psdLayers = format === 'psd' ? document.layers.map((layer) => createPsdLayer(layer, region)) : [];
 
   const context = openPixelContext(width, height);

@@ -1,6 +1,6 @@
 import { initializeCanvas, type Layer, readPsd } from 'ag-psd';
 import { describe, expect, test } from 'vitest';
-import { assertPsdLimits, assertPsdRoom } from '../../../../renderer/personal-canvas/editor/export/assertPsdLimits.ts';
+import { assertPsdLimits } from '../../../../renderer/personal-canvas/editor/export/assertPsdLimits.ts';
 import {
   type PsdLayer,
   writePersonalCanvasPsd,
@@ -32,12 +32,6 @@ test.each([
   [10.5, 10, 1, false, size],
 ])('%d × %d with %d layers, preview %s, is refused', (width, height, layers, preview, refusal) => {
   expect(() => assertPsdLimits(width, height, layers, preview)).toThrow(refusal);
-});
-
-test('where no layer can be spared, the advice is to crop', () => {
-  expect(() => assertPsdRoom(4000, 3500, 4, false)).toThrow('PSD 图层总像素过多，请先裁剪画布后重试。');
-  expect(() => assertPsdRoom(4000, 3000, 5, false)).toThrow(total);
-  expect(() => assertPsdRoom(4000, 3000, 4, false)).not.toThrow();
 });
 
 const draw = (width: number, height: number, alpha = 200) => createPicture(width, height, createRandom(7), alpha);
