@@ -67,7 +67,7 @@ export function PersonalCenterPage(props: PersonalCenterPageProps) {
           </>
         )}
         {activeTab === 'recharge' && (
-          <RechargeWorkspace wallet={props.wallet} onRecharged={props.onRecharged} onOrderLeft={props.onOrderLeft} />
+          <RechargeWorkspace wallet={props.wallet} onRecharged={props.onRecharged} payments={props.payments} />
         )}
         {activeTab === 'trash' && (
           <RecycleBinList

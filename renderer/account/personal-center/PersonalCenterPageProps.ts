@@ -7,7 +7,6 @@ import type {
   VideoGenerationJob,
 } from '../../../shared/records/generation.ts';
 import type {
-  PaymentOrder,
   UsageAnalytics,
   WalletSummary,
   WalletTransaction,
@@ -15,6 +14,7 @@ import type {
   WalletTransactionQuery,
 } from '../../../shared/records/wallet.ts';
 import type { PersonalCenterTab } from '../../page/AppState.ts';
+import type { PaymentFollower } from '../recharge/createCheckout.ts';
 import type { JobImage } from '../../workspaces/createHistoryActions.ts';
 
 /** Everything that the page shows and changes belongs to what is around it. */
@@ -37,7 +37,7 @@ export interface PersonalCenterPageProps {
   onLoadUsageAnalytics: (days: number) => void;
   onLoadTransactionPage: (query: WalletTransactionQuery) => void;
   onRecharged: (wallet: WalletSummary) => void;
-  onOrderLeft?: (order: PaymentOrder) => void;
+  payments?: PaymentFollower;
 
   onRefresh: () => void;
   onStop: (job: GenerationJob) => void;

@@ -35,7 +35,7 @@ export function PersonalCenterScreen() {
         store.set({ wallet });
         payments.announcePayment();
       }}
-      onOrderLeft={payments.takeOrder}
+      payments={payments}
       onRefresh={() => void session.manualRefresh()}
       onStop={(job) => void history.stopHistoryJob(job)}
       onTrash={deletion.confirmHistoryJobTrash}

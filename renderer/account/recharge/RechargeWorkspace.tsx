@@ -8,7 +8,7 @@ import { uiTexts } from '../../ui/uiTexts.ts';
 import { PartError } from '../../ui/PartError.tsx';
 import { PartLoading } from '../../ui/PartLoading.tsx';
 import { Tag } from '../../ui/Tag.tsx';
-import { createCheckout } from './createCheckout.ts';
+import { createCheckout, type PaymentFollower } from './createCheckout.ts';
 import { ModelPriceTable } from './ModelPriceTable.tsx';
 import { MonthlyCardDialog } from './MonthlyCardDialog.tsx';
 import { MonthlyPlanCard } from './MonthlyPlanCard.tsx';
@@ -24,12 +24,12 @@ interface RechargeWorkspaceProps {
   wallet: WalletSummary | null;
   /** With the wallet as it is after a payment. */
   onRecharged: (wallet: WalletSummary) => void;
-  /** With each order that the checkout follows no longer, paid or not. */
-  onOrderLeft?: ((order: PaymentOrder) => void) | undefined;
+  /** Follows each order that the checkout follows no longer. */
+  payments?: PaymentFollower | undefined;
 }
 
 /** The balance, what more of it costs, and what it buys. */
-export function RechargeWorkspace({ wallet, onRecharged, onOrderLeft }: RechargeWorkspaceProps) {
+export function RechargeWorkspace({ wallet, onRecharged, payments }: RechargeWorkspaceProps) {
   const bridge = window.lensmora;
   const [config, setConfig] = useState<Loadable<PaymentConfig | null>>({ value: null, isLoading: true, error: '' });
   const [orders, setOrders] = useState<Loadable<PaymentOrder[]>>({ value: [], isLoading: false, error: '' });
@@ -49,15 +49,7 @@ export function RechargeWorkspace({ wallet, onRecharged, onOrderLeft }: Recharge
     onRecharged(paidWallet);
     void loadPaymentOrders();
   });
-  const handleLeftOrder = useEffectEvent((order: PaymentOrder) => onOrderLeft?.(order));
-  useEffect(
-    () =>
-      checkout.start(
-        (paidWallet) => handlePayment(paidWallet),
-        (order) => handleLeftOrder(order),
-      ),
-    [checkout],
-  );
+  useEffect(() => checkout.start((paidWallet) => handlePayment(paidWallet), payments), [checkout, payments]);
   const loadPaymentConfig = (): void => {
     bridge.getPaymentConfig().then(
       (value) => setConfig({ value, isLoading: false, error: '' }),

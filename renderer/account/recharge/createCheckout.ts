@@ -47,6 +47,13 @@ type Bridge = Pick<
   | 'openAlipayCheckout'
 >;
 
+/** Looks after the orders of closed checkouts. */
+export interface PaymentFollower {
+  takeOrder: (order: PaymentOrder) => void;
+  /** False when it has told of the payment itself. */
+  isNews: (orderId: string) => boolean;
+}
+
 export type Checkout = ReturnType<typeof createCheckout>;
 
 const withReason = (text: string, error: unknown, otherwise = '。'): string => {
@@ -69,7 +76,7 @@ export function createCheckout(bridge: Bridge) {
   const rivalIds = new Set<string>();
   /** Absent while nobody shows the checkout. */
   let onPaid: ((wallet: WalletSummary) => void) | undefined;
-  let onOrderLeft: ((order: PaymentOrder) => void) | undefined;
+  let follower: PaymentFollower | undefined;
 
   const dispatch = (action: Parameters<typeof checkoutStateReducer>[1]): void =>
     store.set(({ order, checkout }) => checkoutStateReducer({ order, checkout }, action));
@@ -82,7 +89,7 @@ export function createCheckout(bridge: Bridge) {
 
   function leaveOrder(): void {
     const { order } = store.get();
-    if (order) onOrderLeft?.(order);
+    if (order) follower?.takeOrder(order);
   }
 
   function reset(change: Partial<CheckoutView>): void {
@@ -142,7 +149,7 @@ export function createCheckout(bridge: Bridge) {
         tell(describeEarlierOrder(earlier, channel)); // the user decides whether to order once more
         if (earlier.status !== 'paid') return;
         paidHandledOrderIds.add(earlier.id);
-        onOrderLeft?.(earlier);
+        follower?.takeOrder(earlier);
         return;
       }
       if (!earlier) orderKey = key;
@@ -185,7 +192,7 @@ export function createCheckout(bridge: Bridge) {
     paidHandledOrderIds.add(order.id);
     try {
       const wallet = await bridge.getWallet();
-      onPaid?.(wallet);
+      if (follower?.isNews(order.id) ?? true) onPaid?.(wallet);
       if (isCurrent()) closeCheckout();
     } catch (error) {
       paidHandledOrderIds.delete(order.id);
@@ -274,12 +281,12 @@ export function createCheckout(bridge: Bridge) {
   }
 
   /**
-   * Follows the open order; `handleWallet` gets the balance after a payment, and `takeOrder` what is not followed here any
+   * Follows the open order; `handleWallet` gets the balance after a payment, and `payments` what is not followed here any
    * more. Answers the function that ends everything.
    */
-  function start(handleWallet: (wallet: WalletSummary) => void, takeOrder?: (order: PaymentOrder) => void): () => void {
+  function start(handleWallet: (wallet: WalletSummary) => void, payments?: PaymentFollower): () => void {
     onPaid = handleWallet;
-    onOrderLeft = takeOrder;
+    follower = payments;
     let stopPolling = (): void => undefined;
     return combineStops(
       store.watch(
@@ -304,7 +311,7 @@ export function createCheckout(bridge: Bridge) {
         checkoutEpoch += 1;
         leaveOrder();
         onPaid = undefined;
-        onOrderLeft = undefined;
+        follower = undefined;
       },
     );
   }

@@ -12,7 +12,15 @@ const lateness = 60_000;
 export function createPaymentWatch(core: PageCore) {
   const { store, bridge, notices, status } = core;
   const openOrders = new Map<string, PaymentOrder>();
+  const toldIds = new Set<string>();
   let timer: ReturnType<typeof setTimeout> | undefined;
+
+  /** True once for each paid order: the checkout may have taken up again what is followed here. */
+  function isNews(orderId: string): boolean {
+    const isFirst = !toldIds.has(orderId);
+    toldIds.add(orderId);
+    return isFirst;
+  }
 
   function announcePayment(): void {
     notices.showToast('充值成功，积分已到账。', 'success');
@@ -29,8 +37,8 @@ export function createPaymentWatch(core: PageCore) {
       () => false,
     );
     if (!isSameUser()) return;
-    if (isShown) announcePayment();
-    else openOrders.set(order.id, order); // the next look tries again
+    if (!isShown) openOrders.set(order.id, order); // the next look tries again
+    else if (isNews(order.id)) announcePayment();
   }
 
   function lookSoon(): void {
@@ -61,5 +69,5 @@ export function createPaymentWatch(core: PageCore) {
     );
   }
 
-  return { announcePayment, takeOrder, start };
+  return { announcePayment, isNews, takeOrder, start };
 }

@@ -28,11 +28,12 @@ function openCheckout() {
     openAlipayCheckout: vi.fn<LensmoraApi['openAlipayCheckout']>(async () => undefined),
   };
   const onPaid = vi.fn<(paid: WalletSummary) => void>();
-  const onOrderLeft = vi.fn<(order: PaymentOrder) => void>();
+  const takeOrder = vi.fn<(order: PaymentOrder) => void>();
+  const isNews = vi.fn(() => true);
   const checkout = createCheckout(bridge);
-  const stop = checkout.start(onPaid, onOrderLeft);
+  const stop = checkout.start(onPaid, { takeOrder, isNews });
   checkout.selectPlan(plan, methods);
-  return { checkout, bridge, order, onPaid, onOrderLeft, stop };
+  return { checkout, bridge, order, onPaid, takeOrder, isNews, stop };
 }
 
 test('trying again orders the same thing once; another channel or a new start is another order', async () => {
@@ -75,7 +76,7 @@ test('a wallet that cannot be read after the payment can be asked for again', as
 });
 
 test('an order that was left open is paid, not ordered again; one that was paid meanwhile asks first', async () => {
-  const { checkout, bridge, order, onOrderLeft, stop } = openCheckout();
+  const { checkout, bridge, order, takeOrder, stop } = openCheckout();
   await checkout.createRechargeOrder();
   checkout.closeCheckout();
   const left = { ...order, planId: plan.id };
@@ -94,7 +95,7 @@ test('an order that was left open is paid, not ordered again; one that was paid 
   await checkout.createRechargeOrder();
   expect(bridge.createPaymentOrder).toHaveBeenCalledTimes(2);
   stop();
-  expect(onOrderLeft.mock.calls.map(([{ status }]) => status)).toEqual(['pending', 'pending', 'paid', 'pending']);
+  expect(takeOrder.mock.calls.map(([{ status }]) => status)).toEqual(['pending', 'pending', 'paid', 'pending']);
 });
 
 test('a plan that was paid on an earlier visit is no new payment, and is ordered at the second click', async () => {

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
-import { paymentOrderPollIntervalMs } from '../../../renderer/account/recharge/createCheckout.ts';
+import { createCheckout, paymentOrderPollIntervalMs } from '../../../renderer/account/recharge/createCheckout.ts';
 import type { PaymentOrder, WalletSummary } from '../../../shared/records/wallet.ts';
 import { openTestPage } from '../../doubles/openTestPage.ts';
 
-beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] }));
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] }));
 afterEach(() => void vi.useRealTimers());
 
 const received = '充值成功，积分已到账。';
@@ -15,10 +15,10 @@ async function leaveOrder() {
   const order = { id: 'order-1', channel: 'wechat', status: 'pending', expiresAt } as PaymentOrder;
   const refreshPaymentOrder = vi.fn<LensmoraApi['refreshPaymentOrder']>(async () => order);
   const wallet = { availableCents: 0 } as WalletSummary;
-  const { page } = openTestPage({ refreshPaymentOrder, getWallet: async () => ({ ...wallet }) });
+  const { page, bridge } = openTestPage({ refreshPaymentOrder, getWallet: async () => ({ ...wallet }) });
   await vi.waitFor(() => expect(page.store.get().wallet).not.toBeNull());
   page.payments.takeOrder(order);
-  return { page, order, wallet, refreshPaymentOrder };
+  return { page, bridge, order, wallet, refreshPaymentOrder };
 }
 
 test('credits that are paid for after the checkout was left arrive, and are told once', async () => {
@@ -34,6 +34,23 @@ test('credits that are paid for after the checkout was left arrive, and are told
   refreshPaymentOrder.mockClear();
   await vi.advanceTimersByTimeAsync(minute);
   expect(refreshPaymentOrder).not.toHaveBeenCalled();
+});
+
+test('a payment is told once when its order has been taken up again', async () => {
+  const { page, bridge, order, refreshPaymentOrder } = await leaveOrder();
+  const toasts: string[] = [];
+  page.store.watch(
+    ({ toast }) => [toast],
+    () => void toasts.push(page.store.get().toast.text),
+  );
+  const checkout = createCheckout(bridge.api);
+  const stop = checkout.start(page.payments.announcePayment, page.payments);
+  checkout.store.set({ order });
+  refreshPaymentOrder.mockResolvedValue({ ...order, status: 'paid' });
+  await vi.advanceTimersByTimeAsync(2 * paymentOrderPollIntervalMs);
+  expect(toasts.filter((text) => text === received)).toHaveLength(1);
+  expect(checkout.store.get().plan).toBeNull();
+  stop();
 });
 
 test.each<[string, (setting: Awaited<ReturnType<typeof leaveOrder>>) => Promise<unknown>]>([
