@@ -5,6 +5,7 @@ import type { UsageAnalytics, WalletTransaction, WalletTransactionQuery } from '
 import type { AppState } from './AppState.ts';
 import { buildFallbackUsageAnalytics } from './buildFallbackUsageAnalytics.ts';
 import { pageTransactionsLocally } from './pageTransactionsLocally.ts';
+import { takeCatalogue } from './takeCatalogue.ts';
 import { withTodayUsage } from './withTodayUsage.ts';
 import { hasActiveJob } from '../works/jobRecords.ts';
 import { combineStops } from '../utils/combineStops.ts';
@@ -123,10 +124,13 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
             selectedGalleryIds: selectedGalleryIds.filter((id) => ids.has(id)),
           }));
         },
-        managedImageModels: (models) =>
+        managedImageModels: takeCatalogue((models) =>
           store.set({ managedImageModels: models.map(normalizeManagedImageModelForSoftware) }),
-        domesticImageModels: (models) => store.set({ domesticImageModels: mergeDomesticModelSpecs(models) }),
-        managedVideoModels: (managedVideoModels) => store.set({ managedVideoModels }),
+        ),
+        domesticImageModels: takeCatalogue((models) =>
+          store.set({ domesticImageModels: mergeDomesticModelSpecs(models) }),
+        ),
+        managedVideoModels: takeCatalogue((managedVideoModels) => store.set({ managedVideoModels })),
         promptConfig: (promptConfig) => store.set({ promptConfig }),
       },
       {

@@ -4,6 +4,7 @@ import type { DomesticImageModelDefinition } from '../../../shared/domesticImage
 import { mergeDomesticModelSpecs } from '../../../shared/mergeDomesticModelSpecs.ts';
 import type { ManagedImageModel, ManagedVideoModel, VideoResolution } from '../../../shared/records/models.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
+import { takeCatalogue } from '../../page/takeCatalogue.ts';
 import { PageReference } from '../../page/usePage.ts';
 import { Tabs } from '../../ui/Tabs.tsx';
 import { Tag } from '../../ui/Tag.tsx';
@@ -27,9 +28,12 @@ export function ModelPriceTable() {
   useEffect(() => {
     const bridge = window.lensmora;
     const keepKnown = (): void => undefined;
-    bridge.listManagedImageModels().then(setCloudModels, keepKnown);
-    bridge.listDomesticImageModels().then((models) => setDomesticModels(mergeDomesticModelSpecs(models)), keepKnown);
-    bridge.listManagedVideoModels().then(setVideoModels, keepKnown);
+    bridge.listManagedImageModels().then(takeCatalogue(setCloudModels), keepKnown);
+    bridge.listDomesticImageModels().then(
+      takeCatalogue((models) => setDomesticModels(mergeDomesticModelSpecs(models))),
+      keepKnown,
+    );
+    bridge.listManagedVideoModels().then(takeCatalogue(setVideoModels), keepKnown);
   }, []);
   const pricedModels = domesticModels.map(priceDomesticImages).filter(({ prices }) => prices.length > 0);
   const rows =

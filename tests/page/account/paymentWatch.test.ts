@@ -4,7 +4,9 @@ import { createCheckout, paymentOrderPollIntervalMs } from '../../../renderer/ac
 import type { PaymentOrder, WalletSummary } from '../../../shared/records/wallet.ts';
 import { openTestPage } from '../../doubles/openTestPage.ts';
 
-beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] }));
+beforeEach(
+  () => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] }),
+);
 afterEach(() => void vi.useRealTimers());
 
 const received = '充值成功，积分已到账。';

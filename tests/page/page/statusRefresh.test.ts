@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { ProductShotRequest } from '../../../shared/records/generation.ts';
+import type { ManagedImageModel } from '../../../shared/records/models.ts';
 import type { WalletSummary, WalletTransactionPage } from '../../../shared/records/wallet.ts';
 import { anna, ben, createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
@@ -37,6 +38,14 @@ test('a source that fails is named once, to whoever has asked, and holds up none
   await expect(status.refreshStatus()).resolves.toEqual({ stale: false, failedKeys: ['promptConfig'] });
   expect(countNotices()).toBe(1);
   expect(store.get()).toMatchObject({ areImageCataloguesLoaded: true, wallet: { availableCents: 1000 } });
+});
+
+test('models and their prices stay known when an answer lists none', async () => {
+  const answers = [[{ modelId: 'gpt-image-2', pointsByQuality: { standard: 8 } } as unknown as ManagedImageModel]];
+  const { page } = openTestPage({ listManagedImageModels: async () => answers.pop() ?? [] });
+  await vi.waitUntil(() => page.store.get().managedImageModels.length > 0);
+  await page.status.refreshStatus();
+  expect(page.store.get().managedImageModels).toMatchObject([{ pointsByQuality: { standard: 8 } }]);
 });
 
 test('the name that the user has taken elsewhere is shown', async () => {
