@@ -29,11 +29,11 @@ function openCheckout() {
   };
   const onPaid = vi.fn<(paid: WalletSummary) => void>();
   const takeOrder = vi.fn<(order: PaymentOrder) => void>();
-  const isNews = vi.fn(() => true);
+  const isNews = (): boolean => true;
   const checkout = createCheckout(bridge);
   const stop = checkout.start(onPaid, { takeOrder, isNews });
   checkout.selectPlan(plan, methods);
-  return { checkout, bridge, order, onPaid, takeOrder, isNews, stop };
+  return { checkout, bridge, order, onPaid, takeOrder, stop };
 }
 
 test('trying again orders the same thing once; another channel or a new start is another order', async () => {
