@@ -283,11 +283,14 @@ export class CanvasWorkflowRunner {
     const parts = { records: this.#records, stops: this.#stops, openOrders: this.#openOrders };
     const execution = { runner: this.#dependencies, ...parts };
     let pause = firstPause;
+    const cutOffs = new Map<string, number>();
+    // One that is cut off again, after what all had waited for was over, waits for its own order: others go first.
+    const findRank = ({ id }: CanvasQueueItem): number => Math.floor((cutOffs.get(id) ?? 0) / 2);
     try {
       while (this.#stops.mayRun(userId, projectId)) {
         const queue = this.#database.listCanvasQueue(userId, projectId);
         const pending = queue.filter((item) => item.status === 'pending' && this.#stops.isWanted(item));
-        const batch = pending.slice(0, itemsAtOnce);
+        const batch = pending.toSorted((a, b) => findRank(a) - findRank(b)).slice(0, itemsAtOnce);
         if (batch.length === 0) {
           this.#stops.forgetWishes(projectId);
           const isOn = this.#records.isMeantToRun(userId, projectId);
@@ -298,7 +301,11 @@ export class CanvasWorkflowRunner {
         const outcomes = await Promise.all(batch.map((item) => new ItemExecution(item, execution).executeQueueItem()));
         if (outcomes.includes('stop') && !this.#recalledProjects.has(projectId)) break;
         if (outcomes.includes('goOn')) pause = firstPause;
-        const obstacle = outcomes.find((outcome) => outcome !== 'goOn' && outcome !== 'stop');
+        const obstacles = outcomes.map((outcome) => (outcome === 'goOn' || outcome === 'stop' ? undefined : outcome));
+        for (const [index, { id }] of batch.entries()) {
+          if (obstacles[index]) cutOffs.set(id, (cutOffs.get(id) ?? 0) + 1);
+        }
+        const obstacle = obstacles.find(Boolean);
         if (obstacle) pause = await this.#awaitEnd(obstacle, userId, projectId, pause);
       }
     } finally {

@@ -156,6 +156,27 @@ test.each([
   expect(await studio.readCharge()).toBe(charge);
 });
 
+test('products whose jobs the cloud denies hold up no others', async () => {
+  const { runner, userId, projectId, read, waitFor } = await openWorkflow();
+  photos.push(...(await Promise.all(['navy', 'pink'].map((color) => addPhoto(color)))));
+  const denied: string[] = [];
+  studio.meddle(async (path, send) => {
+    if (denied.some((id) => path.includes(id))) return Response.json({ message: '任务不存在。' }, { status: 404 });
+    const answer = await send();
+    if (path === '/api/generation/image-jobs' && denied.length < 4) {
+      denied.push(((await answer.clone().json()) as { id: string }).id);
+    }
+    return answer;
+  });
+  await runner.enqueueFiles(userId, projectId, photos);
+  await runner.start(userId, projectId);
+  await waitFor((_steps, items) => items[4] === 'completed');
+  expect(read().items.slice(0, 4)).not.toContain('failed');
+  studio.meddle((_path, send) => send());
+  await waitFor(areAll('completed'));
+  expect(await studio.readCharge()).toBe(2 * photos.length * price);
+});
+
 test('equal nodes of a workflow make pictures of their own', async () => {
   const { runner, userId, projectId, read, waitFor } = await openWorkflow();
   const { database } = studio;
