@@ -2,6 +2,7 @@ import type { GenerationJob, GenerationProgressStatus, ProviderError } from '../
 import type { Clock } from '../../shared/node/systemClock.ts';
 import { withTimeLimit } from '../../shared/withTimeLimit.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
+import { storeStop } from '../library/storeStop.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
 import type { ManagedImageJob, ManagedRequestContext, ManagedVideoJob } from '../cloud/managedJobRecords.ts';
 import { ManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
@@ -164,14 +165,14 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
     this.#beingStopped.add(job.id);
     try {
       job.cancelRequestedAt ??= new Date(this.clock.now()).toISOString();
-      if (!(await this.#persist(job))) return null;
+      if ((await storeStop(this.#persist(job))) === false) return null;
       if (job.remoteJobId) {
         const context = { expectedUserId: userId, signal: active?.controller.signal };
         const answer = await this.cancelInCloud(job.remoteJobId, context).catch(ignore);
         // What was made before the stop has been paid: a run fetches it.
         if (answer?.status === 'canceled' && !answer.artifacts?.length) {
           job.status = 'canceled';
-          if (!(await this.#persist(job))) return null;
+          if ((await storeStop(this.#persist(job))) === false) return null;
         }
       }
       // Somebody has to see the cloud's answer through.

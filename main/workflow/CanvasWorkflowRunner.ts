@@ -15,6 +15,7 @@ import type {
 } from '../../shared/records/workflow.ts';
 import { type Clock, systemClock } from '../../shared/node/systemClock.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
+import { storeStop } from '../library/storeStop.ts';
 import type { CanvasAssetService } from '../canvas/assets/CanvasAssetService.ts';
 import { describeFailure } from './describeFailure.ts';
 import { findCloudObstacle } from './findCloudObstacle.ts';
@@ -199,7 +200,7 @@ export class CanvasWorkflowRunner {
 
   async pause(userId: string, projectId: string): Promise<CanvasRunnerState> {
     this.#records.requireProject(userId, projectId);
-    await this.#database.updateCanvasWorkflowSettings(userId, projectId, { runnerIntent: 'paused' });
+    await storeStop(this.#database.updateCanvasWorkflowSettings(userId, projectId, { runnerIntent: 'paused' }));
     this.#stops.forgetWishes(projectId);
     // Without a line an item waits, although the cloud is at work on it.
     const isAtWork = (item: CanvasQueueItem): boolean =>
@@ -341,13 +342,14 @@ export class CanvasWorkflowRunner {
 
   async #cancelItem(item: CanvasQueueItem): Promise<CanvasQueueItem> {
     if (this.#stops.executingItems.has(item.id)) this.#stops.canceledItems.add(item.id);
-    const [canceled] = await Promise.all([
+    const storing = Promise.all([
       this.#records.storeItem({ ...item, status: 'canceled', error: undefined }),
       item.activeRunId && this.#database.transitionCanvasRunSteps(item.activeRunId, 'canceled'),
-      this.#openOrders.cancel(item), // stored with the rest, so that a death in between loses no stop
     ]);
+    // Stored with the rest, so that a death in between loses no stop.
+    await Promise.all([storeStop(storing), this.#openOrders.cancel(item)]);
     await this.#openOrders.cancel(item);
-    return canceled;
+    return this.#records.findItem(item.userId, item.projectId, item.id) ?? item;
   }
 
   #setBlocked(userId: string, projectId: string, blockedReason: string): void {

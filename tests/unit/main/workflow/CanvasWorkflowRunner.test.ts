@@ -286,6 +286,26 @@ test('a workflow that is stopped while the line is dead tells the cloud at the n
   expect(await next.readCharge()).toBe(0);
 });
 
+test('a workflow that is stopped while the disk is full orders and costs nothing more', async () => {
+  const { runner, userId, projectId, read, waitFor } = await openWorkflow();
+  standIn.control.job({ next: { hold: true } });
+  await runner.enqueueFiles(userId, projectId, photos.slice(0, 1));
+  await runner.start(userId, projectId);
+  await waitFor((steps) => steps.some(({ remoteJobId }) => remoteJobId));
+  studio.fillDisk(true);
+  expect(await runner.pause(userId, projectId)).toMatchObject({ status: 'paused', intent: 'paused' });
+  standIn.control.release();
+  await vi.waitUntil(() => !runner.hasActiveWork());
+  studio.fillDisk(false);
+  expect(read().items).toEqual(['canceled']);
+  const next = await studio.restart();
+  await next.images.resumePendingJobs(userId, ignore);
+  await next.workflows.resumeForUser(userId);
+  await vi.waitUntil(() => !next.workflows.hasActiveWork());
+  expect(read(next).items).toEqual(['canceled']);
+  expect(await next.readCharge()).toBe(0);
+});
+
 test('without credits the workflow waits, and goes on in the same run, also after a new start', async () => {
   const { runner, progress, userId, projectId, read, waitFor } = await openWorkflow();
   const creation = { method: 'POST', path: '/api/generation/image-jobs' };
