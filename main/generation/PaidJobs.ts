@@ -101,7 +101,11 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
     try {
       await this.database.upsertJob(job);
     } catch (error) {
-      this.database.deleteJobForever(job.id, job.userId).catch(ignore); // the library still holds it in memory
+      try {
+        await this.database.deleteJobForever(job.id, job.userId); // the library still holds it in memory
+      } catch {
+        // It has left the memory; the disk has refused this write, too.
+      }
       throw error;
     }
   }
