@@ -299,7 +299,9 @@ async function runWithFailure(): Promise<void> {
     edges,
   );
   const { workflowSettings } = canvas.store.get().project;
-  canvas.editing.changeProject({ workflowSettings: { ...workflowSettings, maxParallelNodes: 1 } });
+  canvas.editing.changeProject({
+    workflowSettings: { ...workflowSettings, maxParallelNodes: 1, continueOnError: true },
+  });
   await addPhotos('teal');
   standIn.control.job({ next: { make: 0, status: 'failed' } });
   await canvas.runs.runOrStopWorkflow();
