@@ -34,6 +34,8 @@ export interface GalleryWorksProps {
 
 /** Of works whose shape nobody knows yet. */
 const usualRatio = 1;
+const recordedRatio = ({ dimensions }: GalleryItem): number | undefined =>
+  dimensions?.width && dimensions.height ? dimensions.width / dimensions.height : undefined;
 
 /** The works that the user keeps, in an order of their own. */
 export function GalleryWorks(props: GalleryWorksProps) {
@@ -41,11 +43,7 @@ export function GalleryWorks(props: GalleryWorksProps) {
   const [drag, setDrag] = useState<{ id: string; overId?: string } | null>(null);
   const [seenRatios, setSeenRatios] = useState<ReadonlyMap<string, number>>(new Map());
   const arrange = useMemo(() => {
-    const ratios = items.map(({ id, dimensions }) =>
-      dimensions?.width && dimensions.height
-        ? dimensions.width / dimensions.height
-        : (seenRatios.get(id) ?? usualRatio),
-    );
+    const ratios = items.map((item) => recordedRatio(item) ?? seenRatios.get(item.id) ?? usualRatio);
     return (width: number) => fillRows(ratios, width);
   }, [items, seenRatios]);
   const selected = new Set(selectedIds);
@@ -66,7 +64,7 @@ export function GalleryWorks(props: GalleryWorksProps) {
       setDrag(null);
       move(drag?.id ?? carriedId, id);
     },
-    onRatio: ({ id, dimensions }, ratio) => dimensions || setSeenRatios((known) => new Map(known).set(id, ratio)),
+    onRatio: (item, ratio) => recordedRatio(item) ?? setSeenRatios((known) => new Map(known).set(item.id, ratio)),
   });
   return (
     <div className={styles.page}>
