@@ -1,4 +1,5 @@
 import { formatCredits } from '../../../shared/creditPricing.ts';
+import { getOwnValue } from '../../../shared/getOwnValue.ts';
 import type { WalletTransaction } from '../../../shared/records/wallet.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { providerDisplayName } from '../../works/displayNames.ts';
@@ -12,7 +13,7 @@ const typeLabels: Record<string, string> = {
 };
 
 export const describeTransactionType = ({ type }: Pick<WalletTransaction, 'type'>): string =>
-  typeLabels[type] ?? uiTexts.adjustmentTransaction;
+  getOwnValue(typeLabels, type) ?? uiTexts.adjustmentTransaction;
 
 export function formatSignedPoints(points: number): string {
   const sign = points > 0 ? '+' : points < 0 ? '-' : '';

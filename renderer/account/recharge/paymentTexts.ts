@@ -1,3 +1,4 @@
+import { getOwnValue } from '../../../shared/getOwnValue.ts';
 import type {
   PaymentChannel,
   PaymentCheckoutAction,
@@ -26,11 +27,11 @@ const blockedModes: Record<string, string> = {
   not_configured: '暂未开放',
 };
 
-export const describePaymentChannel = (channel: string): string => channelNames[channel] ?? '历史测试订单';
-export const describePaymentOrderStatus = (status: string): string => orderStatuses[status] ?? '失败';
-export const describeEndedOrderStatus = (status: string): string => endedStatuses[status] ?? '订单未完成';
+export const describePaymentChannel = (channel: string): string => getOwnValue(channelNames, channel) ?? '历史测试订单';
+export const describePaymentOrderStatus = (status: string): string => getOwnValue(orderStatuses, status) ?? '失败';
+export const describeEndedOrderStatus = (status: string): string => getOwnValue(endedStatuses, status) ?? '订单未完成';
 export const describePaymentMethodAvailability = ({ enabled, mode }: PaymentMethod): string =>
-  enabled ? '可创建订单' : (blockedModes[mode] ?? '暂不可用');
+  enabled ? '可创建订单' : (getOwnValue(blockedModes, mode) ?? '暂不可用');
 
 /** What to do with an order that is paid inside the program. */
 export function describeNewOrder(channel: PaymentChannel, checkout: PaymentCheckoutAction): string {
