@@ -18,8 +18,8 @@ export function fileNameFromPath(path: string | undefined, fallback: string): st
 
 export const stripExtension = (fileName: string): string => fileName.replace(/\.[^.]+$/, '');
 
-/** A digest, as queued pictures are called, or an id, as files from other computers are. */
-const nameless = /^(?:[\da-f]{64}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})$/;
+/** A digest, as queued pictures and works are called, or an id, as files from other computers are. */
+const nameless = /^(?:[\da-f]{64}|(?:image|video)-[\da-f]{16,24}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})$/;
 export const saysNothing = (fileName: string): boolean => nameless.test(stripExtension(fileName));
 
 /** The name that the user gave a picture, without what the import and other steps added to it. */

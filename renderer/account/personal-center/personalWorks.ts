@@ -14,7 +14,7 @@ import {
   unknownSize,
   videoModelDisplayName,
 } from '../../works/displayNames.ts';
-import { fileNameFromPath, stripExtension } from '../../works/fileNames.ts';
+import { fileNameFromPath, saysNothing, stripExtension } from '../../works/fileNames.ts';
 import { isStoppingJob, isVideoJob, jobStatusLabels } from '../../works/jobRecords.ts';
 import { formatBeijingDate } from '../../utils/beijingDays.ts';
 
@@ -32,10 +32,18 @@ export type PersonalWork = WorkSource & {
   sizeLabel: string;
 };
 
+const unnamedVideo = '视频作品';
+
 /** Every work of the jobs, newest first. */
 export function buildPersonalWorks(jobs: readonly GenerationJob[]): PersonalWork[] {
   const time = ({ createdAt }: PersonalWork): number => Date.parse(createdAt) || 0;
   return jobs.flatMap(listJobWorks).toSorted((a, b) => time(b) - time(a));
+}
+
+/** The first of the files whose name was given by somebody. */
+function nameVideo(...paths: string[]): string {
+  const names = paths.map((path) => withoutImportTime(fileNameFromPath(path, unnamedVideo)));
+  return stripExtension(names.find((name) => !saysNothing(name)) ?? unnamedVideo);
 }
 
 function listJobWorks(job: GenerationJob): PersonalWork[] {
@@ -50,7 +58,7 @@ function listJobWorks(job: GenerationJob): PersonalWork[] {
         mediaType: 'video',
         result,
         path,
-        title: withoutImportTime(stripExtension(fileNameFromPath(path, '视频作品'))),
+        title: nameVideo(path, job.sourceImagePath),
         createdAt: result?.createdAt || job.createdAt,
         modelName: videoModelDisplayName(result?.providerId ?? providerId, result?.modelId ?? modelId),
         sizeLabel: result ? `${result.resolution} · ${result.durationSeconds}s` : unknownSize,

@@ -57,3 +57,11 @@ test.for([
   const found = filterPersonalWorks(buildPersonalWorks(jobs), { ...everyWork, ...filter });
   expect(found.map(({ id }) => id)).toEqual(ids);
 });
+
+test.for([
+  ['/made/video-2fe35b5f347872e1.webm', '音箱.场景'],
+  ['/received/开场.mp4', '开场'],
+] as const)('the video %s is called %s', ([videoPath, title]) => {
+  const made = { ...jobs[1], results: [{ videoPath }] } as unknown as GenerationJob;
+  expect(buildPersonalWorks([made])[0]?.title).toBe(title);
+});
