@@ -1,5 +1,4 @@
-import { basename, sep } from 'node:path';
-import { replaceFolder } from '../../shared/replaceFolder.ts';
+import { sep } from 'node:path';
 import type { LibraryStore } from './LibraryStore.ts';
 
 /** Columns whose paths all lie in the data folder. */
@@ -27,19 +26,19 @@ export function createMovedFolders(store: LibraryStore) {
           .map(({ path }) => String(path)),
       ),
 
-    /** In every text of the library. */
-    async moveFolder(from: string, to: string): Promise<void> {
+    /** Every text of the library that contains the word. */
+    async changeTexts(word: string, change: (text: string) => string): Promise<void> {
       const tables = store.rows("SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite%'");
       store.transaction(() => {
         for (const { name: table } of tables) {
           const columns = store.rows(`PRAGMA table_info(${table})`).filter(({ type }) => type === 'TEXT');
           for (const { name: column } of columns) {
             const select = `SELECT rowid AS id, ${column} AS text FROM ${table} WHERE instr(${column}, ?)`;
-            for (const { id, text } of store.rows(select, [basename(from)])) {
-              const moved = replaceFolder(String(text), from, to);
+            for (const { id, text } of store.rows(select, [word])) {
+              const changed = change(String(text));
               // What was pinned anew since the move is there already.
               const update = `UPDATE OR REPLACE ${table} SET ${column} = ? WHERE rowid = ?`;
-              if (moved !== text) store.run(update, [moved, id]);
+              if (changed !== text) store.run(update, [changed, id]);
             }
           }
         }
