@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
@@ -135,13 +135,15 @@ test.each([
   expect(await readRegistry()).toBe(text);
 });
 
-test('old unsettled requests make room for new ones', async () => {
-  const entries = Array.from({ length: 128 }, (_, index) => {
-    const createdAt = new Date(Date.now() - (index === 7 ? 25 : 1) * 3_600_000).toISOString();
-    return [index.toString(16).padStart(64, '0'), { key: `prompt-${index}-old`, createdAt, state: 'pending' }];
-  });
+test('a registry that is full of unsettled requests makes room after a day', async () => {
+  const createdAt = new Date(0).toISOString();
+  const entries = Array.from({ length: 128 }, (_, index) => [
+    index.toString(16).padStart(64, '0'),
+    { key: `prompt-${index}-old`, createdAt, state: 'pending' },
+  ]);
   await writeFile(registryFile(), JSON.stringify(Object.fromEntries(entries)));
+  await expect(client.generatePrompt(ask())).rejects.toThrow('本地已有 128 个结果未确认的提示词请求');
+  const yesterday = new Date(Date.now() - 25 * 3_600_000);
+  await utimes(registryFile(), yesterday, yesterday);
   await client.generatePrompt(ask());
-  await client.generatePromptForDelivery(ask());
-  await expect(client.generatePrompt(ask('香水'))).rejects.toThrow('本地已有 128 个结果未确认的提示词请求');
 });
