@@ -3,12 +3,13 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 import { isPathInside } from '../../shared/node/isInsideFolder.ts';
 import { removalPatience, whenFree } from '../../shared/node/whenFree.ts';
+import { isPictureOrFilm } from '../storage/ownFiles.ts';
 
 type FileOperations = Pick<typeof fileSystem, 'lstat' | 'realpath' | 'unlink'>;
 
 /**
- * Deletes a file only when it really lies inside the managed folder: true when it is gone afterwards, false when it is
- * not the folder's to delete. Of a link only the link itself is removed.
+ * Deletes a picture or film only when it really lies inside the managed folder: true when it is gone afterwards, false
+ * when it is not the folder's to delete, or no work at all. Of a link only the link itself is removed.
  */
 export async function removeManagedResultFile(
   filePath: string,
@@ -20,7 +21,8 @@ export async function removeManagedResultFile(
   // The folder itself counts, so that an attempt on it fails instead of passing for a foreign file.
   if (!isPathInside(root, path)) return false;
   try {
-    await files.lstat(path);
+    const entry = await files.lstat(path);
+    if (entry.isFile() && !isPictureOrFilm(path)) return false;
     if (!isPathInside(await files.realpath(root), await followLinks(path, files))) return false;
     await whenFree(() => files.unlink(path), removalPatience);
     return true;

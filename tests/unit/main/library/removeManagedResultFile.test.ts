@@ -36,6 +36,13 @@ test('never deletes what lies outside, whatever way leads there', async () => {
   expect(await readdir(root)).toEqual(['job', 'link.png', 'up']);
 });
 
+test('keeps what is no work, as the library beside them', async () => {
+  const library = join(root, 'lensmora.sqlite');
+  await writeFile(library, 'everything');
+  expect(await removeManagedResultFile(library, root)).toBe(false);
+  expect(await readdir(root)).toContain('lensmora.sqlite');
+});
+
 test('removes a link that leads nowhere', async () => {
   await symlink(join(folder, 'missing.png'), join(root, 'link.png'));
   expect(await removeManagedResultFile(join(root, 'link.png'), root)).toBe(true);
