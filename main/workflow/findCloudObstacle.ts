@@ -1,5 +1,5 @@
 import { findObstacle } from '../../shared/node/findObstacle.ts';
-import { isPassing, type PassingObstacle } from '../../shared/obstacles.ts';
+import { isPassing, ObstacleError, type PassingObstacle } from '../../shared/obstacles.ts';
 import type { CanvasRunnerDependencies } from './CanvasWorkflowRunner.ts';
 import { isBlockingError } from './workflowStops.ts';
 
@@ -16,6 +16,7 @@ export async function findCloudObstacle(
   } catch (error) {
     const obstacle = findObstacle(error);
     if (isPassing(obstacle)) return obstacle;
-    return isBlockingError(error) ? undefined : 'line'; // it may answer that the user has to do something first
+    // A refusal comes from a proxy, unless it says that the user has to do something first.
+    return error instanceof ObstacleError && !isBlockingError(error) ? 'line' : undefined;
   }
 }
