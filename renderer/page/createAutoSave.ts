@@ -1,7 +1,8 @@
 import { combineStops } from '../utils/combineStops.ts';
 
-/** Someone who never pauses must not lose more than this. */
+/** Someone who never pauses must not lose more than this, and less where a short pause is enough: such saves cost little. */
 const longestUnsaved = 60_000;
+const longestWaitInPauses = 5;
 
 interface UnsavedWork {
   /** For how long the user must have paused, in milliseconds; null while there is nothing that may be saved by itself. */
@@ -52,7 +53,8 @@ export function createAutoSave({ getPause, save }: UnsavedWork) {
     const pause = getPause();
     if (pause === null) return cancel();
     unsavedSince ??= Date.now();
-    const left = unsavedSince + Math.max(pause, longestUnsaved) - Date.now();
+    const longestWait = Math.max(pause, Math.min(longestUnsaved, longestWaitInPauses * pause));
+    const left = unsavedSince + longestWait - Date.now();
     clearTimeout(timer);
     timer = setTimeout(saveNow, Math.min(pause, Math.max(0, left)));
   }

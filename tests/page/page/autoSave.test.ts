@@ -3,7 +3,7 @@ import { createAutoSave, saveWhenUserLeaves } from '../../../renderer/page/creat
 import { combineStops } from '../../../renderer/utils/combineStops.ts';
 
 const minute = 60_000;
-const pause = minute / 2;
+let pause: number;
 let isUnsaved: boolean;
 let saves: number[];
 let autoSave: ReturnType<typeof createAutoSave>;
@@ -13,6 +13,7 @@ beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: 0 });
   isUnsaved = false;
   saves = [];
+  pause = minute / 2;
   autoSave = createAutoSave({
     getPause: () => (isUnsaved ? pause : null),
     save: () => {
@@ -49,6 +50,15 @@ test('whoever works for an hour without a pause never has more than a minute uns
     vi.advanceTimersByTime(1000);
   }
   expect(saves).toEqual(Array.from({ length: 60 }, (_, index) => (index + 1) * minute));
+});
+
+test('whoever types without a pause loses no more than some words', () => {
+  pause = 180;
+  for (let time = 0; time < 9000; time += 100) {
+    edit();
+    vi.advanceTimersByTime(100);
+  }
+  expect(saves).toHaveLength(10);
 });
 
 test.each([
