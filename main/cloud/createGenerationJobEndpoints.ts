@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { basename } from 'node:path';
 import { ALIYUN_MANAGED_PROVIDER_ID, getDomesticImageModelById } from '../../shared/domesticImageModels.ts';
 import { isPlainObject } from '../../shared/isPlainObject.ts';
-import { ObstacleError } from '../../shared/obstacles.ts';
+import { type Obstacle, ObstacleError } from '../../shared/obstacles.ts';
 import { createBlob } from './createBlob.ts';
 import { readValidatedGenerationImages, type ValidatedImageFile } from '../images/readValidatedImageFile.ts';
 import type { FileCheck } from '../storage/ownFiles.ts';
@@ -41,7 +41,11 @@ export function createGenerationJobEndpoints(
   transport: ManagedTransport,
   requireOwnFiles: FileCheck,
 ) {
-  async function createManagedImageJob(input: ManagedImageJobInput): Promise<ManagedImageJob> {
+  /** `onSetback` hears of each attempt that failed for now. */
+  async function createManagedImageJob(
+    input: ManagedImageJobInput,
+    onSetback?: (obstacle: Obstacle) => void,
+  ): Promise<ManagedImageJob> {
     const { expectedUserId, idempotencyKey, request, signal } = input;
     const captured = await transport.captureManagedSession(expectedUserId);
     const inputs = await readInputs(input, requireOwnFiles);
@@ -53,6 +57,7 @@ export function createGenerationJobEndpoints(
       captured,
       signal,
       contentType,
+      onSetback,
     );
     return readManagedImageJob(await parseManagedJsonResponse(answer));
   }

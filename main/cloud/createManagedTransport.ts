@@ -1,3 +1,4 @@
+import { findStatusObstacle, type Obstacle } from '../../shared/obstacles.ts';
 import { withTimeLimit } from '../../shared/withTimeLimit.ts';
 import { delay } from '../../shared/node/delay.ts';
 import { describeErrorAnswer } from './backendAnswers.ts';
@@ -135,6 +136,7 @@ export function createManagedTransport(session: BackendSession, timing: Required
     captured: CapturedSession,
     signal?: AbortSignal,
     contentType?: string,
+    onSetback?: (obstacle: Obstacle) => void,
   ): Promise<Response> {
     const headers = { 'Idempotency-Key': idempotencyKey, ...(contentType && { 'Content-Type': contentType }) };
     const init = { method: 'POST', headers, body };
@@ -164,6 +166,8 @@ export function createManagedTransport(session: BackendSession, timing: Required
       if (answer && (isFinalAnswer(answer, failures > 0) || (isOpenOutcomeStatus(answer.status) && isOver()))) {
         return answer;
       }
+      const obstacle = answer ? findStatusObstacle(answer.status) : 'line';
+      if (obstacle) onSetback?.(obstacle);
       const pause = Math.min(maxRetryDelayMs, networkRetryDelayMs * 2 ** Math.min(failures, 20));
       await delay(Math.max(0, Math.min(pause, deadline - Date.now())), signal);
     }

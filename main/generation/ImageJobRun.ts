@@ -6,6 +6,7 @@ import type {
   ImageGenerationJob,
   ProviderError,
 } from '../../shared/records/generation.ts';
+import type { Obstacle } from '../../shared/obstacles.ts';
 import { normalizeProviderError } from './providers/normalizeProviderError.ts';
 import type { ManagedImageJob, ManagedImageJobRequest } from '../cloud/managedJobRecords.ts';
 import { ManagedNetworkError, ManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
@@ -84,8 +85,8 @@ export class ImageJobRun implements JobRun {
     return this.#job.request.presetIds[0] ?? 'custom';
   }
 
-  #report(presetId: string, status: GenerationProgressStatus, message: string): void {
-    this.#dependencies.onProgress({ jobId: this.#job.id, presetId, status, message });
+  #report(presetId: string, status: GenerationProgressStatus, message: string, obstacle?: Obstacle): void {
+    this.#dependencies.onProgress({ jobId: this.#job.id, presetId, status, message, ...(obstacle && { obstacle }) });
   }
 
   #open(): Promise<ManagedImageJob> {
@@ -142,9 +143,15 @@ export class ImageJobRun implements JobRun {
     const { backendClient, clock } = this.#dependencies;
     const idempotencyKey = this.#job.request.idempotencyKey?.trim() || this.#job.id;
     this.#startedAt = clock.now();
+    let isHeldUp = false;
+    const report = (obstacle?: Obstacle): void => {
+      isHeldUp = obstacle !== undefined;
+      this.#report(this.#firstPresetId, 'running', '云端图片生成中', obstacle);
+    };
     const remote = await this.#requests.send((context) =>
-      backendClient.createManagedImageJob({ ...submission, ...context, idempotencyKey }),
+      backendClient.createManagedImageJob({ ...submission, ...context, idempotencyKey }, report),
     );
+    if (isHeldUp) report();
     await this.#rememberRemoteJob(remote.id);
     return remote;
   }

@@ -7,6 +7,7 @@ import type {
   ProductShotField,
   ProductShotRequest,
 } from '../../shared/records/generation.ts';
+import type { Obstacle } from '../../shared/obstacles.ts';
 import type { AiRatioAdaptationTask, ImportedImage } from '../../shared/records/images.ts';
 import type { ManagedImageModel } from '../../shared/records/models.ts';
 import { getAvailablePoints } from '../page/walletPoints.ts';
@@ -26,6 +27,7 @@ import {
   type ImageGenerationBlockInput,
   type ImageGenerationBlockReason,
 } from './confirmation/imageGenerationBlockReason.ts';
+import { hasActiveItems } from '../works/generationQueue.ts';
 import { findImageJobWith } from '../works/jobRecords.ts';
 import { ratioAdaptationKey } from '../works/workspaceValues.ts';
 
@@ -291,6 +293,12 @@ export function deriveImageWorkspace(state: AppState): ImageWorkspaceFacts {
     }),
     ratio: deriveRatioFacts(state, activeImage),
   };
+}
+
+/** What keeps the queue waiting: between two runs, or while the cloud does not take the order of this one. */
+export function findImageObstacle({ imageQueue, obstacle, templateProgress }: AppState): Obstacle | null {
+  if (!hasActiveItems(imageQueue)) return null;
+  return obstacle ?? Object.values(templateProgress).find((progress) => progress.obstacle)?.obstacle ?? null;
 }
 
 /** The job that has made a picture; the newest one may not be in the history yet. */

@@ -1,4 +1,5 @@
 import type { ImageGenerationCapability } from '../domesticImageModels.ts';
+import type { Obstacle } from '../obstacles.ts';
 import type { ImageDerivative, ImageDimensions } from './images.ts';
 import type { ImageQuality, VideoResolution } from './models.ts';
 
@@ -166,6 +167,8 @@ export interface VideoProgress {
 
 export interface GenerationProgress extends VideoProgress {
   presetId: string;
+  /** What keeps the cloud from taking the order, which is sent again and again. */
+  obstacle?: Obstacle;
   /** Records that have just come or gone because of the user's other computers. The report is of no job then. */
   receivedIds?: string[];
   /** What was changed here and elsewhere: by its id that of the copy that now holds the changes of this computer. */

@@ -1,9 +1,8 @@
 import type { FailureEntry } from '../../page/AppState.ts';
 import { useGalleryPaths, usePage, usePageState } from '../../page/usePage.ts';
-import { listVisibleImageWorks } from '../deriveImageWorkspace.ts';
+import { findImageObstacle, listVisibleImageWorks } from '../deriveImageWorkspace.ts';
 import { FailureStack } from '../results/FailureStack.tsx';
 import { ImageResultSummary } from '../results/ImageResultSummary.tsx';
-import { hasActiveItems } from '../../works/generationQueue.ts';
 import { failedPresetIds } from '../../works/jobRecords.ts';
 import { ResultEmptyState } from '../results/ResultEmptyState.tsx';
 import { ResultFailureCard } from '../results/ResultFailureCard.tsx';
@@ -16,7 +15,7 @@ export function ImageResultPane() {
   const { store, exports } = usePage();
   const { results, failures, signature } = usePageState(listVisibleImageWorks);
   const hasResults = usePageState((state) => state.imageResults.length > 0);
-  const obstacle = usePageState((state) => (hasActiveItems(state.imageQueue) ? state.obstacle : null));
+  const obstacle = usePageState(findImageObstacle);
   const isExporting = usePageState((state) => state.exportPhase === 'running');
   const galleryPaths = useGalleryPaths();
   const isEmpty = results.length + failures.length === 0;

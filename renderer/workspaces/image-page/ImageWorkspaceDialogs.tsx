@@ -1,4 +1,5 @@
 import { usePage, usePageState } from '../../page/usePage.ts';
+import { findImageObstacle } from '../deriveImageWorkspace.ts';
 import { useImageWorkspace } from '../useImageWorkspace.ts';
 import { AiRatioConfirmDialog } from '../ratio-adaptation/AiRatioConfirmDialog.tsx';
 import { GenerateConfirmDialog } from '../confirmation/GenerateConfirmDialog.tsx';
@@ -23,7 +24,7 @@ function Queue() {
   const items = usePageState((state) => state.imageQueue);
   const editedItemId = usePageState((state) => state.editedImageItem?.id ?? null);
   const jobs = usePageState((state) => state.historyJobs);
-  const obstacle = usePageState((state) => state.obstacle);
+  const obstacle = usePageState(findImageObstacle);
   const canAddTextTask = useImageWorkspace((facts) => facts.isCapabilityDriven);
   return (
     <ImageQueueDialog

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
 import type { Page } from '../../../renderer/app-shell/createPage.ts';
-import { buildImageGenerationRequest } from '../../../renderer/workspaces/deriveImageWorkspace.ts';
+import { buildImageGenerationRequest, findImageObstacle } from '../../../renderer/workspaces/deriveImageWorkspace.ts';
 import type { ImageQueueItem } from '../../../renderer/works/queueRecords.ts';
 import { ObstacleError } from '../../../shared/obstacles.ts';
 import type { ImageGenerationJob, ProductShotRequest } from '../../../shared/records/generation.ts';
@@ -32,9 +32,10 @@ async function openWorkspace(script: Parameters<typeof openTestPage>[0] = {}) {
     },
   });
   /** Of the job that the newest order has made. */
-  const report = (jobId: string, status: 'running' | 'canceled' = 'running'): void => {
+  const report = (jobId: string, status: 'running' | 'canceled' = 'running', obstacle?: 'cloud'): void => {
     const requestId = generations.at(-1)!.request.idempotencyKey;
-    opened.bridge.emit('onGenerationProgress', { jobId, presetId: 'custom', status, message: '', requestId });
+    const progress = { jobId, presetId: 'custom', status, message: '', requestId };
+    opened.bridge.emit('onGenerationProgress', { ...progress, ...(obstacle && { obstacle }) });
   };
   return { ...opened, generations, report };
 }
@@ -75,6 +76,18 @@ test('reports of jobs that this page did not start leave the running entry alone
   generations[0]!.finish({ id: 'own', status: 'failed', results: [] });
   await vi.waitUntil(() => !page.store.get().isGeneratingImages);
   expect(statuses(page)).toEqual(['canceled']);
+});
+
+test('the page says why an order has not been taken yet, until it is', async () => {
+  const { page, generations, report } = await openWorkspace();
+  page.imageGeneration.requestImageGeneration();
+  await vi.waitUntil(() => generations.length === 1);
+  const obstacles = (['cloud', undefined] as const).map((obstacle) => {
+    report('a', 'running', obstacle);
+    return findImageObstacle(page.store.get());
+  });
+  expect(obstacles).toEqual(['cloud', null]);
+  generations[0]!.finish();
 });
 
 test('a cancel that is answered late spares the entry that has begun meanwhile', async () => {

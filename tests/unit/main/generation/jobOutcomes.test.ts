@@ -50,6 +50,13 @@ test.each([
   expect(reports.at(-1)).toMatchObject({ status, message });
 });
 
+test('an order that a busy cloud does not take yet says so until it is taken', async () => {
+  standIn.control.rule({ match: { path: '/api/generation/image-jobs' }, action: { status: 503 }, times: 2 });
+  const reports: GenerationProgress[] = [];
+  await order(cloudModel, (progress) => reports.push(progress));
+  expect(reports.map(({ obstacle }) => obstacle)).toEqual([undefined, 'cloud', 'cloud', undefined, undefined]);
+});
+
 test('a completed job that never lists all pictures ends with those that it lists', async () => {
   studio.meddle(async (path, send) => {
     const answer = await send();
