@@ -31,6 +31,7 @@ export function useCardFocus(ref: RefObject<HTMLElement | null>): void {
     const list = ref.current;
     if (!list) return;
     list.dataset.cards = '';
+    /** The card used last. */
     let current: HTMLElement | undefined;
     /** An article is a card also while it is too far from the view to be drawn. */
     const listCards = (): HTMLElement[] =>
@@ -39,8 +40,14 @@ export function useCardFocus(ref: RefObject<HTMLElement | null>): void {
           card instanceof HTMLElement && (card.querySelector(controls) !== null || card.matches('article')),
       );
     const findCard = (node: Node | null): HTMLElement | undefined => listCards().find((card) => card.contains(node));
+    /** Before any was used: the chosen one, or the first, which may be new. */
+    const findFirstStop = (): HTMLElement | undefined => {
+      const cards = listCards();
+      return cards.find((card) => card.querySelector(controls)?.ariaPressed === 'true') ?? cards[0];
+    };
     const markStop = (): void => {
-      const [stop, ...others] = current ? listControls(current) : [];
+      const card = current ?? findFirstStop();
+      const [stop, ...others] = card ? listControls(card) : [];
       for (const control of listControls(list)) {
         const isStop = control === stop;
         if (control.tabIndex !== (isStop ? 0 : -1)) control.tabIndex = isStop ? 0 : -1;
@@ -50,11 +57,7 @@ export function useCardFocus(ref: RefObject<HTMLElement | null>): void {
     };
 
     const follow = (changes: MutationRecord[]): void => {
-      if (!current?.isConnected) {
-        const cards = listCards();
-        const chosen = cards.find((card) => card.querySelector(controls)?.ariaPressed === 'true');
-        current = (current ? findCard(findHeir(changes, current)) : chosen) ?? cards[0];
-      }
+      if (current && !current.isConnected) current = findCard(findHeir(changes, current));
       markStop();
     };
     const focus = ({ target }: FocusEvent): void => {

@@ -60,7 +60,8 @@ export function PreviewFrame({
   const isKeyOfControl = (): boolean => Boolean(yieldsKeysToControls && document.activeElement?.closest(controls));
   useModal(frameRef);
   useEscape(() => {
-    if (!isKeyOfControl()) onClose();
+    if (isKeyOfControl()) frameRef.current?.focus(); // has the keys again
+    else onClose();
   });
   const browse = useEffectEvent((event: KeyboardEvent) => {
     const move = { ArrowLeft: previous, ArrowRight: next }[event.key];
