@@ -16,6 +16,7 @@ export function ModelOptionCard({ providerId, displayName, active, onClick }: Mo
       isChosen={active}
       tooltip={`选择 ${displayName}`}
       checkTooltip="当前使用"
+      className={styles.card}
       name={
         <>
           <span className={styles.mark}>
