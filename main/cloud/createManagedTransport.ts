@@ -46,11 +46,7 @@ export type ManagedTransport = ReturnType<typeof createManagedTransport>;
  */
 export function createManagedTransport(session: BackendSession, timing: Required<ImageRetryOptions>) {
   async function captureManagedSession(expectedUserId?: string): Promise<CapturedSession> {
-    const { token, session: profile } = await session.takeFreshSession().catch((error: unknown) => {
-      // A lost sign-in pauses the work of the user that it was for; it never ends it.
-      if (expectedUserId && !(error instanceof ManagedNetworkError)) throw new ManagedSessionPausedError();
-      throw error;
-    });
+    const { token, session: profile } = await session.takeFreshSession();
     if (!token || !profile?.userId) throw new ManagedSessionPausedError();
     if (expectedUserId && expectedUserId !== profile.userId) throw new ManagedSessionPausedError();
     return Object.freeze({ token, userId: profile.userId });

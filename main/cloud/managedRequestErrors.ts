@@ -1,4 +1,4 @@
-import { findStatusObstacle } from '../../shared/obstacles.ts';
+import { findStatusObstacle, ObstacleError } from '../../shared/obstacles.ts';
 
 /** The session an operation began under is gone; the job it belongs to stays resumable. */
 export class ManagedSessionPausedError extends Error {
@@ -33,7 +33,11 @@ export class ManagedNetworkError extends Error {
 }
 
 /** What arrived is no answer to the request: it comes from a proxy, or was cut short. */
-export class UnreadableAnswerError extends ManagedNetworkError {}
+export class UnreadableAnswerError extends ObstacleError {
+  constructor(message: string, options?: ErrorOptions) {
+    super('line', message, options);
+  }
+}
 
 /** Also true for a plain record that carries the code, as after a copy between processes. */
 export function isManagedSessionPausedError(error: unknown): boolean {

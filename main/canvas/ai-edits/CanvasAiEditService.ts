@@ -9,7 +9,7 @@ import type {
 import { uniqueValues } from '../../../shared/uniqueValues.ts';
 import { systemClock } from '../../../shared/node/systemClock.ts';
 import type { BackendClient } from '../../cloud/BackendClient.ts';
-import { isManagedSessionPausedError } from '../../cloud/managedRequestErrors.ts';
+import { findObstacle } from '../../../shared/node/findObstacle.ts';
 import { fetchCanvasAiEditPrice, normalizeQuoteRequest, requireProjectId } from './canvasAiEditRequests.ts';
 import { CanvasAiEditRun, type CanvasAiEditRunDependencies, editCanceled } from './CanvasAiEditRun.ts';
 import {
@@ -131,7 +131,7 @@ export class CanvasAiEditService {
       if (task.userId !== owner || !isUnfinished(task)) continue;
       if (this.#runs.has(requestId) || this.#isResting(requestId)) continue;
       this.#startTaskRun(task).catch((error: unknown) => {
-        if (!isManagedSessionPausedError(error)) this.#failedResumptions.set(requestId, this.#now());
+        if (findObstacle(error) !== 'session') this.#failedResumptions.set(requestId, this.#now());
       });
     }
   }

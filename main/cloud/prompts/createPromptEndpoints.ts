@@ -11,7 +11,7 @@ import type {
   PromptServiceConfig,
   PromptServiceModel,
 } from '../../../shared/records/prompt.ts';
-import { each, flag, listOf, name, plain, readAnswer, record } from '../answerReaders.ts';
+import { each, flag, listOf, name, partOf, plain, readAnswer, record } from '../answerReaders.ts';
 import { PromptResponseIntegrityError } from '../backendErrors.ts';
 import { isOrderRefusal } from '../managedRequestErrors.ts';
 import type { BackendSession, CapturedSession } from '../session/BackendSession.ts';
@@ -72,10 +72,11 @@ export function createPromptEndpoints(
         each(plain, `displayName textOnlyCostPoints imageInputCostPoints ${common}`),
       ),
     );
-    const config = record<PromptServiceConfig>(
-      { available: flag },
-      { ...each(plain, `defaultProviderId defaultModelId modelId ${common}`), models },
-    );
+    const config = partOf<PromptServiceConfig>({
+      available: flag,
+      ...each(plain, `defaultProviderId defaultModelId modelId ${common}`),
+      models,
+    });
     return readAnswer(await session.request('/api/prompt/config'), config);
   }
 

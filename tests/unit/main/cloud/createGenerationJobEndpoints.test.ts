@@ -8,6 +8,7 @@ import { BackendClient } from '../../../../main/cloud/BackendClient.ts';
 import type { HttpFetch } from '../../../../main/cloud/fetchPatiently.ts';
 import { type FileCheck, requireOwnFiles } from '../../../../main/storage/ownFiles.ts';
 import type { FaultAction, FaultRule } from '../../../../server/control/Faults.ts';
+import { findObstacle } from '../../../../shared/node/findObstacle.ts';
 import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
 
 let standIn: StandIn;
@@ -196,7 +197,7 @@ test('work of a user who is gone is paused, never ended', async () => {
   standIn.control.token({ user: userId, end: 'session' });
   await client.getWallet().catch(() => undefined);
   expect(client.getSession()).toBeNull();
-  await expect(read()).rejects.toThrow(ManagedSessionPausedError);
+  expect(findObstacle(await read().catch((error: unknown) => error))).toBe('session');
 
   await client.signUp({ username: randomUUID(), password: 'long enough' });
   standIn.control.reset();

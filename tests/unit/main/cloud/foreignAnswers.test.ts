@@ -47,9 +47,9 @@ test.each(Object.entries(readings))(
     line.meddle((_path, send) => send());
     const whole = describe(await read());
     line.meddle(async () => new Response('<html>', { headers: { 'content-type': 'text/html' } }));
-    await expect(read()).rejects.toMatchObject({ transient: true });
+    await expect(read()).rejects.toMatchObject({ obstacle: 'line' });
     line.meddle(async () => Response.json(null));
-    await expect(read()).rejects.toMatchObject({ transient: true });
+    await expect(read()).rejects.toMatchObject({ obstacle: 'line' });
     line.meddle(async (_path, send) => Response.json(damageLists(await (await send()).json())));
     expect(describe(await read())).toBe(whole);
   },
