@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { PersonalCenterTab } from '../../page/AppState.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { easeOut, entrance } from '../../ui/entrance.ts';
 import { Tabs } from '../../ui/Tabs.tsx';
@@ -8,7 +9,7 @@ import styles from './PersonalCenterPage.module.css';
 import type { PersonalCenterPageProps } from './PersonalCenterPageProps.ts';
 import { PointsLedger } from './PointsLedger.tsx';
 import { countTrashedWorks, RecycleBinList } from './RecycleBinList.tsx';
-import { changeLedger, startLedger, toLedgerQuery } from './ledgerView.ts';
+import { changeLedger, type LedgerView, startLedger, toLedgerQuery } from './ledgerView.ts';
 import { useWorksView } from './useWorksView.ts';
 import { WorksView } from './WorksView.tsx';
 
@@ -16,17 +17,23 @@ const fadeIn = entrance({ opacity: 0 }, { duration: 200, easing: easeOut.quartic
 
 /** The account's figures, its works and its ledger; the top-up; the recycle bin. */
 export function PersonalCenterPage(props: PersonalCenterPageProps) {
-  const { activeTab, trashedJobs, onTabChange } = props;
+  const { activeTab, trashedJobs } = props;
   // Filters and selection stay while something else is looked at.
   const works = useWorksView(props.jobs);
   const [ledger, setLedger] = useState(startLedger);
   const [content, setContent] = useState<'works' | 'transactions'>('works');
-  const openLedger = (filter: { date: string; type: 'all' | 'usage' }): void => {
-    const next = changeLedger(ledger, filter);
-    setLedger(next);
+  const showLedger = (view: LedgerView): void => {
+    setLedger(view);
     setContent('transactions');
-    props.onLoadUsageAnalytics(next.rangeDays);
-    props.onLoadTransactionPage(toLedgerQuery(next));
+    props.onLoadUsageAnalytics(view.rangeDays);
+    props.onLoadTransactionPage(toLedgerQuery(view));
+  };
+  const openLedger = (filter: { date: string; type: 'all' | 'usage' }): void =>
+    showLedger(changeLedger(ledger, filter));
+  const changeTab = (tab: PersonalCenterTab): void => {
+    props.onTabChange(tab);
+    // Whoever has paid meanwhile looks for it there.
+    if (activeTab === 'recharge' && tab === 'overview' && content === 'transactions') showLedger(ledger);
   };
   const contentTabs = (
     <Tabs
@@ -51,7 +58,7 @@ export function PersonalCenterPage(props: PersonalCenterPageProps) {
           { id: 'recharge', label: uiTexts.billingPage },
           { id: 'trash', label: `${uiTexts.recycleBin} ${countTrashedWorks(trashedJobs)}` },
         ]}
-        onChange={onTabChange}
+        onChange={changeTab}
       />
       <div key={activeTab} ref={fadeIn} className={styles.panel}>
         {activeTab === 'overview' && (

@@ -3,13 +3,14 @@ import { render } from 'vitest-browser-react';
 import { PersonalCenterScreen } from '../../../renderer/account/personal-center/PersonalCenterScreen.tsx';
 import { PageReference } from '../../../renderer/page/usePage.ts';
 import type { ProductShotRequest } from '../../../shared/records/generation.ts';
+import type { WalletTransactionPage } from '../../../shared/records/wallet.ts';
 import { createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
 const request = { presetIds: ['scene'], providerId: 'tovira-cloud', modelId: 'gpt-image-2' } as ProductShotRequest;
 
-async function openCenter(jobIds: string[]) {
+async function openCenter(jobIds: string[], script: Parameters<typeof openTestPage>[0] = {}) {
   const deleted: string[] = [];
   const opened = openTestPage({
     listHistory: async () => jobIds.map((id) => createJob(request, { id })),
@@ -18,6 +19,7 @@ async function openCenter(jobIds: string[]) {
       deleted.push(jobId);
       return { removed: true } as never;
     },
+    ...script,
   });
   vi.stubGlobal('lensmora', opened.bridge.api);
   await vi.waitUntil(() => opened.page.store.get().historyJobs.length === jobIds.length);
@@ -64,4 +66,16 @@ test('filters and chosen works stay while another part of the centre is looked a
     await expect.element(works).toHaveTextContent('已选择 1 张');
     await expect.element(search).toHaveValue('two');
   }
+});
+
+test('what was paid meanwhile stands in the ledger to which the user returns', async () => {
+  const transactionPage = { items: [], total: 1, page: 1, totalPages: 1 } as unknown as WalletTransactionPage;
+  const { screen } = await openCenter([], { listWalletTransactionPage: async () => ({ ...transactionPage }) });
+  await screen.getByRole('tab', { name: '积分流水' }).click();
+  await expect.element(screen.getByText('共 1 条')).toBeVisible();
+  const parts = screen.getByRole('navigation', { name: '个人中心' });
+  await parts.getByRole('button', { name: '充值积分' }).click();
+  transactionPage.total = 2;
+  await parts.getByRole('button', { name: '账户概览' }).click();
+  await expect.element(screen.getByText('共 2 条')).toBeVisible();
 });
