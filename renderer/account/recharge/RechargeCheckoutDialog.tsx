@@ -1,7 +1,7 @@
 import { Copy, RefreshCw } from 'lucide-react';
-import { useSyncExternalStore } from 'react';
 import { formatCredits, formatYuan } from '../../../shared/creditPricing.ts';
 import type { PaymentMethod } from '../../../shared/records/wallet.ts';
+import { useStoreValue } from '../../utils/useStoreValue.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Dialog } from '../../ui/Dialog.tsx';
 import { IconButton } from '../../ui/IconButton.tsx';
@@ -19,7 +19,7 @@ interface RechargeCheckoutDialogProps {
 
 /** Pays for the chosen plan. Closing it leaves an unpaid order as it is. */
 export function RechargeCheckoutDialog({ checkout, methods }: RechargeCheckoutDialogProps) {
-  const view = useSyncExternalStore(checkout.store.subscribe, checkout.store.get);
+  const view = useStoreValue(checkout.store, (state) => state);
   const { plan, channel, order, isBusy, message } = view;
   if (!plan) return null;
   return (
