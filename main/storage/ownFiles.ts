@@ -9,18 +9,11 @@ import { readBeginning } from '../../shared/node/readBeginning.ts';
 // whoever knows the account's password is one of them. So what records name is sent, written or deleted only where these
 // functions allow it. What the user picks elsewhere is copied into the app's own folders first.
 
-/** Below the user-data folder. Works, and what they are made from, lie in these and nowhere else. */
-const workFolders = [
-  'source-images',
-  'derived-images',
-  'generated-images',
-  'generated-videos',
-  'canvas-inputs',
-  'canvas-edits',
-  'canvas-renders',
-  'canvas-thumbnails',
-  'cloud-cache',
-];
+/**
+ * The folders below the user-data folder that hold no works. All others do: works in a folder that was missing from a
+ * list of theirs would quietly stay on this computer.
+ */
+const otherFolders = ['page-profile', 'ai-ratio-adaptation', 'canvas-ai-edit'];
 
 const mediaName = /\.(?:png|jpe?g|webp|avif|gif|bmp|mp4|webm|mov|m4v)$/i;
 /** How programs, archives, documents and libraries begin. */
@@ -38,17 +31,14 @@ export const isPictureOrFilm = (path: string): boolean => mediaName.test(path);
 export const mayLookAt = (userDataPath: string, path: string): boolean =>
   process.platform !== 'win32' || !/^[\\/]{2}/.test(path) || isPathInside(userDataPath, path);
 
-/**
- * True for a place of a picture or film in a folder of works, or right in the user-data folder, whether or not there is
- * one now. Follows links.
- */
+/** True for a place of a picture or film among the works, whether or not there is one now. Follows links. */
 export async function isOwnFile(userDataPath: string, path: string): Promise<boolean> {
   // On Windows, "lensmora.sqlite:cup.png" is a part of the library.
   const isOdd = path.includes('\0') || (process.platform === 'win32' && path.slice(2).includes(':'));
   if (!isPictureOrFilm(path) || !isAbsolute(path) || isOdd || !mayLookAt(userDataPath, path)) return false;
   try {
     const [root, file] = [await followLinks(userDataPath), await followLinks(path)];
-    return dirname(file) === root || workFolders.some((folder) => isPathInside(join(root, folder), file));
+    return isPathInside(root, file) && !otherFolders.some((folder) => isPathInside(join(root, folder), file));
   } catch (error) {
     if (impossibleCodes.some((code) => hasErrorCode(error, code))) return false;
     throw error;
