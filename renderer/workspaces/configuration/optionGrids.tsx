@@ -21,6 +21,13 @@ export function moveListboxFocus(event: KeyboardEvent<HTMLElement>): void {
   moveFocus(event, '[role=option]', 'vertical');
 }
 
+/** The Tab key leaves the list at once, however many options are left. */
+function leaveWithTab({ key, shiftKey, currentTarget }: KeyboardEvent<HTMLElement>): void {
+  if (key !== 'Tab') return;
+  const options = [...currentTarget.querySelectorAll<HTMLElement>('[role=option]:enabled')];
+  options.at(shiftKey ? 0 : -1)?.focus({ preventScroll: true });
+}
+
 export function OptionList({ label, className, children }: OptionListProps) {
   return (
     <div
@@ -28,7 +35,10 @@ export function OptionList({ label, className, children }: OptionListProps) {
       aria-label={label}
       tabIndex={-1}
       className={classNames(styles.list, className)}
-      onKeyDown={moveListboxFocus}
+      onKeyDown={(event) => {
+        leaveWithTab(event);
+        moveListboxFocus(event);
+      }}
     >
       {children}
     </div>
