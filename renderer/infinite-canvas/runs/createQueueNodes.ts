@@ -10,6 +10,7 @@ import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { createId } from '../../utils/createId.ts';
 import { createInfiniteNode } from '../nodes/createInfiniteNode.ts';
 import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
+import { derivePlacedNodes } from '../stage/stageNodes.ts';
 import type { RunnerQueue } from './createRunnerQueue.ts';
 import { markStaleNodes } from './markStaleNodes.ts';
 import { addImageToQueueNode, removeImageFromQueueNode } from './queueNodeImages.ts';
@@ -105,8 +106,9 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
       const { staged, news } = await stageImages(paths);
       const node = addImages(createInfiniteNode('imageQueue', [], [], [], createId(), point), staged);
       const { workflowNodes } = store.get().project;
-      const centred = centerNodeOnPoint(point, getInfiniteNodeCardSize(node));
-      const place = findVacantInfiniteCanvasPosition(workflowNodes, node, centred);
+      const card = measureAsCard(node);
+      const cards = derivePlacedNodes(store.get()).map(measureAsCard);
+      const place = findVacantInfiniteCanvasPosition(cards, card, centerNodeOnPoint(point, card));
       editing.pushUndoSnapshot();
       editing.changeProject({ workflowNodes: [...workflowNodes, { ...node, ...place }] });
       store.set({ selectedNodeId: node.id, selectedNodeIds: [node.id], selectedEdgeId: null });
@@ -155,3 +157,6 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
     toggleQueueNodeImage,
   };
 }
+
+/** Cards are larger than their nodes say, and would cover each other. */
+const measureAsCard = (node: WorkflowNode): WorkflowNode => ({ ...node, ...getInfiniteNodeCardSize(node) });
