@@ -40,7 +40,7 @@ export function createStageGestures(
     if (button !== 0 && button !== 1) return;
     event.preventDefault();
     // Or the keys would still go to the field that was left.
-    elements.stage?.focus({ preventScroll: true });
+    elements.stage?.focus({ preventScroll: true, focusVisible: false });
     capturePointer(elements.stage, pointerId);
     if (button === 0 && (event.ctrlKey || event.metaKey)) {
       marquee = { pointerId, ...toStagePoint(event) };

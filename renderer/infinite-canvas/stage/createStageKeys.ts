@@ -62,7 +62,10 @@ export function createStageKeys(
     const button = target instanceof Element && target.closest<HTMLButtonElement>('button:not([role="tab"])');
     const isByPointer = type === 'dragend' || detail > 0;
     if (!isByPointer || !button || button !== document.activeElement || !isStageInSight()) return;
-    (button.closest<HTMLElement>('article[tabindex]') ?? elements.stage)?.focus({ preventScroll: true });
+    (button.closest<HTMLElement>('article[tabindex]') ?? elements.stage)?.focus({
+      preventScroll: true,
+      focusVisible: false,
+    });
   }
 
   function start(): () => void {
