@@ -69,7 +69,8 @@ export interface StageState {
   /** On the stage, not in the world. */
   marqueeRect: CanvasRect | null;
   /** Menus stand at the pointer's place in the window. */
-  stageMenu: (CanvasPoint & { contentX: number; contentY: number }) | null;
+  /** With the place in the world that was pointed at; the keyboard points at none. */
+  stageMenu: (CanvasPoint & { worldPoint?: CanvasPoint }) | null;
   nodeMenu: (CanvasPoint & { nodeId: string }) | null;
   edgeMenu: (CanvasPoint & { edgeId: string }) | null;
   /** "node id:output index" of an output whose choice is being stored. */

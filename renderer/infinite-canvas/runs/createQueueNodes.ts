@@ -1,8 +1,5 @@
 import { listTickedImages } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
-import {
-  type CanvasPoint,
-  findVacantInfiniteCanvasPosition,
-} from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
+import type { CanvasPoint } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import { centerNodeOnPoint } from '../arrangement/nodePlacement.ts';
@@ -10,7 +7,7 @@ import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { createId } from '../../utils/createId.ts';
 import { createInfiniteNode } from '../nodes/createInfiniteNode.ts';
 import { getInfiniteNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
-import { derivePlacedNodes } from '../stage/stageNodes.ts';
+import { findVacantPlace } from '../stage/findVacantPlace.ts';
 import type { RunnerQueue } from './createRunnerQueue.ts';
 import { markStaleNodes } from './markStaleNodes.ts';
 import { addImageToQueueNode, removeImageFromQueueNode } from './queueNodeImages.ts';
@@ -106,9 +103,8 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
       const { staged, news } = await stageImages(paths);
       const node = addImages(createInfiniteNode('imageQueue', [], [], [], createId(), point), staged);
       const { workflowNodes } = store.get().project;
-      const card = measureAsCard(node);
-      const cards = derivePlacedNodes(store.get()).map(measureAsCard);
-      const place = findVacantInfiniteCanvasPosition(cards, card, centerNodeOnPoint(point, card));
+      const centred = centerNodeOnPoint(point, getInfiniteNodeCardSize(node));
+      const place = findVacantPlace(store.get(), node, centred);
       editing.pushUndoSnapshot();
       editing.changeProject({ workflowNodes: [...workflowNodes, { ...node, ...place }] });
       store.set({ selectedNodeId: node.id, selectedNodeIds: [node.id], selectedEdgeId: null });
@@ -157,6 +153,3 @@ export function createQueueNodes(core: CanvasCore, queue: RunnerQueue) {
     toggleQueueNodeImage,
   };
 }
-
-/** Cards are larger than their nodes say, and would cover each other. */
-const measureAsCard = (node: WorkflowNode): WorkflowNode => ({ ...node, ...getInfiniteNodeCardSize(node) });

@@ -23,19 +23,18 @@ function StageMenu() {
   const { stage, templates } = useCanvas();
   const menu = useCanvasState(({ stageMenu }) => stageMenu);
   if (!menu) return null;
-  const point = { x: menu.contentX, y: menu.contentY };
   const nodeEntries = infiniteNodePalette.map(({ kind, label, icon }, index): MenuEntry => ({
     head: index === 0 ? '添加节点' : undefined,
     label,
     icon,
-    onSelect: () => stage.addCanvasNode(kind, point),
+    onSelect: () => stage.addCanvasNode(kind, menu.worldPoint),
   }));
   const templateEntries = infiniteCanvasTemplates.map(({ id, name, description }, index): MenuEntry => ({
     head: index === 0 ? '套用模板' : undefined,
     label: name,
     detail: description,
     icon: LayoutTemplate,
-    onSelect: () => templates.applyCanvasTemplate(id, point),
+    onSelect: () => templates.applyCanvasTemplate(id, menu.worldPoint),
   }));
   return (
     <Menu

@@ -39,10 +39,11 @@ export function createCanvasSelection({ store, showCanvasMessage }: CanvasCore, 
   function openStageContextMenu(event: MouseEvent): void {
     event.preventDefault();
     if (event.target instanceof Element && event.target.closest('[data-stage-part]')) return;
-    const { x: contentX, y: contentY } = toWorldPoint(event);
-    const edgeId = findEdgeAt(store.get(), { x: contentX, y: contentY });
+    const { clientX: x, clientY: y, button } = event;
+    const worldPoint = button < 0 ? undefined : toWorldPoint(event);
+    const edgeId = worldPoint && findEdgeAt(store.get(), worldPoint);
     if (edgeId) return openEdgeContextMenu(event, edgeId);
-    store.set({ ...noMenus, stageMenu: { x: event.clientX, y: event.clientY, contentX, contentY } });
+    store.set({ ...noMenus, stageMenu: { x, y, worldPoint } });
   }
 
   function openNodeContextMenu(event: MouseEvent, { id }: { id: string }): void {

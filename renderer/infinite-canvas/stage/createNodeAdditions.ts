@@ -1,7 +1,4 @@
-import {
-  type CanvasPoint,
-  findVacantInfiniteCanvasPosition,
-} from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
+import type { CanvasPoint } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
 import type { WorkflowNode, WorkflowNodeKind } from '../../../shared/records/workflow.ts';
 import { centerNodeOnPoint, findFreePlaceBelow, placeBesideNode } from '../arrangement/nodePlacement.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
@@ -13,6 +10,7 @@ import { createAutoEdge, type NodeSide } from './canvasPorts.ts';
 import { toWorld } from './canvasViewport.ts';
 import type { CanvasSelection } from './createCanvasSelection.ts';
 import type { CanvasView } from './createCanvasView.ts';
+import { findVacantPlace } from './findVacantPlace.ts';
 import { deriveStageNodes, measureFinishedCard } from './stageNodes.ts';
 
 /** Adds nodes of the palette, those beside another already connected. */
@@ -63,9 +61,8 @@ export function createNodeAdditions(
       const place = placeBesideNode(stageNode.rect, stageNode.rect, size, side);
       return findFreePlaceBelow(place, getFinishedNodeCardSize(node), obstacles);
     }
-    const { viewport, project } = store.get();
-    const corner = toWorld(viewport, { x: 0, y: 0 });
-    return findVacantInfiniteCanvasPosition(project.workflowNodes, node, { x: corner.x + 80, y: corner.y + 70 });
+    const corner = toWorld(store.get().viewport, { x: 0, y: 0 });
+    return findVacantPlace(store.get(), node, { x: corner.x + 80, y: corner.y + 70 });
   }
 
   return { addCanvasNode };

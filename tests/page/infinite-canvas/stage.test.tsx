@@ -331,6 +331,19 @@ test('cards are reached, chosen, moved and disconnected with the keyboard, and c
   expect(readEdges()).toEqual([]);
 });
 
+test('nodes that are added with the keyboard lie side by side', async () => {
+  const { readPlaces } = await openStage([]);
+  const region = page.getByRole('region', { name: '画布' }).element() as HTMLElement;
+  for (const round of [1, 2]) {
+    region.focus();
+    await userEvent.keyboard('{ContextMenu}');
+    await expect.element(page.getByRole('menuitem', { name: '图片队列' })).toHaveFocus();
+    await userEvent.keyboard('{Enter}');
+    expect(readPlaces()).toHaveLength(round);
+  }
+  expect(readPlaces().map((place) => place.split(' ')[1])).toEqual(['80,70', '432,70']);
+});
+
 test('a name is changed by Enter and kept by Escape', async () => {
   const { store, findCard } = await openStage(notes(['旧名', 100, 100]));
   const readTitle = () => store.get().project.workflowNodes[0]?.title;
