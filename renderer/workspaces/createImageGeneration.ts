@@ -45,9 +45,9 @@ export function createImageGeneration(
   const { showToast, notifyImageJobOutcome } = notices;
   const runner = createQueueRunner<ImageQueueItem, ImageGenerationJob>(core, imageQueueKind, {
     isGenerating: ({ isGeneratingImages }) => isGeneratingImages,
-    describeRun: (key) => ({
+    describeRun: (key, jobId) => ({
       isGeneratingImages: key !== null,
-      currentImageJobId: null,
+      currentImageJobId: jobId ?? null,
       ...(key && { templateProgress: {} }),
     }),
     prepareRequest,
@@ -194,13 +194,20 @@ export function createImageGeneration(
     showToast(uiTexts.canceled);
   }
 
-  /** Jobs that were resumed, and those of other screens, report too: only the order under way counts here. */
+  /** Jobs of other screens report too, and resumed ones, which name no order: those are in the history. */
+  function isOfOrder({ requestId, jobId }: GenerationProgress, key: string): boolean {
+    if (requestId !== undefined) return requestId === key;
+    const { currentImageJobId, historyJobs } = store.get();
+    return currentImageJobId ? jobId === currentImageJobId : !historyJobs.some(({ id }) => id === jobId);
+  }
+
   function attachProgress(progress: GenerationProgress): void {
     const { requestId, jobId, presetId, status } = progress;
     const order = getOrder();
-    if (!order || requestId !== order.key) return;
+    if (!order && !requestId && status === 'canceled') showToast(uiTexts.canceled);
+    if (!order || !isOfOrder(progress, order.key)) return;
     store.set(({ templateProgress }) => ({
-      currentImageJobId: jobId,
+      currentImageJobId: jobId ?? null,
       templateProgress: { ...templateProgress, [presetId]: progress },
     }));
     const { itemId } = order;

@@ -24,10 +24,10 @@ export function createVideoGeneration(core: PageCore, { autoExportVideoJob }: Re
   const { showToast, notifyVideoJobOutcome } = notices;
   const runner = createQueueRunner<VideoQueueItem, VideoGenerationJob>(core, videoQueueKind, {
     isGenerating: ({ isGeneratingVideo }) => isGeneratingVideo,
-    describeRun: (key) => ({
+    describeRun: (key, jobId) => ({
       isGeneratingVideo: key !== null,
       currentVideoRequestId: key,
-      currentVideoJobId: null,
+      currentVideoJobId: jobId ?? null,
       ...(key && { videoProgress: null }),
     }),
     prepareRequest: async ({ snapshot }) => snapshot.request,

@@ -20,8 +20,8 @@ interface FailureNotice {
 /** How one of the queues makes what its entries hold, and shows it. */
 interface QueueWork<Item extends AnyQueueItem, Job extends GenerationJob> {
   isGenerating: (state: AppState) => boolean;
-  /** The page's state while an order runs under a key, and without one. */
-  describeRun: (key: string | null) => Partial<AppState>;
+  /** The page's state while an order runs under a key, and without one. One that is taken up again has a job already. */
+  describeRun: (key: string | null, jobId?: string) => Partial<AppState>;
   prepareRequest: (item: Item) => Promise<Omit<Job['request'], 'idempotencyKey'>>;
   generate: (request: Job['request']) => Promise<GenerationJob>;
   showWorks: (job: Job) => void;
@@ -128,9 +128,10 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
   async function prepareOrder(item: Item, idempotencyKey: string): Promise<Job['request']> {
     if (item.jobId) await loadHistory();
     const job = findItemJob(store.get().historyJobs, item) as Job | undefined;
+    if (!job) return { ...(await work.prepareRequest(item)), idempotencyKey } as Job['request'];
+    if (isActiveJob(job)) store.set(work.describeRun(idempotencyKey, job.id));
     // The first versions stored no key: then the job's id stands for it.
-    if (job) return { ...job.request, idempotencyKey: job.request.idempotencyKey ?? job.id };
-    return { ...(await work.prepareRequest(item)), idempotencyKey } as Job['request'];
+    return { ...job.request, idempotencyKey: job.request.idempotencyKey ?? job.id };
   }
 
   async function runItem(item: Item, key: string): Promise<void> {

@@ -63,11 +63,17 @@ test('reports of jobs that this page did not start leave the running entry alone
   const { page, bridge, generations, report } = await openWorkspace();
   page.imageGeneration.requestImageGeneration();
   await vi.waitUntil(() => generations.length === 1);
+  const resumed = createJob({ ...generations[0]!.request, idempotencyKey: 'before-reload' }, { id: 'foreign' });
+  page.store.set({ historyJobs: [resumed] });
+  const reportForeign = (): void => {
+    for (const requestId of [undefined, 'before-reload']) {
+      const foreign = { jobId: 'foreign', presetId: 'custom', status: 'canceled', message: '', requestId } as const;
+      bridge.emit('onGenerationProgress', foreign);
+    }
+  };
+  reportForeign();
   report('own');
-  for (const requestId of [undefined, 'before-reload']) {
-    const foreign = { jobId: 'foreign', presetId: 'custom', status: 'canceled', message: '', requestId } as const;
-    bridge.emit('onGenerationProgress', foreign);
-  }
+  reportForeign();
   expect(page.store.get().currentImageJobId).toBe('own');
   expect(statuses(page)).toEqual(['running']);
 
@@ -218,11 +224,12 @@ async function openCutOff(script: Parameters<typeof openTestPage>[0] = {}) {
   return { ...opened, jobs, items: items as [ImageQueueItem, ImageQueueItem] };
 }
 
-test('an order that was cut off goes on as it was placed', async () => {
+test('an order that was cut off goes on as it was placed, and can be cancelled', async () => {
   const { page, generations, jobs } = await openCutOff();
   page.store.set({ obstacle: null });
   await vi.waitUntil(() => generations.length === 1);
   expect(generations[0]!.request).toEqual(jobs[0]!.request);
+  expect(page.store.get().currentImageJobId).toBe(jobs[0]!.id);
   generations[0]!.finish();
 });
 
