@@ -266,7 +266,11 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       runningExports,
     }),
     ...createExportHandlers({
-      exportService: new ExportService(chooseExportFolder, (path) => hasOwnFile(userDataPath, path)),
+      exportService: new ExportService(
+        chooseExportFolder,
+        (path) => hasOwnFile(userDataPath, path),
+        (videoPath) => database.findPictureName(accountService.getSession()?.userId ?? '', videoPath),
+      ),
       runningExports,
       showFolderDialog,
     }),

@@ -23,17 +23,20 @@ const canceled = 'Export canceled.';
 export class ExportService {
   readonly #showFolderDialog: (title: string) => Promise<string>;
   readonly #hasWork: FileQuestion;
+  readonly #findVideoName: (videoPath: string) => string;
 
   /**
    * `showFolderDialog` answers the chosen folder, or "" for none. Without a dialog every request names its folder. Only
-   * what `hasWork` finds is exported.
+   * what `hasWork` finds is exported. `findVideoName` knows what a video shows, of which its file's own name may not tell.
    */
   constructor(
     showFolderDialog: (title: string) => Promise<string> = () => Promise.resolve(''),
     hasWork: FileQuestion = fileExists,
+    findVideoName: (videoPath: string) => string = (videoPath) => videoPath,
   ) {
     this.#showFolderDialog = showFolderDialog;
     this.#hasWork = hasWork;
+    this.#findVideoName = findVideoName;
   }
 
   async exportImages(request: ExportImagesRequest): Promise<ExportResponse> {
@@ -88,7 +91,7 @@ export class ExportService {
     const exportDirectory = await this.#selectExportFolder(targetDir);
     if (!exportDirectory) return createExportResponse([], [canceled]);
     return this.#exportEach(videoPaths, describeVideo, async (videoPath, identity) => {
-      const sourceName = parse(videoPath).name || `视频-${identity.sequence}`;
+      const sourceName = parse(this.#findVideoName(videoPath)).name || `视频-${identity.sequence}`;
       const path = await copyFileToConfiguredExportPath(videoPath, {
         exportDirectory,
         originalName: sourceName,

@@ -122,6 +122,10 @@ test('videos are copied under names of their own', async () => {
   const { exportedPaths } = await service.exportVideos({ targetDir, videoPaths: [videoPath], filePreferences: {} });
   expect(exportedPaths[0]).toMatch(/clip_视频导出_\d{8}_01\.mp4$/);
   expect(await readFile(exportedPaths[0]!, 'utf8')).toBe('video');
+
+  const informed = new ExportService(undefined, undefined, () => '杯子.png');
+  const named = await informed.exportVideos({ targetDir, videoPaths: [videoPath], filePreferences: {} });
+  expect(named.exportedPaths[0]).toMatch(/杯子_视频导出_\d{8}_01\.mp4$/);
 });
 
 const saveEdited = (dataUrl: string) => service.saveEditedImage({ targetDir, dataUrl, originalName: '杯子' });
