@@ -11,7 +11,8 @@ export interface ManagedImageArtifact {
   presetId?: string;
   outputIndex: number;
   mimeType: string;
-  sizeBytes: number;
+  /** Nobody compares what is not declared. */
+  sizeBytes?: number;
 }
 
 export interface ManagedImageJob {
@@ -27,7 +28,7 @@ export interface ManagedImageJob {
 export interface ManagedVideoArtifact {
   id: string;
   mimeType: string;
-  sizeBytes: number;
+  sizeBytes?: number;
   downloadUrl: string;
 }
 

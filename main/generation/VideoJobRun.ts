@@ -144,7 +144,7 @@ export class VideoJobRun implements JobRun {
 
   async #store(artifact: ManagedVideoArtifact): Promise<string> {
     const { backendClient, generatedDir, clock, signal } = this.#dependencies;
-    const { id, mimeType, sizeBytes } = artifact;
+    const { id, mimeType, sizeBytes = 0 } = artifact;
     const token = createHash('sha256').update(id).digest('hex').slice(0, 16);
     const folder = resolveContainedFile(generatedDir, this.#job.id);
     const path = join(folder, `video-${token}.${extensionForMime(mimeType)}`);

@@ -70,7 +70,7 @@ async function storeArtifact(
   presetId: string,
   { folder, fetchArtifact, clock, signal }: ResultDownload,
 ): Promise<string> {
-  const { id, mimeType, sizeBytes } = artifact;
+  const { id, mimeType, sizeBytes = 0 } = artifact;
   assertArtifactSize(sizeBytes);
   const outputIndex = Math.max(0, Number(artifact.outputIndex) || 0);
   const name = nameImageArtifact([remoteJobId, id, presetId, outputIndex], mimeType);

@@ -138,7 +138,7 @@ export class OutpaintRun {
       return this.#dependencies.save(task);
     }
     const { backend, userDataPath, imageCodec, now, save } = this.#dependencies;
-    if (artifact.sizeBytes > MAX_IMAGE_ARTIFACT_BYTES) throw new OversizedResultError();
+    if ((artifact.sizeBytes ?? 0) > MAX_IMAGE_ARTIFACT_BYTES) throw new OversizedResultError();
     const limits = { expectedMimeType: artifact.mimeType, maximumBytes: MAX_IMAGE_ARTIFACT_BYTES };
     const { bytes, mimeType } = await fetchSoundFile(
       async () => {

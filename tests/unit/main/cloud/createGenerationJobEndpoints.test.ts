@@ -149,7 +149,7 @@ test.each<[fault: string, action: FaultAction, context: Partial<ManagedArtifactC
     failure,
   );
   standIn.control.reset();
-  expect(await client.downloadManagedArtifact(id, artifactId, context)).toHaveLength(sizeBytes);
+  expect(await client.downloadManagedArtifact(id, artifactId, context)).toHaveLength(sizeBytes!);
 });
 
 test('a video is fetched from the backend only', async () => {
