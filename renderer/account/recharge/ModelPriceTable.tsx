@@ -1,7 +1,6 @@
 import { use, useEffect, useState } from 'react';
 import { formatCredits } from '../../../shared/creditPricing.ts';
-import type { DomesticImageModelDefinition } from '../../../shared/domesticImageModels.ts';
-import { mergeDomesticModelSpecs } from '../../../shared/mergeDomesticModelSpecs.ts';
+import { type DomesticImageModelDefinition, getDomesticImageModelById } from '../../../shared/domesticImageModels.ts';
 import type { ManagedImageModel, ManagedVideoModel, VideoResolution } from '../../../shared/records/models.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { takeCatalogue } from '../../page/takeCatalogue.ts';
@@ -29,10 +28,7 @@ export function ModelPriceTable() {
     const bridge = window.lensmora;
     const keepKnown = (): void => undefined;
     bridge.listManagedImageModels().then(takeCatalogue(setCloudModels), keepKnown);
-    bridge.listDomesticImageModels().then(
-      takeCatalogue((models) => setDomesticModels(mergeDomesticModelSpecs(models))),
-      keepKnown,
-    );
+    bridge.listDomesticImageModels().then(takeCatalogue(setDomesticModels), keepKnown);
     bridge.listManagedVideoModels().then(takeCatalogue(setVideoModels), keepKnown);
   }, []);
   const pricedModels = domesticModels.map(priceDomesticImages).filter(({ prices }) => prices.length > 0);
@@ -85,13 +81,10 @@ function priceCloudImages({
   };
 }
 
-function priceDomesticImages({
-  id,
-  name,
-  provider,
-  sizePresets,
-  pointsBySize,
-}: DomesticImageModelDefinition): PriceRow {
+/** Of a shipped model the catalogue may leave out what is known. */
+function priceDomesticImages(model: Partial<DomesticImageModelDefinition>): PriceRow {
+  const known = getDomesticImageModelById(model.id ?? '');
+  const { id = '', name = id, provider = '', sizePresets = [], pointsBySize } = { ...known, ...model };
   return {
     id: `${provider}:${id}`,
     name,
