@@ -125,13 +125,14 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
   }
 
   /** What was under way before goes on as it was ordered, by whichever version. */
-  async function prepareOrder(item: Item, idempotencyKey: string): Promise<Job['request']> {
+  async function prepareOrder(item: Item, newKey: string): Promise<Job['request']> {
     if (item.jobId) await loadHistory();
     const job = findItemJob(store.get().historyJobs, item) as Job | undefined;
-    if (!job) return { ...(await work.prepareRequest(item)), idempotencyKey } as Job['request'];
-    if (isActiveJob(job)) store.set(work.describeRun(idempotencyKey, job.id));
+    if (!job) return { ...(await work.prepareRequest(item)), idempotencyKey: newKey } as Job['request'];
     // The first versions stored no key: then the job's id stands for it.
-    return { ...job.request, idempotencyKey: job.request.idempotencyKey ?? job.id };
+    const { idempotencyKey = job.id } = job.request;
+    if (isActiveJob(job)) store.set(work.describeRun(idempotencyKey, job.id));
+    return { ...job.request, idempotencyKey };
   }
 
   async function runItem(item: Item, key: string): Promise<void> {
