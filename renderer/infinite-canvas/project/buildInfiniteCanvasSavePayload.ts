@@ -2,11 +2,12 @@ import type { CanvasProjectSaveRequest } from '../../../shared/records/canvas.ts
 import type { OpenCanvasProject } from '../CanvasState.ts';
 import { workflowSchemaVersion } from './createInfiniteCanvasDraft.ts';
 
+type Lists = 'workflowNodes' | 'workflowEdges' | 'legacyWorkflowActivity';
+type SavedProject = Omit<OpenCanvasProject, Lists> & Partial<Pick<OpenCanvasProject, Lists>>;
+
 /** Without a viewport the stored one is cleared. */
-export function buildInfiniteCanvasSavePayload(
-  project: OpenCanvasProject,
-  viewport?: unknown,
-): CanvasProjectSaveRequest {
+export function buildInfiniteCanvasSavePayload(project: SavedProject, viewport?: unknown): CanvasProjectSaveRequest {
+  const { workflowNodes = [], workflowEdges = [], legacyWorkflowActivity = [] } = project;
   return {
     ...(!project.draft && { id: project.id }),
     canvasKind: 'infinite',
@@ -15,13 +16,13 @@ export function buildInfiniteCanvasSavePayload(
     height: project.height,
     background: project.background,
     nodes: project.nodes,
-    workflowNodes: project.workflowNodes,
-    workflowEdges: project.workflowEdges,
+    workflowNodes,
+    workflowEdges,
     workflowQueue: [],
     workflowSchemaVersion,
     graphRevision: project.graphRevision,
     workflowSettings: project.workflowSettings,
-    legacyWorkflowActivity: project.legacyWorkflowActivity,
+    legacyWorkflowActivity,
     ...(viewport !== undefined && { viewport }),
   };
 }

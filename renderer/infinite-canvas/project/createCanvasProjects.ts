@@ -1,4 +1,5 @@
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
+import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
 import { noSelection, type OpenCanvasProject, originalViewport } from '../CanvasState.ts';
@@ -63,7 +64,16 @@ export function createCanvasProjects(
   async function readProject(projectId: string): Promise<ReturnType<typeof upgradeStoredProject> | null> {
     const stored = await saveQueue.enqueue(projectId, () => bridge.getCanvasProject(projectId));
     if (stored?.canvasKind !== 'infinite') return null;
-    return upgradeStoredProject(stored, await bridge.listCanvasQueue(projectId).catch(() => []));
+    return upgradeStoredProject(stored, await readQueue(projectId));
+  }
+
+  /** A project opens without it, too. */
+  async function readQueue(projectId: string): Promise<CanvasQueueItem[]> {
+    try {
+      return await bridge.listCanvasQueue(projectId);
+    } catch {
+      return [];
+    }
   }
 
   async function openInfiniteCanvasProject(

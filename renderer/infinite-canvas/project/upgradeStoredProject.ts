@@ -4,7 +4,7 @@ import {
 } from '../../../shared/infiniteCanvas/infiniteCanvasLayout.ts';
 import { upgradeLegacyInfiniteCanvasTextNodeTitles } from '../../../shared/infiniteCanvas/upgradeInfiniteCanvasGraph.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
-import type { CanvasQueueItem, WorkflowNode } from '../../../shared/records/workflow.ts';
+import type { CanvasQueueItem, WorkflowNode, WorkflowSettings } from '../../../shared/records/workflow.ts';
 import type { OpenCanvasProject } from '../CanvasState.ts';
 
 /** Brings projects of older versions up to date. The message tells what has changed. */
@@ -12,18 +12,20 @@ export function upgradeStoredProject(
   stored: CanvasProject,
   queueItems: readonly CanvasQueueItem[],
 ): { project: OpenCanvasProject; message?: string } {
-  const withQueues = migrateLegacyQueueNodes(stored.workflowNodes, queueItems);
-  const titles = upgradeLegacyInfiniteCanvasTextNodeTitles(withQueues ?? stored.workflowNodes);
+  const known: Partial<CanvasProject> = stored;
+  const { workflowNodes = [], workflowEdges = [], workflowSettings = {} as WorkflowSettings } = known;
+  const withQueues = migrateLegacyQueueNodes(workflowNodes, queueItems);
+  const titles = upgradeLegacyInfiniteCanvasTextNodeTitles(withQueues ?? workflowNodes);
   const layout = upgradeLegacyInfiniteCanvasTemplateLayout(titles.nodes);
   const messages = [
     withQueues && '旧版项目队列已迁移到第一个图片队列节点，其他队列节点保持独立。',
     titles.upgraded && !layout.upgraded && '已将旧版“提示词提取”节点更新为“文本节点”。',
     layout.upgraded && '已整理旧模板布局，节点出图后也不会互相覆盖。',
   ];
-  const project = { ...stored, workflowNodes: layout.nodes, draft: false };
+  const project = { ...stored, workflowNodes: layout.nodes, workflowEdges, workflowSettings, draft: false };
   if (layout.upgraded) {
     const templateLayoutVersion = infiniteCanvasTemplateLayoutVersion;
-    project.workflowSettings = { ...stored.workflowSettings, templateLayoutVersion };
+    project.workflowSettings = { ...workflowSettings, templateLayoutVersion };
     project.viewport = undefined; // it is fitted to the new places
   }
   return { project, message: messages.filter(Boolean).join('') || undefined };
