@@ -173,13 +173,15 @@ export function createGalleryActions(core: PageCore) {
   }
 
   function previewGalleryItem(item: GalleryItem): void {
-    if (galleryItemMediaType(item) === 'image') compareGalleryItems([item]);
-    else store.set({ videoPreview: { record: galleryVideoToPreview(item), records: listVideos() } });
+    if (galleryItemMediaType(item) === 'image') return compareGalleryItems([item]);
+    const records = listVideos();
+    store.set({ videoPreview: { record: addFilmFacts(galleryVideoToPreview(item), records), records } });
   }
 
   function previewCanvasVideo(record: VideoPreviewRecord, canvasVideos: readonly VideoPreviewRecord[]): void {
-    const records = keepEachVideoOnce([record, ...canvasVideos, ...listVideos()]);
-    store.set({ videoPreview: { record, records } });
+    const known = listVideos();
+    const [shown, ...others] = [record, ...canvasVideos].map((video) => addFilmFacts(video, known));
+    store.set({ videoPreview: { record: shown!, records: keepEachVideoOnce([shown!, ...others, ...known]) } });
   }
 
   /** Removes the picture that the preview shows and moves on to the next one. */
@@ -218,3 +220,9 @@ export function createGalleryActions(core: PageCore) {
     previewCanvasVideo,
   };
 }
+
+/** Gallery and canvas know a film only as their own; the history also knows how it was made. */
+const addFilmFacts = (record: VideoPreviewRecord, known: readonly VideoPreviewRecord[]): VideoPreviewRecord => ({
+  ...known.find(({ filePath }) => filePath === record.filePath),
+  ...record,
+});

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import type { GenerationJob } from '../../../shared/records/generation.ts';
 import type { GalleryItem } from '../../../shared/records/library.ts';
 import { createGate } from '../../doubles/createGate.ts';
 import { anna, createImage, openTestPage } from '../../doubles/openTestPage.ts';
@@ -71,4 +72,22 @@ test('an order that can’t be kept takes back none that came after it', async (
   open();
   await earlier;
   expect(store.get().galleryItems.map(({ id }) => id)).toEqual(['c', 'b', 'a']);
+});
+
+test('a film of the canvas or the gallery is shown with what the history knows of it', async () => {
+  const { store, gallery } = await openGallery([]);
+  const result = {
+    videoPath: '/film.webm',
+    providerId: 'aliyun',
+    modelId: 'wan',
+    promptUsed: '缓慢推进',
+    createdAt: '',
+  };
+  store.set({
+    historyJobs: [{ id: 'j', mediaType: 'video', request: {}, results: [result] } as unknown as GenerationJob],
+  });
+  gallery.previewCanvasVideo({ src: '', filePath: '/film.webm', title: '视频节点' }, []);
+  expect(store.get().videoPreview?.record).toMatchObject({ title: '视频节点', promptUsed: '缓慢推进' });
+  gallery.previewGalleryItem({ ...createItem('a', 0), mediaType: 'video', imagePath: '/film.webm' });
+  expect(store.get().videoPreview?.record).toMatchObject({ title: 'a', promptUsed: '缓慢推进' });
 });
