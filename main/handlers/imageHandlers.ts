@@ -1,5 +1,5 @@
 import type { ShellWindow } from '../../platform/index.ts';
-import { importPictures } from '../../shared/importPictures.ts';
+import { importPictures, type PartialImport } from '../../shared/importPictures.ts';
 import type { AccountService } from '../account/AccountService.ts';
 import type { AiRatioAdaptationService } from '../ratio-adaptation/AiRatioAdaptationService.ts';
 import type { ImageService } from '../images/ImageService.ts';
@@ -17,7 +17,7 @@ export interface ImageDependencies {
   ratioAdaptationService: RatioAdaptationService;
   aiRatioAdaptationService: AiRatioAdaptationService;
   /** Hears of files that were no pictures, when others of the same choice were. */
-  onPartialImport(outcome: { importedCount: number; refusedPaths: string[] }): void;
+  onPartialImport(outcome: PartialImport): void;
   /** The paths that the user picked; none when the dialog was cancelled. */
   showOpenDialog(window: ShellWindow, options: { multiple: boolean; extensions: string[] }): Promise<string[]>;
 }
@@ -44,8 +44,8 @@ export function createImageHandlers(dependencies: ImageDependencies): IpcHandler
     },
     'image:select-many': async (context) => {
       const filePaths = await pick(context, true);
-      const { images, refusedPaths } = await importPictures(filePaths, (path) => imageService.importImage(path));
-      if (refusedPaths.length > 0) dependencies.onPartialImport({ importedCount: images.length, refusedPaths });
+      const { images, partialImport } = await importPictures(filePaths, (path) => imageService.importImage(path));
+      if (partialImport) dependencies.onPartialImport(partialImport);
       return images;
     },
     'image:read-local-for-canvas': (_context, filePath) => readLocalCanvasImage(userDataPath, filePath),

@@ -1,5 +1,6 @@
 import { formatCredits } from '../../shared/creditPricing.ts';
-import type { GenerationProgress, ImageGenerationJob, VideoGenerationJob } from '../../shared/records/generation.ts';
+import type { PartialImport } from '../../shared/importPictures.ts';
+import type { ImageGenerationJob, VideoGenerationJob } from '../../shared/records/generation.ts';
 import { getAvailablePoints } from './walletPoints.ts';
 import {
   applyReminderSwitches,
@@ -113,9 +114,9 @@ export function createNotices({ store, bridge }: PageContext) {
   }
 
   /** Beside the toast that says what became of the pictures that could be read. */
-  function tellPartialImport({ importedCount, refusedPaths }: NonNullable<GenerationProgress['partialImport']>): void {
+  function tellPartialImport({ importedCount, refusedPaths, reason }: PartialImport): void {
     const title = `${refusedPaths.length} 个文件未能导入`;
-    const message = `其余 ${importedCount} 张图片已导入。以下文件无法作为图片读取，请检查后重新选择：`;
+    const message = `其余 ${importedCount} 张图片已导入。${reason ?? '以下文件无法作为图片读取，请检查后重新选择：'}`;
     store.set({ exportNotice: { tone: 'error', title, message, detail: refusedPaths.join('\n') } });
   }
 

@@ -1,5 +1,5 @@
 import type { DragEvent } from 'react';
-import { importPictures } from '../../shared/importPictures.ts';
+import { importPictures, type PartialImport } from '../../shared/importPictures.ts';
 import { findProductName } from '../../shared/productOrigins.ts';
 import type { ImageGenerationResult } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
@@ -51,16 +51,16 @@ export function createPictureImports(core: PageCore) {
   }
 
   async function importImages(
-    load: () => Promise<{ images: ImportedImage[]; refusedPaths?: string[] }>,
+    load: () => Promise<{ images: ImportedImage[]; partialImport?: PartialImport }>,
     mediaType: WorkspaceMedia,
   ): Promise<void> {
     showToast(uiTexts.importing);
     try {
-      const { images, refusedPaths = [] } = await forSameUser(core, load());
+      const { images, partialImport } = await forSameUser(core, load());
       if (images.length === 0) showToast(uiTexts.imageCanceled);
       else if (addImportedImages(images, mediaType)) showToast('商品主图已添加，并已切换到商品图生图。', 'success');
       else showToast(uiTexts.imageReady);
-      if (refusedPaths.length > 0) tellPartialImport({ importedCount: images.length, refusedPaths });
+      if (partialImport) tellPartialImport(partialImport);
     } catch (error) {
       showToast(errorMessage(error, uiTexts.importFailed), 'warn');
     }

@@ -1,4 +1,5 @@
 import type { ImageGenerationCapability } from '../domesticImageModels.ts';
+import type { PartialImport } from '../importPictures.ts';
 import type { Obstacle } from '../obstacles.ts';
 import type { ImageDerivative, ImageDimensions } from './images.ts';
 import type { ImageQuality, VideoResolution } from './models.ts';
@@ -174,7 +175,7 @@ export interface GenerationProgress extends VideoProgress {
   /** What was changed here and elsewhere: by its id that of the copy that now holds the changes of this computer. */
   copyIds?: Record<string, string>;
   /** What became of a choice of several files when not all were pictures. The report is of no job then. */
-  partialImport?: { importedCount: number; refusedPaths: string[] };
+  partialImport?: PartialImport;
 }
 
 export interface HistoryResultRequest {

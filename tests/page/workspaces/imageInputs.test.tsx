@@ -41,7 +41,11 @@ test('a dropped file that cannot be read is named, and keeps no other out', asyn
   expect(store.get()).toMatchObject({
     importedImages: [createImage('copy-of-cup.png'), createImage('copy-of-bag.png')],
     toast: { text: '图片已就绪' },
-    exportNotice: { title: '1 个文件未能导入', detail: '/picked/gone.png' },
+    exportNotice: {
+      title: '1 个文件未能导入',
+      message: '其余 2 张图片已导入。文件不存在。',
+      detail: '/picked/gone.png',
+    },
   });
   await drop('gone.png');
   expect(store.get()).toMatchObject({ importedImages: { length: 2 }, toast: { text: '文件不存在。', tone: 'warn' } });

@@ -21,7 +21,9 @@ test('pictures that cannot be read are left out and named, but never taken for a
   const onPartialImport = vi.fn<ImageDependencies['onPartialImport']>();
   const images = await select(['a', 'broken', 'b'], onPartialImport);
   expect(images).toEqual([{ sourceImagePath: 'a' }, { sourceImagePath: 'b' }]);
-  expect(onPartialImport.mock.calls).toEqual([[{ importedCount: 2, refusedPaths: ['broken'] }]]);
+  expect(onPartialImport.mock.calls).toEqual([
+    [{ importedCount: 2, refusedPaths: ['broken'], reason: 'broken 无法读取' }],
+  ]);
   expect(await select([])).toEqual([]);
   await expect(select(['broken-1', 'broken-2'])).rejects.toThrow('broken-1 无法读取');
 });
