@@ -1,4 +1,5 @@
 import { Check, Download, Eye, Images, RefreshCw, Square, Trash2 } from 'lucide-react';
+import { formatLocalTime } from '../../utils/formatLocalTime.ts';
 import { toFileUrl } from '../../utils/toFileUrl.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { CheckBox } from '../../ui/CheckBox.tsx';
@@ -74,7 +75,7 @@ export function PersonalWorkRow(props: PersonalWorkRowProps) {
         <span title={ids}>{ids}</span>
       </td>
       <td>{mediaType === 'video' ? uiTexts.videoPage : uiTexts.imagePage}</td>
-      <td title={new Date(createdAt).toLocaleString('zh-CN')}>{formatShortTime(createdAt)}</td>
+      <td title={formatLocalTime(createdAt)}>{formatShortTime(createdAt)}</td>
       <td className={styles.model} title={work.modelName}>
         {work.modelName}
       </td>

@@ -6,6 +6,7 @@ import type {
   TrashedGenerationJob,
   TrashedJobResult,
 } from '../../../shared/records/generation.ts';
+import { formatLocalTime } from '../../utils/formatLocalTime.ts';
 import { toFileUrl } from '../../utils/toFileUrl.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { stackEntries } from '../../ui/arrangeCards.ts';
@@ -31,8 +32,6 @@ const trashedResultsOf = (job: GenerationJob): TrashedJobResult[] => (isImageJob
 export function countTrashedWorks(jobs: readonly TrashedGenerationJob[]): number {
   return jobs.reduce((sum, job) => sum + (trashedResultsOf(job).length || 1), 0);
 }
-
-const localTime = (time: string): string => new Date(time).toLocaleString('zh-CN');
 
 type RecycleBinListProps = Pick<
   PersonalCenterPageProps,
@@ -107,7 +106,7 @@ export function TrashedImageEntry({ job, entry, onRestore, onDeleteForever }: Tr
           {imageModelDisplayName(providerId, modelId)} · {pixelSizeLabel(dimensions)}
         </span>
         <span>
-          删除于 {localTime(deletedAt)} · 图片 {resultId}
+          删除于 {formatLocalTime(deletedAt)} · 图片 {resultId}
         </span>
         <span className={styles.prompt}>{visiblePromptText(promptUsed) ?? '历史版本未记录提示词'}</span>
         {hasFailed && (
@@ -144,7 +143,7 @@ function TrashedJobEntry({ job, onRestore, onDeleteForever }: TrashedJobEntryPro
     <article>
       <HistoryJobThumbnail job={job} />
       <div className={styles.texts}>
-        <strong>{localTime(job.createdAt)}</strong>
+        <strong>{formatLocalTime(job.createdAt)}</strong>
         <span>
           整个{isVideo ? uiTexts.videoPage : uiTexts.imagePage}任务 / {providerDisplayName(providerId)} / {modelName}
         </span>

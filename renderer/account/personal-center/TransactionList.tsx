@@ -1,6 +1,7 @@
 import { formatCredits } from '../../../shared/creditPricing.ts';
 import { getOwnValue } from '../../../shared/getOwnValue.ts';
 import type { WalletTransaction } from '../../../shared/records/wallet.ts';
+import { formatLocalTime } from '../../utils/formatLocalTime.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { providerDisplayName } from '../../works/displayNames.ts';
 import styles from './TransactionList.module.css';
@@ -28,7 +29,7 @@ export function TransactionList({ transactions }: { transactions: readonly Walle
         <li key={entry.id}>
           <div>
             <strong>{describeTransactionType(entry)}</strong>
-            <span>{new Date(entry.createdAt).toLocaleString('zh-CN')}</span>
+            <span>{formatLocalTime(entry.createdAt)}</span>
           </div>
           <Fact name={uiTexts.transactionProvider} value={entry.providerId && providerDisplayName(entry.providerId)} />
           <Fact name={uiTexts.usedModel} value={entry.modelId} />

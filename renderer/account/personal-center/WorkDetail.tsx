@@ -1,5 +1,6 @@
 import { Check, Copy, Download, RefreshCw, Trash2, X } from 'lucide-react';
 import type { ImageGenerationJob, ImageGenerationResult } from '../../../shared/records/generation.ts';
+import { formatLocalTime } from '../../utils/formatLocalTime.ts';
 import { toFileUrl } from '../../utils/toFileUrl.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { Button } from '../../ui/Button.tsx';
@@ -39,7 +40,7 @@ export function WorkDetail({ work, actions, onOpen, onClose }: WorkDetailProps) 
             作品类型: mediaType === 'video' ? uiTexts.videoPage : uiTexts.imagePage,
             尺寸: sizeLabel,
             [uiTexts.usedModel]: modelName,
-            创建时间: new Date(createdAt).toLocaleString('zh-CN'),
+            创建时间: formatLocalTime(createdAt),
             '作品 ID': id,
           }}
         />

@@ -1,6 +1,7 @@
 import { formatCredits, formatYuan } from '../../../shared/creditPricing.ts';
 import type { PaymentOrder } from '../../../shared/records/wallet.ts';
 import type { Loadable } from '../../page/AppState.ts';
+import { formatLocalTime } from '../../utils/formatLocalTime.ts';
 import { Dialog } from '../../ui/Dialog.tsx';
 import { PartError } from '../../ui/PartError.tsx';
 import { PartLoading } from '../../ui/PartLoading.tsx';
@@ -36,7 +37,7 @@ export function OrdersDialog({ orders: { value: orders, isLoading, error }, onRe
               <div>
                 <strong>{order.productName}</strong>
                 <span>
-                  {new Date(order.createdAt).toLocaleString('zh-CN')} · {order.orderNo}
+                  {formatLocalTime(order.createdAt)} · {order.orderNo}
                 </span>
               </div>
               <span>{formatYuan(order.amountCents / 100)}</span>

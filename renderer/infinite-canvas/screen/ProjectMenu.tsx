@@ -1,5 +1,6 @@
 import { Check, ChevronDown, Copy, FilePlus2, Pencil, Redo2, Trash2, Undo2, X } from 'lucide-react';
 import type { CanvasProjectSummary } from '../../../shared/records/canvas.ts';
+import { formatLocalTime } from '../../utils/formatLocalTime.ts';
 import { Button } from '../../ui/Button.tsx';
 import { classNames } from '../../ui/classNames.ts';
 import { DisclosureMenu } from '../../ui/DisclosureMenu.tsx';
@@ -68,7 +69,7 @@ function ProjectRow({ project }: { project: CanvasProjectSummary }) {
         onClick={() => void projects.openInfiniteCanvasProject(id)}
       >
         <strong title={title}>{title}</strong>
-        <small>{new Date(updatedAt).toLocaleString('zh-CN')}</small>
+        <small>{formatLocalTime(updatedAt)}</small>
       </button>
       <div className={styles.actions}>
         {isOpen && <HistoryButtons />}

@@ -7,6 +7,7 @@ import type {
 import type { DeleteResultChoice, DeleteResultTarget } from '../../works/dialogRequests.ts';
 import type { ToastTone } from '../../ui/StatusToast.tsx';
 import { errorMessage } from '../../utils/errorMessage.ts';
+import { formatLocalTime } from '../../utils/formatLocalTime.ts';
 import type { PageCore } from '../../page/createPageCore.ts';
 import { imageModelDisplayName, presetName, videoModelDisplayName } from '../../works/displayNames.ts';
 import { isImageJob, isVideoJob } from '../../works/jobRecords.ts';
@@ -73,7 +74,7 @@ export function createResultDeletion({ store, bridge, notices: { showToast }, st
   function describeJob(job: GenerationJob): Pick<DeleteResultTarget, 'mediaType' | 'resultPath' | 'jobId' | 'title'> {
     const { providerId, modelId } = job.request;
     const model = (isVideoJob(job) ? videoModelDisplayName : imageModelDisplayName)(providerId, modelId);
-    const time = new Date(job.createdAt).toLocaleString('zh-CN');
+    const time = formatLocalTime(job.createdAt);
     return {
       mediaType: isVideoJob(job) ? 'video' : 'image',
       resultPath: '',
