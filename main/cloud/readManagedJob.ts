@@ -16,13 +16,13 @@ const artifact = { id: name, mimeType: name };
 
 const imageJob = record<ManagedImageJob>(required, {
   status,
-  artifacts: listOf(record<ManagedImageArtifact>(artifact)),
+  artifacts: listOf(record<ManagedImageArtifact>(artifact, { sizeBytes: number })),
   errorMessage: text,
   chargedPoints: number,
 });
 const videoJob = record<ManagedVideoJob>(required, {
   status,
-  artifacts: listOf(record<ManagedVideoArtifact>(artifact)),
+  artifacts: listOf(record<ManagedVideoArtifact>(artifact, { sizeBytes: number })),
   errorMessage: text,
   actualDurationSeconds: number,
   durationSeconds: number,
