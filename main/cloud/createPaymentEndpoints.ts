@@ -17,8 +17,8 @@ const config = record<PaymentConfig>({
   plans: or(
     listOf(
       record<PaymentPlan>(
-        { id: name, amountCents: number, points: number },
-        { name: text, validityDays: number, type: plain },
+        { id: name },
+        { name: text, ...each(number, 'amountCents points validityDays'), type: plain },
       ),
     ),
     [],

@@ -122,8 +122,9 @@ export function RechargeWorkspace({ wallet, onRecharged, payments }: RechargeWor
 }
 
 function Plans({ plans, onBuy }: { plans: readonly PaymentPlan[]; onBuy: (plan: PaymentPlan) => void }) {
-  const monthly = sortPlansByAmount(plans.filter(({ type }) => type === 'monthly'));
-  const topUps = sortPlansByAmount(plans.filter(({ type }) => type === 'points'));
+  const priced = sortPlansByAmount(plans.filter(({ amountCents }) => amountCents >= 0)); // not where it is missing
+  const monthly = priced.filter(({ type }) => type === 'monthly');
+  const topUps = priced.filter(({ type }) => type === 'points');
   const recommendedId = pickRecommendedPlanId(monthly);
   return (
     <>
