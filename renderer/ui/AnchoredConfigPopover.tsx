@@ -72,7 +72,7 @@ const watchNothing = () => () => undefined;
 /** Settings that hang from a button of a page. It is open while it is drawn; give each panel a `key` of its own. */
 export function AnchoredConfigPopover(props: AnchoredConfigPopoverProps) {
   // Looked for again after the first drawing, since the page may come together with its popover.
-  const host = useSyncExternalStore(watchNothing, findHost);
+  const host = useSyncExternalStore(watchNothing, findHost, () => null);
   return host && createPortal(<Popover {...props} />, host);
 }
 
