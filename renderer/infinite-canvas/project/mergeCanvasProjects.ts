@@ -64,5 +64,9 @@ function mergeFields<Fields extends object>(base: Fields, mine: Fields, theirs: 
 
 const mergeValues = <Value>(base: Value, mine: Value, theirs: Value): Value => (isSame(base, mine) ? theirs : mine);
 
-/** The values are plain data from the same source. */
-const isSame = (a: unknown, b: unknown): boolean => a === b || JSON.stringify(a) === JSON.stringify(b);
+/** The values are plain data from the same source. Most items of a long list are still the same objects. */
+function isSame(a: unknown, b: unknown): boolean {
+  if (a === b) return true;
+  if (!Array.isArray(a) || !Array.isArray(b)) return JSON.stringify(a) === JSON.stringify(b);
+  return a.length === b.length && a.every((item, index) => isSame(item, b[index]));
+}
