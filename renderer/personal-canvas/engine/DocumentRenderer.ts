@@ -1,3 +1,5 @@
+import { applyAdjustments } from './adjustments/applyAdjustments.ts';
+import { renderAdjustments } from './adjustments/renderAdjustments.ts';
 import { composeLayers, drawMaskedLayer, listShownLayers, type LayerView } from './layers/composeLayers.ts';
 import type { CoverageMask } from './pixels/CoverageMask.ts';
 import { isSameContent, writeContent, type ContentText } from './document/documentText.ts';
@@ -86,6 +88,7 @@ export class DocumentRenderer extends LayerRasters {
       draw: (layer) =>
         layer.kind === 'raster' ? this.#readProxy(layer, document) : this.#drawOnProxy(layer, document),
       cover: (selection) => this.#coverProxy(selection, document),
+      adjust: (picture, adjustments, mask) => renderAdjustments(picture, adjustments, { mask }).image,
     };
   }
 
@@ -166,6 +169,7 @@ export class DocumentRenderer extends LayerRasters {
         return picture && rasterizeImageRegion(layer, picture, region);
       },
       cover: (selection) => rasterizeSelectionRegion(selection, region, width, height),
+      adjust: applyAdjustments, // what is exported or stored must not depend on the graphics card
     };
   }
 

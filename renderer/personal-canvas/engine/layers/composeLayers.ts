@@ -2,6 +2,7 @@ import { applyMaskToAlpha, compositeLayers, type CompositeInput } from '../pixel
 import type { CoverageMask } from '../pixels/CoverageMask.ts';
 import type {
   AdjustmentLayer,
+  ImageAdjustments,
   ImageLayer,
   PersonalCanvasLayer,
   RasterLayer,
@@ -10,7 +11,6 @@ import type {
 import type { PersonalCanvasSelection } from '../selections/PersonalCanvasSelection.ts';
 import { hasCustomAdjustments } from './psdLayers.ts';
 import { cloneRaster, type RasterImage } from '../pixels/RasterImage.ts';
-import { renderAdjustments } from '../adjustments/renderAdjustments.ts';
 import { roundHalfUp } from '../pixels/roundHalfUp.ts';
 
 /** What a document is drawn into: its whole proxy, or one region at full size. */
@@ -20,6 +20,7 @@ export interface LayerView {
   /** The layer's pixels without its mask; null when it has none here. */
   draw(layer: RasterLayer | TextLayer | ImageLayer): RasterImage | null;
   cover(selection: PersonalCanvasSelection): CoverageMask;
+  adjust(picture: RasterImage, adjustments: ImageAdjustments, mask?: CoverageMask): RasterImage;
 }
 
 /** The layers that show in a picture; those above `stopAtLayerId` stay out of it. */
@@ -66,7 +67,7 @@ export function drawMaskedLayer(layer: RasterLayer | TextLayer | ImageLayer, vie
 
 function adjustPicture(picture: RasterImage, layer: AdjustmentLayer, view: LayerView): RasterImage {
   const mask = layer.selection ? view.cover(layer.selection) : undefined;
-  const { image } = renderAdjustments(picture, layer.adjustments, { mask });
+  const image = view.adjust(picture, layer.adjustments, mask);
   if (layer.opacity >= 1) return image;
   const mixed = cloneRaster(picture);
   for (let offset = 0; offset < mixed.data.length; offset += 1) {
