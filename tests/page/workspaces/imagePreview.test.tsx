@@ -117,6 +117,10 @@ test('the arrows browse, Escape closes, and a field keeps its keys', async () =>
   await userEvent.keyboard('{ArrowRight}{Escape}');
   expect(compared.onNavigate).not.toHaveBeenCalled();
   expect(compared.onClose).not.toHaveBeenCalled();
+  // A control that was reached by key gives the focus to the preview first.
+  (compared.screen.getByTitle('放大', { exact: true }).element() as HTMLElement).focus();
+  await userEvent.keyboard('{Escape}{Escape}');
+  expect(compared.onClose).toHaveBeenCalledOnce();
 });
 
 test('a comparison takes each work once, a file as often as it is picked, and stays with its last picture', async () => {

@@ -103,6 +103,7 @@ test('of many results only those near the view are drawn, and one that is in use
 
   await screen.rerender(showResults(301));
   expect(listDrawn()[0]).toBe(301);
+  await expect.element(screen.getByRole('button', { name: '301' })).toHaveProperty('tabIndex', 0);
   const height = list.scrollHeight;
   screen.getByRole('button', { name: '299' }).element().focus();
   list.scrollTop = height / 2;
