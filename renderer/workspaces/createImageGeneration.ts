@@ -207,7 +207,7 @@ export function createImageGeneration(
     if (!order && !requestId && status === 'canceled') showToast(uiTexts.canceled);
     if (!order || !isOfOrder(progress, order.key)) return;
     store.set(({ templateProgress }) => ({
-      currentImageJobId: jobId ?? null,
+      currentImageJobId: jobId,
       templateProgress: { ...templateProgress, [presetId]: progress },
     }));
     const { itemId } = order;
