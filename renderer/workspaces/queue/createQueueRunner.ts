@@ -47,6 +47,9 @@ export function readJobOutcome(job: GenerationJob, failure: string): ItemOutcome
   };
 }
 
+/** The first versions stored no key: then the job's id stands for it. */
+const orderKeyOf = ({ id, request }: GenerationJob): string => request.idempotencyKey ?? id;
+
 /** So often an entry is taken up again before the others go first. */
 const patience = 3;
 
@@ -106,12 +109,19 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
     }
   }
 
+  /** An order that was cut off goes on without a report: only the history knows what can be cancelled. */
+  function showKnownJob(key: string): void {
+    const job = store.get().historyJobs.find((known) => isActiveJob(known) && orderKeyOf(known) === key);
+    if (job) store.set(work.describeRun(key, job.id));
+  }
+
   /** Answers nothing when the page belongs to somebody else meanwhile. */
   async function placeOrder(request: Job['request'], isSameUser: () => boolean): Promise<Job | undefined> {
     if (!setbacks.has(order?.itemId ?? '')) tickContinuousGenerationReminder(); // the user has submitted it once
     const obstacle = await core.workspaceKeeper.saveNow(); // from here on the wish outlives the app
     if (!isSameUser()) return undefined; // nobody pays for what another user has ordered
     if (isPassing(obstacle)) throw new ObstacleError(obstacle, '工作区暂时无法保存，本次没有提交，请稍后重试。');
+    showKnownJob(request.idempotencyKey!);
     const job = (await work.generate(request)) as Job;
     if (!isSameUser()) return undefined;
     work.showAsLast(job);
@@ -125,14 +135,11 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
   }
 
   /** What was under way before goes on as it was ordered, by whichever version. */
-  async function prepareOrder(item: Item, newKey: string): Promise<Job['request']> {
+  async function prepareOrder(item: Item, idempotencyKey: string): Promise<Job['request']> {
     if (item.jobId) await loadHistory();
     const job = findItemJob(store.get().historyJobs, item) as Job | undefined;
-    if (!job) return { ...(await work.prepareRequest(item)), idempotencyKey: newKey } as Job['request'];
-    // The first versions stored no key: then the job's id stands for it.
-    const { idempotencyKey = job.id } = job.request;
-    if (isActiveJob(job)) store.set(work.describeRun(idempotencyKey, job.id));
-    return { ...job.request, idempotencyKey };
+    if (job) return { ...job.request, idempotencyKey: orderKeyOf(job) };
+    return { ...(await work.prepareRequest(item)), idempotencyKey } as Job['request'];
   }
 
   async function runItem(item: Item, key: string): Promise<void> {
