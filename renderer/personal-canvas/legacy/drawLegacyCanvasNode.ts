@@ -75,21 +75,21 @@ function drawShape(context: CanvasRenderingContext2D, node: LegacyPersonalCanvas
       context.fillStyle = node.fill;
       context.fill();
     }
-  } else if ('points' in node) {
+  } else if (node.type === 'note') {
+    context.rect(0, 0, width, height);
+    context.fillStyle = node.fill;
+    context.fill();
+  } else if (node.type === 'connector') {
+    context.setLineDash(node.dash ?? []);
+    context.moveTo(0, 0);
+    context.lineTo(width, height);
+  } else {
     context.lineCap = 'round';
     context.lineJoin = 'round';
     context.globalCompositeOperation = node.compositeOperation;
     for (let index = 0; index + 1 < node.points.length; index += 2) {
       context.lineTo(node.points[index]!, node.points[index + 1]!);
     }
-  } else if (node.type === 'note') {
-    context.rect(0, 0, width, height);
-    context.fillStyle = node.fill;
-    context.fill();
-  } else {
-    context.setLineDash(node.dash ?? []);
-    context.moveTo(0, 0);
-    context.lineTo(width, height);
   }
   context.stroke();
   if (node.type === 'note') {

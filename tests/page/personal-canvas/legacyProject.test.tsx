@@ -19,12 +19,13 @@ test('a project of the older canvas is drawn node by node; what is hidden or unk
     { ...place, type: 'shape', shapeType: 'rect', x: 40, fill: 'red' },
     { ...place, type: 'shape', shapeType: 'rect', x: 60, ...red, visible: false },
     { ...place, type: 'frame', x: 80, points: [0, 0, 20, 20], ...red },
+    { ...place, type: 'connector', x: 100, points: [0, 0], ...red }, // from corner to corner, whatever they say
   ];
-  const project = { width: 100, height: 20, background: '', nodes } as unknown as CanvasProject;
+  const project = { width: 120, height: 20, background: '', nodes } as unknown as CanvasProject;
   const context = (await renderLegacyProject(project)).getContext('2d')!;
   const readColour = (x: number, y = 10): string => context.getImageData(x, y, 1, 1).data.slice(0, 3).join();
   const [blue, filled, white] = ['0,0,255', '255,0,0', '255,255,255'];
-  expect([10, 30, 50, 70, 90].map((x) => readColour(x))).toEqual([blue, filled, filled, white, white]);
+  expect([10, 30, 50, 70, 90, 110].map((x) => readColour(x))).toEqual([blue, filled, filled, white, white, filled]);
   expect([readColour(22, 5), readColour(30, 1)]).toEqual([white, filled]); // The second node stands upright.
 });
 
