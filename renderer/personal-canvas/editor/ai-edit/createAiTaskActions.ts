@@ -65,9 +65,9 @@ export function createAiTaskActions(
       if (!(await saving.flushPendingSaves())) {
         throw new Error('AI 结果已加入当前画布，但自动保存失败，请手动保存后再离开。');
       }
-      const outcome = replace ? 'AI 结果已替换目标图片' : 'AI 结果已作为完整图片加入画布';
-      if (width > 0.9 * layer.width) showEditorToast(`${outcome}。`, 'success');
-      else showEditorToast(`${outcome}，但只有 ${width} × ${height}，放大后会比原图模糊；可以撤销。`, 'warning');
+      const outcome = replace ? 'AI 结果已替换目标图片。' : 'AI 结果已作为完整图片加入画布。';
+      if (width > 0.9 * layer.width) showEditorToast(outcome, 'success');
+      else showEditorToast(`${outcome}它只有 ${width} × ${height}，放大后会比原图模糊；可以撤销。`, 'warning');
     });
 
   const exportAiResult = (task: CanvasAiEditTask, target: 'file' | 'gallery'): Promise<void> =>
