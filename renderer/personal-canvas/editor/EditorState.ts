@@ -3,7 +3,13 @@ import type { ImageQuality } from '../../../shared/records/models.ts';
 import type { ImageHistogram } from '../engine/pixels/computeHistogram.ts';
 import type { SmartFillMode } from '../engine/smart-fill/contentAwareFill.ts';
 import type { CropRatioOption } from '../engine/geometry/cropRatios.ts';
-import type { CanvasPoint, CanvasRect, TextLayerStyle } from '../engine/document/PersonalCanvasDocument.ts';
+import { createPersonalCanvasDocument } from '../engine/document/createPersonalCanvasDocument.ts';
+import type {
+  CanvasPoint,
+  CanvasRect,
+  PersonalCanvasDocument,
+  TextLayerStyle,
+} from '../engine/document/PersonalCanvasDocument.ts';
 import type { HistoryCommand } from '../engine/history/HistoryCommand.ts';
 import { createEditorState, type PersonalCanvasEditorState } from '../engine/history/PersonalCanvasEditorState.ts';
 import type { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
@@ -11,6 +17,7 @@ import type { PersonalCanvasSelection } from '../engine/selections/PersonalCanva
 import { defaultTextStyle } from '../engine/document/textStyles.ts';
 import type { PendingAiEditQuote } from './ai-edit/PendingAiEditQuote.ts';
 import type { RegionAnnotation } from './ai-edit/RegionAnnotation.ts';
+import { createDraftProjectId } from './createDraftProjectId.ts';
 import type { AiEditAttachment, PersonalCanvasEditorProps, PersonalCanvasExportFormat } from './editorProps.ts';
 import type { EditorSectionId, EditorToolId } from './editorTools.ts';
 import { defaultPanelWidths, type PersonalPanelWidths } from './panelWidths.ts';
@@ -149,7 +156,7 @@ export const createPictureState = () =>
   }) satisfies Partial<EditorState>;
 
 export function createInitialEditorState(props: PersonalCanvasEditorProps): EditorState {
-  const canvas = createEditorState(props.initialDocument, props.initialHistory);
+  const canvas = createEditorState(props.initialDocument ?? createFirstDocument(props), props.initialHistory);
   return {
     ...canvas,
     ...createPictureState(),
@@ -179,4 +186,11 @@ export function createInitialEditorState(props: PersonalCanvasEditorProps): Edit
     exportPopover: { open: false, format: 'png', workingAction: null, target: { kind: 'canvas' } },
     editorToast: null,
   };
+}
+
+/** Stands in until the picture is open, which tells its real size. */
+function createFirstDocument({ projectId, source }: PersonalCanvasEditorProps): PersonalCanvasDocument {
+  const round = (side: number): number => Math.max(1, Math.round(side));
+  const id = projectId ?? createDraftProjectId();
+  return createPersonalCanvasDocument(id, round(source.width), round(source.height), source.source);
 }

@@ -60,6 +60,7 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
 
   async function save(reason: SaveReason): Promise<boolean> {
     const { props, rasterEngine, document, undoStack, redoStack } = store.get();
+    if (!props.onSave) return true;
     if (!rasterEngine) return false;
     store.set({ saveInProgress: true });
     try {

@@ -41,11 +41,10 @@ export function createSourceLoading(
       signal.throwIfAborted();
       const { props } = store.get();
       const { initialDocument, initialHistory: history, projectId: currentProjectId } = props;
-      const hasWork = initialDocument.layers.some((layer) => isOwnWork(layer, imagePath));
+      const hasWork = initialDocument?.layers.some((layer) => isOwnWork(layer, imagePath));
       if (reading.status === 'rejected' && !hasWork) throw reading.reason;
       const picture = reading.status === 'fulfilled' ? reading.value : null;
-      const { width, height } = picture ?? initialDocument;
-      const document = chooseDocument(props, width, height);
+      const document = chooseDocument(props, picture);
       const engine = await openEngine(picture, document, props, signal);
       dispatch({ type: 'document/replace', document, history, markDirty: false });
       const { undoStack: savedSteps } = store.get();
@@ -58,10 +57,11 @@ export function createSourceLoading(
     }
   }
 
-  function chooseDocument(props: PersonalCanvasEditorProps, width: number, height: number): PersonalCanvasDocument {
+  function chooseDocument(props: PersonalCanvasEditorProps, picture: ImageBitmap | null): PersonalCanvasDocument {
     const { initialDocument, projectId, source } = props;
-    if (initialDocument.width === width && initialDocument.height === height) return initialDocument;
-    const origin = source.source;
+    const { width, height } = picture ?? initialDocument ?? source;
+    if (initialDocument?.width === width && initialDocument.height === height) return initialDocument;
+    const origin = source.source ?? {};
     return createPersonalCanvasDocument(projectId ?? draftProjectId, width, height, {
       infiniteProjectId: origin.infiniteProjectId ?? origin.projectId,
       nodeId: origin.nodeId,

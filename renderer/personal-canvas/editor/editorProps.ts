@@ -26,7 +26,8 @@ export interface PersonalCanvasEditorProps {
   source: PersonalCanvasEditorSource;
   /** The project as it was last saved, in small: seen until its picture is open. */
   previewUrl?: string | undefined;
-  initialDocument: PersonalCanvasDocument;
+  /** None: a new one over the picture. */
+  initialDocument?: PersonalCanvasDocument;
   initialHistory: HistoryStacks;
   /**
    * `initialDocument` only stands in until the picture's project is found: show it, but take no edit and save nothing.
@@ -41,7 +42,8 @@ export interface PersonalCanvasEditorProps {
   onExit: () => void;
   onProjectIdChange: (projectId: string) => void;
   onDirtyChange: (dirty: boolean) => void;
-  onSave: (request: PersonalCanvasEditorSaveRequest) => Promise<PersonalCanvasEditorSaveResult>;
+  /** Without it, nothing is stored. */
+  onSave?: (request: PersonalCanvasEditorSaveRequest) => Promise<PersonalCanvasEditorSaveResult>;
   onExport: (request: PersonalCanvasExportRequest) => Promise<void>;
   onSaveAsNewImage: (request: PersonalCanvasExportRequest) => Promise<void>;
   /** Only for a picture that came from an infinite canvas. */
@@ -71,7 +73,7 @@ export interface PersonalCanvasEditorSource {
   height: number;
   /** "PNG", "JPEG", "WEBP" … */
   format: string;
-  source: PersonalCanvasEditorProvenance;
+  source?: PersonalCanvasEditorProvenance;
 }
 
 export interface PersonalCanvasEditorProvenance extends PersonalCanvasDocumentSource {
