@@ -113,7 +113,7 @@ export function AuthScreen({ onAuthenticate, onAuthenticated, bridge = window.le
     try {
       const session = await onAuthenticate(mode, username, password);
       // A locked keychain must not keep anybody out who has signed in.
-      rememberAccount(session).catch(() => console.warn('[auth] The account could not be remembered.'));
+      rememberAccount(session).catch((error: unknown) => setMessage(errorMessage(error, uiTexts.generationFailed)));
       setReaction('success');
       await new Promise((resolve) => setTimeout(resolve, successTime));
       await onAuthenticated(session);

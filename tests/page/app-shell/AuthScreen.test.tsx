@@ -45,18 +45,16 @@ test('two quick presses of Enter send one request, and the account is remembered
   expect(onAuthenticated).toHaveBeenCalledWith(session);
 });
 
-test('a locked keychain does not keep the user out', async () => {
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+test('a locked keychain is told, but does not keep the user out', async () => {
   const { screen, onAuthenticated } = await open({
     saved: { username: 'tv-806214', rememberPassword: false },
     isKeychainLocked: true,
   });
   await expect.element(screen.getByLabelText('账号 ID / 账号名')).toHaveValue('tv-806214');
   await screen.getByRole('button', { name: '登录' }).click();
+  await expect.element(screen.getByRole('alert')).toHaveTextContent('钥匙串已锁定');
   await vi.advanceTimersByTimeAsync(950);
   expect(onAuthenticated).toHaveBeenCalledWith(session);
-  expect(JSON.stringify(warn.mock.calls)).not.toContain('806214');
-  warn.mockRestore();
 });
 
 test('a refusal shows its sentence and leaves the fields for another try', async () => {
