@@ -10,6 +10,7 @@ import {
   type PersistedPersonalCanvasHistory,
   validatePersistedHistory,
 } from './PersistedPersonalCanvasHistory.ts';
+import { decodeHistoryPatchPng } from './historyPatchPng.ts';
 import { historyCommandsAtOnce } from './persistHistory.ts';
 import { joinStrokes } from './strokeParts.ts';
 
@@ -60,14 +61,20 @@ function readDocuments(
   return { before: read(beforeJson), after: read(afterJson) };
 }
 
-/** The steps without their pixels, which can be hundreds of pictures. A project with an invalid history opens without. */
-export async function loadSavedHistory(project: CanvasProject): Promise<HistoryStacks> {
+/** For steps without their pixels, which can be hundreds of pictures: each is read when it is undone. */
+export const leavePixelsStored: HistoryPatchReader = async (path, width, height) => ({
+  path,
+  byteLength: patchByteLength(width, height),
+});
+
+/** A project with an invalid history opens without. */
+export async function loadSavedHistory(
+  project: CanvasProject,
+  read: HistoryPatchReader = decodeHistoryPatchPng,
+): Promise<HistoryStacks> {
   try {
     const stored = project.personalCanvasHistory as PersistedPersonalCanvasHistory | undefined;
-    return await loadPersistedHistory(stored, async (path, width, height) => ({
-      path,
-      byteLength: patchByteLength(width, height),
-    }));
+    return await loadPersistedHistory(stored, read);
   } catch {
     return emptyPersonalCanvasHistory;
   }

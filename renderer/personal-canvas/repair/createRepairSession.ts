@@ -7,7 +7,7 @@ import type { HistoryStacks } from '../engine/history/HistoryCommand.ts';
 import { isOriginalLayer } from '../engine/document/layerEdits.ts';
 import type { PersonalCanvasDocument } from '../engine/document/PersonalCanvasDocument.ts';
 import { isOwnWork } from '../project/isOwnWork.ts';
-import { emptyPersonalCanvasHistory, loadSavedHistory } from '../project/loadPersistedHistory.ts';
+import { emptyPersonalCanvasHistory, leavePixelsStored, loadSavedHistory } from '../project/loadPersistedHistory.ts';
 import {
   ensureSourceNaturalSize,
   openRepairProjectForSource,
@@ -104,7 +104,7 @@ export function createRepairSession(initialProps: RepairViewProps) {
   ): Promise<void> {
     const [currentSource, history, [shown, document]] = await Promise.all([
       refresh,
-      loadSavedHistory(project),
+      loadSavedHistory(project, leavePixelsStored),
       migrate(project, source),
     ]);
     if (!isWanted()) return;

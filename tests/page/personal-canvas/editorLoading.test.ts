@@ -8,7 +8,7 @@ import { createRepairLayer } from '../../../renderer/personal-canvas/engine/docu
 import { PersonalCanvasRasterEngine } from '../../../renderer/personal-canvas/engine/PersonalCanvasRasterEngine.ts';
 import { createRaster } from '../../../renderer/personal-canvas/engine/pixels/RasterImage.ts';
 import { encodeHistoryPatchPng } from '../../../renderer/personal-canvas/project/historyPatchPng.ts';
-import { loadSavedHistory } from '../../../renderer/personal-canvas/project/loadPersistedHistory.ts';
+import { leavePixelsStored, loadSavedHistory } from '../../../renderer/personal-canvas/project/loadPersistedHistory.ts';
 import { persistHistory } from '../../../renderer/personal-canvas/project/persistHistory.ts';
 import { createScriptedBridge } from '../../doubles/createScriptedBridge.ts';
 import { openTestEditor, servePictures } from '../../doubles/openTestEditor.ts';
@@ -72,7 +72,7 @@ test('strokes of an earlier session are read when they are undone, in the order 
     files.set(`/${files.size}.png`, await encodeHistoryPatchPng(pixels, width, height));
     return `/${files.size - 1}.png`;
   });
-  const initialHistory = await loadSavedHistory({ personalCanvasHistory: stored } as never);
+  const initialHistory = await loadSavedHistory({ personalCanvasHistory: stored } as never, leavePixelsStored);
   const after = await open({ initialDocument, initialHistory });
   const reads: string[] = [];
   const readLocalImageForCanvas = async (path: string) => {

@@ -15,6 +15,7 @@ import {
 } from '../../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
 import {
   loadPersistedHistory,
+  leavePixelsStored,
   loadSavedHistory,
 } from '../../../../renderer/personal-canvas/project/loadPersistedHistory.ts';
 import type {
@@ -116,7 +117,7 @@ test('steps of an earlier session are kept without reading their pixels', async 
   const stacks = { undoStack: [createDeletion(), createPatch('a')], redoStack: [createPatch('b')] };
   const stored = reload(await persistHistory(stacks, null, write));
   files.clear();
-  const opened = await loadSavedHistory({ personalCanvasHistory: stored } as never);
+  const opened = await loadSavedHistory({ personalCanvasHistory: stored } as never, leavePixelsStored);
   expect(opened.undoStack.map(historyCommandCost)).toEqual(stacks.undoStack.map(historyCommandCost));
   // Also in a project of another id, which has stored none of them.
   expect(await persistHistory(opened, null, write)).toEqual(stored);
