@@ -78,14 +78,17 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
       return kind.write({ ...queue, items: change(queue.items) });
     });
 
-  /** An entry that was cancelled and ordered again meanwhile runs once more, unless its works came after all. */
+  /**
+   * An entry that was cancelled and ordered again meanwhile runs once more. When its works came after all, they have been
+   * paid: then it is neither cancelled nor ordered again.
+   */
   function finishRun(id: string, outcome: ItemOutcome): void {
     const isUnfulfilled = outcome.status === 'canceled' || outcome.status === 'failed';
-    changeQueue((items) =>
-      isUnfulfilled && items.some((item) => item.id === id && item.status === 'queued')
-        ? items
-        : kind.finishItem(items, id, outcome),
-    );
+    changeQueue((items) => {
+      if (!isUnfulfilled) return finishItem(items, id, outcome);
+      const isWishedAgain = items.some((item) => item.id === id && item.status === 'queued');
+      return isWishedAgain ? items : kind.finishItem(items, id, outcome);
+    });
   }
 
   /**

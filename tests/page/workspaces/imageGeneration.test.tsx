@@ -139,18 +139,21 @@ test('a cancelled entry that is ordered again is not ended by its former run', a
   await vi.waitUntil(() => statuses(page)[0] === 'completed');
 });
 
-test('an entry is not made again when its pictures came after all', async () => {
-  const { page, generations, report } = await openWorkspace();
-  const { imageGeneration, store } = page;
-  imageGeneration.requestImageGeneration();
-  await vi.waitUntil(() => generations.length === 1);
-  const [{ id }] = store.get().imageQueue as [ImageQueueItem];
-  report('a', 'canceled');
-  imageGeneration.retryQueueItem(id);
-  generations[0]!.finish({ id: 'a' });
-  await vi.waitUntil(() => !store.get().isGeneratingImages);
-  expect(statuses(page)).toEqual(['completed']);
-});
+test.each([false, true])(
+  'an entry whose pictures came after all is not cancelled (wished again: %s)',
+  async (isRetried) => {
+    const { page, generations, report } = await openWorkspace();
+    const { imageGeneration, store } = page;
+    imageGeneration.requestImageGeneration();
+    await vi.waitUntil(() => generations.length === 1);
+    const [{ id }] = store.get().imageQueue as [ImageQueueItem];
+    report('a', 'canceled');
+    if (isRetried) imageGeneration.retryQueueItem(id);
+    generations[0]!.finish({ id: 'a' });
+    await vi.waitUntil(() => !store.get().isGeneratingImages);
+    expect(statuses(page)).toEqual(['completed']);
+  },
+);
 
 test.each(['session', 'line', 'cloud', 'disk'] as const)(
   'an entry that meets an obstacle (%s) waits with the others, and goes on with the same order',
