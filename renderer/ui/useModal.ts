@@ -68,13 +68,15 @@ function listSurroundings(element: Element | null): HTMLElement[] {
   return !parent || parent === document.body ? [] : [parent, ...listSurroundings(parent)];
 }
 
-/** What has been removed meanwhile leaves the focus to what stands in its place. */
+/** What has been removed meanwhile leaves the focus to what stands in its place, or else to the page. */
 function focusNeighbour(surroundings: readonly HTMLElement[]): void {
+  if (document.activeElement !== document.body) return;
   const place = surroundings.slice(0, -1).find(({ isConnected }) => isConnected);
-  if (!place || document.activeElement !== document.body) return;
-  const stop = [...place.querySelectorAll<HTMLElement>(focusableSelector)].find(({ tabIndex }) => tabIndex >= 0);
+  const controls = place?.querySelectorAll<HTMLElement>(focusableSelector) ?? [];
+  const stop = [...controls].find(({ tabIndex }) => tabIndex >= 0);
+  const area = place ?? document.querySelector('main');
   if (stop) stop.focus({ preventScroll: true });
-  else focusArea(place);
+  else if (area) focusArea(area);
 }
 
 /**
@@ -100,7 +102,7 @@ export function useModal(
       if (dialogs.length === 0) document.removeEventListener('keydown', keepTabInside, true);
       keepOnlyTopDialogUsable();
       if (!(opener instanceof HTMLElement) || !isFocusReturned()) return;
-      if (opener.isConnected) opener.focus({ preventScroll: true });
+      if (opener.isConnected && opener !== document.body) opener.focus({ preventScroll: true });
       else queueMicrotask(() => focusNeighbour(surroundings)); // once a list of cards has chosen its next stop
     };
   }, [ref]);

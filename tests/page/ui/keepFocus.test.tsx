@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import { Dialog } from '../../../renderer/ui/Dialog.tsx';
 import { keepFocus } from '../../../renderer/ui/keepFocus.ts';
 
 let end: () => void;
@@ -43,6 +44,25 @@ test('what had lost the focus before leaves it where it is', async () => {
   remove.click();
   await expect.element(screen.getByText('移除乙')).not.toBeInTheDocument();
   expect(document.activeElement).toBe(document.body);
+});
+
+test('a dialog that came in the place of its button leaves the focus to the page, not to a notice', async () => {
+  function Page() {
+    const [step, setStep] = useState('before');
+    return (
+      <>
+        <div>
+          <main>{step === 'before' && <button onClick={() => setStep('open')}>保存</button>}</main>
+          <button>关闭提示</button>
+        </div>
+        {step === 'open' && <Dialog width="alert" title="已保存" onClose={() => setStep('after')} />}
+      </>
+    );
+  }
+  const screen = await render(<Page />);
+  await screen.getByText('保存').click();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(screen.getByRole('main')).toHaveFocus();
 });
 
 function Popover() {
