@@ -1,7 +1,7 @@
 import type { PageCore } from '../../page/createPageCore.ts';
 import { type AnyQueueItem, findItemJob, hasActiveItems } from '../../works/generationQueue.ts';
 import { isActiveJob } from '../../works/jobRecords.ts';
-import { hasStatus, isNotRunning } from './createQueueOperations.ts';
+import { hasStatus, isNotRunning, renewOrder } from './createQueueOperations.ts';
 import { type EditedQueue, leaveEdit, type QueueKind } from './queueKinds.ts';
 
 export const failedCancelNotice = '取消请求暂未完成，任务仍会继续同步，请稍后重试。';
@@ -23,10 +23,6 @@ interface QueueTexts {
   incomplete: string;
   started: (count: number, incompleteCount: number) => string;
 }
-
-/** What is wished anew is an order of its own. */
-const renewOrder = <Item extends AnyQueueItem>(items: Item[], id: string): Item[] =>
-  items.map((item) => (item.id === id ? { ...item, attempt: (item.attempt ?? 0) + 1 } : item));
 
 /** What the user does with the entries of a queue before and after they run. Both queues work alike. */
 export function createQueueEditing<Item extends AnyQueueItem>(

@@ -67,6 +67,10 @@ export function finishItem<Item extends AnyQueueItem>(
   }));
 }
 
+/** What is wished anew is an order of its own. */
+export const renewOrder = <Item extends AnyQueueItem>(items: Item[], id: string): Item[] =>
+  items.map((item) => (item.id === id ? { ...item, jobId: undefined, attempt: (item.attempt ?? 0) + 1 } : item));
+
 /** In what the entries of one queue differ from those of the other. */
 interface QueueDifferences<Item extends AnyQueueItem> {
   name: 'image' | 'video';

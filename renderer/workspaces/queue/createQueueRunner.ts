@@ -8,7 +8,7 @@ import { combineStops } from '../../utils/combineStops.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import { type AnyQueueItem, findItemJob, queueOrderKey } from '../../works/generationQueue.ts';
 import { isActiveJob } from '../../works/jobRecords.ts';
-import { finishItem, hasStatus, type ItemOutcome } from './createQueueOperations.ts';
+import { finishItem, hasStatus, type ItemOutcome, renewOrder } from './createQueueOperations.ts';
 import type { QueueKind } from './queueKinds.ts';
 
 interface FailureNotice {
@@ -165,6 +165,10 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
       if (obstacle) return interruptRun(item.id, key, obstacle);
       const message = errorMessage(error, texts.failed);
       finishRun(item.id, { status: 'failed', errorMessage: message });
+      // Once credits have been bought, one click starts all that lacked them.
+      if (readObstacle(error) === 'credits') {
+        changeQueue((items) => renewOrder(kind.returnItemToDraft(items, item.id), item.id));
+      }
       tellFailure(message, work.describeFailure(message, item.id));
     }
   }

@@ -189,7 +189,6 @@ test.each(['session', 'line', 'cloud', 'disk'] as const)(
 
 test('an entry that nothing could ever make ends, and one that is always refused lets the others go first', async () => {
   const refusals: Record<string, Error> = {
-    贵: new ObstacleError('credits', '积分余额不足'),
     错: new Error('内容未通过审核'),
     坏: new ObstacleError('cloud', '云端服务暂时不可用'),
   };
@@ -200,13 +199,36 @@ test('an entry that nothing could ever make ends, and one that is always refused
       return createJob(request);
     },
   });
-  for (const text of ['坏', '贵', '错', '好']) {
+  for (const text of ['坏', '错', '好']) {
     page.imageInputs.setImagePrompt(text);
     page.imageGeneration.requestImageGeneration();
   }
   await vi.waitUntil(() => statuses(page).at(-1) === 'completed');
-  expect(statuses(page).slice(1)).toEqual(['failed', 'failed', 'completed']);
+  expect(statuses(page).slice(1)).toEqual(['failed', 'completed']);
   expect(['queued', 'running']).toContain(statuses(page)[0]);
+});
+
+test('entries that lacked credits are drafts, which one click orders anew', async () => {
+  const jobs: ImageGenerationJob[] = [];
+  let hasCredits = false;
+  const { page, bridge } = await openWorkspace({
+    listHistory: async () => jobs,
+    generateProductShots: async (request) => {
+      if (hasCredits) return createJob(request);
+      const id = `refused ${jobs.length}`;
+      const progress = { jobId: id, presetId: 'custom', message: '', requestId: request.idempotencyKey };
+      bridge.emit('onGenerationProgress', { ...progress, status: 'running' });
+      jobs.push({ ...createJob(request, { id }), status: 'failed', results: [] });
+      throw new ObstacleError('credits', '积分余额不足');
+    },
+  });
+  for (let count = 0; count < 2; count += 1) page.imageGeneration.requestImageGeneration();
+  await vi.waitUntil(() => statuses(page).every((status) => status === 'draft'));
+  expect(page.store.get().imageQueue[0]!.errorMessage).toBe('积分余额不足');
+
+  hasCredits = true;
+  page.imageGeneration.startImageDrafts();
+  await vi.waitUntil(() => statuses(page).every((status) => status === 'completed'));
 });
 
 /** Two entries that wait for the cloud, which is making what they have ordered. */
