@@ -1,4 +1,4 @@
-import { listOf, name, number, or, readAnswer, record } from '../cloud/answerReaders.ts';
+import { listOf, name, number, oneOf, or, readAnswer, record } from '../cloud/answerReaders.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
 import type {
   CloudLibraryAsset,
@@ -12,12 +12,16 @@ import type {
 import { readReceivedItem } from './readReceivedItem.ts';
 import { payloadShapes } from './receivedShapes.ts';
 
-/** Without a revision nobody can tell whether an item is news. */
-const comparableItem = record<CloudLibraryItem>({
+/**
+ * Without a revision nobody can tell whether an item is news, nor what it is without its kind. Of other kinds only a later
+ * version knows that.
+ */
+const knownItem = record<CloudLibraryItem>({
   revision: number,
+  kind: oneOf(Object.keys(payloadShapes)),
   assets: or(listOf(record<CloudLibraryAsset>({ id: name })), []),
 });
-const readItem = (item: CloudLibraryItem): CloudLibraryItem => readReceivedItem(readAnswer(item, comparableItem));
+const readItem = (item: CloudLibraryItem): CloudLibraryItem => readReceivedItem(readAnswer(item, knownItem));
 
 /** The backend's calls for the sync. Every item that they answer has been read. */
 export class CloudLibrary {
@@ -33,9 +37,7 @@ export class CloudLibrary {
 
   async listCloudLibraryChanges(cursor: string | undefined, limit: number): Promise<CloudLibraryChangePage> {
     const page = await this.#client.listCloudLibraryChanges(cursor, limit);
-    // Of other kinds only a later version knows what they are.
-    const items = (listOf(comparableItem)(page.items) ?? []).filter(({ kind }) => Object.hasOwn(payloadShapes, kind));
-    return { ...page, items: items.map(readReceivedItem) };
+    return { ...page, items: (listOf(knownItem)(page.items) ?? []).map(readReceivedItem) };
   }
 
   async putCloudLibraryItem(itemId: string, input: CloudLibraryItemInput): Promise<CloudLibraryPutResult> {
