@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { normalize } from 'node:path';
 import { appendAspectRatioWarning } from '../../shared/aspectRatio.ts';
+import { findObstacle } from '../../shared/node/findObstacle.ts';
 import type { ImageGenerationJob, ImageGenerationResult } from '../../shared/records/generation.ts';
 import { readImageSize } from '../../shared/node/imageCodec.ts';
 import type { Clock } from '../../shared/node/systemClock.ts';
@@ -16,6 +17,7 @@ import {
   writeArtifactAtomically,
 } from './artifactFiles.ts';
 import { fetchSoundFile } from './fetchSoundFile.ts';
+import { JobEndedError } from './JobEndedError.ts';
 
 export interface ResultDownload {
   /** Where the job keeps its pictures. */
@@ -30,7 +32,10 @@ export interface ResultDownload {
   promptsByPreset?: Record<string, string>;
 }
 
-/** Fetches what is not there yet. Each picture is listed once, also when an earlier attempt broke off. */
+/**
+ * Fetches what is not there yet. Each picture is listed once, also when an earlier attempt broke off. One that can't be had
+ * keeps none of the others from its owner.
+ */
 export async function downloadManagedResults(
   job: ImageGenerationJob,
   remote: ManagedImageJob,
@@ -38,10 +43,15 @@ export async function downloadManagedResults(
 ): Promise<void> {
   const { fallbackPresetId, fallbackPrompt = '提示词由Tovira云端安全处理。', promptsByPreset = {}, clock } = download;
   const { providerId, modelId, presetIds, aspectRatio } = job.request;
+  const failures: unknown[] = [];
   for (const artifact of remote.artifacts ?? []) {
     const presetId = artifact.presetId || fallbackPresetId;
     if (presetId === undefined || !presetIds.includes(presetId)) continue;
-    const imagePath = await storeArtifact(remote.id, artifact, presetId, download);
+    const imagePath = await storeArtifact(remote.id, artifact, presetId, download).catch((error: unknown) => {
+      if (findObstacle(error)) throw error;
+      failures.push(error);
+    });
+    if (!imagePath) continue;
     if (listMadeResults(job).some((result) => normalize(result.imagePath) === normalize(imagePath))) continue;
     const result = {
       presetId,
@@ -57,6 +67,8 @@ export async function downloadManagedResults(
     // Only now: a stop that is stored meanwhile gives the job a new list.
     job.results.push(measured);
   }
+  // What may still come keeps the job open.
+  if (failures.length > 0) throw failures.find((failure) => !(failure instanceof JobEndedError)) ?? failures[0];
 }
 
 /** Everything that the job has made, also what the user has already put into the bin. */
