@@ -76,6 +76,14 @@ export function record<Value>(required: MemberReaders<Value>, optional: MemberRe
   };
 }
 
+/** For a record in which null says no more than a missing member. */
+export const withoutNulls =
+  <Value>(reader: Reader<Value>): Reader<Value> =>
+  (value) => {
+    if (!isPlainObject(value)) return undefined;
+    return reader(Object.fromEntries(Object.entries(value).filter(([, member]) => member !== null)));
+  };
+
 /** For a record that may lack any of its members, but not all of them. */
 export function partOf<Value>(members: MemberReaders<Value>): Reader<Value> {
   const read = record<Value>({}, members);

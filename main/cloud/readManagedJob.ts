@@ -1,4 +1,4 @@
-import { listOf, name, number, oneOf, readAnswer, record, text } from './answerReaders.ts';
+import { listOf, name, number, oneOf, readAnswer, record, text, withoutNulls } from './answerReaders.ts';
 import { unreadableMessage } from './createManagedTransport.ts';
 import type {
   ManagedImageArtifact,
@@ -14,21 +14,25 @@ const required = { id: name };
 const status = oneOf<ManagedJobStatus>(['queued', 'running', 'completed', 'partial', 'failed', 'canceled']);
 const artifact = { id: name, mimeType: name };
 
-const imageJob = record<ManagedImageJob>(required, {
-  status,
-  artifacts: listOf(record<ManagedImageArtifact>(artifact, { sizeBytes: number })),
-  errorMessage: text,
-  chargedPoints: number,
-});
-const videoJob = record<ManagedVideoJob>(required, {
-  status,
-  artifacts: listOf(record<ManagedVideoArtifact>(artifact, { sizeBytes: number })),
-  errorMessage: text,
-  actualDurationSeconds: number,
-  durationSeconds: number,
-  resolution: text,
-  completionTokens: number,
-});
+const imageJob = withoutNulls(
+  record<ManagedImageJob>(required, {
+    status,
+    artifacts: listOf(withoutNulls(record<ManagedImageArtifact>(artifact, { sizeBytes: number }))),
+    errorMessage: text,
+    chargedPoints: number,
+  }),
+);
+const videoJob = withoutNulls(
+  record<ManagedVideoJob>(required, {
+    status,
+    artifacts: listOf(withoutNulls(record<ManagedVideoArtifact>(artifact, { sizeBytes: number }))),
+    errorMessage: text,
+    actualDurationSeconds: number,
+    durationSeconds: number,
+    resolution: text,
+    completionTokens: number,
+  }),
+);
 
 export const readManagedImageJob = (answer: unknown): ManagedImageJob =>
   readAnswer(answer, imageJob, unreadableMessage);

@@ -28,6 +28,7 @@ const jobTimeLimit = 20 * 60 * 1000;
 const pollPeriod = 1000;
 const stoppingPollPeriod = 500;
 const deletedJob = '本地图片任务记录已删除，已停止同步显示。';
+const unconfirmedCancel = '云端取消状态暂未确认，可稍后重试。';
 const unreadableCatalogue = '暂时无法读取云端模型目录。';
 
 /** The remote life of one image job: created once, followed to its end, its pictures fetched. */
@@ -191,7 +192,9 @@ export class ImageJobRun implements JobRun {
       }
       const isPatient = isStopping && !this.#isDomestic;
       if (isAtWork && !isPatient && clock.now() - this.#startedAt > jobTimeLimit) {
-        current = (await cancel()) ?? (await read());
+        const answer = await cancel();
+        current = answer?.status ? answer : await read();
+        if (!current.status) throw new ManagedNetworkError(unconfirmedCancel);
         if (current.status !== 'completed') return this.#expire(current);
         continue;
       }

@@ -34,6 +34,7 @@ async function retell(send: Send, change: (answer: Record<string, unknown>) => u
   if (!answer.headers.get('content-type')?.includes('json')) return answer;
   return Response.json(change((await answer.json()) as Record<string, unknown>), { status: answer.status });
 }
+const nullify = (answer: object): object => Object.fromEntries(Object.keys(answer).map((name) => [name, null]));
 const hideFiles = (job: Record<string, unknown>): object =>
   job.status === 'completed' ? { ...job, artifacts: [] } : job;
 
@@ -42,6 +43,8 @@ const faults: Record<string, (send: Send) => Promise<Response>> = {
   'empty answer': (send) => retell(send, () => ({})),
   'answer of nothing': (send) => retell(send, () => null),
   'unknown status': (send) => retell(send, (answer) => ({ ...answer, status: 'archived' })),
+  'answer of nulls': (send) =>
+    retell(send, (answer) => ({ ...nullify(answer), ...(answer.id ? { id: answer.id } : {}) })),
   'completion without files': (send) => retell(send, hideFiles),
   'dead line': async () => lose(),
   'lost answer': async (send) => lose(await send()),

@@ -57,17 +57,52 @@ test('an order that a busy cloud does not take yet says so until it is taken', a
   expect(reports.map(({ obstacle }) => obstacle)).toEqual([undefined, 'cloud', 'cloud', undefined, undefined]);
 });
 
-test('a completed job that never lists all pictures ends with those that it lists', async () => {
+/** An answer about a job, in place of the backend's own. */
+const retell = (change: (job: { id: string; artifacts: object[] }) => object): void =>
   studio.meddle(async (path, send) => {
     const answer = await send();
-    if (!path.includes('image-jobs') || path.includes('artifacts')) return answer;
-    const job = (await answer.json()) as { artifacts: object[] };
-    return Response.json({ ...job, artifacts: [...job.artifacts.slice(0, 2), null] });
+    const isAboutJob = path.includes('image-jobs') && !path.includes('/artifacts/');
+    return isAboutJob ? Response.json(change((await answer.json()) as never)) : answer;
   });
+
+test('a completed job that never lists all pictures ends with those that it lists', async () => {
+  retell((job) => ({ ...job, artifacts: [...job.artifacts.slice(0, 2), null] }));
   const job = await order(cloudModel);
   expect(job).toMatchObject({ status: 'partial', errors: [{ message: '云端模型仅返回 2/3 张图片。' }] });
   expect(job.results).toHaveLength(2);
 });
+
+test('a job goes on while its answers leave its end open, and its files come whatever their size', async () => {
+  let count = 0;
+  retell((job) => {
+    count += 1;
+    if (count <= 4) return [{ id: job.id }, { ...job, status: 'archived' }][count % 2]!;
+    if (count <= 6) return { id: job.id, status: null, artifacts: null };
+    return { ...job, artifacts: job.artifacts.map((file) => ({ ...file, sizeBytes: null })) };
+  });
+  expect(await order(cloudModel)).toMatchObject({ status: 'completed', results: [{}, {}, {}], errors: [] });
+});
+
+test.each([cloudModel, serverManagedModel])(
+  '$modelId: only a clear answer ends a job that is over its time',
+  async (model) => {
+    standIn.control.job({ next: { hold: true } });
+    studio.meddle(async (path, send) => {
+      if (!path.endsWith('/cancel')) return send();
+      retell(({ id }) => ({ id, status: 'canceling' }));
+      return Response.json({ id: path.split('/').at(-2), status: 'canceling' });
+    });
+    const made = order(model);
+    await vi.waitUntil(() => studio.database.listJobs(studio.userId)[0]?.remoteJobId);
+    studio.pass(21 * 60_000);
+    await expect(made).rejects.toThrow('云端取消状态暂未确认');
+    studio.meddle((_path, send) => send());
+    standIn.control.release();
+    await vi.waitUntil(async () => (await studio.readCharge()) > 0);
+    await studio.images.resumePendingJobs(studio.userId, ignore);
+    expect(studio.database.listJobs(studio.userId)).toMatchObject([{ status: 'completed', results: [{}, {}, {}] }]);
+  },
+);
 
 test('a sign-in that ends before the catalogue is read leaves the order for the next one', async () => {
   standIn.control.token({ user: studio.userId, end: 'session' });
