@@ -1,4 +1,5 @@
 import { findStatusObstacle, type Obstacle } from '../../shared/obstacles.ts';
+import { findObstacle } from '../../shared/node/findObstacle.ts';
 import { withTimeLimit } from '../../shared/withTimeLimit.ts';
 import { delay } from '../../shared/node/delay.ts';
 import { describeErrorAnswer } from './backendAnswers.ts';
@@ -46,7 +47,10 @@ export type ManagedTransport = ReturnType<typeof createManagedTransport>;
  */
 export function createManagedTransport(session: BackendSession, timing: Required<ImageRetryOptions>) {
   async function captureManagedSession(expectedUserId?: string): Promise<CapturedSession> {
-    const { token, session: profile } = await session.takeFreshSession();
+    const { token, session: profile } = await session.takeFreshSession().catch((error: unknown) => {
+      // A keychain that fails pauses the work of the user that it was for; it never ends it.
+      throw expectedUserId && !findObstacle(error) ? new ManagedSessionPausedError() : error;
+    });
     if (!token || !profile?.userId) throw new ManagedSessionPausedError();
     if (expectedUserId && expectedUserId !== profile.userId) throw new ManagedSessionPausedError();
     return Object.freeze({ token, userId: profile.userId });

@@ -125,12 +125,12 @@ export class ImageJobRun implements JobRun {
       return [];
     });
     const model = catalogue.find((entry) => entry.provider === providerId && entry.id === modelId);
-    // The cloud may have taken an earlier attempt, and finds it by its key. Without a catalogue nobody can say otherwise.
+    // The cloud may have taken an earlier attempt, and finds it by its key. No catalogue can say otherwise.
     if (!isNew && catalogue.length === 0) throw new ManagedNetworkError(unreadableCatalogue);
-    if (!model || (isNew && !model.enabled)) {
+    if (isNew && !model?.enabled) {
       throw new Error(model?.disabledReason || shipped.disabledReason || '所选云端图片模型暂未开放。');
     }
-    const { seriesGenerationStrategy, ...submission } = createDomesticSubmission(request, model);
+    const { seriesGenerationStrategy, ...submission } = createDomesticSubmission(request, model ?? shipped);
     request.outputCount = submission.request.outputCount;
     request.sizePresetId = submission.request.sizePresetId;
     this.#job.promptSnapshots ??= { [this.#firstPresetId]: submission.request.prompt };

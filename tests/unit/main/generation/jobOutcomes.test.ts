@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { MemoryBackendSessionStore } from '../../../../main/cloud/session/MemoryBackendSessionStore.ts';
 import type { GenerationProgress, ProductShotRequest } from '../../../../shared/records/generation.ts';
 import { dieAt } from '../../../doubles/dieAt.ts';
 import { openStudio, type Studio, studioPassword } from '../../../doubles/openStudio.ts';
@@ -114,12 +115,34 @@ test('a sign-in that ends before the catalogue is read leaves the order for the 
   expect(studio.database.getJobForUser(job!.id, studio.userId)).toMatchObject({ status: 'completed' });
 });
 
-test('an order whose answer was lost is found again although its model has been closed since', async () => {
+test.each<[change: string, model: typeof cloudModel, make: (next: Studio) => void]>([
+  [
+    'its model has been closed',
+    serverManagedModel,
+    () => standIn.control.switch({ models: { [serverManagedModel.modelId]: false } }),
+  ],
+  [
+    'its model is no longer listed',
+    serverManagedModel,
+    ({ meddle }) =>
+      meddle(async (path, send) =>
+        path === '/api/models/images' ? Response.json({ domesticItems: [{ id: 'newer' }] }) : send(),
+      ),
+  ],
+  [
+    'the keychain takes no new session',
+    cloudModel,
+    ({ client }) => {
+      vi.spyOn(MemoryBackendSessionStore.prototype, 'save').mockRejectedValueOnce(new Error('locked'));
+      client.currentSession = { ...client.currentSession!, accessTokenExpiresAt: new Date(0).toISOString() };
+    },
+  ],
+])('an order whose answer was lost is found again although %s since', async (_change, model, make) => {
   const death = dieAt(studio.client, 'createManagedImageJob', { isDone: true });
-  order(serverManagedModel).catch(ignore);
+  order(model).catch(ignore);
   await death;
-  standIn.control.switch({ models: { [serverManagedModel.modelId]: false } });
   const next = await studio.restart();
+  make(next);
   await next.images.resumePendingJobs(next.userId, ignore);
   expect(next.database.listJobs(next.userId)).toMatchObject([{ status: 'completed', errors: [] }]);
 });
