@@ -3,6 +3,7 @@ import { combineStops } from '../../utils/combineStops.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
 
 const mostNames = 3;
+const howToStop = '要停止，请在“运行范围”中选择“停止全部运行”。';
 
 interface Told {
   status?: CanvasRunnerState['status'];
@@ -53,6 +54,8 @@ export function tellRunnerNews({ store, bridge, showCanvasMessage }: CanvasConte
       // Of pictures that end together, the last report comes after the end.
       const isOutdated = statusMessage === before.endNews && endNews !== statusMessage;
       if (before.status === 'running' || isOutdated) showCanvasMessage(endNews);
+      // Opened again, perhaps days later: it looks like one that is switched off.
+      else if (!before.status) showCanvasMessage(`工作流仍在等待新图片，加入后会立即生成并扣除积分；${howToStop}`);
     }
   }
 
@@ -75,5 +78,4 @@ export function tellRunnerNews({ store, bridge, showCanvasMessage }: CanvasConte
 }
 
 /** For whatever adds pictures to a workflow that is switched on: they are paid without a further question. */
-export const describeStart = (count: number): string =>
-  count > 0 ? `已开始生成其中 ${count} 张；要停止，请在“运行范围”中选择“停止全部运行”。` : '';
+export const describeStart = (count: number): string => (count > 0 ? `已开始生成其中 ${count} 张；${howToStop}` : '');
