@@ -3,6 +3,7 @@ import { useGalleryPaths, usePage, usePageState } from '../../page/usePage.ts';
 import { findImageObstacle, listVisibleImageWorks } from '../deriveImageWorkspace.ts';
 import { FailureStack } from '../results/FailureStack.tsx';
 import { ImageResultSummary } from '../results/ImageResultSummary.tsx';
+import { workExportName } from '../../works/fileNames.ts';
 import { failedPresetIds } from '../../works/jobRecords.ts';
 import { ResultEmptyState } from '../results/ResultEmptyState.tsx';
 import { ResultFailureCard } from '../results/ResultFailureCard.tsx';
@@ -66,6 +67,7 @@ function FailureCards({ failures }: { failures: FailureEntry[] }) {
         <ResultFailureCard
           key={key}
           error={error}
+          photoName={job.sourceImagePath && workExportName(job, job.sourceImagePath)}
           canRetry={!isGenerating && failedPresetIds(job).length > 0}
           onRetry={() => void imageGeneration.retryFailedTemplates(job)}
           onDismiss={() =>

@@ -7,22 +7,25 @@ import styles from './ResultFailureCard.module.css';
 
 interface ResultFailureCardProps {
   error: ProviderError;
+  /** Of many photos, the one that the reason speaks of. */
+  photoName?: string | undefined;
   canRetry: boolean;
   onRetry: () => void;
   onDismiss: () => void;
 }
 
 /** One template that could not be made, in the place of its picture. */
-export function ResultFailureCard({ error, canRetry, onRetry, onDismiss }: ResultFailureCardProps) {
+export function ResultFailureCard({ error, photoName, canRetry, onRetry, onDismiss }: ResultFailureCardProps) {
   const name = error.presetId ? presetName(error.presetId) : '当前生成任务';
+  const reason = photoName ? `${photoName}：${error.message}` : error.message;
   return (
     <article aria-label={`${name}生成失败`} data-result-enter className={styles.card}>
       <TriangleAlert size={18} aria-hidden />
       <strong>生成失败</strong>
       <span>{name}</span>
       {/* Where it scrolls, it would be a stop of the Tab key. */}
-      <p tabIndex={-1} title={error.message}>
-        {error.message}
+      <p tabIndex={-1} title={reason}>
+        {reason}
       </p>
       {canRetry && (
         <Button size="small" onClick={onRetry}>
