@@ -207,7 +207,8 @@ export function createCheckout(bridge: Bridge) {
   };
 
   async function applyOrderUpdate(order: PaymentOrder, isCurrent: () => boolean): Promise<boolean> {
-    if (!isCurrent() || !isStillOpen(order.id)) return false;
+    // An answer without a status says nothing: the order can still be paid.
+    if (!order.status || !isCurrent() || !isStillOpen(order.id)) return false;
     dispatch({ type: 'order_updated', order });
     if (!isOpenPaymentStatus(order.status)) tell(''); // what it said was how to pay
     await handlePaidOrder(order);

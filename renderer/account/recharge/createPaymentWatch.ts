@@ -29,7 +29,8 @@ export function createPaymentWatch(core: PageCore) {
 
   async function lookAt(known: PaymentOrder): Promise<void> {
     const isSameUser = rememberUser(core);
-    const order = await bridge.refreshPaymentOrder(known.id).catch(() => known);
+    const told = await bridge.refreshPaymentOrder(known.id).catch(() => known);
+    const order = told.status ? told : known;
     const isAwaited = isOpenPaymentStatus(order.status) && secondsUntil(order.expiresAt, Date.now() - lateness) > 0;
     if (isAwaited || !openOrders.delete(order.id) || order.status !== 'paid') return;
     const isShown = await status.loadWallet().then(

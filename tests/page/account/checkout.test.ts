@@ -53,6 +53,9 @@ test('trying again orders the same thing once; another channel or a new start is
 test('a paid order is settled once and closes the dialog', async () => {
   const { checkout, bridge, order, onPaid, stop } = openCheckout();
   await checkout.createRechargeOrder();
+  bridge.refreshPaymentOrder.mockResolvedValueOnce({ id: order.id } as PaymentOrder); // says nothing
+  await vi.advanceTimersByTimeAsync(paymentOrderPollIntervalMs);
+  expect(checkout.store.get()).toMatchObject({ order: { status: 'pending' }, checkout: { kind: 'wechat_native' } });
   bridge.refreshPaymentOrder.mockResolvedValue({ ...order, status: 'paid' });
   const byHand = checkout.refreshRechargeOrderStatus();
   await vi.advanceTimersByTimeAsync(paymentOrderPollIntervalMs);

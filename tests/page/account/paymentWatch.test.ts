@@ -29,9 +29,10 @@ test('credits that are paid for after the checkout was left arrive, and are told
   expect(page.store.get().toast.text).not.toBe(received);
 
   refreshPaymentOrder.mockRejectedValueOnce(new Error('网络中断'));
+  refreshPaymentOrder.mockResolvedValueOnce({ id: order.id } as PaymentOrder);
   refreshPaymentOrder.mockResolvedValue({ ...order, status: 'paid' });
   wallet.availableCents = 300;
-  await vi.advanceTimersByTimeAsync(2 * paymentOrderPollIntervalMs);
+  await vi.advanceTimersByTimeAsync(3 * paymentOrderPollIntervalMs);
   expect(page.store.get()).toMatchObject({ toast: { text: received }, wallet: { availableCents: 300 } });
   refreshPaymentOrder.mockClear();
   await vi.advanceTimersByTimeAsync(minute);
