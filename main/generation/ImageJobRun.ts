@@ -27,6 +27,8 @@ import { watchForEnd } from './watchForEnd.ts';
 const jobTimeLimit = 20 * 60 * 1000;
 const pollPeriod = 1000;
 const stoppingPollPeriod = 500;
+/** How often a job that is over its time is cancelled, as long as no answer tells that it was. */
+const patience = 3;
 const deletedJob = '本地图片任务记录已删除，已停止同步显示。';
 const unconfirmedCancel = '云端取消状态暂未确认，可稍后重试。';
 const unreadableCatalogue = '暂时无法读取云端模型目录。';
@@ -179,6 +181,17 @@ export class ImageJobRun implements JobRun {
     };
     const read = (): Promise<ManagedImageJob> =>
       this.#requests.send((context) => backendClient.getManagedImageJob(remote.id, context));
+    /** A job that has not heard of its cancel would go on, and cost what nobody fetches. */
+    const end = async (): Promise<ManagedImageJob> => {
+      for (let tries = 1; ; tries += 1) {
+        const answer = await cancel();
+        const job = answer?.status ? answer : await read();
+        if (job === answer || !isCloudAtWork(job)) return job;
+        if (tries < patience) await clock.delay(pollPeriod, signal);
+        else if (job.status) return job;
+        else throw new ManagedNetworkError(unconfirmedCancel);
+      }
+    };
     const isOver = watchForEnd(countOrderedImages(request) * (this.#isDomestic ? 1 : request.presetIds.length));
 
     while (!isOver(current)) {
@@ -192,9 +205,7 @@ export class ImageJobRun implements JobRun {
       }
       const isPatient = isStopping && !this.#isDomestic;
       if (isAtWork && !isPatient && clock.now() - this.#startedAt > jobTimeLimit) {
-        const answer = await cancel();
-        current = answer?.status ? answer : await read();
-        if (!current.status) throw new ManagedNetworkError(unconfirmedCancel);
+        current = await end();
         if (current.status !== 'completed') return this.#expire(current);
         continue;
       }

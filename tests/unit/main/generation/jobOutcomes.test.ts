@@ -88,13 +88,9 @@ test.each([cloudModel, serverManagedModel])(
   '$modelId: only a clear answer ends a job that is over its time',
   async (model) => {
     standIn.control.job({ next: { hold: true } });
-    studio.meddle(async (path, send) => {
-      if (!path.endsWith('/cancel')) return send();
-      retell(({ id }) => ({ id, status: 'canceling' }));
-      return Response.json({ id: path.split('/').at(-2), status: 'canceling' });
-    });
     const made = order(model);
     await vi.waitUntil(() => studio.database.listJobs(studio.userId)[0]?.remoteJobId);
+    studio.meddle(async () => Response.json({ id: 'job', status: 'canceling' }));
     studio.pass(21 * 60_000);
     await expect(made).rejects.toThrow('云端取消状态暂未确认');
     studio.meddle((_path, send) => send());
@@ -104,6 +100,18 @@ test.each([cloudModel, serverManagedModel])(
     expect(studio.database.listJobs(studio.userId)).toMatchObject([{ status: 'completed', results: [{}, {}, {}] }]);
   },
 );
+
+test('a job that is over its time costs nothing, although its first cancel was lost', async () => {
+  standIn.control.job({ next: { hold: true } });
+  const path = '/api/generation/image-jobs/*/cancel';
+  standIn.control.rule({ match: { path }, action: { drop: 'before' } });
+  const made = order(cloudModel);
+  await vi.waitUntil(() => studio.database.listJobs(studio.userId)[0]?.remoteJobId);
+  studio.pass(21 * 60_000);
+  await expect(made).rejects.toThrow('超过总时限');
+  standIn.control.release();
+  expect(await studio.client.getWallet()).toMatchObject({ usedCents: 0, reservedCents: 0 });
+});
 
 test('a sign-in that ends before the catalogue is read leaves the order for the next one', async () => {
   standIn.control.token({ user: studio.userId, end: 'session' });
