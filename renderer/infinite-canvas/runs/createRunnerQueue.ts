@@ -117,7 +117,7 @@ export function createRunnerQueue(core: CanvasCore) {
     await bridge.retryCanvasQueueItem(projectId, id);
     if (!isRunnerSwitchedOn(store.get())) {
       await bridge.startCanvasRunner(projectId, id);
-      showCanvasMessage(`正在重试“${displayName}”，其他图片保持不变。`);
+      showCanvasMessage(`已重新提交“${displayName}”，其他图片保持不变。`);
     }
     await reload();
   }
