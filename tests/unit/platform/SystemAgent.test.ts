@@ -4,7 +4,7 @@ import type { Duplex } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createPatientFetch } from '../../../main/cloud/fetchPatiently.ts';
-import { SystemAgent } from '../../../platform/SystemAgent.ts';
+import { SystemAgent, type SystemAgentOptions } from '../../../platform/SystemAgent.ts';
 import { certificate, startSecureServer } from '../../doubles/startSecureServer.ts';
 
 let secure: Awaited<ReturnType<typeof startSecureServer>>;
@@ -18,7 +18,8 @@ beforeEach(async () => {
     response.setHeader('connection', 'close').end(bytes);
   };
   secure = await startSecureServer((request, response) => {
-    if (request.url !== '/silent') void echo(request, response);
+    if (request.url === '/open') response.end();
+    else if (request.url !== '/silent') void echo(request, response);
   });
   url = `https://api.tovira.example:${secure.port}/`;
 });
@@ -29,14 +30,14 @@ const setProxy = (address: string): void => {
   settings = `    ProxyEnable    REG_DWORD    0x1\r\n    ProxyServer    REG_SZ    ${address}`;
 };
 const lookup = ((_host, _options, callback) => callback(null, [{ address: '127.0.0.1', family: 4 }])) as LookupFunction;
-const fetchWith = (limit: number, ca: string[] = [certificate]) =>
+const fetchWith = (options: SystemAgentOptions = {}) =>
   createPatientFetch(
-    limit,
-    new SystemAgent({ readSettings: () => Promise.resolve(settings), proxyPatience: limit, ca, lookup }),
+    10_000,
+    new SystemAgent({ readSettings: () => Promise.resolve(settings), ca: [certificate], lookup, ...options }),
   );
 
 test('requests go through the proxy that is set at that moment, large ones too', async () => {
-  const patientFetch = fetchWith(10_000);
+  const patientFetch = fetchWith();
   const body = Buffer.alloc(20_000_000, 'picture');
   const send = async (): Promise<void> => {
     const response = await patientFetch(url, { method: 'POST', body });
@@ -55,8 +56,10 @@ test('requests go through the proxy that is set at that moment, large ones too',
 
 test('silence and strange certificates end a request behind a proxy too', async () => {
   setProxy(secure.proxy);
-  await expect(fetchWith(100)(`${url}silent`)).rejects.toThrow('timed out');
-  await expect(fetchWith(10_000, [])(url)).rejects.toThrow('self-signed certificate');
+  const patientFetch = fetchWith();
+  await (await patientFetch(`${url}open`)).text(); // its line stays open, so that no time goes into connecting
+  await expect(patientFetch(`${url}silent`, { silenceLimitMs: 100 })).rejects.toThrow('timed out');
+  await expect(fetchWith({ ca: [] })(url)).rejects.toThrow('self-signed certificate');
   expect(secure.targets).toHaveLength(2);
 });
 
@@ -73,7 +76,7 @@ test('a proxy that leads nowhere is passed by, and nothing arrives twice', async
   const proxy = createServer().on('connect', (_request, socket) => answer(socket.on('error', () => {})));
   await new Promise<void>((resolve) => proxy.listen(0, '127.0.0.1', resolve));
   const send = async (): Promise<void> => {
-    const response = await fetchWith(1000)(url, { method: 'POST', body: 'wish' });
+    const response = await fetchWith({ proxyPatience: 500 })(url, { method: 'POST', body: 'wish' });
     expect(await response.text()).toBe('wish');
   };
   setProxy(`127.0.0.1:${(proxy.address() as AddressInfo).port}`);
@@ -82,7 +85,7 @@ test('a proxy that leads nowhere is passed by, and nothing arrives twice', async
   const abort = new AbortController();
   setTimeout(() => abort.abort(new Error('不再需要')), 50);
   const started = performance.now();
-  await expect(fetchWith(10_000)(url, { signal: abort.signal })).rejects.toThrow('不再需要');
+  await expect(fetchWith()(url, { signal: abort.signal })).rejects.toThrow('不再需要');
   expect(performance.now() - started).toBeLessThan(5000);
 
   proxy.close();
