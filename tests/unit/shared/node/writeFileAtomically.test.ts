@@ -1,3 +1,4 @@
+import type { PathLike } from 'node:fs';
 import files, { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
@@ -12,6 +13,19 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
+/** What earlier tests of this process have left at work writes elsewhere. */
+const isOwn = (path: PathLike): boolean => String(path).startsWith(folder);
+
+/** Refuses what the test does to its files, once for each code. */
+function refuse(name: 'rename' | 'rm', codes: string[]) {
+  const act = files[name] as (...args: unknown[]) => Promise<void>;
+  return vi.spyOn(files, name).mockImplementation(async (path: PathLike, ...rest: unknown[]) => {
+    const code = isOwn(path) && codes.shift();
+    if (code) throw Object.assign(new Error(code), { code });
+    await act(path, ...rest);
+  });
+}
+
 test('a write that breaks off leaves the old file and no other', async () => {
   const path = join(folder, 'state.json');
   await writeFileAtomically(path, 'old');
@@ -25,42 +39,43 @@ test('a write that breaks off leaves the old file and no other', async () => {
 });
 
 test('the content is on the disk before it gets its name, or a power cut would leave an empty file', async () => {
-  const file = await files.open(join(folder, 'any'), 'w');
-  await file.close();
   const steps: string[] = [];
-  const rename = vi.spyOn(files, 'rename').mockImplementation(async () => void steps.push('rename'));
-  const sync = vi
-    .spyOn(Object.getPrototypeOf(file) as typeof file, 'sync')
-    .mockImplementation(async () => void steps.push('sync'));
+  const { open, rename } = files;
+  const spies = [
+    vi.spyOn(files, 'open').mockImplementation(async (path, ...rest) => {
+      const file = await open(path, ...rest);
+      if (isOwn(path)) vi.spyOn(file, 'sync').mockImplementation(async () => void steps.push('sync'));
+      return file;
+    }),
+    vi.spyOn(files, 'rename').mockImplementation(async (from, to) => {
+      if (isOwn(from)) steps.push('rename');
+      await rename(from, to);
+    }),
+  ];
   syncBuiltinESMExports();
   try {
     await writeFileAtomically(join(folder, 'state.json'), 'new');
     expect(steps).toEqual(['sync', 'rename', 'sync']);
   } finally {
-    rename.mockRestore();
-    sync.mockRestore();
+    for (const spy of spies) spy.mockRestore();
     syncBuiltinESMExports();
   }
 });
 
 test('a file that another program holds for a moment is replaced or removed once it is free', async () => {
   const path = join(folder, 'state.json');
-  const spies = [vi.spyOn(files, 'rename'), vi.spyOn(files, 'rm')] as const;
-  const [rename] = spies;
+  const [renames, removals] = [1, 2].map(() => ['EPERM', 'EBUSY', 'EACCES']) as [string[], string[]];
+  const spies = [refuse('rename', renames), refuse('rm', removals)];
+  syncBuiltinESMExports();
   try {
-    const busy = ['EPERM', 'EBUSY', 'EACCES'];
-    for (const spy of spies) {
-      for (const code of busy) spy.mockRejectedValueOnce(Object.assign(new Error('held'), { code }));
-    }
-    syncBuiltinESMExports();
     await writeFileAtomically(path, 'new');
     expect(await readFile(path, 'utf8')).toBe('new');
     await removeWhenFree(path);
     expect(await readdir(folder)).toEqual([]);
-    for (const spy of spies) expect(spy).toHaveBeenCalledTimes(busy.length + 1);
+    expect([...renames, ...removals]).toEqual([]);
 
-    rename.mockRejectedValueOnce(Object.assign(new Error('full'), { code: 'ENOSPC' }));
-    await expect(writeFileAtomically(path, 'newer')).rejects.toThrow('full');
+    renames.push('ENOSPC');
+    await expect(writeFileAtomically(path, 'newer')).rejects.toThrow('ENOSPC');
     expect(await readdir(folder)).toEqual([]);
   } finally {
     for (const spy of spies) spy.mockRestore();
