@@ -16,8 +16,10 @@ const render = ({ store }: Editor): Uint8ClampedArray =>
 
 /** A PNG rounds the colours of pixels that can hardly be seen. */
 function expectSame(picture: Uint8ClampedArray, expected: Uint8ClampedArray | undefined, when: string): void {
-  const difference = expected ? picture.findIndex((value, offset) => Math.abs(value - expected[offset]!) > 1) : -1;
-  expect([when, difference]).toEqual([when, -1]);
+  if (!expected) return; // a state between two that the session has shown
+  let same = 0; // counted in a loop: a function call for each value would take half of the test's time
+  while (same < picture.length && Math.abs(picture[same]! - expected[same]!) <= 1) same += 1;
+  expect([when, same]).toEqual([when, expected.length]);
 }
 
 async function act(editor: Editor, drag: ReturnType<typeof layOnPage>['drag'], random: () => number): Promise<void> {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { createPersonalCanvasDocument } from '../../../../renderer/personal-canvas/engine/document/createPersonalCanvasDocument.ts';
 import {
   type DocumentCommand,
+  type HistoryCommand,
   historyCommandCost,
   type RasterPatchCommand,
   trimHistory,
@@ -94,6 +95,17 @@ test('a stroke in parts is one step again, though each part is stored as earlier
   );
 });
 
+/** The steps with a number for each list of runs: to compare the same one for every step takes up to a minute. */
+function numberLists(steps: HistoryCommand[]) {
+  const lists: unknown[] = [];
+  const text = JSON.stringify(steps, (key, value) => {
+    if (key !== 'runs') return value;
+    if (!lists.includes(value)) lists.push(value);
+    return lists.indexOf(value);
+  });
+  return { lists, steps: JSON.parse(text) as unknown };
+}
+
 test('a brushed area that a hundred steps show is stored and counted once', async () => {
   const runs = Array.from({ length: 20_000 }, (_, y) => ({ x: y, y, width: 9 }));
   const area = { type: 'pixels', runs, feather: 4 } as const;
@@ -108,7 +120,7 @@ test('a brushed area that a hundred steps show is stored and counted once', asyn
   const stored = reload(await persistHistory(state, null, write));
   expect(JSON.stringify(stored).length).toBeLessThan(2 * JSON.stringify(runs).length + 201 * 5000);
   const loaded = await loadPersistedHistory(stored, read);
-  expect(loaded.undoStack).toEqual(trimHistory(state).undoStack);
+  expect(numberLists(loaded.undoStack)).toEqual(numberLists(trimHistory(state).undoStack));
   expect(createEditorState(state.document, loaded).undoStack).toHaveLength(201);
 });
 

@@ -133,14 +133,18 @@ async function measureError(product: string, table: string): Promise<number | un
   return wrong / all;
 }
 
-test('cuts products on tables cleanly or not at all', async () => {
+// Each with the number of tables that it is surely cut on.
+test.each([
+  ['kettle', 1],
+  ['flask', 1],
+  ['jar', 2],
+  ['lamp', 1],
+] as const)('cuts a %s on tables cleanly or not at all', async (name, least) => {
   const errors: (number | undefined)[] = [];
-  for (const product of Object.values(products)) {
-    for (const table of Object.values(tables)) errors.push(await measureError(product, table));
-  }
+  for (const table of Object.values(tables)) errors.push(await measureError(products[name], table));
   const sold = errors.filter((error) => error !== undefined);
   expect(Math.max(...sold)).toBeLessThan(0.025);
-  expect(sold.length).toBeGreaterThan(4);
+  expect(sold.length).toBeGreaterThanOrEqual(least);
 });
 
 test('gives none when the product goes on beyond the photo', async () => {
