@@ -96,13 +96,13 @@ async function open(base: Base, { line, client }: Connection): Promise<Studio> {
   const remains = `${folder}-remains`;
   const never = new Promise<never>(() => {});
   let passed = 0;
-  let isDead = false;
+  let hasEnded = false;
   // Polls follow each other at once; everything else of time is the test's.
   const clock: Clock = {
     now: () => Date.now() + passed,
     delay: async (_milliseconds, signal) => {
       await nextTurn();
-      if (isDead) await never;
+      if (hasEnded) await never;
       signal?.throwIfAborted();
     },
   };
@@ -169,11 +169,12 @@ async function open(base: Base, { line, client }: Connection): Promise<Studio> {
     pass: (milliseconds) => void (passed += milliseconds),
     readCharge: async () => (await client.getWallet()).usedCents ?? 0,
     die: () => {
-      isDead = true;
+      hasEnded = true;
       line.meddle(() => never);
       cpSync(folder, remains, { recursive: true });
     },
     restart: async () => {
+      hasEnded = true;
       await database.whenIdle();
       if (existsSync(remains)) {
         await rm(folder, { recursive: true, maxRetries: 20 });
@@ -184,6 +185,7 @@ async function open(base: Base, { line, client }: Connection): Promise<Studio> {
       return open(base, next);
     },
     close: async () => {
+      hasEnded = true; // what waits for its backend would ask without a pause for as long as tests run
       await database.whenIdle();
       // A restarted studio may still be writing its last change.
       await rm(folder, { recursive: true, force: true, maxRetries: 20 });
