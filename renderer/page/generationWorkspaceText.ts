@@ -49,8 +49,9 @@ function settleItem<Item extends ImageQueueItem | VideoQueueItem>(item: Item): I
   const { status, completedAt, errorMessage, resultCount, jobId } = item;
   if (status === 'running') return { ...item, status: 'failed', errorMessage: interruptedMessage };
   if (status !== 'draft') return item;
-  // What was only open for adjusting is what it was before: an order under way, or one that had ended.
-  if (!completedAt && !errorMessage) return jobId ? { ...item, status: 'queued' } : item;
+  // What was only open for adjusting is what it was before: an order under way, or one that had ended. A draft that
+  // lacked credits has a reason, but no end.
+  if (!completedAt && errorMessage !== interruptedMessage) return jobId ? { ...item, status: 'queued' } : item;
   return { ...item, status: errorMessage ? 'failed' : resultCount ? 'completed' : 'canceled' };
 }
 

@@ -69,7 +69,9 @@ export function finishItem<Item extends AnyQueueItem>(
 
 /** What is wished anew is an order of its own. */
 export const renewOrder = <Item extends AnyQueueItem>(items: Item[], id: string): Item[] =>
-  items.map((item) => (item.id === id ? { ...item, jobId: undefined, attempt: (item.attempt ?? 0) + 1 } : item));
+  items.map((item) =>
+    item.id === id ? { ...item, jobId: undefined, completedAt: undefined, attempt: (item.attempt ?? 0) + 1 } : item,
+  );
 
 /** In what the entries of one queue differ from those of the other. */
 interface QueueDifferences<Item extends AnyQueueItem> {
@@ -108,7 +110,9 @@ export function createQueueOperations<Item extends AnyQueueItem>(differences: Qu
     /** Queues the drafts that lack nothing. */
     promoteReadyDrafts: (items: readonly Item[], now = timestamp()): Item[] =>
       items.map((item) =>
-        item.status === 'draft' && !validateItem(item) ? { ...item, status: 'queued', updatedAt: now } : item,
+        item.status === 'draft' && !validateItem(item)
+          ? { ...item, status: 'queued', errorMessage: undefined, updatedAt: now }
+          : item,
       ),
 
     updateItemPrompt: (items: readonly Item[], id: string, prompt: string, now = timestamp()): Item[] =>

@@ -8,6 +8,7 @@ import {
 
 test.for([
   ['a draft', { status: 'draft' }, 'draft'],
+  ['one that lacked credits', { status: 'draft', errorMessage: '积分余额不足', attempt: 1 }, 'draft'],
   [
     'a finished entry that was open for adjusting',
     { status: 'draft', completedAt: '2026', resultCount: 2 },
