@@ -58,9 +58,9 @@ export function hasActiveItems(items: readonly AnyQueueItem[]): boolean {
   return items.some(({ status }) => status === 'queued' || status === 'running');
 }
 
-/** Work that a sign-out or the end of the program would cut off. */
+/** Work that a sign-out or the end of the program would cut off. What lacked credits is kept and can wait. */
 export function hasUnfinishedItems(items: readonly AnyQueueItem[]): boolean {
-  return items.some((item) => !isTerminalStatus(item.status));
+  return items.some(({ status, errorMessage }) => !isTerminalStatus(status) && !errorMessage);
 }
 
 /** Shares the preview's text, which may hold a megabyte. */

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
 import type { Page } from '../../../renderer/app-shell/createPage.ts';
 import { buildImageGenerationRequest, findImageObstacle } from '../../../renderer/workspaces/deriveImageWorkspace.ts';
+import { hasUnfinishedItems } from '../../../renderer/works/generationQueue.ts';
 import type { ImageQueueItem } from '../../../renderer/works/queueRecords.ts';
 import { ObstacleError } from '../../../shared/obstacles.ts';
 import type { ImageGenerationJob, ProductShotRequest } from '../../../shared/records/generation.ts';
@@ -225,6 +226,7 @@ test('entries that lacked credits are drafts, which one click orders anew', asyn
   for (let count = 0; count < 2; count += 1) page.imageGeneration.requestImageGeneration();
   await vi.waitUntil(() => statuses(page).every((status) => status === 'draft'));
   expect(page.store.get().imageQueue[0]!.errorMessage).toBe('积分余额不足');
+  expect(hasUnfinishedItems(page.store.get().imageQueue)).toBe(false);
 
   hasCredits = true;
   page.imageGeneration.startImageDrafts();
