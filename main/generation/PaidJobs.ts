@@ -145,14 +145,16 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
     const isRecoverable = this.isRecoverable(failure, isTaken);
     const isCloudAtWork = job.remoteJobId !== undefined && !run.hasEnded && !(failure instanceof DeniedJobError);
     const isStopped = isCancellationRequested(job);
-    const end = isStopped ? 'canceled' : 'failed';
+    const outcome = job.results.length > 0 ? 'partial' : 'failed';
+    const end = isStopped ? 'canceled' : outcome;
     if (job.status !== 'canceled') job.status = isRecoverable || (isStopped && isCloudAtWork) ? 'running' : end;
-    if (job.status === 'failed') run.addError(error);
+    if (job.status === outcome) run.addError(error);
     await this.#persist(job);
     if (job.status === 'canceled') return run.report('canceled', run.texts.canceled);
     if (isStopped) return run.report('running', run.texts.stopping);
     run.report('failed', isRecoverable ? `${error.message} ${run.texts.resumable}` : error.message);
-    throw failure;
+    // Pictures that are here have been paid: whoever has ordered them gets them.
+    if (job.status !== 'partial') throw failure;
   }
 
   /**

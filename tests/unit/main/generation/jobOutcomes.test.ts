@@ -73,6 +73,15 @@ test('a completed job that never lists all pictures ends with those that it list
   expect(job.results).toHaveLength(2);
 });
 
+test('a job of which one picture can never be had ends with the others, which are paid', async () => {
+  retell((job) => ({
+    ...job,
+    artifacts: job.artifacts.map((file, index) => (index ? file : { ...file, sizeBytes: -1 })),
+  }));
+  const errors = [{ message: '云端图片产物大小声明异常，已停止下载。' }];
+  expect(await order(cloudModel)).toMatchObject({ status: 'partial', results: [{}, {}], errors });
+});
+
 test('a job goes on while its answers leave its end open, and its files come whatever their size', async () => {
   let count = 0;
   retell((job) => {
