@@ -9,6 +9,7 @@ import { PersonalCanvasEditor } from '../../../renderer/personal-canvas/editor/P
 import { createPersonalCanvasDocument } from '../../../renderer/personal-canvas/engine/document/createPersonalCanvasDocument.ts';
 import { createTextLayer } from '../../../renderer/personal-canvas/engine/document/personalCanvasLayers.ts';
 import { keepFocus } from '../../../renderer/ui/keepFocus.ts';
+import { createGate } from '../../doubles/createGate.ts';
 import { createEditorProps, servePictures } from '../../doubles/openTestEditor.ts';
 
 let stopServing = (): void => undefined;
@@ -165,6 +166,20 @@ test('after a slider was dragged, Ctrl+Z takes that back, and Backspace deletes 
   await expect.element(page.getByRole('spinbutton', { name: '亮度数值' })).toHaveValue(40);
   await userEvent.keyboard('{Backspace}{Delete}{Control>}z{/Control}');
   await expect.element(brightness).toHaveValue('0');
+});
+
+test('who could not get a price goes on writing the request, and chooses no tools', async () => {
+  const line = createGate();
+  await open({
+    onQuoteAiEdit: () => line.opened.then(() => Promise.reject(new Error('网络已断开'))),
+  });
+  const request = page.getByRole('textbox', { name: '整体修改要求' });
+  await request.fill('更亮');
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await expect.element(request).toBeDisabled();
+  line.open();
+  await expect.element(page.getByText('网络已断开')).toBeVisible();
+  await expect.element(request).toHaveFocus();
 });
 
 test('the export popover comes with the pointer and stays when an export fails', async () => {

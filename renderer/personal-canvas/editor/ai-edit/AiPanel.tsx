@@ -26,19 +26,19 @@ const qualities = [
 /** Everything about AI edits: what to change where, its price, and what came of it. */
 export function AiPanel() {
   const { store } = useEditor();
-  const { isIdle, aiQuality, isPriced } = useEditorState((state) => ({
+  const { isIdle, aiQuality, isPricing } = useEditorState((state) => ({
     isIdle: isEditorIdle(state),
     aiQuality: state.aiQuality,
-    isPriced: state.pendingAiQuote !== null,
+    isPricing: state.aiQuoting || state.pendingAiQuote !== null,
   }));
   const lastFocused = useRef<HTMLElement>(null);
   useEffect(() => {
-    if (!isPriced) return undefined;
-    // The control that asked for the price was disabled meanwhile, so the dialog can't give the focus back to it.
+    if (!isPricing) return undefined;
+    // The control that asked for the price is disabled meanwhile and loses the focus; its letters would choose tools.
     return () => {
       if (document.activeElement === document.body) lastFocused.current?.focus({ preventScroll: true });
     };
-  }, [isPriced]);
+  }, [isPricing]);
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- only notes which control has the focus
     <aside
