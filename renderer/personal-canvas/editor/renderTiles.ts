@@ -20,6 +20,8 @@ export async function* renderTiles(
   document: PersonalCanvasDocument,
   { x, y, width, height }: CanvasRect,
 ): AsyncGenerator<RenderedTile> {
+  engine.renderComposite(document); // asks for letters that no text has shown yet
+  await globalThis.document.fonts.ready;
   const places = listGridTiles({ x: 0, y: 0, width, height }, defaultTileSize, width, height);
   let workStart = performance.now();
   for (const [index, place] of places.entries()) {

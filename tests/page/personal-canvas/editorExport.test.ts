@@ -3,6 +3,7 @@ import type {
   PersonalCanvasEditorProps,
   PersonalCanvasExportRequest,
 } from '../../../renderer/personal-canvas/editor/editorProps.ts';
+import { renderTiledExport } from '../../../renderer/personal-canvas/editor/export/renderTiledExport.ts';
 import { toFileTitle } from '../../../renderer/personal-canvas/editor/export/toFileTitle.ts';
 import {
   createImageLayer,
@@ -43,6 +44,17 @@ test('the exported file is the cropped picture at full size, without a trace of 
   const expected = read().rasterEngine!.renderFullResolution(read().document).data;
   expect(data.findIndex((value, offset) => value !== expected[offset])).toBe(-1);
   expect(read()).toMatchObject({ processingState: null, exportPopover: { open: false, workingAction: null } });
+});
+
+test('a text is exported with letters that the page has not shown before', async () => {
+  const { dispatch, read } = await open();
+  dispatch({ type: 'layer/add', layer: createTextLayer({ width: 800, fontSize: 90, text: '鬱籲鳌罍' }) });
+  const { rasterEngine, document: edited } = read();
+  const draw = async () => (await readPixels(await renderTiledExport(rasterEngine!, edited, 'png'))).data;
+  const first = await draw();
+  await document.fonts.ready;
+  const second = await draw();
+  expect(first.findIndex((value, offset) => value !== second[offset])).toBe(-1);
 });
 
 test('one picture is exported alone, as large as it lies there', async () => {
