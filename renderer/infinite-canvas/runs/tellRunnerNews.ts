@@ -27,8 +27,8 @@ export function tellRunnerNews({ store, bridge, showCanvasMessage }: CanvasConte
     // A retry that meets the same wall is a stop of its own.
     const stops = blocked.map(({ id, attempt }) => `${id}:${attempt}`);
     // Whoever stops a workflow, or opens one that rests, is told nothing of what has stopped before.
-    const isNowAtRest = status === 'paused' && before.status !== 'paused';
-    const hasStopped = !isNowAtRest && stops.some((stop) => !before.stops.includes(stop));
+    const isAtRest = status === undefined || status === 'paused';
+    const hasStopped = !isAtRest && stops.some((stop) => !before.stops.includes(stop));
     const stoppedIds = hasStopped ? blocked.map(({ id }) => id) : before.stoppedIds;
     // As soon as one of them got through, the reason is no longer true for the others.
     const isOvercome = queueItems.some((item) => item.status === 'completed' && stoppedIds.includes(item.id));

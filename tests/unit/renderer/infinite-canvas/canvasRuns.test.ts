@@ -626,3 +626,25 @@ test('a workflow that has run out of credits names what waits, and says nothing 
   await canvas.runs.retryRunnerQueueItem(last);
   await vi.waitUntil(() => messages.includes('工作流已继续运行。'));
 });
+
+test('a workflow is told to be stopped when it stops, not whenever it is opened', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  standIn.control.credits({ user: studio.userId, permanent: 0 });
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => readMessage().startsWith('工作流已停下'));
+  await canvas.runs.runOrStopWorkflow();
+  const { id } = canvas.store.get().project;
+  canvas.close();
+
+  canvas = await openCanvas(studio);
+  const messages: string[] = [];
+  canvas.store.watch(
+    ({ statusMessageSerial }) => [statusMessageSerial],
+    () => void messages.push(readMessage()),
+  );
+  await canvas.projects.openInfiniteCanvasProject(id);
+  await vi.waitUntil(() => listStatuses().length === 1 && canvas.store.get().runnerState);
+  expect(messages.join()).not.toMatch('工作流已停下');
+});
