@@ -1,9 +1,11 @@
+import { TriangleAlert } from 'lucide-react';
 import { formatCredits } from '../../../shared/creditPricing.ts';
 import { toFileUrl } from '../../utils/toFileUrl.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Dialog } from '../../ui/Dialog.tsx';
 import { Picture } from '../../ui/Picture.tsx';
 import type { WorkflowRunConfirmation } from '../CanvasState.ts';
+import { runStepStatusLabel } from '../nodes/statusLabels.ts';
 import styles from './InfiniteRunConfirmDialog.module.css';
 
 interface InfiniteRunConfirmDialogProps {
@@ -18,6 +20,8 @@ export function InfiniteRunConfirmDialog({ state, confirming, onCancel, onConfir
   const { projectTitle, images, nodes, keptResultCount = 0, estimatedPointsPerImage, estimatedTotalPoints } = state;
   // Of some products a part is there already, others go through other nodes.
   const hasOwnPrices = new Set(images.map(({ estimatedPoints }) => estimatedPoints)).size > 1;
+  const finished = images.filter(({ status }) => status === runStepStatusLabel('completed'));
+  const remadeCount = finished.filter(({ estimatedPoints }) => estimatedPoints).length;
   return (
     <Dialog
       width="confirmation"
@@ -52,6 +56,12 @@ export function InfiniteRunConfirmDialog({ state, confirming, onCancel, onConfir
       <p className={styles.hint}>
         无依赖关系的同层节点最多同时运行5个；下游节点会等待其上游完成。多张商品图可进入并行任务矩阵。
       </p>
+      {remadeCount > 0 && (
+        <p className={styles.caution}>
+          <TriangleAlert size={14} aria-hidden />
+          其中 {remadeCount} 张已经完成，本次会重新生成并扣费；不需要的请先在图片队列中取消勾选。
+        </p>
+      )}
       <section className={styles.section}>
         <h3>本次图片</h3>
         <ul className={styles.images}>
