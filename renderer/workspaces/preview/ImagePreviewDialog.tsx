@@ -24,7 +24,7 @@ import { ComparisonLayoutMenu } from './ComparisonLayoutMenu.tsx';
 import { ComparisonLibraryPicker } from './ComparisonLibraryPicker.tsx';
 import { exportPreviewImage } from './exportPreviewImage.ts';
 import styles from './ImagePreviewDialog.module.css';
-import { formatPreviewTime, PreviewFacts } from './PreviewFacts.tsx';
+import { formatPreviewTime, PreviewFacts, readModelName } from './PreviewFacts.tsx';
 import { PreviewFrame } from './PreviewFrame.tsx';
 import { defaultPreviewViewport, type PreviewViewState, zoomPreview } from './previewViewport.ts';
 import { ZoomablePicture } from './ZoomablePicture.tsx';
@@ -274,7 +274,7 @@ export function ImagePreviewDialog({
           label="图片生成信息"
           fileName={active.fileName || active.title}
           facts={{
-            模型: active.modelLabel || (importedSize || subtitle === uiTexts.galleryPage ? undefined : subtitle),
+            模型: active.modelLabel || (importedSize ? undefined : readModelName(subtitle)),
             分辨率: active.dimensionsLabel || importedSize,
             生成时间: formatPreviewTime(active.createdAt),
             参数: active.parametersLabel,

@@ -1,6 +1,7 @@
 import { Check, Copy } from 'lucide-react';
 import { Button } from '../../ui/Button.tsx';
 import { Facts } from '../../ui/Facts.tsx';
+import { uiTexts } from '../../ui/uiTexts.ts';
 import { useCopy } from '../../ui/useCopy.ts';
 import { visiblePromptText } from '../../works/jobRecords.ts';
 import { joinSentences } from '../../works/joinSentences.ts';
@@ -59,3 +60,7 @@ export function PreviewFacts({
 export function formatPreviewTime(time: string | undefined): string | undefined {
   return time && new Date(time).toLocaleString('zh-CN', { dateStyle: 'short', timeStyle: 'short' });
 }
+
+/** Works without a model's name of their own have one in their subtitle, behind a label that stands here already. */
+export const readModelName = (subtitle: string | undefined): string | undefined =>
+  subtitle === uiTexts.galleryPage ? undefined : subtitle?.replace(`${uiTexts.usedModel}: `, '');

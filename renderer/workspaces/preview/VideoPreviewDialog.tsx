@@ -8,7 +8,7 @@ import { fileNameFromPath } from '../../works/fileNames.ts';
 import { joinSentences } from '../../works/joinSentences.ts';
 import type { VideoPreviewRecord } from '../../works/previewRecords.ts';
 import { RetryingVideo } from '../results/RetryingVideo.tsx';
-import { formatPreviewTime, PreviewFacts } from './PreviewFacts.tsx';
+import { formatPreviewTime, PreviewFacts, readModelName } from './PreviewFacts.tsx';
 import { PreviewFrame } from './PreviewFrame.tsx';
 import styles from './VideoPreviewDialog.module.css';
 
@@ -88,7 +88,7 @@ export function VideoPreviewDialog({
           label="视频生成信息"
           fileName={video.fileName || fileNameFromPath(video.filePath, 'video.mp4')}
           facts={{
-            模型: video.modelLabel || video.subtitle,
+            模型: video.modelLabel || readModelName(video.subtitle),
             生成时间: formatPreviewTime(video.createdAt),
             参数: video.parametersLabel,
             音频: video.audioLabel,
