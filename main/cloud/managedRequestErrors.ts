@@ -32,6 +32,13 @@ export class ManagedNetworkError extends Error {
   readonly transient = true;
 }
 
+/** A job that the cloud was told to cancel may still be under way there. */
+export class UnconfirmedCancelError extends ManagedNetworkError {
+  constructor() {
+    super('云端取消状态暂未确认，可稍后重试。');
+  }
+}
+
 /** What arrived is no answer to the request: it comes from a proxy, or was cut short. */
 export class UnreadableAnswerError extends ObstacleError {
   constructor(message: string, options?: ErrorOptions) {

@@ -1,4 +1,4 @@
-import { listOf, name, number, oneOf, readAnswer, record, text, withoutNulls } from './answerReaders.ts';
+import { each, listOf, name, number, oneOf, readAnswer, record, text, withoutNulls } from './answerReaders.ts';
 import { unreadableMessage } from './createManagedTransport.ts';
 import type {
   ManagedImageArtifact,
@@ -10,28 +10,21 @@ import type {
 
 // Jobs have been paid: an answer that can't be read must never pass for the end of one.
 
-const required = { id: name };
-const status = oneOf<ManagedJobStatus>(['queued', 'running', 'completed', 'partial', 'failed', 'canceled']);
-const artifact = { id: name, mimeType: name };
-
-const imageJob = withoutNulls(
-  record<ManagedImageJob>(required, {
-    status,
-    artifacts: listOf(withoutNulls(record<ManagedImageArtifact>(artifact, { sizeBytes: number }))),
-    errorMessage: text,
-    chargedPoints: number,
-  }),
-);
+const shared = {
+  status: oneOf<ManagedJobStatus>(['queued', 'running', 'completed', 'partial', 'failed', 'canceled']),
+  artifacts: listOf(
+    withoutNulls(
+      record<ManagedImageArtifact | ManagedVideoArtifact>({ id: name, mimeType: name }, { sizeBytes: number }),
+    ),
+  ),
+  errorMessage: text,
+};
+const imageJob = withoutNulls(record<ManagedImageJob>({ id: name }, { ...shared, chargedPoints: number }));
 const videoJob = withoutNulls(
-  record<ManagedVideoJob>(required, {
-    status,
-    artifacts: listOf(withoutNulls(record<ManagedVideoArtifact>(artifact, { sizeBytes: number }))),
-    errorMessage: text,
-    actualDurationSeconds: number,
-    durationSeconds: number,
-    resolution: text,
-    completionTokens: number,
-  }),
+  record<ManagedVideoJob>(
+    { id: name },
+    { ...shared, ...each(number, 'actualDurationSeconds durationSeconds completionTokens'), resolution: text },
+  ),
 );
 
 export const readManagedImageJob = (answer: unknown): ManagedImageJob =>

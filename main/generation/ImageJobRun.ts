@@ -9,7 +9,11 @@ import type {
 import type { Obstacle } from '../../shared/obstacles.ts';
 import { normalizeProviderError } from './providers/normalizeProviderError.ts';
 import type { ManagedImageJob, ManagedImageJobRequest } from '../cloud/managedJobRecords.ts';
-import { ManagedNetworkError, ManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
+import {
+  ManagedNetworkError,
+  ManagedSessionPausedError,
+  UnconfirmedCancelError,
+} from '../cloud/managedRequestErrors.ts';
 import { MAX_IMAGE_ARTIFACT_BYTES, resolveContainedJobDirectory } from './artifactFiles.ts';
 import { downloadManagedResults, listMadeResults } from './downloadManagedResults.ts';
 import { createCloudSubmission, createDomesticSubmission, type ImageSubmission } from './imageSubmissions.ts';
@@ -30,7 +34,6 @@ const stoppingPollPeriod = 500;
 /** How often a job that is over its time is cancelled, as long as no answer tells that it was. */
 const patience = 3;
 const deletedJob = '本地图片任务记录已删除，已停止同步显示。';
-const unconfirmedCancel = '云端取消状态暂未确认，可稍后重试。';
 const unreadableCatalogue = '暂时无法读取云端模型目录。';
 
 /** The remote life of one image job: created once, followed to its end, its pictures fetched. */
@@ -182,15 +185,14 @@ export class ImageJobRun implements JobRun {
     const read = (): Promise<ManagedImageJob> =>
       this.#requests.send((context) => backendClient.getManagedImageJob(remote.id, context));
     /** A job that has not heard of its cancel would go on, and cost what nobody fetches. */
-    const end = async (): Promise<ManagedImageJob> => {
-      for (let tries = 1; ; tries += 1) {
+    const end = async (): Promise<void> => {
+      for (let tries = 0; tries < patience; tries += 1) {
+        if (tries > 0) await clock.delay(pollPeriod, signal);
         const answer = await cancel();
-        const job = answer?.status ? answer : await read();
-        if (job === answer || !isCloudAtWork(job)) return job;
-        if (tries < patience) await clock.delay(pollPeriod, signal);
-        else if (job.status) return job;
-        else throw new ManagedNetworkError(unconfirmedCancel);
+        current = answer?.status ? answer : await read();
+        if (current === answer || !isCloudAtWork(current)) return;
       }
+      if (!current.status) throw new UnconfirmedCancelError();
     };
     const isOver = watchForEnd(countOrderedImages(request) * (this.#isDomestic ? 1 : request.presetIds.length));
 
@@ -205,7 +207,7 @@ export class ImageJobRun implements JobRun {
       }
       const isPatient = isStopping && !this.#isDomestic;
       if (isAtWork && !isPatient && clock.now() - this.#startedAt > jobTimeLimit) {
-        current = await end();
+        await end();
         if (current.status !== 'completed') return this.#expire(current);
         continue;
       }

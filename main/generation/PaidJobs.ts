@@ -143,11 +143,11 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
     const failure = isTaken ? this.#setbacks.note(job.id, cause) : cause;
     const error = normalizeProviderError({ providerId: job.request.providerId, error: failure });
     const isRecoverable = this.isRecoverable(failure, isTaken);
-    const isCloudAtWork = job.remoteJobId !== undefined && !run.hasEnded && !(failure instanceof DeniedJobError);
+    const isOpenInCloud = job.remoteJobId !== undefined && !run.hasEnded && !(failure instanceof DeniedJobError);
     const isStopped = isCancellationRequested(job);
     const outcome = job.results.length > 0 ? 'partial' : 'failed';
     const end = isStopped ? 'canceled' : outcome;
-    if (job.status !== 'canceled') job.status = isRecoverable || (isStopped && isCloudAtWork) ? 'running' : end;
+    if (job.status !== 'canceled') job.status = isRecoverable || (isStopped && isOpenInCloud) ? 'running' : end;
     if (job.status === outcome) run.addError(error);
     await this.#persist(job);
     if (job.status === 'canceled') return run.report('canceled', run.texts.canceled);

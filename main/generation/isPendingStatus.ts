@@ -1,4 +1,4 @@
-/** The job is not over: neither here nor, as far as anybody knows, in the cloud. */
+/** Of a job as the library keeps it: it is not over. The cloud's own record of it may lack a status: see `isCloudAtWork`. */
 export function isPendingStatus(status: string): status is 'queued' | 'running' {
   return status === 'queued' || status === 'running';
 }

@@ -7,7 +7,7 @@ import { readValidatedImageFile } from '../images/readValidatedImageFile.ts';
 import type { Clock } from '../../shared/node/systemClock.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
 import type { ManagedImageJob } from '../cloud/managedJobRecords.ts';
-import { ManagedNetworkError } from '../cloud/managedRequestErrors.ts';
+import { UnconfirmedCancelError } from '../cloud/managedRequestErrors.ts';
 import { type ImageCodec, inspectImage } from '../images/inspectImage.ts';
 import { sourceFolders } from '../images/resolveManagedSourcePath.ts';
 import { storeByDigest } from '../images/storeByDigest.ts';
@@ -122,7 +122,7 @@ export class OutpaintRun {
     const remote = await backend.cancelManagedImageJob(remoteJobId, { expectedUserId: this.userId });
     this.#task.chargedPoints = remote.chargedPoints ?? 0;
     const isConfirmed = !isCloudAtWork(remote) || remote.artifacts?.length;
-    if (!isConfirmed) throw new ManagedNetworkError('云端取消状态暂未确认，可稍后重试。');
+    if (!isConfirmed) throw new UnconfirmedCancelError();
     await this.#finishFromRemote(isCloudAtWork(remote) ? remote : await this.#follow(remote));
   }
 

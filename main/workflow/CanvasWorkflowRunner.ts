@@ -302,11 +302,13 @@ export class CanvasWorkflowRunner {
         const outcomes = await Promise.all(batch.map((item) => new ItemExecution(item, execution).executeQueueItem()));
         if (outcomes.includes('stop') && !this.#recalledProjects.has(projectId)) break;
         if (outcomes.includes('goOn')) pause = firstPause;
-        const obstacles = outcomes.map((outcome) => (outcome === 'goOn' || outcome === 'stop' ? undefined : outcome));
-        for (const [index, { id }] of batch.entries()) {
-          if (obstacles[index]) cutOffs.set(id, (cutOffs.get(id) ?? 0) + 1);
+        let obstacle: PassingObstacle | undefined;
+        for (const [index, outcome] of outcomes.entries()) {
+          if (outcome === 'goOn' || outcome === 'stop') continue;
+          const { id } = batch[index]!;
+          cutOffs.set(id, (cutOffs.get(id) ?? 0) + 1);
+          obstacle ??= outcome;
         }
-        const obstacle = obstacles.find(Boolean);
         if (obstacle) pause = await this.#awaitEnd(obstacle, userId, projectId, pause);
       }
     } finally {
