@@ -25,9 +25,12 @@ export function queueOrderKey({ id, attempt, snapshot }: AnyQueueItem): string {
   return 'durationSeconds' in snapshot.request ? createVideoRequestId(key) : key;
 }
 
+/** The key under which a job was ordered. The first versions stored none: then the job's id stands for it. */
+export const orderKeyOf = ({ id, request }: GenerationJob): string => request.idempotencyKey ?? id;
+
 /** The job that an order under this key has made. */
 export const findOrderedJob = (jobs: readonly GenerationJob[], key: string): GenerationJob | undefined =>
-  jobs.find(({ request }) => request.idempotencyKey === key);
+  jobs.find((job) => orderKeyOf(job) === key);
 
 /** The job of an entry. Earlier versions ordered under other keys: such a job is known by its id. */
 export const findItemJob = (jobs: readonly GenerationJob[], item: AnyQueueItem): GenerationJob | undefined =>

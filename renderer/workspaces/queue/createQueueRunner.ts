@@ -6,7 +6,13 @@ import { rememberUser } from '../../page/rememberUser.ts';
 import type { ToastTone } from '../../ui/StatusToast.tsx';
 import { combineStops } from '../../utils/combineStops.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
-import { type AnyQueueItem, findItemJob, queueOrderKey } from '../../works/generationQueue.ts';
+import {
+  type AnyQueueItem,
+  findItemJob,
+  findOrderedJob,
+  orderKeyOf,
+  queueOrderKey,
+} from '../../works/generationQueue.ts';
 import { isActiveJob } from '../../works/jobRecords.ts';
 import { finishItem, hasStatus, type ItemOutcome, renewOrder } from './createQueueOperations.ts';
 import type { QueueKind } from './queueKinds.ts';
@@ -46,9 +52,6 @@ export function readJobOutcome(job: GenerationJob, failure: string): ItemOutcome
     errorMessage: status === 'failed' ? reasons.join('；') || failure : undefined,
   };
 }
-
-/** The first versions stored no key: then the job's id stands for it. */
-const orderKeyOf = ({ id, request }: GenerationJob): string => request.idempotencyKey ?? id;
 
 /** So often an entry is taken up again before the others go first. */
 const patience = 3;
@@ -114,8 +117,8 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
 
   /** An order that was cut off goes on without a report: only the history knows what can be cancelled. */
   function showKnownJob(key: string): void {
-    const job = store.get().historyJobs.find((known) => isActiveJob(known) && orderKeyOf(known) === key);
-    if (job) store.set(work.describeRun(key, job.id));
+    const job = findOrderedJob(store.get().historyJobs, key);
+    if (job && isActiveJob(job)) store.set(work.describeRun(key, job.id));
   }
 
   /** Answers nothing when the page belongs to somebody else meanwhile. */
