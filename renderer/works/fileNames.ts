@@ -20,7 +20,12 @@ export const stripExtension = (fileName: string): string => fileName.replace(/\.
 
 /** A digest, as queued pictures and works are called, or an id, as files from other computers are. */
 const nameless = /^(?:[\da-f]{64}|(?:image|video)-[\da-f]{16,24}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})$/;
-export const saysNothing = (fileName: string): boolean => nameless.test(stripExtension(fileName));
+
+/** The name that somebody has given a file; the fallback for one that is called after what it holds. */
+export function givenFileName(path: string | undefined, fallback: string): string {
+  const name = withoutImportTime(fileNameFromPath(path, fallback));
+  return nameless.test(stripExtension(name)) ? fallback : name;
+}
 
 /** The name that the user gave a picture, without what the import and other steps added to it. */
 export function exportOriginalName(sourcePath: string | undefined, imagePath?: string): string {

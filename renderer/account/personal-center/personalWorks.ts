@@ -6,7 +6,6 @@ import type {
   VideoGenerationResult,
 } from '../../../shared/records/generation.ts';
 import { findProductPhoto } from '../../../shared/productOrigins.ts';
-import { withoutImportTime } from '../../../shared/withoutImportTime.ts';
 import {
   imageModelDisplayName,
   pixelSizeLabel,
@@ -14,7 +13,7 @@ import {
   unknownSize,
   videoModelDisplayName,
 } from '../../works/displayNames.ts';
-import { fileNameFromPath, saysNothing, stripExtension } from '../../works/fileNames.ts';
+import { givenFileName, stripExtension } from '../../works/fileNames.ts';
 import { isStoppingJob, isVideoJob, jobStatusLabels } from '../../works/jobRecords.ts';
 import { formatBeijingDate } from '../../utils/beijingDays.ts';
 
@@ -32,18 +31,10 @@ export type PersonalWork = WorkSource & {
   sizeLabel: string;
 };
 
-const unnamedVideo = '视频作品';
-
 /** Every work of the jobs, newest first. */
 export function buildPersonalWorks(jobs: readonly GenerationJob[]): PersonalWork[] {
   const time = ({ createdAt }: PersonalWork): number => Date.parse(createdAt) || 0;
   return jobs.flatMap(listJobWorks).toSorted((a, b) => time(b) - time(a));
-}
-
-/** The first of the files whose name was given by somebody. */
-function nameVideo(...paths: string[]): string {
-  const names = paths.map((path) => withoutImportTime(fileNameFromPath(path, unnamedVideo)));
-  return stripExtension(names.find((name) => !saysNothing(name)) ?? unnamedVideo);
 }
 
 function listJobWorks(job: GenerationJob): PersonalWork[] {
@@ -51,6 +42,7 @@ function listJobWorks(job: GenerationJob): PersonalWork[] {
   if (isVideoJob(job)) {
     const [result] = job.results;
     const path = result?.videoPath ?? job.sourceImagePath;
+    const fileName = givenFileName(path, givenFileName(job.sourceImagePath, '视频作品'));
     return [
       {
         id: job.id,
@@ -58,7 +50,7 @@ function listJobWorks(job: GenerationJob): PersonalWork[] {
         mediaType: 'video',
         result,
         path,
-        title: nameVideo(path, job.sourceImagePath),
+        title: stripExtension(fileName),
         createdAt: result?.createdAt || job.createdAt,
         modelName: videoModelDisplayName(result?.providerId ?? providerId, result?.modelId ?? modelId),
         sizeLabel: result ? `${result.resolution} · ${result.durationSeconds}s` : unknownSize,

@@ -6,7 +6,7 @@ import { Facts } from '../../../ui/Facts.tsx';
 import { IconButton } from '../../../ui/IconButton.tsx';
 import { PrivateImage } from '../../../ui/PrivateImage.tsx';
 import { qualityLabel } from '../../../works/displayNames.ts';
-import { fileNameFromPath, saysNothing } from '../../../works/fileNames.ts';
+import { givenFileName } from '../../../works/fileNames.ts';
 import { formatPreviewTime } from '../../../workspaces/preview/PreviewFacts.tsx';
 import { PreviewFrame } from '../../../workspaces/preview/PreviewFrame.tsx';
 import factStyles from '../../../workspaces/preview/PreviewFacts.module.css';
@@ -102,8 +102,7 @@ function ResultFacts({ task }: { task: FinishedAiEditTask }) {
     清晰度: qualityLabel(quality ?? 'high'),
     输入范围: inputScope === 'canvas' ? '整个画布' : '选中图片',
   };
-  const storedName = fileNameFromPath(result.imagePath, '');
-  const fileName = !storedName || saysNothing(storedName) ? 'AI 修图结果.png' : storedName;
+  const fileName = givenFileName(result.imagePath, 'AI 修图结果.png');
   return (
     <aside aria-label="图片生成信息" className={factStyles.facts}>
       <h3 title={fileName} className={factStyles.name}>
