@@ -6,6 +6,7 @@ import type { PageCore } from '../page/createPageCore.ts';
 import { forSameUser } from '../page/forSameUser.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
 import {
+  addFilmFacts,
   galleryItemToPreview,
   galleryVideoToPreview,
   keepEachVideoOnce,
@@ -180,8 +181,8 @@ export function createGalleryActions(core: PageCore) {
 
   function previewCanvasVideo(record: VideoPreviewRecord, canvasVideos: readonly VideoPreviewRecord[]): void {
     const known = listVideos();
-    const [shown, ...others] = [record, ...canvasVideos].map((video) => addFilmFacts(video, known));
-    store.set({ videoPreview: { record: shown!, records: keepEachVideoOnce([shown!, ...others, ...known]) } });
+    const records = [record, ...canvasVideos].map((video) => addFilmFacts(video, known));
+    store.set({ videoPreview: { record: records[0]!, records: keepEachVideoOnce([...records, ...known]) } });
   }
 
   /** Removes the picture that the preview shows and moves on to the next one. */
@@ -220,9 +221,3 @@ export function createGalleryActions(core: PageCore) {
     previewCanvasVideo,
   };
 }
-
-/** Gallery and canvas know a film only as their own; the history also knows how it was made. */
-const addFilmFacts = (record: VideoPreviewRecord, known: readonly VideoPreviewRecord[]): VideoPreviewRecord => ({
-  ...known.find(({ filePath }) => filePath === record.filePath),
-  ...record,
-});

@@ -112,6 +112,12 @@ export function addHistoryFacts(record: ImagePreviewRecord, jobs: readonly Gener
   return { promptUsed, dimensionsLabel, createdAt, parametersLabel, ...record };
 }
 
+/** The same for a film, from the previews of all that are known. */
+export const addFilmFacts = (record: VideoPreviewRecord, known: readonly VideoPreviewRecord[]): VideoPreviewRecord => ({
+  ...known.find(({ filePath }) => filePath === record.filePath),
+  ...record,
+});
+
 /** By id. Made once for each list: a preview asks for the jobs of thousands of pictures. */
 const jobIndexes = new WeakMap<readonly GenerationJob[], ReadonlyMap<string, GenerationJob>>();
 
