@@ -1,22 +1,22 @@
-import type { UsageAnalytics, UsageStats } from '../../../shared/records/wallet.ts';
+import type { UsageAnalytics } from '../../../shared/records/wallet.ts';
 import { emptyUsageSummary } from '../../page/buildFallbackUsageAnalytics.ts';
 
-type Sent<Value> = { [Name in keyof Value]?: Value[Name] | undefined };
-
 /** The backend may leave out what it doesn't count; that counts as none. */
-export function completeUsageAnalytics(analytics: Sent<UsageAnalytics>): UsageAnalytics {
+export function completeUsageAnalytics(analytics: Partial<UsageAnalytics>): UsageAnalytics {
   const { range, summary, days, mediaBreakdown, modelBreakdown } = analytics;
+  const none = emptyUsageSummary();
   return {
     ...(analytics as UsageAnalytics),
-    range: { ...range, startDate: range?.startDate ?? '', endDate: range?.endDate ?? '' } as UsageAnalytics['range'],
-    summary: { ...addCounts(summary), activeDays: summary?.activeDays ?? 0 },
-    days: (days ?? []).map(addCounts),
-    mediaBreakdown: (mediaBreakdown ?? []).map(addCounts),
-    modelBreakdown: (modelBreakdown ?? []).map(addCounts),
+    range: complete({ startDate: '', endDate: '' }, range),
+    summary: complete({ ...none, activeDays: 0 }, summary),
+    days: (days ?? []).map((day) => complete(none, day)),
+    mediaBreakdown: (mediaBreakdown ?? []).map((media) => complete(none, media)),
+    modelBreakdown: (modelBreakdown ?? []).map((model) => complete(none, model)),
   };
 }
 
-function addCounts<Entry extends Sent<UsageStats>>(entry?: Entry): Entry & UsageStats {
-  const sent = Object.entries(entry ?? {}).filter(([, value]) => (value ?? undefined) !== undefined);
-  return { ...emptyUsageSummary(), ...Object.fromEntries(sent) } as Entry & UsageStats;
+/** Null says no more than a missing member. */
+function complete<Entry extends object>(none: Partial<Entry>, sent: Entry | undefined): Entry {
+  const told = Object.entries(sent ?? {}).filter(([, value]) => value !== undefined && value !== null);
+  return { ...none, ...Object.fromEntries(told) } as Entry;
 }
