@@ -68,8 +68,10 @@ export interface StageState {
   connectingPort: { nodeId: string; port: WorkflowPortId; dataType: WorkflowPortType } | null;
   /** On the stage, not in the world. */
   marqueeRect: CanvasRect | null;
-  /** Menus stand at the pointer's place in the window. */
-  /** With the place in the world that was pointed at; the keyboard points at none. */
+  /**
+   * Menus stand at the pointer's place in the window. This one also knows the place in the world; the keyboard points at
+   * none.
+   */
   stageMenu: (CanvasPoint & { worldPoint?: CanvasPoint }) | null;
   nodeMenu: (CanvasPoint & { nodeId: string }) | null;
   edgeMenu: (CanvasPoint & { edgeId: string }) | null;

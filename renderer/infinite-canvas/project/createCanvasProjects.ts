@@ -190,7 +190,7 @@ export function createCanvasProjects(
         await saveQueue.flush();
         const message = await removeStoredProject(projectId);
         if (store.get().project.id === projectId) showFreshDraft();
-        await saveQueue.flush();
+        await saveQueue.flush(); // of what was edited until now
         await listAnew();
         showCanvasMessage(message);
       } finally {

@@ -190,7 +190,6 @@ export function createInitialEditorState(props: PersonalCanvasEditorProps): Edit
 
 /** Stands in until the picture is open, which tells its real size. */
 function createFirstDocument({ projectId, source }: PersonalCanvasEditorProps): PersonalCanvasDocument {
-  const round = (side: number): number => Math.max(1, Math.round(side));
-  const id = projectId ?? createDraftProjectId();
-  return createPersonalCanvasDocument(id, round(source.width), round(source.height), source.source);
+  const [width, height] = [Math.round(source.width) || 1, Math.round(source.height) || 1];
+  return createPersonalCanvasDocument(projectId ?? createDraftProjectId(), width, height, source.source);
 }
