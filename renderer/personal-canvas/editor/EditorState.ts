@@ -10,7 +10,6 @@ import type {
   PersonalCanvasDocument,
   TextLayerStyle,
 } from '../engine/document/PersonalCanvasDocument.ts';
-import type { HistoryCommand } from '../engine/history/HistoryCommand.ts';
 import { createEditorState, type PersonalCanvasEditorState } from '../engine/history/PersonalCanvasEditorState.ts';
 import type { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
 import type { PersonalCanvasSelection } from '../engine/selections/PersonalCanvasSelection.ts';
@@ -110,8 +109,6 @@ interface WorkState {
   /** A stroke that is still being computed: nobody leaves before it is saved. */
   pendingStroke: Promise<void> | null;
   saveInProgress: boolean;
-  /** The undo steps that are known to be stored; every edit, undo and redo makes a new list. */
-  savedSteps: readonly HistoryCommand[];
   /** Where saves and AI edits go; null until the first save of a picture without a project. */
   currentProjectId: string | null;
   exportPopover: ExportPopoverState;
@@ -181,7 +178,6 @@ export function createInitialEditorState(props: PersonalCanvasEditorProps): Edit
     processingState: null,
     pendingStroke: null,
     saveInProgress: false,
-    savedSteps: canvas.undoStack,
     currentProjectId: props.projectId,
     exportPopover: { open: false, format: 'png', workingAction: null, target: { kind: 'canvas' } },
     editorToast: null,

@@ -10,7 +10,6 @@ import { encodeRasterAs } from './canvasPictures.ts';
 import { collectRepairTiles } from './collectRepairTiles.ts';
 import type { EditorContext } from './EditorContext.ts';
 import type { PersonalCanvasEditorSaveRequest } from './editorProps.ts';
-import type { EditorState } from './EditorState.ts';
 import { listAbsentLayers } from './listAbsentLayers.ts';
 
 type SaveReason = PersonalCanvasEditorSaveRequest['reason'];
@@ -31,8 +30,8 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
   });
 
   const hasUnsavedEdits = (): boolean => {
-    const { savedSteps, undoStack, pendingStroke } = store.get();
-    return savedSteps !== undoStack || pendingStroke !== null;
+    const { dirty, pendingStroke } = store.get();
+    return dirty || pendingStroke !== null;
   };
   const isSaved = (): boolean => !hasUnsavedEdits() && !inFlightSave;
 
@@ -88,8 +87,7 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
         store.set({ currentProjectId: stored.projectId });
         latest.props.onProjectIdChange(stored.projectId);
       }
-      store.set({ savedSteps: undoStack });
-      latest.props.onDirtyChange(hasUnsavedEdits());
+      // Every edit, undo and redo makes a new list.
       if (latest.undoStack === undoStack) {
         dispatch(
           stored.document
@@ -97,6 +95,7 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
             : { type: 'document/mark-saved' },
         );
       }
+      latest.props.onDirtyChange(hasUnsavedEdits());
       if (stored.notice) showEditorToast(stored.notice, 'warning');
       else if (reason === 'manual') showEditorToast('已保存，并更新最新版本。', 'success');
       return true;
@@ -158,8 +157,8 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
         autoSave.noteChange,
       ),
       store.watch(
-        (state) => [isDirty(state)],
-        () => store.get().props.onDirtyChange(isDirty(store.get())),
+        () => [hasUnsavedEdits()],
+        () => store.get().props.onDirtyChange(hasUnsavedEdits()),
       ),
       autoSave.start(),
       () => window.removeEventListener(personalCanvasSaveBeforeNavigationEvent, answerSaveRequest),
@@ -169,8 +168,6 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
 
   return { savePersonalCanvas, saveByHand, flushPendingSaves, exitEditor, start };
 }
-
-const isDirty = ({ dirty, pendingStroke }: EditorState): boolean => dirty || pendingStroke !== null;
 
 /** What the project's card shows: the cropped picture at proxy size. */
 const renderPreviewPng = (engine: PersonalCanvasRasterEngine, document: PersonalCanvasDocument): Promise<Blob> =>

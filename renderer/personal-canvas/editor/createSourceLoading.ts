@@ -47,8 +47,7 @@ export function createSourceLoading(
       const document = chooseDocument(props, picture);
       const engine = await openEngine(picture, document, props, signal);
       dispatch({ type: 'document/replace', document, history, markDirty: false });
-      const { undoStack: savedSteps } = store.get();
-      store.set({ rasterEngine: engine, currentProjectId, savedSteps, loadState: 'ready' });
+      store.set({ rasterEngine: engine, currentProjectId, loadState: 'ready' });
       view.fitSoon();
       const [missing] = listMissingLayers(store.get());
       if (missing) showEditorToast(`“${missing.name}”的图片暂时无法读取，其余内容可以照常编辑。`, 'warning');
