@@ -50,8 +50,8 @@ type Bridge = Pick<
 /** Looks after the orders of closed checkouts. */
 export interface PaymentFollower {
   takeOrder: (order: PaymentOrder) => void;
-  /** False when it has told of the payment itself. */
-  isNews: (orderId: string) => boolean;
+  /** True for the first who asks: they tell the user that the order has been paid. */
+  claimNews: (orderId: string) => boolean;
 }
 
 export type Checkout = ReturnType<typeof createCheckout>;
@@ -192,7 +192,7 @@ export function createCheckout(bridge: Bridge) {
     paidHandledOrderIds.add(order.id);
     try {
       const wallet = await bridge.getWallet();
-      if (follower?.isNews(order.id) ?? true) onPaid?.(wallet);
+      if (follower?.claimNews(order.id) ?? true) onPaid?.(wallet);
       if (isCurrent()) closeCheckout();
     } catch (error) {
       paidHandledOrderIds.delete(order.id);

@@ -15,8 +15,8 @@ export function createPaymentWatch(core: PageCore) {
   const toldIds = new Set<string>();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  /** True once for each paid order: the checkout may have taken up again what is followed here. */
-  function isNews(orderId: string): boolean {
+  /** The checkout may have taken up again what is followed here. */
+  function claimNews(orderId: string): boolean {
     const isFirst = !toldIds.has(orderId);
     toldIds.add(orderId);
     return isFirst;
@@ -39,7 +39,7 @@ export function createPaymentWatch(core: PageCore) {
     );
     if (!isSameUser()) return;
     if (!isShown) openOrders.set(order.id, order); // the next look tries again
-    else if (isNews(order.id)) announcePayment();
+    else if (claimNews(order.id)) announcePayment();
   }
 
   function lookSoon(): void {
@@ -70,5 +70,5 @@ export function createPaymentWatch(core: PageCore) {
     );
   }
 
-  return { announcePayment, isNews, takeOrder, start };
+  return { announcePayment, claimNews, takeOrder, start };
 }

@@ -29,9 +29,8 @@ function openCheckout() {
   };
   const onPaid = vi.fn<(paid: WalletSummary) => void>();
   const takeOrder = vi.fn<(order: PaymentOrder) => void>();
-  const isNews = (): boolean => true;
   const checkout = createCheckout(bridge);
-  const stop = checkout.start(onPaid, { takeOrder, isNews });
+  const stop = checkout.start(onPaid, { takeOrder, claimNews: () => true });
   checkout.selectPlan(plan, methods);
   return { checkout, bridge, order, onPaid, takeOrder, stop };
 }
