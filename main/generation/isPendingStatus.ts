@@ -1,4 +1,4 @@
-/** Of a job as the library keeps it: it is not over. The cloud's own record of it may lack a status: see `isCloudAtWork`. */
+/** By the library's record the job is not over. For the cloud's, which may lack a status, there is `isCloudAtWork`. */
 export function isPendingStatus(status: string): status is 'queued' | 'running' {
   return status === 'queued' || status === 'running';
 }

@@ -285,7 +285,7 @@ export class CanvasWorkflowRunner {
     const execution = { runner: this.#dependencies, ...parts };
     let pause = firstPause;
     const cutOffs = new Map<string, number>();
-    // One that is cut off again, after what all had waited for was over, waits for its own order: others go first.
+    // What holds up all cuts each off once. One that is cut off again is held up by its own order: others go first.
     const findRank = ({ id }: CanvasQueueItem): number => Math.floor((cutOffs.get(id) ?? 0) / 2);
     try {
       while (this.#stops.mayRun(userId, projectId)) {

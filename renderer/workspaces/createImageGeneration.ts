@@ -204,7 +204,7 @@ export function createImageGeneration(
   function attachProgress(progress: GenerationProgress): void {
     const { requestId, jobId, presetId, status } = progress;
     const order = getOrder();
-    if (!order && !requestId && status === 'canceled') showToast(uiTexts.canceled);
+    if (!order && !requestId && status === 'canceled') showToast(uiTexts.canceled); // a resumed job
     if (!order || !isOfOrder(progress, order.key)) return;
     store.set(({ templateProgress }) => ({
       currentImageJobId: jobId,

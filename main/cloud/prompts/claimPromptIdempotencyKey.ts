@@ -34,7 +34,8 @@ function makeRoom(
   lastChange: number,
   isOnItsWay: (registryId: string) => boolean,
 ): void {
-  const old = [...registry].filter(([id]) => Date.now() - lastChange > staleAge && !isOnItsWay(id));
+  const isStale = Date.now() - lastChange > staleAge;
+  const old = isStale ? [...registry].filter(([id]) => !isOnItsWay(id)) : [];
   const pending = old.filter(([, { state }]) => state === 'pending');
   const leaving = pending.length > 0 ? pending.slice(0, roomMade) : old.slice(0, 1);
   if (leaving.length === 0) {
