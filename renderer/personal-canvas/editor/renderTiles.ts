@@ -5,6 +5,8 @@ import type { RasterImage } from '../engine/pixels/RasterImage.ts';
 
 /** A tile with wide soft edges takes as long as dozens of plain ones. */
 const longestWork = 30;
+/** A window that is minimised may not hear that new letters have come. */
+const longestFontWait = 3000;
 
 interface RenderedTile {
   /** In the document. */
@@ -21,7 +23,7 @@ export async function* renderTiles(
   { x, y, width, height }: CanvasRect,
 ): AsyncGenerator<RenderedTile> {
   engine.renderComposite(document); // asks for letters that no text has shown yet
-  await globalThis.document.fonts.ready;
+  await Promise.race([globalThis.document.fonts.ready, pause(longestFontWait)]);
   const places = listGridTiles({ x: 0, y: 0, width, height }, defaultTileSize, width, height);
   let workStart = performance.now();
   for (const [index, place] of places.entries()) {
@@ -35,4 +37,4 @@ export async function* renderTiles(
 }
 
 /** Not a frame: a window that is minimised gets none, and the work would wait for it. */
-const pause = (): Promise<void> => new Promise((resolve) => setTimeout(resolve));
+const pause = (milliseconds = 0): Promise<void> => new Promise((resolve) => setTimeout(resolve, milliseconds));
