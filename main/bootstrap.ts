@@ -24,7 +24,7 @@ import { createImageHandlers } from './handlers/imageHandlers.ts';
 import { createPromptHandlers } from './handlers/promptHandlers.ts';
 import { createStorageHandlers } from './handlers/storageHandlers.ts';
 import { createUpdateHandlers } from './handlers/updateHandlers.ts';
-import { hasOwnFile, requireOwnFiles } from './storage/ownFiles.ts';
+import { createFileCheck, hasOwnFile } from './storage/ownFiles.ts';
 import { createDefaultExportFolder } from './handlers/resolveSettingsExportPath.ts';
 import { PromptRequests } from './cloud/prompts/PromptRequests.ts';
 import { registerIpc } from './registerIpc.ts';
@@ -116,7 +116,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
     {},
     {},
     new SecureBackendSessionStore(userDataPath),
-    (paths) => requireOwnFiles(userDataPath, paths),
+    createFileCheck(userDataPath),
   );
   /** For news that is of no job. */
   const report = { jobId: '', presetId: '', status: 'completed', message: '' } as const;

@@ -5,7 +5,7 @@ import type { AiRatioAdaptationService } from '../ratio-adaptation/AiRatioAdapta
 import type { ImageService } from '../images/ImageService.ts';
 import type { RatioAdaptationService } from '../ratio-adaptation/RatioAdaptationService.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
-import { requireOwnFiles } from '../storage/ownFiles.ts';
+import { createFileCheck } from '../storage/ownFiles.ts';
 import { readLocalCanvasImage } from '../canvas/readLocalCanvasImage.ts';
 import { type IpcHandlers, type RequestContext, requireSignedIn } from './IpcHandlers.ts';
 
@@ -27,6 +27,7 @@ const imageExtensions = ['png', 'jpg', 'jpeg', 'webp'];
 export function createImageHandlers(dependencies: ImageDependencies): IpcHandlers<'image'> {
   const { userDataPath, accountService, database, imageService, ratioAdaptationService, aiRatioAdaptationService } =
     dependencies;
+  const requireOwnFiles = createFileCheck(userDataPath);
   const pick = ({ sender }: RequestContext, multiple: boolean): Promise<string[]> =>
     dependencies.showOpenDialog(sender, { multiple, extensions: imageExtensions });
   return {
@@ -35,7 +36,7 @@ export function createImageHandlers(dependencies: ImageDependencies): IpcHandler
       // Works name the app's own copies. Any other file in them is what a stranger would like to see in the cloud.
       const isWork =
         userId && (database.isNamedByOtherJob(userId, '', filePath) || database.getGalleryItemByPath(userId, filePath));
-      if (isWork) await requireOwnFiles(userDataPath, [filePath]);
+      if (isWork) await requireOwnFiles([filePath]);
       return imageService.importImage(filePath);
     },
     'image:select': async (context) => {

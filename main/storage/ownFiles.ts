@@ -57,11 +57,13 @@ export const isDisguised = async (path: string): Promise<boolean> =>
 export type FileCheck = (paths: readonly string[]) => Promise<void>;
 
 /** Before files leave this computer. Every other place counts as if nothing were there. */
-export async function requireOwnFiles(userDataPath: string, paths: readonly string[]): Promise<void> {
-  for (const path of paths) {
-    if (!(await isOwnFile(userDataPath, path))) throw new Error(`No such file or directory among the works: ${path}`);
-  }
-}
+export const createFileCheck =
+  (userDataPath: string): FileCheck =>
+  async (paths) => {
+    for (const path of paths) {
+      if (!(await isOwnFile(userDataPath, path))) throw new Error(`No such file or directory among the works: ${path}`);
+    }
+  };
 
 /** The real place. What is missing lies where its nearest folder does. */
 async function followLinks(path: string): Promise<string> {

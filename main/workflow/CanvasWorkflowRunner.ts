@@ -16,6 +16,7 @@ import type {
 import { type Clock, systemClock } from '../../shared/node/systemClock.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import { storeStop } from '../library/storeStop.ts';
+import type { FileCheck } from '../storage/ownFiles.ts';
 import type { CanvasAssetService } from '../canvas/assets/CanvasAssetService.ts';
 import { describeFailure } from './describeFailure.ts';
 import { findCloudObstacle } from './findCloudObstacle.ts';
@@ -50,7 +51,7 @@ export interface CanvasRunnerDependencies {
   cancelVideoGeneration(remoteJobId: string, userId: string): Promise<unknown>;
   generatePrompt(request: PromptGenerationRequest): Promise<PromptGenerationResult>;
   /** Fails for pictures that only a watched folder may bring. */
-  requireOwnFiles?(paths: string[]): Promise<void>;
+  requireOwnFiles?: FileCheck;
   /** Whether works have been made from a picture. */
   hasJobFrom?(userId: string, sourceImagePath: string): boolean;
   /** The jobs of the history that have not ended. */

@@ -6,7 +6,7 @@ import type { GenerationGates } from '../generation/GenerationGates.ts';
 import type { ProductShotService } from '../generation/ProductShotService.ts';
 import type { VideoGenerationService } from '../generation/VideoGenerationService.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
-import { requireOwnFiles } from '../storage/ownFiles.ts';
+import { createFileCheck } from '../storage/ownFiles.ts';
 import { type CanvasRunnerDependencies, CanvasWorkflowRunner } from './CanvasWorkflowRunner.ts';
 
 export interface WorkflowServices {
@@ -45,7 +45,7 @@ export function createCanvasWorkflowRunner({
     cancelImageGeneration: (remoteJobId, userId) => productShotService.cancel(remoteJobId, userId),
     cancelVideoGeneration: (remoteJobId, userId) => videoGenerationService.cancel(remoteJobId, userId),
     generatePrompt: (request) => backendClient.generatePrompt(request),
-    requireOwnFiles: (paths) => requireOwnFiles(userDataPath, paths),
+    requireOwnFiles: createFileCheck(userDataPath),
     hasJobFrom: (userId, sourceImagePath) => database.hasJobFrom(userId, sourceImagePath),
     listOpenJobs: (userId) => [...database.listPendingImageJobs(userId), ...database.listPendingVideoJobs(userId)],
     persist: () => database.persist(),

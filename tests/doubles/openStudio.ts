@@ -8,7 +8,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import sharp from 'sharp';
 import { AccountService } from '../../main/account/AccountService.ts';
 import { AiRatioAdaptationService } from '../../main/ratio-adaptation/AiRatioAdaptationService.ts';
-import { type FileCheck, requireOwnFiles } from '../../main/storage/ownFiles.ts';
+import { createFileCheck } from '../../main/storage/ownFiles.ts';
 import { AppDatabase } from '../../main/library/AppDatabase.ts';
 import { MemoryBackendSessionStore } from '../../main/cloud/session/MemoryBackendSessionStore.ts';
 import { BackendClient } from '../../main/cloud/BackendClient.ts';
@@ -72,7 +72,7 @@ export async function openStudio(standIn: StandIn, retries: ImageRetryOptions = 
     .png()
     .toFile(photo);
   const store = new MemoryBackendSessionStore();
-  const check: FileCheck = (paths) => requireOwnFiles(folder, paths);
+  const check = createFileCheck(folder);
   const connect = () => {
     const line = createLine();
     return { line, client: new BackendClient(folder, standIn.url, line.fetch, retries, retries, store, check) };

@@ -6,7 +6,7 @@ import type { ManagedArtifactContext, ManagedImageJobInput } from '../../../../m
 import { ManagedSessionPausedError } from '../../../../main/cloud/managedRequestErrors.ts';
 import { BackendClient } from '../../../../main/cloud/BackendClient.ts';
 import type { HttpFetch } from '../../../../main/cloud/fetchPatiently.ts';
-import { type FileCheck, requireOwnFiles } from '../../../../main/storage/ownFiles.ts';
+import { createFileCheck } from '../../../../main/storage/ownFiles.ts';
 import type { FaultAction, FaultRule } from '../../../../server/control/Faults.ts';
 import { findObstacle } from '../../../../shared/node/findObstacle.ts';
 import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
@@ -92,8 +92,7 @@ test.each<[fault: string, match: FaultRule['match'], action: FaultAction, messag
 test('no picture from elsewhere on the computer is sent, whoever has named it', async () => {
   const foreign = join(import.meta.dirname, '../../../fixtures/thermos-bottle.jpg');
   const { dataDir, url } = standIn;
-  const check: FileCheck = (paths) => requireOwnFiles(dataDir, paths);
-  client = new BackendClient(dataDir, url, undefined, {}, {}, undefined, check);
+  client = new BackendClient(dataDir, url, undefined, {}, {}, undefined, createFileCheck(dataDir));
   ({ userId } = await client.signUp({ username: randomUUID(), password: 'long enough' }));
   standIn.control.reset();
   const film = { expectedUserId: userId, idempotencyKey: randomUUID(), request: {} as never };
