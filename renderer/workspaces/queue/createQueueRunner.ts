@@ -168,12 +168,15 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
       if (obstacle) return interruptRun(item.id, key, obstacle);
       const message = errorMessage(error, texts.failed);
       finishRun(item.id, { status: 'failed', errorMessage: message });
-      // Once credits have been bought, one click starts all that lacked them.
-      if (readObstacle(error) === 'credits') {
-        changeQueue((items) => renewOrder(kind.returnItemToDraft(items, item.id), item.id));
-      }
+      if (readObstacle(error) === 'credits') changeQueue((items) => returnUnpaidItem(items, item.id));
       tellFailure(message, work.describeFailure(message, item.id));
     }
+  }
+
+  /** Once credits have been bought, one click starts all that lacked them. What the user has cancelled stays so. */
+  function returnUnpaidItem(items: Item[], id: string): Item[] {
+    const hasFailed = items.some((item) => item.id === id && item.status === 'failed');
+    return hasFailed ? renewOrder(kind.returnItemToDraft(items, id), id) : items;
   }
 
   /** An order that the cloud is working on has not ended, whatever its run has met. */
