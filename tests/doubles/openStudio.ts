@@ -171,7 +171,8 @@ async function open(base: Base, { line, client }: Connection): Promise<Studio> {
     die: () => {
       hasEnded = true;
       line.meddle(() => never);
-      cpSync(folder, remains, { recursive: true });
+      // What is being written may get its name at any moment: a copy that meets it half would break off.
+      cpSync(folder, remains, { recursive: true, filter: (path) => !path.endsWith('.tmp') });
     },
     restart: async () => {
       hasEnded = true;
