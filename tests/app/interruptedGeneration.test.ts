@@ -1,9 +1,21 @@
-import { setTimeout as delay } from 'node:timers/promises';
+import { cp, mkdtemp } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { AppDatabase } from '../../main/library/AppDatabase.ts';
 import { shareApp } from '../doubles/shareApp.ts';
 import { importPhoto, readWallet, seller, signIn, signUp } from '../doubles/studioSteps.ts';
 
 const shared = shareApp({ pace: 0.2 });
+
+/** The orders that the next start would find. */
+async function readStoredQueue(userId: string): Promise<unknown[]> {
+  const copy = await mkdtemp(join(shared.folder, 'copy-'));
+  await cp(join(shared.folder, 'app/lensmora.sqlite'), join(copy, 'lensmora.sqlite'));
+  const library = new AppDatabase(copy);
+  await library.init();
+  const snapshot = library.getGenerationWorkspaceSnapshot(userId);
+  return snapshot ? JSON.parse(snapshot).image.queue : [];
+}
 
 test(
   'of three equal wishes at the death of the app each has its own pictures after the next start, paid once',
@@ -28,7 +40,7 @@ test(
     }
     await expect.poll(async () => (await readWallet(user)).totalUsedPoints, { timeout: 30_000 }).toBe(cost / 3);
     await expect.poll(async () => (await readWallet(user)).reservedPoints).toBe(cost / 3);
-    await delay(200); // for the last click to be stored
+    await expect.poll(() => readStoredQueue(user.id)).toHaveLength(3); // the last click was stored too
     await shared.kill();
     shared.backend.control.release();
 
