@@ -1,5 +1,6 @@
 import { Aperture, Eye, EyeOff, LogIn, ShieldCheck, UserPlus, Workflow } from 'lucide-react';
 import { type SubmitEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
 import type { SavedAuthCredentials, SessionSummary } from '../../../shared/records/account.ts';
 import { appAvatarImageUrl } from '../../assets/pictures.ts';
@@ -66,9 +67,13 @@ export function AuthScreen({ onAuthenticate, onAuthenticated, bridge = window.le
 
   const fillIn = useEffectEvent((saved: SavedAuthCredentials) => {
     if (mode !== 'login' || username || password) return; // the keychain took its time, and the user has begun
-    setUsername(saved.username);
-    setPassword(saved.password ?? '');
-    setRemembersPassword(saved.rememberPassword);
+    flushSync(() => {
+      setUsername(saved.username);
+      setPassword(saved.password ?? '');
+      setRemembersPassword(saved.rememberPassword);
+    });
+    // Whoever begins to type in this moment replaces the text, and writes nothing behind it.
+    if (document.activeElement instanceof HTMLInputElement) document.activeElement.select();
   });
   useEffect(() => {
     let isGone = false;

@@ -80,3 +80,11 @@ test('an account that the keychain names late takes no word from somebody who is
   await screen.getByLabelText('密码', { exact: true }).click();
   await expect.element(name).toHaveValue('雪');
 });
+
+test('another name that is begun just as the keychain answers takes the place of the account', async () => {
+  const { screen } = await open({ saved: { username: 'tv-806214', rememberPassword: false } });
+  const name = screen.getByLabelText('账号 ID / 账号名');
+  await expect.element(name).toHaveValue('tv-806214');
+  await userEvent.keyboard('xue');
+  await expect.element(name).toHaveValue('xue');
+});
