@@ -25,13 +25,13 @@ export function mergeCanvasProjects(base: CanvasContent, mine: CanvasContent, th
 export const hasSameContent = (a: CanvasContent, b: CanvasContent): boolean =>
   contentParts.every((part) => isSame(a[part], b[part]));
 
-/** Of a queue, the photos of both. */
+/** Of a queue, the photos of both, ordered as lists are. */
 function mergeNodes(base: WorkflowNode, mine: WorkflowNode, theirs: WorkflowNode): WorkflowNode {
   const merged = mergeFields(base, mine, theirs);
   if (merged.kind !== 'imageQueue') return merged;
   const { held, unticked } = readQueuePhotos(base);
   const before = { held: new Set(held), unticked: new Set(unticked) };
-  return { ...merged, ...uniteQueuePhotos(mine, theirs, (list, path) => before[list].has(path)) };
+  return { ...merged, ...uniteQueuePhotos(theirs, mine, (list, path) => before[list].has(path)) };
 }
 
 /** In the order of `mine`, with what `theirs` added behind it. */

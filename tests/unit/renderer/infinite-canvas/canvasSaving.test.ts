@@ -67,7 +67,7 @@ test('a queue that is filled in two places holds the photos of both', async () =
   await library.database.saveCanvasProject('ann', { ...readStored(id), workflowNodes: [fill(['cup', 'jug', 'lamp'])] });
   editing.commitGraphChange([fill(['bag', 'cup', 'jug', 'vase'], ['bag', 'jug', 'vase'])]);
   await saving.saveInfiniteCanvas();
-  const both = { queueImagePaths: ['cup', 'jug', 'lamp', 'vase'], selectedQueueImagePaths: ['jug', 'lamp', 'vase'] };
+  const both = { queueImagePaths: ['cup', 'jug', 'vase', 'lamp'], selectedQueueImagePaths: ['jug', 'vase', 'lamp'] };
   expect(readStored(id).workflowNodes).toMatchObject([both]);
 });
 
@@ -93,6 +93,21 @@ test('undo takes back what was done here, not what has come from elsewhere since
   editing.redoCanvasChange();
   editing.redoCanvasChange();
   expect(read()).toEqual(['cup,vase,lamp', '新', '']);
+});
+
+test('undo brings a photo back to its place in the queue, whatever has come from elsewhere', async () => {
+  const { store, editing, saving } = library.openCanvas();
+  const photos = ['cup', 'vase', 'jug'];
+  editing.commitGraphChange([makeNode('queue', 'imageQueue', { queueImagePaths: photos })]);
+  editing.patchCanvasNode('queue', { queueImagePaths: ['vase', 'jug'] });
+  const { id } = (await saving.saveInfiniteCanvas())!;
+  await saving.changeStoredProject(async () => {
+    const { workflowNodes, ...project } = readStored(id);
+    const moved = workflowNodes.map((node) => ({ ...node, x: 40 }));
+    return library.database.saveCanvasProject('ann', { ...project, workflowNodes: moved });
+  });
+  editing.undoCanvasChange();
+  expect(store.get().project.workflowNodes).toMatchObject([{ x: 40, queueImagePaths: photos }]);
 });
 
 test('a change that the main process makes for the canvas leaves unsaved edits alone', async () => {
