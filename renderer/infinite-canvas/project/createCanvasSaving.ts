@@ -9,7 +9,7 @@ import type { CanvasContext } from '../CanvasContext.ts';
 import type { CanvasUndoSnapshot, OpenCanvasProject } from '../CanvasState.ts';
 import { buildInfiniteCanvasSavePayload } from './buildInfiniteCanvasSavePayload.ts';
 import { createSerialSaveQueue } from './createSerialSaveQueue.ts';
-import { type CanvasContent, hasSameContent, mergeCanvasProjects } from './mergeCanvasProjects.ts';
+import { hasSameContent, mergeCanvasProjects } from './mergeCanvasProjects.ts';
 
 interface SaveOptions {
   /** Shown once the project is stored. */
@@ -68,8 +68,9 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
   }
 
   /** Takes over what the library holds of the open project. What the user has changed since `base` stays, unsaved. */
-  function adoptStoredProject(base: CanvasContent, answer: CanvasProject): void {
+  function adoptStoredProject(base: CanvasProject, answer: CanvasProject): void {
     const { project, props } = store.get();
+    if (project.id !== base.id) return; // the user has gone on to another one
     const stored = keepReferences(base, answer);
     const isChanged = !hasSameContent(project, base);
     const content = isChanged ? mergeCanvasProjects(base, project, stored) : {};
@@ -141,7 +142,8 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
     await saveQueue.enqueue(store.get().project.id, async (known) => {
       const { project, dirty } = store.get();
       const stored = await change();
-      adoptStoredProject(dirty && known ? known : project, stored);
+      const base = dirty && known ? known : project;
+      if (stored.id === base.id) adoptStoredProject(base, stored);
       return stored;
     });
   }

@@ -110,6 +110,17 @@ test('undo brings a photo back to its place in the queue, whatever has come from
   expect(store.get().project.workflowNodes).toMatchObject([{ x: 40, queueImagePaths: photos }]);
 });
 
+test('what has come from elsewhere never gets into the project that the user has gone on to', async () => {
+  const { store, saving, projects, id } = await openSavedCanvas();
+  await saving.changeStoredProject(async () => {
+    projects.newInfiniteCanvasProject();
+    return readStored(id);
+  });
+  expect(store.get()).toMatchObject({ dirty: false, project: { draft: true, workflowNodes: [] } });
+  await saving.changeStoredProject(async () => readStored(id));
+  expect(store.get()).toMatchObject({ dirty: false, project: { draft: true, workflowNodes: [] } });
+});
+
 test('a change that the main process makes for the canvas leaves unsaved edits alone', async () => {
   const { store, editing, saving, id } = await openSavedCanvas();
   editing.patchCanvasNode('b', { note: '未保存' });
