@@ -7,7 +7,7 @@ import { combineStops } from '../utils/combineStops.ts';
 import { createId } from '../utils/createId.ts';
 import { errorMessage } from '../utils/errorMessage.ts';
 import { findOrderedJob } from '../works/generationQueue.ts';
-import { failedPresetIds, isActiveJob, jobErrorKey } from '../works/jobRecords.ts';
+import { failedPresetIds, isActiveJob, isStoppingJob, jobErrorKey } from '../works/jobRecords.ts';
 import type { ImageQueueItem } from '../works/queueRecords.ts';
 import { createDomesticQuoteWatch } from './confirmation/createDomesticQuoteWatch.ts';
 import type { ImageInputs } from './createImageInputs.ts';
@@ -120,9 +120,10 @@ export function createImageGeneration(
       imageFailures: imageFailures.map((entry) => (entry.job.id === failed.id ? { ...entry, retryKey } : entry)),
     }));
 
-  /** What a retry has brought takes the place of the failures, unless it was stopped. */
+  /** What a retry has brought takes the place of the failures, unless it was stopped: then it may still come. */
   function takeRetry(failed: ImageGenerationJob, retry: ImageGenerationJob): void {
-    if (readJobOutcome(retry, '').status === 'canceled') nameRetry(failed);
+    if (isActiveJob(retry)) return;
+    if (retry.status === 'canceled') nameRetry(failed);
     else forgetFailures(failed.id);
     showWorks(retry);
   }
@@ -139,9 +140,12 @@ export function createImageGeneration(
   /** A retry that was cut off and is asked for again is the same wish. */
   async function retryFailedTemplates(job: ImageGenerationJob | null): Promise<void> {
     if (!job || failedPresetIds(job).length === 0) return showToast(uiTexts.noFailedPresets);
-    if (getOrder()) return showToast(uiTexts.canceling); // it was cancelled and has not stopped yet
-    const known = store.get().imageFailures.find((entry) => entry.job.id === job.id);
+    const { imageFailures, historyJobs } = store.get();
+    const known = imageFailures.find((entry) => entry.job.id === job.id);
     const key = known?.retryKey ?? `${retryKeyStart}${createId()}`;
+    const retry = findOrderedJob(historyJobs, key);
+    // It was cancelled and has not stopped yet.
+    if (getOrder() || (retry && isStoppingJob(retry))) return showToast(uiTexts.canceling);
     nameRetry(job, key);
     await runAlone({ key }, () => runRetry(job, key));
   }

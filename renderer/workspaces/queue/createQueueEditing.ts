@@ -1,6 +1,7 @@
 import type { PageCore } from '../../page/createPageCore.ts';
 import { type AnyQueueItem, findItemJob, hasActiveItems } from '../../works/generationQueue.ts';
-import { isActiveJob } from '../../works/jobRecords.ts';
+import { uiTexts } from '../../ui/uiTexts.ts';
+import { isActiveJob, isStoppingJob } from '../../works/jobRecords.ts';
 import { hasStatus, isNotRunning, renewOrder } from './createQueueOperations.ts';
 import { type EditedQueue, leaveEdit, type QueueKind } from './queueKinds.ts';
 
@@ -29,6 +30,8 @@ export function createQueueEditing<Item extends AnyQueueItem>(
   { store, bridge, notices: { showToast }, workspaceKeeper }: PageCore,
   kind: QueueKind<Item>,
   texts: QueueTexts,
+  /** Whether the runner still waits for an answer about this entry, whatever its status. */
+  isHeld: (id: string) => boolean = () => false,
 ) {
   let typing: ReturnType<typeof setTimeout> | undefined;
 
@@ -117,6 +120,9 @@ export function createQueueEditing<Item extends AnyQueueItem>(
   function retryQueueItem(id: string): void {
     const item = read().items.find((candidate) => candidate.id === id);
     if (!item || !hasStatus('failed', 'canceled')(item)) return;
+    const job = findItemJob(store.get().historyJobs, item);
+    // It may have been made before it could be stopped: then it is paid, and comes to this entry.
+    if (job && isStoppingJob(job) && !isHeld(id)) return showToast(uiTexts.canceling);
     showToast(texts.retried, 'success');
     change({ items: renewOrder(kind.retryItem(read().items, id), id) });
   }

@@ -94,18 +94,23 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
     });
   }
 
+  /** A cancel may reach the cloud too late, or long after the run: what has been made by then was paid. */
+  function isSettled({ status, completedAt, resultCount = 0 }: Item, job: GenerationJob | undefined): boolean {
+    if (status === 'canceled') return !job || isActiveJob(job) || job.results.length <= resultCount;
+    return status === 'failed' && completedAt !== undefined && (!job || job.status === 'failed');
+  }
+
   /**
    * Looks after the entries whose run was cut off. One whose job has ended since has its works, which are treated like all
    * others; the rest goes on. Each change asks for the next.
    */
   function takeUpEntries(): void {
     const { historyJobs } = store.get();
-    const isWaiting = hasStatus('queued', 'failed');
+    const isWaiting = hasStatus('queued', 'failed', 'canceled');
     for (const item of kind.read(store.get()).items.filter(isWaiting)) {
-      const { id, status, completedAt } = item;
+      const { id, status } = item;
       const job = findItemJob(historyJobs, item);
-      const hasFailed = status === 'failed' && completedAt !== undefined && (!job || job.status === 'failed');
-      if (hasFailed || id === order?.itemId) continue;
+      if (id === order?.itemId || isSettled(item, job)) continue;
       if (job && !isActiveJob(job)) {
         work.showWorks(job as Job);
         void work.exportWorks(job as Job);

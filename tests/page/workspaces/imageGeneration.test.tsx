@@ -156,6 +156,53 @@ test.each([false, true])(
   },
 );
 
+/** Of a job whose cancel the cloud has not confirmed: it may have been made already. */
+const stopping = { id: 'a', status: 'running', cancelRequestedAt: '2026-01-01T00:00:00Z' } as const;
+
+test('a cancelled entry gets the pictures that come long after, and is not ordered again before', async () => {
+  const jobs: ImageGenerationJob[] = [];
+  const { page, generations, report } = await openWorkspace({ listHistory: async () => [...jobs] });
+  const { imageGeneration, store } = page;
+  imageGeneration.requestImageGeneration();
+  await vi.waitUntil(() => generations.length === 1);
+  const [{ request, finish }] = generations as [(typeof generations)[0]];
+  report('a', 'canceled');
+  jobs.push(createJob(request, { ...stopping, results: [] }));
+  finish(jobs[0]);
+  await vi.waitUntil(() => !store.get().isGeneratingImages);
+  imageGeneration.retryQueueItem(store.get().imageQueue[0]!.id);
+  expect(statuses(page)).toEqual(['canceled']);
+
+  jobs[0] = createJob(request, { id: 'a' });
+  await page.status.loadHistory();
+  expect(statuses(page)).toEqual(['completed']);
+  expect(store.get().imageResults).toHaveLength(1);
+});
+
+test('a cancelled retry whose pictures come long after is not ordered again before', async () => {
+  const jobs: ImageGenerationJob[] = [];
+  const { page, generations } = await openWorkspace({ listHistory: async () => [...jobs] });
+  const { imageGeneration, store } = page;
+  const error = { providerId: 'tovira-cloud', presetId: 'custom', code: 'x', message: '没有结果', retryable: true };
+  imageGeneration.requestImageGeneration();
+  await vi.waitUntil(() => generations.length === 1);
+  generations[0]!.finish({ status: 'failed', results: [], errors: [error] });
+  await vi.waitUntil(() => !store.get().isGeneratingImages);
+  const failed = store.get().imageFailures[0]!.job;
+  const retry = imageGeneration.retryFailedTemplates(failed);
+  await vi.waitUntil(() => generations.length === 2);
+  const { request, finish } = generations[1]!;
+  jobs.push(createJob(request, { ...stopping, results: [] }));
+  finish(jobs[0]);
+  await retry;
+  await imageGeneration.retryFailedTemplates(failed);
+  expect(generations).toHaveLength(2);
+
+  jobs[0] = createJob(request, { id: 'a' });
+  await page.status.loadHistory();
+  expect(store.get()).toMatchObject({ imageFailures: [], imageResults: [{ resultId: 'a-0' }] });
+});
+
 test.each(['session', 'line', 'cloud', 'disk'] as const)(
   'an entry that meets an obstacle (%s) waits with the others, and goes on with the same order',
   async (obstacle) => {
