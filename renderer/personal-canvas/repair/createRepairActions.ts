@@ -96,7 +96,9 @@ export function createRepairActions({ store }: Pick<RepairSession, 'store'>) {
       if (stored?.graphRevision === project.graphRevision) throw error;
       // The library takes edits before it writes its file, which fails on a full disk.
       const hasEdits = stored !== null && sent !== null && hasSameEdits(stored, sent);
-      const isSameWork = stored && (hasEdits || keepReferences(project.nodes, stored.nodes) === project.nodes);
+      const isUntouched =
+        stored && hasSameCrop(project, stored) && keepReferences(project.nodes, stored.nodes) === project.nodes;
+      const isSameWork = stored && (hasEdits || isUntouched);
       const base = withPictureSize(isSameWork ? stored : await divide(project, stored));
       if (get().project?.id === project.id) goOnIn(store, base);
       if (hasEdits && isSecondTry) throw error;
@@ -260,7 +262,13 @@ type Edits = Pick<CanvasProject, 'nodes' | 'repairSource'>;
 
 const hasSameEdits = (a: Edits, b: Edits): boolean =>
   a.repairSource?.documentRevision === b.repairSource?.documentRevision &&
+  hasSameCrop(a, b) &&
   isSameContent(writeContent(a.nodes), writeContent(b.nodes));
+
+function hasSameCrop(a: Edits, b: Edits): boolean {
+  const crop = a.repairSource?.cropRect ?? null;
+  return keepReferences(crop, b.repairSource?.cropRect ?? null) === crop;
+}
 
 /** The infinite canvas may have been saved since. Only another picture in this place keeps a result from it. */
 async function findCurrentRevision(source: CanvasRepairSource): Promise<CanvasRepairSource> {

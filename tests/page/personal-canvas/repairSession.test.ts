@@ -351,6 +351,16 @@ describe('what another computer does to a project that is being retouched here',
     ]);
   });
 
+  test('keeps its crop, too', async () => {
+    const { view, library, receive, id, listProjects } = await openShared('/cup-o.png');
+    view.handleDirtyChange(true);
+    const cropRect = { x: 10, y: 10, width: 50, height: 50 };
+    receive({ repairSource: { ...library.projects.get(id)!.repairSource!, cropRect } });
+    await addText(view);
+    expect(library.projects.get(id)!.repairSource).toMatchObject({ cropRect });
+    expect(listProjects()).toHaveLength(2);
+  });
+
   test('divides nothing when the layers are the same', async () => {
     const { view, receive, title, listProjects } = await openShared('/cup-j.png');
     view.handleDirtyChange(true);
