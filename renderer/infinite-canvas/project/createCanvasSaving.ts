@@ -9,7 +9,7 @@ import type { CanvasContext } from '../CanvasContext.ts';
 import type { CanvasUndoSnapshot, OpenCanvasProject } from '../CanvasState.ts';
 import { buildInfiniteCanvasSavePayload } from './buildInfiniteCanvasSavePayload.ts';
 import { createSerialSaveQueue } from './createSerialSaveQueue.ts';
-import { hasSameContent, mergeCanvasProjects } from './mergeCanvasProjects.ts';
+import { hasSameContent, mergeCanvasProjects, mergeIntoStep } from './mergeCanvasProjects.ts';
 
 interface SaveOptions {
   /** Shown once the project is stored. */
@@ -77,7 +77,7 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
     for (const generation of localGenerations.values()) {
       if (generation.projectId === project.id) generation.projectId = stored.id;
     }
-    const addNews = (step: CanvasUndoSnapshot) => ({ ...step, ...mergeCanvasProjects(base, step, stored) });
+    const addNews = (step: CanvasUndoSnapshot) => ({ ...step, ...mergeIntoStep(base, step, stored) });
     store.set(({ undoStack, redoStack }) => ({
       project: keepReferences(project, { ...stored, ...content, draft: false }),
       dirty: isChanged,

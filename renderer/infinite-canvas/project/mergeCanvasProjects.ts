@@ -22,6 +22,13 @@ export function mergeCanvasProjects(base: CanvasContent, mine: CanvasContent, th
   };
 }
 
+/** Into an undo step: a node that it lacks was made or deleted here, and stays away whatever `theirs` did to it. */
+export function mergeIntoStep(base: CanvasContent, step: CanvasContent, theirs: CanvasContent): CanvasContent {
+  const [former, own] = [base, step].map((content) => new Set(content.workflowNodes.map(({ id }) => id)));
+  const workflowNodes = theirs.workflowNodes.filter(({ id }) => own!.has(id) || !former!.has(id));
+  return mergeCanvasProjects(base, step, { ...theirs, workflowNodes });
+}
+
 export const hasSameContent = (a: CanvasContent, b: CanvasContent): boolean =>
   contentParts.every((part) => isSame(a[part], b[part]));
 

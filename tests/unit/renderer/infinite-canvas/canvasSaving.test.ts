@@ -95,6 +95,21 @@ test('undo takes back what was done here, not what has come from elsewhere since
   expect(read()).toEqual(['cup,vase,lamp', '新', '']);
 });
 
+test('undo takes a node back of which another result was chosen since, and redo gives it back so', async () => {
+  const { store, editing, saving, id } = await openSavedCanvas();
+  editing.commitGraphChange([...store.get().project.workflowNodes, note('c')]);
+  await saving.saveInfiniteCanvas();
+  await saving.changeStoredProject(async () => {
+    const { workflowNodes, ...project } = readStored(id);
+    const chosen = workflowNodes.map((node) => (node.id === 'c' ? { ...node, selectedOutputIndex: 1 } : node));
+    return library.database.saveCanvasProject('ann', { ...project, workflowNodes: chosen });
+  });
+  editing.undoCanvasChange();
+  expect(store.get().project.workflowNodes.map((node) => node.id)).toEqual(['a', 'b']);
+  editing.redoCanvasChange();
+  expect(store.get().project.workflowNodes[2]).toMatchObject({ id: 'c', selectedOutputIndex: 1 });
+});
+
 test('undo brings a photo back to its place in the queue, whatever has come from elsewhere', async () => {
   const { store, editing, saving } = library.openCanvas();
   const photos = ['cup', 'vase', 'jug'];
