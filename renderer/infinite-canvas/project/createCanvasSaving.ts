@@ -1,4 +1,4 @@
-import type { CanvasProject } from '../../../shared/records/canvas.ts';
+import type { CanvasProject, CanvasProjectSaveRequest } from '../../../shared/records/canvas.ts';
 import { combineStops } from '../../utils/combineStops.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import { keepReferences } from '../../utils/keepReferences.ts';
@@ -6,7 +6,7 @@ import { createAutoSave } from '../../page/createAutoSave.ts';
 import { saveBeforeLeaving } from '../../page/leavingSaves.ts';
 import { clampAutoSaveDelay } from '../../page/pageStorage.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
-import type { CanvasUndoSnapshot, OpenCanvasProject } from '../CanvasState.ts';
+import type { CanvasUndoSnapshot } from '../CanvasState.ts';
 import { buildInfiniteCanvasSavePayload } from './buildInfiniteCanvasSavePayload.ts';
 import { createSerialSaveQueue } from './createSerialSaveQueue.ts';
 import { hasSameContent, mergeCanvasProjects, mergeIntoStep } from './mergeCanvasProjects.ts';
@@ -46,24 +46,32 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
   }
 
   /**
-   * What was changed elsewhere since `known`, by a retouched picture for instance, is merged into it. A project that was
-   * deleted elsewhere is stored as a new one: the user still works on it.
+   * As it is now. What was changed elsewhere since `known`, by a retouched picture for instance, is taken over first. A
+   * project that was deleted elsewhere is stored as a new one: the user still works on it.
    */
-  async function storeProject(project: OpenCanvasProject, known: CanvasProject | null): Promise<CanvasProject> {
-    const { viewport, props } = store.get();
+  async function storeOpenProject(known: CanvasProject | null, isSecondTry = false): Promise<CanvasProject> {
+    const { project, viewport, props } = store.get();
     const payload = buildInfiniteCanvasSavePayload(
       project,
       props.canvasPreferences.rememberView ? viewport : undefined,
     );
+    const save = async (request: CanvasProjectSaveRequest): Promise<CanvasProject> => {
+      const stored = await bridge.saveCanvasProject(request);
+      adoptStoredProject(project, stored);
+      return stored;
+    };
     try {
-      return await bridge.saveCanvasProject(payload);
+      return await save(payload);
     } catch (error) {
       if (project.draft) throw error;
       const stored = await bridge.getCanvasProject(project.id);
-      if (!stored) return bridge.saveCanvasProject({ ...payload, id: undefined });
+      if (!stored) return save({ ...payload, id: undefined });
+      // With these edits, if only the disk has refused them: what comes from elsewhere next is based on them.
+      saveQueue.remember(project.id, stored);
       if (stored.graphRevision === project.graphRevision) throw error;
-      const merged = mergeCanvasProjects(known ?? stored, project, stored);
-      return bridge.saveCanvasProject({ ...payload, ...merged, graphRevision: stored.graphRevision });
+      adoptStoredProject(known ?? stored, stored);
+      if (isSecondTry || store.get().project.id !== project.id) throw error;
+      return storeOpenProject(stored, true);
     }
   }
 
@@ -88,15 +96,8 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
     props.onActiveProjectIdChange(stored.id);
   }
 
-  /** As it is when its turn comes. */
-  function saveOpenProject(): Promise<CanvasProject | null> {
-    return saveQueue.enqueue(store.get().project.id, async (known) => {
-      const { project } = store.get();
-      const stored = await storeProject(project, known);
-      adoptStoredProject(project, stored);
-      return stored;
-    });
-  }
+  const saveOpenProject = (): Promise<CanvasProject | null> =>
+    saveQueue.enqueue(store.get().project.id, (known) => storeOpenProject(known));
 
   /** Null when it failed, which the user is told, or when the project was deleted meanwhile. */
   async function saveInfiniteCanvas({

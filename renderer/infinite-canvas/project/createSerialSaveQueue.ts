@@ -31,6 +31,8 @@ export function createSerialSaveQueue<Result>() {
 
   return {
     enqueue,
+    /** For a save that fails, but has learnt what the next one must know. */
+    remember: (key: string, result: Result): void => void lastResults.set(key, result),
     cancel: (key: string): void => void cancelledKeys.add(key),
     resume: (key: string): void => void cancelledKeys.delete(key),
     /** Settles when all saves so far have ended. */

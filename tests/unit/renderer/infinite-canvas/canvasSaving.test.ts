@@ -136,6 +136,20 @@ test('what has come from elsewhere never gets into the project that the user has
   expect(store.get()).toMatchObject({ dirty: false, project: { draft: true, workflowNodes: [] } });
 });
 
+test('a deletion that a full disk refused can be undone, whatever comes from elsewhere then', async () => {
+  const { store, editing, saving, id } = await openSavedCanvas();
+  editing.commitGraphChange([note('a')]);
+  const write = vi.spyOn(library.database, 'persistSnapshot').mockRejectedValue(new Error('磁盘已满。'));
+  expect(await saving.saveInfiniteCanvas()).toBeNull();
+  write.mockRestore();
+  editing.undoCanvasChange();
+  const { workflowNodes, ...project } = readStored(id);
+  await library.database.saveCanvasProject('ann', { ...project, workflowNodes: [...workflowNodes, note('c')] });
+  await saving.saveInfiniteCanvas();
+  expect(readStored(id).workflowNodes.map((node) => node.id)).toEqual(['a', 'b', 'c']);
+  expect(store.get().dirty).toBe(false);
+});
+
 test('a change that the main process makes for the canvas leaves unsaved edits alone', async () => {
   const { store, editing, saving, id } = await openSavedCanvas();
   editing.patchCanvasNode('b', { note: '未保存' });
