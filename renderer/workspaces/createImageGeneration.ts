@@ -191,6 +191,7 @@ export function createImageGeneration(
       () => true,
       () => false,
     );
+    await loadHistory().catch(() => undefined); // whoever orders it again must know whether it has stopped
     if (store.get().currentImageJobId !== jobId) return; // it has ended meanwhile, and another may have begun
     if (!isTaken) return showToast(failedCancelNotice, 'warn');
     markRunningItemCanceled(jobId);

@@ -58,7 +58,7 @@ export function createImageQueueActions(
 ) {
   const { store, bridge, notices } = core;
   const { showToast } = notices;
-  const editing = createQueueEditing(core, imageQueueKind, texts, isHeld);
+  const editing = createQueueEditing(core, imageQueueKind, texts);
   const lookAgain = createSecondLook(core, loadQuote, () => buildImageGenerationRequest(store.get()));
 
   function showBlockedReason({ code, message }: ImageGenerationBlockReason): void {

@@ -30,8 +30,6 @@ export function createQueueEditing<Item extends AnyQueueItem>(
   { store, bridge, notices: { showToast }, workspaceKeeper }: PageCore,
   kind: QueueKind<Item>,
   texts: QueueTexts,
-  /** Whether the runner still waits for an answer about this entry, whatever its status. */
-  isHeld: (id: string) => boolean = () => false,
 ) {
   let typing: ReturnType<typeof setTimeout> | undefined;
 
@@ -122,7 +120,7 @@ export function createQueueEditing<Item extends AnyQueueItem>(
     if (!item || !hasStatus('failed', 'canceled')(item)) return;
     const job = findItemJob(store.get().historyJobs, item);
     // It may have been made before it could be stopped: then it is paid, and comes to this entry.
-    if (job && isStoppingJob(job) && !isHeld(id)) return showToast(uiTexts.canceling);
+    if (job && isStoppingJob(job)) return showToast(uiTexts.canceling);
     showToast(texts.retried, 'success');
     change({ items: renewOrder(kind.retryItem(read().items, id), id) });
   }
