@@ -2,7 +2,7 @@ import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
-import { noSelection, type OpenCanvasProject, originalViewport } from '../CanvasState.ts';
+import { type CanvasUndoSnapshot, noSelection, type OpenCanvasProject, originalViewport } from '../CanvasState.ts';
 import type { CanvasEditing } from '../createCanvasEditing.ts';
 import type { RunGuards } from '../createRunGuards.ts';
 import { buildInfiniteCanvasSavePayload } from './buildInfiniteCanvasSavePayload.ts';
@@ -130,14 +130,21 @@ export function createCanvasProjects(
 
   async function renameOpenProject(title: string): Promise<CanvasProject | null> {
     const { project, dirty } = store.get();
-    editing.changeProject({ title });
+    showTitle(title);
     try {
       return await saveOpenProject();
     } catch (error) {
-      editing.changeProject({ title: project.title });
+      showTitle(project.title);
       if (store.get().project.workflowNodes === project.workflowNodes) store.set({ dirty });
       throw error;
     }
+  }
+
+  /** A new name is no undo step, so none may take it back. */
+  function showTitle(title: string): void {
+    editing.changeProject({ title });
+    const rename = (step: CanvasUndoSnapshot): CanvasUndoSnapshot => ({ ...step, title });
+    store.set(({ undoStack, redoStack }) => ({ undoStack: undoStack.map(rename), redoStack: redoStack.map(rename) }));
   }
 
   function renameStoredProject(projectId: string, title: string): Promise<CanvasProject | null> {

@@ -89,6 +89,9 @@ test('a project is renamed with its unsaved edits, another one without touching 
     title: '水杯',
     workflowNodes: [{ note: '新' }],
   });
+  editing.undoCanvasChange();
+  expect(state.get().project.workflowNodes[0]).not.toHaveProperty('note');
+  expect(state.get().project.title).toBe('水杯');
 });
 
 test('a copy takes the place of the open project, whose edits are saved first', async () => {
