@@ -1,7 +1,6 @@
 import type { GenerationProgress, ImageGenerationJob, ProductShotRequest } from '../../shared/records/generation.ts';
 import type { FailureEntry } from '../page/AppState.ts';
 import type { PageCore } from '../page/createPageCore.ts';
-import { rememberUser } from '../page/rememberUser.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
 import { combineStops } from '../utils/combineStops.ts';
 import { createId } from '../utils/createId.ts';
@@ -147,11 +146,14 @@ export function createImageGeneration(
     // It was cancelled and has not stopped yet.
     if (getOrder() || (retry && isStoppingJob(retry))) return showToast(uiTexts.canceling);
     nameRetry(job, key);
-    await runAlone({ key }, () => runRetry(job, key));
+    await runAlone({ key }, (isSameUser) => runRetry(job, key, isSameUser));
   }
 
-  async function runRetry(failed: ImageGenerationJob, idempotencyKey: string): Promise<void> {
-    const isSameUser = rememberUser(core);
+  async function runRetry(
+    failed: ImageGenerationJob,
+    idempotencyKey: string,
+    isSameUser: () => boolean,
+  ): Promise<void> {
     const { imageOutputCount, editedImageItem } = store.get();
     imageInputs.loadJobParameters(failed);
     // A retry orders only what was missing, which is no setting of the user's.

@@ -2,7 +2,6 @@ import { isPassing, type Obstacle, ObstacleError, readObstacle } from '../../../
 import type { GenerationJob } from '../../../shared/records/generation.ts';
 import type { AppState } from '../../page/AppState.ts';
 import type { PageCore } from '../../page/createPageCore.ts';
-import { rememberUser } from '../../page/rememberUser.ts';
 import type { ToastTone } from '../../ui/StatusToast.tsx';
 import { combineStops } from '../../utils/combineStops.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
@@ -69,7 +68,10 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
   const { refreshQuietly, refreshInBackground, loadHistory } = core.status;
   const { showToast, showTaskNotification, tickContinuousGenerationReminder } = notices;
   const { texts } = work;
-  /** From the start of a run until its call returns, also when its entry has been cancelled meanwhile. */
+  /**
+   * From the start of a run until its call returns, also when its entry has been cancelled meanwhile. Whoever signs in
+   * next, be it the same user, begins without it.
+   */
   let order: { key: string; itemId?: string } | null = null;
   /** How often each entry has been cut off. */
   const setbacks = new Map<string, number>();
@@ -153,8 +155,7 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
     return { ...(await work.prepareRequest(item)), idempotencyKey } as Job['request'];
   }
 
-  async function runItem(item: Item, key: string): Promise<void> {
-    const isSameUser = rememberUser(core);
+  async function runItem(item: Item, key: string, isSameUser: () => boolean): Promise<void> {
     try {
       const job = await placeOrder(await prepareOrder(item, key), isSameUser);
       if (!job) return;
@@ -201,16 +202,21 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
   }
 
   /** Nothing else of this kind runs meanwhile. */
-  async function runAlone(next: NonNullable<typeof order>, generate: () => Promise<void>): Promise<void> {
-    const isSameUser = rememberUser(core);
+  async function runAlone(
+    next: NonNullable<typeof order>,
+    generate: (isSameUser: () => boolean) => Promise<void>,
+  ): Promise<void> {
+    const isSameUser = (): boolean => order === next;
     order = next;
     store.set(work.describeRun(next.key));
     try {
-      await generate();
+      await generate(isSameUser);
     } finally {
-      order = null;
-      if (isSameUser()) store.set(work.describeRun(null));
-      runQueue();
+      if (isSameUser()) {
+        order = null;
+        store.set(work.describeRun(null));
+        runQueue();
+      }
     }
   }
 
@@ -227,15 +233,21 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
       return changeQueue((queue) => kind.finishItem(queue, item.id, { status: 'failed', errorMessage: problem }));
     }
     const key = queueOrderKey(item);
-    void runAlone({ key, itemId: item.id }, () => {
+    void runAlone({ key, itemId: item.id }, (isSameUser) => {
       changeQueue((queue) => kind.startItem(queue, item.id, key));
       showToast(`${texts.started}第 ${items.indexOf(item) + 1} 项…`);
-      return runItem(item, key);
+      return runItem(item, key, isSameUser);
     });
   }
 
   function start(): () => void {
     return combineStops(
+      store.watch(
+        ({ session }) => [session?.userId],
+        () => {
+          order = null;
+        },
+      ),
       store.watch((state) => [kind.read(state).items, state.historyJobs], takeUpEntries), // they keep their turn
       store.watch(
         (state) => [

@@ -7,7 +7,7 @@ import type { ImageQueueItem } from '../../../renderer/works/queueRecords.ts';
 import { ObstacleError } from '../../../shared/obstacles.ts';
 import type { ImageGenerationJob, ProductShotRequest } from '../../../shared/records/generation.ts';
 import type { WalletSummary } from '../../../shared/records/wallet.ts';
-import { ben, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
+import { anna, ben, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
 /** A page ready to generate. Each generation waits until the test lets it end. */
 async function openWorkspace(script: Parameters<typeof openTestPage>[0] = {}) {
@@ -356,6 +356,26 @@ test('what one user was still ordering is not ordered for the next', async () =>
   await vi.waitUntil(() => generations.length > 0);
   expect(generations[0]!.request.productBrief).toBe('本的椅子');
   generations[0]!.finish();
+});
+
+test('whoever signs out and in again finds their order under way, not failed', async () => {
+  let stored = '';
+  const { page, generations } = await openWorkspace({
+    saveGenerationWorkspaceSnapshot: async (_userId: string, text: string) => void (stored = text),
+    getGenerationWorkspaceSnapshot: async () => stored || null,
+  });
+  page.imageGeneration.requestImageGeneration();
+  await vi.waitUntil(() => generations.length === 1); // and is not answered
+  page.session.resetUserState();
+  await page.session.adoptSession(anna);
+  await vi.waitUntil(() => generations.length === 2);
+  expect(statuses(page)).toEqual(['running']);
+  expect(generations[1]!.request.idempotencyKey).toBe(generations[0]!.request.idempotencyKey);
+
+  generations[0]!.finish({ id: 'a' });
+  generations[1]!.finish({ id: 'a' });
+  await vi.waitUntil(() => statuses(page)[0] === 'completed');
+  expect(page.store.get().imageResults).toHaveLength(1);
 });
 
 test('a retry ends the edit of a queue entry, and says so', async () => {
