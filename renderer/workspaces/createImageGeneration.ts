@@ -122,7 +122,7 @@ export function createImageGeneration(
   /** What a retry has brought takes the place of the failures, unless it was stopped: then it may still come. */
   function takeRetry(failed: ImageGenerationJob, retry: ImageGenerationJob): void {
     if (isActiveJob(retry)) return;
-    if (retry.status === 'canceled') nameRetry(failed);
+    if (readJobOutcome(retry, '').status === 'canceled') nameRetry(failed);
     else forgetFailures(failed.id);
     showWorks(retry);
   }

@@ -39,10 +39,16 @@ interface QueueWork<Item extends AnyQueueItem, Job extends GenerationJob> {
   texts: { failed: string; refused: string; started: string };
 }
 
+function hasAllWorks({ request, results }: GenerationJob): boolean {
+  const orderedCount = 'presetIds' in request ? request.presetIds.length * request.outputCount : 1;
+  return results.length > 0 && results.length >= orderedCount;
+}
+
 /** What a job that a run has brought back means for its entry. */
 export function readJobOutcome(job: GenerationJob, failure: string): ItemOutcome {
-  // Only a job that is being stopped comes back unfinished.
-  const status = isActiveJob(job) ? 'canceled' : job.status;
+  // Only a job that is being stopped comes back unfinished. One that was stopped too late has made everything, and cost it.
+  const end = isActiveJob(job) ? 'canceled' : job.status;
+  const status = end === 'canceled' && hasAllWorks(job) ? 'completed' : end;
   const reasons = job.errors.map(({ message }) => message).filter(Boolean);
   return {
     status,

@@ -140,9 +140,14 @@ test('a cancelled entry that is ordered again is not ended by its former run', a
   await vi.waitUntil(() => statuses(page)[0] === 'completed');
 });
 
-test.each([false, true])(
-  'an entry whose pictures came after all is not cancelled (wished again: %s)',
-  async (isRetried) => {
+test.each([
+  [false, 'completed'],
+  [true, 'completed'],
+  [false, 'canceled'],
+  [true, 'canceled'],
+] as const)(
+  'an entry whose pictures came after all is not cancelled (wished again: %s, its job: %s)',
+  async (isRetried, status) => {
     const { page, generations, report } = await openWorkspace();
     const { imageGeneration, store } = page;
     imageGeneration.requestImageGeneration();
@@ -150,7 +155,7 @@ test.each([false, true])(
     const [{ id }] = store.get().imageQueue as [ImageQueueItem];
     report('a', 'canceled');
     if (isRetried) imageGeneration.retryQueueItem(id);
-    generations[0]!.finish({ id: 'a' });
+    generations[0]!.finish({ id: 'a', status });
     await vi.waitUntil(() => !store.get().isGeneratingImages);
     expect(statuses(page)).toEqual(['completed']);
   },
