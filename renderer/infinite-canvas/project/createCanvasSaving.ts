@@ -30,6 +30,8 @@ export type CanvasSaving = ReturnType<typeof createCanvasSaving>;
 
 /** Brings the user's edits to the library, one save after another. */
 export function createCanvasSaving({ store, bridge, localGenerations, showCanvasMessage }: CanvasContext) {
+  /** The last answer of the library that the open project is based on. */
+  let lastBase: CanvasProject | null = null;
   const autoSave = createAutoSave({
     getPause: () => {
       const { dirty, busy, saveStatus, runTransitionActive, props } = store.get();
@@ -43,6 +45,14 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
   async function refreshProjectList(): Promise<void> {
     const projects = await bridge.listCanvasProjects();
     store.set({ projects: projects.filter(({ canvasKind }) => canvasKind === 'infinite') });
+  }
+
+  /** What the queue knows may be newer: a canvas that was closed can save after the next one has. */
+  function findBase(known: CanvasProject | null): CanvasProject | null {
+    const { id, graphRevision } = store.get().project;
+    const isBase = (stored: CanvasProject | null) => stored?.id === id && stored.graphRevision === graphRevision;
+    if (isBase(known)) lastBase = known;
+    return isBase(lastBase) ? lastBase : known;
   }
 
   /**
@@ -79,6 +89,7 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
   function adoptStoredProject(base: CanvasProject, answer: CanvasProject): void {
     const { project, props } = store.get();
     if (project.id !== base.id) return; // the user has gone on to another one
+    lastBase = answer;
     const stored = keepReferences(base, answer);
     const isChanged = !hasSameContent(project, base);
     const content = isChanged ? mergeCanvasProjects(base, project, stored) : {};
@@ -97,7 +108,7 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
   }
 
   const saveOpenProject = (): Promise<CanvasProject | null> =>
-    saveQueue.enqueue(store.get().project.id, (known) => storeOpenProject(known));
+    saveQueue.enqueue(store.get().project.id, (known) => storeOpenProject(findBase(known)));
 
   /** Null when it failed, which the user is told, or when the project was deleted meanwhile. */
   async function saveInfiniteCanvas({
@@ -140,8 +151,9 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
 
   /** Lets the main process change the stored project. The user's own edits stay. */
   async function changeStoredProject(change: () => Promise<CanvasProject>): Promise<void> {
-    await saveQueue.enqueue(store.get().project.id, async (known) => {
+    await saveQueue.enqueue(store.get().project.id, async (newest) => {
       const { project, dirty } = store.get();
+      const known = findBase(newest);
       const stored = await change();
       const base = dirty && known ? known : project;
       if (stored.id === base.id) adoptStoredProject(base, stored);

@@ -194,6 +194,21 @@ test('edits that can’t be saved when the canvas closes are kept until the user
   expect(readStored(id).workflowNodes[0]).toMatchObject({ note: '最后' });
 });
 
+test('edits that are saved late, after their canvas was closed, leave those that were made since', async () => {
+  const { editing, close, id } = await openSavedCanvas();
+  editing.patchCanvasNode('a', { note: '最后' });
+  const write = vi.spyOn(library.database, 'persistSnapshot').mockRejectedValue(new Error('磁盘已满。'));
+  close();
+  const next = library.openCanvas();
+  await vi.waitFor(() => expect(next.store.get()).toMatchObject({ busy: false, project: { id } }));
+  write.mockRestore();
+  next.editing.patchCanvasNode('b', { note: '之后' });
+  expect(await next.saving.saveInfiniteCanvas()).not.toBeNull();
+  void library.app.question!.onCancel!();
+  await vi.waitFor(() => expect(readStored(id).graphRevision).toBe(3));
+  expect(readStored(id).workflowNodes).toMatchObject([{ note: '最后' }, { note: '之后' }]);
+});
+
 test('a new project that was emptied again is not stored when the canvas closes', () => {
   const { editing, close } = library.openCanvas();
   editing.commitGraphChange([note('a')]);
