@@ -146,21 +146,17 @@ export function createImageGeneration(
     // It was cancelled and has not stopped yet.
     if (getOrder() || (retry && isStoppingJob(retry))) return showToast(uiTexts.canceling);
     nameRetry(job, key);
-    await runAlone({ key }, (isSameUser) => runRetry(job, key, isSameUser));
+    await runAlone({ key }, (isCurrent) => runRetry(job, key, isCurrent));
   }
 
-  async function runRetry(
-    failed: ImageGenerationJob,
-    idempotencyKey: string,
-    isSameUser: () => boolean,
-  ): Promise<void> {
+  async function runRetry(failed: ImageGenerationJob, idempotencyKey: string, isCurrent: () => boolean): Promise<void> {
     const { imageOutputCount, editedImageItem } = store.get();
     imageInputs.loadJobParameters(failed);
     // A retry orders only what was missing, which is no setting of the user's.
     if (failed.request.idempotencyKey?.startsWith(retryKeyStart)) store.set({ imageOutputCount });
     showToast(editedImageItem ? `${uiTexts.retryingFailed}。${imageEditingLeft}` : uiTexts.retryingFailed);
     try {
-      const job = await placeOrder({ ...createRetryRequest(failed), idempotencyKey }, isSameUser);
+      const job = await placeOrder({ ...createRetryRequest(failed), idempotencyKey }, isCurrent);
       if (!job) return;
       takeRetry(failed, job);
       await refreshQuietly();
@@ -168,7 +164,7 @@ export function createImageGeneration(
       notifyImageJobOutcome(job);
     } catch (error) {
       await loadHistory().catch(() => undefined);
-      if (!isSameUser()) return;
+      if (!isCurrent()) return;
       const text = errorMessage(error, uiTexts.generationFailed);
       const retry = findOrderedJob(store.get().historyJobs, idempotencyKey);
       if (retry && isActiveJob(retry)) {

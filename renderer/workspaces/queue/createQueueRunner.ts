@@ -135,14 +135,14 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
   }
 
   /** Answers nothing when the page belongs to somebody else meanwhile. */
-  async function placeOrder(request: Job['request'], isSameUser: () => boolean): Promise<Job | undefined> {
+  async function placeOrder(request: Job['request'], isCurrent: () => boolean): Promise<Job | undefined> {
     if (!setbacks.has(order?.itemId ?? '')) tickContinuousGenerationReminder(); // the user has submitted it once
     const obstacle = await core.workspaceKeeper.saveNow(); // from here on the wish outlives the app
-    if (!isSameUser()) return undefined; // nobody pays for what another user has ordered
+    if (!isCurrent()) return undefined; // nobody pays for what another user has ordered
     if (isPassing(obstacle)) throw new ObstacleError(obstacle, '工作区暂时无法保存，本次没有提交，请稍后重试。');
     showKnownJob(request.idempotencyKey!);
     const job = (await work.generate(request)) as Job;
-    if (!isSameUser()) return undefined;
+    if (!isCurrent()) return undefined;
     work.showAsLast(job);
     return job;
   }
@@ -161,9 +161,9 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
     return { ...(await work.prepareRequest(item)), idempotencyKey } as Job['request'];
   }
 
-  async function runItem(item: Item, key: string, isSameUser: () => boolean): Promise<void> {
+  async function runItem(item: Item, key: string, isCurrent: () => boolean): Promise<void> {
     try {
-      const job = await placeOrder(await prepareOrder(item, key), isSameUser);
+      const job = await placeOrder(await prepareOrder(item, key), isCurrent);
       if (!job) return;
       obstacleWatch.startAnew();
       work.showWorks(job);
@@ -175,7 +175,7 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
       showToast(...work.describeOutcome(outcome));
     } catch (error) {
       await loadHistory().catch(() => undefined);
-      if (!isSameUser()) return;
+      if (!isCurrent()) return;
       const obstacle = findReasonToWait(item, error);
       if (obstacle) return interruptRun(item.id, key, obstacle);
       const message = errorMessage(error, texts.failed);
@@ -210,15 +210,15 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
   /** Nothing else of this kind runs meanwhile. */
   async function runAlone(
     next: NonNullable<typeof order>,
-    generate: (isSameUser: () => boolean) => Promise<void>,
+    generate: (isCurrent: () => boolean) => Promise<void>,
   ): Promise<void> {
-    const isSameUser = (): boolean => order === next;
+    const isCurrent = (): boolean => order === next;
     order = next;
     store.set(work.describeRun(next.key));
     try {
-      await generate(isSameUser);
+      await generate(isCurrent);
     } finally {
-      if (isSameUser()) {
+      if (isCurrent()) {
         order = null;
         store.set(work.describeRun(null));
         runQueue();
@@ -239,10 +239,10 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
       return changeQueue((queue) => kind.finishItem(queue, item.id, { status: 'failed', errorMessage: problem }));
     }
     const key = queueOrderKey(item);
-    void runAlone({ key, itemId: item.id }, (isSameUser) => {
+    void runAlone({ key, itemId: item.id }, (isCurrent) => {
       changeQueue((queue) => kind.startItem(queue, item.id, key));
       showToast(`${texts.started}第 ${items.indexOf(item) + 1} 项…`);
-      return runItem(item, key, isSameUser);
+      return runItem(item, key, isCurrent);
     });
   }
 
