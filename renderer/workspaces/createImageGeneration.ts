@@ -107,9 +107,19 @@ export function createImageGeneration(
     }));
   }
 
+  /** What a job lacks is being made anew, from its card. */
+  function isBeingRetried(jobId: string | undefined): boolean {
+    const { imageFailures, historyJobs } = store.get();
+    const key = imageFailures.find(({ job }) => job.id === jobId)?.retryKey;
+    if (!key) return false;
+    const retry = findOrderedJob(historyJobs, key);
+    return key === getOrder()?.key || (retry !== undefined && isActiveJob(retry));
+  }
+
   function retryQueueItem(id: string): void {
     const readJobId = () => store.get().imageQueue.find((item) => item.id === id)?.jobId;
     const failedJobId = readJobId();
+    if (isBeingRetried(failedJobId)) return showToast(uiTexts.retryingFailed);
     queueActions.retryQueueItem(id);
     if (failedJobId && readJobId() !== failedJobId) forgetFailures(failedJobId);
   }

@@ -196,6 +196,8 @@ test('a cancelled retry whose pictures come long after is not ordered again befo
   const failed = store.get().imageFailures[0]!.job;
   const retry = imageGeneration.retryFailedTemplates(failed);
   await vi.waitUntil(() => generations.length === 2);
+  imageGeneration.retryQueueItem(store.get().imageQueue[0]!.id);
+  expect(statuses(page)).toEqual(['failed']); // its card has ordered that already
   const { request, finish } = generations[1]!;
   jobs.push(createJob(request, { ...stopping, results: [] }));
   finish(jobs[0]);
