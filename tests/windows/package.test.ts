@@ -66,8 +66,12 @@ afterEach(async () => {
   await backend.stop();
 }, 60_000);
 
-const findFile = async (folder: string, pattern: RegExp): Promise<string | undefined> =>
-  (await readdir(folder, { recursive: true })).find((path) => pattern.test(path));
+/** What is removed while the folders are read makes the reading fail: then it begins again. */
+const findFiles = async (folder: string, pattern: RegExp): Promise<string[]> =>
+  readdir(folder, { recursive: true }).then(
+    (paths) => paths.filter((path) => pattern.test(path)),
+    () => findFiles(folder, pattern),
+  );
 const getVersion = (page: Page): Promise<string> =>
   page.evaluate(async () => (await window.lensmora.getAppUpdateStatus()).currentVersion);
 const downloadUpdate = (page: Page): Promise<boolean> =>
@@ -105,7 +109,7 @@ test('a seller installs the app, exports a picture, updates and uninstalls', { t
   await copyFile(`dist/windows/Tovira-${version}-setup.exe`, join(drive, 'setup.exe'));
   expect(await windows.run('C:\\setup.exe', '/S', '/D=C:\\Photos')).toBe(0);
   expect(await readdir(photos)).toEqual(expect.arrayContaining(['bottle.jpg', 'Tovira']));
-  const shortcut = await findFile(users, /Start Menu.*Tovira\.lnk$/);
+  const [shortcut] = await findFiles(users, /Start Menu.*Tovira\.lnk$/);
   const appData = join(users, shortcut!.split('/')[0]!, 'AppData/Roaming/Lensmora');
 
   await windows.open('C:\\Photos\\Tovira\\Tovira.exe');
@@ -147,15 +151,14 @@ test('a seller installs the app, exports a picture, updates and uninstalls', { t
   await uninstalled;
   await vi.waitUntil(() => !existsSync(join(photos, 'Tovira')), 60_000);
   expect(await readdir(photos)).toEqual(['bottle.jpg']);
-  expect(await findFile(users, /Tovira\.lnk$/)).toBeUndefined();
+  expect(await findFiles(users, /Tovira\.lnk$/)).toEqual([]);
 });
 
 test('the portable program removes its files, after a shutdown at its next start', { timeout: 600_000 }, async () => {
   const { drive } = windows;
   await copyFile(`dist/windows/Tovira-${version}-portable.exe`, join(drive, 'portable.exe'));
   const users = join(drive, 'users');
-  const listUnpacked = async (): Promise<string[]> =>
-    (await readdir(users, { recursive: true })).filter((path) => /Tovira.runtime\.exe$/.test(path));
+  const listUnpacked = (): Promise<string[]> => findFiles(users, /Tovira.runtime\.exe$/);
 
   await Promise.all([windows.open('C:\\portable.exe'), windows.open('C:\\portable.exe')]); // nothing shows while it unpacks
   await vi.waitUntil(async () => (await listUnpacked()).length === 2, 60_000);
