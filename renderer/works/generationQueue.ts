@@ -61,9 +61,10 @@ export function hasActiveItems(items: readonly AnyQueueItem[]): boolean {
   return items.some(({ status }) => status === 'queued' || status === 'running');
 }
 
-/** Work that a sign-out or the end of the program would cut off. What lacked credits is kept and can wait. */
+/** Work that a sign-out or the end of the program would cut off. Drafts that lacked credits are kept and can wait. */
 export function hasUnfinishedItems(items: readonly AnyQueueItem[]): boolean {
-  return items.some(({ status, errorMessage }) => !isTerminalStatus(status) && !errorMessage);
+  const canWait = ({ status, errorMessage }: AnyQueueItem): boolean => status === 'draft' && Boolean(errorMessage);
+  return items.some((item) => !isTerminalStatus(item.status) && !canWait(item));
 }
 
 /** Shares the preview's text, which may hold a megabyte. */
