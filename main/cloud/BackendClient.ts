@@ -57,7 +57,7 @@ function createEndpoints(
     managedResponseError,
     ...createGenerationJobEndpoints(session, transport, requireOwnFiles),
     ...createPromptEndpoints(session, registry, resolvePromptRetryOptions(promptRetryOptions), requireOwnFiles),
-    ...createLibraryEndpoints(session),
+    ...createLibraryEndpoints(session, imageTiming),
   };
 }
 

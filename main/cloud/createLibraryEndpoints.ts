@@ -29,8 +29,10 @@ import type {
   CloudResultAssetReference,
   DownloadedCloudAsset,
 } from './cloudLibraryRecords.ts';
+import { joinPieces, limitPieces } from './joinPieces.ts';
 import { presignedUpload, putPresigned } from './putPresigned.ts';
-import { readResponseBytesWithLimit } from './readResponseBytesWithLimit.ts';
+import { receiveFile } from './receiveFile.ts';
+import type { ImageRetryOptions } from './retryOptions.ts';
 
 const maximumAssetBytes = 512 * 1024 * 1024;
 const itemPath = (itemId: string): string => `/api/library/items/${encodeURIComponent(itemId)}`;
@@ -52,7 +54,7 @@ const putResult = record<CloudLibraryPutResult>({ item }, { conflict: flag, curr
 const resultReceipt = partOf<CloudResultAssetReceipt>({ status: text, itemRevision: number, assetId: text });
 
 /** The backend's copy of a user's works. */
-export function createLibraryEndpoints(session: BackendSession) {
+export function createLibraryEndpoints(session: BackendSession, timing: Required<ImageRetryOptions>) {
   function getCloudLibraryStatus(): Promise<CloudLibraryStatus> {
     return send(libraryStatus, 'GET', '/api/library/status');
   }
@@ -130,14 +132,20 @@ export function createLibraryEndpoints(session: BackendSession) {
 
   async function downloadCloudLibraryAsset(assetId: string): Promise<DownloadedCloudAsset> {
     const endpoint = `/api/library/assets/${encodeURIComponent(assetId)}/download`;
-    const receipt = await send(record<CloudAssetDownloadReceipt>({}), 'GET', endpoint);
-    const { url, sizeBytes, sha256, mimeType, originalName } = receipt;
+    const askForAddress = (): Promise<CloudAssetDownloadReceipt> =>
+      send(record<CloudAssetDownloadReceipt>({}), 'GET', endpoint);
+    const { url, sizeBytes, sha256, mimeType, originalName } = await askForAddress();
     const size = Number(sizeBytes);
     if (!Number.isInteger(size) || size < 1 || size > maximumAssetBytes) throw new Error('云端文件大小无效。');
     const response = await session.fetchImpl(url, { method: 'GET' });
     if (!response.ok) throw new Error('云端文件下载失败，请稍后重试。');
+    const pieces = receiveFile(response, {
+      // The first address may have run out by then.
+      askAgain: async (headers) => session.fetchImpl((await askForAddress()).url, { method: 'GET', headers }),
+      timing,
+    });
     const createDamageError = (): Error => new Error('云端文件完整性校验失败。');
-    const bytes = await readResponseBytesWithLimit(response, size, undefined, createDamageError);
+    const bytes = await joinPieces(limitPieces(pieces, size, createDamageError), size);
     const isWhole = bytes.length === size && createHash('sha256').update(bytes).digest('hex') === sha256;
     if (!isWhole) throw createDamageError();
     return { bytes, sha256, mimeType, originalName };

@@ -6,6 +6,7 @@ import { describeErrorAnswer } from './backendAnswers.ts';
 import { BackendNetworkError, unreachableMessage } from './backendErrors.ts';
 import type { BackendRequestInit, BackendSession, CapturedSession } from './session/BackendSession.ts';
 import { replaceBody } from './bufferResponse.ts';
+import { joinPieces } from './joinPieces.ts';
 import type { ManagedArtifactContext, ManagedRequestContext } from './managedJobRecords.ts';
 import {
   isManagedSessionPausedError,
@@ -16,7 +17,8 @@ import {
   ManagedSessionPausedError,
   UnreadableAnswerError,
 } from './managedRequestErrors.ts';
-import { readResponseBytesWithLimit } from './readResponseBytesWithLimit.ts';
+import { readDeclaredLength, readResponseBytesWithLimit } from './readResponseBytesWithLimit.ts';
+import { receiveFile } from './receiveFile.ts';
 import type { ImageRetryOptions } from './retryOptions.ts';
 
 export const MAX_MANAGED_JSON_RESPONSE_BYTES = 2 * 1024 * 1024;
@@ -24,14 +26,7 @@ const maximumErrorBytes = 64 * 1024;
 const maximumArtifactBytes = 512 * 1024 * 1024;
 
 export const unreadableMessage = '云端任务响应格式异常，已停止处理。';
-const oversizedMessage = '云端响应体超过客户端安全上限，已停止接收。';
-
-/** A file over its limit stays over it, however often it is fetched. */
-class OversizedBodyError extends Error {
-  constructor() {
-    super(oversizedMessage);
-  }
-}
+const createOverflowError = (): Error => new Error('云端响应体超过客户端安全上限，已停止接收。');
 
 class OverdueError extends ManagedNetworkError {
   constructor() {
@@ -42,8 +37,8 @@ class OverdueError extends ManagedNetworkError {
 export type ManagedTransport = ReturnType<typeof createManagedTransport>;
 
 /**
- * The road of everything that belongs to a paid job. A request is bound to the session that it began with, has a time
- * limit, and fails in a way that tells whether the job goes on.
+ * The road of everything that belongs to a paid job. A request is bound to the session that it began with, may be silent
+ * for a limited time, and fails in a way that tells whether the job goes on.
  */
 export function createManagedTransport(session: BackendSession, timing: Required<ImageRetryOptions>) {
   async function captureManagedSession(expectedUserId?: string): Promise<CapturedSession> {
@@ -82,51 +77,40 @@ export function createManagedTransport(session: BackendSession, timing: Required
 
   /** What a job has made. Its bytes are as many and of the type as the job's record says. */
   async function managedArtifactRequest(endpoint: string, context: ManagedArtifactContext): Promise<Uint8Array> {
-    const { limit, size } = readArtifactLimits(context);
-    const captured = await captureManagedSession(context.expectedUserId);
-    const timeoutMs = context.timeoutMs ?? timing.artifactTimeoutMs;
-    const { head, bytes } = await fetchWhole(captured, endpoint, {}, { ...context, timeoutMs }, limit).catch(
-      (error: unknown) => {
-        throw error instanceof ManagedNetworkError && error.cause instanceof OversizedBodyError ? error.cause : error;
-      },
-    );
-    if (!head.ok) throw await managedResponseError(replaceBody(head, bytes));
-    assertArtifactType(head, context);
-    assertArtifactSize(bytes.length, size);
-    return bytes;
+    return joinPieces(streamManagedArtifact(endpoint, context), readArtifactLimits(context).size);
   }
 
-  /**
-   * The same piece by piece, for files that are too large to hold. A large file may take long on a slow line, so the
-   * time limit holds for each piece.
-   */
+  /** The same piece by piece, for files that are too large to hold. */
   async function* streamManagedArtifact(endpoint: string, context: ManagedArtifactContext): AsyncGenerator<Uint8Array> {
     const { limit, size } = readArtifactLimits(context);
-    const captured = await captureManagedSession(context.expectedUserId);
-    const wait = <Answer>(step: (signal: AbortSignal) => Promise<Answer>): Promise<Answer> =>
-      takeStep(context.signal, context.timeoutMs ?? timing.artifactTimeoutMs, step);
+    const { signal: callerSignal, timeoutMs = timing.artifactTimeoutMs } = context;
+    const { userId } = await captureManagedSession(context.expectedUserId);
+    // A download may outlast its token: it is its user's.
+    const ask = async (headers: Record<string, string>, signal?: AbortSignal): Promise<Response> =>
+      session.authenticatedFetchWithSession(await captureManagedSession(userId), endpoint, { headers, signal });
+    const wait = <Answer>(step: (signal?: AbortSignal) => Promise<Answer>): Promise<Answer> =>
+      takeStep(callerSignal, timeoutMs, step);
 
-    const response = await wait((signal) => session.authenticatedFetchWithSession(captured, endpoint, { signal }));
-    if (!response.ok) {
-      const bytes = await wait((signal) => readBody(response, limit, signal));
-      throw await managedResponseError(replaceBody(response, bytes));
+    const answer = await wait((signal) => ask({}, signal));
+    if (!answer.ok) {
+      const bytes = await takeStep(callerSignal, timeoutMs, (signal, renew) => readBody(answer, limit, signal, renew));
+      throw await managedResponseError(replaceBody(answer, bytes));
     }
-    const reader = response.body?.getReader();
+    const pieces = receiveFile(answer, { askAgain: ask, wait, timing, signal: callerSignal });
     let total = 0;
     try {
-      assertArtifactType(response, context);
-      for (;;) {
-        const piece = await wait(async () => reader?.read());
-        if (!piece?.value) break;
-        total += piece.value.length;
-        if (total > limit) throw new OversizedBodyError();
-        yield piece.value;
+      assertArtifactType(answer, context);
+      if (readDeclaredLength(answer) > limit) throw createOverflowError();
+      for await (const piece of pieces) {
+        total += piece.length;
+        if (total > limit) throw createOverflowError();
+        yield piece;
       }
-      assertArtifactSize(total, size);
-      assertManagedSessionUnchanged(captured);
     } finally {
-      await reader?.cancel().catch(() => undefined);
+      await answer.body?.cancel().catch(() => undefined);
     }
+    assertArtifactSize(total, size);
+    if (session.getSession()?.userId !== userId) throw new ManagedSessionPausedError();
   }
 
   /** Sends the same creation under the same key until its outcome is clear or the time is up. */
@@ -195,9 +179,9 @@ export function createManagedTransport(session: BackendSession, timing: Required
   ): Promise<{ head: Response; bytes: Uint8Array }> {
     assertManagedSessionUnchanged(captured);
     if (expectedUserId && expectedUserId !== captured.userId) throw new ManagedSessionPausedError();
-    return takeStep(callerSignal, timeoutMs, async (signal) => {
-      const head = await session.authenticatedFetchWithSession(captured, endpoint, { ...init, signal });
-      const bytes = await readBody(head, maximumBytes, signal);
+    return takeStep(callerSignal, timeoutMs, async (signal, onMove) => {
+      const head = await session.authenticatedFetchWithSession(captured, endpoint, { ...init, signal, onMove });
+      const bytes = await readBody(head, maximumBytes, signal, onMove);
       assertManagedSessionUnchanged(captured);
       return { head, bytes };
     });
@@ -220,17 +204,17 @@ function isFinalAnswer({ ok, status }: Response, isOutcomeOpen: boolean): boolea
   return isOutcomeOpen ? ok || status === 401 || isOrderRefusal(status) : !isOpenOutcomeStatus(status);
 }
 
-/** One wait for the backend: in time, and failing in a way that tells whether the job goes on. */
+/** One wait for the backend, for as long as anything moves. Its failure tells whether the job goes on. */
 async function takeStep<Answer>(
   callerSignal: AbortSignal | undefined,
   timeoutMs: number,
-  step: (signal: AbortSignal) => Promise<Answer>,
+  step: (signal: AbortSignal, onMove: (unseenMs?: number) => void) => Promise<Answer>,
 ): Promise<Answer> {
   const overdue = new OverdueError();
   try {
     callerSignal?.throwIfAborted();
-    return await withTimeLimit(Math.max(1, Math.floor(timeoutMs)), overdue, (limitSignal) =>
-      step(callerSignal ? AbortSignal.any([callerSignal, limitSignal]) : limitSignal),
+    return await withTimeLimit(Math.max(1, Math.floor(timeoutMs)), overdue, (limitSignal, renew) =>
+      step(callerSignal ? AbortSignal.any([callerSignal, limitSignal]) : limitSignal, renew),
     );
   } catch (error) {
     if (isManagedSessionPausedError(error)) throw error;
@@ -241,12 +225,14 @@ async function takeStep<Answer>(
   }
 }
 
-function readBody(response: Response, maximumBytes: number, signal: AbortSignal): Promise<Uint8Array> {
-  const { ok } = response;
-  const limit = ok ? maximumBytes : Math.min(maximumBytes, maximumErrorBytes);
-  // A long error page says nothing about the file behind it.
-  const createOverflowError = (): Error => (ok ? new OversizedBodyError() : new Error(oversizedMessage));
-  return readResponseBytesWithLimit(response, limit, signal, createOverflowError);
+function readBody(
+  response: Response,
+  maximumBytes: number,
+  signal: AbortSignal,
+  onMove: () => void,
+): Promise<Uint8Array> {
+  const limit = response.ok ? maximumBytes : Math.min(maximumBytes, maximumErrorBytes);
+  return readResponseBytesWithLimit(response, limit, signal, createOverflowError, onMove);
 }
 
 function readArtifactLimits(context: ManagedArtifactContext): { limit: number; size: number } {

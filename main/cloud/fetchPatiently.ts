@@ -10,6 +10,8 @@ import { ObstacleError } from '../../shared/obstacles.ts';
 export interface HttpRequestInit extends RequestInit {
   /** For how long nothing may move before the connection counts as dead, in milliseconds. */
   silenceLimitMs?: number;
+  /** Hears whenever a part of the body leaves, and for how many milliseconds the last ones may then do so unseen. */
+  onMove?: (unseenMs: number) => void;
 }
 
 /** The part of `fetch` that the app's calls use. */
@@ -40,7 +42,7 @@ export function hangUp(): void {
 
 export function createPatientFetch(usualSilenceLimitMs: number, httpsAgent = new SystemAgent()): HttpFetch {
   return async (url, init = {}) => {
-    const { method = 'GET', headers, body, signal, redirect, silenceLimitMs = usualSilenceLimitMs } = init;
+    const { method = 'GET', headers, body, signal, redirect, silenceLimitMs = usualSilenceLimitMs, onMove } = init;
     signal?.throwIfAborted();
     // Only a Response can tell the type and the size of any kind of body.
     const packed = new Response(body);
@@ -49,6 +51,14 @@ export function createPatientFetch(usualSilenceLimitMs: number, httpsAgent = new
     const type = packed.headers.get('content-type');
     if (type && !sent.has('content-type')) sent.set('content-type', type);
     if (method !== 'GET') sent.set('content-length', String(content.size));
+
+    const unseenTime = Math.min(content.size, bufferSize) / slowestLine;
+    const leave = async function* (pieces: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
+      for await (const piece of pieces) {
+        onMove?.(unseenTime);
+        yield piece;
+      }
+    };
 
     return new Promise((resolve, reject) => {
       const fail = (cause: unknown): void =>
@@ -71,7 +81,6 @@ export function createPatientFetch(usualSilenceLimitMs: number, httpsAgent = new
       outgoing.on('close', () => signal?.removeEventListener('abort', fail));
       outgoing.on('timeout', () => outgoing.destroy(new Error('The connection timed out.')));
       outgoing.on('socket', (socket) => {
-        const unseenTime = Math.min(content.size, bufferSize) / slowestLine;
         const allowSilence = (): void => void socket.setTimeout(silenceLimitMs + unseenTime);
         if (socket.connecting) socket.once('connect', allowSilence);
         else allowSilence();
@@ -84,7 +93,7 @@ export function createPatientFetch(usualSilenceLimitMs: number, httpsAgent = new
         else resolve(createResponse(incoming));
       });
       // oxlint-disable-next-line typescript/no-unnecessary-type-assertion -- the compiler knows two kinds of stream
-      pipeline(Readable.fromWeb(content.stream() as NodeReadableStream), outgoing).catch(fail);
+      pipeline(Readable.fromWeb(content.stream() as NodeReadableStream), leave, outgoing).catch(fail);
     });
   };
 }

@@ -22,7 +22,8 @@ export async function putPresigned(
   signal?: AbortSignal,
 ): Promise<boolean> {
   const response = await fetch(uploadUrl, { method: 'PUT', headers, body, signal });
-  await response.arrayBuffer().catch(() => undefined); // to its end, or the next file would need a new connection
-  // The sign-in page of a hotel's network answers everything, and stores nothing.
-  return response.ok && !response.headers.get('content-type')?.startsWith('text/html');
+  const content = await response.arrayBuffer().catch(() => undefined);
+  // The sign-in page of a hotel's network answers everything, and stores nothing. A storage may call no content a page.
+  const isPage = response.headers.get('content-type')?.startsWith('text/html') && content?.byteLength !== 0;
+  return response.ok && !isPage;
 }

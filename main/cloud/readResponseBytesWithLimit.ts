@@ -1,12 +1,17 @@
-/** Reads a whole body without ever holding more than the limit. `createOverflowError` names what went over it. */
+import { joinPieces, limitPieces } from './joinPieces.ts';
+
+/**
+ * Reads a whole body without ever holding more than the limit. `createOverflowError` names what went over it; `onPiece`
+ * hears whenever something has arrived.
+ */
 export async function readResponseBytesWithLimit(
   response: Response,
   maximumBytes: number,
   signal: AbortSignal | undefined,
   createOverflowError: () => Error,
+  onPiece?: () => void,
 ): Promise<Uint8Array> {
-  const header = Number(response.headers.get('content-length'));
-  const declared = Number.isSafeInteger(header) && header > 0 ? header : 0;
+  const declared = readDeclaredLength(response);
   if (declared > maximumBytes) {
     await response.body?.cancel().catch(() => undefined);
     throw createOverflowError();
@@ -14,21 +19,19 @@ export async function readResponseBytesWithLimit(
   if (!response.body) return new Uint8Array();
   const reader = response.body.getReader();
   const stop = (): void => void reader.cancel().catch(() => undefined);
-  signal?.addEventListener('abort', stop, { once: true });
-  let bytes = new Uint8Array(declared); // Joining pieces at the end would hold a large file twice.
-  let total = 0;
-  try {
+  const readPieces = async function* (): AsyncGenerator<Uint8Array> {
     for (;;) {
       signal?.throwIfAborted();
       const { done, value } = await reader.read();
       signal?.throwIfAborted(); // a stopped stream looks like a finished one
-      if (done) return bytes.subarray(0, total);
-      const end = total + value.length;
-      if (end > maximumBytes) throw createOverflowError();
-      if (end > bytes.length) bytes = enlarge(bytes, end);
-      bytes.set(value, total);
-      total = end;
+      if (done) return;
+      onPiece?.();
+      yield value;
     }
+  };
+  signal?.addEventListener('abort', stop, { once: true });
+  try {
+    return await joinPieces(limitPieces(readPieces(), maximumBytes, createOverflowError), declared);
   } catch (error) {
     stop();
     throw error;
@@ -37,8 +40,8 @@ export async function readResponseBytesWithLimit(
   }
 }
 
-function enlarge(bytes: Uint8Array, leastLength: number): Uint8Array<ArrayBuffer> {
-  const larger = new Uint8Array(Math.max(leastLength, 2 * bytes.length));
-  larger.set(bytes);
-  return larger;
+/** 0 where the answer tells none. */
+export function readDeclaredLength({ headers }: Response): number {
+  const length = Number(headers.get('content-length'));
+  return Number.isSafeInteger(length) && length > 0 ? length : 0;
 }

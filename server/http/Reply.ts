@@ -1,3 +1,5 @@
+import { basename } from 'node:path';
+
 /** An answer other than a plain JSON body with status 200. */
 export class Reply {
   readonly status: number;
@@ -22,7 +24,8 @@ export class Reply {
   /** A file that a user has sent or made: only what its type says, and never a page of the server's own. */
   static file(path: string, mimeType: string): Reply {
     const confinement = { 'x-content-type-options': 'nosniff', 'content-security-policy': 'sandbox' };
-    return new Reply(path, { 'content-type': mimeType, ...confinement });
+    // What lies under an id never changes, so whoever has a part of it can ask for the rest.
+    return new Reply(path, { 'content-type': mimeType, etag: `"${basename(path)}"`, ...confinement });
   }
 
   static html(text: string, status = 200, headers: Record<string, string> = {}): Reply {

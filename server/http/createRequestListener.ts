@@ -112,9 +112,18 @@ function authenticate(call: Call, findUser: ListenerOptions['authenticate']): st
 async function send(call: Call, response: ServerResponse, { status, headers, body }: Reply): Promise<void> {
   await call.skipRest();
   const length = typeof body === 'string' ? (await stat(body)).size : body.length;
-  response.writeHead(status, { 'content-length': length, 'cache-control': 'no-store', ...headers });
-  if (typeof body === 'string') await pipeline(createReadStream(body), response);
+  const start = status === 200 ? findStart(call, headers, length) : 0;
+  const range = start > 0 && { 'content-range': `bytes ${start}-${length - 1}/${length}` };
+  const type = { 'content-length': length - start, 'cache-control': 'no-store', ...headers, ...range };
+  response.writeHead(range ? 206 : status, type);
+  if (typeof body === 'string') await pipeline(createReadStream(body, { start }), response);
   // Only an answer that shall break off announces its length itself.
   else if (headers['content-length']) response.write(body, () => response.destroy());
   else response.end(body);
+}
+
+/** Where the client, which has the beginning of this very file, wants to go on. */
+function findStart(call: Call, { etag }: Record<string, string>, length: number): number {
+  const start = Number(/^bytes=(\d+)-$/.exec(call.header('range'))?.[1]);
+  return etag && call.header('if-range') === etag && start < length ? start : 0;
 }

@@ -133,7 +133,6 @@ test.each<[fault: string, action: FaultAction, context: Partial<ManagedArtifactC
     { maximumBytes: 50, expectedSize: 0 },
     { name: 'Error', message: '云端响应体超过客户端安全上限，已停止接收。' },
   ],
-  ['breaks off', { drop: 'middle' }, {}, { transient: true }],
   ['is late', { hang: true }, { timeoutMs: 30 }, { transient: true, message: '云端请求超时，请稍后重试。' }],
   ['is hidden by a gateway', { status: 502 }, {}, { transient: true, status: 502 }],
   ['is hidden by a long error page', { status: 502, body: { page: 'x'.repeat(70_000) } }, {}, { transient: true }],

@@ -54,6 +54,37 @@ test.each<[fault: string, path: string, action: FaultAction, message: string]>([
   expect((await client.downloadCloudLibraryAsset(id)).bytes).toHaveLength(content.length);
 });
 
+test('a file that breaks off on its way goes on where it stopped', async () => {
+  const { id } = await client.uploadCloudLibraryAsset(filePath, picture);
+  standIn.control.rule({ match: { method: 'GET', path: '/files/*' }, action: { drop: 'middle' } });
+  const statuses: number[] = [];
+  line.meddle(async (path, send) => {
+    const answer = await send();
+    if (path.startsWith('/files/')) statuses.push(answer.status);
+    return answer;
+  });
+  const { bytes } = await client.downloadCloudLibraryAsset(id);
+  expect(Buffer.compare(bytes, content)).toBe(0);
+  expect(statuses).toEqual([200, 206]);
+});
+
+test.each([
+  ['no content, whatever its type', '', true],
+  ['the sign-in page of a hotel', '<html>Welcome</html>', false],
+])('an upload that is answered by %s: stored is %s', async (_answer, page, isStored) => {
+  line.meddle(async (path, send) => {
+    const answer = await send();
+    return path.startsWith('/files/') ? new Response(page, { headers: { 'content-type': 'text/html' } }) : answer;
+  });
+  const upload = client.uploadCloudLibraryAsset(filePath, picture);
+  expect(
+    await upload.then(
+      () => true,
+      () => false,
+    ),
+  ).toBe(isStored);
+});
+
 test('a file that the storage refuses, or that is gone, is not taken for uploaded', async () => {
   standIn.control.rule({ match: { method: 'PUT', path: '/files/*' }, action: { status: 500 } });
   await expect(client.uploadCloudLibraryAsset(filePath, picture)).rejects.toThrow(
