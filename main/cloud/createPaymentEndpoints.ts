@@ -51,29 +51,41 @@ export function createPaymentEndpoints(session: BackendSession) {
       headers: { 'Idempotency-Key': idempotencyKey },
       body: { channel, planId },
     });
-    return parsePaymentOrderCheckoutResult(answer);
+    return readCheckout(answer);
   }
 
   async function getPaymentCheckout(orderId: string): Promise<PaymentOrderCheckoutResult> {
-    return parsePaymentOrderCheckoutResult(await post(orderId, 'checkout'));
+    return readCheckout(await post(orderId, 'checkout'));
   }
 
   /** The order after the server has asked the payment provider about it. */
   async function refreshPaymentOrder(orderId: string): Promise<{ order: PaymentOrder }> {
-    return readAnswer(await post(orderId, 'refresh'), record<{ order: PaymentOrder }>({ order }));
+    const answer = readAnswer(await post(orderId, 'refresh'), record<{ order: PaymentOrder }>({ order }));
+    return { ...answer, order: endHere(answer.order) };
   }
 
   async function getPaymentOrder(orderId: string): Promise<PaymentOrder> {
-    return readAnswer(await session.request(`/api/payments/orders/${encodeURIComponent(orderId)}`), order);
+    return endHere(readAnswer(await session.request(`/api/payments/orders/${encodeURIComponent(orderId)}`), order));
   }
 
   async function listPaymentOrders(limit = 50): Promise<PaymentOrder[]> {
     const answer = await session.request(`/api/payments/orders?limit=${limit}`);
-    return readAnswer(answer, record<{ items: PaymentOrder[] }>({ items: listOf(order) })).items;
+    return readAnswer(answer, record<{ items: PaymentOrder[] }>({ items: listOf(order) })).items.map(endHere);
   }
 
   async function confirmMockPayment(orderId: string): Promise<MockPaymentConfirmation> {
     return readAnswer(await post(orderId, 'mock-confirm'), confirmation);
+  }
+
+  /** Codes and orders end at the moment that the cloud means, whatever this computer's clock shows then. */
+  function endHere<Payable extends { expiresAt?: string }>(payable: Payable): Payable {
+    const expiresAt = session.clock.toLocalTime(payable.expiresAt);
+    return expiresAt === payable.expiresAt ? payable : { ...payable, expiresAt };
+  }
+
+  function readCheckout(answer: unknown): PaymentOrderCheckoutResult {
+    const { order: created, checkout } = parsePaymentOrderCheckoutResult(answer);
+    return { order: endHere(created), checkout: checkout && endHere(checkout) };
   }
 
   function post(orderId: string, action: string): Promise<unknown> {

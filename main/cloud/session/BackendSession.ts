@@ -10,6 +10,7 @@ import {
   translateBackendError,
 } from '../backendAnswers.ts';
 import { BackendNetworkError, unreachableMessage } from '../backendErrors.ts';
+import { CloudClock } from './CloudClock.ts';
 import { type BackendSessionStore, normalizeAuthResponse, type StoredBackendSession } from './StoredBackendSession.ts';
 
 /** The token and the user that one operation begins with and keeps to its end. */
@@ -57,6 +58,7 @@ const refreshEndpoint = '/api/auth/refresh';
 export class BackendSession {
   readonly baseUrl: string;
   readonly fetchImpl: HttpFetch;
+  readonly clock = new CloudClock();
   /** Changes of the store, one after another. */
   readonly mutateSessionStore = createSerialQueue();
   currentSession: StoredBackendSession | null = null;
@@ -64,8 +66,6 @@ export class BackendSession {
   sessionEpoch = 0;
   readonly #store: BackendSessionStore;
   #sessionProfileVersion = 0;
-  /** By how much this computer's clock is ahead of the server's, in milliseconds, as far as a refresh has shown. */
-  #clockLead = 0;
   #refreshSessionFlight: SessionRefreshFlight | null = null;
   /** Ended because the backend could not renew it just then. It has refused nobody. */
   #unrenewed: StoredBackendSession | null = null;
@@ -179,7 +179,7 @@ export class BackendSession {
   async ensureFreshSession(stored: StoredBackendSession | null): Promise<StoredBackendSession> {
     if (!stored) throw new ObstacleError('session', signInFirst);
     const active = (this.currentSession ??= stored);
-    const timeLeft = Date.parse(active.accessTokenExpiresAt) - (Date.now() - this.#clockLead);
+    const timeLeft = Date.parse(this.clock.toLocalTime(active.accessTokenExpiresAt)) - Date.now();
     return timeLeft > renewalMargin ? active : this.refreshSession(active);
   }
 
@@ -274,7 +274,7 @@ export class BackendSession {
       throw new ObstacleError('session', await describeErrorAnswer(response));
     }
     // By a clock that is hours ahead each new token has expired: every request would take the others' token away.
-    this.#clockLead = Date.now() - Date.parse(response.headers.get('date') ?? '') || 0;
+    this.clock.readTime(response);
     const renewed = normalizeAuthResponse(parseJsonAnswer(await response.text().catch(failRefresh)), true);
     const { username } = this.#requireUnchanged(stored, epoch).session;
     if (profileVersion !== this.#sessionProfileVersion) renewed.session = { ...renewed.session, username };
@@ -335,7 +335,9 @@ export class BackendSession {
     describeFailure = (cause: unknown): Error => new ObstacleError('line', unreachableMessage, { cause }),
   ): Promise<Response> {
     try {
-      return await this.fetchImpl(this.baseUrl + endpoint, { ...init, method: init.method ?? 'GET' });
+      const response = await this.fetchImpl(this.baseUrl + endpoint, { ...init, method: init.method ?? 'GET' });
+      this.clock.readTime(response);
+      return response;
     } catch (cause) {
       throw describeFailure(cause);
     }

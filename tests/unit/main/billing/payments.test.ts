@@ -36,6 +36,23 @@ test('an order whose answer was lost is the same order at the next try, and is p
   expect(page).toMatchObject({ total: 1, items: [{ type: 'recharge', amountCents: 300, balanceAfterCents: 2300 }] });
 });
 
+test.each([
+  ['15 minutes fast', -15],
+  ['right', 0],
+  ['a day slow', 24 * 60],
+])('by a clock that is %s, a payment code ends when the cloud means', async (_clock, minutesOfCloud) => {
+  server.control.clock({ addMs: minutesOfCloud * 60_000 });
+  await client.getWallet();
+  const created = await client.createPaymentOrder('alipay', 'points-30', randomUUID());
+  const { id } = created.order;
+  const { order: refreshed } = await client.refreshPaymentOrder(id);
+  const told = [created.checkout, created.order, refreshed, await client.getPaymentOrder(id)];
+  const minutesLeft = told.map((one) => Math.round((Date.parse(one?.expiresAt ?? '') - Date.now()) / 60_000));
+  expect(minutesLeft).toEqual(told.map(() => 15));
+  expect(requireEmbeddedAlipayCheckoutUrl(created, id)).toContain('https://');
+  expect(() => requireEmbeddedAlipayCheckoutUrl(created, id, Date.now() + 16 * 60_000)).toThrow('当前不可用');
+});
+
 test('an answer without its orders is a failure, not an empty history', async () => {
   const strange = new BackendClient(server.dataDir, server.url, async () => Response.json({}));
   strange.currentSession = client.currentSession;
