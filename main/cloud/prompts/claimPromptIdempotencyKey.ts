@@ -1,11 +1,8 @@
 import { createPromptIdempotencyKey } from '../../../shared/promptIdempotencyKey.ts';
 import { maximumPromptEntries, type PromptIdempotencyRegistry, type PromptRegistryEntry } from './PromptRegistry.ts';
 
-/** When a full registry has not changed for so long, nobody will settle its entries, and they make room. */
-const staleAge = 24 * 3_600_000;
-
-/** Workflows ask for several prompts at once. */
-const roomMade = 16;
+const day = 24 * 3_600_000;
+const isOld = (time: number): boolean => Date.now() - time > day;
 
 /** The entry under which a request is paid: the known one, or a new one under the proposed key. */
 export function claimPromptIdempotencyKey(
@@ -28,16 +25,18 @@ export function claimPromptIdempotencyKey(
   return { result: { entry, isNew: true }, hasChanged: true };
 }
 
-/** A completed entry holds an answer that was paid for: one goes only when no other can. */
+/**
+ * Nobody asks for a text of yesterday again that was cancelled or never answered. A completed entry holds an answer that was
+ * paid for: one goes only when a registry without any other has refused everything for a day.
+ */
 function makeRoom(
   registry: PromptIdempotencyRegistry,
   lastChange: number,
   isOnItsWay: (registryId: string) => boolean,
 ): void {
-  const isStale = Date.now() - lastChange > staleAge;
-  const old = isStale ? [...registry].filter(([id]) => !isOnItsWay(id)) : [];
-  const pending = old.filter(([, { state }]) => state === 'pending');
-  const leaving = pending.length > 0 ? pending.slice(0, roomMade) : old.slice(0, 1);
+  const idle = [...registry].filter(([id]) => !isOnItsWay(id));
+  const unanswered = idle.filter(([, { state, createdAt }]) => state === 'pending' && isOld(Date.parse(createdAt)));
+  const leaving = unanswered.length === 0 && isOld(lastChange) ? idle.slice(0, 1) : unanswered;
   if (leaving.length === 0) {
     throw new Error(
       '本地已有 128 个结果未确认的提示词请求；为避免丢失去重标识或重复扣费，已停止创建新请求。请先恢复并确认旧请求。',

@@ -38,9 +38,9 @@ export async function fetchPromptWithRetry(
   const getTimeLeft = (): number => Math.max(0, deadline - Date.now());
   const overdue = new BackendNetworkError(unreachableMessage);
   const attempt = (): Promise<Response> =>
-    withTimeLimit(Math.max(1, getTimeLeft()), overdue, async (limitSignal) => {
+    withTimeLimit(Math.max(1, getTimeLeft()), overdue, async (limitSignal, onMove) => {
       const limited = AbortSignal.any([signal, limitSignal]);
-      const init = { method: 'POST', headers: { 'Idempotency-Key': key }, body, signal: limited };
+      const init = { method: 'POST', headers: { 'Idempotency-Key': key }, body, signal: limited, onMove };
       const response = await session.authenticatedFetchWithSession(captured, endpoint, init);
       return bufferResponse(response, MAX_PROMPT_RESPONSE_BYTES, limited, () => new PromptResponseIntegrityError());
     });

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdtemp, readFile, rm, utimes, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
@@ -135,15 +135,26 @@ test.each([
   expect(await readRegistry()).toBe(text);
 });
 
-test('a registry that is full of unsettled requests makes room after a day', async () => {
-  const createdAt = new Date(0).toISOString();
-  const entries = Array.from({ length: 128 }, (_, index) => [
-    index.toString(16).padStart(64, '0'),
-    { key: `prompt-${index}-old`, createdAt, state: 'pending' },
-  ]);
-  await writeFile(registryFile(), JSON.stringify(Object.fromEntries(entries)));
+test('texts that were cancelled before yesterday lock nobody out, and cost no answer that was paid for', async () => {
+  const fill = async (pendingAt: number): Promise<void> => {
+    const entries = Array.from({ length: 128 }, (_, index) => {
+      const common = { key: `prompt-${index}-old`, createdAt: new Date(index === 0 ? 0 : pendingAt).toISOString() };
+      const response = {
+        success: true,
+        prompt: '木桌上',
+        costPoints: 2,
+        remainingPoints: 5,
+        createdAt: common.createdAt,
+      };
+      const answered = { ...common, state: 'completed', kind: 'single', deliveryId: randomUUID(), response };
+      return [index.toString(16).padStart(64, '0'), index === 0 ? answered : { ...common, state: 'pending' }];
+    });
+    await writeFile(registryFile(), JSON.stringify(Object.fromEntries(entries)));
+  };
+  const hour = 3_600_000;
+  await fill(Date.now() - 23 * hour);
   await expect(client.generatePrompt(ask())).rejects.toThrow('本地已有 128 个结果未确认的提示词请求');
-  const yesterday = new Date(Date.now() - 25 * 3_600_000);
-  await utimes(registryFile(), yesterday, yesterday);
+  await fill(Date.now() - 25 * hour);
   await client.generatePrompt(ask());
+  expect(Object.values(JSON.parse(await readRegistry()))).toMatchObject([{ state: 'completed', key: 'prompt-0-old' }]);
 });
