@@ -9,7 +9,12 @@ import { withTimeLimit } from '../../shared/withTimeLimit.ts';
 import { name, readAnswer, record } from './answerReaders.ts';
 import type { BackendSession } from './session/BackendSession.ts';
 import type { RememberedAccountsFile } from './session/RememberedAccountsFile.ts';
-import { normalizeAuthResponse, sessionProfile, type StoredBackendSession } from './session/StoredBackendSession.ts';
+import {
+  completeProfile,
+  normalizeAuthResponse,
+  sessionProfile,
+  type StoredBackendSession,
+} from './session/StoredBackendSession.ts';
 
 export interface FeedbackReceipt {
   id: string;
@@ -56,8 +61,9 @@ export function createAccountEndpoints({ session, accounts, forgetAvatar }: Acco
       await session.request('/api/me'),
       record<{ session: SessionSummary }>({ session: sessionProfile }),
     );
-    if (me.session.userId !== requireSameAccount().userId) throw new Error('账号已切换，请重新操作。');
-    return me.session;
+    const known = requireSameAccount();
+    if (me.session.userId !== known.userId) throw new Error('账号已切换，请重新操作。');
+    return completeProfile(me.session, known);
   }
 
   /** The user may have taken another name on another computer, or takes one here meanwhile. */

@@ -11,7 +11,12 @@ import {
 } from '../backendAnswers.ts';
 import { BackendNetworkError, unreachableMessage } from '../backendErrors.ts';
 import { CloudClock } from './CloudClock.ts';
-import { type BackendSessionStore, normalizeAuthResponse, type StoredBackendSession } from './StoredBackendSession.ts';
+import {
+  type BackendSessionStore,
+  completeProfile,
+  normalizeAuthResponse,
+  type StoredBackendSession,
+} from './StoredBackendSession.ts';
 
 /** The token and the user that one operation begins with and keeps to its end. */
 export interface CapturedSession {
@@ -276,8 +281,9 @@ export class BackendSession {
     // By a clock that is hours ahead each new token has expired: every request would take the others' token away.
     this.clock.readTime(response);
     const renewed = normalizeAuthResponse(parseJsonAnswer(await response.text().catch(failRefresh)), true);
-    const { username } = this.#requireUnchanged(stored, epoch).session;
-    if (profileVersion !== this.#sessionProfileVersion) renewed.session = { ...renewed.session, username };
+    const { session: known } = this.#requireUnchanged(stored, epoch);
+    renewed.session = completeProfile(renewed.session, known);
+    if (profileVersion !== this.#sessionProfileVersion) renewed.session.username = known.username;
     this.currentSession = renewed;
     await this.writeStoredSession(renewed, epoch);
     return this.#requireUnchanged(renewed, epoch);

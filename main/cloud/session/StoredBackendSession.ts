@@ -34,6 +34,17 @@ export const sessionProfile = record<SessionSummary>(
   { userId: name },
   { accountId: text, username: text, createdAt: text },
 );
+
+/** An answer that tells only whose it is takes no name away. */
+export function completeProfile(told: SessionSummary, known: SessionSummary): SessionSummary {
+  return {
+    ...told,
+    accountId: told.accountId || known.accountId,
+    username: told.username || known.username,
+    createdAt: told.createdAt || known.createdAt,
+  };
+}
+
 const authResponse = record<AuthResponse>(
   { token: name, session: sessionProfile },
   { refreshToken: text, accessTokenExpiresAt: text, refreshTokenExpiresAt: text },

@@ -372,6 +372,17 @@ describe('a remembered session', () => {
     expect((await store.get())?.session).toEqual(session);
   });
 
+  test('keeps its name when the cloud tells only whose it is', async () => {
+    const { connect, store, userId } = await signUp();
+    const { session } = (await store.get())!;
+    const next = connect();
+    const action = { patch: { session: { userId } } };
+    for (const path of ['/api/me', '/api/auth/refresh']) server.control.rule({ match: { path }, action });
+    expect(await next.resumeRememberedSession()).toEqual(session);
+    await next.refreshSession();
+    expect((await store.get())?.session).toEqual(session);
+  });
+
   test('is not resumed for somebody who signs in meanwhile', async () => {
     const { connect, line, countRequests } = await signUp();
     const client = connect();
