@@ -61,9 +61,9 @@ shell.once('session-end', end);
 process.once('disconnect', end); // `npm start` was killed and takes the backend along
 if ('connected' in process && !process.connected) end();
 
-if (!(await shell.requestSingleInstanceLock())) process.exit(); // the running instance shows itself
-
 try {
+  if (!(await shell.requestSingleInstanceLock())) process.exit(); // the running instance shows itself
+
   const preload = readFileSync(join(import.meta.dirname, 'bridge.js'), 'utf8');
   const start = async () => {
     const { version: appVersion } = packageFile;

@@ -1,7 +1,17 @@
 import { createHash } from 'node:crypto';
-import { chmodSync, existsSync, linkSync, lstatSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
-import { connect, createServer, type Server } from 'node:net';
-import { join, resolve } from 'node:path';
+import {
+  chmodSync,
+  existsSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+} from 'node:fs';
+import { connect, createServer, type Server, type Socket } from 'node:net';
+import { basename, dirname, join, resolve } from 'node:path';
 
 const answerLimit = 2000;
 /** The instance may have to ask its user first. */
@@ -27,11 +37,27 @@ function listPlaces(userDataFolder: string): Place[] {
   const user = process.getuid?.() ?? 0;
   const name = `tovira-${user}-${createHash('sha256').update(folder).digest('hex').slice(0, 24)}`;
   if (process.platform === 'win32') return [createPipe(`\\\\.\\pipe\\${name}`)];
-  // With the data, or elsewhere when that path is too long for a socket, or the disk takes none.
+  // With the data, or elsewhere when the disk takes no sockets.
   const other = join('/tmp', name);
   const isForeign = (lstatSync(other, { throwIfNoEntry: false })?.uid ?? user) !== user;
-  const folders = isForeign ? [folder] : [folder, other];
-  return folders.filter((path) => Buffer.byteLength(path) <= longestFolder).map(createSocketFolder);
+  return (isForeign ? [folder] : [folder, other]).map(createSocketFolder);
+}
+
+/**
+ * An address that a socket can take, and how to end it. Where the path is too long it leads through a link whose name nobody
+ * can know beforehand.
+ */
+function shorten(path: string): [address: string, forget: () => void] {
+  if (Buffer.byteLength(dirname(path)) <= longestFolder) return [path, () => {}];
+  const place = mkdtempSync('/tmp/tovira-');
+  const link = join(place, 'data');
+  symlinkSync(dirname(path), link);
+  return [join(link, basename(path)), () => rmSync(place, { recursive: true, force: true })];
+}
+
+function connectTo(path: string, onConnect: () => void): Socket {
+  const [address, forget] = shorten(path);
+  return connect(address, onConnect).once('connect', forget).once('close', forget);
 }
 
 /** Its owner's end frees it. */
@@ -86,8 +112,9 @@ function takeName(path: string, name: string): boolean {
   }
 }
 
-function listen(address: string, { showFirstInstance, end }: Answers): Promise<Server> {
-  return new Promise((done, reject) => {
+function listen(path: string, { showFirstInstance, end }: Answers): Promise<Server> {
+  const [address, forget] = shorten(path);
+  const listening = new Promise<Server>((done, reject) => {
     const server = createServer((socket) => {
       socket.on('error', () => {});
       // Unless this instance stays, the connection lasts as long as its process.
@@ -100,13 +127,14 @@ function listen(address: string, { showFirstInstance, end }: Answers): Promise<S
     server.once('error', reject);
     server.listen(address, () => done(server)).unref();
   });
+  return listening.finally(forget);
 }
 
 /** Answers whether anybody is there and stays. */
 function callFirstInstance({ address }: Place): Promise<boolean> {
   if (!address) return Promise.resolve(false);
   return new Promise((done) => {
-    const socket = connect(address, () => socket.write('show'));
+    const socket = connectTo(address, () => socket.write('show'));
     const end = (isThere: boolean) => {
       socket.destroy();
       done(isThere);
@@ -135,7 +163,7 @@ export async function endRunningInstance(userDataFolder: string): Promise<void> 
   for (const { address } of listPlaces(userDataFolder)) {
     if (!address) continue;
     await new Promise<void>((done) => {
-      const socket = connect(address, () => socket.write('end'));
+      const socket = connectTo(address, () => socket.write('end'));
       socket.on('error', () => {});
       socket.once('close', () => done());
       socket.setTimeout(endLimit, () => socket.destroy());
@@ -152,6 +180,7 @@ export async function claimInstance(
   showFirstInstance: () => boolean,
   end = (): void => {},
 ): Promise<boolean> {
+  keepFromOthers(resolve(userDataFolder));
   for (let attempt = 0; attempt < 5; attempt++) {
     const places = listPlaces(userDataFolder);
     if (await isAnybodyAt(places)) return false;
@@ -160,11 +189,23 @@ export async function claimInstance(
   return false;
 }
 
+/** Fails where there is no place for a socket at all: that doesn't mean that another instance runs. */
 async function claimFirst([place, ...others]: Place[], answers: Answers): Promise<boolean> {
   try {
-    return (await place?.claim(answers)) ?? false;
+    return await place!.claim(answers);
   } catch (error) {
     if (others.length === 0) throw error;
     return claimFirst(others, answers);
+  }
+}
+
+/** The photos of a shop are nobody else's on the same computer. */
+function keepFromOthers(folder: string): void {
+  if (process.platform === 'win32') return;
+  mkdirSync(folder, { recursive: true });
+  try {
+    chmodSync(folder, 0o700);
+  } catch {
+    // The disk knows no owners.
   }
 }

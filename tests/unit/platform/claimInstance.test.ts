@@ -1,10 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdtemp, readdir, rm, stat } from 'node:fs/promises';
+import { chown, mkdir, mkdtemp, readdir, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { build } from 'rolldown';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { claimInstance, endRunningInstance } from '../../../platform/claimInstance.ts';
 
 let folder: string;
@@ -35,24 +36,34 @@ test('a start while the app is ending waits for its end instead of giving up', a
   expect(await claimInstance(folder, () => true)).toBe(false);
 });
 
-test.skipIf(process.platform === 'win32')(
-  'only its owner reaches an instance, whatever the path to its data',
-  async () => {
-    const listElsewhere = async () => (await readdir('/tmp')).filter((name) => /^tovira-\d+-/.test(name));
-    const before = new Set(await listElsewhere());
-    for (const name of ['data', 'data'.repeat(50)]) {
-      const userData = join(folder, name);
+describe.skipIf(process.platform === 'win32').each([
+  ['short', 'data'],
+  ['long', 'data'.repeat(50)],
+])('with a %s path to the data', (_length, name) => {
+  test('an instance is found, and only its owner reaches it and the data', async () => {
+    const userData = join(folder, name);
+    await mkdir(userData, { mode: 0o755 });
+    expect(await claimInstance(userData, () => true)).toBe(true);
+    expect(await claimInstance(userData, () => true)).toBe(false);
+    expect(await readdir(userData)).toEqual(['instance-1.sock']);
+    expect((await stat(userData)).mode & 0o777).toBe(0o700);
+  });
+
+  // Only root can make what another user would have made.
+  test.skipIf(process.getuid?.() !== 0)('no other user keeps the app from starting', async () => {
+    const userData = join(folder, `${name}-wanted`);
+    const digits = createHash('sha256').update(userData).digest('hex').slice(0, 24);
+    const trap = `/tmp/tovira-0-${digits}`;
+    await mkdir(trap);
+    await chown(trap, 1234, 1234);
+    try {
       expect(await claimInstance(userData, () => true)).toBe(true);
       expect(await claimInstance(userData, () => true)).toBe(false);
+    } finally {
+      await rm(trap, { recursive: true });
     }
-    const elsewhere = (await listElsewhere()).filter((name) => !before.has(name)).map((name) => join('/tmp', name));
-    for (const place of [join(folder, 'data'), ...elsewhere]) {
-      expect(await readdir(place)).toEqual(['instance-1.sock']);
-      expect((await stat(place)).mode & 0o077).toBe(0);
-    }
-    for (const place of elsewhere) await rm(place, { recursive: true });
-  },
-);
+  });
+});
 
 test('an instance that is asked to end has ended when the answer comes', async () => {
   await endRunningInstance(folder);
