@@ -48,12 +48,16 @@ interface ActiveRun<Job> {
   job: Job;
   controller: AbortController;
   finished: Promise<Job>;
+  /** Those who wait for its end. */
+  answers: ((job: Job) => void)[];
 }
 
-/** In milliseconds. */
-const stopLimit = 2000;
 export const ignore = (): void => undefined;
 export const deaf = { onProgress: ignore, onManagedJobCreated: ignore };
+
+/** Waits for the end of jobs that the user has stopped, but not for long: the cloud may refuse a stop for hours. */
+const waitBriefly = (ends: Promise<unknown>): Promise<unknown> =>
+  withTimeLimit(2000, new Error('The cloud has yet to confirm the stop.'), () => ends).catch(ignore);
 
 /** The paid jobs of one kind. Each is brought to its end or stopped, whatever is repeated, lost or cut off. */
 export abstract class PaidJobs<Job extends GenerationJob, Progress> {
@@ -110,14 +114,31 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
     }
   }
 
-  /** At most one run for a job. It fails with what has cut it off, unless the user has stopped the job. */
+  /**
+   * At most one run for a job. It fails with what has cut it off, unless the user has stopped the job. Who waits for it
+   * then gets it as it is, soon after the stop is stored; the run goes on, and stores what still comes.
+   */
   protected follow(job: Job, listeners: JobListeners<Progress>, storing?: Promise<void>): Promise<Job> {
-    const active = this.#runs.get(job.id);
-    if (active) return active.finished;
+    const { answers, finished } = this.#runs.get(job.id) ?? this.#start(job, listeners, storing);
+    return new Promise((answer, fail) => {
+      answers.push(answer);
+      finished.then(answer, fail);
+    });
+  }
+
+  #start(job: Job, listeners: JobListeners<Progress>, storing?: Promise<void>): ActiveRun<Job> {
     const controller = new AbortController();
     const finished = this.#run(job, listeners, controller.signal, storing).finally(() => this.#runs.delete(job.id));
-    this.#runs.set(job.id, { job, controller, finished });
-    return finished;
+    const run: ActiveRun<Job> = { job, controller, finished, answers: [] };
+    this.#runs.set(job.id, run);
+    return run;
+  }
+
+  /** Whoever asks for the job after its stop wants what comes of it, and goes on waiting. */
+  async #dismiss({ job, finished, answers }: ActiveRun<Job>): Promise<void> {
+    const dismissed = answers.splice(0);
+    await waitBriefly(finished);
+    for (const answer of dismissed) answer(job);
   }
 
   async #run(job: Job, listeners: JobListeners<Progress>, signal: AbortSignal, storing?: Promise<void>): Promise<Job> {
@@ -172,6 +193,7 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
     try {
       job.cancelRequestedAt ??= new Date(this.clock.now()).toISOString();
       if ((await storeStop(this.#persist(job))) === false) return null;
+      if (active) void this.#dismiss(active);
       if (job.remoteJobId) {
         const context = { expectedUserId: userId, signal: active?.controller.signal };
         const answer = await this.cancelInCloud(job.remoteJobId, context).catch(ignore);
@@ -199,8 +221,7 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
     const runs = [...this.#runs.values()].filter(({ job }) => job.userId === userId);
     const stopping = runs.filter(({ job }) => job.cancelRequestedAt !== undefined);
     for (const run of runs) if (!stopping.includes(run)) run.controller.abort(reason);
-    const ends = stopping.map(({ finished }) => finished);
-    await withTimeLimit(stopLimit, reason, () => Promise.allSettled(ends)).catch(ignore);
+    await waitBriefly(Promise.allSettled(stopping.map(({ finished }) => finished)));
     for (const { controller } of stopping) controller.abort(reason);
   }
 
@@ -215,7 +236,8 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
         const job = this.read(id, userId);
         if (signal.aborted) return;
         if (!job || !isPendingStatus(job.status) || this.#setbacks.isResting(id)) continue;
-        await this.follow(job, { ...deaf, onProgress }).catch(ignore);
+        const end = this.follow(job, { ...deaf, onProgress }).catch(ignore);
+        await (isCancellationRequested(job) ? waitBriefly(end) : end);
       }
     });
   }

@@ -7,6 +7,7 @@ import { systemClock } from '../../shared/node/systemClock.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
 import type { ManagedImageJob, ManagedRequestContext } from '../cloud/managedJobRecords.ts';
 import { ImageJobRun } from './ImageJobRun.ts';
+import { isCancellationRequested } from './isCancellationRequested.ts';
 import { isPendingStatus } from './isPendingStatus.ts';
 import { isRecoverableManagedFailure } from './isRecoverableManagedFailure.ts';
 import type { JobRunDependencies } from './JobRunDependencies.ts';
@@ -83,10 +84,13 @@ export class ProductShotService extends PaidJobs<ImageGenerationJob, GenerationP
     return own;
   }
 
-  /** An unfinished job of the same content. */
+  /** An unfinished job of the same content. One that is being stopped brings nothing to a new wish. */
   #findEqualJob(request: ProductShotRequest, userId: string): ImageGenerationJob | undefined {
     const [equal, ...others] = this.#listKnownJobs(request, userId).filter(
-      (job) => isPendingStatus(job.status) && requestsMatchForIdempotency(job.request, request),
+      (job) =>
+        isPendingStatus(job.status) &&
+        !isCancellationRequested(job) &&
+        requestsMatchForIdempotency(job.request, request),
     );
     if (others.length > 0) throw new ObstacleError('cloud', equalOrderOpen);
     return equal;

@@ -2,7 +2,7 @@ import type { GenerationJob, VideoProgress } from '../../shared/records/generati
 import type { AiRatioAdaptationTask } from '../../shared/records/images.ts';
 import { type ImageGeneration, imageJobOutcomeText } from '../workspaces/createImageGeneration.ts';
 import type { VideoGeneration } from '../workspaces/createVideoGeneration.ts';
-import { isImageJob, isVideoJob } from '../works/jobRecords.ts';
+import { isActiveJob, isImageJob, isStoppingJob, isVideoJob } from '../works/jobRecords.ts';
 import { ratioAdaptationKey } from '../works/workspaceValues.ts';
 import type { ToastTone } from '../ui/StatusToast.tsx';
 import { combineStops } from '../utils/combineStops.ts';
@@ -53,9 +53,9 @@ export function createTaskEvents(
       const job = jobs.filter(isWanted).find(({ id }) => id === jobId);
       const tone = job && videoOutcomeNotice(job.status)?.tone;
       const end = `${jobId}:${job?.status}:${job?.updatedAt}`;
-      if (!job || !tone || announced.has(end)) return;
+      if (!job || isActiveJob(job) || announced.has(end)) return;
       announced.add(end);
-      announce(job, tone);
+      if (tone) announce(job, tone); // one that was stopped may have made something all the same
       refreshInBackground();
     };
     checkTimers.set(
@@ -82,7 +82,9 @@ export function createTaskEvents(
     store.set({ videoProgress: progress });
     videoGeneration.attachProgress(progress);
     if (unfinishedStatuses.includes(status)) {
-      if (isCurrent) store.set({ currentVideoJobId: jobId, isGeneratingVideo: true });
+      // One that was stopped, and goes on for as long as the cloud refuses that, holds up no other.
+      const isStopping = !requestId && store.get().historyJobs.some((job) => job.id === jobId && isStoppingJob(job));
+      if (isCurrent) store.set({ currentVideoJobId: isStopping ? null : jobId, isGeneratingVideo: !isStopping });
       return;
     }
     if (isCurrent) store.set({ currentVideoJobId: null, currentVideoRequestId: null, isGeneratingVideo: false });

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { GenerationJob } from '../../../shared/records/generation.ts';
 import type { AiRatioAdaptationTask } from '../../../shared/records/images.ts';
 import { anna, createImage, openTestPage } from '../../doubles/openTestPage.ts';
 
@@ -53,5 +54,17 @@ test('reports of foreign jobs leave the running video alone', () => {
   opened.bridge.emit('onVideoProgress', { jobId: 'job-3', status: 'canceled', message: '' });
   expect(store.get()).toMatchObject(mine);
   opened.bridge.emit('onVideoProgress', { jobId: 'job-1', status: 'completed', message: '', requestId: 'mine' });
+  expect(store.get()).toMatchObject({ currentVideoJobId: null, isGeneratingVideo: false });
+});
+
+test('a film that was stopped keeps the page free, although the cloud goes on with it', () => {
+  const { page, bridge } = openTestPage();
+  const { store } = page;
+  const report = { jobId: 'film', status: 'running', message: '' } as const;
+  bridge.emit('onVideoProgress', report);
+  expect(store.get().isGeneratingVideo).toBe(true);
+  const stopped = { id: 'film', mediaType: 'video', status: 'running', cancelRequestedAt: '2026-03-10T10:00:00Z' };
+  store.set({ historyJobs: [stopped as GenerationJob] });
+  bridge.emit('onVideoProgress', report);
   expect(store.get()).toMatchObject({ currentVideoJobId: null, isGeneratingVideo: false });
 });

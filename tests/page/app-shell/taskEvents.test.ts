@@ -27,6 +27,17 @@ test('a job that went on after a restart is announced once, when all its reports
   expect(notices).toEqual([[expect.any(String), expect.objectContaining({ id: `image:${job.id}:partial` })]]);
 });
 
+test('pictures of a job that was stopped too late appear as soon as they are there', async () => {
+  const history: ImageGenerationJob[] = [];
+  const { page, bridge } = openTestPage({ listHistory: async () => history });
+  const { store } = page;
+  await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
+  const job = createJob(buildImageGenerationRequest(store.get()), { status: 'canceled' });
+  history.push(job);
+  bridge.emit('onGenerationProgress', { jobId: job.id, presetId: 'custom', status: 'completed', message: '' });
+  await vi.waitFor(() => expect(store.get().historyJobs).toEqual([job]));
+});
+
 test('works of other computers appear while the page is open, without a word', async () => {
   const history: ImageGenerationJob[] = [];
   const { page, bridge } = openTestPage({ listHistory: async () => history });

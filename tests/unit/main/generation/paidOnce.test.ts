@@ -348,6 +348,29 @@ describe.each(Object.entries(engines))('%s', (_name, engine) => {
     expect(await next.readCharge()).toBe(0);
   });
 
+  test.each([404, 409])(
+    'a stop that the cloud answers with %d holds up no other wish, and what is made comes',
+    async (status) => {
+      standIn.control.job({ next: { hold: true } });
+      standIn.control.job({ next: { hold: true } });
+      standIn.control.rule({ match: { path: `${engine.createPath}/*/cancel` }, action: { status }, times: 1000 });
+      const stopped = engine.generate(studio, 'stopped-wish');
+      await waitForRemoteJob(studio);
+      const { id } = await readOnlyJob(studio);
+      await engine.cancel(studio, id);
+      expect(await stopped).toMatchObject({ id, status: 'running', results: [] });
+      await engine.resume(studio);
+      const next = engine.generate(studio, 'next-wish');
+      await vi.waitUntil(
+        () => studio.database.listJobs(studio.userId).filter(({ remoteJobId }) => remoteJobId).length === 2,
+      );
+      standIn.control.release();
+      expect(await next).toMatchObject({ status: 'completed' });
+      await vi.waitUntil(() => studio.database.getJobForUser(id, studio.userId)!.status === 'completed');
+      expect(await studio.readCharge()).toBe(2 * engine.price);
+    },
+  );
+
   test('a stop reaches the cloud also when the user signs out before the order is answered', async () => {
     standIn.control.job({ next: { hold: true } });
     const release = studio.hold(engine.createPath);

@@ -17,8 +17,10 @@ function createStudio() {
     if (prompt === 'leave') accountService.userId = 'bob';
     if (prompt === 'fail') throw Object.assign(new Error('HTTP 401'), { recoverable: true });
     report({ jobId: '2' });
+    reportLate = () => report({ jobId: '2', status: 'completed' });
     return {};
   };
+  let reportLate = (): void => {};
   const engines = { accountService, productShotService: { generate }, videoGenerationService: { generate } };
   const handlers = createGenerationHandlers({
     ...engines,
@@ -30,6 +32,7 @@ function createStudio() {
   return {
     sent,
     sender,
+    reportLate: () => reportLate(),
     drawPicture: async (request: object) =>
       handlers['product:generate'](context, { ...order, ...request } as unknown as ProductShotRequest),
     makeVideo: async (request: object) =>
@@ -52,6 +55,13 @@ test('the page can tell the progress of its own request from that of others', as
   const [first, second] = sent as { requestId: string }[];
   expect(first?.requestId).toMatch(/^[\da-f-]{36}$/);
   expect(second?.requestId).toBe(first?.requestId);
+});
+
+test('an end that comes after the answer belongs to no request', async () => {
+  const { sent, drawPicture, reportLate } = createStudio();
+  await drawPicture({ idempotencyKey: 'key' });
+  reportLate();
+  expect(sent.at(-1)).toEqual({ jobId: '2', status: 'completed' });
 });
 
 test('nobody else sees the progress, and a page that has closed does no harm', async () => {
