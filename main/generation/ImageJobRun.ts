@@ -9,13 +9,10 @@ import type {
 import type { Obstacle } from '../../shared/obstacles.ts';
 import { normalizeProviderError } from './providers/normalizeProviderError.ts';
 import type { ManagedImageJob, ManagedImageJobRequest } from '../cloud/managedJobRecords.ts';
-import {
-  ManagedNetworkError,
-  ManagedSessionPausedError,
-  UnconfirmedCancelError,
-} from '../cloud/managedRequestErrors.ts';
+import { ManagedNetworkError, ManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
 import { MAX_IMAGE_ARTIFACT_BYTES, resolveContainedJobDirectory } from './artifactFiles.ts';
 import { downloadManagedResults, listMadeResults } from './downloadManagedResults.ts';
+import { followCloudJob } from './followCloudJob.ts';
 import { createCloudSubmission, createDomesticSubmission, type ImageSubmission } from './imageSubmissions.ts';
 import { isCancellationRequested } from './isCancellationRequested.ts';
 import { isCloudAtWork } from './isCloudAtWork.ts';
@@ -26,13 +23,10 @@ import type { JobRun } from './PaidJobs.ts';
 import { buildProductShotPromptSnapshots, resolveSeriesGenerationStrategy } from './productShotPrompts.ts';
 import { countOrderedImages, isServerManagedRequest } from './productShotRequests.ts';
 import { tellRemoteJobId } from './tellRemoteJobId.ts';
-import { watchForEnd } from './watchForEnd.ts';
 
 const jobTimeLimit = 20 * 60 * 1000;
 const pollPeriod = 1000;
 const stoppingPollPeriod = 500;
-/** How often a job that is over its time is cancelled, as long as no answer tells that it was. */
-const patience = 3;
 const deletedJob = '本地图片任务记录已删除，已停止同步显示。';
 const unreadableCatalogue = '暂时无法读取云端模型目录。';
 
@@ -64,7 +58,7 @@ export class ImageJobRun implements JobRun {
 
   async run(): Promise<void> {
     const folder = resolveContainedJobDirectory(this.#dependencies.generatedDir, this.#job.id);
-    const ended = await this.#poll(await this.#open());
+    const ended = await this.#follow(await this.#open());
     this.hasEnded = true;
     this.#job.chargedPoints = ended.chargedPoints;
     if (!this.#dependencies.exists()) throw new JobEndedError(deletedJob);
@@ -169,52 +163,26 @@ export class ImageJobRun implements JobRun {
     await tellRemoteJobId(onManagedJobCreated, remoteJobId);
   }
 
-  /** Follows the remote job to its end, or ends it when it has been stopped or its time is over. */
-  async #poll(remote: ManagedImageJob): Promise<ManagedImageJob> {
+  /** The vendor's models are told of a stop once, and have no time limit from then on. */
+  #follow(remote: ManagedImageJob): Promise<ManagedImageJob> {
     const { backendClient, signal, clock } = this.#dependencies;
     const { request } = this.#job;
-    let current = remote;
-    let isCancelSent = false;
-    const cancel = async (): Promise<ManagedImageJob | undefined> => {
-      const answer = await backendClient
-        .cancelManagedImageJob(remote.id, this.#requests.requestContext)
-        .catch(() => undefined);
-      signal.throwIfAborted();
-      return answer;
-    };
-    const read = (): Promise<ManagedImageJob> =>
-      this.#requests.send((context) => backendClient.getManagedImageJob(remote.id, context));
-    /** A job that has not heard of its cancel would go on, and cost what nobody fetches. */
-    const end = async (): Promise<void> => {
-      for (let tries = 0; tries < patience; tries += 1) {
-        if (tries > 0) await clock.delay(pollPeriod, signal);
-        const answer = await cancel();
-        current = answer?.status ? answer : await read();
-        if (current === answer || !isCloudAtWork(current)) return;
-      }
-      if (!current.status) throw new UnconfirmedCancelError();
-    };
-    const isOver = watchForEnd(countOrderedImages(request) * (this.#isDomestic ? 1 : request.presetIds.length));
-
-    while (!isOver(current)) {
-      const isAtWork = isCloudAtWork(current);
-      const isStopping = isAtWork && isCancellationRequested(this.#job);
-      if (isStopping && (this.#isDomestic || !isCancelSent)) {
-        const answer = await cancel();
-        isCancelSent = answer !== undefined;
-        current = answer ?? current;
-        if (!isCloudAtWork(current)) continue;
-      }
-      const isPatient = isStopping && !this.#isDomestic;
-      if (isAtWork && !isPatient && clock.now() - this.#startedAt > jobTimeLimit) {
-        await end();
-        if (current.status !== 'completed') return this.#expire(current);
-        continue;
-      }
-      await clock.delay(isPatient ? stoppingPollPeriod : pollPeriod, signal);
-      current = await read();
-    }
-    return current;
+    const isStopped = (): boolean => isCancellationRequested(this.#job);
+    const isPatient = (): boolean => isStopped() && !this.#isDomestic;
+    return followCloudJob(remote, {
+      read: () => this.#requests.send((context) => backendClient.getManagedImageJob(remote.id, context)),
+      cancel: () => backendClient.cancelManagedImageJob(remote.id, this.#requests.requestContext),
+      orderedCount: countOrderedImages(request) * (this.#isDomestic ? 1 : request.presetIds.length),
+      isStopped,
+      repeatsCancel: this.#isDomestic,
+      pace: () => (isPatient() ? stoppingPollPeriod : pollPeriod),
+      limit: {
+        isReached: () => !isPatient() && clock.now() - this.#startedAt > jobTimeLimit,
+        expire: (job) => this.#expire(job),
+      },
+      clock,
+      signal,
+    });
   }
 
   /** What was made in time has been paid and is fetched; without anything the job has failed. */

@@ -12,13 +12,13 @@ import type { ManagedVideoArtifact, ManagedVideoJob } from '../cloud/managedJobR
 import { resolveContainedFile, writeArtifactAtomically } from './artifactFiles.ts';
 import { classifyManagedVideoFailure } from './classifyManagedVideoFailure.ts';
 import { fetchSoundFile } from './fetchSoundFile.ts';
-import { isCloudAtWork } from './isCloudAtWork.ts';
+import { followCloudJob } from './followCloudJob.ts';
+import { isCancellationRequested } from './isCancellationRequested.ts';
 import { JobEndedError } from './JobEndedError.ts';
 import type { JobRunDependencies } from './JobRunDependencies.ts';
 import { JobRequests } from './JobRequests.ts';
 import type { JobRun } from './PaidJobs.ts';
 import { tellRemoteJobId } from './tellRemoteJobId.ts';
-import { watchForEnd } from './watchForEnd.ts';
 
 export const MAX_VIDEO_ARTIFACT_BYTES = 512 * 1024 * 1024;
 
@@ -50,7 +50,7 @@ export class VideoJobRun implements JobRun {
 
   async run(): Promise<void> {
     this.report('running', this.#job.remoteJobId ? this.texts.following : this.texts.ordering);
-    const ended = await this.#pollManagedJob(await this.#open());
+    const ended = await this.#follow(await this.#open());
     this.hasEnded = true;
     if (!this.#dependencies.exists()) throw new DeletedJobError();
     await this.#downloadResults(ended);
@@ -99,27 +99,18 @@ export class VideoJobRun implements JobRun {
   }
 
   /** There is no time limit: a video may take long, and it has been paid. */
-  async #pollManagedJob(remote: ManagedVideoJob): Promise<ManagedVideoJob> {
+  #follow(remote: ManagedVideoJob): Promise<ManagedVideoJob> {
     const { backendClient, signal, clock } = this.#dependencies;
-    let current = remote;
-    let isCancelAnswered = false;
-    const isOver = watchForEnd(1);
-    while (!isOver(current)) {
-      if (this.#job.cancelRequestedAt && !isCancelAnswered && isCloudAtWork(current)) {
-        const answer = await backendClient
-          .cancelManagedVideoJob(remote.id, this.#requests.requestContext)
-          .catch(() => undefined);
-        signal.throwIfAborted();
-        isCancelAnswered = answer !== undefined;
-        current = answer ?? current;
-        if (!isCloudAtWork(current)) continue;
-      }
-      const isDeferred = /任务编号已保留|继续恢复/.test(current.errorMessage ?? '');
-      this.report('running', isDeferred ? deferredMessage : getPendingMessage(current));
-      await clock.delay(isDeferred ? deferredPollPeriod : pollPeriod, signal);
-      current = await this.#requests.send((context) => backendClient.getManagedVideoJob(remote.id, context));
-    }
-    return current;
+    return followCloudJob(remote, {
+      read: () => this.#requests.send((context) => backendClient.getManagedVideoJob(remote.id, context)),
+      cancel: () => backendClient.cancelManagedVideoJob(remote.id, this.#requests.requestContext),
+      orderedCount: 1,
+      isStopped: () => isCancellationRequested(this.#job),
+      report: (job) => this.report('running', isDeferred(job) ? deferredMessage : getPendingMessage(job)),
+      pace: (job) => (isDeferred(job) ? deferredPollPeriod : pollPeriod),
+      clock,
+      signal,
+    });
   }
 
   /** Fetches what is not there yet; each file is listed once. */
@@ -197,6 +188,7 @@ const resumedJobTexts = {
   resumable: '原任务编号仍已保留，稍后可再次恢复。',
 };
 const deferredMessage = '云端连接暂时中断，任务编号已保留，系统正在延迟恢复…';
+const isDeferred = ({ errorMessage }: ManagedVideoJob): boolean => /任务编号已保留|继续恢复/.test(errorMessage ?? '');
 const getPendingMessage = ({ status }: ManagedVideoJob): string =>
   status === 'queued' ? '云端任务排队中…' : '云端视频生成中…';
 

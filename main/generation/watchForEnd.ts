@@ -1,7 +1,8 @@
 import type { ManagedImageJob, ManagedVideoJob } from '../cloud/managedJobRecords.ts';
 import { isCloudAtWork } from './isCloudAtWork.ts';
 
-type FollowedJob = Pick<ManagedVideoJob, 'status' | 'errorMessage' | 'actualDurationSeconds'> &
+/** What its record tells of a job's end. */
+export type FollowedJob = Pick<ManagedVideoJob, 'status' | 'errorMessage' | 'actualDurationSeconds'> &
   Pick<ManagedImageJob, 'chargedPoints'> & { artifacts?: unknown[] };
 
 /** How often a completed job that lists less than was ordered is read again. */

@@ -13,11 +13,11 @@ import { sourceFolders } from '../images/resolveManagedSourcePath.ts';
 import { storeByDigest } from '../images/storeByDigest.ts';
 import { MAX_IMAGE_ARTIFACT_BYTES } from '../generation/artifactFiles.ts';
 import { fetchSoundFile } from '../generation/fetchSoundFile.ts';
+import { followCloudJob } from '../generation/followCloudJob.ts';
 import { isCloudAtWork } from '../generation/isCloudAtWork.ts';
 import { JobEndedError } from '../generation/JobEndedError.ts';
 import { JobRequests } from '../generation/JobRequests.ts';
-import { watchForEnd } from '../generation/watchForEnd.ts';
-import { endTask, type OutpaintTask } from './OutpaintTask.ts';
+import { endTask, isStopped, type OutpaintTask } from './OutpaintTask.ts';
 import { buildJobRequest } from './outpaintRequests.ts';
 
 export interface OutpaintRunDependencies {
@@ -59,13 +59,11 @@ export class OutpaintRun {
 
   async runTask(): Promise<void> {
     const task = this.#task;
-    const { resolveSource } = this.#dependencies;
-    const isStopped = (): boolean => task.status === 'canceled' || task.isStopOpen === true;
-    if (isStopped() && task.remoteJobId) return this.stop(task.remoteJobId);
-    task.sourceImagePath = await resolveSource(task.sourceImagePath);
-    await readValidatedImageFile(task.sourceImagePath, '待扩展图片');
+    if (!isStopped(task) || !task.remoteJobId) {
+      task.sourceImagePath = await this.#dependencies.resolveSource(task.sourceImagePath);
+      await readValidatedImageFile(task.sourceImagePath, '待扩展图片');
+    }
     const remote = task.remoteJobId ? await this.#read(task.remoteJobId) : await this.#order();
-    if (isStopped()) return this.stop(remote.id);
     await this.#finishFromRemote(await this.#follow(remote));
   }
 
@@ -73,19 +71,25 @@ export class OutpaintRun {
     return this.#requests.send((context) => this.#dependencies.backend.getManagedImageJob(id, context));
   }
 
-  async #follow(remote: ManagedImageJob): Promise<ManagedImageJob> {
+  /** There is no time limit. What was made before a stop, or in spite of it, is the user's. */
+  #follow(remote: ManagedImageJob): Promise<ManagedImageJob> {
     const task = this.#task;
-    const { announce, delay } = this.#dependencies;
-    const isOver = watchForEnd(1);
-    let current = remote;
-    while (!isOver(current)) {
-      task.status = nameCloudStatus(current);
-      delete task.errorMessage;
-      announce(task);
-      await delay(pollPeriod, this.controller.signal);
-      current = await this.#read(remote.id);
-    }
-    return current;
+    const { backend, announce, delay } = this.#dependencies;
+    return followCloudJob(remote, {
+      read: () => this.#read(remote.id),
+      cancel: () => backend.cancelManagedImageJob(remote.id, this.#requests.requestContext),
+      orderedCount: 1,
+      isStopped: () => isStopped(task),
+      report: (job) => {
+        if (isStopped(task)) return; // the user knows how it ends
+        task.status = nameCloudStatus(job);
+        delete task.errorMessage;
+        announce(task);
+      },
+      pace: () => pollPeriod,
+      clock: { delay },
+      signal: this.controller.signal,
+    });
   }
 
   /** Always under the task's one key, so that it is made and paid once. */
@@ -116,10 +120,9 @@ export class OutpaintRun {
     return remote;
   }
 
-  /** Fails as long as the cloud has not confirmed it. What has been made until now is the user's. */
+  /** One attempt. Fails as long as the cloud has not confirmed it. */
   async stop(remoteJobId: string): Promise<void> {
-    const { backend } = this.#dependencies;
-    const remote = await backend.cancelManagedImageJob(remoteJobId, { expectedUserId: this.userId });
+    const remote = await this.#dependencies.backend.cancelManagedImageJob(remoteJobId, { expectedUserId: this.userId });
     this.#task.chargedPoints = remote.chargedPoints ?? 0;
     const isConfirmed = !isCloudAtWork(remote) || remote.artifacts?.length;
     if (!isConfirmed) throw new UnconfirmedCancelError();

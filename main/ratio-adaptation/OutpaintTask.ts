@@ -7,8 +7,6 @@ export interface OutpaintTask extends AiRatioAdaptationTask {
    * has to find the cloud's job and stop it.
    */
   isOrderOpen?: boolean;
-  /** The user has stopped it, and the cloud has not confirmed that yet. */
-  isStopOpen?: boolean;
 }
 
 export function createOutpaintTask(
@@ -43,6 +41,10 @@ export function isPersistedTask(value: unknown): value is OutpaintTask {
     statuses.has(task.status as string)
   );
 }
+
+/** The user has stopped it, whether or not the cloud has confirmed that. */
+export const isStopped = ({ status, isStopOpen }: OutpaintTask): boolean =>
+  status === 'canceled' || isStopOpen === true;
 
 /** Nothing more is asked of the cloud. */
 export function endTask(task: OutpaintTask, status: 'completed' | 'failed' | 'canceled'): void {

@@ -92,6 +92,8 @@ export interface AiRatioAdaptationTask {
   recoverable: boolean;
   /** The last failure was a refusal: only the user's wish starts the task again. */
   isRefused?: boolean;
+  /** The user has stopped it, and the cloud has not confirmed that yet. */
+  isStopOpen?: boolean;
   createdAt: string;
   updatedAt: string;
   remoteJobId?: string;

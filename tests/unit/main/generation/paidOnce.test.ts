@@ -353,7 +353,7 @@ describe.each(Object.entries(engines))('%s', (_name, engine) => {
     async (status) => {
       standIn.control.job({ next: { hold: true } });
       standIn.control.job({ next: { hold: true } });
-      standIn.control.rule({ match: { path: `${engine.createPath}/*/cancel` }, action: { status }, times: 1000 });
+      standIn.control.rule({ match: { path: `${engine.createPath}/*/cancel` }, action: { status }, times: 1e9 });
       const stopped = engine.generate(studio, 'stopped-wish');
       await waitForRemoteJob(studio);
       const { id } = await readOnlyJob(studio);
