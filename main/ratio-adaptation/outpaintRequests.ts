@@ -16,26 +16,29 @@ const outpaintPrompt =
   '不要裁切、拉伸、旋转或重绘原有主体；只在画布新增区域自然补全背景、光影和环境，使接缝不可见。' +
   '不得添加无关商品、人物、水印、促销文案或品牌标识。';
 
+/** An entry of a catalogue may lack anything but its name: then it can't be ordered, and the others can. */
+type Listed<Model, Sure extends keyof Model> = Partial<Model> & Pick<Model, Sure>;
+
 export function listOutpaintModels(
-  cloudModels: readonly ManagedImageModel[],
-  domesticModels: readonly DomesticImageModelDefinition[],
+  cloudModels: readonly Listed<ManagedImageModel, 'modelId'>[],
+  domesticModels: readonly Listed<DomesticImageModelDefinition, 'provider' | 'id'>[],
   targetAspectRatio: string,
 ): AiRatioAdaptationModelOption[] {
-  const fits = (model: { capabilities: readonly string[]; aspectRatios: readonly string[] }): boolean =>
-    model.capabilities.includes(capability) && model.aspectRatios.includes(targetAspectRatio);
+  const fits = ({ capabilities, aspectRatios }: { capabilities?: string[]; aspectRatios?: string[] }): boolean =>
+    Boolean(capabilities?.includes(capability) && aspectRatios?.includes(targetAspectRatio));
 
   const domestic = domesticModels.flatMap((model): AiRatioAdaptationModelOption[] => {
-    const { sizePresetId, outputFormat } = model.defaultParams;
-    const isComplete =
-      model.sizePresets.some(({ id }) => id === sizePresetId) && model.generatedFormats.includes(outputFormat);
-    if (!model.enabled || !fits(model) || !isComplete) return [];
-    const { provider: providerId, id: modelId, name: displayName, recommended } = model;
+    const { provider: providerId, id: modelId, name: displayName = modelId, recommended = false } = model;
+    const { sizePresetId, outputFormat } = model.defaultParams ?? {};
+    const hasSize = model.sizePresets?.some(({ id }) => id === sizePresetId);
+    if (!model.enabled || !fits(model) || !hasSize) return [];
+    if (!outputFormat || !model.generatedFormats?.includes(outputFormat)) return [];
     return [{ providerId, modelId, displayName, targetAspectRatio, sizePresetId, outputFormat, recommended }];
   });
   const cloud = cloudModels.flatMap((model): AiRatioAdaptationModelOption[] => {
-    const { modelId, displayName, defaultQuality: quality, outputFormats } = model;
+    const { modelId, displayName = modelId, defaultQuality: quality, outputFormats = [] } = model;
     const outputFormat = outputFormats.includes('png') ? 'png' : outputFormats[0];
-    if (!fits(model) || !model.qualities.includes(quality) || !outputFormat) return [];
+    if (!fits(model) || !quality || !model.qualities?.includes(quality) || !outputFormat) return [];
     const providerId = cloudProviderId;
     return [{ providerId, modelId, displayName, targetAspectRatio, quality, outputFormat, recommended: false }];
   });
