@@ -6,6 +6,8 @@ import type {
   AiRatioAdaptationTask,
 } from '../../shared/records/images.ts';
 import type { QuoteConfirmation } from '../../shared/records/models.ts';
+import { findObstacle } from '../../shared/node/findObstacle.ts';
+import { waitingTexts } from '../../shared/obstacles.ts';
 import { getErrorMessage } from '../../shared/node/getErrorMessage.ts';
 import { readValidatedImageFile } from '../images/readValidatedImageFile.ts';
 import { type Clock, systemClock } from '../../shared/node/systemClock.ts';
@@ -22,7 +24,7 @@ import { TaskFile } from '../generation/TaskFile.ts';
 import { removeManagedResultFile } from '../library/removeManagedResultFile.ts';
 import { OutpaintOffers } from './OutpaintOffers.ts';
 import { OutpaintRun, OversizedResultError } from './OutpaintRun.ts';
-import { createOutpaintTask, endTask, isPersistedTask, type OutpaintTask } from './OutpaintTask.ts';
+import { createOutpaintTask, endTask, isPersistedTask, isStopped, type OutpaintTask } from './OutpaintTask.ts';
 
 export interface AiRatioAdaptationOptions {
   userDataPath: string;
@@ -34,11 +36,15 @@ export interface AiRatioAdaptationOptions {
 }
 
 const maximumMessageLength = 500;
+/** In milliseconds, until the cloud is asked again. */
+const waitingPeriod = 3000;
 const quoteSentences = {
   expired: 'AI 扩图报价已失效，请重新获取报价后确认。',
   differs: 'AI 扩图确认价格与最新报价不一致，请重新确认。',
 };
 const ignore = (): void => undefined;
+const nameOpenStatus = ({ remoteJobId }: OutpaintTask): OutpaintTask['status'] =>
+  remoteJobId ? 'running' : 'creating';
 const isUnderWay = ({ status }: OutpaintTask): boolean => ['creating', 'queued', 'running'].includes(status);
 
 /** Extends pictures to another ratio with the cloud's models: paid, and only after the user has seen the price. */
@@ -152,15 +158,15 @@ export class AiRatioAdaptationService {
     }
   }
 
+  /** Of a task that is being stopped, the stop is repeated. */
   async retry(userId: string, taskId: string): Promise<AiRatioAdaptationTask> {
     const task = await this.#requireTask(userId, taskId);
     if (task.status !== 'failed' || !task.recoverable) throw new Error('该 AI 扩图任务当前不能重试。');
     const former = { ...task };
-    task.status = task.remoteJobId ? 'running' : 'creating';
+    task.status = nameOpenStatus(task);
     delete task.warning;
     delete task.errorMessage;
     delete task.isRefused;
-    delete task.isStopOpen;
     return this.#begin(task, () => Object.assign(task, former));
   }
 
@@ -174,7 +180,7 @@ export class AiRatioAdaptationService {
     else endTask(task, 'canceled');
     if (isOrderOpen) task.isOrderOpen = true;
     await this.#save(task);
-    if (isOrderOpen) this.#startRun(task);
+    if (isOrderOpen || task.isStopOpen) this.#startRun(task);
     return structuredClone(task);
   }
 
@@ -229,14 +235,35 @@ export class AiRatioAdaptationService {
   #startRun(task: OutpaintTask): void {
     if (this.#runs.has(task.id)) return;
     const run = this.#createRun(task);
-    const isNew = !run.hasOrdered;
     this.#runs.set(task.id, run);
-    const isCurrent = (): boolean => this.#runs.get(task.id) === run;
-    run
-      .runTask()
-      .catch((error: unknown) => (isCurrent() ? this.#settleFailure(task, isNew, error) : undefined))
+    this.#bringToEnd(task, run)
       .catch(ignore)
-      .finally(() => isCurrent() && this.#runs.delete(task.id));
+      .finally(() => this.#runs.get(task.id) === run && this.#runs.delete(task.id));
+  }
+
+  /** While the line or the cloud is away nothing has failed: the same order goes on when it is back. */
+  async #bringToEnd(task: OutpaintTask, run: OutpaintRun): Promise<void> {
+    const { signal } = run.controller;
+    for (let isWaiting = false; ; isWaiting = true) {
+      const isNew = !run.hasOrdered;
+      try {
+        if (isWaiting) await this.#delay(waitingPeriod, signal);
+        return await run.runTask();
+      } catch (error) {
+        if (this.#runs.get(task.id) !== run) return;
+        const obstacle = findObstacle(error);
+        const isAway = !signal.aborted && (obstacle === 'line' || obstacle === 'cloud');
+        if (!isAway) return this.#settleFailure(task, isNew, error);
+        await this.#tellWaiting(task, waitingTexts[obstacle]);
+      }
+    }
+  }
+
+  async #tellWaiting(task: OutpaintTask, message: string): Promise<void> {
+    if (isStopped(task) || (isUnderWay(task) && task.errorMessage === message)) return;
+    if (!isUnderWay(task)) task.status = nameOpenStatus(task);
+    task.errorMessage = message;
+    await this.#save(task);
   }
 
   /** Whoever ends a run this way says himself how its task ends. */

@@ -98,8 +98,8 @@ export function createOutpaintOrders({ store, bridge, notices: { showToast } }: 
     const key = ratioAdaptationKey(image.sourceImagePath, ratio, 'ai-outpaint');
     const task = outpaintTasks[key];
     if (isOutpaintActive(task)) return showToast('当前图片的 AI 扩图任务正在运行，请等待完成。');
-    // What was cut off goes on by itself, and would be paid beside a new order.
-    if (task?.status === 'failed' && task.recoverable && !task.isRefused) return retryTask(task);
+    // What was cut off goes on by itself, and would be paid beside a new order. What was stopped is wished no more.
+    if (task?.status === 'failed' && task.recoverable && !task.isRefused && !task.isStopOpen) return retryTask(task);
     if (task?.status === 'completed' && task.derivative) {
       const { derivative } = task;
       store.set(({ ratioAdaptedImages }) => ({ ratioAdaptedImages: { ...ratioAdaptedImages, [key]: derivative } }));

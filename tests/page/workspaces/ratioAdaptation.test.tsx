@@ -86,7 +86,14 @@ test('a price that comes too late is not offered for what is set up by then', as
   expect(store.get().outpaintModels.error).toBe('');
 });
 
-test('an extension that was cut off is taken up again, not ordered anew', async () => {
+test.for([
+  ['was cut off is taken up again, not ordered anew', {}, ['retryAiRatioAdaptation', 'task']],
+  [
+    'was stopped while the cloud was busy is not taken up again by asking for a price',
+    { isStopOpen: true },
+    ['listAiRatioAdaptationModels', '16:9'],
+  ],
+] as const)('an extension that %s', async ([, change, call]) => {
   const task = {
     id: 'task',
     userId: anna.userId,
@@ -96,6 +103,7 @@ test('an extension that was cut off is taken up again, not ordered anew', async 
     recoverable: true,
     createdAt: '2026-12-22T10:00:00Z',
     updatedAt: '2026-12-22T10:00:00Z',
+    ...change,
   } as AiRatioAdaptationTask;
   const { store, adaptation, bridge } = await openPage({
     listAiRatioAdaptationTasks: async () => [task],
@@ -104,8 +112,10 @@ test('an extension that was cut off is taken up again, not ordered anew', async 
   });
   await vi.waitUntil(() => Object.keys(store.get().outpaintTasks).length === 1);
   adaptation.setRatioAdaptationMode('ai-outpaint');
+  bridge.calls.length = 0;
   await adaptation.requestAiOutpaintQuote();
-  expect(bridge.calls).toContainEqual(['retryAiRatioAdaptation', 'task']);
+  expect(bridge.calls).toContainEqual(call);
+  expect(bridge.calls.some(([name]) => name === 'retryAiRatioAdaptation')).toBe(!task.isStopOpen);
   expect(store.get()).toMatchObject({ isOutpaintBusy: false, outpaintQuote: null });
 });
 

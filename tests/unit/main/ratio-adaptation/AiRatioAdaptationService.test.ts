@@ -116,6 +116,35 @@ test('a death before the answer to the order costs nothing twice', async () => {
   expect(await next.readCharge()).toBe(price);
 });
 
+test('a line that is away for a moment fails nothing: the paid picture comes by itself', async () => {
+  standIn.control.job({ next: { hold: true } });
+  await order();
+  await waitFor('running');
+  studio.meddle(() => Promise.reject(new TypeError('fetch failed')));
+  const { errorMessage } = await vi.waitUntil(async () => (await readTask()).errorMessage && readTask());
+  expect([errorMessage, (await readTask()).status]).toEqual([expect.stringContaining('自动继续'), 'running']);
+  studio.meddle((_path, send) => send());
+  standIn.control.release();
+  expect(await waitFor('completed')).not.toHaveProperty('errorMessage');
+  expect([countOrders(), await studio.readCharge()]).toEqual([1, price]);
+});
+
+test('one odd entry of the catalogue takes the other models from nobody', async () => {
+  studio.meddle(async (path, send) => {
+    const answer = await send();
+    if (!path.startsWith('/api/models/images')) return answer;
+    const { domesticItems = [], ...rest } = (await answer.json()) as { domesticItems?: object[] };
+    return Response.json({
+      ...rest,
+      domesticItems: [{ id: 'odd', provider: 'volcano', enabled: true }, ...domesticItems],
+    });
+  });
+  const models = await studio.outpaints.listCompatibleModels('16:9');
+  expect(models.map(({ modelId }) => modelId)).toEqual(
+    expect.arrayContaining(['gpt-image-2', 'doubao-seedream-5-lite']),
+  );
+});
+
 test('what was refused waits for the user', async () => {
   standIn.control.rule({ match: { method: 'POST', path: '/api/generation/image-jobs' }, action: { status: 402 } });
   await order();
@@ -209,6 +238,34 @@ test('a stop that the line swallowed is sent again, also after a restart', async
   await waitFor('canceled', next);
   standIn.control.release();
   expect(await next.readCharge()).toBe(0);
+});
+
+test.each([503, 409])('a stop that the cloud answers with %d goes on by itself, also over a retry', async (status) => {
+  standIn.control.job({ next: { hold: true } });
+  const { id } = await order();
+  await waitFor('running');
+  standIn.control.rule({ match: { path: '/api/generation/image-jobs/*/cancel' }, action: { status }, times: 1e9 });
+  expect(await studio.outpaints.cancel(studio.userId, id)).toMatchObject({ status: 'failed', isStopOpen: true });
+  await studio.outpaints.retry(studio.userId, id);
+  standIn.control.reset();
+  await waitFor('canceled');
+  standIn.control.release();
+  expect(await studio.readCharge()).toBe(0);
+});
+
+test('a picture that is made in spite of a refused stop is paid, and there', async () => {
+  standIn.control.job({ next: { hold: true } });
+  const { id } = await order();
+  await waitFor('running');
+  standIn.control.rule({
+    match: { path: '/api/generation/image-jobs/*/cancel' },
+    action: { status: 409 },
+    times: 1e9,
+  });
+  await studio.outpaints.cancel(studio.userId, id);
+  standIn.control.release();
+  const { derivative, chargedPoints } = await waitFor('completed');
+  expect([existsSync(derivative!.sourceImagePath), chargedPoints]).toEqual([true, price]);
 });
 
 test('an extension that the disk refused to store is made only when it is confirmed again, and once', async () => {
