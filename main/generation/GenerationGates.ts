@@ -8,7 +8,7 @@ import type {
   VideoGenerationRequest,
   VideoProgress,
 } from '../../shared/records/generation.ts';
-import { normalizeProviderError } from './providers/normalizeProviderError.ts';
+import { normalizeProviderError } from './normalizeProviderError.ts';
 import type { AccountService } from '../account/AccountService.ts';
 import { awaitOwnJob } from './awaitOwnJob.ts';
 import { isPendingStatus } from './isPendingStatus.ts';

@@ -7,7 +7,7 @@ import type {
   ProviderError,
 } from '../../shared/records/generation.ts';
 import type { Obstacle } from '../../shared/obstacles.ts';
-import { normalizeProviderError } from './providers/normalizeProviderError.ts';
+import { normalizeProviderError } from './normalizeProviderError.ts';
 import type { ManagedImageJob, ManagedImageJobRequest } from '../cloud/managedJobRecords.ts';
 import { ManagedNetworkError, ManagedSessionPausedError } from '../cloud/managedRequestErrors.ts';
 import { MAX_IMAGE_ARTIFACT_BYTES, resolveContainedJobDirectory } from './artifactFiles.ts';

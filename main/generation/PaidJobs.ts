@@ -12,7 +12,7 @@ import { isPendingStatus } from './isPendingStatus.ts';
 import { isTakenOn } from './isTakenOn.ts';
 import type { JobRunDependencies } from './JobRunDependencies.ts';
 import { jobStillExists, persistExistingJob } from './persistExistingJob.ts';
-import { normalizeProviderError } from './providers/normalizeProviderError.ts';
+import { normalizeProviderError } from './normalizeProviderError.ts';
 import { quietly } from './quietly.ts';
 import { Recoveries } from './Recoveries.ts';
 import { DeniedJobError, Setbacks } from './Setbacks.ts';

@@ -13,7 +13,7 @@ import { createGalleryRecords } from './createGalleryRecords.ts';
 import { createInterruptedWorkRecovery } from './createInterruptedWorkRecovery.ts';
 import { createJobRecords } from './createJobRecords.ts';
 import { createJobResultBin } from './createJobResultBin.ts';
-import { createLocalAccountRecords } from './createLocalAccountRecords.ts';
+import { createLocalAccountRecords } from '../../unused/createLocalAccountRecords.ts';
 import { createMovedFolders } from './createMovedFolders.ts';
 import { createProductNames } from './createProductNames.ts';
 import { createRunStepChoices } from './createRunStepChoices.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { normalizeProviderError, redactSecrets } from '../../../../main/generation/providers/normalizeProviderError.ts';
+import { normalizeProviderError, redactSecrets } from '../../../../main/generation/normalizeProviderError.ts';
 
 const missingModel =
   'The model or endpoint doubao-5 does not exist or you do not have access to it. Request id: 0217-ab';

@@ -1,7 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { blurMask, gaussianKernel } from '../../../../renderer/personal-canvas/engine/pixels/blurMask.ts';
 import { combineMasks, maskBoundingBox } from '../../../../renderer/personal-canvas/engine/pixels/CoverageMask.ts';
-import { magicWandMask } from '../../../../renderer/personal-canvas/engine/selections/magicWandMask.ts';
 import { maskToPixelSelection } from '../../../../renderer/personal-canvas/engine/selections/maskToPixelSelection.ts';
 import {
   normalizeSelectionRuns,
@@ -117,15 +116,6 @@ test('masks add up and subtract', () => {
     'Selection masks must have matching dimensions.',
   );
   expect(maskBoundingBox(Uint8Array.of(0, 0, 5, 9, 0, 0), 2, 3, 5)).toEqual({ x: 1, y: 1, width: 1, height: 1 });
-});
-
-test('the magic wand takes what is connected, or all that looks alike', () => {
-  const raster = createRaster(5, 1);
-  raster.data.set([9, 9, 9, 255], 8);
-  expect([...magicWandMask(raster, { x: 0, y: 0 }, { tolerance: 0 })]).toEqual([255, 255, 0, 0, 0]);
-  expect([...magicWandMask(raster, { x: -4, y: 9 }, { tolerance: 0, contiguous: false })]).toEqual([
-    255, 255, 0, 255, 255,
-  ]);
 });
 
 describe('refining an edge', () => {

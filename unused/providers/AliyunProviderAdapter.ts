@@ -1,4 +1,4 @@
-import type { ProductShotRequest } from '../../../shared/records/generation.ts';
+import type { ProductShotRequest } from '../../shared/records/generation.ts';
 import { BearerProviderAdapter, findMessage, type ProviderCall } from './BearerProviderAdapter.ts';
 import { hideKey } from './ChinaProviderAdapter.ts';
 import { fetchAnswer, findText, readList } from './providerAnswers.ts';

@@ -1,7 +1,7 @@
-import type { WalletSummary } from '../../shared/records/wallet.ts';
-import { name, readAnswer, record } from './answerReaders.ts';
-import type { BackendSession } from './session/BackendSession.ts';
-import { walletAnswer, walletSummary } from './walletAnswers.ts';
+import type { WalletSummary } from '../shared/records/wallet.ts';
+import { name, readAnswer, record } from '../main/cloud/answerReaders.ts';
+import type { BackendSession } from '../main/cloud/session/BackendSession.ts';
+import { walletAnswer, walletSummary } from '../main/cloud/walletAnswers.ts';
 
 export interface UsageReservationRequest {
   estimatedPoints: number;

@@ -1,8 +1,8 @@
-import type { WalletSummary, WalletTransaction } from '../../shared/records/wallet.ts';
-import { optionalText, withoutAbsentFields } from './columnValues.ts';
-import type { LibraryStore } from './LibraryStore.ts';
-import { insertRow } from './rowWrites.ts';
-import type { Row } from '../../shared/node/sqliteEngine.ts';
+import type { WalletSummary, WalletTransaction } from '../shared/records/wallet.ts';
+import { optionalText, withoutAbsentFields } from '../main/library/columnValues.ts';
+import type { LibraryStore } from '../main/library/LibraryStore.ts';
+import { insertRow } from '../main/library/rowWrites.ts';
+import type { Row } from '../shared/node/sqliteEngine.ts';
 
 export interface LocalUserRecord {
   id: string;

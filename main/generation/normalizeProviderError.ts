@@ -1,4 +1,4 @@
-import type { ProviderError } from '../../../shared/records/generation.ts';
+import type { ProviderError } from '../../shared/records/generation.ts';
 
 // Turns whatever a provider or the network said into one record for the user. Masking comes before everything else.
 

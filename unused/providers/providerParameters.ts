@@ -1,5 +1,5 @@
-import { clamp } from '../../../shared/clamp.ts';
-import { getOwnValue } from '../../../shared/getOwnValue.ts';
+import { clamp } from '../../shared/clamp.ts';
+import { getOwnValue } from '../../shared/getOwnValue.ts';
 
 // The words in which each provider wants sizes, counts and lengths.
 

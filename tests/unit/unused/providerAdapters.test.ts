@@ -5,19 +5,16 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { createProviderAdapters } from '../../../../main/generation/providers/createProviderAdapters.ts';
-import { signTencentRequest } from '../../../../main/generation/providers/fetchTencentCloud.ts';
+import { createProviderAdapters } from '../../../unused/providers/createProviderAdapters.ts';
+import { signTencentRequest } from '../../../unused/providers/fetchTencentCloud.ts';
 import {
   aspectRatioToVolcanoSize,
   normalizeVideoDuration,
   videoAspectRatioToAliyunSize,
-} from '../../../../main/generation/providers/providerParameters.ts';
-import type {
-  ProviderRunContext,
-  ProviderVideoRequest,
-} from '../../../../main/generation/providers/providerRecords.ts';
-import { delay } from '../../../../shared/node/delay.ts';
-import type { ProductShotRequest } from '../../../../shared/records/generation.ts';
+} from '../../../unused/providers/providerParameters.ts';
+import type { ProviderRunContext, ProviderVideoRequest } from '../../../unused/providers/providerRecords.ts';
+import { delay } from '../../../shared/node/delay.ts';
+import type { ProductShotRequest } from '../../../shared/records/generation.ts';
 
 interface Received {
   call: string;

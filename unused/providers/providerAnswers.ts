@@ -1,4 +1,4 @@
-import { isPlainObject } from '../../../shared/isPlainObject.ts';
+import { isPlainObject } from '../../shared/isPlainObject.ts';
 
 // Reads what the providers' services answer. A path names the keys on the way to a value: "output.task_id".
 

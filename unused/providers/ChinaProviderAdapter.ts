@@ -1,10 +1,10 @@
-import { providerConfigs } from '../../../shared/imageModelChoices.ts';
-import type { ProductShotRequest, VideoGenerationResult } from '../../../shared/records/generation.ts';
-import { uniqueValues } from '../../../shared/uniqueValues.ts';
-import { getDefaultVideoModelId, getVideoModelsForProvider } from '../../../shared/videoModelCatalogue.ts';
-import { resolveContainedFile, writeArtifactAtomically } from '../artifactFiles.ts';
-import { getErrorMessage } from '../../../shared/node/getErrorMessage.ts';
-import { type Clock, systemClock } from '../../../shared/node/systemClock.ts';
+import { providerConfigs } from '../../shared/imageModelChoices.ts';
+import type { ProductShotRequest, VideoGenerationResult } from '../../shared/records/generation.ts';
+import { uniqueValues } from '../../shared/uniqueValues.ts';
+import { getDefaultVideoModelId, getVideoModelsForProvider } from '../../shared/videoModelCatalogue.ts';
+import { resolveContainedFile, writeArtifactAtomically } from '../../main/generation/artifactFiles.ts';
+import { getErrorMessage } from '../../shared/node/getErrorMessage.ts';
+import { type Clock, systemClock } from '../../shared/node/systemClock.ts';
 import { findText } from './providerAnswers.ts';
 import { outputFormatToExtension, writeBase64Image, writeBinaryImage } from './providerFiles.ts';
 import { normalizeImageCount, normalizeVideoDuration } from './providerParameters.ts';

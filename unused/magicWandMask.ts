@@ -1,7 +1,7 @@
-import { clamp } from '../../../../shared/clamp.ts';
-import type { CoverageMask } from '../pixels/CoverageMask.ts';
-import type { CanvasPoint } from '../document/PersonalCanvasDocument.ts';
-import { assertRaster, type RasterImage } from '../pixels/RasterImage.ts';
+import { clamp } from '../shared/clamp.ts';
+import type { CoverageMask } from '../renderer/personal-canvas/engine/pixels/CoverageMask.ts';
+import type { CanvasPoint } from '../renderer/personal-canvas/engine/document/PersonalCanvasDocument.ts';
+import { assertRaster, type RasterImage } from '../renderer/personal-canvas/engine/pixels/RasterImage.ts';
 
 type Bytes = ArrayLike<number>;
 

@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import type { ProductShotRequest, VideoGenerationResult } from '../../../shared/records/generation.ts';
+import type { ProductShotRequest, VideoGenerationResult } from '../../shared/records/generation.ts';
 import { ChinaProviderAdapter } from './ChinaProviderAdapter.ts';
 import { fetchAnswer, findText, readList } from './providerAnswers.ts';
 import { normalizeImageCount } from './providerParameters.ts';

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
-import type { ProductShotRequest, VideoGenerationResult } from '../../../shared/records/generation.ts';
-import { getVideoModelMeta } from '../../../shared/videoModelCatalogue.ts';
+import type { ProductShotRequest, VideoGenerationResult } from '../../shared/records/generation.ts';
+import { getVideoModelMeta } from '../../shared/videoModelCatalogue.ts';
 import { ChinaProviderAdapter } from './ChinaProviderAdapter.ts';
 import { fetchTencentCloud, splitTencentCredential, type TencentCredential } from './fetchTencentCloud.ts';
 import { findText, readList, readValue } from './providerAnswers.ts';

@@ -2,9 +2,9 @@ import type {
   ImageExportFormat,
   ImageGenerationResult,
   VideoGenerationRequest,
-} from '../../../shared/records/generation.ts';
-import type { VideoResolution } from '../../../shared/records/models.ts';
-import type { VideoModelCatalogEntry } from '../../../shared/videoModelCatalogue.ts';
+} from '../../shared/records/generation.ts';
+import type { VideoResolution } from '../../shared/records/models.ts';
+import type { VideoModelCatalogEntry } from '../../shared/videoModelCatalogue.ts';
 
 export interface ProviderRunContext {
   jobId: string;

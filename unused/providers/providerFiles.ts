@@ -1,9 +1,9 @@
 import { readFile } from 'node:fs/promises';
 import { extname } from 'node:path';
-import { getOwnValue } from '../../../shared/getOwnValue.ts';
-import type { ImageExportFormat } from '../../../shared/records/generation.ts';
-import { resolveContainedFile, writeArtifactAtomically } from '../artifactFiles.ts';
-import { createBlob } from '../../cloud/createBlob.ts';
+import { getOwnValue } from '../../shared/getOwnValue.ts';
+import type { ImageExportFormat } from '../../shared/records/generation.ts';
+import { resolveContainedFile, writeArtifactAtomically } from '../../main/generation/artifactFiles.ts';
+import { createBlob } from '../../main/cloud/createBlob.ts';
 
 const mimeTypes = { '.png': 'image/png', '.jpg': 'image/jpeg', '.jpeg': 'image/jpeg', '.webp': 'image/webp' };
 

@@ -1,4 +1,4 @@
-import type { ProductShotRequest } from '../../../shared/records/generation.ts';
+import type { ProductShotRequest } from '../../shared/records/generation.ts';
 import { BearerProviderAdapter, type ProviderCall } from './BearerProviderAdapter.ts';
 import { readList } from './providerAnswers.ts';
 import { aspectRatioToVolcanoSize, normalizeVideoDuration } from './providerParameters.ts';
