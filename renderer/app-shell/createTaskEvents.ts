@@ -8,6 +8,7 @@ import type { ToastTone } from '../ui/StatusToast.tsx';
 import { combineStops } from '../utils/combineStops.ts';
 import { errorMessage } from '../utils/errorMessage.ts';
 import type { PageCore } from '../page/createPageCore.ts';
+import { describeDivision } from '../page/describeDivision.ts';
 import { announceReceivedWorks } from '../page/receivedWorks.ts';
 import {
   collectTerminalFingerprints,
@@ -144,6 +145,16 @@ export function createTaskEvents(
     }
   }
 
+  /** Of canvases that were saved here, but not yet in the cloud when the other computer's changes arrived. */
+  async function tellOfCopies(copyIds: Readonly<Record<string, string>> = {}): Promise<void> {
+    const copies = Object.entries(copyIds);
+    const canvases = copies.length > 0 ? await bridge.listCanvasProjects().catch(() => []) : [];
+    const findTitle = (id: string): string | undefined => canvases.find((canvas) => canvas.id === id)?.title;
+    for (const [title, copyTitle] of copies.map((ids) => ids.map(findTitle))) {
+      if (title && copyTitle) showToast(describeDivision(title, copyTitle));
+    }
+  }
+
   function checkForUpdateOnce(): void {
     if (!store.get().preferences.updates.autoCheckOnStartup || !startupUpdateCheckOnce()) return;
     bridge.checkForAppUpdate().catch(() => undefined);
@@ -154,6 +165,7 @@ export function createTaskEvents(
       bridge.onGenerationProgress((progress) => {
         if (progress.receivedIds) {
           announceReceivedWorks(progress.receivedIds, progress.copyIds);
+          void tellOfCopies(progress.copyIds);
           return refreshInBackground();
         }
         if (progress.partialImport) return tellPartialImport(progress.partialImport);

@@ -74,7 +74,6 @@ export function PersonalCanvasRepairContainer(props: RepairViewProps) {
       initialDocument={document}
       initialHistory={state.history}
       isProvisional={status !== 'ready'}
-      notice={state.notice}
       autoSaveSettings={props.autoSaveSettings}
       rememberPanelWidths={props.rememberPanelWidths}
       rememberView={props.rememberView}

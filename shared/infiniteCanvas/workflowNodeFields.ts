@@ -6,6 +6,7 @@ import type { WorkflowNode } from '../records/workflow.ts';
  * - `company`: outdates results too, but a queued picture is made alike whichever others lie beside it.
  * - `choice`: which of its results the node passes on.
  * - `result`: what has become of it.
+ * - `words`: what people tell each other with it.
  */
 const fieldKinds = {
   prompt: 'setting',
@@ -44,19 +45,19 @@ const fieldKinds = {
   generatedPrompt: 'result',
   id: 'other',
   kind: 'other',
-  title: 'other',
+  title: 'words',
   x: 'other',
   y: 'other',
   width: 'other',
   height: 'other',
-  note: 'other',
+  note: 'words',
   stale: 'other',
   manualPromptEdited: 'other',
   sourceDimensions: 'other',
   queueImageNames: 'other',
   repairSource: 'other',
   mediaDisplayMode: 'other',
-} satisfies Record<keyof WorkflowNode, 'setting' | 'company' | 'choice' | 'result' | 'other'>;
+} satisfies Record<keyof WorkflowNode, 'setting' | 'company' | 'choice' | 'result' | 'words' | 'other'>;
 
 type Field = keyof WorkflowNode;
 

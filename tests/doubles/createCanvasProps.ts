@@ -22,6 +22,7 @@ export const createCanvasProps = (props: Partial<InfiniteCanvasWorkspaceProps> =
   requestAppConfirmation: ignore,
   onRefreshStatus: ignore,
   onTaskSystemNotification: ignore,
+  showToast: ignore,
   onOpenRepair: ignore,
   onDirtyChange: ignore,
   onGenerationActivityChange: ignore,

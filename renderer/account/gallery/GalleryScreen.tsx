@@ -74,6 +74,7 @@ export function GalleryScreen() {
       requestAppConfirmation={questions.requestAppConfirmation}
       onRefreshStatus={status.refreshInBackground}
       onTaskSystemNotification={notices.showTaskNotification}
+      showToast={notices.showToast}
     />
   );
 }

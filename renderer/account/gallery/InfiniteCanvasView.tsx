@@ -25,6 +25,7 @@ type SharedProps = Pick<
   | 'requestAppConfirmation'
   | 'onRefreshStatus'
   | 'onTaskSystemNotification'
+  | 'showToast'
 >;
 
 export interface InfiniteCanvasViewProps extends SharedProps {

@@ -1,15 +1,17 @@
 import type { CanvasProject, CanvasProjectSaveRequest } from '../../../shared/records/canvas.ts';
 import { combineStops } from '../../utils/combineStops.ts';
+import { nameConflictCopy } from '../../../shared/nameConflictCopy.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import { keepReferences } from '../../utils/keepReferences.ts';
 import { createAutoSave } from '../../page/createAutoSave.ts';
+import { describeDivision } from '../../page/describeDivision.ts';
 import { saveBeforeLeaving } from '../../page/leavingSaves.ts';
 import { clampAutoSaveDelay } from '../../page/pageStorage.ts';
 import type { CanvasContext } from '../CanvasContext.ts';
 import type { CanvasUndoSnapshot } from '../CanvasState.ts';
 import { buildInfiniteCanvasSavePayload } from './buildInfiniteCanvasSavePayload.ts';
 import { createSerialSaveQueue } from './createSerialSaveQueue.ts';
-import { hasSameContent, mergeCanvasProjects, mergeIntoStep } from './mergeCanvasProjects.ts';
+import { hasSameContent, isOverruled, mergeCanvasProjects, mergeIntoStep } from './mergeCanvasProjects.ts';
 
 interface SaveOptions {
   /** Shown once the project is stored. */
@@ -32,6 +34,8 @@ export type CanvasSaving = ReturnType<typeof createCanvasSaving>;
 export function createCanvasSaving({ store, bridge, localGenerations, showCanvasMessage }: CanvasContext) {
   /** The last answer of the library that the open project is based on. */
   let lastBase: CanvasProject | null = null;
+  /** The same, while the user's edits overrule some of it that was made elsewhere. */
+  let overruled: CanvasProject | null = null;
   const autoSave = createAutoSave({
     getPause: () => {
       const { dirty, busy, saveStatus, runTransitionActive, props } = store.get();
@@ -66,6 +70,7 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
       props.canvasPreferences.rememberView ? viewport : undefined,
     );
     const save = async (request: CanvasProjectSaveRequest): Promise<CanvasProject> => {
+      if (overruled?.id === project.id && !hasSameContent(overruled, project)) await keepOverruled(overruled);
       const stored = await bridge.saveCanvasProject(request);
       adoptStoredProject(project, stored);
       return stored;
@@ -85,6 +90,14 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
     }
   }
 
+  /** What somebody else has made is about to be saved over: it stays as a project of its own. */
+  async function keepOverruled({ viewport, ...theirs }: CanvasProject): Promise<void> {
+    const title = nameConflictCopy(theirs.title);
+    await bridge.saveCanvasProject(buildInfiniteCanvasSavePayload({ ...theirs, title, draft: true }, viewport));
+    overruled = null;
+    store.get().props.showToast(describeDivision(theirs.title, title, '那里'));
+  }
+
   /** Takes over what the library holds of the open project. What the user has changed since `base` stays, unsaved. */
   function adoptStoredProject(base: CanvasProject, answer: CanvasProject): void {
     const { project, props } = store.get();
@@ -93,6 +106,8 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
     const stored = keepReferences(base, answer);
     const isChanged = !hasSameContent(project, base);
     const content = isChanged ? mergeCanvasProjects(base, project, stored) : {};
+    const isStillOverruled = overruled?.id === answer.id || isOverruled(base, project, stored);
+    overruled = isChanged && isStillOverruled ? answer : null;
     for (const generation of localGenerations.values()) {
       if (generation.projectId === project.id) generation.projectId = stored.id;
     }

@@ -7,7 +7,7 @@ type FollowedCanvas = Pick<CanvasCore, 'store' | 'bridge' | 'showCanvasMessage' 
 export function followReceivedProjects(canvas: FollowedCanvas): () => void {
   const { store, bridge, showCanvasMessage, projects, saving, runner } = canvas;
 
-  async function takeOver(ids: readonly string[], copyId?: string): Promise<void> {
+  async function takeOver(ids: readonly string[]): Promise<void> {
     await saving.refreshProjectList();
     const { project, projects: stored, dirty } = store.get();
     const { id, title, draft } = project;
@@ -17,9 +17,6 @@ export function followReceivedProjects(canvas: FollowedCanvas): () => void {
         const received = await bridge.getCanvasProject(id);
         return received ?? Promise.reject(new Error('The project was deleted.'));
       });
-      // Saved here, but not yet in the cloud when the other computer's changes arrived.
-      const copy = stored.find((other) => other.id === copyId);
-      if (copy) showCanvasMessage(`“${title}”也在另一台电脑上修改过，这里的修改已另存为“${copy.title}”。`);
       await runner.reloadCanvasQueue(id);
     } else if (!dirty) {
       // With edits it stays: their next save makes a project of its own.
@@ -28,7 +25,7 @@ export function followReceivedProjects(canvas: FollowedCanvas): () => void {
     }
   }
 
-  return onReceivedWorks((ids, copyIds) => {
-    takeOver(ids, copyIds[store.get().project.id]).catch(() => undefined);
+  return onReceivedWorks((ids) => {
+    takeOver(ids).catch(() => undefined);
   });
 }

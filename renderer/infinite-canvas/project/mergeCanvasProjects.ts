@@ -1,6 +1,7 @@
 import { readQueuePhotos, uniteQueuePhotos } from '../../../shared/infiniteCanvas/uniteQueuePhotos.ts';
+import { listNodeFields } from '../../../shared/infiniteCanvas/workflowNodeFields.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
-import type { WorkflowNode } from '../../../shared/records/workflow.ts';
+import type { CanvasNodeGroup, WorkflowNode } from '../../../shared/records/workflow.ts';
 
 const contentParts = ['title', 'workflowNodes', 'workflowEdges', 'workflowSettings'] as const;
 export type CanvasContent = Pick<CanvasProject, (typeof contentParts)[number]>;
@@ -21,6 +22,27 @@ export function mergeCanvasProjects(base: CanvasContent, mine: CanvasContent, th
     workflowSettings: mergeFields(base.workflowSettings, mine.workflowSettings, theirs.workflowSettings),
   };
 }
+
+/** Whether that merge gives up anything of `theirs` that somebody has written or chosen. */
+export function isOverruled(base: CanvasContent, mine: CanvasContent, theirs: CanvasContent): boolean {
+  const [old, own] = [base, mine].map((content) => new Map(listParts(content).map((part) => [part.id, part])));
+  return listParts(theirs).some((part) => {
+    const [before, now] = [old!.get(part.id), own!.get(part.id)];
+    if (!before || !now || before === part || before === now) return false;
+    return peoplesFields.some((field) => {
+      const isNew = !isSame(before[field], part[field]) && !isSame(now[field], part[field]);
+      return isNew && !isSame(before[field], now[field]);
+    });
+  });
+}
+
+const peoplesFields = ['title' as const, 'groups' as const, ...listNodeFields('setting', 'choice', 'words')];
+
+const listParts = ({ title, workflowNodes, workflowSettings: { groups } }: CanvasContent): CanvasPart[] => [
+  { id: 'project', title, groups },
+  ...workflowNodes,
+];
+type CanvasPart = Partial<WorkflowNode> & { id: string; groups?: CanvasNodeGroup[] | undefined };
 
 /** Into an undo step: a node that it lacks was made or deleted here, and stays away whatever `theirs` did to it. */
 export function mergeIntoStep(base: CanvasContent, step: CanvasContent, theirs: CanvasContent): CanvasContent {

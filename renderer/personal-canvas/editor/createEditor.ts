@@ -47,11 +47,6 @@ export function createEditor(props: PersonalCanvasEditorProps) {
   const pointerTools = createPointerTools(core, textLayers, annotations);
   const shortcuts = createShortcuts({ ...core, annotations });
 
-  function showNotice(): void {
-    const { notice } = core.store.get().props;
-    if (notice) core.showEditorToast(notice, 'warning');
-  }
-
   /** Opens the picture and brings the editor to life, until the returned function is called. */
   function start(): () => void {
     const { artboard, view, panels, saving, loading } = core;
@@ -60,7 +55,6 @@ export function createEditor(props: PersonalCanvasEditorProps) {
       startPixelWorker(core),
       keepCropFrame(core),
       keepQuotePictures(core),
-      core.store.watch((state) => [state.props.notice], showNotice),
       ...parts.map((part) => part.start()),
     );
   }

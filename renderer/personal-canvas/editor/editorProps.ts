@@ -34,8 +34,6 @@ export interface PersonalCanvasEditorProps {
    * When this ends, start from the `initialDocument` and `initialHistory` of that moment.
    */
   isProvisional?: boolean;
-  /** Shown to the user as soon as it changes. */
-  notice?: string;
   autoSaveSettings: { enabled: boolean; delayMs: number };
   rememberPanelWidths: boolean;
   rememberView: boolean;

@@ -8,6 +8,7 @@ import type {
 import { nameConflictCopy } from '../../../shared/nameConflictCopy.ts';
 import type { ImageMimeType } from '../../../shared/records/images.ts';
 import { keepReferences } from '../../utils/keepReferences.ts';
+import { describeDivision } from '../../page/describeDivision.ts';
 import { readExportFolder } from '../../page/pageStorage.ts';
 import { stripExtension } from '../../works/fileNames.ts';
 import type {
@@ -32,7 +33,7 @@ import type { RepairTile } from '../project/PersonalCanvasNode.ts';
 import { persistHistory } from '../project/persistHistory.ts';
 import { refreshInfiniteCanvasSource } from '../project/refreshInfiniteCanvasSource.ts';
 import { hasSameOriginal, withPictureSize } from '../project/repairSources.ts';
-import { describeDivision, goOnIn, type RepairSession, type RepairState } from './createRepairSession.ts';
+import { goOnIn, type RepairSession, type RepairState } from './createRepairSession.ts';
 import { drawCardPicture } from './drawCardPicture.ts';
 import { readBytes, readPicture, savePng } from './savePng.ts';
 

@@ -51,8 +51,6 @@ export interface RepairState {
   document: PersonalCanvasDocument | null;
   history: HistoryStacks;
   hasUnsavedEdits: boolean;
-  /** What the editor tells the user about the project. */
-  notice: string;
 }
 
 export type RepairStore = Store<RepairState>;
@@ -67,7 +65,6 @@ const nothingOpen = {
   document: null,
   history: emptyPersonalCanvasHistory,
   hasUnsavedEdits: false,
-  notice: '',
 } as const;
 
 export type RepairSession = ReturnType<typeof createRepairSession>;
@@ -182,10 +179,9 @@ export function createRepairSession(initialProps: RepairViewProps) {
   }
 
   /** For work that was saved here, but not yet in the cloud when the other computer's changes arrived. */
-  async function goOnInCopy({ id, title }: CanvasProject, copyId: string): Promise<void> {
+  async function goOnInCopy({ id }: CanvasProject, copyId: string): Promise<void> {
     const copy = await window.lensmora.getCanvasProject(copyId).catch(() => null);
     if (!copy || store.get().project?.id !== id) return;
-    store.set({ notice: describeDivision(title, copy.title) });
     goOnIn(store, withPictureSize(copy));
   }
 
@@ -224,9 +220,6 @@ export function goOnIn({ get, set }: RepairStore, project: CanvasProject): void 
   props.onActiveProjectIdChange(project.id);
   props.onSourceChange(null); // it would lead back to the former one
 }
-
-export const describeDivision = (title: string, copyTitle: string): string =>
-  `“${title}”也在另一台电脑上修改过，这里的修改已另存为“${copyTitle}”。`;
 
 const readCurrentSource = (source: CanvasRepairSource): Promise<CanvasRepairSource> =>
   withPersonalCanvasTimeout(refreshInfiniteCanvasSource(source), refreshLimit, '同步修图来源超时。').catch(

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { buildImageGenerationRequest } from '../../../renderer/workspaces/deriveImageWorkspace.ts';
+import type { CanvasProjectSummary } from '../../../shared/records/canvas.ts';
 import type { ImageGenerationJob } from '../../../shared/records/generation.ts';
 import { createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
@@ -49,4 +50,17 @@ test('works of other computers appear while the page is open, without a word', a
   bridge.emit('onGenerationProgress', { ...report, receivedIds: [history[0]!.id] });
   await vi.waitUntil(() => store.get().historyJobs.length === 1);
   expect(store.get().toast).toEqual(toast);
+});
+
+test('whoever has changed a canvas on two computers is told where the copy is, whatever is open', async () => {
+  const canvases = [
+    { id: 'shelf', title: '上架' },
+    { id: 'copy', title: '上架（冲突副本）' },
+  ];
+  const { page, bridge } = openTestPage({ listCanvasProjects: async () => canvases as CanvasProjectSummary[] });
+  await vi.waitUntil(() => page.store.get().areImageCataloguesLoaded);
+  const report = { jobId: '', presetId: '', status: 'completed', message: '' } as const;
+  bridge.emit('onGenerationProgress', { ...report, receivedIds: ['shelf', 'copy'], copyIds: { shelf: 'copy' } });
+  await vi.waitUntil(() => page.store.get().toast.text.includes('“上架”也在另一台电脑上修改过'));
+  expect(page.store.get().toast.text).toContain('“上架（冲突副本）”');
 });

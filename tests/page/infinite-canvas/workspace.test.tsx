@@ -114,9 +114,6 @@ test('the open project follows what another computer saves, and its deletion', a
   library.projects.set(project!.id, { ...project!, graphRevision: 2, workflowEdges: [] });
   announceReceivedWorks([project!.id]);
   await expect.element(screen.getByText('7 节点 / 0 连线')).toBeVisible();
-  library.projects.set('copy', { ...project!, id: 'copy', title: '未命名无限画布（冲突副本）' });
-  announceReceivedWorks([project!.id, 'copy'], { [project!.id]: 'copy' });
-  await expect.element(screen.getByRole('status')).toHaveTextContent('已另存为“未命名无限画布（冲突副本）”');
   library.projects.clear();
   announceReceivedWorks([project!.id]);
   await expect.element(screen.getByRole('status')).toHaveTextContent('“未命名无限画布”已在另一台电脑上删除。');

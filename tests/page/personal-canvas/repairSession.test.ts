@@ -343,7 +343,6 @@ describe('what another computer does to a project that is being retouched here',
     receive({ nodes: [{ type: 'rasterLayer' }] }, { [id]: copy.id });
     await vi.waitUntil(() => view.read().props.activeProjectId === copy.id);
     expect(view.read()).toMatchObject({ opening, document, props: { source: null } });
-    expect(view.read().notice).toContain(`已另存为“${copy.title}”`);
     await addText(view);
     expect(listProjects()).toEqual([
       [title, 1],

@@ -58,6 +58,40 @@ test('changes of two places both stay', async () => {
   expect(store.get()).toMatchObject({ dirty: false, project: { workflowNodes: both } });
 });
 
+test('a text that was changed elsewhere too stays as a copy, in its last version, when it is saved over', async () => {
+  const { editing, saving, id } = await openSavedCanvas();
+  const receive = (text: string, other?: string) =>
+    saving.changeStoredProject(() => {
+      const { workflowNodes: _, ...project } = readStored(id);
+      return library.database.saveCanvasProject('ann', {
+        ...project,
+        workflowNodes: [note('a', text), note('b', other)],
+      });
+    });
+  const listTexts = () =>
+    library.database
+      .listCanvasProjects('ann')
+      .toSorted((one, other) => one.title.length - other.title.length)
+      .map(({ id: projectId, title }) => [title, ...readStored(projectId).workflowNodes.map((node) => node.note)]);
+
+  editing.patchCanvasNode('a', { note: '这里' });
+  for (const text of ['那里一', '那里二']) await receive(text);
+  await receive('那里二', '旁边');
+  await saving.saveInfiniteCanvas();
+  const both = [
+    ['未命名无限画布', '这里', '旁边'],
+    ['未命名无限画布（冲突副本）', '那里二', '旁边'],
+  ];
+  expect(listTexts()).toEqual(both);
+  expect(library.app.toasts).toEqual([expect.stringContaining('那里的修改已另存为“未命名无限画布（冲突副本）”')]);
+
+  editing.patchCanvasNode('a', { note: '又改' });
+  await receive('那里三');
+  editing.undoCanvasChange(); // nothing is left that would be saved over the other text
+  await saving.saveInfiniteCanvas();
+  expect(listTexts()).toHaveLength(2);
+});
+
 test('a queue that is filled in two places holds the photos of both', async () => {
   const { editing, saving } = library.openCanvas();
   const fill = (held: string[], ticked = held) =>

@@ -35,6 +35,7 @@ export async function openCanvasLibrary() {
     activeProjectId: null as string | null,
     isDirty: false,
     question: null as AppConfirmationRequest | null,
+    toasts: [] as string[],
   };
 
   /** Without a delay nothing is saved by itself. */
@@ -45,6 +46,7 @@ export async function openCanvasLibrary() {
       onActiveProjectIdChange: (id) => void (app.activeProjectId = id),
       onDirtyChange: (isDirty) => void (app.isDirty = isDirty),
       requestAppConfirmation: (question) => void (app.question = question),
+      showToast: (text) => void app.toasts.push(text),
     });
     const canvas = createCanvasCore(createScriptedBridge(requests).api, props);
     const stops = [canvas.projects.start(), canvas.saving.start()];
