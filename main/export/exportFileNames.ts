@@ -49,12 +49,17 @@ export function createExportMark({ now = new Date(), randomPart = '' }: ExportId
 function buildName(target: ExportTarget, arrange: (source: string, template: string) => string[]): string {
   const template = sanitizeExportNamePart(target.templateName, '导出', 48);
   return fitFileName(
-    sanitizeExportNamePart(target.originalName, '图片'),
+    sanitizeExportNamePart(toFileName(target.originalName), '图片'),
     (source) => `${arrange(source, template).join('_')}.${sanitizeExtension(target.extension)}`,
   );
 }
 
-/** `maximumLength` counts characters, never half ones. */
+const fileEnding = /\.(?:png|jpe?g|webp|gif|bmp|avif|heic|tiff?|svg|psd|mp4|mov|webm|zip)$/i;
+
+/** So that only a file's ending is dropped, once: "保温杯 v2.0" is a whole name, and "A12.red" another than "A12.blue". */
+const toFileName = (name = ''): string => (name && !fileEnding.test(name) ? `${name}.png` : name);
+
+/** Whatever looks like an ending is dropped. `maximumLength` counts characters, never half ones. */
 export function sanitizeExportNamePart(text: string | undefined, fallback: string, maximumLength = 72): string {
   const name = (text ?? '')
     .replace(/\.[a-z\d]{1,10}$/i, '')

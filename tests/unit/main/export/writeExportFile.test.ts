@@ -40,6 +40,16 @@ test.each([
   expect(sanitizeExportNamePart(name, '图片')).toBe(expected);
 });
 
+test.each([
+  ['保温杯 v2.0.jpg', '保温杯-v2.0_'],
+  ['保温杯 v2.0', '保温杯-v2.0_'],
+  ['A12.red', 'A12.red_'],
+  ['A12.blue.PNG', 'A12.blue_'],
+])('a file that is exported from %j begins with %j', async (originalName, beginning) => {
+  const path = await writeFileToConfiguredExportPath(data, target({ originalName, filePreferences: {} }));
+  expect(basename(path!).slice(0, beginning.length)).toBe(beginning);
+});
+
 async function saveWith(filePreferences: ExportFilePreferences): Promise<string | null> {
   const path = await writeFileToConfiguredExportPath(data, target({ filePreferences, identity: { now } }));
   return path && basename(path);
