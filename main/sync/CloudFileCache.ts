@@ -64,7 +64,7 @@ export class CloudFileCache {
     }
     const { bytes, sha256, mimeType, originalName } = await this.#backendClient.downloadCloudLibraryAsset(asset.id);
     if (sha256 !== asset.sha256) throw new Error('云端文件完整性校验失败。'); // It may take the place of a work here.
-    const name = chooseFileName(asset.id, originalName, extensionForAsset(originalName, mimeType));
+    const name = chooseFileName(asset, originalName, extensionForAsset(originalName, mimeType));
     const localPath = join(this.cacheRootForUser(userId), name);
     await writeFileAtomically(localPath, bytes, { mode: 0o600 });
     const now = new Date().toISOString();
@@ -132,12 +132,15 @@ export class CloudFileCache {
   }
 }
 
-/** A photo that the user has imported keeps its name, in a folder of its own: exports are named after it. */
-function chooseFileName(assetId: string, originalName: string, extension: string): string {
+/**
+ * A photo that the user has imported keeps its name, in a folder of its own: exports are named after it. So does a
+ * workflow's copy, which is called after its content: by that, the workflow knows what the user calls it.
+ */
+function chooseFileName({ id, sha256 }: CloudLibraryAsset, originalName: string, extension: string): string {
   const { name } = parse(originalName);
-  if (withoutImportTime(name) === name) return safePathSegment(assetId) + extension;
+  if (withoutImportTime(name) === name && name !== sha256) return safePathSegment(id) + extension;
   const ownName = fitFileName(name.replace(forbiddenCharacters, '-'), (part) => part + extension);
-  return join(safePathSegment(assetId), ownName);
+  return join(safePathSegment(id), ownName);
 }
 
 function safePathSegment(text: string): string {

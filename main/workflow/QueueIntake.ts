@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { resolve } from 'node:path';
+import { basename, resolve } from 'node:path';
 import { mapWithLimit } from '../../shared/mapWithLimit.ts';
 import type { StagedQueueImage } from '../canvas/assets/stageQueueImage.ts';
 import type { CanvasRunnerDependencies } from './CanvasWorkflowRunner.ts';
@@ -37,7 +37,8 @@ export class QueueIntake {
     const staged = stagings.flatMap((staging) => (staging.status === 'fulfilled' ? staging.value : []));
     if (paths.length > 0 && staged.length === 0) throw new Error('所选图片均无效或已损坏，未加入队列。');
 
-    // A copy that comes back into the queue is known by the name that its node has kept.
+    // A copy that comes back into the queue is known by the name that its node has kept. On other computers only its
+    // content is the same, after which the queue's own copies are called everywhere.
     const nodes = database.getCanvasProject(userId, projectId)?.workflowNodes ?? [];
     const names = Object.assign({}, ...nodes.map(({ queueImageNames }) => queueImageNames)) as Record<string, string>;
     const additions: Promise<unknown>[] = [];
@@ -51,7 +52,7 @@ export class QueueIntake {
         userId,
         sourcePath,
         originalPath,
-        displayName: names[displayName] ?? displayName,
+        displayName: names[basename(sourcePath)] ?? names[displayName] ?? displayName,
         contentHash,
         status: 'pending',
         sortOrder: database.getNextCanvasQueueSortOrder(userId, projectId),

@@ -6,9 +6,12 @@ import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { AppDatabase } from '../../../../main/library/AppDatabase.ts';
 import { BackendClient } from '../../../../main/cloud/BackendClient.ts';
+import { CanvasAssetService } from '../../../../main/canvas/assets/CanvasAssetService.ts';
 import { CloudLibrarySyncService } from '../../../../main/sync/CloudLibrarySyncService.ts';
+import { QueueIntake } from '../../../../main/workflow/QueueIntake.ts';
 import type { ImageGenerationJob } from '../../../../shared/records/generation.ts';
 import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
+import { photo as bottle } from '../../../doubles/studioSteps.ts';
 import { createNode, createQueueItem, createRun, createStep, createWorkflow } from '../library/canvasRecords.ts';
 import { createImageJob } from '../library/testLibrary.ts';
 
@@ -57,7 +60,7 @@ async function openComputer() {
     await rm(folder, { recursive: true });
   });
   await service.syncNow();
-  return { database, backendClient, userId, service, addFile, addJob, readPicture };
+  return { folder, database, backendClient, userId, service, addFile, addJob, readPicture };
 }
 
 const listRequests = (method: string): string[] =>
@@ -652,6 +655,24 @@ test('a photo that works were made from arrives once, with its name', async () =
   const paths = laptop.database.listJobs(laptop.userId).map((job) => job.sourceImagePath);
   expect(paths.map((path) => basename(path))).toEqual([basename(sourceImagePath), basename(sourceImagePath)]);
   expect(new Set(paths).size).toBe(1);
+});
+
+test('a photo that is queued again on another computer keeps its name', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const canvasAssetService = new CanvasAssetService(laptop.folder);
+  const { sourcePath } = await new CanvasAssetService(studio.folder).stageQueueImage('any', bottle);
+  const queueImageNames = { [basename(sourcePath)]: '保温杯.jpg' };
+  const queue = createNode('queue', { kind: 'imageQueue', queueImagePaths: [sourcePath], queueImageNames });
+  const { id } = await studio.database.saveCanvasProject(studio.userId, createWorkflow([queue]));
+  await settle(studio, laptop);
+  const [received] = laptop.database.getCanvasProject(laptop.userId, id)!.workflowNodes;
+  const [path] = received!.queueImagePaths!;
+  expect(queueImageNames).toHaveProperty([basename(path!)]); // so that the workflow shows its name
+
+  const formerPath = await laptop.addFile('7fee954a.jpg', await readFile(path!)); // as earlier versions have called it
+  const intake = new QueueIntake({ database: laptop.database, canvasAssetService });
+  await intake.addFiles(laptop.userId, id, [formerPath], 'manual');
+  expect(laptop.database.listCanvasQueue(laptop.userId, id)).toMatchObject([{ displayName: '保温杯.jpg' }]);
 });
 
 test('the copy that a conflict left stays when the first canvas is deleted', async () => {
