@@ -1,6 +1,10 @@
-import type { ImageGenerationJob } from './records/generation.ts';
+import type { ProductOriginField, ProductShotRequest } from './records/generation.ts';
 
-export type Work = Pick<ImageGenerationJob, 'sourceImagePath'> & Partial<Pick<ImageGenerationJob, 'request'>>;
+/** A job for pictures or a film. */
+export interface Work {
+  sourceImagePath: string;
+  request?: Partial<Pick<ProductShotRequest, ProductOriginField>>;
+}
 
 /** The photo of the product that a work was made of, although a copy of it in another ratio was sent. */
 export const findProductPhoto = ({ request, sourceImagePath }: Work): string =>

@@ -1,4 +1,5 @@
 import type { GenerationJob, GenerationProgressStatus, ProviderError } from '../../shared/records/generation.ts';
+import { findProductPhoto } from '../../shared/productOrigins.ts';
 import type { Clock } from '../../shared/node/systemClock.ts';
 import { withTimeLimit } from '../../shared/withTimeLimit.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
@@ -94,6 +95,13 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
 
   protected isFollowed(jobId: string): boolean {
     return this.#runs.has(jobId);
+  }
+
+  /** Files are called differently on every computer: the name has to travel with the order. */
+  protected nameProduct<Order extends Job['request']>(order: Order, userId: string): Order {
+    const photo = findProductPhoto({ request: order, sourceImagePath: order.sourceImagePath });
+    const productName = order.productName || (photo && this.database.findPictureName?.(userId, photo));
+    return { ...order, ...(productName && { productName }) };
   }
 
   /** Stores a new job, and follows it. What the disk does not take is not ordered, now or later. */

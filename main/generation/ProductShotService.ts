@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { GenerationProgress, ImageGenerationJob, ProductShotRequest } from '../../shared/records/generation.ts';
-import { findProductPhoto } from '../../shared/productOrigins.ts';
 import { ObstacleError } from '../../shared/obstacles.ts';
 import { systemClock } from '../../shared/node/systemClock.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
@@ -107,9 +106,7 @@ export class ProductShotService extends PaidJobs<ImageGenerationJob, GenerationP
 
   #createJob(id: string, order: ProductShotRequest, userId: string): ImageGenerationJob {
     const { sourceImagePath } = order;
-    const photo = findProductPhoto({ request: order, sourceImagePath });
-    const productName = order.productName || (photo && this.database.findPictureName?.(userId, photo));
-    const request = { ...order, ...(productName && { productName }) };
+    const request = this.nameProduct(order, userId);
     const createdAt = new Date(this.clock.now()).toISOString();
     const seriesGenerationStrategy = resolveSeriesGenerationStrategy(request);
     return {

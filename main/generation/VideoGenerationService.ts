@@ -117,7 +117,7 @@ export class VideoGenerationService extends PaidJobs<VideoGenerationJob, VideoPr
       id,
       userId,
       mediaType: 'video',
-      request,
+      request: this.nameProduct(request, userId),
       sourceImagePath: request.sourceImagePath,
       status: 'running',
       results: [],

@@ -1,9 +1,6 @@
-import { basename } from 'node:path';
-import { isLocalOnlyPath, readLocalOnlyName } from '../../shared/localOnlyPaths.ts';
-import { findProductName } from '../../shared/productOrigins.ts';
+import { givenFileName } from '../../shared/fileNames.ts';
+import { findProductPhoto, type Work } from '../../shared/productOrigins.ts';
 import type { CanvasRepairSource } from '../../shared/records/canvas.ts';
-import type { ImageGenerationJob } from '../../shared/records/generation.ts';
-import { withoutImportTime } from '../../shared/withoutImportTime.ts';
 import { parseJsonColumn } from './columnValues.ts';
 import { readJob } from './jobRows.ts';
 import type { LibraryStore } from './LibraryStore.ts';
@@ -23,29 +20,34 @@ export function createProductNames(store: LibraryStore) {
     return store.rows(select, [userId, imagePath]).map((item) => String(item.display_name))[0];
   }
 
-  /** Of a work. The first job that names it has made it. */
-  function findWorkName(userId: string, imagePath: string): string | undefined {
+  /** The first job that names a picture or a film has made it. */
+  function findWork(userId: string, path: string): Work | undefined {
     const [row] = store.rows(
       'SELECT payload_json FROM product_jobs WHERE user_id = ? AND instr(payload_json, ?) ORDER BY created_at LIMIT 1',
-      [userId, JSON.stringify(imagePath)],
+      [userId, JSON.stringify(path)],
     );
-    return row && findProductName(readJob(row) as ImageGenerationJob);
+    return row && readJob(row);
   }
 
-  function findKnownName(userId: string, imagePath: string): string {
-    try {
-      const path = findRetouchedPicture(userId, imagePath) ?? imagePath;
-      return findQueuedName(userId, path) || findWorkName(userId, path) || path;
-    } catch {
-      return imagePath; // A record that can't be read must not keep anybody from ordering.
-    }
+  /** A film is made of a picture, which may be made of a photo: `known` are those on the way. */
+  function findKnownName(userId: string, shownPath: string, known: readonly string[] = []): string {
+    const path = findRetouchedPicture(userId, shownPath) ?? shownPath;
+    const work = findWork(userId, path);
+    const name = findQueuedName(userId, path) || givenFileName(work?.request?.productName, '');
+    if (name) return name;
+    const photo = work ? findProductPhoto(work) : '';
+    const isNews = photo !== '' && photo !== path && !known.includes(photo);
+    return isNews ? findKnownName(userId, photo, [...known, path]) : givenFileName(path, '');
   }
 
   return {
-    /** What the user calls the product in a picture of the library. */
-    findPictureName(userId: string, imagePath: string): string {
-      const name = findKnownName(userId, imagePath);
-      return withoutImportTime(isLocalOnlyPath(name) ? readLocalOnlyName(name) : basename(name));
+    /** What the user calls the product in a picture or a film of the library. "" when nobody has named it. */
+    findPictureName(userId: string, path: string): string {
+      try {
+        return findKnownName(userId, path);
+      } catch {
+        return givenFileName(path, ''); // A record that can't be read must not keep anybody from ordering.
+      }
     },
   };
 }

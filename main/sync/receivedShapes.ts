@@ -125,7 +125,7 @@ const imageRequest = shape<ProductShotRequest>()('providerId', {
   exportFormat: text,
 });
 const videoRequest = shape<VideoGenerationRequest>()('providerId', {
-  ...each(text, 'sourceImagePath idempotencyKey providerId modelId prompt aspectRatio resolution'),
+  ...each(text, 'sourceImagePath productName idempotencyKey providerId modelId prompt aspectRatio resolution'),
   ...each(flag, 'watermark enableAudio'),
   durationSeconds: number,
 });

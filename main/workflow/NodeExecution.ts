@@ -114,7 +114,7 @@ export class NodeExecution {
   }
 
   async #makeVideo([sourceImagePath = '']: string[], prompt: string): Promise<GenerationJob> {
-    const { dependencies, userId, assertCanContinue } = this.#context;
+    const { dependencies, userId, item, assertCanContinue } = this.#context;
     const models = (await dependencies.getManagedVideoModels?.()) ?? [];
     const settings = resolveInfiniteVideoExecutionSettings(this.#node, models);
     if (!settings) throw new Error('所选视频模型已禁用或移除，请重新选择后再运行。');
@@ -123,6 +123,7 @@ export class NodeExecution {
     const request: VideoGenerationRequest = {
       sourceImagePath,
       idempotencyKey: this.step.idempotencyKey,
+      productName: item.displayName,
       providerId,
       modelId,
       prompt: prompt || '镜头缓慢推进，突出商品细节',

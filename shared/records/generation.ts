@@ -46,6 +46,8 @@ export type ProductOriginField = 'sourceDerivative' | 'productName';
 export interface VideoGenerationRequest {
   /** The first frame. */
   sourceImagePath: string;
+  /** What the user calls the product. */
+  productName?: string;
   idempotencyKey?: string;
   providerId: string;
   modelId: string;

@@ -5,7 +5,7 @@ import type {
   VideoGenerationJob,
   VideoGenerationResult,
 } from '../../../shared/records/generation.ts';
-import { findProductPhoto } from '../../../shared/productOrigins.ts';
+import { findProductName, findProductPhoto } from '../../../shared/productOrigins.ts';
 import {
   imageModelDisplayName,
   pixelSizeLabel,
@@ -42,7 +42,7 @@ function listJobWorks(job: GenerationJob): PersonalWork[] {
   if (isVideoJob(job)) {
     const [result] = job.results;
     const path = result?.videoPath ?? job.sourceImagePath;
-    const fileName = givenFileName(path, givenFileName(job.sourceImagePath, '视频作品'));
+    const fileName = givenFileName(path, givenFileName(findProductName(job), '视频作品'));
     return [
       {
         id: job.id,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { createQueueItem, createWorkflow } from './canvasRecords.ts';
-import { createImageJob, createImageResults, openMemoryLibrary } from './testLibrary.ts';
+import { createImageJob, createImageResults, createVideoJob, openMemoryLibrary } from './testLibrary.ts';
 
 test('knows the product in every picture that was made of its photo', async () => {
   const database = await openMemoryLibrary();
@@ -17,7 +17,12 @@ test('knows the product in every picture that was made of its photo', async () =
     repairSource,
   });
 
+  const film = createVideoJob('film', ['/films/film.mp4']);
+  await database.upsertJob({ ...film, sourceImagePath: '/works/white.png', createdAt: '2025-03-02T08:00:00.000Z' });
+
   const names = {
+    '/films/film.mp4': '香薰蜡烛.jpg',
+    [`/queue/${'0a'.repeat(32)}.png`]: '',
     '/queue/digest.png': '香薰蜡烛.jpg',
     '/works/white.png': '香薰蜡烛.jpg',
     '/works/scene.png': '杯子.png',
