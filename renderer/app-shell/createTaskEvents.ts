@@ -127,7 +127,7 @@ export function createTaskEvents(
         task.status === 'completed' && derivative ? { ...ratioAdaptedImages, [key]: derivative } : ratioAdaptedImages,
     }));
     const fingerprint = terminalTaskFingerprint(task);
-    if (!fingerprint || announcedTasks.has(fingerprint)) return;
+    if (!fingerprint || task.isStopOpen || announcedTasks.has(fingerprint)) return;
     announcedTasks.add(fingerprint);
     if (isAnnounced) announceOutpaint(task, fingerprint);
   }

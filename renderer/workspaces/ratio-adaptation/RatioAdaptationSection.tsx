@@ -5,6 +5,7 @@ import { Button } from '../../ui/Button.tsx';
 import { ChoiceCard } from '../../ui/ChoiceCard.tsx';
 import { Spinner } from '../../ui/Spinner.tsx';
 import { Tag } from '../../ui/Tag.tsx';
+import { uiTexts } from '../../ui/uiTexts.ts';
 import { isOutpaintActive } from '../deriveImageWorkspace.ts';
 import { providerDisplayName } from '../../works/displayNames.ts';
 import type { RatioAdaptationMode } from '../../works/queueRecords.ts';
@@ -155,9 +156,9 @@ function OutpaintModels(props: RatioAdaptationProps) {
       )}
       {task && (
         <div className={styles.task}>
-          <strong>{aiOutpaintStatusLabel(task.status)}</strong>
+          <strong>{task.isStopOpen ? uiTexts.canceling : aiOutpaintStatusLabel(task.status)}</strong>
           <span>{describeTask(task)}</span>
-          {task.status === 'failed' && task.recoverable && (
+          {task.status === 'failed' && task.recoverable && !task.isStopOpen && (
             <Button size="small" onClick={props.onRetryAiRatioAdaptation}>
               重试
             </Button>
@@ -174,6 +175,7 @@ function OutpaintModels(props: RatioAdaptationProps) {
 }
 
 function describeTask(task: AiRatioAdaptationTask): string {
+  if (task.isStopOpen) return '取消请求已保存，会继续确认云端状态。';
   if (task.errorMessage || task.warning) return task.errorMessage || task.warning!;
   return task.status === 'completed' ? `实际扣除 ${task.chargedPoints} 积分` : `预计 ${task.estimatedPoints} 积分`;
 }
