@@ -6,6 +6,7 @@ import type { ReadableStream as NodeReadableStream } from 'node:stream/web';
 import { PlainAgent, SystemAgent } from '../../platform/index.ts';
 import { getErrorMessage } from '../../shared/node/getErrorMessage.ts';
 import { ObstacleError } from '../../shared/obstacles.ts';
+import { timeLimits } from './timeLimits.ts';
 
 export interface HttpRequestInit extends RequestInit {
   /** For how long nothing may move before the connection counts as dead, in milliseconds. */
@@ -17,9 +18,6 @@ export interface HttpRequestInit extends RequestInit {
 /** The part of `fetch` that the app's calls use. */
 export type HttpFetch = (url: string, init?: HttpRequestInit) => Promise<Response>;
 
-/** In milliseconds. */
-const silenceLimit = 60_000;
-const connectLimit = 10_000;
 /** So much of a body may have left the app and still wait in the buffers of the system, in bytes. */
 const bufferSize = 8 * 1024 * 1024;
 /** In bytes a millisecond. */
@@ -29,7 +27,7 @@ const slowestLine = 50;
  * `fetch` for slow lines. The built-in one gives up after five minutes even while an upload is moving; this one only
  * when nothing moves any more. It follows no redirects.
  */
-export const fetchPatiently: HttpFetch = createPatientFetch(silenceLimit);
+export const fetchPatiently: HttpFetch = createPatientFetch(timeLimits.silence);
 
 const plainAgent = new PlainAgent();
 /** Each is ended by its function. */
@@ -63,7 +61,7 @@ export function createPatientFetch(usualSilenceLimitMs: number, httpsAgent = new
     return new Promise((resolve, reject) => {
       const fail = (cause: unknown): void =>
         reject(signal?.aborted ? signal.reason : new ObstacleError('line', getErrorMessage(cause), { cause }));
-      const timeout = Math.min(connectLimit, silenceLimitMs);
+      const timeout = Math.min(timeLimits.connection, silenceLimitMs);
       const options = { method, headers: Object.fromEntries(sent), signal: signal ?? undefined, timeout };
       const outgoing = url.startsWith('https:')
         ? requestHttps(url, { ...options, agent: httpsAgent })

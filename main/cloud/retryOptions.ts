@@ -1,3 +1,5 @@
+import { timeLimits } from './timeLimits.ts';
+
 export interface PromptRetryOptions {
   retryWindowMs?: number;
   networkRetryDelayMs?: number;
@@ -16,7 +18,7 @@ export function clampPromptRetryOption(value: unknown, fallback: number, min: nu
 
 export function resolvePromptRetryOptions(options: PromptRetryOptions): Required<PromptRetryOptions> {
   return {
-    retryWindowMs: clampPromptRetryOption(options.retryWindowMs, 135_000, 0, 300_000),
+    retryWindowMs: clampPromptRetryOption(options.retryWindowMs, timeLimits.promptRepetition, 0, 300_000),
     networkRetryDelayMs: clampPromptRetryOption(options.networkRetryDelayMs, 200, 0, 10_000),
     maxRetryDelayMs: clampPromptRetryOption(options.maxRetryDelayMs, 2000, 0, 30_000),
   };
@@ -24,10 +26,10 @@ export function resolvePromptRetryOptions(options: PromptRetryOptions): Required
 
 export function resolveImageRetryOptions(options: ImageRetryOptions): Required<ImageRetryOptions> {
   return {
-    retryWindowMs: clampPromptRetryOption(options.retryWindowMs, 60_000, 0, 180_000),
+    retryWindowMs: clampPromptRetryOption(options.retryWindowMs, timeLimits.repetition, 0, 180_000),
     networkRetryDelayMs: clampPromptRetryOption(options.networkRetryDelayMs, 250, 0, 10_000),
     maxRetryDelayMs: clampPromptRetryOption(options.maxRetryDelayMs, 2000, 0, 30_000),
-    requestTimeoutMs: clampPromptRetryOption(options.requestTimeoutMs, 30_000, 100, 180_000),
-    artifactTimeoutMs: clampPromptRetryOption(options.artifactTimeoutMs, 120_000, 100, 600_000),
+    requestTimeoutMs: clampPromptRetryOption(options.requestTimeoutMs, timeLimits.call, 100, 180_000),
+    artifactTimeoutMs: clampPromptRetryOption(options.artifactTimeoutMs, timeLimits.file, 100, 600_000),
   };
 }

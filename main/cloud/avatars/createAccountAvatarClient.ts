@@ -10,6 +10,7 @@ import { detectImageMimeType } from '../../../shared/imageFileValidation.ts';
 import { readResponseBytesWithLimit } from '../readResponseBytesWithLimit.ts';
 import type { AccountAvatarAsset, AccountAvatarProfile, AccountAvatarUpdate } from '../../../shared/records/account.ts';
 import { withTimeLimit } from '../../../shared/withTimeLimit.ts';
+import { timeLimits } from '../timeLimits.ts';
 
 /** The session that one call works for. */
 export interface AvatarSessionCapture {
@@ -68,7 +69,7 @@ export function createAccountAvatarClient(dependencies: AccountAvatarDependencie
     const overdue = update
       ? '头像保存超时，结果暂未确认；请刷新头像后检查，不要重复提交。'
       : '头像读取超时，请稍后重试。';
-    return withTimeLimit(dependencies.timeoutMs ?? 30_000, new Error(overdue), async (signal) => {
+    return withTimeLimit(dependencies.timeoutMs ?? timeLimits.call, new Error(overdue), async (signal) => {
       const check = (): void => {
         signal.throwIfAborted();
         capture.assertCurrent();

@@ -1,6 +1,7 @@
 import type { SessionSummary } from '../../../shared/records/account.ts';
 import { findStatusObstacle, ObstacleError } from '../../../shared/obstacles.ts';
 import { createSerialQueue } from '../../../shared/node/createSerialQueue.ts';
+import { timeLimits } from '../timeLimits.ts';
 import type { HttpFetch, HttpRequestInit } from '../fetchPatiently.ts';
 import {
   describeErrorAnswer,
@@ -51,10 +52,6 @@ interface SessionRefreshFlight {
 
 /** A token with no more than this left, in milliseconds, is renewed before it is used. */
 const renewalMargin = 60_000;
-/** Everything signed in waits for a refresh, so a dead line must not hold it for minutes. */
-const refreshTimeout = 30_000;
-/** The cloud's models may think for two minutes before they answer. */
-const thinkingLimit = 180_000;
 
 const signInFirst = '请先登录账号。';
 const refreshEndpoint = '/api/auth/refresh';
@@ -147,7 +144,7 @@ export class BackendSession {
   ): Promise<Response> {
     return this.#send(
       endpoint,
-      { silenceLimitMs: thinkingLimit, ...withBearer(init, token) },
+      { silenceLimitMs: timeLimits.thinking, ...withBearer(init, token) },
       (cause) => new BackendNetworkError(unreachableMessage, { cause }),
     );
   }
@@ -272,7 +269,7 @@ export class BackendSession {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify({ refreshToken: stored.refreshToken }),
-      signal: AbortSignal.timeout(refreshTimeout),
+      signal: AbortSignal.timeout(timeLimits.refresh),
     }).catch(failRefresh);
     if (!response.ok) {
       await this.#endRefusedSession(stored, epoch, findStatusObstacle(response.status) === 'cloud');
