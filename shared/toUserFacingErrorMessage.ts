@@ -1,5 +1,6 @@
+import { missingCreditTexts } from './missingCreditTexts.ts';
+
 const DEFAULT_ERROR_MESSAGE = '操作失败，请稍后重试。';
-const balanceMessage = '积分余额不足，请先充值或降低生成数量与质量。';
 export const conflictMessage = '当前操作与已有数据冲突，请刷新后重试。';
 const modelAccessMessage = '模型服务授权配置无效，请联系管理员。';
 
@@ -41,7 +42,7 @@ const textRules: readonly [MessageTest, string][] = [
 
 const statusMessages = new Map([
   [401, '登录状态已失效，请重新登录。'],
-  [402, balanceMessage],
+  [402, missingCreditTexts.refused],
   [403, '当前账号没有执行此操作的权限。'],
   [404, '请求的内容不存在或已经失效。'],
   [409, conflictMessage],
@@ -52,7 +53,7 @@ const statusMessages = new Map([
 ]);
 
 const lateTextRules: readonly [MessageTest, string][] = [
-  [/not enough|insufficient|balance/i, balanceMessage],
+  [/not enough|insufficient|balance/i, missingCreditTexts.refused],
   [/invalid json|json parse|unexpected token/i, '服务返回的数据格式异常，请稍后重试。'],
 ];
 

@@ -7,6 +7,7 @@ import type {
   VideoGenerationJob,
   VideoGenerationRequest,
 } from '../shared/records/generation.ts';
+import { missingCreditTexts } from '../shared/missingCreditTexts.ts';
 
 /** Credits that the app itself would hold back and charge. The cloud does that with each job that it takes. */
 export class UsageReservations {
@@ -50,7 +51,7 @@ export class UsageReservations {
     const available = availableCents ?? Math.max(0, balanceCents - (reservedCents ?? 0));
     if (available >= required) return;
     const [needed, left] = [formatCredits(required), formatCredits(available)];
-    throw new Error(`积分余额不足：需要 ${needed}，当前可用余额 ${left}。请先充值或降低生成数量/质量。`);
+    throw new Error(missingCreditTexts.describe(needed, left));
   }
 
   #requireClient(): BackendClient {

@@ -1,3 +1,5 @@
+import { missingCreditTexts } from '../../shared/missingCreditTexts.ts';
+
 /** The texts that several screens share. A text that belongs to one screen stands in that screen. */
 export const uiTexts = {
   // Frame and navigation
@@ -12,7 +14,7 @@ export const uiTexts = {
   // Image and video generation pages
   packageTitle: '一键商拍套装',
   unitPrice: '单张',
-  insufficientBalance: '余额不足，请先充值',
+  insufficientBalance: missingCreditTexts.hint,
   generate: '生成',
   generateVideo: '生成视频',
   retryFailed: '重试失败项',

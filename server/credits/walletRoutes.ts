@@ -6,6 +6,7 @@ import type { Routes } from '../http/routes.ts';
 import type { Services } from '../createServices.ts';
 import type { Database } from '../storage/Database.ts';
 import { createUsageAnalytics } from './createUsageAnalytics.ts';
+import { missingCreditTexts } from '../../shared/missingCreditTexts.ts';
 
 const ledgerFilters = ['all', 'recharge', 'usage'] as const;
 
@@ -33,7 +34,7 @@ export const walletRoutes = ({ credits, database, clock }: Services): Routes => 
     const estimatedPoints = readWhole(await call.readJson(), 'estimatedPoints');
     const reservationId = randomUUID();
     if (!credits.reserve(call.userId, 'usage', reservationId, estimatedPoints)) {
-      throw new HttpError(402, '积分余额不足，请先充值后重试。');
+      throw new HttpError(402, missingCreditTexts.refused);
     }
     return { reservationId, estimatedPoints, wallet: credits.getWallet(call.userId) };
   },

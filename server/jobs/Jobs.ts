@@ -4,6 +4,7 @@ import type { Credits } from '../credits/Credits.ts';
 import { HttpError, notFound } from '../http/HttpError.ts';
 import type { Database } from '../storage/Database.ts';
 import type { Order } from './Order.ts';
+import { missingCreditTexts } from '../../shared/missingCreditTexts.ts';
 
 export type Media = 'image' | 'video';
 export type JobStatus = 'queued' | 'running' | 'completed' | 'partial' | 'failed' | 'canceled';
@@ -76,7 +77,7 @@ export class Jobs {
       if (existing) return existing;
       const id = randomUUID();
       if (!this.#credits.reserve(userId, media, id, order.reservedPoints)) {
-        throw new HttpError(402, '积分余额不足，请先充值或降低生成数量与质量。');
+        throw new HttpError(402, missingCreditTexts.refused);
       }
       this.#database.insert('jobs', {
         id,

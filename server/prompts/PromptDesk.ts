@@ -2,6 +2,7 @@ import type { Clock } from '../Clock.ts';
 import type { Credits, Purpose } from '../credits/Credits.ts';
 import { HttpError } from '../http/HttpError.ts';
 import type { Database } from '../storage/Database.ts';
+import { missingCreditTexts } from '../../shared/missingCreditTexts.ts';
 
 export interface PromptOrder {
   points: number;
@@ -62,7 +63,7 @@ export class PromptDesk {
   }
 }
 
-const outOfCredits = (): HttpError => new HttpError(402, '积分余额不足，请先充值后重试。');
+const outOfCredits = (): HttpError => new HttpError(402, missingCreditTexts.refused);
 
 const stillWorking = (): HttpError =>
   new HttpError(409, '提示词正在生成，请稍候。', {

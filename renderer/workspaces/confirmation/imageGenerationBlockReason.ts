@@ -1,4 +1,5 @@
 import type { CapabilityInputValidation } from '../../works/generationModes.ts';
+import { missingCreditTexts } from '../../../shared/missingCreditTexts.ts';
 
 type ImageGenerationBlockCode =
   | 'generation_busy'
@@ -49,7 +50,7 @@ export function getImageGenerationBlockReason(input: ImageGenerationBlockInput):
     [input.quoteRequired && input.quoteLoading, 'quote_loading', '正在获取服务端积分报价，请稍候。'],
     [input.quoteRequired && quoteError !== '', 'quote_error', quoteError],
     [input.quoteRequired && !input.quoteAvailable, 'quote_missing', '暂时无法获取服务端积分报价，请稍后重试。'],
-    [!input.hasEnoughBalance, 'insufficient_balance', '余额不足，请先充值。'],
+    [!input.hasEnoughBalance, 'insufficient_balance', `${missingCreditTexts.hint}。`],
   ];
   const rule = rules.find(([applies]) => applies);
   return rule ? { code: rule[1], message: rule[2] } : null;

@@ -2,6 +2,7 @@ import { useRef, useState } from 'react';
 import { getPromptSingleReservationPoints } from '../../../shared/infiniteCanvas/estimateInfiniteCanvasNodeCost.ts';
 import type { PromptGenerationRequest, PromptGenerationResult } from '../../../shared/records/prompt.ts';
 import { toUserFacingErrorMessage } from '../../../shared/toUserFacingErrorMessage.ts';
+import { missingCreditTexts } from '../../../shared/missingCreditTexts.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Dialog } from '../../ui/Dialog.tsx';
 import { Select } from '../../ui/Select.tsx';
@@ -103,7 +104,7 @@ export function PromptGeneratorDialog({
     const problem =
       (!isComplete && '请输入问题，或上传一张需要分析的图片。') ||
       (!selectedModel && '提示词生成服务暂未开放，请稍后重试。') ||
-      (!isAffordable && '积分不足，无法生成提示词');
+      (!isAffordable && missingCreditTexts.prompt);
     setMessage(problem || '');
     if (!problem) setConfirming(true);
   }
@@ -174,7 +175,7 @@ export function PromptGeneratorDialog({
 
   // The card tells of its own success; what went wrong since, or may have, it doesn't know.
   const shownMessage = result && !/失败|待确认/.test(message) ? '' : message;
-  const obstacle = !selectedModel ? '提示词生成服务暂未开放' : isAffordable ? '' : '积分不足，无法生成提示词';
+  const obstacle = !selectedModel ? '提示词生成服务暂未开放' : isAffordable ? '' : missingCreditTexts.prompt;
 
   return (
     <>
