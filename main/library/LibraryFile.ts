@@ -7,7 +7,7 @@ import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
 import { ChangeLog } from '../../shared/node/ChangeLog.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { changeTriggers, RecordChanges } from './RecordChanges.ts';
-import { creationScript, laterColumns, ownerIndex } from './schema.ts';
+import { creationScript, jobIndexes, laterColumns } from './schema.ts';
 import { shrinkStoredRuns } from './shrinkRuns.ts';
 import { loadSqlite, type MemoryDatabase, type Row, type SqlParameters } from '../../shared/node/sqliteEngine.ts';
 
@@ -38,7 +38,7 @@ export class LibraryFile implements LibraryStore {
     try {
       this.transaction(() => this.exec(creationScript));
       for (const column of laterColumns) await this.ensureColumn(...column);
-      this.exec(ownerIndex);
+      this.exec(jobIndexes);
       shrinkStoredRuns(this);
       this.#database.watch(changeTriggers, (kind, id) => this.recordChanges.note(kind, id));
     } catch (error) {

@@ -1,8 +1,9 @@
 import type { GenerationJob, TrashedGenerationJob } from '../../shared/records/generation.ts';
 import { optionalText } from './columnValues.ts';
-import { addTrashMark, deleteJob, findJob, readJob, removeTrashMark, updateJob } from './jobRows.ts';
+import { addTrashMark, deleteJob, findJob, readJob, removeTrashMark, updateJob, writeJob } from './jobRows.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { upsertRow } from './rowWrites.ts';
+import { hasTrashedResults, isDamaged, isOpen, orderKey } from './schema.ts';
 import type { Row } from '../../shared/node/sqliteEngine.ts';
 
 const liveJobs = `FROM product_jobs
@@ -10,14 +11,23 @@ const liveJobs = `FROM product_jobs
 
 /** The generation history: every job with its results, and the recycle bin for whole jobs. */
 export function createJobRecords(store: LibraryStore) {
-  const listJobsByAge = (userId: string, condition = '', ...values: string[]): GenerationJob[] =>
+  /** Oldest first. */
+  const listStoredJobs = (userId: string): GenerationJob[] =>
+    store.rows('SELECT payload_json FROM product_jobs WHERE user_id = ? ORDER BY created_at', [userId]).map(readJob);
+
+  /**
+   * Those whose ids a selection finds, oldest first. The plus signs keep the engine from the index by time, with which it
+   * would go through all jobs.
+   */
+  const listChosenJobs = (selection: string, userId: string, ...values: string[]): GenerationJob[] =>
     store
-      .rows(`SELECT payload_json FROM product_jobs WHERE user_id = ? ${condition} ORDER BY created_at`, [
+      .rows(`SELECT payload_json FROM product_jobs WHERE id IN (${selection}) AND +user_id = ?1 ORDER BY +created_at`, [
         userId,
         ...values,
       ])
       .map(readJob);
-  const listPendingJobs = (userId: string) => listJobsByAge(userId, "AND status IN ('queued', 'running')");
+  const openIds = `SELECT id FROM product_jobs WHERE user_id = ?1 AND ${isOpen}`;
+  const listPendingJobs = (userId: string) => listChosenJobs(openIds, userId);
 
   const unreadableIds = new Set<string>();
   /** One unreadable job must not hide all others. It stays as it is. */
@@ -42,7 +52,7 @@ export function createJobRecords(store: LibraryStore) {
         source_image_path: job.sourceImagePath,
         created_at: job.createdAt,
         updated_at: job.updatedAt,
-        payload_json: JSON.stringify(job),
+        payload_json: writeJob(job),
       };
       upsertRow(store, 'product_jobs', row, { key: ['id'], fixed: ['created_at'] });
       await store.persist();
@@ -116,7 +126,10 @@ export function createJobRecords(store: LibraryStore) {
       return store
         .rows(
           `SELECT id, payload_json, deleted_at FROM product_jobs LEFT JOIN product_job_trash ON job_id = id
-           WHERE user_id = ? AND (deleted_at IS NOT NULL OR payload_json GLOB '*"trashedResults"*')
+           WHERE id IN (
+             SELECT job_id FROM product_job_trash
+             UNION SELECT id FROM product_jobs WHERE user_id = ?1 AND ${hasTrashedResults}
+           ) AND +user_id = ?1
            ORDER BY coalesce(deleted_at, updated_at) DESC`,
           [userId],
         )
@@ -132,13 +145,13 @@ export function createJobRecords(store: LibraryStore) {
     },
 
     /** Newest first, with the recycle bin. */
-    listAllStoredJobs: (userId: string): GenerationJob[] => listJobsByAge(userId).toReversed(),
+    listAllStoredJobs: (userId: string): GenerationJob[] => listStoredJobs(userId).toReversed(),
 
     /** Newest first, with the recycle bin. Much faster than reading all. */
     listJobsByIdempotencyKeys: (userId: string, keys: string[]): GenerationJob[] =>
-      listJobsByAge(
+      listChosenJobs(
+        `SELECT id FROM product_jobs WHERE user_id = ?1 AND ${orderKey} IN (SELECT value FROM json_each(?2))`,
         userId,
-        "AND trim(json_extract(payload_json, '$.request.idempotencyKey')) IN (SELECT value FROM json_each(?))",
         JSON.stringify(keys),
       ).toReversed(),
 
@@ -147,13 +160,20 @@ export function createJobRecords(store: LibraryStore) {
 
     /**
      * Oldest first, finished and trashed ones too: a key once used never starts a second paid job. With a key, only the
-     * unfinished ones and those that hold it anywhere, which is much faster.
+     * unfinished ones, those that were ordered under it, and damaged ones that name it. The first versions stored no key:
+     * then the job's id stands for it.
      */
     listImageJobsForDedup: (userId: string, key = '') =>
-      listJobsByAge(
-        userId,
-        "AND (status IN ('queued', 'running') OR instr(payload_json, ?))",
-        JSON.stringify(key).slice(1, -1),
+      (key.trim()
+        ? listChosenJobs(
+            `SELECT ?2
+             UNION ${openIds}
+             UNION SELECT id FROM product_jobs WHERE user_id = ?1 AND ${orderKey} = ?2
+             UNION SELECT id FROM product_jobs WHERE user_id = ?1 AND ${isDamaged} AND instr(payload_json, ?2)`,
+            userId,
+            key.trim(),
+          )
+        : listStoredJobs(userId)
       ).filter((job) => job.mediaType === 'image'),
 
     hasUnsettledJobForIdempotencyKeys(userId: string, keys: ReadonlySet<string>): boolean {

@@ -1,8 +1,8 @@
 import { givenFileName } from '../../shared/fileNames.ts';
-import { findProductPhoto, type Work } from '../../shared/productOrigins.ts';
+import { findProductPhoto } from '../../shared/productOrigins.ts';
 import type { CanvasRepairSource } from '../../shared/records/canvas.ts';
 import { parseJsonColumn } from './columnValues.ts';
-import { readJob } from './jobRows.ts';
+import { listJobsNaming } from './jobRows.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 
 /** Knows the products in pictures whose files are called after their content or their template. */
@@ -20,19 +20,10 @@ export function createProductNames(store: LibraryStore) {
     return store.rows(select, [userId, imagePath]).map((item) => String(item.display_name))[0];
   }
 
-  /** The first job that names a picture or a film has made it. */
-  function findWork(userId: string, path: string): Work | undefined {
-    const [row] = store.rows(
-      'SELECT payload_json FROM product_jobs WHERE user_id = ? AND instr(payload_json, ?) ORDER BY created_at LIMIT 1',
-      [userId, JSON.stringify(path)],
-    );
-    return row && readJob(row);
-  }
-
   /** A film is made of a picture, which may be made of a photo: `known` are those on the way. */
   function findKnownName(userId: string, shownPath: string, known: readonly string[] = []): string {
     const path = findRetouchedPicture(userId, shownPath) ?? shownPath;
-    const work = findWork(userId, path);
+    const [work] = listJobsNaming(store, path, userId); // the first one has made it
     const name = findQueuedName(userId, path) || givenFileName(work?.request?.productName, '');
     if (name) return name;
     const photo = work ? findProductPhoto(work) : '';

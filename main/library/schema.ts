@@ -225,6 +225,22 @@ export const laterColumns: [table: string, column: string, declaration: string][
   ['cloud_sync_entities', 'asset_refs_json', "TEXT NOT NULL DEFAULT '[]'"],
 ];
 
-/** Needs one of the later columns. */
-export const ownerIndex =
-  'CREATE INDEX IF NOT EXISTS idx_product_jobs_user_created_at ON product_jobs (user_id, created_at DESC)';
+/** The key under which a job was ordered, as an index can hold it: a damaged record has none. */
+export const orderKey =
+  "CASE WHEN json_valid(payload_json) THEN trim(json_extract(payload_json, '$.request.idempotencyKey')) END";
+export const isOpen = "status IN ('queued', 'running')";
+export const isDamaged = 'NOT json_valid(payload_json)';
+export const hasTrashedResults = `payload_json GLOB '*"trashedResults"*'`;
+
+/**
+ * They need the later columns. Without them each order, each look into the bin and each return to the window would read
+ * the text of all jobs: hundreds of megabytes after some years.
+ */
+export const jobIndexes = `
+  CREATE INDEX IF NOT EXISTS idx_product_jobs_user_created_at ON product_jobs (user_id, created_at DESC);
+  CREATE INDEX IF NOT EXISTS idx_product_jobs_order_key ON product_jobs (user_id, ${orderKey});
+  CREATE INDEX IF NOT EXISTS idx_product_jobs_source ON product_jobs (user_id, source_image_path);
+  CREATE INDEX IF NOT EXISTS idx_product_jobs_open ON product_jobs (user_id) WHERE ${isOpen};
+  CREATE INDEX IF NOT EXISTS idx_product_jobs_damaged ON product_jobs (user_id) WHERE ${isDamaged};
+  CREATE INDEX IF NOT EXISTS idx_product_jobs_trashed_results ON product_jobs (user_id) WHERE ${hasTrashedResults};
+`;
