@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createSerialQueue } from '../../shared/node/createSerialQueue.ts';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
-import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
+import { readLargeFile } from '../../shared/node/readLargeFile.ts';
+import { removeUnfinishedWrites, writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
 import { ChangeLog } from '../../shared/node/ChangeLog.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { changeTriggers, RecordChanges } from './RecordChanges.ts';
@@ -35,6 +35,7 @@ export class LibraryFile implements LibraryStore {
   /** Must complete before anything else is used. A file that it cannot take over stays as it is. */
   async init(): Promise<void> {
     this.#database = await this.#open();
+    await removeUnfinishedWrites(this.dbPath); // each as large as the library
     try {
       this.transaction(() => this.exec(creationScript));
       for (const column of laterColumns) await this.ensureColumn(...column);
@@ -54,7 +55,7 @@ export class LibraryFile implements LibraryStore {
   async #open(): Promise<MemoryDatabase> {
     const openDatabase = await loadSqlite();
     try {
-      const image = await readFile(this.dbPath).catch((error: unknown) => {
+      const image = await readLargeFile(this.dbPath).catch((error: unknown) => {
         if (hasErrorCode(error, 'ENOENT')) return undefined;
         throw error;
       });

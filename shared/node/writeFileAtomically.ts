@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, open, rm } from 'node:fs/promises';
+import { mkdir, open, readdir, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { renameWhenFree } from './whenFree.ts';
 import { syncDirectoryBestEffort } from './syncDirectoryBestEffort.ts';
@@ -17,8 +17,7 @@ export async function writeFileAtomically(
 ): Promise<void> {
   const folder = dirname(path);
   await mkdir(folder, { recursive: true });
-  const start = basename(path).slice(0, 50); // the whole name may be as long as the system allows
-  const temporary = join(folder, `.${start}.${randomUUID()}.tmp`);
+  const temporary = join(folder, `${temporaryNameStart(path)}${randomUUID()}.tmp`);
   try {
     const file = await open(temporary, 'wx', mode);
     try {
@@ -33,4 +32,15 @@ export async function writeFileAtomically(
     throw error;
   }
   await syncDirectoryBestEffort(folder);
+}
+
+/** The whole name may be as long as the system allows. */
+const temporaryNameStart = (path: string): string => `.${basename(path).slice(0, 50)}.`;
+
+/** For a file that nobody is writing: what killed processes have left beside it goes. */
+export async function removeUnfinishedWrites(path: string): Promise<void> {
+  const folder = dirname(path);
+  const names = await readdir(folder).catch(() => []);
+  const leftovers = names.filter((name) => name.startsWith(temporaryNameStart(path)) && name.endsWith('.tmp'));
+  await Promise.all(leftovers.map((name) => rm(join(folder, name), { force: true }).catch(() => undefined)));
 }
