@@ -70,12 +70,14 @@ export class AccountTransitions {
   /** A sign-in that fails leaves the previous user's work as it was. */
   async #enter<Session extends SessionSummary | null>(signIn: () => Promise<Session>): Promise<Session> {
     const { checkout, cloudWork } = this.#dependencies;
-    checkout.close();
     const previousId = this.#findUserAtWork();
     const session = await signIn();
     if (!session) return session;
     this.#userAtWork = session.userId;
-    if (previousId && previousId !== session.userId) void cloudWork.suspendUserCloudWork(previousId);
+    if (previousId !== session.userId) {
+      checkout.close();
+      if (previousId) void cloudWork.suspendUserCloudWork(previousId);
+    }
     cloudWork.startPresenceHeartbeat();
     cloudWork.resumePendingCloudJobs(session.userId);
     cloudWork.queueCloudLibrarySync();

@@ -1,3 +1,4 @@
+import { delay } from '../shared/node/delay.ts';
 import { withTimeLimit } from '../shared/withTimeLimit.ts';
 import type { DevToolsSession } from './DevToolsSession.ts';
 import { PageObject } from './PageObject.ts';
@@ -14,6 +15,7 @@ export interface ViewBounds {
 
 const loadLimit = 30_000;
 const clearLimit = 1000;
+const lookPause = 100;
 
 /** Creates the frame inside a frame of our own, whose policy allows what the page's own policy doesn't. */
 const drawView = `(() => {
@@ -40,6 +42,12 @@ const drawView = `(() => {
       Object.assign(inner, { src: url, onload: () => resolve() });
       outer.contentDocument.body.append(inner);
     };
+    // The page may lay a question over this place, and the view would lie over the question.
+    const place = document.elementFromPoint(bounds.x + bounds.width / 2, bounds.y + bounds.height / 2);
+    new MutationObserver((_changes, observer) => {
+      if (!view.isConnected) observer.disconnect();
+      view.style.visibility = place?.closest('[inert]') ? 'hidden' : 'visible';
+    }).observe(document, { subtree: true, attributeFilter: ['inert'] });
     // A modal dialog lets nobody reach what lies outside it.
     const around = [...document.querySelectorAll('dialog:modal')].at(-1) ?? document.documentElement;
     around.append(view);
@@ -53,6 +61,13 @@ const clearStorage = `(async () => {
   sessionStorage.clear();
   for (const { name } of await indexedDB.databases()) indexedDB.deleteDatabase(name);
 })()`;
+
+/** Whether all of the page's own text is there. One of its pictures may keep it loading for ever. */
+async function isDrawn(frame: DevToolsSession): Promise<boolean> {
+  const expression = `location.protocol === 'https:' && document.readyState !== 'loading'`;
+  const answer = await frame.send('Runtime.evaluate', { expression }).catch(() => undefined); // it is just changing
+  return answer?.result.value === true;
+}
 
 /**
  * A foreign page over a rectangle of a window: in a process of its own, with storage that starts empty, without
@@ -128,10 +143,14 @@ export class EmbeddedView {
         resolve(page.session.getChild(sessionId));
       });
     });
-    const [frame] = await Promise.all([attached, element.call('load', { url, bounds })]);
-    this.#frame = frame;
-    const { result } = await frame.send('Runtime.evaluate', { expression: 'location.protocol' });
-    if (result.value !== 'https:') throw new Error('The page could not be loaded.');
+    const loaded = element.call('load', { url, bounds }).then(() => true);
+    const frame = (this.#frame = await Promise.race([attached, loaded.then(() => attached)]));
+    let hasLoaded = false;
+    while (!(await isDrawn(frame))) {
+      loading.signal.throwIfAborted();
+      if (hasLoaded) throw new Error('The page could not be loaded.');
+      hasLoaded = (await Promise.race([loaded, delay(lookPause)])) ?? false;
+    }
   }
 
   #installPolicy(loading: AbortController): void {

@@ -85,6 +85,7 @@ function followPlace(place: Element, orderId: string, setFailed: (hasFailed: boo
     const bounds = measureEmbeddedCheckoutBounds(place);
     if (isEnded || !bounds) return;
     if (isShown) resize();
+    else if (place.closest('[inert]')) schedule(); // the page would lie over a question
     else if (!isShowing) void show(bounds);
   };
   const schedule = (): void => {

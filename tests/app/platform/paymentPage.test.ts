@@ -11,6 +11,7 @@ const contents: Record<string, [type: string, body: string]> = {
     `<title>付款</title><script src="https://gw.alipayobjects.com/pay.js"></script>
     <img src="https://img.alicdn.com/qr.svg"><iframe src="https://qr.example.com/code"></iframe>`,
   ],
+  'openapi.alipay.com/slow': ['text/html', `<title>付款码</title><img src="https://img.alicdn.com/never.svg">`],
   'gw.alipayobjects.com/pay.js': ['text/javascript', 'document.title += "，已就绪"'],
   'img.alicdn.com/qr.svg': ['image/svg+xml', picture],
   'qr.example.com/code': ['text/html', `二维码<img src="https://static.example.org/dot.svg">`],
@@ -22,6 +23,7 @@ let secure: Awaited<ReturnType<typeof startSecureServer>>;
 const reached = new Set<string>();
 beforeAll(async () => {
   secure = await startSecureServer(({ headers: { host }, url }, response) => {
+    if (url === '/never.svg') return;
     const [type, body] = contents[`${host}${url}`] ?? ['text/html', ''];
     response.setHeader('Content-Type', `${type}; charset=utf-8`).end(body);
   });
@@ -51,4 +53,19 @@ test('a payment page shows what it loads from elsewhere, but leads nowhere else'
   await frame.evaluate(() => void (location.href = 'https://qr.example.com/elsewhere'));
   await view.close();
   expect(reached).toEqual(new Set(Object.keys(contents).map((address) => address.split('/')[0])));
+});
+
+test('a page shows although one of its pictures never comes, and makes way for a question', async () => {
+  await app.page.evaluate(() => void (document.body.style.minHeight = '100vh'));
+  const view = app.shell.createView(app.window, () => true);
+  await view.load('https://openapi.alipay.com/slow', { x: 300, y: 200, width: 284, height: 284 });
+  const frame = await vi.waitUntil(() => app.page.frame({ url: 'https://openapi.alipay.com/slow' }));
+  expect(await frame.title()).toBe('付款码');
+  const element = app.page.locator('[popover]');
+  const setInert = (isInert: boolean) => app.page.evaluate((inert) => void (document.body.inert = inert), isInert);
+  for (const isAsking of [false, true, false]) {
+    await setInert(isAsking);
+    expect(await element.isVisible()).toBe(!isAsking);
+  }
+  await view.close();
 });

@@ -68,9 +68,10 @@ function createStudio() {
 test('the old user’s work rests when somebody else signs in, and only then', async () => {
   const { log, sent, forwards, login } = createStudio();
   await login('ann');
+  log.length = 0;
   await login('ann');
   await expect(login('nobody')).rejects.toThrow('账号或密码不正确。');
-  expect(log.filter((entry) => entry.startsWith('suspend'))).toEqual([]);
+  expect(log).toEqual(['beat', 'resume ann']); // a payment code on the screen stays as well
   log.length = 0;
   await login('bob');
   expect(log).toEqual(['close checkout', 'suspend ann', 'beat', 'resume bob']);
