@@ -4,6 +4,11 @@ export function findHeir(changes: readonly MutationRecord[], removed: Node): Nod
   if (!change) return null;
   const { target, previousSibling: before } = change;
   if (!target.isConnected) return findHeir(changes, target);
-  const successor = before?.isConnected ? before.nextSibling : target.firstChild;
-  return successor ?? before ?? target;
+  const successor = findShown(before?.isConnected ? before.nextSibling : target.firstChild);
+  return successor ?? findShown(before) ?? target;
+}
+
+/** The node or the next one behind it that is there for everybody. */
+function findShown(node: Node | null): Node | null {
+  return node instanceof Element && node.ariaHidden === 'true' ? findShown(node.nextSibling) : node;
 }

@@ -137,3 +137,19 @@ test('a control that stands alone leaves the focus to the next, which stays a st
   await expect.element(screen.getByText('生成')).toHaveFocus();
   expect((screen.getByText('生成').element() as HTMLElement).tabIndex).toBe(0);
 });
+
+test('a screen that takes the place of another leaves no focus to its backdrop', async () => {
+  function App() {
+    const [isSignedIn, setIsSignedIn] = useState(false);
+    if (!isSignedIn) return <button onClick={() => setIsSignedIn(true)}>登录</button>;
+    return (
+      <>
+        <div aria-hidden>背景</div>
+        <main>工作台</main>
+      </>
+    );
+  }
+  const screen = await render(<App />);
+  await screen.getByText('登录').click();
+  await expect.element(screen.getByRole('main')).toHaveFocus();
+});
