@@ -1,5 +1,5 @@
 import { ImageUp, Maximize2, Plus, X } from 'lucide-react';
-import { type CSSProperties, type DragEvent, useRef } from 'react';
+import { type CSSProperties, type DragEvent, type RefObject, useLayoutEffect, useRef } from 'react';
 import type { ImportedImage } from '../../shared/records/images.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
 import { workflowIllustrationUrl } from '../assets/pictures.ts';
@@ -45,13 +45,20 @@ interface SourcePaneProps {
 
 /** The pictures that a generation begins with. Files can be dropped anywhere on it. */
 export function SourcePane(props: SourcePaneProps) {
-  const { activeImage, isDropTarget, onDropTargetChange, onDrop } = props;
+  const { images, activeImage, isDropTarget, onDropTargetChange, onChoose, onDrop } = props;
+  const paneRef = useRef<HTMLDivElement>(null);
+  const expectPicture = useFocusOnNews(paneRef, images.length);
+  const choose = (): void => {
+    expectPicture();
+    onChoose();
+  };
   const accept = (event: DragEvent): void => {
     event.preventDefault();
     if (!isDropTarget) onDropTargetChange(true);
   };
   return (
     <div
+      ref={paneRef}
       className={styles.pane}
       data-drop-target={isDropTarget || undefined}
       onDragEnter={accept}
@@ -65,9 +72,31 @@ export function SourcePane(props: SourcePaneProps) {
         onDrop(event);
       }}
     >
-      {activeImage ? <ChosenImages {...props} activeImage={activeImage} /> : <EmptySource {...props} />}
+      {activeImage ? (
+        <ChosenImages {...props} activeImage={activeImage} onChoose={choose} />
+      ) : (
+        <EmptySource {...props} onChoose={choose} />
+      )}
     </div>
   );
+}
+
+/**
+ * Whoever has chosen a picture goes on from it. The button that was pressed may have gone with the empty pane: where it
+ * stood, the next press of the Enter key would remove all pictures.
+ */
+function useFocusOnNews(paneRef: RefObject<HTMLElement | null>, count: number): () => void {
+  const formerCount = useRef<number>(null);
+  useLayoutEffect(() => {
+    if (formerCount.current === null || count <= formerCount.current) return;
+    formerCount.current = null;
+    const { activeElement } = document;
+    const isElsewhere = activeElement !== document.body && !paneRef.current?.contains(activeElement);
+    if (!isElsewhere) paneRef.current?.querySelector<HTMLElement>(`.${styles.preview}`)?.focus();
+  }, [paneRef, count]);
+  return () => {
+    formerCount.current = count;
+  };
 }
 
 function EmptySource({ texts, onChoose }: SourcePaneProps) {
