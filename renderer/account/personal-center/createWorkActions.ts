@@ -1,6 +1,7 @@
 import type { PersonalCenterPageProps } from './PersonalCenterPageProps.ts';
 import type { PersonalWork } from './personalWorks.ts';
 
+const toBin = '移入回收站';
 const recordNames: Record<string, string> = { failed: '删除失败记录', canceled: '删除已取消记录' };
 
 export interface WorkActions {
@@ -25,10 +26,10 @@ export function createWorkActions(
       addToGallery: () => page.onAddImageToGallery(job, result),
       exportWork: () => page.onExportImage(job, result),
       regenerate,
-      trash: { label: '移入回收站', run: () => page.onTrashImage(job, result) },
+      trash: { label: toBin, run: () => page.onTrashImage(job, result) },
     };
   }
-  const recordName = result ? undefined : recordNames[job.status];
+  const recordName = result ? toBin : recordNames[job.status];
   return {
     stop,
     addToGallery: () => page.onAddToGallery(job),
