@@ -108,7 +108,8 @@ export function filterPersonalWorks(
       (mediaType === 'all' || work.mediaType === mediaType) &&
       (modelId === 'all' || work.job.request.modelId === modelId) &&
       (!date || formatBeijingDate(work.createdAt) === date) &&
-      `${work.title} ${work.id} ${work.modelName}`.toLocaleLowerCase().includes(wanted),
+      // The ledger calls a job by its name in the cloud.
+      `${work.title} ${work.id} ${work.modelName} ${work.job.remoteJobId ?? ''}`.toLocaleLowerCase().includes(wanted),
   );
 }
 
