@@ -8,6 +8,7 @@ import { IconButton } from '../../ui/IconButton.tsx';
 import { Picture } from '../../ui/Picture.tsx';
 import { toImagePreview } from '../createPreviewRecords.ts';
 import { listVisibleImageWorks } from '../deriveImageWorkspace.ts';
+import { presetName } from '../../works/displayNames.ts';
 import { toExportImageEntry } from '../../works/fileNames.ts';
 import { joinSentences } from '../../works/joinSentences.ts';
 import { usePictureMenu } from '../../works/usePictureMenu.tsx';
@@ -58,7 +59,13 @@ export function ImageResultTile({ result, isInGallery, isExporting }: ImageResul
       }
       onDragStart={(event) => imageInputs.startResultDrag(event, result)}
     >
-      <button type="button" className={styles.open} onClick={preview} onContextMenu={openMenu}>
+      <button
+        type="button"
+        aria-label={presetName(presetId)}
+        className={styles.open}
+        onClick={preview}
+        onContextMenu={openMenu}
+      >
         <Picture
           src={bridge.toFileUrl(imagePath)}
           alt={presetId}
