@@ -51,6 +51,7 @@ export function GalleryScreen() {
       onImportImages={() => void gallery.importImagesToGallery()}
       onReorder={(moved) => void gallery.reorderGallery(moved)}
       onRemove={gallery.confirmGalleryRemoval}
+      onOpenHistory={() => navigation.navigateToPage('personal')}
       onOpenPersonalCanvasRepair={navigation.openPersonalCanvasRepair}
       onViewModeChange={navigation.changeGalleryViewMode}
       onActivePersonalCanvasProjectChange={navigation.setActivePersonalCanvasProject}

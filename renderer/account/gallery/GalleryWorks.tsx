@@ -26,6 +26,8 @@ export interface GalleryWorksProps {
   onImportImages: () => void;
   onReorder: (items: readonly GalleryItem[]) => void;
   onRemove: (itemId: string) => void;
+  /** Opens all that the user has made. */
+  onOpenHistory?: () => void;
   onOpenPersonalCanvasRepair: (source: CanvasRepairSource) => void;
   /** Where the user was when the gallery was last seen. */
   position?: ListPosition | undefined;
@@ -98,7 +100,9 @@ export function GalleryWorks(props: GalleryWorksProps) {
           picture={emptyIllustrationUrl}
           title="个人图库还是空的"
           hint="可从生成结果或个人中心的历史作品加入图片和视频。"
-        />
+        >
+          {props.onOpenHistory && <Button onClick={props.onOpenHistory}>查看全部作品</Button>}
+        </EmptyState>
       ) : (
         <CardList
           aria-label={uiTexts.galleryPage}

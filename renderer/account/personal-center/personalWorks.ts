@@ -108,10 +108,13 @@ export function filterPersonalWorks(
       (mediaType === 'all' || work.mediaType === mediaType) &&
       (modelId === 'all' || work.job.request.modelId === modelId) &&
       (!date || formatBeijingDate(work.createdAt) === date) &&
-      // The ledger calls a job by its name in the cloud.
-      `${work.title} ${work.id} ${work.modelName} ${work.job.remoteJobId ?? ''}`.toLocaleLowerCase().includes(wanted),
+      describeForSearch(work).toLocaleLowerCase().includes(wanted),
   );
 }
+
+/** Of a whole series the user knows only the photo's name, and the ledger only the name that the job has in the cloud. */
+const describeForSearch = ({ title, id, modelName, job }: PersonalWork): string =>
+  `${title} ${id} ${modelName} ${givenFileName(findProductName(job), '')} ${job.remoteJobId ?? ''}`;
 
 /** The models that have made something, by the name that their oldest work gives them. */
 export function listWorkModels(works: readonly PersonalWork[]): { value: string; label: string }[] {

@@ -20,7 +20,7 @@ export function EmptyStage() {
     <EmptyState
       className={styles.notice}
       title="选择一套电商图工作流"
-      hint="从左侧套用 5 / 9 / 11 张模板，或切换到“节点”自由搭建。"
+      hint="从下面套用 5 / 9 / 11 张模板，或右键空白画布添加节点，自由搭建。"
     >
       {filledTemplates.map(({ id, name, description, outputCount }) => (
         <Button key={id} title={description} onClick={() => templates.applyCanvasTemplate(id)}>

@@ -17,7 +17,12 @@ const picture = (change: object) => ({
 const jobs = [
   {
     id: 'job-a',
-    request: { presetIds: ['white_background'], providerId: 'tovira-cloud', modelId: 'gpt-image-2' },
+    request: {
+      presetIds: ['white_background'],
+      providerId: 'tovira-cloud',
+      modelId: 'gpt-image-2',
+      productName: '台灯-米白.jpg',
+    },
     createdAt: '2026-03-09T10:00:00Z',
     results: [
       picture({ resultId: 'r1', imagePath: '/1.png', createdAt: '2026-03-09T15:59:00Z' }),
@@ -52,6 +57,7 @@ test('every picture is a work of its own, a video job is one; the newest comes f
 test.for([
   [{ date: '2026-03-10' }, ['job-a:/2.png']],
   [{ search: ' JOB-A ' }, ['job-a:/2.png', 'job-a:r1']],
+  [{ search: '米白' }, ['job-a:/2.png', 'job-a:r1']],
   [{ mediaType: 'image', modelId: 'clip' }, []],
 ] as const)('works are found by %j', ([filter, ids]) => {
   const found = filterPersonalWorks(buildPersonalWorks(jobs), { ...everyWork, ...filter });
