@@ -107,10 +107,9 @@ export function createNodeRuns(core: CanvasCore, { cancelCanvasNode }: NodeCance
     await executeNode({ generation, node: { ...node, runId }, nodes, edges, earlierJobs, mayOrder: true });
   }
 
-  /** A run that was cut off, or of which some products failed, goes on where it stopped. */
+  /** A run that was cut off or cancelled, or of which some products failed, goes on where it stopped. */
   async function listEarlierJobs({ id, runId, status }: WorkflowNode): Promise<GenerationJob[]> {
-    const isOpen = runId && (status === 'running' || status === 'failed');
-    if (!isOpen || findDisplayedNode(store.get(), id)?.source === 'run') return [];
+    if (!runId || status === 'done' || findDisplayedNode(store.get(), id)?.source === 'run') return [];
     return listJobsOfRun(await bridge.listHistory(), runId);
   }
 

@@ -64,7 +64,7 @@ export const deriveNodeCosts = createDerivation(
 export interface NodeOrderEstimate {
   /** Image nodes order each product by itself. */
   requestCount: number;
-  /** A run that has failed goes on with what is missing. */
+  /** A run that has failed or was cancelled goes on with what is missing. */
   isRest: boolean;
   /** For all of them; undefined where no price is known. */
   points?: number;
@@ -98,7 +98,7 @@ export const deriveNodeOrders = createDerivation(
           const { id, kind, status, source, filledOrders } = node;
           const isPerProduct = kind !== 'promptExtract' && kind !== 'video' && nodeInputKind(node) !== 'text';
           const productCount = (isPerProduct && countProducts(node)) || 1;
-          const isRest = productCount > 1 && status === 'failed' && source === 'node' && filledOrders !== undefined;
+          const isRest = productCount > 1 && status !== 'done' && source === 'node' && filledOrders !== undefined;
           const requestCount = isRest ? countMissing(node, filledOrders) : productCount;
           const points = costs.get(id)?.estimatedPoints;
           return [id, { requestCount, isRest, points: points === undefined ? undefined : points * requestCount }];

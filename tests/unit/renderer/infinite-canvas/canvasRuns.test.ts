@@ -112,6 +112,22 @@ test('a node orders each product by itself, and after a failure only what is mis
   expect(findNode('scene').resultPaths).toHaveLength(6);
 });
 
+test('a node that was cancelled goes on with the products that are missing', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal', 'red', 'gold');
+  for (const next of [{}, { hold: true }]) standIn.control.job({ next });
+  const run = canvas.runs.runCanvasNode('scene');
+  await vi.waitUntil(() => readMessage().includes('2/3') && canvas.localGenerations.get('scene')?.jobId);
+  await canvas.runs.runCanvasNode('scene');
+  await run;
+  expect(findNode('scene')).toMatchObject({ status: 'ready', resultPaths: [expect.any(String)] });
+  expect(deriveNodeOrders(canvas.store.get()).get('scene')).toMatchObject({ points: 2 * price, isRest: true });
+  await canvas.runs.runCanvasNode('scene');
+  expect(findNode('scene')).toMatchObject({ status: 'done' });
+  expect(findNode('scene').resultPaths).toHaveLength(3);
+  expect(await studio.readCharge()).toBe(3 * price);
+});
+
 test('a node that the death of the app cut off has what it ordered, and orders only the rest', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal', 'red', 'gold');
