@@ -63,6 +63,8 @@ export interface StageState {
   /** The primary one; normally the last of `selectedNodeIds`. */
   selectedNodeId: string | null;
   selectedNodeIds: string[];
+  /** Selected by the canvas to show what it has added or runs: the user has not chosen these cards together. */
+  offeredNodeIds: string[];
   selectedEdgeId: string | null;
   /** The output that the next click on an input connects. */
   connectingPort: { nodeId: string; port: WorkflowPortId; dataType: WorkflowPortType } | null;
@@ -121,6 +123,7 @@ export const noSelection = {
   ...noMenus,
   selectedNodeId: null,
   selectedNodeIds: [],
+  offeredNodeIds: [],
   selectedEdgeId: null,
   connectingPort: null,
   marqueeRect: null,

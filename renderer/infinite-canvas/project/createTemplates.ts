@@ -35,7 +35,8 @@ export function createTemplates(
       workflowEdges: [...workflowEdges, ...template.edges],
       workflowSettings: { ...workflowSettings, templateLayoutVersion: infiniteCanvasTemplateLayoutVersion },
     });
-    store.set({ selectedNodeId: nodes[0]!.id, selectedNodeIds: nodes.map(({ id }) => id) });
+    const ids = nodes.map(({ id }) => id);
+    store.set({ selectedNodeId: ids[0]!, selectedNodeIds: ids, offeredNodeIds: ids });
     const name = infiniteCanvasTemplates.find(({ id }) => id === templateId)?.name || '工作流';
     showCanvasMessage(`已添加${name}模板，共 ${nodes.length} 个节点；原画布保持不变。`);
   }

@@ -36,7 +36,7 @@ export function createRangeRuns({ store, showCanvasMessage }: CanvasCore, { runO
       showCanvasMessage(`${label}：共 ${nodeIds.length} 个节点。`);
       const waves = planCanvasRunBatches(nodeIds, listRunDependencies(nodeIds, state.project.workflowEdges));
       for (const [index, wave] of waves.entries()) {
-        store.set({ selectedNodeId: wave[0]!, selectedNodeIds: wave });
+        store.set({ selectedNodeId: wave[0]!, selectedNodeIds: wave, offeredNodeIds: wave });
         showCanvasMessage(`${label}：第 ${index + 1}/${waves.length} 批，并行运行 ${wave.length} 个节点。`);
         const outcomes = await Promise.allSettled(wave.map(runOrAwaitNode));
         for (const outcome of outcomes) if (outcome.status === 'rejected') throw outcome.reason;

@@ -9,7 +9,12 @@ export type CanvasSelection = ReturnType<typeof createCanvasSelection>;
 /** Chooses nodes and edges, and opens their menus. */
 export function createCanvasSelection({ store, showCanvasMessage }: CanvasCore, { toWorldPoint }: CanvasView) {
   const selectNodes = (selectedNodeIds: string[]): void =>
-    store.set({ selectedNodeIds, selectedNodeId: selectedNodeIds.at(-1) ?? null, selectedEdgeId: null });
+    store.set({
+      selectedNodeIds,
+      selectedNodeId: selectedNodeIds.at(-1) ?? null,
+      offeredNodeIds: [],
+      selectedEdgeId: null,
+    });
 
   function selectCanvasNode(nodeId: string, additive: boolean): void {
     const { selectedNodeIds } = store.get();
@@ -49,11 +54,13 @@ export function createCanvasSelection({ store, showCanvasMessage }: CanvasCore, 
   function openNodeContextMenu(event: MouseEvent, { id }: { id: string }): void {
     event.preventDefault();
     event.stopPropagation();
-    const { selectedNodeIds } = store.get();
+    const { selectedNodeIds, offeredNodeIds } = store.get();
+    const isChosen =
+      selectedNodeIds.includes(id) && !selectedNodeIds.every((nodeId) => offeredNodeIds.includes(nodeId));
     store.set({
       ...noMenus,
       selectedNodeId: id,
-      selectedNodeIds: selectedNodeIds.includes(id) ? selectedNodeIds : [id],
+      selectedNodeIds: isChosen ? selectedNodeIds : [id],
       selectedEdgeId: null,
       nodeMenu: { x: event.clientX, y: event.clientY, nodeId: id },
     });

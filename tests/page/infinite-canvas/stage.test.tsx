@@ -448,6 +448,22 @@ test('the menu of a node offers to restore the output that is chosen now', async
   await expect.element(restore).toBeVisible();
 });
 
+test('the menu of a card is about that card alone, unless the user has chosen others with it', async () => {
+  const { store, stage, templates, findCard, readPlaces } = await openStage(notes(['note', 900, 100]));
+  templates.applyCanvasTemplate('quick-5', { x: 300, y: 300 });
+  const { length } = readPlaces();
+  const deleteCard = async (): Promise<void> => {
+    await findCard('note').click({ button: 'right', position: { x: 60, y: 5 } });
+    await page.getByRole('menuitem', { name: '删除' }).click();
+  };
+  const [queue] = store.get().selectedNodeIds;
+  stage.openNodeContextMenu(new MouseEvent('contextmenu') as never, { id: queue! });
+  expect(store.get().selectedNodeIds).toEqual([queue]);
+  stage.selectNodes(['note', queue!]);
+  await deleteCard();
+  expect(readPlaces()).toHaveLength(length - 2);
+});
+
 test('a double click on the run button runs the node once, and a dragged result leaves the keys to the canvas', async () => {
   const node = makeNode('shot', 'productShot', { x: 100, y: 100, resultPath: '/a.png' });
   const { runs, editing, findCard, readPlaces } = await openStage([node]);
