@@ -122,12 +122,22 @@ export const peekUndo = (state: PersonalCanvasEditorState): HistoryCommand | nul
 
 export const peekRedo = (state: PersonalCanvasEditorState): HistoryCommand | null => state.redoStack.at(-1) ?? null;
 
+/** Selecting is no step: what is selected now stays so. */
+const takeStep = (
+  document: PersonalCanvasDocument,
+  command: HistoryCommand,
+  direction: Direction,
+): PersonalCanvasDocument => ({
+  ...applyHistoryToDocument(document, command, direction),
+  selection: document.selection,
+});
+
 export function undoLastCommand(state: PersonalCanvasEditorState): PersonalCanvasEditorState {
   const command = peekUndo(state);
   if (!command) return state;
   return {
     ...state,
-    document: applyHistoryToDocument(state.document, command, 'undo'),
+    document: takeStep(state.document, command, 'undo'),
     undoStack: state.undoStack.slice(0, -1),
     redoStack: [...state.redoStack, command],
     dirty: true,
@@ -139,7 +149,7 @@ export function redoLastCommand(state: PersonalCanvasEditorState): PersonalCanva
   if (!command) return state;
   return {
     ...state,
-    document: applyHistoryToDocument(state.document, command, 'redo'),
+    document: takeStep(state.document, command, 'redo'),
     undoStack: trimUndoStack([...state.undoStack, command]),
     redoStack: state.redoStack.slice(0, -1),
     dirty: true,

@@ -98,3 +98,12 @@ test('the oldest steps fall away first, undo before redo', () => {
     dirty: true,
   });
 });
+
+test('undo and redo leave what is selected now', () => {
+  const selection = { type: 'rectangle', x: 0, y: 0, width: 5, height: 5, feather: 0 } as const;
+  const brighter = run(openDocument(), { type: 'layer/set-opacity', layerId: 'repair', opacity: 0.5 });
+  const undone = run(brighter, { type: 'selection/set', selection }, { type: 'history/undo' });
+  expect(undone.document.selection).toEqual(selection);
+  const redone = run(undone, { type: 'selection/set', selection: null }, { type: 'history/redo' });
+  expect(redone.document).toMatchObject({ selection: null, layers: [{}, { opacity: 0.5 }, {}] });
+});
