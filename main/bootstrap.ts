@@ -269,7 +269,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       exportService: new ExportService(
         chooseExportFolder,
         (path) => hasOwnFile(userDataPath, path),
-        (videoPath) => database.findPictureName(accountService.getSession()?.userId ?? '', videoPath),
+        (path) => database.findPictureName(accountService.getSession()?.userId ?? '', path),
       ),
       runningExports,
       showFolderDialog,

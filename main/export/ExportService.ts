@@ -1,5 +1,6 @@
 import { basename, extname, parse } from 'node:path';
 import { fileExists } from '../../shared/node/fileExists.ts';
+import { isNameless, stripExtension } from '../../shared/fileNames.ts';
 import { isLocalOnlyPath, readLocalOnlyName } from '../../shared/localOnlyPaths.ts';
 import type {
   ExportImagesRequest,
@@ -23,20 +24,20 @@ const canceled = 'Export canceled.';
 export class ExportService {
   readonly #showFolderDialog: (title: string) => Promise<string>;
   readonly #hasWork: FileQuestion;
-  readonly #findVideoName: (videoPath: string) => string;
+  readonly #findName: (path: string) => string;
 
   /**
    * `showFolderDialog` answers the chosen folder, or "" for none. Without a dialog every request names its folder. Only
-   * what `hasWork` finds is exported. `findVideoName` knows what a video shows, of which its file's own name may not tell.
+   * what `hasWork` finds is exported. `findName` knows what a work shows, of which its file's own name may not tell.
    */
   constructor(
     showFolderDialog: (title: string) => Promise<string> = () => Promise.resolve(''),
     hasWork: FileQuestion = fileExists,
-    findVideoName: (videoPath: string) => string = (videoPath) => videoPath,
+    findName: (path: string) => string = (path) => path,
   ) {
     this.#showFolderDialog = showFolderDialog;
     this.#hasWork = hasWork;
-    this.#findVideoName = findVideoName;
+    this.#findName = findName;
   }
 
   async exportImages(request: ExportImagesRequest): Promise<ExportResponse> {
@@ -46,7 +47,8 @@ export class ExportService {
       ? request.images
       : (request.imagePaths ?? []).map((imagePath) => ({ imagePath }));
     return this.#exportEach(images, describeImage, async ({ imagePath, originalName, templateName }, identity) => {
-      const sourceName = originalName || parse(imagePath).name;
+      const isNamed = originalName && !isNameless(stripExtension(originalName));
+      const sourceName = isNamed ? originalName : parse(this.#findName(imagePath)).name || parse(imagePath).name;
       const path = await writeFileToConfiguredExportPath(await convertImage(imagePath, request.format), {
         exportDirectory,
         originalName: sourceName,
@@ -91,7 +93,7 @@ export class ExportService {
     const exportDirectory = await this.#selectExportFolder(targetDir);
     if (!exportDirectory) return createExportResponse([], [canceled]);
     return this.#exportEach(videoPaths, describeVideo, async (videoPath, identity) => {
-      const sourceName = parse(this.#findVideoName(videoPath)).name || `视频-${identity.sequence}`;
+      const sourceName = parse(this.#findName(videoPath)).name || `视频-${identity.sequence}`;
       const path = await copyFileToConfiguredExportPath(videoPath, {
         exportDirectory,
         originalName: sourceName,

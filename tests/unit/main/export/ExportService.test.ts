@@ -1,6 +1,6 @@
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ExportService, inferTemplateName } from '../../../../main/export/ExportService.ts';
@@ -126,6 +126,14 @@ test('videos are copied under names of their own', async () => {
   const informed = new ExportService(undefined, undefined, () => '杯子.png');
   const named = await informed.exportVideos({ targetDir, videoPaths: [videoPath], filePreferences: {} });
   expect(named.exportedPaths[0]).toMatch(/杯子_视频导出_\d{8}_01\.mp4$/);
+});
+
+test('pictures that are called after their content are exported under the name of their product', async () => {
+  const informed = new ExportService(undefined, undefined, () => '杯子.png');
+  const imagePath = await savePhoto('image-665aea8f7f2cfc7f12257268.jpg');
+  const images = ['红杯 v2', basename(imagePath)].map((originalName) => ({ imagePath, originalName }));
+  const { exportedFiles } = await informed.exportImages({ targetDir, format: 'jpg', images, filePreferences: {} });
+  expect(exportedFiles.map(({ fileName }) => fileName.split('_')[0])).toEqual(['红杯-v2', '杯子']);
 });
 
 const saveEdited = (dataUrl: string) => service.saveEditedImage({ targetDir, dataUrl, originalName: '杯子' });
