@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import type { CanvasRepairSource } from '../../shared/records/canvas.ts';
 import type { CloudSyncKind } from '../../shared/records/library.ts';
 import { isLocalOnlyPath } from '../../shared/localOnlyPaths.ts';
 import type { WorkflowNode } from '../../shared/records/workflow.ts';
@@ -43,8 +44,11 @@ export function describeParts(kind: CloudSyncKind, payload: unknown): RecordPart
   const { job, item, project, queue, runs, steps, ...extensions } = (payload ?? {}) as Record<string, Fields>;
   if (kind === 'canvas_project') {
     const { title, width, height, background, nodes, workflowNodes, workflowEdges, workflowSettings } = project ?? {};
+    // Of a retouch. Without one, the digest stays that of earlier versions.
+    const { cropRect } = (project?.repairSource ?? {}) as Partial<CanvasRepairSource>;
+    const crop = cropRect ? [cropRect] : [];
     const hashCanvas = (ownNodes: unknown): string =>
-      hashContent([title, width, height, background, nodes, ownNodes, workflowEdges, workflowSettings]);
+      hashContent([title, width, height, background, nodes, ownNodes, workflowEdges, workflowSettings, ...crop]);
     const queues = describeQueues(workflowNodes as WorkflowNode[] | undefined, queue, hashCanvas);
     return {
       content: hashCanvas(workflowNodes),

@@ -170,6 +170,27 @@ async function settle(...computers: Computer[]) {
   expect(listRequests('PUT')).toEqual([]);
 }
 
+test('a crop that is made while another computer draws on the picture stays in a copy', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const source = { kind: 'standalone', imagePath: await studio.addFile('cup.png') };
+  const retouch = { ...createWorkflow([]), canvasKind: 'personal', repairSource: source as never } as const;
+  const { id } = await studio.database.saveCanvasProject(studio.userId, retouch);
+  await settle(studio, laptop);
+  const { repairSource, ...received } = laptop.database.getCanvasProject(laptop.userId, id)!;
+  const cropRect = { x: 1, y: 1, width: 8, height: 8 };
+  await laptop.database.saveCanvasProject(laptop.userId, {
+    ...received,
+    repairSource: { ...repairSource!, cropRect },
+  });
+  await studio.database.saveCanvasProject(studio.userId, { ...retouch, id, nodes: [{ type: 'text' }] as never });
+  await settle(studio, laptop);
+  const { database, userId } = studio;
+  const canvases = database.listCanvasProjects(userId).map((canvas) => database.getCanvasProject(userId, canvas.id)!);
+  const versions = canvases.map((canvas) => canvas.repairSource?.cropRect ?? canvas.nodes);
+  expect(versions).toHaveLength(2);
+  expect(versions).toEqual(expect.arrayContaining([cropRect, [{ type: 'text' }]]));
+});
+
 test('a change from elsewhere leaves the files of this computer where they are', async () => {
   const [studio, laptop] = [await openComputer(), await openComputer()];
   const binned = { resultId: '2', imagePath: await studio.addFile('binned.png') };
