@@ -1,4 +1,4 @@
-import { getAvailablePoints } from '../page/walletPoints.ts';
+import { findBalance } from '../page/walletPoints.ts';
 import { ImageWorkspaceDialogs } from '../workspaces/image-page/ImageWorkspaceDialogs.tsx';
 import { VideoWorkspaceDialogs } from '../workspaces/video-page/VideoWorkspaceDialogs.tsx';
 import { buildComparisonLibrary } from '../workspaces/createPreviewRecords.ts';
@@ -81,7 +81,7 @@ function OpenPromptGenerator() {
   const request = usePageState((state) => state.promptGenerator);
   const config = usePageState((state) => state.promptConfig);
   const selection = usePageState((state) => state.promptModel);
-  const balance = usePageState((state) => getAvailablePoints(state.wallet));
+  const balance = usePageState((state) => findBalance(state.wallet));
   const userId = usePageState((state) => state.session?.userId);
   if (!request) return null;
   const close = (): void => store.set({ promptGenerator: null });

@@ -31,7 +31,7 @@ const videoNotices: Record<string, string> = {
 
 /** Listens to what the main process reports of jobs and tasks, also of those that this page did not start. */
 export function createTaskEvents(
-  { store, bridge, notices, status: { refreshInBackground } }: PageCore,
+  { store, bridge, notices, status: { refreshInBackground, loadHistory } }: PageCore,
   imageGeneration: ImageGeneration,
   videoGeneration: VideoGeneration,
 ) {
@@ -76,11 +76,21 @@ export function createTaskEvents(
       notifyVideoJobOutcome(job);
     });
 
+  const followed = new Set<string>();
+
+  /** From the first report on the history follows the job, and tells when the cloud has taken it. */
+  function followJob({ jobId, status }: VideoProgress): void {
+    if (status !== 'running' || followed.has(jobId)) return;
+    followed.add(jobId);
+    loadHistory().catch(() => undefined);
+  }
+
   function handleVideoProgress(progress: VideoProgress): void {
     const { requestId, status, jobId } = progress;
     const currentRequestId = store.get().currentVideoRequestId;
     const isCurrent = requestId ? requestId === currentRequestId : !currentRequestId;
     store.set({ videoProgress: progress });
+    followJob(progress);
     videoGeneration.attachProgress(progress);
     if (unfinishedStatuses.includes(status)) {
       // One that was stopped, and goes on for as long as the cloud refuses that, holds up no other.
@@ -170,6 +180,7 @@ export function createTaskEvents(
         }
         if (progress.partialImport) return tellPartialImport(progress.partialImport);
         imageGeneration.attachProgress(progress);
+        followJob(progress);
         if (isUntrackedTerminalProgress(progress)) scheduleImageJobCheck(progress.jobId);
       }),
       bridge.onVideoProgress(handleVideoProgress),

@@ -1,5 +1,6 @@
 import { mergeDomesticModelSpecs } from '../../shared/mergeDomesticModelSpecs.ts';
 import { normalizeManagedImageModelForSoftware } from '../../shared/normalizeManagedImageModelForSoftware.ts';
+import type { GenerationJob } from '../../shared/records/generation.ts';
 import type { PromptGenerationRequest, PromptGenerationResult } from '../../shared/records/prompt.ts';
 import type { UsageAnalytics, WalletTransaction, WalletTransactionQuery } from '../../shared/records/wallet.ts';
 import type { AppState } from './AppState.ts';
@@ -7,7 +8,7 @@ import { buildFallbackUsageAnalytics } from './buildFallbackUsageAnalytics.ts';
 import { pageTransactionsLocally } from './pageTransactionsLocally.ts';
 import { takeCatalogue } from './takeCatalogue.ts';
 import { withTodayUsage } from './withTodayUsage.ts';
-import { hasActiveJob } from '../works/jobRecords.ts';
+import { hasActiveJob, isActiveJob } from '../works/jobRecords.ts';
 import { combineStops } from '../utils/combineStops.ts';
 import type { Notices } from './createNotices.ts';
 import { keepReferences } from '../utils/keepReferences.ts';
@@ -30,7 +31,13 @@ const recentTransactionCount = 500;
 const historyPollPeriod = 3000;
 /** Coming back to the window reports itself twice. */
 const focusRefreshGap = 500;
+/** Between two questions for a balance that isn't known yet, in milliseconds. */
+const firstWalletPause = 2000;
+const longestWalletPause = 30_000;
 const keptAlready = (): void => undefined;
+
+const listJobsInCloud = (jobs: readonly GenerationJob[]): string =>
+  jobs.flatMap((job) => (isActiveJob(job) && job.remoteJobId) || []).join();
 
 /** Keeps the page's picture of the account up to date: history, wallet, catalogues and statistics. */
 export function createStatusRefresh({ store, bridge, epochs }: PageContext, { showToast }: Notices) {
@@ -50,13 +57,16 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
   ): () => Promise<void> {
     return async () => {
       const isLatest = beginReading(field);
+      const sessionEpoch = epochs.session;
       const value = await read();
-      if (isLatest()) store.set({ [field]: value });
+      const isFirst = store.get()[field] === null && sessionEpoch === epochs.session;
+      if (isFirst || isLatest()) store.set({ [field]: value });
     };
   }
 
   const loadHistory = createReader('historyJobs', bridge.listHistory);
   const loadWallet = createReader('wallet', bridge.getWallet);
+  const loadWalletQuietly = (): void => void loadWallet().catch(() => undefined);
   const loadTransactions = createReader('transactions', () => bridge.listWalletTransactions(recentTransactionCount));
 
   async function loadDailyUsageTransactions(date: string | undefined, isCurrent: () => boolean = () => true) {
@@ -221,6 +231,16 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
       await loadHistory().catch(() => undefined);
       isPolling = false;
     };
+    let walletTimer: ReturnType<typeof setTimeout> | undefined;
+    const askForWallet = (pause: number): void => {
+      clearTimeout(walletTimer);
+      const { session, wallet } = store.get();
+      if (!session || wallet) return;
+      walletTimer = setTimeout(() => {
+        loadWalletQuietly();
+        askForWallet(Math.min(2 * pause, longestWalletPause));
+      }, pause);
+    };
     let lastReturn = -focusRefreshGap;
     const handleReturn = (): void => {
       const now = performance.now();
@@ -241,12 +261,20 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
         true,
       ),
       store.watch(
+        ({ session, wallet }) => [session?.userId, wallet === null],
+        () => askForWallet(firstWalletPause),
+        true,
+      ),
+      // What the cloud has taken on is reserved, and can't be spent again.
+      store.watch(({ historyJobs }) => [listJobsInCloud(historyJobs)], loadWalletQuietly),
+      store.watch(
         ({ page }) => [page],
         () => {
           if (store.get().page === 'personal') refreshInBackground();
         },
       ),
       () => clearInterval(pollTimer),
+      () => clearTimeout(walletTimer),
       () => window.removeEventListener('focus', handleReturn),
       () => document.removeEventListener('visibilitychange', handleReturn),
     );

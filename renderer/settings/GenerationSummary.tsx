@@ -1,4 +1,5 @@
 import { Gauge } from 'lucide-react';
+import { unknownBalance } from '../page/walletPoints.ts';
 import { Button } from '../ui/Button.tsx';
 import type { SettingsPageProps } from './SettingsPageProps.ts';
 import { SummaryFacts } from './SummaryFacts.tsx';
@@ -26,7 +27,8 @@ export function GenerationSummary(props: SettingsPageProps) {
       <hr />
       <SummaryFacts
         facts={{
-          可用积分: points === null ? '读取中…' : `${Math.max(0, Math.floor(points)).toLocaleString('zh-CN')} 积分`,
+          可用积分:
+            points === null ? unknownBalance : `${Math.max(0, Math.floor(points)).toLocaleString('zh-CN')} 积分`,
         }}
       />
       <Button size="small" onClick={props.onOpenWalletDetails}>

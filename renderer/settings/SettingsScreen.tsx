@@ -1,5 +1,5 @@
 import { modelKey } from '../../shared/imageModelChoices.ts';
-import { getAvailablePoints } from '../page/walletPoints.ts';
+import { findBalance } from '../page/walletPoints.ts';
 import type { AppState } from '../page/AppState.ts';
 import { updateInstallBlockedReason } from '../page/createCloseProtocol.ts';
 import { usePage, usePageState } from '../page/usePage.ts';
@@ -74,7 +74,7 @@ function readSettings(state: AppState) {
     qualityOptions: qualities.options,
     selectedQualityValue: qualities.value,
     selectedQualityLabel: qualities.label,
-    walletBalancePoints: wallet && getAvailablePoints(wallet),
+    walletBalancePoints: findBalance(wallet),
     updateInstallBlockedReason: updateInstallBlockedReason(state),
   };
 }

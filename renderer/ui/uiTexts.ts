@@ -15,6 +15,7 @@ export const uiTexts = {
   packageTitle: '一键商拍套装',
   unitPrice: '单张',
   insufficientBalance: missingCreditTexts.hint,
+  missingPrice: '待服务端报价',
   generate: '生成',
   generateVideo: '生成视频',
   retryFailed: '重试失败项',

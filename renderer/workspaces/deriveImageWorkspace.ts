@@ -10,7 +10,7 @@ import type {
 import type { Obstacle } from '../../shared/obstacles.ts';
 import type { AiRatioAdaptationTask, ImportedImage } from '../../shared/records/images.ts';
 import type { ManagedImageModel } from '../../shared/records/models.ts';
-import { getAvailablePoints } from '../page/walletPoints.ts';
+import { findBalance, canPay } from '../page/walletPoints.ts';
 import type { AppState, FailureEntry } from '../page/AppState.ts';
 import { imageAspectRatioOptions, isCommerceRatio } from '../works/commerceAspectRatios.ts';
 import { imageModelDisplayName, imageQualityIds, qualityLabel, qualityOption } from '../works/displayNames.ts';
@@ -84,7 +84,8 @@ export interface ImageWorkspaceFacts extends ImageModelFacts {
   qualityOptions: QualityOption[];
   qualityValue: string;
   qualityName: string;
-  availablePoints: number;
+  /** Null while it isn't known. */
+  balance: number | null;
   unitCost: number;
   singleCost: number;
   batchCost: number;
@@ -226,7 +227,7 @@ export function deriveImageWorkspace(state: AppState): ImageWorkspaceFacts {
     : (cloudModel?.qualities ?? imageQualityIds).map((quality) => qualityOption(state.imageModelId, quality));
   const qualityValue = sizePresetId ?? state.imageQuality;
 
-  const availablePoints = getAvailablePoints(state.wallet);
+  const balance = findBalance(state.wallet);
   const quote = state.domesticQuote.value;
   const request = buildImageGenerationRequest(state);
   const singleCost = isServerManaged
@@ -255,7 +256,7 @@ export function deriveImageWorkspace(state: AppState): ImageWorkspaceFacts {
     quoteLoading: state.domesticQuote.isLoading,
     quoteError: state.domesticQuote.error,
     quoteAvailable: quote !== null,
-    hasEnoughBalance: isPriced && availablePoints >= singleCost,
+    hasEnoughBalance: isPriced && canPay(balance, singleCost),
   };
   const batchValidation: CapabilityInputValidation =
     state.importedImages.length === 0
@@ -278,7 +279,7 @@ export function deriveImageWorkspace(state: AppState): ImageWorkspaceFacts {
     qualityOptions,
     qualityValue,
     qualityName: qualityOptions.find(({ value }) => value === qualityValue)?.label ?? qualityLabel(state.imageQuality),
-    availablePoints,
+    balance,
     unitCost,
     singleCost,
     batchCost,
@@ -289,7 +290,7 @@ export function deriveImageWorkspace(state: AppState): ImageWorkspaceFacts {
     batchBlockReason: getImageGenerationBlockReason({
       ...blockInput,
       inputValidation: batchValidation,
-      hasEnoughBalance: isPriced && availablePoints >= batchCost,
+      hasEnoughBalance: isPriced && canPay(balance, batchCost),
     }),
     ratio: deriveRatioFacts(state, activeImage),
   };

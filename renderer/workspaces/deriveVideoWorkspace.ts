@@ -2,7 +2,7 @@ import type { VideoGenerationRequest } from '../../shared/records/generation.ts'
 import type { ImportedImage } from '../../shared/records/images.ts';
 import type { ManagedVideoModel, VideoSettlementMode } from '../../shared/records/models.ts';
 import { firstFrameRatio } from '../../shared/videoModelCatalogue.ts';
-import { getAvailablePoints } from '../page/walletPoints.ts';
+import { findBalance, canPay } from '../page/walletPoints.ts';
 import type { AppState } from '../page/AppState.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
 import { videoModelDisplayName } from '../works/displayNames.ts';
@@ -18,7 +18,8 @@ interface VideoWorkspaceFacts {
   durationSeconds: number;
   cost: number;
   settlementMode: VideoSettlementMode;
-  availablePoints: number;
+  /** Null while it isn't known. */
+  balance: number | null;
   isModelReady: boolean;
   /** Why the model can't be used now; empty when it can. */
   setupWarning: string;
@@ -46,7 +47,7 @@ export function deriveVideoWorkspace(state: AppState): VideoWorkspaceFacts {
   const model = findVideoModel(state);
   const { value: quote, isLoading, error } = state.videoQuote;
   const cost = quote?.estimatedPoints ?? 0;
-  const availablePoints = getAvailablePoints(state.wallet);
+  const balance = findBalance(state.wallet);
   const activeFrame = findActiveFrame(state);
   const setupWarning = !model?.supportsImageToVideo
     ? uiTexts.videoUnsupported
@@ -60,7 +61,7 @@ export function deriveVideoWorkspace(state: AppState): VideoWorkspaceFacts {
     isModelReady &&
     quote !== null &&
     !isLoading &&
-    availablePoints >= cost;
+    canPay(balance, cost);
   return {
     modelOptions: serverManagedVideoModels(state.managedVideoModels),
     model,
@@ -71,11 +72,11 @@ export function deriveVideoWorkspace(state: AppState): VideoWorkspaceFacts {
     durationSeconds: snapVideoDuration(model, state.videoDurationSeconds),
     cost,
     settlementMode: quote?.settlementMode ?? model?.settlementMode ?? 'duration_seconds',
-    availablePoints,
+    balance,
     isModelReady,
     setupWarning,
     canGenerate,
-    canBatchGenerate: canGenerate && availablePoints >= cost * state.firstFrames.length,
+    canBatchGenerate: canGenerate && canPay(balance, cost * state.firstFrames.length),
   };
 }
 
@@ -94,13 +95,13 @@ export function videoBlockReason(
   frame: ImportedImage | undefined = findActiveFrame(state),
   count = 1,
 ): string | undefined {
-  const { cost, availablePoints } = deriveVideoWorkspace(state);
+  const { cost, balance } = deriveVideoWorkspace(state);
   const { value: quote, isLoading, error } = state.videoQuote;
   const setupReason = videoSetupReason(state, frame);
   if (setupReason) return setupReason;
   if (isLoading) return '正在获取视频生成报价，请稍候。';
   if (!quote) return error || '当前无法获取视频生成报价。';
-  return availablePoints < cost * Math.max(1, count) ? uiTexts.insufficientBalance : undefined;
+  return canPay(balance, cost * Math.max(1, count)) ? undefined : uiTexts.insufficientBalance;
 }
 
 /** Whether the reason rests on what the cloud has said, and may have been overtaken. */

@@ -1,4 +1,5 @@
 import { formatCredits } from '../../../shared/creditPricing.ts';
+import { formatBalance } from '../../page/walletPoints.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { isVideoJob } from '../../works/jobRecords.ts';
 import { AvailablePointsValue } from '../AvailablePointsValue.tsx';
@@ -23,10 +24,12 @@ export function AccountFigures({ wallet, transactions, jobs, trashedJobs, onShow
         <span>{uiTexts.walletBalance}</span>
         <AvailablePointsValue wallet={wallet} />
         <WalletRefundNotice wallet={wallet} />
-        <small>
-          {uiTexts.walletUsed} {formatCredits(wallet?.usedCents ?? 0)}
-          {reserved > 0 && ` · 已预留 ${formatCredits(reserved)}`}
-        </small>
+        {wallet && (
+          <small>
+            {uiTexts.walletUsed} {formatCredits(wallet.usedCents ?? 0)}
+            {reserved > 0 && ` · 已预留 ${formatCredits(reserved)}`}
+          </small>
+        )}
       </div>
       <button type="button" title="查看今天的积分消费记录" onClick={() => onShowToday(usageDate ?? '')}>
         <span>今日消耗</span>
@@ -38,7 +41,7 @@ export function AccountFigures({ wallet, transactions, jobs, trashedJobs, onShow
       </button>
       <div>
         <span>累计充值</span>
-        <Figure text={formatCredits(wallet?.totalRechargedCents ?? 0)} />
+        <Figure text={formatBalance(wallet && (wallet.totalRechargedCents ?? 0))} />
         <small>
           {uiTexts.rechargeDetails} {transactions.length}
         </small>

@@ -14,12 +14,14 @@ export function WalletBalance({ wallet }: { wallet: WalletSummary | null }) {
       <div>
         <span>当前可用积分</span>
         <AvailablePointsValue wallet={wallet} />
-        <p className={styles.parts}>
-          <span>永久可用 {formatCredits(Math.max(0, available - monthly))}</span>
-          <span>月卡可用 {formatCredits(monthly)}</span>
-          <span>生成预占 {formatCredits(wallet?.reservedCents ?? 0)}</span>
-          {wallet && wallet.balanceCents !== available && <span>账户总积分 {formatCredits(wallet.balanceCents)}</span>}
-        </p>
+        {wallet && (
+          <p className={styles.parts}>
+            <span>永久可用 {formatCredits(Math.max(0, available - monthly))}</span>
+            <span>月卡可用 {formatCredits(monthly)}</span>
+            <span>生成预占 {formatCredits(wallet.reservedCents ?? 0)}</span>
+            {wallet.balanceCents !== available && <span>账户总积分 {formatCredits(wallet.balanceCents)}</span>}
+          </p>
+        )}
         <WalletRefundNotice wallet={wallet} />
       </div>
       <WalletRings

@@ -4,6 +4,7 @@ import type { ImageGenerationCapability } from '../../../shared/domesticImageMod
 import type { ImageExportFormat } from '../../../shared/records/generation.ts';
 import type { ImportedImage } from '../../../shared/records/images.ts';
 import type { GenerationConfirmMode } from '../../page/AppState.ts';
+import { formatBalance } from '../../page/walletPoints.ts';
 import { imageModelDisplayName } from '../../works/displayNames.ts';
 import { capabilityInputKind, capabilityLabel } from '../../works/generationModes.ts';
 import { GenerationSummaryDialog } from './GenerationSummaryDialog.tsx';
@@ -19,7 +20,8 @@ interface GenerateConfirmDialogProps {
   modelId: string;
   /** In credits, like the balance. */
   estimatedCostCents: number;
-  walletBalanceCents: number;
+  /** Null while it isn't known. */
+  walletBalanceCents: number | null;
   totalOutputCount: number;
   aspectRatio: string;
   exportFormat: ImageExportFormat;
@@ -54,7 +56,7 @@ export function GenerateConfirmDialog({
   const sentImages = inputKind === 'text' ? [] : chosenImages;
   const referenceCount = inputKind === 'multi_ref' ? referenceImageCount : 0;
   const cost = formatCredits(estimatedCostCents);
-  const remaining = walletBalanceCents - estimatedCostCents;
+  const remaining = walletBalanceCents === null ? null : walletBalanceCents - estimatedCostCents;
   let imagesLine = inputKind === 'text' ? '文生图，无参考图' : '未选择商品主图';
   if (sentImages.length > 0) {
     imagesLine = `${sentImages.length} 张主图，${referenceCount > 0 ? `${referenceCount} 张参考图` : '无参考图'}`;
@@ -69,8 +71,8 @@ export function GenerateConfirmDialog({
       metrics={[
         { label: '生成数量', value: `${totalOutputCount} 张` },
         { label: '本次消耗', value: cost, accent: true },
-        { label: '剩余积分', value: formatCredits(walletBalanceCents) },
-        { label: '生成后余额', value: formatCredits(remaining), warning: remaining < 0 },
+        { label: '剩余积分', value: formatBalance(walletBalanceCents) },
+        { label: '生成后余额', value: formatBalance(remaining), warning: (remaining ?? 0) < 0 },
       ]}
       parameters={[
         { label: '商品图片', value: imagesLine },

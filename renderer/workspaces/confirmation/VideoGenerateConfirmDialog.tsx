@@ -3,6 +3,7 @@ import { formatCredits } from '../../../shared/creditPricing.ts';
 import type { VideoGenerationRequest } from '../../../shared/records/generation.ts';
 import type { ImportedImage } from '../../../shared/records/images.ts';
 import type { VideoSettlementMode } from '../../../shared/records/models.ts';
+import { formatBalance } from '../../page/walletPoints.ts';
 import { importedImageName } from '../../works/fileNames.ts';
 import { GenerationSummaryDialog } from './GenerationSummaryDialog.tsx';
 
@@ -14,7 +15,8 @@ interface VideoGenerateConfirmDialogProps {
   request: Pick<VideoGenerationRequest, 'aspectRatio' | 'resolution' | 'durationSeconds' | 'enableAudio' | 'prompt'>;
   estimatedCostPoints: number;
   settlementMode: VideoSettlementMode;
-  walletBalancePoints: number;
+  /** Null while it isn't known. */
+  walletBalancePoints: number | null;
   queueAheadCount: number;
   defaultExportDir: string;
   onChooseExportFolder: () => void;
@@ -35,7 +37,7 @@ export function VideoGenerateConfirmDialog({
 }: VideoGenerateConfirmDialogProps) {
   const isBatch = mode === 'batch';
   const cost = formatCredits(estimatedCostPoints);
-  const remaining = walletBalancePoints - estimatedCostPoints;
+  const remaining = walletBalancePoints === null ? null : walletBalancePoints - estimatedCostPoints;
   const [first] = sourceImages;
   const count = sourceImages.length;
   const firstFrame = first && importedImageName(first, '首帧图片');
@@ -50,8 +52,8 @@ export function VideoGenerateConfirmDialog({
       metrics={[
         { label: '生成数量', value: `${count} 个` },
         { label: settlementMode === 'completion_tokens' ? '最多预留' : '预计消耗', value: cost, accent: true },
-        { label: '剩余积分', value: formatCredits(walletBalancePoints) },
-        { label: '预计剩余', value: formatCredits(remaining), warning: remaining < 0 },
+        { label: '剩余积分', value: formatBalance(walletBalancePoints) },
+        { label: '预计剩余', value: formatBalance(remaining), warning: (remaining ?? 0) < 0 },
       ]}
       parameters={[
         { label: '视频首帧', value: firstFrame ? firstFrame + (count > 1 ? ` 等 ${count} 张` : '') : '未选择' },

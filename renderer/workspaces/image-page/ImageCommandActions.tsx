@@ -34,7 +34,8 @@ export function ImageCommandActions() {
     batchBlockReason: facts.batchBlockReason,
     isServerManaged: facts.isServerManaged,
   }));
-  const formatCost = (cost: number): string => (isServerManaged && !hasQuote ? '待服务端报价' : formatCredits(cost));
+  const formatCost = (cost: number): string =>
+    isServerManaged && !hasQuote ? uiTexts.missingPrice : formatCredits(cost);
   return (
     <>
       <Button

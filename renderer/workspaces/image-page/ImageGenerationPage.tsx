@@ -3,6 +3,7 @@ import { uiTexts } from '../../ui/uiTexts.ts';
 import { usePage, usePageState } from '../../page/usePage.ts';
 import { useImageWorkspace } from '../useImageWorkspace.ts';
 import { Tag } from '../../ui/Tag.tsx';
+import { BalanceTag } from '../BalanceTag.tsx';
 import { GenerationWorkspaceShell } from '../GenerationWorkspaceShell.tsx';
 import { hasActiveItems } from '../../works/generationQueue.ts';
 import { WorkflowRibbon } from '../WorkflowRibbon.tsx';
@@ -38,11 +39,12 @@ export function ImageGenerationPage() {
 /** What one picture costs, and whether the balance is enough. */
 function PriceLine({ modelName }: { modelName: string }) {
   const quote = usePageState((state) => state.domesticQuote);
-  const { isServerManaged, isOpen, unitCost, hasEnoughBalance } = useImageWorkspace((facts) => ({
+  const { isServerManaged, isOpen, unitCost, singleCost, balance } = useImageWorkspace((facts) => ({
     isServerManaged: facts.isServerManaged,
     isOpen: facts.domesticModel?.enabled ?? true,
     unitCost: facts.unitCost,
-    hasEnoughBalance: facts.hasEnoughBalance,
+    singleCost: facts.singleCost,
+    balance: facts.balance,
   }));
   const price = !isServerManaged
     ? `${uiTexts.unitPrice} ${formatCredits(unitCost)}`
@@ -50,15 +52,19 @@ function PriceLine({ modelName }: { modelName: string }) {
       ? `服务端报价 ${quote.value.estimatedPoints} 积分`
       : quote.isLoading
         ? '正在获取服务端报价'
-        : '待服务端报价';
-  let note: string = hasEnoughBalance ? '余额充足，请放心使用' : uiTexts.insufficientBalance;
-  if (isServerManaged && quote.error) note = '报价暂不可用';
-  if (isServerManaged && !isOpen) note = '暂未开放';
+        : uiTexts.missingPrice;
+  const isPriced = !isServerManaged || quote.value !== null;
+  let problem = isServerManaged && quote.error ? '报价暂不可用' : '';
+  if (isServerManaged && !isOpen) problem = '暂未开放';
   return (
     <>
       <span className="visually-hidden">{modelName}</span>
       <span>{price}</span>
-      <Tag tone={hasEnoughBalance ? 'success' : 'danger'}>{note}</Tag>
+      {problem ? (
+        <Tag tone="danger">{problem}</Tag>
+      ) : (
+        <BalanceTag balance={balance} cost={isPriced ? singleCost : null} />
+      )}
     </>
   );
 }

@@ -83,7 +83,7 @@ function GenerationConfirmation() {
     sentReferenceCount: workspace.sentReferenceCount,
     singleCost: workspace.singleCost,
     batchCost: workspace.batchCost,
-    availablePoints: workspace.availablePoints,
+    balance: workspace.balance,
   }));
   const { mode } = state;
   if (!mode) return null;
@@ -96,7 +96,7 @@ function GenerationConfirmation() {
       generationCapability={facts.capability}
       referenceImageCount={facts.sentReferenceCount}
       estimatedCostCents={isSingle ? facts.singleCost : facts.batchCost}
-      walletBalanceCents={facts.availablePoints}
+      walletBalanceCents={facts.balance}
       totalOutputCount={templateCount * state.outputCount * (isSingle ? 1 : state.importedImages.length)}
       onChooseExportFolder={() => void exports.chooseExportFolder()}
       onCancel={imageGeneration.cancelImageConfirm}

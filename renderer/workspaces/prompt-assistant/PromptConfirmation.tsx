@@ -10,7 +10,7 @@ interface PromptConfirmationProps {
   draft: PromptDraft;
   modelName: string;
   reservation: number;
-  availablePoints: number;
+  availablePoints: number | null;
   onCancel: () => void;
   onConfirm: () => void;
 }

@@ -7,6 +7,7 @@ import { Button } from '../../ui/Button.tsx';
 import { Dialog } from '../../ui/Dialog.tsx';
 import { Select } from '../../ui/Select.tsx';
 import type { PromptModel } from '../../page/promptModels.ts';
+import { canPay } from '../../page/walletPoints.ts';
 import { describePromptFailure } from './describePromptFailure.ts';
 import { PromptConfirmation } from './PromptConfirmation.tsx';
 import styles from './PromptGeneratorDialog.module.css';
@@ -36,7 +37,8 @@ interface PromptGeneratorDialogProps {
   /** The field that the text is for. */
   targetTitle: string;
   currentPrompt: string;
-  walletBalancePoints: number;
+  /** Null while it isn't known. */
+  walletBalancePoints: number | null;
   /** Whose history is shown. */
   userId?: string | undefined;
   models: readonly PromptModel[];
@@ -86,7 +88,7 @@ export function PromptGeneratorDialog({
   const isQuestion = mode === 'text';
   const imageCount = countPromptImages(draft);
   const reservation = selectedModel ? getPromptSingleReservationPoints(selectedModel, imageCount) : 0;
-  const isAffordable = selectedModel !== null && availablePoints >= reservation;
+  const isAffordable = selectedModel !== null && canPay(availablePoints, reservation);
   const isComplete = isPromptDraftComplete(draft);
   const modelName = selectedModel?.displayName ?? '提示词模型';
 
@@ -128,7 +130,7 @@ export function PromptGeneratorDialog({
 
   function showAnswer(request: PromptRequest, model: PromptModel, given: PromptGenerationResult): void {
     const costPoints = given.costPoints ?? reservation;
-    const remainingPoints = given.remainingPoints ?? Math.max(0, availablePoints - costPoints);
+    const remainingPoints = given.remainingPoints ?? Math.max(0, (availablePoints ?? 0) - costPoints);
     const createdAt = given.createdAt ?? new Date().toISOString();
     const answer = { ...given, costPoints, remainingPoints, createdAt };
     setResult(answer);

@@ -1,4 +1,5 @@
 import { modelKey } from '../../../shared/imageModelChoices.ts';
+import { unknownBalance } from '../../page/walletPoints.ts';
 import type { PromptModelSelection } from '../../page/promptModels.ts';
 
 /** The value of a model in the list. */
@@ -12,8 +13,8 @@ const dateTime = new Intl.DateTimeFormat('zh-CN', {
   minute: '2-digit',
 });
 
-export function formatPromptPoints(points: number): string {
-  return `${Math.max(0, points).toLocaleString('zh-CN')} 积分`;
+export function formatPromptPoints(points: number | null): string {
+  return points === null ? unknownBalance : `${Math.max(0, points).toLocaleString('zh-CN')} 积分`;
 }
 
 export function formatPromptHistoryTime(time: string): string {

@@ -9,6 +9,9 @@ import type { VideoGenerationPageProps } from './VideoGenerationPageProps.ts';
 /** Queue, cancel, batch and generate. */
 export function VideoCommandActions(props: VideoGenerationPageProps) {
   const { importedImages, estimatedCost, settlementMode, generationActivityActive, generationBlockMessage } = props;
+  const formatCost = (count = 1): string =>
+    estimatedCost === null ? uiTexts.missingPrice : formatCredits(estimatedCost * count);
+  const isReserved = estimatedCost !== null && settlementMode === 'completion_tokens';
   return (
     <>
       <Button variant="plain" icon={ListVideo} title="查看、编辑并开始视频生成队列" onClick={props.onOpenQueue}>
@@ -22,7 +25,7 @@ export function VideoCommandActions(props: VideoGenerationPageProps) {
       )}
       <Button
         size="tall"
-        detail={formatCredits(estimatedCost * Math.max(1, importedImages.length))}
+        detail={formatCost(Math.max(1, importedImages.length))}
         blockedReason={props.canBatchGenerate ? undefined : '请先补全视频参数并确认总积分充足'}
         onClick={props.onBatchPrepare}
       >
@@ -30,7 +33,7 @@ export function VideoCommandActions(props: VideoGenerationPageProps) {
       </Button>
       <GenerateButton
         label={generationActivityActive ? '排队生成视频' : uiTexts.generateVideo}
-        cost={`${settlementMode === 'completion_tokens' ? '预留 ' : ''}${formatCredits(estimatedCost)}`}
+        cost={`${isReserved ? '预留 ' : ''}${formatCost()}`}
         loading={generationActivityActive}
         disabled={!props.canGenerate}
         blockedReason={generationBlockMessage}

@@ -1,8 +1,9 @@
 import { formatCredits } from '../../../shared/creditPricing.ts';
-import { getAvailablePoints } from '../../page/walletPoints.ts';
+import { findBalance } from '../../page/walletPoints.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
 import { Tag } from '../../ui/Tag.tsx';
 import { videoModelDisplayName } from '../../works/displayNames.ts';
+import { BalanceTag } from '../BalanceTag.tsx';
 import { GenerationWorkspaceShell } from '../GenerationWorkspaceShell.tsx';
 import { WorkflowRibbon } from '../WorkflowRibbon.tsx';
 import { VideoCommandActions } from './VideoCommandActions.tsx';
@@ -46,17 +47,17 @@ interface PriceLineProps extends Pick<
 }
 
 function PriceLine({ modelName, estimatedCost, settlementMode, setupWarning, wallet }: PriceLineProps) {
-  const cost = formatCredits(estimatedCost);
-  const hasEnoughBalance = getAvailablePoints(wallet) >= estimatedCost;
+  const cost = estimatedCost !== null && formatCredits(estimatedCost);
+  const price = settlementMode === 'completion_tokens' ? `最多预留 ${cost}，完成按实际用量结算` : `服务端报价 ${cost}`;
   return (
     <>
       <span className="visually-hidden">{modelName}</span>
-      <span>
-        {settlementMode === 'completion_tokens' ? `最多预留 ${cost}，完成按实际用量结算` : `服务端报价 ${cost}`}
-      </span>
-      <Tag tone={!setupWarning && hasEnoughBalance ? 'success' : 'danger'}>
-        {setupWarning || (hasEnoughBalance ? '余额充足，请放心使用' : uiTexts.insufficientBalance)}
-      </Tag>
+      <span>{cost ? price : uiTexts.missingPrice}</span>
+      {setupWarning ? (
+        <Tag tone="danger">{setupWarning}</Tag>
+      ) : (
+        <BalanceTag balance={findBalance(wallet)} cost={estimatedCost} />
+      )}
     </>
   );
 }

@@ -28,7 +28,8 @@ export interface VideoGenerationPageProps {
   selectedPresetId: string;
 
   settlementMode: VideoSettlementMode;
-  estimatedCost: number;
+  /** Null while there is no price. */
+  estimatedCost: number | null;
   wallet: WalletSummary | null;
   /** Why the model can't be used now; empty when it can. */
   setupWarning: string;

@@ -97,7 +97,7 @@ function readVideoPage(state: AppState) {
     enableAudio: state.videoAudio,
     selectedPresetId: state.videoPresetId,
     settlementMode: facts.settlementMode,
-    estimatedCost: facts.cost,
+    estimatedCost: state.videoQuote.value && facts.cost,
     wallet: state.wallet,
     setupWarning: facts.setupWarning,
     canGenerate: facts.canGenerate,

@@ -47,7 +47,7 @@ function Confirmation() {
   const { exports, videoGeneration } = usePage();
   const props = usePageState((state) => {
     const mode = state.videoConfirmMode ?? 'single';
-    const { activeFrame, modelName, cost, settlementMode, availablePoints } = deriveVideoWorkspace(state);
+    const { activeFrame, modelName, cost, settlementMode, balance } = deriveVideoWorkspace(state);
     const { queued, running } = countItems(state.videoQueue);
     return {
       mode,
@@ -56,7 +56,7 @@ function Confirmation() {
       request: buildVideoGenerationRequest(state),
       estimatedCostPoints: mode === 'batch' ? cost * state.firstFrames.length : cost,
       settlementMode,
-      walletBalancePoints: availablePoints,
+      walletBalancePoints: balance,
       queueAheadCount: queued + running,
       defaultExportDir: state.exportFolder,
     };

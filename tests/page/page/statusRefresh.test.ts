@@ -1,8 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import type { ProductShotRequest } from '../../../shared/records/generation.ts';
+import { formatBalance } from '../../../renderer/page/walletPoints.ts';
+import { deriveImageWorkspace } from '../../../renderer/workspaces/deriveImageWorkspace.ts';
+import type { ImageGenerationJob, ProductShotRequest } from '../../../shared/records/generation.ts';
 import type { ManagedImageModel } from '../../../shared/records/models.ts';
 import type { WalletSummary, WalletTransactionPage } from '../../../shared/records/wallet.ts';
-import { anna, ben, createJob, openTestPage } from '../../doubles/openTestPage.ts';
+import { anna, ben, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
 afterEach(() => void vi.useRealTimers());
 
@@ -68,6 +70,45 @@ test('following a running job does not throw away a slow refresh', async () => {
   expect(page.store.get().historyJobs).toMatchObject([{ status: 'completed' }]);
   await vi.advanceTimersByTimeAsync(2000);
   expect(page.store.get().wallet).toMatchObject({ availableCents: 500 });
+});
+
+test('a balance that could not be read is not 0, refuses nothing, and is asked for again', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
+  let failures = 2;
+  const { page } = openTestPage({
+    getWallet: async () => {
+      if ((failures -= 1) >= 0) throw new Error('busy');
+      return wallet;
+    },
+  });
+  page.store.set({ importedImages: [createImage()] });
+  await vi.advanceTimersByTimeAsync(100);
+  expect(page.store.get().wallet).toBeNull();
+  const { balance, blockReason } = deriveImageWorkspace(page.store.get());
+  expect(blockReason?.code).not.toBe('insufficient_balance');
+  expect(formatBalance(balance)).toBe('读取中…');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(deriveImageWorkspace(page.store.get()).balance).toBe(500);
+});
+
+test('what a job reserves is off the balance as soon as the cloud has taken the job', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
+  const job = createJob(request, { status: 'running', results: [] });
+  const history: ImageGenerationJob[] = [];
+  let availableCents = 45;
+  const { page, bridge } = openTestPage({
+    listHistory: async () => [...history],
+    getWallet: async () => ({ ...wallet, availableCents }),
+  });
+  await vi.advanceTimersByTimeAsync(100);
+  history.push(job);
+  const report = { jobId: job.id, presetId: 'custom', status: 'running', message: '云端生成中' } as const;
+  bridge.emit('onGenerationProgress', report);
+  await vi.advanceTimersByTimeAsync(100);
+  availableCents = 5;
+  history[0] = { ...job, remoteJobId: 'remote', updatedAt: new Date(1).toISOString() };
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(page.store.get().wallet).toMatchObject({ availableCents: 5 });
 });
 
 test('answers that come after a change of the user change nothing', async () => {
