@@ -55,12 +55,8 @@ export function PointsLedger(props: PointsLedgerProps) {
           <h2>查看全部流水</h2>
           <p>北京时间 · 支持按日期查看全部、充值积分或消耗积分，每页固定显示 20 条</p>
           <div className={styles.filters}>
-            <DateField
-              aria-label="流水日期"
-              value={view.date}
-              disabled={isLoading}
-              onChange={(date) => query({ date })}
-            />
+            {/* Usable while entries load: they do with each digit that makes a date. */}
+            <DateField aria-label="流水日期" value={view.date} onChange={(date) => query({ date })} />
             <Button aria-pressed={!view.date} disabled={isLoading || !view.date} onClick={() => query({ date: '' })}>
               全部日期
             </Button>

@@ -92,7 +92,7 @@ export function RechargeWorkspace({ wallet, onRecharged, payments }: RechargeWor
           </button>
         </div>
       </section>
-      {!config.isLoading && (
+      {config.value && (
         <p className={styles.channels}>
           {isOpen
             ? '微信支付和支付宝已按当前账号权限开放；金额与到账积分均由服务端订单确定。'

@@ -40,7 +40,7 @@ export function WechatPayQrImage({ codeUrl, secondsRemaining }: { codeUrl: strin
         title="微信支付二维码"
         className={styles.code}
       />
-      <p aria-live="polite" className={styles.countdown}>
+      <p role="timer" className={styles.countdown}>
         <Clock size={14} aria-hidden />
         二维码剩余 {formatCountdown(secondsRemaining)}
       </p>

@@ -120,20 +120,20 @@ export function createCheckout(bridge: Bridge) {
   }
 
   /**
-   * What keeps a plan from being ordered anew: an order that was paid meanwhile, one that can still be paid through the
-   * same channel, or one at another channel that the user has not heard of.
+   * What keeps a plan from being ordered anew, the first reason first: orders that were paid meanwhile, one that can still
+   * be paid through the same channel, or one at another channel that the user has not heard of.
    */
-  async function readEarlierOrder(planId: string, channel: PaymentChannel): Promise<PaymentOrder | undefined> {
+  async function readEarlierOrders(planId: string, channel: PaymentChannel): Promise<PaymentOrder[]> {
     const orders = await bridge.listPaymentOrders(50);
     const recent = orders.filter((order) => order.planId === planId && secondsUntil(order.expiresAt, Date.now()) > 0);
     const open = recent.filter(({ status }) => isOpenPaymentStatus(status));
-    const unheard = open.find(({ id }) => !rivalIds.has(id));
+    const unheard = open.filter(({ id }) => !rivalIds.has(id));
     for (const { id } of open) rivalIds.add(id);
-    return (
-      recent.find(({ id, status }) => status === 'paid' && !paidHandledOrderIds.has(id)) ??
-      open.find((order) => order.channel === channel) ??
-      unheard
-    );
+    return [
+      ...recent.filter(({ id, status }) => status === 'paid' && !paidHandledOrderIds.has(id)),
+      ...open.filter((order) => order.channel === channel),
+      ...unheard,
+    ];
   }
 
   async function createRechargeOrder(): Promise<void> {
@@ -143,12 +143,13 @@ export function createCheckout(bridge: Bridge) {
       const triedKey = orderKey;
       const key = reuseOrderIdempotencyKey(triedKey, channel, plan.id);
       // When it can't be read, the new order will tell whether the server can be reached.
-      const earlier = key === triedKey ? undefined : await readEarlierOrder(plan.id, channel).catch(() => undefined);
+      const orders = key === triedKey ? [] : await readEarlierOrders(plan.id, channel).catch(() => []);
       if (!isCurrent()) return;
+      const [earlier] = orders;
       if (earlier && (earlier.status === 'paid' || earlier.channel !== channel)) {
         tell(describeEarlierOrder(earlier, channel)); // the user decides whether to order once more
         if (earlier.status !== 'paid') return;
-        paidHandledOrderIds.add(earlier.id);
+        for (const { id, status } of orders) if (status === 'paid') paidHandledOrderIds.add(id); // told of all at once
         follower?.takeOrder(earlier);
         return;
       }

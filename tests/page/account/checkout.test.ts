@@ -100,9 +100,10 @@ test('an order that was left open is paid, not ordered again; one that was paid 
   expect(takeOrder.mock.calls.map(([{ status }]) => status)).toEqual(['pending', 'pending', 'paid', 'pending']);
 });
 
-test('a plan that was paid on an earlier visit is no new payment, and is ordered at the second click', async () => {
+test('a plan that was paid twice on an earlier visit is no new payment, and is ordered at the second click', async () => {
   const { checkout, bridge, order, onPaid, stop } = openCheckout();
-  bridge.listPaymentOrders.mockResolvedValue([{ ...order, planId: plan.id, status: 'paid' }]);
+  const paid = { ...order, planId: plan.id, status: 'paid' };
+  bridge.listPaymentOrders.mockResolvedValue([paid, { ...paid, id: 'order-2' }]);
   await checkout.createRechargeOrder();
   expect(checkout.store.get()).toMatchObject({ order: null, message: expect.stringContaining('已支付成功') });
   await checkout.createRechargeOrder();

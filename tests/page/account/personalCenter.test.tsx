@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { PersonalCenterScreen } from '../../../renderer/account/personal-center/PersonalCenterScreen.tsx';
 import { PageReference } from '../../../renderer/page/usePage.ts';
@@ -66,6 +67,25 @@ test('filters and chosen works stay while another part of the centre is looked a
     await expect.element(works).toHaveTextContent('已选择 1 张');
     await expect.element(search).toHaveValue('two');
   }
+});
+
+test('a day can be typed in the ledger, digit by digit', async () => {
+  const asked: (string | undefined)[] = [];
+  const { screen } = await openCenter([], {
+    listWalletTransactionPage: async ({ date }) => {
+      asked.push(date);
+      await new Promise((resolve) => setTimeout(resolve, 50));
+      return { items: [], total: 0, page: 1, totalPages: 1 } as unknown as WalletTransactionPage;
+    },
+  });
+  await screen.getByRole('tab', { name: '积分流水' }).click();
+  const field = screen.getByLabelText('流水日期');
+  await field.click({ position: { x: 14, y: 16 } });
+  await userEvent.keyboard('12232026');
+  await expect.element(field).toHaveValue('2026-12-23');
+  await expect.element(field).toHaveFocus();
+  expect(asked.at(-1)).toBe('2026-12-23');
+  expect(asked.filter((date) => date && date < '1900')).toEqual([]);
 });
 
 test('what was paid meanwhile stands in the ledger to which the user returns', async () => {
