@@ -2,9 +2,12 @@ import sharp, { type OverlayOptions, type Sharp } from 'sharp';
 import { composeShot, type Shot } from './composeShot.ts';
 import { createPen, type Pen } from './createPen.ts';
 import { type Detail, findDetails } from './findDetails.ts';
+import { inTurn } from './inTurn.ts';
 import { fromRaster, type Raster, readRaster, toLayer } from './Raster.ts';
-import type { Measure } from './readBrief.ts';
-import { type Area, inTurn, type Panel, type SheetLayout, varyLayout } from './sheetLayouts.ts';
+import { type Measure, readMeasures } from '../understanding/readMeasures.ts';
+import type { SheetWords } from './readSheetWords.ts';
+import { setLines } from './setLines.ts';
+import { type Area, type Panel, type SheetLayout, type SheetTemplate, varyLayout } from './sheetLayouts.ts';
 import type { Place, Size } from './pictureSize.ts';
 
 /** The papers of a series, each in the quiet tone of the product. */
@@ -14,56 +17,30 @@ const papers = [
   [30, 86],
 ] as const;
 
-/** What close-ups are called, from the highest to the lowest, by their number. */
-const detailNames: Record<number, string[]> = {
-  2: ['上部细节', '下部细节'],
-  3: ['上部细节', '中部细节', '下部细节'],
-};
-
-/** What the user says that a sheet must show. */
-export interface SheetWords {
-  headline: string | undefined;
-  isWordless: boolean;
-  measures: Measure[];
-  /** Takes the place of a sheet's own note. */
-  note?: string;
-}
-
 /** A template's sheet of several views: a picture of exactly the shot's size. */
-export async function composeSheet(shot: Shot, template: SheetLayout, words: SheetWords): Promise<Sharp> {
+export async function composeSheet(shot: Shot, template: SheetTemplate, words: SheetWords): Promise<Sharp> {
   const { size, variant } = shot;
-  const layout = varyLayout(template, variant);
   const hue = Math.round(shot.hue);
   const [saturation, lightness] = inTurn(papers, variant);
   const paper = `hsl(${hue}, ${saturation}%, ${lightness}%)`;
   const accent = `hsl(${hue}, 22%, 42%)`;
   const mount = `hsl(${hue}, 22%, 94%)`;
-  const places = layout.panels.map(({ area }) => placeOf(area, size));
-  const closeUps = layout.panels.flatMap((panel, index) =>
-    panel.show === 'closeUp' ? { panel, ...places[index]! } : [],
-  );
-  const details = await findDetails(
-    shot.cutOut.product,
-    closeUps.map(({ panel, width, height }) => ({ width, height, share: panel.size })),
-    closeUps.map(({ panel }) => panel.height),
-    layout.isLabelled === true,
-  );
-  if (layout.isLabelled) details.sort((one, other) => one.spot.y - other.spot.y);
+  const { layout, details } = await chooseLayout(shot, template, words.isWordless ? 0 : words.points.length);
+  // beside the product they stand as lines
+  const points = words.points.filter((point) => !layout.isMeasured || readMeasures(point).length === 0);
   const panels: OverlayOptions[] = [];
   let product: Place | undefined;
-  let next = 0;
-  const shownDetails: { detail: Detail; place: Place }[] = [];
-  for (const [index, panel] of layout.panels.entries()) {
-    const place = places[index]!;
+  const closeUps: { detail: Detail; place: Place }[] = [];
+  for (const panel of layout.panels) {
+    const place = placeOf(panel.area, size);
     let drawn: Sharp;
     if (panel.show === 'product') {
       const view = await drawView(shot, panel, place);
       drawn = view.picture;
       product ??= view.place;
     } else {
-      const detail = details[next++];
-      if (!detail) continue; // better no window than one that shows nothing
-      shownDetails.push({ detail, place });
+      const detail = details[closeUps.length]!;
+      closeUps.push({ detail, place });
       drawn = await drawCloseUp(shot.cutOut.product, detail, place, mount);
     }
     const picture = panel.rounded ? await roundOff(drawn, place, size) : drawn;
@@ -72,39 +49,106 @@ export async function composeSheet(shot: Shot, template: SheetLayout, words: She
   const sheet = await readRaster(sharp({ create: { ...size, channels: 3, background: paper } }).composite(panels));
 
   const write = await createPen(sheet);
-  const typeScale = Math.min(size.width, size.height * (layout.isLong ? 0.56 : 1.25));
-  const labelHeight = typeSizes.label * typeScale;
+  const scale = Math.min(size.width, size.height * (layout.isLong ? 0.56 : 1.25));
   const drawing = [
     ...(product && layout.hasLeaders
-      ? shownDetails.map(({ detail, place }) => leader(detail.spot, product, place, size, accent))
+      ? closeUps.map(({ detail, place }) => leader(detail.spot, product, place, size, accent))
       : []),
-    ...(product && layout.isMeasured ? measure(product, words.measures, typeScale, size, accent, write) : []),
-    ...(layout.isLabelled && !words.isWordless
-      ? shownDetails.map(({ place }, index) =>
-          write({
-            text: detailNames[shownDetails.length]?.[index] ?? '细节',
-            x: place.left + place.width / 2,
-            base: place.top + place.height + 1.4 * labelHeight,
-            height: labelHeight,
-            anchor: 'middle',
-          }),
-        )
-      : []),
-    ...(words.isWordless ? [] : layout.captions).map(({ text, x, y, style, centred, endsThere }) => {
-      const own = { title: words.headline, note: words.note }[style as string];
-      const line = own ?? inTurn([text].flat(), variant);
-      return write({
-        text: line,
-        x: x * size.width,
-        base: y * size.height,
-        height: Math.min(typeSizes[style] * typeScale, (0.84 * size.width) / line.length),
-        anchor: centred ? 'middle' : endsThere ? 'end' : 'start',
-        isButton: style === 'button',
-      });
-    }),
+    ...(product && layout.isMeasured ? measure(product, words.measures, scale, size, accent, write) : []),
+    ...(words.isWordless
+      ? []
+      : [
+          ...writeHeading(layout, { ...words, points }, shot, scale, write),
+          ...writeLabels(layout, shot, scale, write),
+        ]),
+    ...(layout.list ? writeList(points, placeOf(layout.list, size), scale, accent, write) : []),
   ];
   const overlay = `<svg xmlns="http://www.w3.org/2000/svg" width="${size.width}" height="${size.height}">${drawing.join('')}</svg>`;
   return fromRaster(sheet).composite([{ input: Buffer.from(overlay) }]);
+}
+
+/** The fullest sheet of which every window has something to show. */
+async function chooseLayout({ cutOut, size, variant }: Shot, template: SheetTemplate, points: number) {
+  for (let count = template.closeUps; ; count--) {
+    const layout = varyLayout(template.arrange(count, points), variant);
+    const windows = layout.panels.flatMap((panel) =>
+      panel.show === 'closeUp' ? { ...placeOf(panel.area, size), share: panel.size, at: panel.height } : [],
+    );
+    const details = await findDetails(
+      cutOut.product,
+      windows,
+      windows.map(({ at }) => at),
+    );
+    if (details.length === windows.length) return { layout, details };
+  }
+}
+
+/** A title should be readable at a glance. */
+const longestTitle = 12;
+
+/** The user's own words, else those of the template. */
+function writeHeading(
+  { heading, list }: SheetLayout,
+  words: SheetWords,
+  { size, variant }: Shot,
+  scale: number,
+  write: Pen,
+): string[] {
+  const points = list ? [] : words.points;
+  const own = words.title ?? points.find((point) => point.length <= longestTitle) ?? points[0];
+  const others = points.filter((point) => point !== own).join(' · ');
+  const paragraphs = [
+    { text: own ?? inTurn([heading.title].flat(), variant), height: typeSizes.title * scale },
+    { text: own ? others : (heading.subtitle ?? ''), height: typeSizes[own ? 'point' : 'subtitle'] * scale },
+  ].filter(({ text }) => text);
+  const room = { width: heading.width * size.width, height: heading.height * size.height };
+  return setLines(paragraphs, room).map(({ text, height, base }) =>
+    write({
+      text,
+      x: heading.x * size.width,
+      base: heading.y * size.height + base,
+      height,
+      anchor: heading.centred ? 'middle' : heading.endsThere ? 'end' : 'start',
+    }),
+  );
+}
+
+const writeLabels = ({ labels = [] }: SheetLayout, { size, variant }: Shot, scale: number, write: Pen): string[] =>
+  labels.map(({ text, x, y, isButton }) =>
+    write({
+      text: inTurn([text].flat(), variant),
+      x: x * size.width,
+      base: y * size.height,
+      height: typeSizes[isButton ? 'button' : 'label'] * scale,
+      anchor: 'middle',
+      isButton,
+    }),
+  );
+
+/** One point below the other, each with its number. */
+function writeList(
+  points: string[],
+  { left, top, width, height }: Place,
+  scale: number,
+  accent: string,
+  write: Pen,
+): string[] {
+  const letter = typeSizes.point * scale;
+  const step = Math.min(height / points.length, letter * 4);
+  return points.flatMap((point, index) => {
+    const middle = top + height / 2 + (index - (points.length - 1) / 2) * step;
+    const rows = setLines([{ text: point, height: letter }], {
+      width: width - letter * 2,
+      height: step - letter * 1.6,
+    });
+    const first = middle + letter * 0.36 - rows.at(-1)!.base / 2;
+    return [
+      `<circle cx="${left + letter * 0.7}" cy="${middle}" r="${letter * 0.7}" fill="${accent}"/><text x="${left + letter * 0.7}" y="${middle + letter * 0.27}" font-family="'Noto Sans SC'" font-size="${letter * 0.76}" text-anchor="middle" fill="#fff">${index + 1}</text>`,
+      ...rows.map(({ text, height: size, base }) =>
+        write({ text, x: left + letter * 2, base: first + base, height: size, anchor: 'start' }),
+      ),
+    ];
+  });
 }
 
 function placeOf([left, top, width, height]: Area, size: Size): Place {
@@ -139,7 +183,7 @@ async function roundOff(picture: Sharp, { width, height }: Place, size: Size): P
   return fromRaster(flat).composite([{ input: Buffer.from(rim) }, { input: Buffer.from(shape), blend: 'dest-in' }]);
 }
 
-const typeSizes = { title: 0.058, subtitle: 0.027, label: 0.024, note: 0.018, button: 0.03 };
+const typeSizes = { title: 0.058, subtitle: 0.027, point: 0.038, label: 0.024, button: 0.03 };
 
 function leader(spot: { x: number; y: number }, product: Place, panel: Place, size: Size, accent: string): string {
   const stroke = Math.min(size.width, size.height) * 0.0016;

@@ -1,9 +1,12 @@
 import sharp, { type OverlayOptions, type Sharp } from 'sharp';
+import { castLight } from './castLight.ts';
 import type { CutOut, Shadow } from './cutOutProduct.ts';
-import type { Colour } from './readColour.ts';
+import type { Light } from '../understanding/Phrase.ts';
+import type { Colour } from '../understanding/readColour.ts';
 import { hueTurn } from './hueTurn.ts';
 import type { Place, Size } from './pictureSize.ts';
 import { fromRaster, type Raster, readRaster, toLayer } from './Raster.ts';
+import { toPixel } from './recolour.ts';
 import { type SceneName, scenes } from './scenes.ts';
 import { stillPath } from './stillPath.ts';
 
@@ -18,6 +21,7 @@ export interface Shot {
   hue: number;
   /** The colour that the user has given such a set. */
   ground?: Colour;
+  light?: Light;
   random: () => number;
   /** Which picture of a series this is: each has its own distance, place and side of the set. */
   variant: number;
@@ -95,7 +99,9 @@ async function drawOnSet(shot: Shot, place: Place, set: Place): Promise<Sharp> {
     ...(scene === 'white' ? [{ input: drawWhiteRim(size) }] : []),
     toLayer(body, place.left, place.top),
   ];
-  return sharp(await ground.raw().toBuffer(), { raw: { ...size, channels: 3 } }).composite(layers);
+  const picture = sharp(await ground.raw().toBuffer(), { raw: { ...size, channels: 3 } }).composite(layers);
+  const isLit = shot.light && Object.keys(shot.light).length > 0;
+  return isLit ? castLight(await readRaster(picture), shot.light!) : picture;
 }
 
 /** The product at its size, in the light of the set. */
@@ -125,17 +131,31 @@ async function cropSet({ scene, size, hue, ground, variant }: Shot, place: Place
   region.left = Math.min(region.left, pixels - region.width);
   region.top = Math.min(region.top, pixels - region.height);
   if (take.isMirrored) region.left = pixels - region.left - region.width; // the stage stays under the product
-  const ownHue = scenes[scene].hue;
-  const turn = ownHue === undefined ? 0 : hueTurn(ownHue, hue);
-  const isGrey = ownHue !== undefined && ground?.saturation === 0;
-  const brightness =
-    ownHue === undefined || !ground ? 1 : isGrey ? 0.35 + ground.lightness : Math.min(1, 0.35 + 1.6 * ground.lightness);
-  return set
+  const { hue: ownHue, isColourful } = scenes[scene];
+  const turn = isColourful && !ground ? hueTurn(ownHue, hue) : 0;
+  const cropped = set
     .extract(region)
     .flop(take.isMirrored)
-    .modulate({ hue: turn, saturation: isGrey ? 0 : turn === 0 ? 1 : 0.75, brightness: take.light * brightness })
+    .modulate({ hue: turn, saturation: turn === 0 ? 1 : 0.75, brightness: take.light })
     .resize(size.width, size.height, { fit: 'fill', kernel: 'cubic' })
     .removeAlpha();
+  return isColourful && ground ? paintSet(await readRaster(cropped), ground) : cropped;
+}
+
+/** A set all in one colour, with its light and shadow. */
+function paintSet({ data, ...set }: Raster, colour: Colour): Sharp {
+  const lightAt = (at: number): number => Math.round(data[at]! * 0.3 + data[at + 1]! * 0.59 + data[at + 2]! * 0.11);
+  let [sum, count] = [0, 0];
+  for (let at = 0; at < data.length; at += 300, count++) sum += lightAt(at);
+  const shades = toPixel(colour).map((wished) =>
+    Uint8Array.from({ length: 256 }, (_, light) => 255 * (1 - (1 - wished / 255) ** ((light * count) / sum))),
+  );
+  const painted = Buffer.alloc(data.length);
+  for (let at = 0; at < data.length; at += 3) {
+    const light = lightAt(at);
+    for (let c = 0; c < 3; c++) painted[at + c] = shades[c]![light]!;
+  }
+  return fromRaster({ data: painted, ...set });
 }
 
 /** Shadow and reflection end before a white picture does: shops want its rim pure. */

@@ -1,7 +1,8 @@
 import sharp from 'sharp';
+import type { Phrase } from '../understanding/Phrase.ts';
+import { readColour } from '../understanding/readColour.ts';
 import type { CutOut } from './cutOutProduct.ts';
 import { fromRaster, readRaster } from './Raster.ts';
-import { readColour } from './readColour.ts';
 import { recolour } from './recolour.ts';
 import { Refusal } from './Refusal.ts';
 import { stillPath } from './stillPath.ts';
@@ -21,12 +22,22 @@ const wares: [form: string | undefined, words: RegExp][] = [
   ],
 ];
 
-/** A product for requests without a photo: what the words name first, in their colour. */
-export async function drawProduct(wishes: string, random: () => number): Promise<CutOut> {
-  const [named] = wares
-    .map(([form, words]) => ({ form, at: wishes.search(words) }))
+/** The ware that a text names first, with what may follow it. */
+function findWare(text: string, end: string) {
+  const [first] = wares
+    .map(([form, words]) => ({ form, at: text.search(new RegExp(`(?:${words.source})${end}`, 'u')) }))
     .filter(({ at }) => at >= 0)
     .toSorted((one, other) => one.at - other.at);
+  return first;
+}
+
+/** A product for requests without a photo: what the words name first, in their colour. */
+export async function drawProduct(phrases: Phrase[], random: () => number): Promise<CutOut> {
+  const wishes = phrases
+    .flatMap(({ about, text }) => (about === 'product' || about === 'paint' ? text : []))
+    .join('，');
+  // a cup brush is no cup
+  const named = findWare(wishes, '(?!\\p{Script=Han})') ?? findWare(wishes, '');
   if (named ? !named.form : !/产品|商品|好物|新品/.test(wishes)) {
     throw new Refusal('没有商品图时，当前模型只能画杯、瓶、罐、盒、灯和花瓶。请先添加商品图，本次不会扣费。');
   }

@@ -1,11 +1,16 @@
 import sharp, { type Sharp } from 'sharp';
+import type { Phrase } from '../understanding/Phrase.ts';
+import { readColour } from '../understanding/readColour.ts';
+import { readWishes } from '../understanding/readWishes.ts';
+import { castLight, readLight } from './castLight.ts';
 import { composeAround } from './composeShot.ts';
 import type { ImageRequest } from './contract.ts';
 import { cutOutProduct, unclearProduct } from './cutOutProduct.ts';
+import { findImpossible } from './findImpossible.ts';
 import { healRegion } from './healRegion.ts';
 import { parseRatio, type Size } from './pictureSize.ts';
 import { randomFrom } from './randomFrom.ts';
-import { readColour, readGroundColour } from './readColour.ts';
+import { unknownPart } from './prepareProduct.ts';
 import { recolour } from './recolour.ts';
 import { fromRaster, type Raster, readRaster, toLayer } from './Raster.ts';
 import { Refusal } from './Refusal.ts';
@@ -59,26 +64,24 @@ async function readFreedom(mask: Buffer, { width, height }: Size): Promise<Raste
 }
 
 const unableToEdit = '当前模型只能改变颜色、光线和背景，或清除选中的内容，无法完成这项修改，本次不会扣费。';
-const asksForChange = /换|替|添|加上|增加|放上|变成|改成|改为|删|去掉|移除/;
-const asksForLight = /光|亮|暗|影|色温|白平衡/;
-/** As in 亮黄色 and 哑光绿色 */
-const shadeOfColour = /(?:[哑亚亮]光|[亮暗])(?=[^，。、；\n]{0,4}色)/g;
-const asksForGround = /(背景|场景|台面|桌|地面|墙).{0,6}[换改变]|[换改变].{0,8}(背景|场景|台面|桌|地面|墙)/;
 
 async function applyEdit({ prompt, transparent, seed }: ImageRequest, picture: Raster, free?: Raster): Promise<Sharp> {
   const { wishes, kind } = readEdit(prompt);
+  const find = <About extends Phrase['about']>(about: About) =>
+    wishes.find((phrase): phrase is Extract<Phrase, { about: About }> => phrase.about === about);
   if (transparent || kind.includes('透明背景')) return removeBackground(picture);
-  if (free && /删除|去掉|去除|移除|擦除|清除/.test(wishes + kind)) return fromRaster(await healRegion(picture, free));
-  if (/背景/.test(kind) || asksForGround.test(wishes)) return replaceBackground(picture, wishes, seed);
-  const colour = readColour(wishes);
-  const isLightWork = /布光|光线|曝光/.test(kind) && !asksForChange.test(wishes);
-  if (isLightWork || asksForLight.test(!colour ? wishes : wishes.replaceAll(shadeOfColour, ''))) {
-    return relight(picture);
-  }
-  if (colour) return fromRaster(await recolour(picture, colour, await findProduct(picture, free)));
-  if (asksForChange.test(wishes) || kind.includes('只替换')) {
-    throw new Refusal(unableToEdit);
-  }
+  if (free && (kind.startsWith('删除') || find('removal') || find('wordless')))
+    return fromRaster(await healRegion(picture, free));
+  if (findImpossible(wishes) || find('words')) throw new Refusal(unableToEdit);
+  if (/背景/.test(kind) || find('place') || find('ground')) return replaceBackground(picture, wishes, seed);
+  const paint = find('paint');
+  // who has marked what to replace need not say more than the colour
+  const colour =
+    paint?.colour ?? (kind.includes('只替换') ? readColour(wishes.map(({ text }) => text).join('，')) : undefined);
+  if (colour) return fromRaster(await recolour(picture, colour, await findProduct(picture, free, paint?.part)));
+  const light = readLight(wishes);
+  if (light || /布光|光线|曝光、反射/.test(kind)) return castLight(picture, light ?? {});
+  if (kind.includes('只替换')) throw new Refusal(unableToEdit);
   return retouch(picture);
 }
 
@@ -86,13 +89,14 @@ async function applyEdit({ prompt, transparent, seed }: ImageRequest, picture: R
  * A request ends with a sentence that tells the kind of edit; before it stand the user's own words. Notes on regions
  * come with explanations of where they are, which are no wishes.
  */
-function readEdit(prompt: string): { wishes: string; kind: string } {
+function readEdit(prompt: string): { wishes: Phrase[]; kind: string } {
   const paragraphs = prompt.split('\n\n');
   const kind = paragraphs.at(-1)!;
   const notes = Array.from(prompt.matchAll(/^注释 #\d+（.*?）：(.*)/gm), ([, text = '']) => text);
-  if (notes.length === 0) return { wishes: paragraphs.slice(0, Math.max(1, paragraphs.length - 1)).join('\n'), kind };
+  if (notes.length === 0)
+    return { wishes: readWishes(paragraphs.slice(0, Math.max(1, paragraphs.length - 1)).join('\n')), kind };
   const [overall = ''] = prompt.split(/^请严格按照以下画布区域注释/m);
-  return { wishes: [overall.trim(), ...notes].join('\n'), kind };
+  return { wishes: readWishes([overall.trim(), ...notes].join('\n')), kind };
 }
 
 async function freeProduct(picture: Raster) {
@@ -102,12 +106,19 @@ async function freeProduct(picture: Raster) {
   return cutOut;
 }
 
+/** Beyond it a marked region shows more than one part of a product. */
+const largestPart = 0.35;
+
 /** Where the product lies in the free part; a note's frame always holds some of its surroundings. */
-async function findProduct(picture: Raster, free?: Raster): Promise<Raster> {
+async function findProduct(picture: Raster, free?: Raster, part?: string): Promise<Raster> {
   const product = await readRaster(await removeBackground(picture));
   const region = await readRaster(fromRaster(product).extractChannel(3));
+  const count = (): number => region.data.reduce((sum, value) => (value > 127 ? sum + 1 : sum), 0);
+  const whole = count();
   if (free) region.data.forEach((value, at) => (region.data[at] = Math.min(value, free.data[at]!)));
-  if (!region.data.some((value) => value > 127)) throw new Refusal(unableToEdit);
+  const marked = count();
+  if (marked === 0) throw new Refusal(unableToEdit);
+  if (part && marked > whole * largestPart) throw new Refusal(unknownPart(part));
   return region;
 }
 
@@ -119,34 +130,22 @@ async function removeBackground(picture: Raster): Promise<Sharp> {
   return canvas.composite([toLayer(product, place.left, place.top)]);
 }
 
-async function replaceBackground(picture: Raster, wishes: string, seed: string): Promise<Sharp> {
+async function replaceBackground(picture: Raster, wishes: Phrase[], seed: string): Promise<Sharp> {
   const cutOut = await freeProduct(picture);
   const random = randomFrom(seed);
   const { width, height } = picture;
-  const ground = readGroundColour(wishes);
+  const ground = wishes.find((phrase) => phrase.about === 'ground')?.colour;
   const shot = {
     cutOut,
     scene: chooseScene(wishes, undefined, 0),
     size: { width, height },
     hue: ground?.hue ?? 40,
     ground,
+    light: readLight(wishes),
     random,
     variant: 0,
   };
   return composeAround(shot, cutOut.place);
-}
-
-/** A soft key light from the upper left, with a little more contrast. */
-async function relight(picture: Raster): Promise<Sharp> {
-  const { width, height } = picture;
-  const glow = `<svg xmlns="http://www.w3.org/2000/svg" width="64" height="64"><defs><radialGradient id="g" cx=".25" cy=".15" r="1.1"><stop offset="0" stop-color="#fff3df"/><stop offset=".55" stop-color="#8a8682"/><stop offset="1" stop-color="#5d5c60"/></radialGradient></defs><rect width="64" height="64" fill="url(#g)"/></svg>`;
-  const light = await readRaster(
-    sharp(await sharp(Buffer.from(glow)).png().toBuffer())
-      .resize(width, height, { fit: 'fill' })
-      .removeAlpha(),
-  );
-  const lit = await readRaster(fromRaster(picture).composite([{ ...toLayer(light), blend: 'soft-light' }]));
-  return fromRaster(lit).modulate({ brightness: 1.05, saturation: 1.04 });
 }
 
 const retouch = (picture: Raster): Sharp => fromRaster(picture).median(3).sharpen({ sigma: 1 });

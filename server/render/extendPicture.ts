@@ -22,7 +22,7 @@ export async function extendPicture(source: Buffer, aspectRatio: string, longest
   const backdrop = fitBackground(small);
   const surroundings = backdrop
     ? await enlarge(continueBackdrop(small, backdrop, canvas, { left, top }, scale), canvas.width, canvas.height)
-    : await continueScene(picture, canvas, { left, top });
+    : continueScene(picture, canvas, { left, top });
   return fromRaster(surroundings).composite([toLayer(picture, left, top)]);
 }
 
@@ -53,27 +53,68 @@ function continueBackdrop(
   return { data, width, height, channels: 3 };
 }
 
-/** Mirrors a position beyond the picture back into it, the slower the farther out, so that nothing appears twice. */
-function mirrorInwards(position: number, length: number): number {
-  const beyond = position < 0 ? -position : position - length + 1;
-  if (beyond <= 0) return position;
-  const depth = length * 0.16;
-  const within = Math.round(depth * (1 - Math.exp(-beyond / depth)));
-  return position < 0 ? within : length - 1 - within;
-}
-
-/** A scene drawn on from its own rim, a little out of focus. */
-async function continueScene(picture: Raster, canvas: Size, offset: { left: number; top: number }): Promise<Raster> {
-  const { data, width, height, channels } = picture;
-  const columns = Array.from({ length: canvas.width }, (_, x) => mirrorInwards(x - offset.left, width) * channels);
-  const continued = Buffer.alloc(canvas.width * canvas.height * 3);
-  for (let y = 0, to = 0; y < canvas.height; y++) {
-    const row = mirrorInwards(y - offset.top, height) * width * channels;
-    for (let x = 0; x < canvas.width; x++) {
-      const from = row + columns[x]!;
-      for (let c = 0; c < 3; c++) continued[to++] = data[from + c]!;
+/**
+ * What lies beyond the rim of a scene: its colours run on and melt into each other the farther out they are. Nothing that
+ * the picture shows appears there a second time.
+ */
+function continueScene(picture: Raster, canvas: Size, offset: { left: number; top: number }): Raster {
+  const isAcross = canvas.width - picture.width > canvas.height - picture.height;
+  const [length, depth, start, aside] = isAcross
+    ? [picture.height, picture.width, offset.left, offset.top]
+    : [picture.width, picture.height, offset.top, offset.left];
+  const rims = [false, true].map((isFar) => meltRim(readRim(picture, isAcross, isFar), length));
+  const [breadth, reach] = isAcross ? [canvas.height, canvas.width] : [canvas.width, canvas.height];
+  const data = Buffer.alloc(canvas.width * canvas.height * 3);
+  for (let out = 0; out < reach; out++) {
+    const distance = Math.max(0, start - out, out - start - depth + 1);
+    if (distance === 0 && breadth === length) continue; // there lies the picture
+    const rim = rims[out < start + depth / 2 ? 0 : 1]!;
+    const level = Math.min(rim.length - 1.001, Math.log2(1 + (distance / length) * 100));
+    const [clear, soft, share] = [rim[Math.floor(level)]!, rim[Math.floor(level) + 1]!, level % 1];
+    for (let across = 0; across < breadth; across++) {
+      const to = (isAcross ? across * canvas.width + out : out * canvas.width + across) * 3;
+      const from = Math.min(length - 1, Math.max(0, across - aside)) * 3;
+      for (let c = 0; c < 3; c++) data[to + c] = clear[from + c]! * (1 - share) + soft[from + c]! * share;
     }
   }
-  const soft = Math.max(width, height) / 350;
-  return readRaster(fromRaster({ data: continued, ...canvas, channels: 3 }).blur(Math.max(0.5, soft)));
+  return { data, ...canvas, channels: 3 };
+}
+
+/** The colours along one side of a picture, each the mean of the outermost pixels. */
+function readRim({ data, width, height, channels }: Raster, isAcross: boolean, isFar: boolean): Float32Array {
+  const [length, depth] = isAcross ? [height, width] : [width, height];
+  const thickness = Math.max(1, Math.round(depth * 0.006));
+  const rim = new Float32Array(length * 3);
+  for (let along = 0; along < length; along++) {
+    for (let step = 0; step < thickness; step++) {
+      const inwards = isFar ? depth - 1 - step : step;
+      const at = (isAcross ? along * width + inwards : inwards * width + along) * channels;
+      for (let c = 0; c < 3; c++) rim[along * 3 + c]! += data[at + c]! / thickness;
+    }
+  }
+  return rim;
+}
+
+/** The rim, and softer and softer copies of it. */
+function meltRim(rim: Float32Array, length: number): Float32Array[] {
+  const levels = [rim];
+  for (let reach = length / 200; reach < length / 3; reach *= 2) {
+    levels.push(soften(soften(levels.at(-1)!, length, Math.ceil(reach)), length, Math.ceil(reach)));
+  }
+  return levels;
+}
+
+/** Each colour becomes the mean of those around it. */
+function soften(rim: Float32Array, length: number, reach: number): Float32Array {
+  const soft = new Float32Array(rim.length);
+  const clamp = (at: number) => Math.min(length - 1, Math.max(0, at)) * 3;
+  for (let c = 0; c < 3; c++) {
+    let sum = 0;
+    for (let at = -reach; at <= reach; at++) sum += rim[clamp(at) + c]!;
+    for (let at = 0; at < length; at++) {
+      soft[at * 3 + c] = sum / (2 * reach + 1);
+      sum += rim[clamp(at + reach + 1) + c]! - rim[clamp(at - reach) + c]!;
+    }
+  }
+  return soft;
 }

@@ -16,43 +16,33 @@ export interface Detail {
 /** Details are found in a copy of this size. */
 const edge = 160;
 /** Below it a part is a plain surface. */
-const plain = 2.7;
-const outline = 18;
+const plain = 2.8;
+const outline = 8;
 
 /** Where else there may be something, when a product is plain at the wished heights. */
 const otherHeights = [0.3, 0.7, 0.5, 0.12, 0.88];
 
 /**
- * What windows can show of a product: at the given heights, or elsewhere where it is plain there. Windows that may stay
- * empty show no plain surface; the last ones are left over then.
+ * What windows can show of a product: at the given heights, or elsewhere where it is plain there. Of a plain product the
+ * last windows are left over.
  */
-export async function findDetails(
-  product: Raster,
-  windows: Window[],
-  heights: number[],
-  mayStayEmpty: boolean,
-): Promise<Detail[]> {
+export async function findDetails(product: Raster, windows: Window[], heights: number[]): Promise<Detail[]> {
   const small = await readRaster(fromRaster(product).resize(edge, edge, { fit: 'inside' }));
   const sums = { covered: sumUp(small, coverAt), shown: sumUp(small, detailAt), written: sumUp(small, strokeAt) };
   const factor = product.width / small.width;
   const taken: Place[] = [];
-  // windows that must be filled may show large what another shows as a part of more
-  const isShown = (place: Place, least: number): boolean =>
-    taken.some((other) => {
-      const shared = overlap(place, other);
-      const [one, two] = [place.width * place.height, other.width * other.height];
-      return shared / (mayStayEmpty ? Math.min(one, two) : one + two - shared) > (least > 0 ? 0.3 : 0.7);
-    });
+  const isShown = (place: Place): boolean =>
+    taken.some(
+      (other) => overlap(place, other) > 0.3 * Math.min(place.width * place.height, other.width * other.height),
+    );
   const rest = [...heights, ...otherHeights];
   return windows.flatMap((window) => {
-    for (const least of mayStayEmpty ? [plain] : [plain, 0]) {
-      for (const height of rest) {
-        const part = findDetail(small, sums, window, height, least, (place) => isShown(place, least));
-        if (!part) continue;
-        taken.push(part);
-        rest.splice(rest.indexOf(height), 1);
-        return { part: enlargeWithin(part, factor, product), spot: findSpot(small, part) };
-      }
+    for (const height of rest) {
+      const part = findDetail(small, sums, window, height, isShown);
+      if (!part) continue;
+      taken.push(part);
+      rest.splice(rest.indexOf(height), 1);
+      return { part: enlargeWithin(part, factor, product), spot: findSpot(small, part) };
     }
     return [];
   });
@@ -66,7 +56,6 @@ function findDetail(
   { covered, shown, written }: Record<'covered' | 'shown' | 'written', Sum>,
   window: Window,
   height: number,
-  least: number,
   isShown: (place: Place) => boolean,
 ): Place | undefined {
   const reach = Math.min(edge, 1.4 * Math.min(small.width, small.height)) * window.share;
@@ -92,10 +81,17 @@ function findDetail(
         const place = { left, top, width, height: rows };
         const inner = { left: left + rim, top: top + rim, width: width - 2 * rim, height: rows - 2 * rim };
         const detail = shown(inner) / innerArea;
+        const heart = {
+          left: left + (width >> 2),
+          top: top + (rows >> 2),
+          width: Math.ceil(width / 2),
+          height: Math.ceil(rows / 2),
+        };
+        const middling = shown(heart) / (heart.width * heart.height);
         const cut = (0.6 * (shown(place) - shown(inner)) + 12 * (written(place) - written(inner))) / (area - innerArea);
         const cover = covered(place) / area;
-        if (detail < least || cover < 0.35 || isShown(place)) continue;
-        const worth = Math.min(detail, 20) * Math.min(1, cover + 0.2) - cut;
+        if (detail < plain || cover < 0.35 || isShown(place)) continue;
+        const worth = Math.min((detail + middling) / 2, 20) * Math.min(1, cover + 0.2) - cut;
         if (!best || worth > best.worth) best = { worth, place };
       }
     }

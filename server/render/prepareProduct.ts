@@ -5,8 +5,9 @@ import { drawProduct } from './drawProduct.ts';
 import { randomFrom } from './randomFrom.ts';
 import { fromRaster, readRaster } from './Raster.ts';
 import { readBrief } from './readBrief.ts';
-import type { Colour } from './readColour.ts';
+import type { Colour } from '../understanding/readColour.ts';
 import { recolour } from './recolour.ts';
+import { Refusal } from './Refusal.ts';
 import { trimSurroundings } from './trimSurroundings.ts';
 
 /**
@@ -22,9 +23,17 @@ export async function prepareProduct(
   const cutOut = isDrawn
     ? await drawProduct(readBrief(prompts[0] ?? prompt).wishes, randomFrom(origin?.seed ?? seed))
     : await freeProduct(photo, detail);
-  const colour = [...prompts, prompt].map((text) => readBrief(text).colour).findLast(Boolean);
+  const coats = [...prompts, prompt]
+    .flatMap((text) => readBrief(text).wishes)
+    .filter((phrase) => phrase.about === 'paint');
+  const part = coats.find((coat) => coat.part);
+  if (part) throw new Refusal(unknownPart(part.part!));
+  const colour = coats.at(-1)?.colour;
   return cutOut && colour ? paint(cutOut, colour) : cutOut;
 }
+
+/** A product is never painted where nobody asked for it. */
+export const unknownPart = (part: string): string => `当前模型无法从照片里单独分出“${part}”来改颜色，本次不会扣费。`;
 
 async function paint({ product, ...cutOut }: CutOut, colour: Colour): Promise<CutOut> {
   const rim = 1; // pixels that are hardly covered are painted as well

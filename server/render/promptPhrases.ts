@@ -22,6 +22,23 @@ export const imageGoalNames = Object.keys(imageGoals);
 /** The sentence that a prompt has for a goal, or for a free one. */
 export const describeGoal = (name: string): string => `${(imageGoals[name] ?? imageGoals['自定义']!).join('；')}。`;
 
+/** What every prompt for a picture asks for; no wish of the user's. */
+export const promptRules = [
+  '严格保持商品的外形、比例、颜色、标识与包装文字，材质细节清晰，高光受控。',
+  '画面干净，无水印、无多余商品、无乱码文字。',
+] as const;
+
+const shotEnd = '的电商商拍图。';
+/** Begins a prompt with the product: as the user calls it, and as its photo looks. */
+export const nameShot = (name: string, look = ''): string =>
+  `${look}${look && name ? '的' : ''}${name || '商品'}${shotEnd}`;
+
+/** Leaves of that sentence what the user calls the product. */
+export const readShotName = (sentence: string): string =>
+  sentence.endsWith(shotEnd)
+    ? sentence.slice(0, -shotEnd.length).replace(/^.{1,3}色(?:竖长|横向)?的|^.*商品$/, '') + '。'
+    : sentence;
+
 const videoGoals: Record<string, string> = {
   稳定展示: '镜头几乎不动，只有极轻微的推进，高光沿轮廓缓慢滑过',
   镜头推进: '镜头沿单一轴线缓慢推进，由整体过渡到标识与材质',

@@ -1,6 +1,6 @@
 import { keepMain } from './masks.ts';
 import { enlarge, fromRaster, type Raster, readRaster, shrinkTo } from './Raster.ts';
-import type { Colour } from './readColour.ts';
+import type { Colour } from '../understanding/readColour.ts';
 import { splitAlongEdges } from './splitAlongEdges.ts';
 
 /** A colour without its light: how far its shares of red and green are from those of grey. */
@@ -36,7 +36,7 @@ export async function recolour(picture: Raster, colour: Colour, region: Raster):
 }
 
 /** Red, green and blue, from 0 to 255. */
-function toPixel({ hue, saturation, lightness }: Colour): number[] {
+export function toPixel({ hue, saturation, lightness }: Colour): number[] {
   const reach = saturation * Math.min(lightness, 1 - lightness);
   return [0, 8, 4].map((shift) => {
     const turn = (shift + hue / 30) % 12;

@@ -1,3 +1,6 @@
+import type { Measure } from '../understanding/readMeasures.ts';
+import { inTurn } from './inTurn.ts';
+import type { Size } from './pictureSize.ts';
 import type { SceneName } from './scenes.ts';
 
 /** Left, top, width and height as shares of the sheet. */
@@ -10,180 +13,294 @@ export type Panel = { area: Area; rounded?: boolean } & (
   | { show: 'closeUp'; height: number; size: number }
 );
 
-export interface Caption {
+/** Where the title begins, or its middle when centred, and what else is said below it. */
+export interface Heading {
   /** Several are used in turn by the pictures of a series. */
-  text: string | string[];
-  /** Where its first line begins, or its middle when centred. */
+  title: string | string[];
+  subtitle?: string;
   x: number;
   y: number;
-  style: 'title' | 'subtitle' | 'label' | 'note' | 'button';
   centred?: boolean;
   /** Ends at `x` instead of beginning there. */
   endsThere?: boolean;
+  /** How much of the sheet all of it may take. */
+  width: number;
+  height: number;
+}
+
+export interface Label {
+  text: string | string[];
+  x: number;
+  y: number;
+  isButton?: boolean;
 }
 
 export interface SheetLayout {
   panels: Panel[];
-  captions: Caption[];
+  heading: Heading;
+  labels?: Label[];
   /** Meant for tall pages, beside whose height its writing is small. */
   isLong?: boolean;
-  /** The close-ups have no words of their own, and change places from picture to picture. */
+  /** The close-ups change places from picture to picture. */
   isLoose?: boolean;
   /** The user's measures stand beside the product of the first panel. */
   isMeasured?: boolean;
-  /** Each close-up tells below which part of the product it shows. */
-  isLabelled?: boolean;
   /** Lines lead from the close-ups to what they show on the product of the first panel. */
   hasLeaders?: boolean;
+  /** What the user says besides the title stands here, point by point. */
+  list?: Area;
 }
 
-/** How the templates with several views are laid out. A headline in the user's quotation marks replaces the title. */
-export const sheetLayouts: Record<string, SheetLayout> = {
+export interface SheetTemplate {
+  /** What it can't do without, in a sentence for the user. */
+  demand?: (size: Size, measures: Measure[]) => string | undefined;
+  /** The most close-ups that it has room for. */
+  closeUps: number;
+  /** A product with little to show gets a simpler sheet, and one of which much is said a list. */
+  arrange: (closeUps: number, points: number) => SheetLayout;
+}
+
+const gap = 0.03;
+/** How high on a product so many close-ups lie. */
+const heights = [[], [0.3], [0.15, 0.8], [0.14, 0.5, 0.86], [0.3, 0.58, 0.12, 0.88]];
+
+/** Close-ups one below the other, in the middle of an area. */
+function stack(count: number, [left, top, width, height]: Area, size: number, tallest = 0.24): Panel[] {
+  const each = Math.min(tallest, (height - (count - 1) * gap) / count);
+  const first = top + (height - count * each - (count - 1) * gap) / 2;
+  return heights[count]!.map((onProduct, index) => ({
+    area: [left, first + index * (each + gap), width, each],
+    rounded: true,
+    show: 'closeUp',
+    height: onProduct,
+    size,
+  }));
+}
+
+/** Close-ups side by side, all over an area. */
+const row = (count: number, [left, top, width, height]: Area, size: number): Panel[] =>
+  heights[count]!.map((onProduct, index) => {
+    const each = (width - (count - 1) * gap) / count;
+    return {
+      area: [left + index * (each + gap), top, each, height],
+      rounded: true,
+      show: 'closeUp',
+      height: onProduct,
+      size,
+    };
+  });
+
+const whole: Area = [0, 0, 1, 1];
+const atLeft = { x: 0.06, y: 0.1, width: 0.88, height: 0.15 };
+const inMiddle = { ...atLeft, x: 0.5, centred: true };
+
+/** How the templates with several views are laid out. The user's own words take the place of the heading. */
+export const sheetTemplates: Record<string, SheetTemplate> = {
   'selling-points': {
-    panels: [
-      { area: [0, 0, 1, 1], show: 'product', scene: 'chosen', cover: 0.54, breadth: 0.56, across: 0.35 },
-      { area: [0.7, 0.26, 0.24, 0.17], rounded: true, show: 'closeUp', height: 0.14, size: 0.36 },
-      { area: [0.7, 0.5, 0.24, 0.17], rounded: true, show: 'closeUp', height: 0.5, size: 0.36 },
-      { area: [0.7, 0.74, 0.24, 0.17], rounded: true, show: 'closeUp', height: 0.84, size: 0.36 },
-    ],
-    captions: [
-      { text: ['用心做好每一处', '好用，看得见', '把细节做到位'], x: 0.06, y: 0.1, style: 'title' },
-      { text: '看得见的材质，摸得到的细节', x: 0.06, y: 0.155, style: 'subtitle' },
-    ],
-    isLabelled: true,
+    closeUps: 3,
+    arrange: (count) => ({
+      panels: [
+        count > 0
+          ? { area: whole, show: 'product', scene: 'chosen', cover: 0.56, breadth: 0.56, across: 0.35 }
+          : { area: whole, show: 'product', scene: 'chosen', cover: 0.6, breadth: 0.76, across: 0.5 },
+        ...stack(count, [0.69, 0.27, 0.26, 0.66], 0.5, 0.21),
+      ],
+      heading: {
+        ...atLeft,
+        title: ['用心做好每一处', '好用，看得见', '把细节做到位'],
+        subtitle: '看得见的材质，摸得到的细节',
+      },
+    }),
   },
   detail: {
-    isLoose: true,
-    panels: [
-      { area: [0, 0, 0.52, 1], show: 'closeUp', height: 0.3, size: 0.62 },
-      { area: [0.55, 0.3, 0.42, 0.36], rounded: true, show: 'closeUp', height: 0.58, size: 0.4 },
-      { area: [0.55, 0.7, 0.2, 0.25], rounded: true, show: 'closeUp', height: 0.12, size: 0.28 },
-      { area: [0.77, 0.7, 0.2, 0.25], rounded: true, show: 'closeUp', height: 0.88, size: 0.28 },
-    ],
-    captions: [
-      { text: ['细节见真章', '近看更动人', '质感在细节里'], x: 0.55, y: 0.15, style: 'title' },
-      { text: '材质、接缝与边缘', x: 0.55, y: 0.23, style: 'subtitle' },
-    ],
+    closeUps: 4,
+    arrange: (count) => ({
+      isLoose: true,
+      panels:
+        count === 0
+          ? [{ area: whole, show: 'product', scene: 'chosen', cover: 0.72, breadth: 0.42, across: 0.28 }]
+          : count === 1
+            ? [
+                { area: [0, 0, 0.52, 1], show: 'product', scene: 'chosen', cover: 0.68, breadth: 0.76, across: 0.5 },
+                ...stack(count, [0.55, 0.3, 0.42, 0.65], 0.45, 0.65),
+              ]
+            : [
+                { area: [0, 0, 0.52, 1], show: 'closeUp', height: 0.3, size: 0.8 },
+                ...(count < 4
+                  ? stack(count - 1, [0.55, 0.3, 0.42, 0.65], 0.5, 0.65)
+                  : [...stack(1, [0.55, 0.3, 0.42, 0.36], 0.5, 0.36), ...row(2, [0.55, 0.69, 0.42, 0.26], 0.36)]),
+              ],
+      heading: {
+        title: ['细节见真章', '近看更动人', '质感在细节里'],
+        subtitle: '材质、接缝与边缘',
+        x: 0.55,
+        y: 0.13,
+        width: 0.4,
+        height: 0.15,
+      },
+    }),
   },
   'size-params': {
-    panels: [
-      { area: [0, 0, 1, 1], show: 'product', scene: 'chosen', cover: 0.5, breadth: 0.5, across: 0.38 },
-      { area: [0.72, 0.24, 0.22, 0.2], rounded: true, show: 'closeUp', height: 0.16, size: 0.4 },
-      { area: [0.72, 0.5, 0.22, 0.2], rounded: true, show: 'closeUp', height: 0.82, size: 0.4 },
-    ],
-    captions: [
-      { text: '尺寸一目了然', x: 0.06, y: 0.1, style: 'title' },
-      { text: '图示仅供参考，请以实物为准', x: 0.5, y: 0.965, style: 'note', centred: true },
-    ],
-    isMeasured: true,
-    isLabelled: true,
+    demand: (_size, measures) =>
+      measures.length > 0 ? undefined : '尺寸参数图只写真实的数据。请在描述里写明尺寸，例如“高 18 cm，宽 7 cm”',
+    closeUps: 2,
+    arrange: (count) => ({
+      panels: [
+        { area: whole, show: 'product', scene: 'chosen', cover: 0.5, breadth: 0.5, across: count > 0 ? 0.38 : 0.5 },
+        ...stack(count, [0.71, 0.27, 0.24, 0.5], 0.4, 0.2),
+      ],
+      heading: { ...atLeft, title: '尺寸一目了然' },
+      labels: [{ text: '图示仅供参考，请以实物为准', x: 0.5, y: 0.965 }],
+      isMeasured: true,
+    }),
   },
   'function-analysis': {
-    panels: [
-      { area: [0, 0, 1, 1], show: 'product', scene: 'chosen', cover: 0.56, breadth: 0.36, across: 0.5 },
-      { area: [0.05, 0.24, 0.22, 0.18], rounded: true, show: 'closeUp', height: 0.12, size: 0.36 },
-      { area: [0.73, 0.42, 0.22, 0.18], rounded: true, show: 'closeUp', height: 0.48, size: 0.36 },
-      { area: [0.05, 0.64, 0.22, 0.18], rounded: true, show: 'closeUp', height: 0.86, size: 0.36 },
-    ],
-    captions: [{ text: ['每一处都有用', '好用在哪里', '为使用而设计'], x: 0.5, y: 0.1, style: 'title', centred: true }],
-    isLabelled: true,
-    hasLeaders: true,
+    closeUps: 3,
+    arrange: (count, points) =>
+      points > 0
+        ? {
+            panels: [{ area: whole, show: 'product', scene: 'chosen', cover: 0.56, breadth: 0.5, across: 0.31 }],
+            heading: { ...atLeft, title: '功能一览' },
+            list: [0.6, 0.3, 0.35, 0.5],
+          }
+        : {
+            panels: [
+              {
+                area: whole,
+                show: 'product',
+                scene: 'chosen',
+                cover: 0.58,
+                breadth: 0.52,
+                across: count > 0 ? 0.34 : 0.5,
+              },
+              ...stack(count, [0.68, 0.24, 0.27, 0.68], 0.44, 0.21),
+            ],
+            heading: { ...atLeft, title: ['看得见的用心', '近看每一处', '一处一处看清楚'] },
+            hasLeaders: true,
+          },
   },
   'multi-angle': {
-    isLoose: true,
-    panels: [
-      { area: [0, 0, 0.6, 1], show: 'product', scene: 'chosen', cover: 0.6 },
-      { area: [0.63, 0.04, 0.34, 0.4], rounded: true, show: 'closeUp', height: 0.45, size: 0.85 },
-      { area: [0.63, 0.47, 0.34, 0.24], rounded: true, show: 'closeUp', height: 0.14, size: 0.5 },
-      { area: [0.63, 0.74, 0.34, 0.22], rounded: true, show: 'closeUp', height: 0.85, size: 0.45 },
-    ],
-    captions: [{ text: ['从整体到细节', '远看近看都好', '每一处都耐看'], x: 0.05, y: 0.1, style: 'title' }],
+    closeUps: 3,
+    arrange: (count) => ({
+      isLoose: true,
+      panels: [
+        { area: count > 0 ? [0, 0, 0.6, 1] : whole, show: 'product', scene: 'chosen', cover: 0.6 },
+        ...stack(count, [0.63, 0.04, 0.34, 0.92], 0.55, 0.4),
+      ],
+      heading: { ...atLeft, x: 0.05, width: 0.5, title: ['从整体到细节', '远看近看都好', '每一处都耐看'] },
+    }),
   },
   'person-usage': {
-    panels: [
-      { area: [0, 0, 1, 1], show: 'product', scene: 'company', cover: 0.44, breadth: 0.6, across: 0.38 },
-      { area: [0.69, 0.74, 0.25, 0.2], rounded: true, show: 'closeUp', height: 0.3, size: 0.4 },
-    ],
-    captions: [{ text: ['每天都想用它', '刚刚好的日常', '有它在身边'], x: 0.06, y: 0.1, style: 'title' }],
+    closeUps: 1,
+    arrange: (count) => ({
+      panels: [
+        { area: whole, show: 'product', scene: 'company', cover: 0.44, breadth: 0.6, across: 0.38 },
+        ...stack(count, [0.69, 0.74, 0.25, 0.2], 0.4),
+      ],
+      heading: { ...atLeft, title: ['每天都想用它', '刚刚好的日常', '有它在身边'] },
+    }),
   },
   comparison: {
-    isLoose: true,
-    panels: [
-      { area: [0, 0.17, 0.495, 0.55], show: 'product', scene: ['wood', 'studio', 'podium'], cover: 0.66, across: 0.5 },
-      {
-        area: [0.505, 0.17, 0.495, 0.55],
-        show: 'product',
-        scene: ['garden', 'festive', 'garden'],
-        cover: 0.66,
-        across: 0.5,
-      },
-      { area: [0.04, 0.755, 0.29, 0.18], rounded: true, show: 'closeUp', height: 0.14, size: 0.4 },
-      { area: [0.355, 0.755, 0.29, 0.18], rounded: true, show: 'closeUp', height: 0.5, size: 0.4 },
-      { area: [0.67, 0.755, 0.29, 0.18], rounded: true, show: 'closeUp', height: 0.86, size: 0.4 },
-    ],
-    captions: [
-      { text: ['居家户外都合适', '自用送礼都体面', '室内室外都好看'], x: 0.5, y: 0.1, style: 'title', centred: true },
-      { text: ['居家', '自用', '室内'], x: 0.25, y: 0.21, style: 'label', centred: true },
-      { text: ['户外', '送礼', '室外'], x: 0.75, y: 0.21, style: 'label', centred: true },
-    ],
+    closeUps: 3,
+    arrange: (count) => {
+      const height = count > 0 ? 0.55 : 0.79;
+      return {
+        isLoose: true,
+        panels: [
+          {
+            area: [0, 0.17, 0.495, height],
+            show: 'product',
+            scene: ['wood', 'studio', 'podium'],
+            cover: 0.66,
+            across: 0.5,
+          },
+          {
+            area: [0.505, 0.17, 0.495, height],
+            show: 'product',
+            scene: ['garden', 'festive', 'garden'],
+            cover: 0.66,
+            across: 0.5,
+          },
+          ...row(count, [0.04, 0.755, 0.92, 0.18], 0.4),
+        ],
+        heading: { ...inMiddle, height: 0.08, title: ['居家户外都合适', '自用送礼都体面', '室内室外都好看'] },
+        labels: [
+          { text: ['居家', '自用', '室内'], x: 0.25, y: 0.21 },
+          { text: ['户外', '送礼', '室外'], x: 0.75, y: 0.21 },
+        ],
+      };
+    },
   },
   'promotion-poster': {
-    panels: [{ area: [0, 0, 1, 1], show: 'product', scene: 'chosen', cover: 0.5, across: 0.5 }],
-    captions: [
-      { text: ['好物上新', '新品到店', '今日推荐'], x: 0.5, y: 0.12, style: 'title', centred: true },
-      { text: '把喜欢的日常带回家', x: 0.5, y: 0.175, style: 'subtitle', centred: true },
-      { text: '立即选购', x: 0.5, y: 0.93, style: 'button', centred: true },
-    ],
+    closeUps: 0,
+    arrange: () => ({
+      panels: [{ area: whole, show: 'product', scene: 'chosen', cover: 0.5, across: 0.5 }],
+      heading: { ...inMiddle, y: 0.12, title: ['好物上新', '新品到店', '今日推荐'], subtitle: '把喜欢的日常带回家' },
+      labels: [{ text: '立即选购', x: 0.5, y: 0.93, isButton: true }],
+    }),
   },
   'detail-page-long': {
-    isLong: true,
-    isLoose: true,
-    panels: [
-      { area: [0, 0, 1, 0.36], show: 'product', scene: 'chosen', cover: 0.62 },
-      { area: [0.05, 0.45, 0.43, 0.14], rounded: true, show: 'closeUp', height: 0.16, size: 0.5 },
-      { area: [0.52, 0.45, 0.43, 0.14], rounded: true, show: 'closeUp', height: 0.8, size: 0.5 },
-      { area: [0, 0.62, 1, 0.22], show: 'product', scene: ['wood', 'garden'], cover: 0.72 },
-      { area: [0.05, 0.86, 0.43, 0.12], rounded: true, show: 'closeUp', height: 0.5, size: 0.7 },
-      { area: [0.52, 0.86, 0.43, 0.12], rounded: true, show: 'closeUp', height: 0.35, size: 0.5 },
-    ],
-    captions: [
-      { text: ['日常里的好品质', '认真做好一件事', '陪你每一天'], x: 0.5, y: 0.402, style: 'title', centred: true },
-      { text: '从材质到细节，都经得起细看', x: 0.5, y: 0.43, style: 'subtitle', centred: true },
-    ],
+    demand: ({ width, height }) =>
+      width < height * 0.7 ? undefined : '商品详情页长图需要竖长的画面。请把图片比例改为 9:16 或 1:4',
+    closeUps: 2,
+    arrange: (count) => ({
+      isLong: true,
+      isLoose: true,
+      panels: [
+        { area: [0, 0, 1, 0.37], show: 'product', scene: 'chosen', cover: 0.64 },
+        ...row(count, [0.05, 0.5, 0.9, 0.17], count > 1 ? 0.6 : 0.8),
+        {
+          area: count > 0 ? [0, 0.7, 1, 0.3] : [0, 0.5, 1, 0.5],
+          show: 'product',
+          scene: ['wood', 'garden'],
+          cover: 0.66,
+        },
+      ],
+      heading: {
+        ...inMiddle,
+        y: 0.415,
+        height: 0.08,
+        title: ['日常里的好品质', '认真做好一件事', '陪你每一天'],
+        subtitle: '从材质到细节，都经得起细看',
+      },
+    }),
   },
 };
 
 /** For other pictures that the user wants to say something. */
-export const titledLayout: SheetLayout = {
-  panels: [{ area: [0, 0, 1, 1], show: 'product', scene: 'chosen', cover: 0.54, across: 0.5 }],
-  captions: [{ text: '', x: 0.5, y: 0.13, style: 'title', centred: true }],
+export const titledTemplate: SheetTemplate = {
+  closeUps: 0,
+  arrange: () => ({
+    panels: [{ area: whole, show: 'product', scene: 'chosen', cover: 0.54, across: 0.5 }],
+    heading: { ...inMiddle, y: 0.13, title: '好物上新' },
+  }),
 };
-
-/** What a picture of a series uses of several alternatives. */
-export const inTurn = <T>(choices: readonly T[], variant: number): T => choices[variant % choices.length]!;
 
 /** The sheet of a picture of a series: sides are exchanged, and the close-ups too where they may. */
 export function varyLayout(layout: SheetLayout, variant: number): SheetLayout {
-  const heights = layout.panels.flatMap((panel) => (panel.show === 'closeUp' ? panel.height : []));
+  const places = layout.panels.flatMap((panel) => (panel.show === 'closeUp' ? panel.height : []));
   const turn = layout.isLoose ? variant : 0;
   let closeUp = 0;
   const panels = layout.panels.map((panel): Panel =>
-    panel.show === 'closeUp' ? { ...panel, height: inTurn(heights, closeUp++ + turn) } : panel,
+    panel.show === 'closeUp' ? { ...panel, height: inTurn(places, closeUp++ + turn) } : panel,
   );
   return variant % 2 ? mirrorLayout({ ...layout, panels }) : { ...layout, panels };
 }
 
+const mirrorArea = ([left, top, width, height]: Area): Area => [1 - left - width, top, width, height];
+
 /** The same sheet with its left and right side exchanged. */
-function mirrorLayout(layout: SheetLayout): SheetLayout {
+function mirrorLayout({ heading, ...layout }: SheetLayout): SheetLayout {
   return {
     ...layout,
     panels: layout.panels.map((panel) => {
-      const [left, top, width, height] = panel.area;
-      const area: Area = [1 - left - width, top, width, height];
+      const area = mirrorArea(panel.area);
       return panel.show === 'product' && panel.across
         ? { ...panel, area, across: 1 - panel.across }
         : { ...panel, area };
     }),
-    captions: layout.captions.map((caption) => ({ ...caption, x: 1 - caption.x, endsThere: !caption.centred })),
+    heading: { ...heading, x: 1 - heading.x, endsThere: !heading.centred },
+    ...(layout.labels && { labels: layout.labels.map((label) => ({ ...label, x: 1 - label.x })) }),
+    ...(layout.list && { list: mirrorArea(layout.list) }),
   };
 }

@@ -2,7 +2,7 @@ import sharp from 'sharp';
 import type { BatchPrompt, BatchPromptRequest, PromptRequest } from './contract.ts';
 import { cutOutProduct } from './cutOutProduct.ts';
 import { measureColouring } from './measureColouring.ts';
-import { describeGoal, describeVideoGoal, imageGoalNames } from './promptPhrases.ts';
+import { describeGoal, describeVideoGoal, imageGoalNames, nameShot, promptRules } from './promptPhrases.ts';
 import { readRaster } from './Raster.ts';
 
 /** The client accepts no longer answers, in UTF-16 units. */
@@ -107,12 +107,12 @@ function describeShot(
   { goal, own, preferences }: Wishes,
 ): string {
   return [
-    `${nameProduct(name, product)}的电商商拍图。${describeGoal(goal)}`,
+    nameShot(name, product && product.colour + product.shape) + describeGoal(goal),
     own && `重点表现：${own}。`,
     reference && `整体色调参考${reference.colour}氛围，只借用光线与构图。`,
-    '严格保持商品的外形、比例、颜色、标识与包装文字，材质细节清晰，高光受控。',
+    promptRules[0],
     preferences && `同时做到：${preferences}。`,
-    '画面干净，无水印、无多余商品、无乱码文字。',
+    promptRules[1],
   ]
     .filter(Boolean)
     .join('');

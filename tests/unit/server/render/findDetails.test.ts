@@ -17,10 +17,10 @@ test('cuts no name, and shows nothing of a plain product', async () => {
   const letters = [250, 290, 330].map(
     (x) => `<path d="M${x} 430v50M${x + 14} 430v50" stroke="#fff" stroke-width="8"/>`,
   );
-  const [{ part }] = (await findDetails(await draw(letters.join('')), windows, [0.5], true)) as [Detail];
+  const [{ part }] = (await findDetails(await draw(letters.join('')), windows, [0.5])) as [Detail];
   const { left, top, width, height } = part;
   expect([left < 246, left + width > 348, top < 430, top + height > 480]).toEqual([true, true, true, true]);
-  expect(await findDetails(await draw(''), windows, [0.1, 0.5, 0.9], true)).toEqual([]);
+  expect(await findDetails(await draw(''), windows, [0.1, 0.5, 0.9])).toEqual([]);
 });
 
 test('points to spots that the product covers', async () => {
@@ -31,7 +31,7 @@ test('points to spots that the product covers', async () => {
       ),
     ),
   );
-  for (const { spot } of await findDetails(ring, windows, [0.1, 0.5, 0.9], false)) {
+  for (const { spot } of await findDetails(ring, windows, [0.1, 0.5, 0.9])) {
     const at = Math.floor(spot.y * 600) * 600 + Math.floor(spot.x * 600);
     expect(ring.data[at * 4 + 3]).toBe(255);
   }

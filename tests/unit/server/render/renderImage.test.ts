@@ -3,7 +3,7 @@ import { describe, expect, test } from 'vitest';
 import type { ImageRequest } from '../../../../server/render/contract.ts';
 import { Refusal } from '../../../../server/render/Refusal.ts';
 import { renderImage } from '../../../../server/render/renderImage.ts';
-import { sheetLayouts } from '../../../../server/render/sheetLayouts.ts';
+import { sheetTemplates } from '../../../../server/render/sheetLayouts.ts';
 import { drawPackshot } from './packshot.ts';
 
 const packshot = await drawPackshot();
@@ -49,8 +49,9 @@ describe('a new picture', () => {
     expect(first!.equals(next!)).toBe(false);
   });
 
-  test.each(Object.keys(sheetLayouts))('is never like another of the five in a series: %s', async (presetId) => {
-    const order = { ...request, presetId, prompt: '高 18 cm' };
+  test.each(Object.keys(sheetTemplates))('is never like another of the five in a series: %s', async (presetId) => {
+    const aspectRatio = presetId === 'detail-page-long' ? '9:16' : '1:1';
+    const order = { ...request, presetId, aspectRatio, prompt: '高 18 cm' };
     const series = [0, 1, 2, 3, 4].map((variant) => renderImage({ ...order, variant }));
     const looks = await Promise.all(
       (await Promise.all(series)).map((picture) => sharp(picture).resize(16, 16, { fit: 'fill' }).raw().toBuffer()),
@@ -66,6 +67,10 @@ describe('a new picture', () => {
     { presetId: undefined, prompt: '一双白色运动鞋放在木盒上', source: undefined, reason: /添加商品图/ },
     { presetId: undefined, prompt: '红色口红', source: undefined, reason: /添加商品图/ },
     { presetId: 'scene', prompt: '冬天雪山脚下，高级感', reason: /“冬天雪山脚下”.*不会扣费/ },
+    { presetId: 'scene', prompt: '提手换成黑色', reason: /“提手”.*不会扣费/ },
+    { presetId: 'scene', prompt: '放在木桌上，蓝色背景', reason: /蓝色背景.*不会扣费/ },
+    { presetId: 'detail-page-long', prompt: '', reason: /9:16.*不会扣费/ },
+    { presetId: 'size-params', prompt: '30ml', reason: /写明尺寸.*不会扣费/ },
     { presetId: 'scene', prompt: '', source: plainWall, reason: /无法把商品/ },
   ])('is refused when it could not show what is asked: $presetId $prompt', async ({ reason, ...order }) => {
     const answer = await renderImage({ ...request, ...order }).catch((error: unknown) => error);

@@ -1,0 +1,16 @@
+import type { Phrase } from '../understanding/Phrase.ts';
+import { canShow, readSurroundings } from './scenes.ts';
+
+/** What is wished and can't be drawn, in the user's own words. People are only shown indoors. */
+export function findImpossible(wishes: Phrase[], presetId?: string): string | undefined {
+  const { place, ground } = readSurroundings(wishes);
+  if (place?.scene && ground && !canShow(place.scene, ground.colour)) return joinTexts([place, ground]);
+  return wishes.find(
+    (phrase) =>
+      ['guest', 'action', 'removal', 'view', 'technique'].includes(phrase.about) ||
+      (phrase.about === 'place' && !phrase.scene) ||
+      (phrase.about === 'place' && presetId === 'person-usage' && ['garden', 'beach'].includes(phrase.scene!)),
+  )?.text;
+}
+
+export const joinTexts = (phrases: Phrase[]): string => [...new Set(phrases.map(({ text }) => text))].join('，');

@@ -1,0 +1,171 @@
+import type { Light, Phrase } from './Phrase.ts';
+import { readColour } from './readColour.ts';
+import { splitWords, type Word } from './splitWords.ts';
+import { takeWords } from './takeWords.ts';
+import { sceneOf } from './vocabulary.ts';
+
+const label =
+  /^\s*(?:核心|产品|商品)?(?:卖点|功能|优势|特点|亮点|活动|名称|名|品名|要求|产品|商品|重点表现|同时做到|补充偏好)[：:]/;
+
+/** Splits what somebody wishes into phrases and tells what each is about. What is nothing else is the product. */
+export function readWishes(text: string): Phrase[] {
+  const { taken, rest } = takeWords(text);
+  const phrases = rest
+    .split(/[，。；、！？,;!?\n|]|(?<=\p{Script=Han})(?<![高宽长径重量价寸])[ \t]+(?=\S)/u)
+    .map((phrase) => phrase.replace(label, '').trim())
+    .filter((phrase) => /[\p{L}\p{N}]/u.test(phrase));
+  return [...taken, ...phrases.flatMap(readPhrase)];
+}
+
+/** The next word doesn't make it the first half of a product's name, as 海边 is in 海边拖鞋. */
+const alone = '(?!(?: of| manner| look| light)* (?:thing|ware|part|furniture|colour|act|hold|able))';
+const living = '(?:person|animal|stuff)';
+
+/** The kinds of the words in a phrase, in their order, by which it can be told what it is about. */
+const rules: [about: 'guest' | 'action' | 'view' | 'technique', kinds: RegExp][] = [
+  ['guest', / model(?! (?:manner |look )*(?:thing|ware|part))/],
+  ['guest', new RegExp(` count(?: \\w+){0,2} ${living}${alone}`)],
+  ['guest', new RegExp(` (?:side|add|ground|at)(?: manner)* (?:hand|${living})${alone}`)],
+  ['guest', / (?:person|animal)(?: going| act(?! thing| ware)| hold(?= going| ware| $)| hand | at )/],
+  ['guest', new RegExp(` add(?: \\w+)* ${living}${alone}`)],
+  ['guest', / add(?: of)? (?:count|thing|ware|part|stuff|hand)/],
+  ['guest', / (?:contain|at|manner) (?:count|many)+(?: count)* (?:thing|stuff|person|animal|$)/],
+  ['guest', / (?:add|contain|at|manner) many(?: count)* ware/],
+  ['action', / (?:act|hold) going/],
+  ['action', / (?:ware|part|stuff) act(?: going| at(?: \w+)+)? $|^ act $/],
+  ['action', /^(?: let| hand| manner)* (?:act|hold) (?:ware|part|stuff)(?: side| show| manner)* $/],
+  ['action', new RegExp(` act (?:stuff|part)${alone}`)],
+  ['action', / let(?: \w+)* act /],
+  ['view', /^(?: (?:show|at|let|manner|ware|change))* (?:view|angle)(?: angle| look| manner)* $/],
+  ['technique', / technique(?: look| manner| ground)* $/],
+];
+
+function readPhrase(text: string): Phrase[] {
+  const words = splitWords(text);
+  const kinds = ` ${words.map(({ kind }) => kind).join(' ')} `;
+  const [first] = words;
+  if (first?.kind === 'never') return [{ about: /文字|[^\s]字/.test(text) ? 'wordless' : 'remark', text }];
+  const isLook =
+    / (?:look|angle) $| look(?: \w+)* manner $/.test(kinds) ||
+    !/ (?:thing|ware|part|furniture|person|animal|colour|stuff|technique|able|act|hold) /.test(kinds);
+  const home = sceneOf.get(words.find(({ kind }) => kind === 'place')?.text ?? '');
+  const asProduct = (said: string): Phrase[] => [
+    {
+      about: 'product',
+      text: said,
+      ...(home && { home }),
+      ...(/ (?:ware|furniture) $/.test(kinds) && { isName: true }),
+    },
+  ];
+  if (first?.kind === 'for' || kinds.includes(' able ')) return isLook ? [{ about: 'look', text }] : asProduct(text);
+  const read = readDescribed(text, words) ?? readPlaced(words) ?? readOrder(text, words);
+  if (read) return read;
+  const [about] = rules.find(([, rule]) => rule.test(kinds)) ?? [];
+  if (about) return [{ about, text }];
+  const seen = [...readSurroundings(text, words, kinds), ...readLight(text, kinds)];
+  if (seen.length > 0) return seen;
+  if (isLook) return [{ about: 'look', text }];
+  return asProduct(first?.kind === 'show' ? text.slice(first.text.length) : text);
+}
+
+const joinWords = (words: Word[]): string => words.map(({ text }) => text).join('');
+
+/** 杯子放在木桌上 */
+function readPlaced(words: Word[]): Phrase[] | undefined {
+  const at = words.findIndex(({ kind }) => kind === 'at');
+  const product = words.slice(0, Math.max(0, at));
+  const isProduct = product.some(({ kind }) => kind === 'ware' || kind === 'thing');
+  if (!isProduct || !product.every(({ kind }) => /^(?:thing|ware|part|colour|manner|of|count|let)$/.test(kind)))
+    return undefined;
+  const name = joinWords(product.filter(({ kind }) => kind !== 'let'));
+  return [{ about: 'product', text: name }, ...readPhrase(joinWords(words.slice(at)))];
+}
+
+/** What stands before 的 only describes a product after it, though it may tell where that stands: 木桌上的杯子. */
+function readDescribed(text: string, words: Word[]): Phrase[] | undefined {
+  const at = words.findLastIndex(({ kind }) => kind === 'of');
+  const [before, after] = [words.slice(0, at), words.slice(at + 1)];
+  if (at < 1 || after.length === 0 || !after.every(({ kind }) => /thing|ware|part|colour/.test(kind))) return undefined;
+  if (before.some(({ kind }) => /change|remove|add|let|show/.test(kind))) return undefined;
+  const kinds = ` ${before.map(({ kind }) => kind).join(' ')} `;
+  if (/ (?:person|model|animal) hand | count (?:person|model|animal)/.test(kinds)) return [{ about: 'guest', text }];
+  const isAround = / (?:place|elsewhere|furniture) side $| (?:ground|light)(?: side)? $/.test(kinds);
+  const around = isAround ? readPhrase(joinWords(before)) : [];
+  return [...around, { about: 'product', text: around.length > 0 ? joinWords(after) : text }];
+}
+
+/** What is to be changed or taken away. */
+function readOrder(text: string, words: Word[]): Phrase[] | undefined {
+  const at = words.findIndex(
+    ({ kind, text: word }, index) =>
+      kind === 'remove' ||
+      (kind === 'change' && (word.length > 1 || /colour|ground|place|light/.test(words[index + 1]?.kind ?? ''))),
+  );
+  if (at < 0) return undefined;
+  const [target, goal] = [words.slice(0, at), words.slice(at + 1)].map((some) =>
+    some.filter(({ kind }) => kind !== 'let'),
+  );
+  const [targetKinds, goalKinds] = [target!, goal!].map((some) => ` ${some.map(({ kind }) => kind).join(' ')} `);
+  if (words[at]!.kind === 'remove') {
+    const gone = (goal!.length > 0 ? goal! : target!).at(-1);
+    if (gone?.kind === 'ground') return [{ about: 'place', scene: 'white', text }];
+    return [{ about: gone?.text === '文字' ? 'wordless' : 'removal', text }];
+  }
+  const around = / (?:ground|place|elsewhere|light(?! colour)|look|technique|angle|view) /;
+  const said = joinWords(goal!);
+  if (around.test(targetKinds!) || (around.test(goalKinds!) && !/材质|材料|款/.test(said))) {
+    const read = readPhrase(joinWords([...target!, ...goal!])).map((phrase) => ({ ...phrase, text }));
+    const isKnown = read.some(({ about }) => about !== 'look' && about !== 'product');
+    return isKnown || !/ thing /.test(goalKinds!) ? read : [{ about: 'place', text }];
+  }
+  const colour = readColour(`${said}色`);
+  if (!colour) return [{ about: /^(?: manner)+ $/.test(goalKinds!) ? 'look' : 'action', text }];
+  const part = [...target!, ...goal!].findLast(
+    ({ kind, text: word }) =>
+      kind === 'part' || (kind === 'thing' && /[盖柄扣带底口边链环钮键轮嘴塞绳圈脚腿罩座]$/.test(word)),
+  );
+  return [{ about: 'paint', colour, text, ...(part && { part: part.text }) }];
+}
+
+/** Where the product is to stand, and before what colour. */
+function readSurroundings(text: string, words: Word[], kinds: string): Phrase[] {
+  if (new RegExp(` elsewhere${alone}`).test(kinds)) return [{ about: 'place', text }];
+  const colour =
+    / ground(?! thing| ware| part)/.test(kinds) || /^(?: manner| look)* colour(?: manner| look| light)+ $/.test(kinds)
+      ? readColour(colourText(words))
+      : undefined;
+  const named = new RegExp(` place${alone}`).test(kinds) ? words.find(({ kind }) => kind === 'place') : undefined;
+  const isOnFurniture = / furniture (?:side|ground)| (?:at|ground)(?: \w+)* furniture/.test(kinds);
+  const scene = named ? sceneOf.get(named.text) : isOnFurniture ? 'wood' : undefined;
+  if (colour?.saturation === 0 && colour.lightness === 0.9 && !scene) return [{ about: 'place', scene: 'white', text }];
+  const phrases: Phrase[] = [];
+  if (scene) phrases.push({ about: 'place', scene, text });
+  if (colour) phrases.push({ about: 'ground', colour, text });
+  const isStrange = / at(?: (?:thing|stuff|ware|part|of))+ side | (?:thing|stuff) ground(?! thing| ware| part)/.test(
+    kinds,
+  );
+  return phrases.length === 0 && isStrange ? [{ about: 'place', text }] : phrases;
+}
+
+const colourText = (words: Word[]): string =>
+  words.flatMap(({ kind, text }) => (kind === 'colour' ? `${text}色` : [])).join('，');
+
+function readLight(text: string, kinds: string): Phrase[] {
+  if (!new RegExp(` light${alone}`).test(kinds)) return [];
+  const light: Light = {
+    ...(/暖|黄昏|夕阳|烛光|傍晚|日落|日出/.test(text)
+      ? { tone: 'warm' }
+      : /冷|月光/.test(text)
+        ? { tone: 'cool' }
+        : {}),
+    ...(text.includes('左')
+      ? { side: 'left' }
+      : text.includes('右')
+        ? { side: 'right' }
+        : /顶光|上方/.test(text)
+          ? { side: 'top' }
+          : {}),
+    ...(/暗|夜|晚上/.test(text) ? { strength: 'dim' } : /亮/.test(text) ? { strength: 'bright' } : {}),
+  };
+  return [{ about: 'light', light, text }];
+}

@@ -1,0 +1,39 @@
+import { readColour } from './readColour.ts';
+import { type Kind, kindOf } from './vocabulary.ts';
+
+export interface Word {
+  text: string;
+  kind: Kind;
+}
+
+const segmenter = new Intl.Segmenter('zh', { granularity: 'word' });
+/** A word and where something is in relation to it are often one segment, as in 桌上. */
+const besideWord = /^(.+)([上里内中下旁边前])$/;
+
+/** The words of a phrase, each with what it stands for. */
+export function splitWords(phrase: string): Word[] {
+  const segments = Array.from(segmenter.segment(phrase)).flatMap(({ segment, isWordLike }) => {
+    if (!isWordLike) return [];
+    const [, word = '', side = ''] = kindOf.has(segment) ? [] : (besideWord.exec(segment) ?? []);
+    return kindOf.has(word) ? [word, side] : segment;
+  });
+  const words: Word[] = [];
+  for (let at = 0; at < segments.length;) {
+    // the dictionary behind the segments knows fewer compounds than the vocabulary
+    const lengths = [5, 4, 3, 2].filter((count) => at + count <= segments.length);
+    const known = lengths.find((length) => kindOf.has(segments.slice(at, at + length).join('')));
+    const count = known ?? (isTint(segments[at]!, segments[at + 1]) ? 2 : 1);
+    const text = segments.slice(at, at + count).join('');
+    words.push({ text, kind: kindOf.get(text) ?? (isColour(text) ? 'colour' : 'thing') });
+    at += count;
+  }
+  return words;
+}
+
+const isColour = (word: string): boolean => /[色粉红橙黄绿蓝紫黑白灰棕金银青]$/.test(word) && !!readColour(`${word}色`);
+
+/** As in 浅|灰色 and 雾霾|蓝 */
+const isTint = (word: string, next = ''): boolean =>
+  /^[深浅淡暗亮]$/.test(word)
+    ? isColour(next)
+    : /^[色粉红橙黄绿蓝紫黑白灰棕金银青]$/.test(next) && isColour(word + next);

@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest';
+import { readMeasures } from '../../../../server/understanding/readMeasures.ts';
+import { readWishes } from '../../../../server/understanding/readWishes.ts';
+import { imagePromptPreferenceChips } from '../../../../renderer/workspaces/prompt-assistant/promptPreferences.ts';
+
+const subjectsOf = (wishes: string): string[] => readWishes(wishes).map(({ about }) => about);
+
+test.each([
+  '猫爪杯 婴儿车 自行车 水彩笔 雪地靴 手持风扇 手拿包 汽车坐垫 沙滩裤 泳池玩具 星空投影灯 真人同款假发 抱枕 街舞鞋',
+  '内部304不锈钢 316不锈钢 活动价99元 全场包邮 可拆开清洗 倒置不漏水 宝宝爱吃 添加玻尿酸 加厚底部 燃烧时间长 两个口袋',
+])('takes names and selling points for no wish: %s', (names) => {
+  for (const name of names.split(' ')) expect([name, ...subjectsOf(name)]).toEqual([name, 'product']);
+});
+
+test.each([
+  ['guest', ['一个女孩拿着杯子', '旁边有一只小猫', '让模特佩戴', '加几片花瓣', '手里拿着的杯子，背景里有一只猫咪']],
+  ['action', ['用手拿着', '倒入热水', '把盖子打开', '冒着热气', '换成玻璃材质的']],
+  ['removal', ['去掉标签', '把商标去掉']],
+  ['place', ['冬天雪山脚下', '星空背景', '放在厨房的木桌上', '夏天海边沙滩', '背景换成大理石台面', '去掉背景']],
+  ['ground', ['粉色背景', '背景换成浅蓝色', '整体偏粉色系', '蓝色的背景']],
+  ['light', ['从右边打暖光', '冷色调', '加上柔和的光影']],
+  ['view', ['俯视角度', '换个角度', '展示背面']],
+  ['technique', ['卡通风格', '油画效果']],
+  ['look', ['换成更温馨的氛围', '突出磨砂金属材质', '让照片更好看', '左侧留白']],
+  ['remark', ['不要人物', '没有动物']],
+  ['wordless', ['不要文字与水印']],
+])('tells what a phrase is about: %s', (about, phrases) => {
+  for (const phrase of phrases) expect([phrase, ...subjectsOf(phrase)]).toContain(about);
+});
+
+test('finds neither words to print nor anything impossible in what the app itself proposes', () => {
+  const subjects = new Set(subjectsOf(imagePromptPreferenceChips.join('、')));
+  expect(subjects).toEqual(new Set(['look', 'light', 'place', 'wordless', 'remark']));
+});
+
+test.each([
+  ['换成深绿色', undefined],
+  ['把杯子改成蓝色', undefined],
+  ['换成哑光亮黄色', undefined],
+  ['提手换成黑色', '提手'],
+  ['把杯子的盖子换成金色', '盖子'],
+])('knows what is to be painted: %s', (wish, part) => {
+  const paints = readWishes(wish).flatMap((phrase) => (phrase.about === 'paint' ? [phrase.part] : []));
+  expect(paints).toEqual([part]);
+});
+
+test('keeps apart what one phrase says of several things', () => {
+  expect(readWishes('木桌上的保温杯')).toMatchObject([
+    { about: 'place', scene: 'wood' },
+    { about: 'product', text: '保温杯' },
+  ]);
+  expect(readWishes('蓝色台灯放在花园里')).toMatchObject([{ text: '蓝色台灯' }, { about: 'place', scene: 'garden' }]);
+  expect(readWishes('夜晚卧室，暖光')).toMatchObject([
+    { about: 'place', scene: 'wood' },
+    { light: { strength: 'dim' } },
+    { light: { tone: 'warm' } },
+  ]);
+});
+
+test.each([
+  ['加上文字：新品上市，粉色背景', ['新品上市']],
+  ['加上“满199，减50”', ['满199，减50']],
+  ['写上新品上市', ['新品上市']],
+  ['加上新品上市四个字', ['新品上市']],
+  ['图片上写明容量480ml', ['容量480ml']],
+  ['加一行字，全场包邮', ['全场包邮']],
+  ['标题：夏日特惠，副标题：全场五折', ['夏日特惠', '全场五折']],
+  ['请加上促销文字', [undefined]],
+  ['保持包装文字不变，留出左侧文案空间', []],
+  ['画面干净，无乱码文字', []],
+  ['写实风格', []],
+])('reads what "%s" wants to be written', (wishes, words) => {
+  expect(readWishes(wishes).flatMap((phrase) => (phrase.about === 'words' ? [phrase.words] : []))).toEqual(words);
+});
+
+test.each([
+  ['杯子高18cm，直径：7.2 厘米，容量约480ml', ['高 18 cm', '直径 7.2 厘米', '容量 480 ml']],
+  ['尺寸 25×12*18 cm', ['长 25 cm', '宽 12 cm', '高 18 cm']],
+  ['放在高高的石台上，留 2 处空白', []],
+])('reads the measures of "%s"', (wishes, measures) => {
+  expect(readMeasures(wishes).map(({ name, value }) => `${name} ${value}`)).toEqual(measures);
+});
