@@ -231,7 +231,14 @@ export function createCanvasProjects(store: LibraryStore) {
 }
 
 function withoutResults(node: WorkflowNode): WorkflowNode {
-  const { resultPath: _path, resultPaths: _paths, jobId: _job, error: _error, ...rest } = node;
+  const {
+    resultPath: _path,
+    resultPaths: _paths,
+    resultProducts: _products,
+    jobId: _job,
+    error: _error,
+    ...rest
+  } = node;
   return { ...rest, status: 'idle' };
 }
 

@@ -90,8 +90,8 @@ function createCanvasStage(core: CanvasCore) {
 /** Runs single nodes in the page and the whole workflow in the main process, and fills the queues that feed them. */
 function createCanvasRuns(core: CanvasCore) {
   const cancels = createNodeCancels(core);
-  const nodeRuns = createNodeRuns(core, cancels);
   const queue = createRunnerQueue(core);
+  const nodeRuns = createNodeRuns(core, cancels, queue);
 
   const start = (): (() => void) =>
     combineStops(cancels.start(), nodeRuns.start(), queue.start(), tellRunnerNews(core));

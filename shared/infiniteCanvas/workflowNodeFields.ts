@@ -38,6 +38,8 @@ const fieldKinds = {
   runId: 'result',
   orderCount: 'result',
   filledOrders: 'result',
+  runProduct: 'result',
+  resultProducts: 'result',
   resultPath: 'result',
   resultPaths: 'result',
   resultMediaType: 'result',

@@ -70,6 +70,10 @@ export interface WorkflowNode {
   orderCount?: number;
   /** The keys of those orders that have brought results. */
   filledOrders?: string[];
+  /** The only product that it was for, by the name of the queue's copy. */
+  runProduct?: string;
+  /** The products that its results were made for, by the names of the files. */
+  resultProducts?: Record<string, string>;
   jobId?: string;
   selectedOutputIndex?: number;
   selectedOutputIndices?: number[];

@@ -2,7 +2,7 @@ import { type LucideIcon, Play, Square } from 'lucide-react';
 import { formatCredits } from '../../../shared/creditPricing.ts';
 import { Button } from '../../ui/Button.tsx';
 import type { NodeRunButtonState } from '../runs/localNodeRuns.ts';
-import { deriveNodeOrders } from '../runs/nodeCosts.ts';
+import { deriveNodeOrders, type NodeOrderEstimate } from '../runs/nodeCosts.ts';
 import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import styles from './NodeRunButton.module.css';
 
@@ -13,13 +13,20 @@ const looks: Readonly<Record<NodeRunButtonState, { label: string; icon?: LucideI
   running: { label: '工作流运行中' },
 };
 
+const oneOrder: NodeOrderEstimate = { requestCount: 1, isRest: false };
+
 /** Orders what the node makes, or calls the order off. The card's head names the cost of one request. */
 export function NodeRunButton({ id }: { id: string }) {
   const { runs, tellFailure } = useCanvas();
   const state = useCanvasState(() => runs.findRunControl(id));
   const order = useCanvasState((canvas) => deriveNodeOrders(canvas).get(id));
   const { label, icon } = looks[state];
-  const { requestCount = 1, isRest = false, points } = (state === 'run' && order) || {};
+  const {
+    requestCount,
+    isRest,
+    points: ownPoints,
+    mendingPoints: points = ownPoints,
+  } = (state === 'run' && order) || oneOrder;
   const total =
     (requestCount > 1 || isRest) && points !== undefined
       ? `${isRest ? '还差 ' : ''}${requestCount} 张商品 · ${formatCredits(points)}`

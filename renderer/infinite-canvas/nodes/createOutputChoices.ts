@@ -119,8 +119,10 @@ export function createOutputChoices({ store, bridge, editing, guards, saving, ru
     if (guards.refuseDuringRunTransition('删除结果')) return;
     const node = findChoice(nodeId, outputIndex, '候选结果已经变化，请重新操作。');
     if (!node) return;
-    const { outputStep, dismissedOutputIndices = [] } = node;
+    const { outputStep } = node;
     if (!outputStep) {
+      // The displayed node also lacks what was made for other products.
+      const { dismissedOutputIndices = [] } = store.get().project.workflowNodes.find(({ id }) => id === nodeId)!;
       const dismissed = uniqueValues([...dismissedOutputIndices, outputIndex]);
       const selectedOutputIndices = selectAfterDismissal(node.candidateSet, outputIndex);
       editing.patchCanvasNode(nodeId, {

@@ -6,6 +6,7 @@ import { isActiveJob } from '../../works/jobRecords.ts';
 import type { CanvasContext, LocalNodeGeneration } from '../CanvasContext.ts';
 import { isFilled, isVideoOrder, listNodeOrders, type NodeOrder } from './listNodeOrders.ts';
 import { collectUpstreamImages } from './nodeInputs.ts';
+import { findPictureProduct, nameFile } from './productResults.ts';
 import { listTextNodeModels, resolveTextNodeModel } from './textNodeModels.ts';
 
 /** One run of one node by the page. What it works from was read when it began. */
@@ -61,7 +62,8 @@ export function createNodeRequests({ store, bridge, showCanvasMessage }: CanvasC
       // The settings may have been changed since.
       const { resultPath, resultPaths, resultMediaType, jobId } = readResults(node, ended, job.request);
       filledOrders.push(job.request.idempotencyKey!);
-      onResults({ resultPath, resultPaths, resultMediaType, jobId, filledOrders: [...filledOrders] });
+      const resultProducts = nameProducts(run, ended, job.request);
+      onResults({ resultPath, resultPaths, resultMediaType, jobId, resultProducts, filledOrders: [...filledOrders] });
     }
     if (!mayOrder) return tellMissing(node, (node.orderCount ?? 0) - useful.length, earlierJobs);
     const orders = listNodeOrders(run, store.get().props);
@@ -77,7 +79,7 @@ export function createNodeRequests({ store, bridge, showCanvasMessage }: CanvasC
       if (isThrownAway(job)) continue;
       const results = readResults(node, job, order);
       filledOrders.push(order.idempotencyKey!);
-      onResults({ ...results, filledOrders: [...filledOrders] });
+      onResults({ ...results, resultProducts: nameProducts(run, job, order), filledOrders: [...filledOrders] });
     }
   }
 
@@ -96,6 +98,13 @@ function tellMissing({ title }: WorkflowNode, count: number, jobs: readonly Gene
   if (count <= 0) return;
   const failure = describeJobErrors({ errors: jobs.flatMap((job) => (hasResults(job) ? [] : job.errors)) });
   throw new Error(`${title} 上次运行被中断，还差 ${count} 次生成；再次运行只会补上这些。${failure}`);
+}
+
+/** The results of a job with the product that they were made for, whichever is shown by now. */
+function nameProducts({ node, nodes }: LocalNodeRun, job: GenerationJob, order: NodeOrder): Record<string, string> {
+  const product = node.runProduct ?? findPictureProduct(order.sourceImagePath, nodes);
+  const paths = job.results.map((result) => ('videoPath' in result ? result.videoPath : result.imagePath));
+  return product ? Object.fromEntries(paths.map((path) => [nameFile(path), product])) : {};
 }
 
 function readResults({ title }: WorkflowNode, job: GenerationJob, order: NodeOrder): Partial<WorkflowNode> {

@@ -1,13 +1,16 @@
 import type { GenerationJob } from '../../../shared/records/generation.ts';
-import type { WorkflowNode } from '../../../shared/records/workflow.ts';
+import type { CanvasQueueItem, WorkflowNode } from '../../../shared/records/workflow.ts';
 import { combineStops } from '../../utils/combineStops.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import type { LocalNodeGeneration } from '../CanvasContext.ts';
+import type { CanvasState } from '../CanvasState.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { createId } from '../../utils/createId.ts';
 import { isGenerationNodeKind, isModelNodeKind } from '../nodes/nodeKinds.ts';
+import { isTerminalRunStep } from './canvasRunSteps.ts';
 import type { NodeCancels } from './createNodeCancels.ts';
 import { createNodeRequests, type LocalNodeRun } from './createNodeRequests.ts';
+import type { RunnerQueue } from './createRunnerQueue.ts';
 import { deriveDisplayedNodes, findDisplayedNode } from './displayedNodes.ts';
 import {
   addResultsToNode,
@@ -18,12 +21,17 @@ import {
 } from './localNodeRuns.ts';
 import { markStaleNodes, staleConfigFields, type StaleScope } from './markStaleNodes.ts';
 import { deriveNodeOrders } from './nodeCosts.ts';
+import { findOrderedProduct, keepProductInQueues } from './productResults.ts';
 import { isWorkflowRunning } from './runSelection.ts';
 
 export type NodeRuns = ReturnType<typeof createNodeRuns>;
 
 /** Runs single nodes: orders what they make and puts it into the open project. */
-export function createNodeRuns(core: CanvasCore, { cancelCanvasNode }: NodeCancels) {
+export function createNodeRuns(
+  core: CanvasCore,
+  { cancelCanvasNode }: NodeCancels,
+  { retryRunnerQueueItem }: RunnerQueue,
+) {
   const { store, bridge, localGenerations, showCanvasMessage, saving } = core;
   const { executeTextNode, executeGenerationNode } = createNodeRequests(core);
 
@@ -57,11 +65,25 @@ export function createNodeRuns(core: CanvasCore, { cancelCanvasNode }: NodeCance
         return showCanvasMessage('当前节点正在取消，请等待云端确认。');
       case 'running':
         return showCanvasMessage('当前节点由持续工作流运行器处理；请等待完成，或使用顶部“停止运行”终止工作流。');
-      case 'run':
+      case 'run': {
+        const { source, status, productId } = findDisplayedNode(store.get(), nodeId) ?? {};
+        if (source === 'run' && status === 'failed' && productId) return mendProduct(productId);
         await track(nodeId, startNode);
         // Called off before it began, it may still have an earlier order on its way.
         return resumeNodes();
+      }
     }
+  }
+
+  /** What has failed in a run of the workflow is made up for there, where the board tells of it, and for no other product. */
+  async function mendProduct(itemId: string): Promise<void> {
+    const findItem = ({ queueItems }: CanvasState): CanvasQueueItem | undefined =>
+      queueItems.find(({ id }) => id === itemId);
+    await retryRunnerQueueItem(findItem(store.get())!);
+    await store.until((state) => {
+      const status = findItem(state)?.status;
+      return !status || isTerminalRunStep({ status });
+    });
   }
 
   /** As part of a range: a node that is already at work is waited for, not ordered again. */
@@ -88,23 +110,41 @@ export function createNodeRuns(core: CanvasCore, { cancelCanvasNode }: NodeCance
     const state = store.get();
     const node = findNode(nodeId)!;
     // What the user sees flows on, also where a run of the workflow has made it.
-    const nodes = deriveDisplayedNodes(state);
+    const shownNodes = deriveDisplayedNodes(state);
     const { workflowEdges: edges } = state.project;
-    const earlierJobs = await listEarlierJobs(node);
+    const shown = shownNodes.find(({ id }) => id === nodeId)!;
+    const runProduct = findOrderedProduct({ node: shown, nodes: shownNodes, edges });
+    const nodes = keepProductInQueues(shownNodes, runProduct);
+    const earlierJobs = runProduct === node.runProduct ? await listEarlierJobs(node) : [];
     const runId = earlierJobs.length > 0 ? node.runId : createId();
     // Whatever marks it from here on came too late for this run.
     const orderCount = deriveNodeOrders(state).get(nodeId)?.requestCount;
     const filledOrders = runId === node.runId ? node.filledOrders : undefined;
-    writeNode(nodeId, { status: 'running', error: undefined, stale: false, runId, orderCount, filledOrders });
+    writeNode(nodeId, {
+      status: 'running',
+      error: undefined,
+      stale: false,
+      runId,
+      runProduct,
+      orderCount,
+      filledOrders,
+    });
     store.set({ isRunPinned: false });
     const refusal = await storeWish(generation);
     if (refusal) {
-      const { status, error, stale } = node;
-      writeNode(nodeId, { status, error, stale, runId: node.runId, filledOrders: node.filledOrders });
+      const { status, error, stale, filledOrders: filledBefore } = node;
+      writeNode(nodeId, {
+        status,
+        error,
+        stale,
+        runId: node.runId,
+        runProduct: node.runProduct,
+        filledOrders: filledBefore,
+      });
       return showCanvasMessage(refusal);
     }
     showCanvasMessage(`正在运行：${node.title}`);
-    await executeNode({ generation, node: { ...node, runId }, nodes, edges, earlierJobs, mayOrder: true });
+    await executeNode({ generation, node: { ...node, runId, runProduct }, nodes, edges, earlierJobs, mayOrder: true });
   }
 
   /** A run that was cut off or cancelled, or of which some products failed, goes on where it stopped. */
@@ -150,7 +190,7 @@ export function createNodeRuns(core: CanvasCore, { cancelCanvasNode }: NodeCance
     const onResults = (results: Partial<WorkflowNode>): void => {
       const current = findNode(nodeId);
       if (!current || !isCurrent(generation)) return;
-      const patch = addResultsToNode(current, results);
+      const patch = addResultsToNode(current, results, store.get().runs.length > 0);
       for (const field of staleConfigFields) if (current[field] !== node[field]) delete patch[field];
       writeNode(nodeId, patch, 'downstream');
       // The next product may take minutes.

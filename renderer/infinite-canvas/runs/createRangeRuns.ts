@@ -6,7 +6,7 @@ import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { isModelNodeKind } from '../nodes/nodeKinds.ts';
 import { listReachableCanvasNodes, planCanvasRunBatches, runnableNodeIds } from './canvasRunOrder.ts';
 import type { NodeRuns } from './createNodeRuns.ts';
-import { deriveDisplayedNodes } from './displayedNodes.ts';
+import { deriveDisplayedNodes, findDisplayedNode } from './displayedNodes.ts';
 import { deriveNodeOrders } from './nodeCosts.ts';
 import { isWorkflowRunning } from './runSelection.ts';
 
@@ -34,8 +34,13 @@ export function createRangeRuns({ store, showCanvasMessage }: CanvasCore, { runO
     store.set({ rangeRunActive: true });
     try {
       showCanvasMessage(`${label}：共 ${nodeIds.length} 个节点。`);
+      const open = listRangeNodeIds(state, 'changed');
       const waves = planCanvasRunBatches(nodeIds, listRunDependencies(nodeIds, state.project.workflowEdges));
-      for (const [index, wave] of waves.entries()) {
+      for (const [index, planned] of waves.entries()) {
+        // Whatever mends a product also brings what is missing behind.
+        const stillOpen = listRangeNodeIds(store.get(), 'changed');
+        const wave = planned.filter((id) => !open.includes(id) || stillOpen.includes(id));
+        if (wave.length === 0) continue;
         store.set({ selectedNodeId: wave[0]!, selectedNodeIds: wave, offeredNodeIds: wave });
         showCanvasMessage(`${label}：第 ${index + 1}/${waves.length} 批，并行运行 ${wave.length} 个节点。`);
         const outcomes = await Promise.allSettled(wave.map(runOrAwaitNode));
@@ -52,7 +57,9 @@ export function createRangeRuns({ store, showCanvasMessage }: CanvasCore, { runO
 
   /** What comes behind a node works with its results: it isn't ordered without them. */
   const isDone = (nodeId: string): boolean =>
-    store.get().project.workflowNodes.find(({ id }) => id === nodeId)?.status === 'done';
+    [findDisplayedNode(store.get(), nodeId), store.get().project.workflowNodes.find(({ id }) => id === nodeId)].some(
+      (node) => node?.status === 'done',
+    );
 
   return { runReachableNodes, runChangedNodes, runCanvasNodeRange };
 }

@@ -9,7 +9,8 @@ import { describeInfiniteNode } from '../nodes/describeInfiniteNode.ts';
 import { runStepStatusLabel } from '../nodes/statusLabels.ts';
 import { assertCanRun } from './assertCanRun.ts';
 import type { RunnerQueue } from './createRunnerQueue.ts';
-import { listOpenNodes, type OpenNodes } from './listOpenNodes.ts';
+import type { OpenNodes } from './findOpenNodes.ts';
+import { listOpenNodes } from './listOpenNodes.ts';
 import { deriveNodeCosts } from './nodeCosts.ts';
 
 /** Starts and stops the run of the whole workflow. Nothing starts before the user has seen what it will cost. */

@@ -16,6 +16,7 @@ import { deriveWorkflow } from '../unplacedNodes.ts';
 import { deriveDisplayedCanvasNodes, gatherCollectionImages } from './deriveDisplayedCanvasNodes.ts';
 import { judgeRunSteps } from './judgeRunSteps.ts';
 import { noChoices } from './markStaleNodes.ts';
+import { isMadeFor, nameFile, showForProduct } from './productResults.ts';
 import { deriveShownProducts, findProductRunId, findRun } from './runSelection.ts';
 
 /**
@@ -26,6 +27,10 @@ import { deriveShownProducts, findProductRunId, findRun } from './runSelection.t
 export interface DisplayedCanvasNode extends WorkflowNode {
   /** Who says how it stands, or stood before the page began to run it. */
   source: 'node' | 'run';
+  /** The queued picture that the run is about. */
+  productId?: string;
+  /** That picture's name, once the products have results of their own: the node shows and takes in nothing of others. */
+  product?: string;
   /** The step that has made the outputs; without one they are the node's own. */
   outputStep?: CanvasRunStep;
   candidateSet: CanvasCandidateSet;
@@ -40,6 +45,7 @@ interface ShownRun {
   item: CanvasQueueItem;
   run: CanvasWorkflowRun | undefined;
   steps: readonly CanvasRunStep[];
+  product?: string;
   /** The user asked for this run: its results stand before all that was made since. */
   isPinned: boolean;
 }
@@ -56,10 +62,13 @@ const deriveStageRuns = createDerivation(
     state.isRunPinned,
   ],
   (products, runs, stepsByRunId, selectedRunIdByQueueItemId, isRunPinned) => {
+    const areApart = runs.length > 0 || products.some(({ activeRunId }) => activeRunId);
     const shown = products.map((item, index): ShownRun => {
+      const product = areApart ? nameFile(item.sourcePath) : undefined;
       const runId = findProductRunId({ selectedRunIdByQueueItemId, runs }, item);
       const run = runId ? findRun({ runs }, runId) : undefined;
-      return { item, run, steps: (runId && stepsByRunId[runId]) || noSteps, isPinned: isRunPinned && index === 0 };
+      const steps = (runId && stepsByRunId[runId]) || noSteps;
+      return { item, run, steps, product, isPinned: isRunPinned && index === 0 };
     });
     knownRuns = keepReferences(knownRuns, shown);
     return knownRuns;
@@ -80,20 +89,30 @@ export const deriveDisplayedNodes = createDerivation(
 
 /** What a run says of the nodes that its product goes through. */
 function listNodeFacts(
-  { item, run, steps: runSteps, isPinned }: ShownRun,
+  { item, run, steps: runSteps, product, isPinned }: ShownRun,
   workflow: WorkflowGraph,
 ): [nodeId: string, facts: Partial<NodeFacts>][] {
   const { nodes } = findProductWorkflow(workflow, item);
   const nodesThen = isPinned || !run ? undefined : indexNodes(run.workflowSnapshot.nodes);
-  const ranSince = new Set(nodes.filter((node) => hasRunSince(node, nodesThen?.get(node.id))));
-  const overtaken = [...ranSince].filter((node) => hasNewResults(node, nodesThen?.get(node.id))).map(({ id }) => id);
+  const own = nodes.map((node) => showForProduct(node, product));
+  const ranSince = own.filter((node) => hasRunSince(node, nodesThen?.get(node.id), product));
+  const overtaken = ranSince
+    .filter((node) => hasNewResults(node, nodesThen?.get(node.id), product))
+    .map(({ id }) => id);
   const steps = judgeRunSteps({ item, run, steps: runSteps }, workflow, overtaken).filter(
     ({ nodeId }) => !overtaken.includes(nodeId),
   );
   const stepsByNodeId = new Map(steps.map((step) => [step.nodeId, step]));
-  return nodes.map((node) => [
-    node.id,
-    { step: stepsByNodeId.get(node.id), queueStatus: item.status, hasRunSince: ranSince.has(node) },
+  const isLater = new Set(ranSince.map(({ id }) => id));
+  return nodes.map(({ id }) => [
+    id,
+    {
+      step: stepsByNodeId.get(id),
+      queueStatus: item.status,
+      hasRunSince: isLater.has(id),
+      productId: item.id,
+      product,
+    },
   ]);
 }
 
@@ -101,12 +120,12 @@ export const findDisplayedNode = (state: CanvasState, nodeId: string): Displayed
   deriveDisplayedNodes(state).find(({ id }) => id === nodeId);
 
 /** The run's copy of the workflow tells what it has known of a node. Results of older versions don't name their run. */
-const hasRunSince = (node: WorkflowNode, then: WorkflowNode | undefined): boolean =>
-  then !== undefined && (node.runId ? node.runId !== then.runId : hasNewResults(node, then));
+const hasRunSince = (node: WorkflowNode, then: WorkflowNode | undefined, product: string | undefined): boolean =>
+  then !== undefined && (node.runId ? node.runId !== then.runId : hasNewResults(node, then, product));
 
-function hasNewResults(node: WorkflowNode, then: WorkflowNode | undefined): boolean {
+function hasNewResults(node: WorkflowNode, then: WorkflowNode | undefined, product: string | undefined): boolean {
   const known = then ? listResults(then) : [];
-  return listResults(node).some((result) => !known.includes(result));
+  return listResults(node).some((result) => !known.includes(result) && isMadeFor(node, result, product));
 }
 
 const listResults = ({ resultPaths = [], resultPath, generatedPrompt }: WorkflowNode): string[] =>
@@ -117,6 +136,8 @@ interface NodeFacts {
   queueStatus?: CanvasQueueStatus;
   /** After the run that is shown, by itself. */
   hasRunSince?: boolean;
+  productId?: string;
+  product?: string;
   isRunning: boolean;
 }
 
@@ -126,9 +147,10 @@ const answers = new WeakMap<WorkflowNode, { facts: NodeFacts; answer: DisplayedC
 function answerFor(node: WorkflowNode, facts: NodeFacts): DisplayedCanvasNode {
   const known = answers.get(node);
   if (known && keepReferences(known.facts, facts) === known.facts) return known.answer;
-  const { step, queueStatus, hasRunSince: isLater, isRunning } = facts;
+  const { step, queueStatus, hasRunSince: isLater, productId, product, isRunning } = facts;
+  const own = showForProduct(node, product);
   const [shown] = deriveDisplayedCanvasNodes({
-    nodes: [node],
+    nodes: [own],
     selectedRunId: step?.runId,
     selectedQueueStatus: queueStatus,
     persistedSteps: step ? [step] : noSteps,
@@ -136,18 +158,30 @@ function answerFor(node: WorkflowNode, facts: NodeFacts): DisplayedCanvasNode {
   });
   const isOwnWord = !step || isLater;
   const outputStep = step?.outputPaths.length ? step : undefined;
+  const candidateSet = buildCanvasCandidateSet(outputStep ? { ...own, ...noChoices } : own, outputStep);
+  const results = { ...shown!, ...(own !== node && !outputStep && listOwnResults(candidateSet)) };
   const answer: DisplayedCanvasNode = {
-    ...shown!,
-    ...(isOwnWord && speakForItself(node, Boolean(shown!.resultPath))),
+    ...results,
+    ...(isOwnWord && speakForItself(own, Boolean(results.resultPath))),
     ...(isRunning && { status: 'running', error: undefined, stale: node.stale }),
     source: isOwnWord ? 'node' : 'run',
+    productId,
+    product,
     outputStep,
-    candidateSet: buildCanvasCandidateSet(outputStep ? { ...node, ...noChoices } : node, outputStep),
+    candidateSet,
     estimatedPoints: isOwnWord ? undefined : step.estimatedPoints,
     chargedPoints: isOwnWord ? undefined : step.chargedPoints,
   };
   answers.set(node, { facts, answer });
   return answer;
+}
+
+/** Without those of other products. */
+function listOwnResults({ candidates }: CanvasCandidateSet): Partial<WorkflowNode> {
+  const first = candidates.find(({ selected }) => selected) ?? candidates[0];
+  return first
+    ? { resultPath: first.displayPath, selectedOutputIndex: first.outputIndex }
+    : { resultPath: undefined, resultPaths: [], selectedOutputIndex: undefined };
 }
 
 /** A run that is stored but not under way was cut off by the end of the app. */

@@ -1,15 +1,7 @@
 import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
-import { findProductWorkflow } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
-import { listKeptSteps } from '../../../shared/infiniteCanvas/listKeptSteps.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
-import type { CanvasQueueItem, WorkflowNode } from '../../../shared/records/workflow.ts';
-import { isRunnableNodeKind } from '../nodes/nodeKinds.ts';
-
-/** What a product is still to go through, and of how many nodes the results stay. */
-export interface OpenNodes {
-  nodes: WorkflowNode[];
-  keptCount: number;
-}
+import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
+import { findOpenNodes, type OpenNodes } from './findOpenNodes.ts';
 
 /** What a run of the workflow would do for each of the products now. */
 export async function listOpenNodes(
@@ -23,11 +15,8 @@ export async function listOpenNodes(
   const runs = begun.length > 0 ? await bridge.listCanvasRuns(projectId, ...begun) : [];
   return Promise.all(
     items.map(async (item) => {
-      const nodes = findProductWorkflow(workflow, item).nodes.filter(({ kind }) => isRunnableNodeKind(kind));
       const run = runs.find(({ id }) => id === item.activeRunId);
-      const steps = run ? listKeptSteps({ item, run, steps: await bridge.listCanvasRunSteps(run.id) }, workflow) : [];
-      const kept = new Set(steps.map(({ nodeId }) => nodeId));
-      return { nodes: nodes.filter(({ id }) => !kept.has(id)), keptCount: kept.size };
+      return findOpenNodes(workflow, item, run, run ? await bridge.listCanvasRunSteps(run.id) : []);
     }),
   );
 }

@@ -5,6 +5,7 @@ import type { LocalNodeGeneration } from '../CanvasContext.ts';
 import type { OpenCanvasProject } from '../CanvasState.ts';
 import { nodeResultMediaType } from '../nodes/nodeKinds.ts';
 import { noChoices } from './markStaleNodes.ts';
+import { nameFile } from './productResults.ts';
 
 // What a node that the page runs goes through.
 
@@ -29,20 +30,41 @@ export function applyLocalNodeRun<Project extends Pick<OpenCanvasProject, 'workf
   return { ...project, workflowNodes, updatedAt };
 }
 
-/** New pictures stand behind the earlier ones, and what the user chose stays; a first picture is chosen by itself. */
-export function addResultsToNode(node: WorkflowNode, patch: Partial<WorkflowNode>): Partial<WorkflowNode> {
-  if (nodeResultMediaType(node) !== 'image' || !patch.resultPaths?.length) return patch;
+/**
+ * New pictures stand behind the earlier ones, and what the user chose stays; a first picture is chosen by itself. Once the
+ * products have results of their own, that goes for the first of each, and each keeps its film.
+ */
+export function addResultsToNode(
+  node: WorkflowNode,
+  results: Partial<WorkflowNode>,
+  areProductsApart = false,
+): Partial<WorkflowNode> {
+  const patch = { ...results, resultProducts: { ...node.resultProducts, ...results.resultProducts } };
   const { resultPath, selectedOutputIndex, selectedOutputIndices, dismissedOutputIndices } = node;
   const onlyPath = resultPath ? [resultPath] : [];
   const known = node.resultPaths?.length ? node.resultPaths : onlyPath;
+  const findProduct = (path: string): string | undefined => patch.resultProducts[nameFile(path)];
+  if (patch.resultMediaType === 'video' && patch.resultPath && (areProductsApart || known.length > 1)) {
+    const product = findProduct(patch.resultPath);
+    const resultPaths = uniqueValues([...known, patch.resultPath]);
+    const chosen = selectedOutputIndices?.filter((index) => findProduct(resultPaths[index]!) !== product) ?? [];
+    return { ...patch, resultPaths, selectedOutputIndices: [...chosen, resultPaths.indexOf(patch.resultPath)] };
+  }
+  if (nodeResultMediaType(node) !== 'image' || !patch.resultPaths?.length) return patch;
   const resultPaths = uniqueValues([...known, ...patch.resultPaths]);
   const merged = { ...patch, resultPath: resultPath || resultPaths[0], resultPaths };
   // A copy of a project has the choices of the original, but not its results.
   if (known.length === 0) return { ...merged, ...noChoices, selectedOutputIndex: 0, selectedOutputIndices: [0] };
+  const [first] = patch.resultPaths as [string];
+  const product = areProductsApart ? findProduct(first) : undefined;
+  const isFirst = product !== undefined && !known.some((path) => findProduct(path) === product);
   return {
     ...merged,
     selectedOutputIndex: selectedOutputIndex ?? 0,
-    selectedOutputIndices: selectedOutputIndices ?? [selectedOutputIndex ?? 0],
+    selectedOutputIndices: [
+      ...(selectedOutputIndices ?? [selectedOutputIndex ?? 0]),
+      ...(isFirst ? [resultPaths.indexOf(first)] : []),
+    ],
     dismissedOutputIndices,
   };
 }

@@ -10,10 +10,13 @@ import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
 import { isGenerationNodeKind, isModelNodeKind } from '../nodes/nodeKinds.ts';
 import { listNodeModelOptions, resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
-import { deriveUnplacedNodes } from '../unplacedNodes.ts';
-import { deriveDisplayedNodes } from './displayedNodes.ts';
+import { deriveUnplacedNodes, deriveWorkflow } from '../unplacedNodes.ts';
+import { deriveDisplayedNodes, type DisplayedCanvasNode } from './displayedNodes.ts';
+import { findOpenNodes } from './findOpenNodes.ts';
 import { isFilled, listNodeOrders } from './listNodeOrders.ts';
 import { groupEdgesByTarget, queueImagePathsFeedingNode } from './nodeInputs.ts';
+import { findOrderedProduct } from './productResults.ts';
+import { deriveShownProducts } from './runSelection.ts';
 import { listTextNodeModels } from './textNodeModels.ts';
 
 const noEdges: WorkflowEdge[] = [];
@@ -68,21 +71,45 @@ export interface NodeOrderEstimate {
   isRest: boolean;
   /** For all of them; undefined where no price is known. */
   points?: number;
+  /** What a click costs where it mends the whole product: the node has failed in a run of the workflow. */
+  mendingPoints?: number;
 }
+
+/** What a retry of the products that are shown takes now, by the queue's item. */
+const deriveMendingPoints = createDerivation(
+  (state: CanvasState) => [
+    deriveWorkflow(state),
+    deriveShownProducts(state),
+    state.runs,
+    state.stepsByRunId,
+    deriveNodeCosts(state),
+  ],
+  (workflow, products, runs, stepsByRunId, costs) =>
+    new Map(
+      products.map((item) => {
+        const run = runs.find(({ id }) => id === item.activeRunId);
+        const { nodes } = findOpenNodes(workflow, item, run, (run && stepsByRunId[run.id]) ?? []);
+        return [item.id, nodes.reduce((sum, { id }) => sum + (costs.get(id)?.estimatedPoints ?? 0), 0)];
+      }),
+    ),
+);
 
 export const deriveNodeOrders = createDerivation(
   (state: CanvasState) => [
     deriveDisplayedNodes(state),
     deriveEdgesByTarget(state),
     deriveNodeCosts(state),
+    deriveMendingPoints(state),
     state.project.workflowEdges,
     state.props.managedImageModels,
     state.props.managedVideoModels,
     state.props.domesticImageModels,
   ],
-  (nodes, edgesByTarget, costs, edges, managedImageModels, managedVideoModels, domesticImageModels) => {
+  (nodes, edgesByTarget, costs, mendingPoints, edges, managedImageModels, managedVideoModels, domesticImageModels) => {
     const nodesById = new Map(nodes.map((node) => [node.id, node]));
-    const countProducts = ({ id }: WorkflowNode): number => {
+    const countProducts = (node: DisplayedCanvasNode): number => {
+      if (findOrderedProduct({ node, nodes, edges })) return 1;
+      const { id } = node;
       const inputs = edgesByTarget.get(id) ?? noEdges;
       const sources = inputs.flatMap(({ fromNodeId }) => nodesById.get(fromNodeId) ?? []);
       return queueImagePathsFeedingNode(id, sources, inputs).length;
@@ -95,12 +122,15 @@ export const deriveNodeOrders = createDerivation(
       nodes
         .filter(({ kind }) => isModelNodeKind(kind))
         .map((node) => {
-          const { id, kind, status, source, filledOrders } = node;
+          const { id, kind, status, source, filledOrders, productId } = node;
+          const points = costs.get(id)?.estimatedPoints;
+          if (source === 'run' && status === 'failed' && productId) {
+            return [id, { requestCount: 1, isRest: true, points, mendingPoints: mendingPoints.get(productId) }];
+          }
           const isPerProduct = kind !== 'promptExtract' && kind !== 'video' && nodeInputKind(node) !== 'text';
           const productCount = (isPerProduct && countProducts(node)) || 1;
           const isRest = productCount > 1 && status !== 'done' && source === 'node' && filledOrders !== undefined;
           const requestCount = isRest ? countMissing(node, filledOrders) : productCount;
-          const points = costs.get(id)?.estimatedPoints;
           return [id, { requestCount, isRest, points: points === undefined ? undefined : points * requestCount }];
         }),
     );

@@ -14,6 +14,7 @@ import {
 import { estimateRangePoints } from '../../../../renderer/infinite-canvas/runs/createRangeRuns.ts';
 import { deriveNodeOrders } from '../../../../renderer/infinite-canvas/runs/nodeCosts.ts';
 import { showProduct } from '../../../../renderer/infinite-canvas/runs/runSelection.ts';
+import type { ManagedVideoModel } from '../../../../shared/records/models.ts';
 import type {
   CanvasQueueItem,
   CanvasRunnerState,
@@ -289,22 +290,77 @@ test('a run of the workflow closes what a node had left open: it then orders eve
   expect(await studio.readCharge()).toBe((1 + 2 + 2) * price);
 });
 
-test('of a node’s own run and a retry in the run of the workflow the later one is shown', async () => {
-  const edges = ['queue.image > a.sourceImage', 'queue.image > b.sourceImage'].map((ends) => makeEdge(ends));
+test('a card that has failed in a run of the workflow is mended there, for its product alone', async () => {
+  const edges = ['queue.image > a.sourceImage', 'a.image > b.sourceImage'].map((ends) => makeEdge(ends));
   draw([makeNode('a', 'imageToImage', shot), makeNode('b', 'imageToImage', { ...shot, prompt: '阳光' })], edges);
-  await addPhotos('teal');
+  await addPhotos('teal', 'red');
   standIn.control.job({ next: { make: 0, status: 'failed' } });
   await canvas.runs.runOrStopWorkflow();
   await canvas.runs.confirmWorkflowRun();
-  await vi.waitUntil(() => listStatuses().join() === 'partial' && listSteps().length === 2);
-  const nodeId = listSteps().find(({ status }) => status === 'failed')!.nodeId;
-  await vi.waitUntil(() => findNode(nodeId).status === 'failed');
-  await canvas.runs.runCanvasNode(nodeId);
-  expect(findNode(nodeId)).toMatchObject({ status: 'done', source: 'node' });
-  await canvas.runs.retryRunnerQueueItem(canvas.store.get().queueItems[0]!);
-  await vi.waitUntil(() => listStatuses().join() === 'completed');
-  await vi.waitUntil(() => findNode(nodeId).source === 'run' && findNode(nodeId).status === 'done');
-  expect(await studio.readCharge()).toBe(3 * price);
+  await vi.waitUntil(() => listStatuses().toSorted().join() === 'completed,failed');
+  await vi.waitUntil(() => canvas.store.get().runnerState?.status === 'waiting');
+  canvas.store.set(showProduct(canvas.store.get().queueItems.find(({ status }) => status === 'failed')!.id));
+  await vi.waitUntil(() => findNode('a').status === 'failed');
+  expect(deriveNodeOrders(canvas.store.get()).get('a')).toMatchObject({ requestCount: 1, mendingPoints: 2 * price });
+  await canvas.runs.runCanvasNode('a');
+  expect(listStatuses()).toEqual(['completed', 'completed']);
+  await vi.waitUntil(() => ['a', 'b'].every((id) => findNode(id).status === 'done'));
+  expect(await studio.readCharge()).toBe(4 * price);
+});
+
+test('what a card makes lies with the product that was shown when it was ordered', async () => {
+  const edges = ['queue.image > a.sourceImage', 'a.image > b.sourceImage', 'b.image > film.sourceImage'];
+  const [{ providerId, modelId }] = canvas.store.get().props.managedVideoModels as [ManagedVideoModel];
+  const film = makeNode('film', 'video', { providerId, modelId });
+  const nodes = [makeNode('a', 'imageToImage', shot), makeNode('b', 'imageToImage', shot), film];
+  draw(
+    nodes.slice(0, 2),
+    edges.slice(0, 2).map((ends) => makeEdge(ends)),
+  );
+  await addPhotos('teal', 'red');
+  await runWorkflow();
+  canvas.editing.commitGraphChange(
+    [...canvas.store.get().project.workflowNodes, nodes[2]!],
+    edges.map((ends) => makeEdge(ends)),
+  );
+  const [teal, red] = canvas.store.get().queueItems.map(({ id }) => id) as [string, string];
+  const show = async (itemId: string): Promise<void> => {
+    canvas.store.set(showProduct(itemId));
+    await vi.waitUntil(() => findNode('a').outputStep);
+  };
+  const listShown = (nodeId: string) => findNode(nodeId).candidateSet.candidates.map(({ displayPath }) => displayPath);
+  await show(red);
+  const redB = listShown('b');
+  await show(teal);
+  const tealB = listShown('b');
+  standIn.control.job({ next: { hold: true } });
+  const run = canvas.runs.runCanvasNode('b');
+  await vi.waitUntil(() => canvas.localGenerations.get('b')?.jobId);
+  await show(red);
+  standIn.control.release();
+  await run;
+  expect(listShown('b')).toEqual(redB);
+  expect(findNode('b').resultPath).toBe(redB[0]);
+
+  await canvas.runs.runCanvasNode('film');
+  const [job] = studio.database.listJobs(studio.userId);
+  expect(job!.sourceImagePath).toBe(redB[0]);
+  const redFilm = findNode('film').resultPath;
+  await canvas.runs.runCanvasNode('b');
+  const newRedB = listShown('b');
+  await show(teal);
+  expect(findNode('film')).toMatchObject({ status: 'ready', resultPath: undefined });
+  const newTealB = listShown('b');
+  expect(newTealB).toHaveLength(1);
+  expect([...redB, ...tealB, ...newRedB]).not.toContain(newTealB[0]);
+  await canvas.runs.runCanvasNode('film');
+  const tealFilm = findNode('film').resultPath;
+  await show(red);
+  expect(findNode('film').resultPath).toBe(redFilm);
+  expect(findNode('b')).toMatchObject({ status: 'done', resultPath: newRedB[0] });
+  await restart();
+  await vi.waitUntil(() => findNode('film').product);
+  expect(findNode('film').resultPath).toBe(tealFilm);
 });
 
 /** Its first node fails, and the runner rests. */

@@ -1,0 +1,28 @@
+import { findProductWorkflow } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
+import { listKeptSteps } from '../../../shared/infiniteCanvas/listKeptSteps.ts';
+import type {
+  CanvasQueueItem,
+  CanvasRunStep,
+  CanvasWorkflowRun,
+  WorkflowGraph,
+  WorkflowNode,
+} from '../../../shared/records/workflow.ts';
+import { isRunnableNodeKind } from '../nodes/nodeKinds.ts';
+
+/** What a product is still to go through, and of how many nodes the results stay. */
+export interface OpenNodes {
+  nodes: WorkflowNode[];
+  keptCount: number;
+}
+
+/** What a run of the workflow would do for a product now, after the last one. */
+export function findOpenNodes(
+  workflow: WorkflowGraph,
+  item: CanvasQueueItem,
+  run: CanvasWorkflowRun | undefined,
+  steps: readonly CanvasRunStep[],
+): OpenNodes {
+  const nodes = findProductWorkflow(workflow, item).nodes.filter(({ kind }) => isRunnableNodeKind(kind));
+  const kept = new Set(run ? listKeptSteps({ item, run, steps }, workflow).map(({ nodeId }) => nodeId) : []);
+  return { nodes: nodes.filter(({ id }) => !kept.has(id)), keptCount: kept.size };
+}

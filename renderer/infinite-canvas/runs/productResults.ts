@@ -1,0 +1,77 @@
+import { reachNodes } from '../../../shared/infiniteCanvas/reachNodes.ts';
+import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
+import { fileNameFromPath } from '../../works/fileNames.ts';
+
+// Which product a node has worked for when the page ran it. Products are named by their copies in the queue, and results
+// by their files: both names are the same on every computer.
+
+export const nameFile = (path: string | undefined): string => fileNameFromPath(path, '');
+
+/** What earlier versions have made names no product: it is shown with each. */
+export function isMadeFor({ resultProducts }: WorkflowNode, resultPath: string, product: string | undefined): boolean {
+  const maker = resultProducts?.[nameFile(resultPath)];
+  return !product || !maker || maker === product;
+}
+
+/** The node as this product knows it. Its results keep their places in the list. */
+export function showForProduct(node: WorkflowNode, product: string | undefined): WorkflowNode {
+  const { resultPaths = [], resultPath, dismissedOutputIndices = [], runProduct } = node;
+  const paths = resultPaths.length > 0 ? resultPaths : [resultPath ?? ''];
+  const others = [...paths.keys()].filter((index) => !isMadeFor(node, paths[index]!, product));
+  const isOthersRun = product !== undefined && runProduct !== undefined && runProduct !== product;
+  if (others.length === 0 && !isOthersRun) return node;
+  const hasResults = Boolean(paths[0]) && others.length < paths.length;
+  return {
+    ...node,
+    dismissedOutputIndices: [...dismissedOutputIndices, ...others],
+    ...(isOthersRun && {
+      status: hasResults ? 'done' : 'ready',
+      error: undefined,
+      runId: undefined,
+      filledOrders: undefined,
+      generatedPrompt: undefined,
+    }),
+  };
+}
+
+interface OrderingNode {
+  node: WorkflowNode & { product?: string };
+  nodes: readonly WorkflowNode[];
+  edges: readonly WorkflowEdge[];
+}
+
+/**
+ * The one product that a node is run for: the one that is shown, as soon as something flows in that was made for it.
+ * Undefined where only photos flow in, each of which is worked on by itself.
+ */
+export function findOrderedProduct({ node, nodes, edges }: OrderingNode): string | undefined {
+  const { id, kind, product } = node;
+  if (!product) return undefined;
+  const queueIds = nodes.filter((other) => other.kind === 'imageQueue').map((queue) => queue.id);
+  const fed = reachNodes(queueIds, edges, 'from');
+  const isOneOrder = kind === 'promptExtract' || kind === 'video';
+  const isForOne = edges.some(
+    ({ fromNodeId, toNodeId }) =>
+      toNodeId === id && fed.has(fromNodeId) && (isOneOrder || !queueIds.includes(fromNodeId)),
+  );
+  return isForOne ? product : undefined;
+}
+
+/** The nodes with nothing but this product in the queues that hold it. */
+export function keepProductInQueues<Node extends WorkflowNode>(
+  nodes: readonly Node[],
+  product: string | undefined,
+): readonly Node[] {
+  if (!product) return nodes;
+  return nodes.map((node) => {
+    const photos = node.queueImagePaths?.filter((path) => nameFile(path) === product) ?? [];
+    return photos.length > 0 ? { ...node, selectedQueueImagePaths: photos } : node;
+  });
+}
+
+/** The product whose picture is worked on: a photo of a queue, or what another node has made of one. */
+export function findPictureProduct(path: string, nodes: readonly WorkflowNode[]): string | undefined {
+  const name = nameFile(path);
+  if (nodes.some(({ queueImagePaths }) => queueImagePaths?.includes(path))) return name;
+  return nodes.find(({ resultProducts }) => resultProducts?.[name])?.resultProducts?.[name];
+}
