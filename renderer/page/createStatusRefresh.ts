@@ -32,8 +32,7 @@ const historyPollPeriod = 3000;
 /** Coming back to the window reports itself twice. */
 const focusRefreshGap = 500;
 /** Between two questions for a balance that isn't known yet, in milliseconds. */
-const firstWalletPause = 2000;
-const longestWalletPause = 30_000;
+const walletPause = 4000;
 const keptAlready = (): void => undefined;
 
 const listJobsInCloud = (jobs: readonly GenerationJob[]): string =>
@@ -231,15 +230,11 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
       await loadHistory().catch(() => undefined);
       isPolling = false;
     };
-    let walletTimer: ReturnType<typeof setTimeout> | undefined;
-    const askForWallet = (pause: number): void => {
-      clearTimeout(walletTimer);
+    let walletTimer: ReturnType<typeof setInterval> | undefined;
+    const askForWallet = (): void => {
+      clearInterval(walletTimer);
       const { session, wallet } = store.get();
-      if (!session || wallet) return;
-      walletTimer = setTimeout(() => {
-        loadWalletQuietly();
-        askForWallet(Math.min(2 * pause, longestWalletPause));
-      }, pause);
+      if (session && !wallet) walletTimer = setInterval(loadWalletQuietly, walletPause);
     };
     let lastReturn = -focusRefreshGap;
     const handleReturn = (): void => {
@@ -260,11 +255,7 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
         },
         true,
       ),
-      store.watch(
-        ({ session, wallet }) => [session?.userId, wallet === null],
-        () => askForWallet(firstWalletPause),
-        true,
-      ),
+      store.watch(({ session, wallet }) => [session?.userId, wallet === null], askForWallet, true),
       // What the cloud has taken on is reserved, and can't be spent again.
       store.watch(({ historyJobs }) => [listJobsInCloud(historyJobs)], loadWalletQuietly),
       store.watch(
@@ -274,7 +265,7 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
         },
       ),
       () => clearInterval(pollTimer),
-      () => clearTimeout(walletTimer),
+      () => clearInterval(walletTimer),
       () => window.removeEventListener('focus', handleReturn),
       () => document.removeEventListener('visibilitychange', handleReturn),
     );

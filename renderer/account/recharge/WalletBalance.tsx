@@ -27,9 +27,9 @@ export function WalletBalance({ wallet }: { wallet: WalletSummary | null }) {
       <WalletRings
         outerRatio={progressFraction(available, wallet?.totalGrantedCents)}
         innerRatio={progressFraction(monthly, wallet?.monthlyGrantedCents)}
-        availablePoints={available}
+        availablePoints={wallet && available}
         totalGrantedPoints={wallet?.totalGrantedCents}
-        availableMonthlyPoints={monthly}
+        availableMonthlyPoints={wallet && monthly}
         monthlyGrantedPoints={wallet?.monthlyGrantedCents}
       />
     </div>

@@ -1,5 +1,6 @@
 import { clamp } from '../../../shared/clamp.ts';
 import { formatCredits } from '../../../shared/creditPricing.ts';
+import { formatBalance } from '../../page/walletPoints.ts';
 import styles from './WalletRings.module.css';
 
 /** None without a total to measure by. */
@@ -10,9 +11,9 @@ export function progressFraction(value: number, total: number | null | undefined
 interface WalletRingsProps {
   outerRatio: number | null;
   innerRatio: number | null;
-  availablePoints: number;
+  availablePoints: number | null;
   totalGrantedPoints: number | undefined;
-  availableMonthlyPoints: number;
+  availableMonthlyPoints: number | null;
   monthlyGrantedPoints: number | undefined;
 }
 
@@ -33,8 +34,8 @@ export function WalletRings(props: WalletRingsProps) {
         <span>月卡 {monthly.figure}</span>
       </figcaption>
       <span className="visually-hidden">
-        {`总积分可用 ${formatCredits(props.availablePoints)}，累计获得 ${granted(props.totalGrantedPoints)}； `}
-        {`月卡积分可用 ${formatCredits(props.availableMonthlyPoints)}，累计获得 ${granted(props.monthlyGrantedPoints)}。`}
+        {`总积分可用 ${formatBalance(props.availablePoints)}，累计获得 ${granted(props.totalGrantedPoints)}； `}
+        {`月卡积分可用 ${formatBalance(props.availableMonthlyPoints)}，累计获得 ${granted(props.monthlyGrantedPoints)}。`}
       </span>
     </figure>
   );
