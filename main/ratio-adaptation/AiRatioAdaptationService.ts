@@ -19,7 +19,7 @@ import { isRecoverableManagedFailure } from '../generation/isRecoverableManagedF
 import { isTakenOn } from '../generation/isTakenOn.ts';
 import { PriceQuotes, type Unquoted } from '../generation/PriceQuotes.ts';
 import { quietly } from '../generation/quietly.ts';
-import { Setbacks } from '../generation/Setbacks.ts';
+import { DeniedJobError, Setbacks } from '../generation/Setbacks.ts';
 import { TaskFile } from '../generation/TaskFile.ts';
 import { removeManagedResultFile } from '../library/removeManagedResultFile.ts';
 import { OutpaintOffers } from './OutpaintOffers.ts';
@@ -279,6 +279,7 @@ export class AiRatioAdaptationService {
     const isRefused = isTaken || error instanceof ManagedHttpError;
     const isCutOff = !isRefused || isRecoverableManagedFailure(error, isTaken);
     if (!isCutOff) delete task.isOrderOpen;
+    if (task.isStopOpen && error instanceof DeniedJobError) endTask(task, 'canceled'); // nobody is left to confirm it
     // A stop has already said how the task ends.
     if (task.status === 'canceled' || task.status === 'completed') return isCutOff ? undefined : this.#save(task);
     const errorMessage = isAbort(error)

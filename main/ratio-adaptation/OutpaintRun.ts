@@ -59,7 +59,8 @@ export class OutpaintRun {
 
   async runTask(): Promise<void> {
     const task = this.#task;
-    if (!isStopped(task) || !task.remoteJobId) {
+    const isOnlyToStop = isStopped(task) && task.remoteJobId !== undefined;
+    if (!isOnlyToStop) {
       task.sourceImagePath = await this.#dependencies.resolveSource(task.sourceImagePath);
       await readValidatedImageFile(task.sourceImagePath, '待扩展图片');
     }

@@ -268,6 +268,22 @@ test('a picture that is made in spite of a refused stop is paid, and there', asy
   expect([existsSync(derivative!.sourceImagePath), chargedPoints]).toEqual([true, price]);
 });
 
+test('a stop of a job that the cloud no longer knows ends at last', async () => {
+  standIn.control.job({ next: { hold: true } });
+  const { id } = await order();
+  await waitFor('running');
+  for (const path of ['/api/generation/image-jobs/*', '/api/generation/image-jobs/*/cancel']) {
+    standIn.control.rule({ match: { path }, action: { status: 404 }, times: 1e9 });
+  }
+  expect(await studio.outpaints.cancel(studio.userId, id)).toMatchObject({ status: 'failed' });
+  for (let hour = 0; hour < 24; hour += 1) {
+    await vi.waitUntil(() => !studio.outpaints.hasActiveWork());
+    studio.pass(3_600_000);
+    await studio.outpaints.resumeForUser(studio.userId);
+  }
+  expect(await readTask()).toMatchObject({ status: 'canceled' });
+});
+
 test('an extension that the disk refused to store is made only when it is confirmed again, and once', async () => {
   const folder = join(studio.folder, 'ai-ratio-adaptation');
   await writeFile(folder, 'in the way');
