@@ -13,6 +13,7 @@ import { Reply } from '../http/Reply.ts';
 import type { Routes } from '../http/routes.ts';
 import { readPicture } from '../http/readPicture.ts';
 import type { PromptTarget } from '../render/contract.ts';
+import { Refusal } from '../render/Refusal.ts';
 import type { Services } from '../createServices.ts';
 import type { PromptOrder } from './PromptDesk.ts';
 
@@ -94,6 +95,8 @@ const readTargets = (request: JsonRecord): PromptTarget[] =>
 
 /** Tells the app whether it may forget the key: it keeps one whose outcome is open. */
 function withOutcome(error: unknown): HttpError {
+  if (error instanceof Refusal)
+    return new HttpError(400, error.message, { headers: { 'idempotency-status': 'terminal-failure' } });
   if (!(error instanceof HttpError)) {
     const headers = { 'idempotency-status': 'terminal-failure' };
     return new HttpError(500, '提示词生成失败，本次不会扣费，请重试。', { headers, cause: error });

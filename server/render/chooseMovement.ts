@@ -1,5 +1,8 @@
 import { videoPromptPresets } from '../../shared/videoPromptPresets.ts';
-import { describeVideoGoal } from './promptPhrases.ts';
+import type { Phrase } from '../understanding/Phrase.ts';
+import { readWishes } from '../understanding/readWishes.ts';
+import { cutText } from './cutText.ts';
+import { describeVideoGoal, filmRules, filmStart } from './promptPhrases.ts';
 import { Refusal } from './Refusal.ts';
 
 /** What the camera sees of the first frame: with a zoom of 1 all of it. */
@@ -61,10 +64,11 @@ const ofTemplate: Partial<Record<TemplateId, Movement>> = {
 
 const ofWords: [RegExp, Movement][] = [
   [/特写|细节|微距/, closeUp],
-  [/推进|推近/, approach],
-  [/环绕|横移|平移/, walkAround],
-  [/旋转|转动/, turn],
-  [/拉远|后退/, leanIn(0.25)],
+  [/推进|推近|拉近|靠近|放大/, approach],
+  [/环绕|横移|平移|从左|从右|向左|向右/, walkAround],
+  [/旋转|转动|转一圈/, turn],
+  [/拉远|后退|缩小/, leanIn(0.25)],
+  [/固定镜头|镜头(?:固定|不动|静止)/, ofTemplate['stable-showcase']!],
 ];
 
 const toSentences = (text: string): string[] => text.split(/(?<=[。；\n])/);
@@ -74,7 +78,19 @@ const templates = videoPromptPresets.map(({ id, name, prompt }) => ({
   name,
   sentences: [describeVideoGoal(name), ...toSentences(prompt)],
 }));
-const templateSentences = new Set(templates.flatMap(({ sentences }) => sentences));
+const templateSentences = new Set([...templates.flatMap(({ sentences }) => sentences), ...filmRules]);
+
+/** What the user wishes of a film, without the text of a template or of the prompt writer around it. */
+export const readFilmWishes = (prompt: string): Phrase[] =>
+  readWishes(
+    toSentences(prompt)
+      .filter((sentence) => !templateSentences.has(sentence) && !sentence.startsWith(filmStart))
+      .join(''),
+  );
+
+/** A film shows its first frame and nothing else. */
+const impossible: Phrase['about'][] = ['guest', 'action', 'removal', 'technique', 'view', 'paint', 'words'];
+const asksForOther = /[换改变][成为]|换个|替换/;
 
 /** The movement that the user's own words name, else the one of the template around them. */
 export function chooseMovement(prompt: string): Movement {
@@ -85,6 +101,15 @@ export function chooseMovement(prompt: string): Movement {
   if (!movement) {
     throw new Refusal(`当前模型只能移动镜头，还拍不出“${template?.name}”里的动作，本次不会扣费。请选择其他视频模板。`);
   }
-  const own = toSentences(prompt).filter((sentence) => !templateSentences.has(sentence));
-  return ofWords.find(([words]) => words.test(own.join('')))?.[1] ?? movement;
+  const wishes = readFilmWishes(prompt);
+  const named = wishes.flatMap(({ text }) => ofWords.filter(([words]) => words.test(text)).map(([, move]) => move));
+  const unable = wishes.find(
+    ({ about, text }) =>
+      (impossible.includes(about) && !ofWords.some(([words]) => words.test(text))) ||
+      (['place', 'ground'].includes(about) && asksForOther.test(text)),
+  );
+  if (unable) {
+    throw new Refusal(`当前模型只能移动镜头和改变光线，拍不出“${cutText(unable.text, 20)}”，本次不会扣费。`);
+  }
+  return named[0] ?? movement;
 }

@@ -100,8 +100,8 @@ async function drawOnSet(shot: Shot, place: Place, set: Place): Promise<Sharp> {
     toLayer(body, place.left, place.top),
   ];
   const picture = sharp(await ground.raw().toBuffer(), { raw: { ...size, channels: 3 } }).composite(layers);
-  const isLit = shot.light && Object.keys(shot.light).length > 0;
-  return isLit ? castLight(await readRaster(picture), shot.light!) : picture;
+  // white has to stay white
+  return shot.light && scene !== 'white' ? castLight(await readRaster(picture), shot.light) : picture;
 }
 
 /** The product at its size, in the light of the set. */

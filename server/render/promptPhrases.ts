@@ -54,4 +54,11 @@ const videoGoals: Record<string, string> = {
   自定义: '镜头保持稳定，轻微推进，光影随时间自然变化',
 };
 
+/** Every prompt for a film begins and ends so. */
+export const filmStart = '以首帧画面开场，';
+export const filmRules = [
+  '光线柔和，阴影与反光随镜头连续变化；',
+  '结尾减速，停在清晰完整的商品主画面，不出现闪烁、形变、文字乱码或水印。',
+] as const;
+
 export const describeVideoGoal = (name: string): string => `${videoGoals[name] ?? videoGoals['自定义']!}。`;

@@ -5,6 +5,7 @@ import { composeSheet } from './composeSheet.ts';
 import { composeShot, type Shot } from './composeShot.ts';
 import type { ImageRequest } from './contract.ts';
 import { type CutOut, unclearProduct } from './cutOutProduct.ts';
+import { cutText } from './cutText.ts';
 import { editPicture } from './editPicture.ts';
 import { encodePicture } from './encodePicture.ts';
 import { extendPicture } from './extendPicture.ts';
@@ -20,7 +21,6 @@ import { Refusal } from './Refusal.ts';
 import { chooseScene } from './scenes.ts';
 import { sheetTemplates, titledTemplate } from './sheetLayouts.ts';
 import { readSheetWords } from './readSheetWords.ts';
-import { cutText } from './writePrompt.ts';
 
 /** One picture as an image model would answer the request. */
 export async function renderImage(request: ImageRequest): Promise<Buffer> {

@@ -1,5 +1,6 @@
 import sharp from 'sharp';
-import { chooseMovement } from './chooseMovement.ts';
+import { castLight, readLight } from './castLight.ts';
+import { chooseMovement, readFilmWishes } from './chooseMovement.ts';
 import type { RenderedVideo, VideoRequest } from './contract.ts';
 import { createCamera } from './createCamera.ts';
 import { extendPicture } from './extendPicture.ts';
@@ -28,7 +29,9 @@ export async function renderVideo(request: VideoRequest): Promise<RenderedVideo>
     Math.max(size.width, size.height) * detail,
   );
   const [width, height] = [Math.round(size.width * detail), Math.round(size.height * detail)];
-  const still = await readRaster(fromRaster(await readRaster(whole)).resize(width, height, { fit: 'fill' }));
+  const frame = await readRaster(fromRaster(await readRaster(whole)).resize(width, height, { fit: 'fill' }));
+  const light = readLight(readFilmWishes(prompt));
+  const still = light ? await readRaster(await castLight(frame, light)) : frame;
 
   const film = await createCamera(still, size);
 

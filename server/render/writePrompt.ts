@@ -1,8 +1,18 @@
 import sharp from 'sharp';
+import { answerQuestion, asksForPrompt } from './answerQuestion.ts';
 import type { BatchPrompt, BatchPromptRequest, PromptRequest } from './contract.ts';
 import { cutOutProduct } from './cutOutProduct.ts';
+import { cutText } from './cutText.ts';
 import { measureColouring } from './measureColouring.ts';
-import { describeGoal, describeVideoGoal, imageGoalNames, nameShot, promptRules } from './promptPhrases.ts';
+import {
+  describeGoal,
+  describeVideoGoal,
+  filmRules,
+  filmStart,
+  imageGoalNames,
+  nameShot,
+  promptRules,
+} from './promptPhrases.ts';
 import { readRaster } from './Raster.ts';
 
 /** The client accepts no longer answers, in UTF-16 units. */
@@ -26,8 +36,12 @@ interface Wishes {
 export async function writePrompt(request: PromptRequest): Promise<string> {
   const [product, reference] = await Promise.all([look(request.productImage), look(request.referenceImage)]);
   const { mediaType, extraRequirements } = request;
-  if (mediaType === 'text' && isQuestion(extraRequirements))
-    return cutText(advise(extraRequirements, product), longestAnswer);
+  if (mediaType === 'text' && !asksForPrompt(extraRequirements)) {
+    const seen =
+      product &&
+      `图片中的主体以${product.colour}为主，${product.isPlain ? '背景干净，主体边缘清楚' : '背景信息较多，主体与环境没有完全分开'}。`;
+    return cutText(answerQuestion(extraRequirements, seen), longestAnswer);
+  }
   const wishes = readParts(request);
   if (mediaType === 'video') return cutText(describeFilm(request.productName, product, wishes), longestVideoPrompt);
   return cutText(describeShot(request.productName, product, reference, wishes), longestAnswer);
@@ -42,14 +56,6 @@ export async function writeBatchPrompts({ targets, ...request }: BatchPromptRequ
     const prompt = describeShot(request.productName, product, reference, { ...shared, goal, own });
     return { nodeId, prompt: cutText(prompt, longestAnswer) };
   });
-}
-
-const isQuestion = (text: string): boolean =>
-  text.trim() === '' || /[?？]|什么|如何|怎么|为何|为什么|哪|吗|分析|解释|建议/.test(text);
-
-/** Never cuts a character of two units in half. */
-export function cutText(text: string, length: number): string {
-  return text.slice(0, length).replace(/[\uD800-\uDBFF]$/, '');
 }
 
 function readParts({
@@ -120,27 +126,12 @@ function describeShot(
 
 function describeFilm(name: string, product: Look | undefined, { goal, own, preferences }: Wishes): string {
   return [
-    `以首帧画面开场，${nameProduct(name, product)}保持外形、比例、颜色与标识不变。`,
+    `${filmStart}${nameProduct(name, product)}保持外形、比例、颜色与标识不变。`,
     describeVideoGoal(goal),
     own && `${cutText(own, 300)}。`,
     preferences && `注意：${preferences}。`,
-    '光线柔和，阴影与反光随镜头连续变化；结尾减速，停在清晰完整的商品主画面，不出现闪烁、形变、文字乱码或水印。',
+    ...filmRules,
   ]
     .filter(Boolean)
     .join('');
-}
-
-function advise(question: string, product?: Look): string {
-  const topic = question.trim();
-  return [
-    product &&
-      `图片中的主体以${product.colour}为主，${product.isPlain ? '背景干净，主体边缘清楚' : '背景信息较多，主体与环境没有完全分开'}。`,
-    topic ? `关于“${cutText(topic, 60)}”，可以这样做：` : '可以从以下几点改进：',
-    '一、先确定唯一的视觉重点，让商品占画面六到七成；',
-    '二、背景使用与商品同色系的低饱和色，避免抢眼的图案；',
-    '三、用一盏柔和侧光塑造体积，底部保留接触阴影；',
-    '四、文案只写能够证实的信息，标题控制在十个字以内。',
-  ]
-    .filter(Boolean)
-    .join('\n');
 }

@@ -2,6 +2,8 @@ import { describe, expect, test } from 'vitest';
 import { chooseMovement } from '../../../../server/render/chooseMovement.ts';
 import { describeVideoGoal } from '../../../../server/render/promptPhrases.ts';
 import { Refusal } from '../../../../server/render/Refusal.ts';
+import { writePrompt } from '../../../../server/render/writePrompt.ts';
+import { videoPromptPreferenceChips } from '../../../../renderer/workspaces/prompt-assistant/promptPreferences.ts';
 import { videoPromptPresets } from '../../../../shared/videoPromptPresets.ts';
 
 const needAction = ['person-usage', 'function-demo', 'unboxing-display'];
@@ -27,6 +29,19 @@ describe('the camera of a video', () => {
     expect(() => chooseMovement(ofTemplate(id))).toThrow(Refusal);
     const { name } = videoPromptPresets.find((preset) => preset.id === id)!;
     expect(() => chooseMovement(`杯子。${describeVideoGoal(name)}`)).toThrow(Refusal);
+  });
+
+  test.each(['让模特走过来', '花瓣飘落', '背景换成海边', '提手换成黑色', '加上字幕：新品上市'])(
+    'is refused what one picture does not show: %s',
+    (wish) => {
+      expect(() => chooseMovement(`${ofTemplate('stable-showcase')}${wish}`)).toThrow(/不会扣费/);
+    },
+  );
+
+  test('follows a prompt that the app has written', async () => {
+    const extraRequirements = `生成目标：镜头推进；突出材质；补充偏好：${videoPromptPreferenceChips.join('、')}；视频规则：`;
+    const request = { mediaType: 'video', productName: '婴儿车', style: '', scene: '', extraRequirements } as const;
+    expect(chooseMovement(await writePrompt(request))(1).zoom).toBeGreaterThan(1.3);
   });
 
   test('stays calm unless the template or the user asks for more', () => {

@@ -34,3 +34,19 @@ test('a batch answers each card in order, by its own title', async () => {
   expect(prompts[0]!.prompt).toContain('展台');
   expect(prompts[1]!.prompt).toContain('纯白');
 });
+
+test.each([
+  ['背景用什么颜色好？', /低饱和/],
+  ['如何打光', /柔光/],
+  ['为这个保温杯写一段提示词', /电商商拍图/],
+])('a free question is answered: %s', async (extraRequirements, answer) => {
+  expect(await writePrompt({ ...request, mediaType: 'text', extraRequirements })).toMatch(answer);
+});
+
+test.each(['1+1等于几', '写一首诗', '今天天气怎么样？'])(
+  'what nobody here knows costs nothing: %s',
+  async (question) => {
+    const answer = writePrompt({ ...request, mediaType: 'text', extraRequirements: question });
+    await expect(answer).rejects.toThrow(/不会扣费/);
+  },
+);
