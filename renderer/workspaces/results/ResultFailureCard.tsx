@@ -21,12 +21,8 @@ export function ResultFailureCard({ error, photoName, canRetry, onRetry, onDismi
   return (
     <article aria-label={`${name}生成失败`} data-result-enter className={styles.card}>
       <TriangleAlert size={18} aria-hidden />
-      <strong>生成失败</strong>
-      <span>{name}</span>
-      {/* Where it scrolls, it would be a stop of the Tab key. */}
-      <p tabIndex={-1} title={reason}>
-        {reason}
-      </p>
+      <span>{name}失败</span>
+      <p>{reason}</p>
       {canRetry && (
         <Button size="small" onClick={onRetry}>
           重新生成

@@ -79,6 +79,24 @@ test('many failures push no result out of sight, and scroll before the results d
   expect(turn()).toBe(false);
 });
 
+test('one failure tells its whole reason, and what it costs', async () => {
+  const message = '无法把商品从这张照片的背景中干净地分离出来，本次不会扣费。请换一张背景简单、商品完整的照片。';
+  const error = { providerId: 'tovira-cloud', code: 'provider_error', message, retryable: true } as const;
+  const ignore = () => undefined;
+  const screen = await render(
+    <div style={{ display: 'flex', width: 500, height: 240, '--result-height': '260px' } as CSSProperties}>
+      <ResultGrid signature="">
+        <FailureStack>
+          <ResultFailureCard error={error} photoName="蓝色保温杯.jpg" canRetry onRetry={ignore} onDismiss={ignore} />
+        </FailureStack>
+      </ResultGrid>
+    </div>,
+  );
+  const stack = screen.getByRole('article').element().parentElement!;
+  expect(stack.scrollHeight).toBe(stack.clientHeight);
+  await expect.element(screen.getByText(message)).toBeVisible();
+});
+
 test('of many results only those near the view are drawn, and one that is in use', async () => {
   const showResults = (count: number) => (
     <div style={{ display: 'flex', width: 800, height: 240 }}>
