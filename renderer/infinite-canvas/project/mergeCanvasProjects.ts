@@ -23,20 +23,23 @@ export function mergeCanvasProjects(base: CanvasContent, mine: CanvasContent, th
   };
 }
 
-/** Whether that merge gives up anything of `theirs` that somebody has written or chosen. */
+/** Whether that merge gives up anything of `theirs` that somebody has written, chosen or paid for. */
 export function isOverruled(base: CanvasContent, mine: CanvasContent, theirs: CanvasContent): boolean {
   const [old, own] = [base, mine].map((content) => new Map(listParts(content).map((part) => [part.id, part])));
   return listParts(theirs).some((part) => {
     const [before, now] = [old!.get(part.id), own!.get(part.id)];
     if (!before || !now || before === part || before === now) return false;
-    return peoplesFields.some((field) => {
+    return missedFields.some((field) => {
       const isNew = !isSame(before[field], part[field]) && !isSame(now[field], part[field]);
       return isNew && !isSame(before[field], now[field]);
     });
   });
 }
 
-const peoplesFields = ['title' as const, 'groups' as const, ...listNodeFields('setting', 'choice', 'words')];
+const missedFields = [
+  ...(['groups', 'resultPaths', 'generatedPrompt'] as const),
+  ...listNodeFields('setting', 'choice', 'words'),
+];
 
 const listParts = ({ title, workflowNodes, workflowSettings: { groups } }: CanvasContent): CanvasPart[] => [
   { id: 'project', title, groups },
