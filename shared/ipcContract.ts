@@ -115,6 +115,7 @@ import type {
 } from './records/wallet.ts';
 import type {
   CanvasQueueItem,
+  RunStepChoice,
   CanvasRunnerProgress,
   CanvasRunnerState,
   CanvasRunStep,
@@ -248,11 +249,13 @@ export interface IpcRequests {
     step: CanvasRunStep;
   };
   'canvas:dismiss-run-step-output': (request: { source: CanvasRepairSource }) => { step: CanvasRunStep };
+  'canvas:restore-run-step-choice': (request: { source: CanvasRepairSource; choice: RunStepChoice }) => void;
   'canvas:queue-list': (projectId: string) => CanvasQueueItem[];
   'canvas:queue-enqueue': (request: { projectId: string; filePaths: string[] }) => CanvasQueueItem[];
   'canvas:queue-reorder': (request: { projectId: string; itemIds: string[] }) => CanvasQueueItem[];
   'canvas:queue-remove': (projectId: string, itemId: string) => void;
   'canvas:queue-cancel': (projectId: string, itemId: string) => void;
+  'canvas:queue-restore': (projectId: string, itemId: string, isWanted: boolean) => void;
   'canvas:queue-retry': (projectId: string, ...itemIds: string[]) => void;
   'canvas:runs-list': (projectId: string, ...itemIds: string[]) => CanvasWorkflowRun[];
   'canvas:run-steps-list': (runId: string) => CanvasRunStep[];

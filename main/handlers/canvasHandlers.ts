@@ -129,6 +129,7 @@ export function createCanvasHandlers(dependencies: CanvasDependencies): Omit<Ipc
       database.setCanvasManualRevisionEnabled(userId, request),
     'canvas:select-run-step-output': ({ userId }, request) => database.selectCanvasRunStepOutput(userId, request),
     'canvas:dismiss-run-step-output': ({ userId }, request) => database.dismissCanvasRunStepOutput(userId, request),
+    'canvas:restore-run-step-choice': ({ userId }, request) => database.restoreCanvasRunStepChoice(userId, request),
 
     'canvas:export-image': (_context, request) =>
       runningExports.withTrackedExport(() => canvasAssetService.exportImage(request)),

@@ -20,6 +20,8 @@ export function createCanvasWorkflowHandlers({
     'canvas:queue-reorder': ({ userId }, { projectId, itemIds }) => runner.reorderQueue(userId, projectId, itemIds),
     'canvas:queue-remove': ({ userId }, projectId, itemId) => runner.removeQueueItem(userId, projectId, itemId),
     'canvas:queue-cancel': ({ userId }, projectId, itemId) => runner.cancelQueueItem(userId, projectId, itemId),
+    'canvas:queue-restore': ({ userId }, projectId, itemId, isWanted) =>
+      runner.restoreQueueItem(userId, projectId, itemId, isWanted),
     'canvas:queue-retry': ({ userId }, projectId, ...itemIds) => runner.retryQueueItem(userId, projectId, ...itemIds),
     'canvas:runs-list': ({ userId }, projectId, ...itemIds) => runner.listRuns(userId, projectId, ...itemIds),
     'canvas:run-steps-list': ({ userId }, runId) => runner.listRunSteps(userId, runId),

@@ -1,5 +1,5 @@
 import type { CanvasRepairSource } from '../../shared/records/canvas.ts';
-import type { CanvasRunStep } from '../../shared/records/workflow.ts';
+import type { CanvasRunStep, RunStepChoice } from '../../shared/records/workflow.ts';
 import { writeCanvasRunStep } from './canvasWorkflowRows.ts';
 import { createCanvasWorkflowRecords } from './createCanvasWorkflowRecords.ts';
 import type { LibraryStore } from './LibraryStore.ts';
@@ -79,6 +79,23 @@ export function createRunStepChoices(store: LibraryStore) {
       const selection = selectAfterDismissal(changed, outputIndex);
       const choice = { selectedOutputIndex: selection?.[0], selectedOutputIndices: selection };
       return storeChoice(userId, { ...changed, ...choice }, 'Workflow output removal was not saved.');
+    },
+
+    /** Takes a choice or a removal back, with all that it has outdated. */
+    async restoreCanvasRunStepChoice(
+      userId: string,
+      { source, choice: { staleNodeIds, ...choice } }: OutputRequest & { choice: RunStepChoice },
+    ): Promise<void> {
+      const { step } = requireStep(userId, source);
+      const updatedAt = new Date().toISOString();
+      store.transaction(() => {
+        for (const other of workflows.listCanvasRunSteps(step.runId)) {
+          const stale = staleNodeIds.includes(other.nodeId);
+          if (other.id === step.id) writeCanvasRunStep(store, { ...other, ...choice, stale, updatedAt });
+          else if (other.stale !== stale) writeCanvasRunStep(store, { ...other, stale, updatedAt });
+        }
+      });
+      await store.persist();
     },
   };
 }

@@ -83,6 +83,10 @@ export class CanvasWorkflowRunner {
   readonly #activeProjects = new Set<string>();
   /** Those that were to start while they were active. */
   readonly #recalledProjects = new Set<string>();
+  /** As they were, for as long as the user can take their removal back. */
+  readonly #removedItems = new Map<string, CanvasQueueItem>();
+  /** Pictures whose stop was taken back before it was over. */
+  readonly #returningItems = new Set<string>();
   readonly #userRecoveries = new Map<string, Promise<void>>();
 
   constructor(dependencies: CanvasRunnerDependencies, clock = systemClock) {
@@ -139,14 +143,43 @@ export class CanvasWorkflowRunner {
   }
 
   async removeQueueItem(userId: string, projectId: string, itemId: string): Promise<void> {
+    this.#returningItems.delete(itemId);
     // A picture that has just been taken up counts as running, even before that is stored, until it is stopped.
     if (!this.#stops.executingItems.has(itemId) || this.#stops.canceledItems.has(itemId)) {
+      const item = this.#records.findItem(userId, projectId, itemId);
+      if (item) this.#removedItems.set(itemId, item);
       await this.#database.removeCanvasQueueItem(userId, projectId, itemId);
     }
     this.#records.emitState(userId, projectId);
   }
 
+  /**
+   * Takes a removal or a stop back: the picture has its place and its results again. One that is wanted goes on with its
+   * run as soon as the stop is over, unless the whole workflow has been stopped meanwhile.
+   */
+  async restoreQueueItem(userId: string, projectId: string, itemId: string, isWanted: boolean): Promise<void> {
+    const removed = this.#removedItems.get(itemId);
+    if (
+      removed?.userId === userId &&
+      removed.projectId === projectId &&
+      !this.#database.findCanvasQueueItemByHash(userId, projectId, removed.contentHash)
+    ) {
+      await this.#database.upsertCanvasQueueItem(removed);
+    }
+    this.#removedItems.delete(itemId);
+    this.#records.emitState(userId, projectId);
+    if (!isWanted) return;
+    this.#returningItems.add(itemId);
+    while (this.#stops.executingItems.has(itemId)) await this.#delay(firstPause);
+    const item = this.#records.findItem(userId, projectId, itemId);
+    const isStillWanted = this.#returningItems.delete(itemId) && this.#records.isMeantToRun(userId, projectId);
+    if (!item || !isStillWanted) return;
+    if (item.status === 'canceled') await this.retryQueueItem(userId, projectId, itemId);
+    else this.#startLoop(userId, projectId);
+  }
+
   async cancelQueueItem(userId: string, projectId: string, itemId: string): Promise<void> {
+    this.#returningItems.delete(itemId);
     const item = this.#records.findItem(userId, projectId, itemId);
     if (!item) return;
     const canceled = await this.#cancelItem(item);

@@ -37,6 +37,8 @@ interface ProjectState {
   statusMessageSerial: number;
   undoStack: CanvasUndoSnapshot[];
   redoStack: CanvasUndoSnapshot[];
+  /** Counts how often the user has gone back or forth. */
+  historySteps: number;
 }
 
 export interface CanvasUndoSnapshot extends CanvasContent {
@@ -44,6 +46,8 @@ export interface CanvasUndoSnapshot extends CanvasContent {
   viewport: CanvasViewport;
   selectedNodeId: string | null;
   selectedNodeIds: string[];
+  /** For an edit of what the project doesn't hold, such as the choices among the results of a run. */
+  elsewhere?: { undo: () => Promise<void>; redo: () => Promise<void> };
 }
 
 /** Point on the stage = point in the world × zoom + pan. */
@@ -156,6 +160,7 @@ export function createCanvasState(props: InfiniteCanvasWorkspaceProps, project: 
     statusMessageSerial: 0,
     undoStack: [],
     redoStack: [],
+    historySteps: 0,
     canvasViewMode: 'workflow',
     viewport: originalViewport,
     viewInitialized: false,

@@ -16,7 +16,7 @@ export type CanvasEditing = ReturnType<typeof createCanvasEditing>;
 
 /** Changes the open project, so that each change can be undone and is known to be unsaved. */
 export function createCanvasEditing(
-  { store, showCanvasMessage }: CanvasContext,
+  { store, showCanvasMessage, tellFailure }: CanvasContext,
   { refuseWhileLocalGenerations, refuseDuringRunTransition }: RunGuards,
 ) {
   function captureUndoSnapshot(): CanvasUndoSnapshot {
@@ -79,7 +79,7 @@ export function createCanvasEditing(
   }
 
   function restoreUndoSnapshot(snapshot: CanvasUndoSnapshot): void {
-    const { viewport, selectedNodeId, selectedNodeIds, ...content } = snapshot;
+    const { viewport, selectedNodeId, selectedNodeIds, elsewhere: _, ...content } = snapshot;
     const nodeIds = new Set(content.workflowNodes.map(({ id }) => id));
     const workflowNodes = keepNewerResults(content.workflowNodes, store.get().project.workflowNodes);
     changeProject({ ...content, workflowNodes });
@@ -96,10 +96,16 @@ export function createCanvasEditing(
   function step(from: 'undoStack' | 'redoStack', to: 'undoStack' | 'redoStack'): void {
     const snapshot = store.get()[from].at(-1);
     if (!snapshot) return;
-    const present = captureUndoSnapshot();
-    store.set((state) => ({ [from]: state[from].slice(0, -1), [to]: [...state[to], present] }));
+    const { elsewhere } = snapshot;
+    const present = { ...captureUndoSnapshot(), elsewhere };
+    store.set((state) => ({
+      [from]: state[from].slice(0, -1),
+      [to]: [...state[to], present],
+      historySteps: state.historySteps + 1,
+    }));
     restoreUndoSnapshot(snapshot);
     showCanvasMessage(''); // it told of what has just been taken back
+    if (elsewhere) tellFailure(from === 'undoStack' ? elsewhere.undo() : elsewhere.redo());
   }
 
   function undoCanvasChange(): void {

@@ -189,6 +189,14 @@ export interface CanvasRunStep {
   updatedAt: string;
 }
 
+/** Which outputs of a step go on, and which steps of its run are outdated with that. */
+export interface RunStepChoice extends Pick<
+  CanvasRunStep,
+  'selectedOutputIndex' | 'selectedOutputIndices' | 'dismissedOutputIndices'
+> {
+  staleNodeIds: string[];
+}
+
 export interface CanvasRunnerState {
   projectId: string;
   status: 'paused' | 'running' | 'blocked' | 'waiting';

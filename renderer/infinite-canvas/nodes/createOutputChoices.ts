@@ -1,4 +1,5 @@
 import type { CanvasRepairRestoreResult, CanvasRepairSource } from '../../../shared/records/canvas.ts';
+import type { RunStepChoice } from '../../../shared/records/workflow.ts';
 import { uniqueValues } from '../../../shared/uniqueValues.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
@@ -78,6 +79,45 @@ export function createOutputChoices({ store, bridge, editing, guards, saving, ru
     if (store.get().pendingCandidateKey === pendingCandidateKey) store.set({ pendingCandidateKey: null });
   }
 
+  /** Changes which outputs of a run's step go on, as an edit that can be taken back. */
+  async function changeStep(
+    nodeId: string,
+    outputIndex: number,
+    change: (source: CanvasRepairSource) => Promise<unknown>,
+  ): Promise<void> {
+    await saving.saveQueue.flush();
+    const source = requireSource(nodeId, outputIndex);
+    const runId = source.runId!;
+    const snapshot = editing.captureUndoSnapshot();
+    const before = readChoice(source);
+    await change(source);
+    await runner.reloadRunSteps(runId);
+    const after = readChoice(source);
+    const restore = async (choice: RunStepChoice): Promise<void> => {
+      await saving.saveQueue.flush();
+      const { graphRevision } = store.get().project;
+      await bridge.restoreCanvasRunStepChoice({ source: { ...source, graphRevision }, choice });
+      await runner.reloadRunSteps(runId);
+    };
+    const { dirty } = store.get();
+    editing.pushUndoSnapshot({
+      ...snapshot,
+      elsewhere: { undo: () => restore(before), redo: () => restore(after) },
+    });
+    store.set({ dirty }); // nothing of it is in the project
+  }
+
+  function readChoice({ runId, stepId }: CanvasRepairSource): RunStepChoice {
+    const steps = store.get().stepsByRunId[runId!] ?? [];
+    const step = steps.find(({ id }) => id === stepId);
+    return {
+      selectedOutputIndex: step?.selectedOutputIndex,
+      selectedOutputIndices: step?.selectedOutputIndices,
+      dismissedOutputIndices: step?.dismissedOutputIndices,
+      staleNodeIds: steps.filter(({ stale }) => stale).map(({ nodeId }) => nodeId),
+    };
+  }
+
   /** The node while that output can still be chosen; otherwise the user is told. */
   function findChoice(nodeId: string, outputIndex: number, refusal: string): DisplayedCanvasNode | undefined {
     const node = findNode(nodeId);
@@ -102,12 +142,11 @@ export function createOutputChoices({ store, bridge, editing, guards, saving, ru
       );
     }
     await storeChoice(nodeId, outputIndex, '保存候选结果选择失败。', async () => {
-      await saving.saveQueue.flush();
       const selectedOutputIndices = toggleOutput(findNode(nodeId)?.candidateSet ?? candidateSet, outputIndex);
       const count = selectedOutputIndices.length;
-      const source = requireSource(nodeId, outputIndex);
-      await bridge.selectCanvasRunStepOutput({ source, selectedOutputIndices });
-      await runner.reloadRunSteps(outputStep.runId);
+      await changeStep(nodeId, outputIndex, (source) =>
+        bridge.selectCanvasRunStepOutput({ source, selectedOutputIndices }),
+      );
       showCanvasMessage(
         count > 0 ? `当前商品已选择 ${count} 张结果；其他商品不受影响。` : '当前商品已取消全部结果选择。',
       );
@@ -133,9 +172,7 @@ export function createOutputChoices({ store, bridge, editing, guards, saving, ru
       return showCanvasMessage('已从当前画布结果中删除；生成文件和历史记录仍保留。');
     }
     await storeChoice(nodeId, outputIndex, '删除候选结果失败。', async () => {
-      await saving.saveQueue.flush();
-      await bridge.dismissCanvasRunStepOutput({ source: requireSource(nodeId, outputIndex) });
-      await runner.reloadRunSteps(outputStep.runId);
+      await changeStep(nodeId, outputIndex, (source) => bridge.dismissCanvasRunStepOutput({ source }));
       showCanvasMessage('已从当前商品的画布结果中删除；其他商品和历史记录不受影响。');
     });
   }

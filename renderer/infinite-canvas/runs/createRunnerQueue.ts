@@ -24,6 +24,26 @@ export function createRunnerQueue(core: CanvasCore) {
   const { store, bridge, runner, saving, editing, showCanvasMessage, tellFailure } = core;
   const saveForRun = createRunSaving(core);
 
+  /** Removals and returns of the same picture may follow each other quickly. */
+  let changes: Promise<void> = Promise.resolve();
+  let knownSteps = 0;
+
+  function inTurn(change: () => Promise<void>): Promise<void> {
+    const turn = changes.then(change);
+    changes = turn.catch(() => undefined);
+    return turn;
+  }
+
+  /** What the user's edits have taken out of the queue or stopped, as it was before: taking them back restores it. */
+  const withdrawn = new Map<string, CanvasQueueItem>();
+
+  /** False if it has been noted since its last start. */
+  function noteWithdrawal(item: CanvasQueueItem): boolean {
+    if (withdrawn.get(item.id)?.attempt === item.attempt) return false;
+    withdrawn.set(item.id, item);
+    return true;
+  }
+
   const findItems = (path: string): CanvasQueueItem[] =>
     store
       .get()
@@ -123,8 +143,11 @@ export function createRunnerQueue(core: CanvasCore) {
   }
 
   /** Also takes the image out of the nodes that list it. */
-  async function removeRunnerQueueItem({ projectId, id, sourcePath }: CanvasQueueItem): Promise<void> {
+  async function removeRunnerQueueItem(item: CanvasQueueItem): Promise<void> {
+    const { projectId, id, sourcePath } = item;
+    noteWithdrawal(item);
     await bridge.removeCanvasQueueItem(projectId, id);
+    editing.pushUndoSnapshot();
     const { workflowNodes } = store.get().project;
     editing.changeProject({
       workflowNodes: workflowNodes.map((node) =>
@@ -145,13 +168,19 @@ export function createRunnerQueue(core: CanvasCore) {
           listTickedImages(node).some((ticked) => sameAssetPath(ticked, path)),
       );
 
+  async function removeItem({ projectId, id, status }: CanvasQueueItem): Promise<void> {
+    if (status === 'running') await bridge.cancelCanvasQueueItem(projectId, id);
+    await bridge.removeCanvasQueueItem(projectId, id);
+  }
+
   /** For an image that was taken out of its node and is ticked in no other. */
   async function dropImage(path: string): Promise<void> {
-    for (const { projectId, id, status } of findItems(path)) {
-      if (status === 'running') await bridge.cancelCanvasQueueItem(projectId, id);
-      await bridge.removeCanvasQueueItem(projectId, id);
-    }
-    await reload();
+    const items = findItems(path);
+    items.forEach(noteWithdrawal);
+    await inTurn(async () => {
+      for (const item of items) await removeItem(item);
+      await reload();
+    });
   }
 
   /**
@@ -164,33 +193,65 @@ export function createRunnerQueue(core: CanvasCore) {
   }
 
   async function withdrawImage(path: string): Promise<void> {
-    for (const item of findItems(path)) await withdrawItem(item);
-    await reload();
+    const items = findItems(path);
+    items.forEach(noteWithdrawal);
+    await inTurn(async () => {
+      for (const item of items) await withdrawItem(item);
+      await reload();
+    });
   }
 
-  const listTickedFiles = (): Set<string> =>
-    new Set(
-      store
-        .get()
-        .project.workflowNodes.filter(({ kind }) => kind === 'imageQueue')
-        .flatMap(listTickedImages)
-        .map(assetPathIdentity),
-    );
+  /** The photos of the queue nodes, and those of them that are to be made. */
+  function listPhotos(): Record<'held' | 'ticked', Set<string>> {
+    const nodes = store.get().project.workflowNodes.filter(({ kind }) => kind === 'imageQueue');
+    const identify = (paths: string[]): Set<string> => new Set(paths.map(assetPathIdentity));
+    return {
+      held: identify(nodes.flatMap(({ queueImagePaths = [] }) => queueImagePaths)),
+      ticked: identify(nodes.flatMap(listTickedImages)),
+    };
+  }
+
+  const isIn = (files: ReadonlySet<string>, { sourcePath, originalPath }: CanvasQueueItem): boolean =>
+    files.has(assetPathIdentity(sourcePath)) || files.has(assetPathIdentity(originalPath));
 
   /** What an edit has taken away, such as an undone import or a deleted node, is not paid for either. */
   async function withdrawForgotten(before: ReadonlySet<string>): Promise<void> {
-    const ticked = listTickedFiles();
-    const isIn = (files: ReadonlySet<string>, { sourcePath, originalPath }: CanvasQueueItem): boolean =>
-      files.has(assetPathIdentity(sourcePath)) || files.has(assetPathIdentity(originalPath));
+    const { ticked } = listPhotos();
     const forgotten = store
       .get()
       .queueItems.filter(
         (item) => !isTerminalRunStep({ status: item.status }) && isIn(before, item) && !isIn(ticked, item),
-      );
+      )
+      .filter(noteWithdrawal);
     if (forgotten.length === 0) return;
-    for (const item of forgotten) await withdrawItem(item);
-    await reload();
+    await inTurn(async () => {
+      for (const item of forgotten) await withdrawItem(item);
+      await reload();
+    });
     showCanvasMessage(`已停止生成移除的 ${forgotten.length} 张图片。`);
+  }
+
+  /** What a step back or forth has brought back has its place and its results again, and is made if it was to be. */
+  async function bringBack(before: Record<'held' | 'ticked', ReadonlySet<string>>): Promise<void> {
+    const now = listPhotos();
+    const hasReturned = (item: CanvasQueueItem): boolean =>
+      (isIn(now.held, item) && !isIn(before.held, item)) || (isIn(now.ticked, item) && !isIn(before.ticked, item));
+    const { id: projectId } = store.get().project;
+    const returned = [...withdrawn.values()].filter((item) => item.projectId === projectId && hasReturned(item));
+    if (returned.length === 0) return;
+    for (const { id } of returned) withdrawn.delete(id);
+    const isWanted = (item: CanvasQueueItem): boolean =>
+      !isTerminalRunStep({ status: item.status }) && isIn(now.ticked, item);
+    // The project is stored first: with the photos in it they go through what is behind their node.
+    if (!(await saveForRun())) return;
+    let restored: Promise<void>[] = [];
+    await inTurn(async () => {
+      restored = returned.map((item) => bridge.restoreCanvasQueueItem(item.projectId, item.id, isWanted(item)));
+      await reload();
+    });
+    if (isRunnerSwitchedOn(store.get())) showCanvasMessage(describeStart(returned.filter(isWanted).length));
+    // Those that have just been stopped go on once the cloud has heard of it.
+    await Promise.all(restored).finally(reload);
   }
 
   const start = (): (() => void) =>
@@ -198,9 +259,14 @@ export function createRunnerQueue(core: CanvasCore) {
       // Every edit begins with an undo entry, while the nodes are still as they were.
       ({ redoStack }) => [redoStack],
       () => {
-        if (!isRunnerSwitchedOn(store.get())) return;
-        const before = listTickedFiles();
-        queueMicrotask(() => tellFailure(withdrawForgotten(before)));
+        const before = listPhotos();
+        const { historySteps } = store.get();
+        const isStep = historySteps !== knownSteps;
+        knownSteps = historySteps;
+        queueMicrotask(() => {
+          if (isStep) tellFailure(bringBack(before));
+          if (isRunnerSwitchedOn(store.get())) tellFailure(withdrawForgotten(before.ticked));
+        });
       },
     );
 

@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import {
   buildProductionBoardRows,
   productionBoardProgress,
@@ -588,6 +588,71 @@ test('a photo that is taken out of its queue while it is made leaves the board',
   await vi.waitUntil(() => !studio.workflows.hasActiveWork());
   expect(studio.database.listCanvasQueue(studio.userId, canvas.store.get().project.id)).toHaveLength(1);
   expect(await studio.readCharge()).toBe(price);
+});
+
+test('a photo that is taken out while it is made and brought back by undo is made after all', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal', 'red');
+  for (const next of [{ hold: true }, { hold: true }]) standIn.control.job({ next });
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  const isOrdered = (): boolean => studio.database.listPendingImageJobs(studio.userId).every((job) => job.remoteJobId);
+  await vi.waitUntil(() => studio.database.listPendingImageJobs(studio.userId).length === 2 && isOrdered());
+  await canvas.runs.removeQueueNodeImage('queue', findNode('queue').queueImagePaths![0]!);
+  canvas.editing.undoCanvasChange();
+  standIn.control.release();
+  await vi.waitUntil(() => listStatuses().join() === 'completed,completed');
+  expect(await studio.readCharge()).toBe(2 * price);
+
+  // A finished one comes back with what it has, and costs nothing more.
+  const [done] = canvas.store.get().queueItems;
+  await canvas.runs.removeRunnerQueueItem(done!);
+  expect(listStatuses()).toEqual(['completed']);
+  canvas.editing.undoCanvasChange();
+  await vi.waitUntil(() => listStatuses().join() === 'completed,completed');
+  expect(canvas.store.get().queueItems[0]).toMatchObject({ id: done!.id, activeRunId: done!.activeRunId });
+  await vi.waitUntil(() => !studio.workflows.hasActiveWork());
+  expect(await studio.readCharge()).toBe(2 * price);
+});
+
+test('an import that is undone and done again while the workflow runs is made as a whole', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => canvas.store.get().runnerState?.status === 'waiting');
+  const colors = ['red', 'gold', 'navy', 'pink', 'gray', 'lime'];
+  for (const _ of colors) standIn.control.job({ next: { hold: true } });
+  await addPhotos(...colors);
+  await vi.waitUntil(() => listStatuses().filter((status) => status === 'running').length === 4);
+  canvas.editing.undoCanvasChange();
+  await vi.waitUntil(() => readMessage() === '已停止生成移除的 6 张图片。');
+  canvas.editing.redoCanvasChange();
+  await vi.waitUntil(() => listStatuses().length === 7);
+  standIn.control.release();
+  await vi.waitUntil(() => listStatuses().every((status) => status === 'completed'));
+  expect(await studio.readCharge()).toBe(7 * price);
+});
+
+test('a removed result of a product comes back with undo, and takes nothing else along', async () => {
+  vi.stubGlobal('window', { lensmora: { toFileUrl: (path: string) => path } });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const nodes = [makeNode('first', 'imageToImage', shot), makeNode('second', 'imageToImage', shot)];
+  draw(nodes, [makeEdge('queue.image > first.sourceImage'), makeEdge('first.image > second.sourceImage')]);
+  await addPhotos('teal');
+  await runWorkflow();
+  await vi.waitUntil(() => findNode('second').outputStep);
+  const made = findNode('first').resultPath;
+  await canvas.nodes.dismissCandidateOutput('first', 0);
+  expect(findNode('first').candidateSet.candidates).toEqual([]);
+  expect(findNode('second').stale).toBe(true);
+  canvas.editing.undoCanvasChange();
+  await vi.waitUntil(() => findNode('first').candidateSet.candidates.length === 1);
+  expect(findNode('first').resultPath).toBe(made);
+  expect(findNode('second').stale).toBe(false);
+  expect(findNode('queue').queueImagePaths).toHaveLength(1);
+  canvas.editing.redoCanvasChange();
+  await vi.waitUntil(() => findNode('first').candidateSet.candidates.length === 0);
 });
 
 test('a dropped file that can’t be read is named', async () => {
