@@ -9,6 +9,7 @@ import { createCloudCanvasExtensions } from './createCloudCanvasExtensions.ts';
 import { createCloudCanvasSnapshots } from './createCloudCanvasSnapshots.ts';
 import { createCloudSyncListings } from './createCloudSyncListings.ts';
 import { createCloudSyncRecords } from './createCloudSyncRecords.ts';
+import { createConfirmedWorkflows } from './createConfirmedWorkflows.ts';
 import { createGalleryRecords } from './createGalleryRecords.ts';
 import { createInterruptedWorkRecovery } from './createInterruptedWorkRecovery.ts';
 import { createJobRecords } from './createJobRecords.ts';
@@ -33,6 +34,7 @@ const createRecords = (store: LibraryStore) => ({
   ...createCanvasAssetPaths(store),
   ...createCanvasVersions(store),
   ...createCanvasWorkflowRecords(store),
+  ...createConfirmedWorkflows(store),
   ...createRunStepChoices(store),
   ...createCanvasRepairs(store),
   ...createInterruptedWorkRecovery(store),

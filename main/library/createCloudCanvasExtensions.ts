@@ -1,3 +1,4 @@
+import type { ConfirmedWorkflow } from '../../shared/records/workflow.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 
 /** What a canvas's cloud item carries beyond the local tables, kept so that an upload carries it again. */
@@ -7,6 +8,7 @@ export interface CloudCanvasExtensions {
   versionsPresent?: boolean;
   versionIds?: string[];
   aiTasks?: unknown[];
+  confirmed?: ConfirmedWorkflow[];
 }
 
 export function createCloudCanvasExtensions(store: LibraryStore) {

@@ -17,6 +17,7 @@ const settingKinds = {
   promptModelId: 'workflow',
   groups: 'workflow',
   runnerIntent: 'switch',
+  wantedItemIds: 'switch',
   watchEnabled: 'switch',
   watchDirectory: 'folder',
   outputDirectory: 'folder',
@@ -35,8 +36,9 @@ export const withoutFolders = <Settings extends WorkflowSettings | undefined>(se
 
 /** The settings with everything at rest, as they leave this computer. */
 export function restWorkflow(settings: WorkflowSettings): WorkflowSettings {
+  const { wantedItemIds: _, ...rest } = withoutFolders(settings);
   return {
-    ...withoutFolders(settings),
+    ...rest,
     ...(settings.runnerIntent === 'running' && { runnerIntent: 'paused' }),
     ...(settings.watchEnabled && { watchEnabled: false }),
   };

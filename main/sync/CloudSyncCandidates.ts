@@ -3,7 +3,7 @@ import { mapWithLimit, requireAll } from '../../shared/mapWithLimit.ts';
 import type { CanvasProject } from '../../shared/records/canvas.ts';
 import type { ImageGenerationJob } from '../../shared/records/generation.ts';
 import type { CloudSyncKind, GalleryItem } from '../../shared/records/library.ts';
-import type { CanvasQueueItem } from '../../shared/records/workflow.ts';
+import type { CanvasQueueItem, WorkflowSnapshot } from '../../shared/records/workflow.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import { queueImageFolder } from '../canvas/assets/canvasAssetNames.ts';
 import { isPendingStatus } from '../generation/isPendingStatus.ts';
@@ -251,10 +251,16 @@ function galleryCandidate(item: GalleryItem): CloudSyncCandidate {
   };
 }
 
-export function canvasCandidate({ project, runs, versions, ...rest }: CloudCanvasSnapshot): CloudSyncCandidate {
-  const travellingRuns = runs.map((run) => {
-    const { workflowSnapshot: graph } = run;
-    return { ...run, workflowSnapshot: { ...graph, settings: withoutFolders(graph.settings) } };
+export function canvasCandidate({
+  project,
+  runs,
+  confirmed,
+  versions,
+  ...rest
+}: CloudCanvasSnapshot): CloudSyncCandidate {
+  const hideGraph = (graph: WorkflowSnapshot): WorkflowSnapshot => ({
+    ...graph,
+    settings: withoutFolders(graph.settings),
   });
   const travellingVersions = versions?.map((version) => {
     const { snapshot } = version;
@@ -273,7 +279,10 @@ export function canvasCandidate({ project, runs, versions, ...rest }: CloudCanva
       schemaVersion,
       project: { ...hideHistory(project), workflowSettings: restWorkflow(project.workflowSettings) },
       ...rest,
-      runs: travellingRuns,
+      runs: runs.map((run) => ({ ...run, workflowSnapshot: hideGraph(run.workflowSnapshot) })),
+      ...(confirmed && {
+        confirmed: confirmed.map((entry) => ({ ...entry, workflow: hideGraph(entry.workflow) })),
+      }),
       ...(versions && { versions: travellingVersions }),
     },
   };

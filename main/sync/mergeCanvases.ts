@@ -2,7 +2,8 @@ import { listTickedImages } from '../../shared/infiniteCanvas/findProductWorkflo
 import { reachNodes } from '../../shared/infiniteCanvas/reachNodes.ts';
 import { uniteLists, uniteQueuePhotos } from '../../shared/infiniteCanvas/uniteQueuePhotos.ts';
 import type { CanvasProject } from '../../shared/records/canvas.ts';
-import type { CanvasQueueItem, WorkflowNode } from '../../shared/records/workflow.ts';
+import type { CanvasQueueItem, ConfirmedWorkflow, WorkflowNode } from '../../shared/records/workflow.ts';
+import { uniteConfirmedWorkflows } from '../library/createConfirmedWorkflows.ts';
 import { isEdited } from './decideExchange.ts';
 import { namePhoto, nameProduct } from './queueParts.ts';
 import type { RecordParts } from './recordParts.ts';
@@ -13,6 +14,7 @@ interface TravellingCanvas {
   queue?: CanvasQueueItem[];
   runs?: unknown;
   steps?: unknown;
+  confirmed?: ConfirmedWorkflow[];
 }
 
 interface CanvasVersion {
@@ -40,6 +42,9 @@ export function mergeCanvases(agreed: RecordParts | undefined, here: CanvasVersi
       (item) => entries.has(nameProduct(item)),
       ({ id }) => id,
     ),
+    ...((own.confirmed || other.confirmed) && {
+      confirmed: uniteConfirmedWorkflows(own.confirmed ?? [], other.confirmed ?? []),
+    }),
   };
 }
 

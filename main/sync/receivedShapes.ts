@@ -26,6 +26,7 @@ import type {
   CanvasQueueStatus,
   CanvasRunStep,
   CanvasWorkflowRun,
+  ConfirmedWorkflow,
   WorkflowEdge,
   WorkflowNode,
   WorkflowNodeKind,
@@ -234,6 +235,7 @@ const settingMembers: Record<keyof WorkflowSettings, Reader<unknown>> = {
   ...each(text, 'templateId runnerIntent watchDirectory outputDirectory promptProviderId promptModelId'),
   ...each(number, 'templateLayoutVersion maxParallelNodes'),
   ...each(flag, 'continueOnError watchEnabled'),
+  wantedItemIds: texts,
   groups: listOf(nodeGroup),
 };
 const workflowSettings = record<WorkflowSettings>({}, settingMembers);
@@ -275,6 +277,11 @@ const workflowSnapshot = shape<WorkflowSnapshot>()('nodes edges settings', {
   edges: listOf(workflowEdge),
   settings: workflowSettings,
 });
+const confirmedWorkflow = shape<ConfirmedWorkflow>()('itemIds workflow confirmedAt', {
+  itemIds: texts,
+  workflow: workflowSnapshot,
+  confirmedAt: time,
+});
 const workflowRun = shape<CanvasWorkflowRun>()(
   'id queueItemId graphRevision status workflowSnapshot createdAt updatedAt',
   {
@@ -309,6 +316,7 @@ const canvas = shape<CloudCanvasSnapshot>()('project', {
   queue: listOf(queueItem),
   runs: listOf(workflowRun),
   steps: listOf(runStep),
+  confirmed: listOf(confirmedWorkflow),
   versions: listOf(canvasVersion),
   aiTasks: listOf(record<CanvasAiEditTask>({ requestId: text })),
 });

@@ -18,6 +18,7 @@ import type { AppDatabase } from '../library/AppDatabase.ts';
 import { storeStop } from '../library/storeStop.ts';
 import type { FileCheck } from '../storage/ownFiles.ts';
 import type { CanvasAssetService } from '../canvas/assets/CanvasAssetService.ts';
+import { confirmWorkflow } from './confirmWorkflow.ts';
 import { describeFailure } from './describeFailure.ts';
 import { findCloudObstacle } from './findCloudObstacle.ts';
 import { ItemExecution } from './ItemExecution.ts';
@@ -215,27 +216,28 @@ export class CanvasWorkflowRunner {
 
   /** With items only these: the workflow itself stays as it is. */
   async start(userId: string, projectId: string, ...itemIds: string[]): Promise<CanvasRunnerState> {
-    const { workflowNodes, workflowEdges } = this.#records.requireProject(userId, projectId);
+    const project = this.#records.requireProject(userId, projectId);
+    const { workflowNodes, workflowEdges } = project;
     const { valid, errors } = validateInfiniteCanvasGraph(workflowNodes, workflowEdges);
     if (!valid) throw new Error(errors[0] ?? '工作流配置无效。');
     if (!workflowNodes.some(({ kind }) => isInfiniteCanvasGenerationNode(kind))) {
       throw new Error('请至少添加一个图片生成节点后再开始。');
     }
-    if (itemIds.length > 0) {
-      for (const itemId of itemIds) this.#stops.wantedItems.set(itemId, projectId);
-      this.#startLoop(userId, projectId);
-      return this.#records.emitState(userId, projectId);
-    }
-    await this.#database.updateCanvasWorkflowSettings(userId, projectId, { runnerIntent: 'running' });
-    const state = this.#records.emitState(userId, projectId, {}, { intent: 'running' });
+    const isAlone = itemIds.length > 0;
+    const queue = this.#database.listCanvasQueue(userId, projectId);
+    confirmWorkflow(this.#database, project, isAlone ? queue.filter(({ id }) => itemIds.includes(id)) : queue);
+    const wantedItemIds = [...this.#records.listWantedItems(userId, projectId), ...itemIds];
+    const wish = isAlone ? { wantedItemIds } : ({ runnerIntent: 'running' } as const);
+    await this.#database.updateCanvasWorkflowSettings(userId, projectId, wish);
+    const state = this.#records.emitState(userId, projectId);
     this.#startLoop(userId, projectId);
     return state;
   }
 
   async pause(userId: string, projectId: string): Promise<CanvasRunnerState> {
     this.#records.requireProject(userId, projectId);
-    await storeStop(this.#database.updateCanvasWorkflowSettings(userId, projectId, { runnerIntent: 'paused' }));
-    this.#stops.forgetWishes(projectId);
+    const atRest = { runnerIntent: 'paused', wantedItemIds: undefined } as const;
+    await storeStop(this.#database.updateCanvasWorkflowSettings(userId, projectId, atRest));
     // Without a line an item waits, although the cloud is at work on it.
     const isAtWork = (item: CanvasQueueItem): boolean =>
       item.status === 'running' || (['pending', 'blocked'].includes(item.status) && this.#openOrders.has(item));
@@ -269,8 +271,20 @@ export class CanvasWorkflowRunner {
       }
       if (this.#stops.suspendedUsers.has(userId)) return;
       this.#records.emitState(userId, projectId);
-      this.#runProject(userId, projectId).catch(ignore);
+      this.#confirmArrived(userId, projectId);
+      // Until the user tries again, all would meet the same, one after the other.
+      if (!this.#records.isOutOfCredits(userId, projectId)) this.#runProject(userId, projectId).catch(ignore);
     }
+  }
+
+  /** Pictures that an earlier version has queued, or another computer. */
+  #confirmArrived(userId: string, projectId: string): void {
+    if (!this.#records.isMeantToRun(userId, projectId)) return;
+    const known = new Set(this.#database.listConfirmedWorkflows(userId, projectId).flatMap(({ itemIds }) => itemIds));
+    const arrived = this.#database
+      .listCanvasQueue(userId, projectId)
+      .filter(({ id, status, activeRunId }) => status === 'pending' && !activeRunId && !known.has(id));
+    if (arrived.length > 0) confirmWorkflow(this.#database, this.#records.requireProject(userId, projectId), arrived);
   }
 
   /** The jobs in the cloud go on; their results are taken at the next resumption. */
@@ -327,7 +341,7 @@ export class CanvasWorkflowRunner {
         const pending = queue.filter((item) => item.status === 'pending' && this.#stops.isWanted(item));
         const batch = pending.toSorted((a, b) => findRank(a) - findRank(b)).slice(0, itemsAtOnce);
         if (batch.length === 0) {
-          this.#stops.forgetWishes(projectId);
+          this.#forgetWishes(userId, projectId);
           const isOn = this.#records.isMeantToRun(userId, projectId);
           if (isOn) this.#records.emitState(userId, projectId, {}, { status: 'waiting' });
           break;
@@ -350,6 +364,13 @@ export class CanvasWorkflowRunner {
       const isRemoved = this.#stops.removedProjects.delete(projectId);
       if (!isRemoved && this.#database.getCanvasProject(userId, projectId)) this.#records.emitState(userId, projectId);
     }
+  }
+
+  /** What was asked for by itself has ended. */
+  #forgetWishes(userId: string, projectId: string): void {
+    if (this.#records.listWantedItems(userId, projectId).length === 0) return;
+    // At once: whatever the user asks for from now on counts.
+    this.#database.updateCanvasWorkflowSettings(userId, projectId, { wantedItemIds: undefined }).catch(ignore);
   }
 
   /** Waits at least once, as what seems over may come back. Answers how long to wait then. */

@@ -10,7 +10,7 @@ import { describeFailure } from './describeFailure.ts';
 import { findCloudObstacle } from './findCloudObstacle.ts';
 import { NodeExecution, type RunContext } from './NodeExecution.ts';
 import { createStep } from './runSteps.ts';
-import { CancelRequested, isBlockingError, ObstacleMet, PauseRequested } from './workflowStops.ts';
+import { CancelRequested, ObstacleMet, PauseRequested } from './workflowStops.ts';
 
 export interface GraphOutcome {
   completed: number;
@@ -94,7 +94,7 @@ export class GraphExecution {
       const isOpen = dependencies.database.hasUnsettledJobForIdempotencyKeys(userId, keys);
       const passing = isPassing(met) ? met : undefined;
       if (standing || isOpen || (passing && isPatient())) throw new ObstacleMet(standing ?? passing ?? 'cloud');
-      if (isBlockingError(error)) throw error;
+      if (met === 'credits') throw error;
       await this.#saveFailedStep(node, `${node.title}：${describeFailure(error)}`);
     }
   }

@@ -8,7 +8,8 @@ import { GraphExecution, type GraphOutcome } from './GraphExecution.ts';
 import type { OpenOrders } from './OpenOrders.ts';
 import { nowIso, type ReportDetails, type RunnerRecords } from './RunnerRecords.ts';
 import type { RunnerStops } from './RunnerStops.ts';
-import { CancelRequested, isBlockingError, ObstacleMet, PauseRequested } from './workflowStops.ts';
+import { retryStep } from './runSteps.ts';
+import { CancelRequested, ObstacleMet, PauseRequested } from './workflowStops.ts';
 
 export interface ItemExecutionDependencies {
   runner: CanvasRunnerDependencies;
@@ -44,17 +45,35 @@ export class ItemExecution {
       if (error instanceof ObstacleMet) return error.obstacle;
       // Nothing may be ordered that cannot be stored.
       if (findObstacle(error) === 'disk') return this.#awaitDisk();
-      if (!isBlockingError(error) || stops.removedProjects.has(projectId)) return 'stop';
+      if (findObstacle(error) !== 'credits' || stops.removedProjects.has(projectId)) return 'stop';
       const item = records.findItem(userId, projectId, id);
       if (!item) return 'stop';
       const blockedReason = describeFailure(error);
-      const queueItem = await records.storeItem({ ...item, status: 'blocked', error: blockedReason });
+      // One picture stands for all that lack the same: they wait, and go on with it.
+      const isKnown = records.isOutOfCredits(userId, projectId);
+      if (isKnown) await this.#renewRefusedSteps(item);
+      const queueItem = await records.storeItem(
+        isKnown ? { ...item, status: 'pending' } : { ...item, status: 'blocked', error: blockedReason },
+      );
       records.emitState(userId, projectId, { queueItem }, { status: 'blocked', blockedReason });
       return 'stop';
     } finally {
       stops.executingItems.delete(id);
       stops.canceledItems.delete(id);
     }
+  }
+
+  /** The cloud has refused them under their keys. */
+  async #renewRefusedSteps({ userId, activeRunId = '' }: CanvasQueueItem): Promise<void> {
+    const { database } = this.#dependencies.runner;
+    const steps = database.listCanvasRunSteps(activeRunId).filter(({ status }) => status === 'running');
+    const jobs = database.listJobsByIdempotencyKeys(
+      userId,
+      steps.map(({ idempotencyKey }) => idempotencyKey),
+    );
+    const refused = new Set(jobs.flatMap(({ status, request }) => (status === 'failed' ? request.idempotencyKey : [])));
+    const renewed = steps.filter(({ idempotencyKey }) => refused.has(idempotencyKey)).map(retryStep);
+    await Promise.all(renewed.map((step) => database.upsertCanvasRunStep(step)));
   }
 
   /** The item waits, although that can't be stored either. One that has ended only lacks its place on the disk. */
@@ -97,7 +116,7 @@ export class ItemExecution {
         await runner.database.transitionCanvasRunSteps(run.id, 'pending');
         throw error;
       }
-      if (isBlockingError(error) || findObstacle(error) === 'disk') throw error;
+      if (['credits', 'disk'].includes(findObstacle(error) ?? '')) throw error;
       const message = describeFailure(error);
       await this.#settle(item, { ...run, status: 'failed', error: message }, message);
     }
@@ -136,7 +155,7 @@ export class ItemExecution {
     records.emitState(item.userId, item.projectId, { queueItem, run: settledRun });
   }
 
-  /** The item's own unfinished run, or a new one of the workflow as it is now. */
+  /** The item's own unfinished run, or a new one of the workflow that was confirmed for it. */
   async #openRun(): Promise<CanvasWorkflowRun> {
     const { userId, projectId, activeRunId } = this.#queued;
     const { runner, records } = this.#dependencies;
@@ -145,7 +164,8 @@ export class ItemExecution {
       // Earlier versions froze the whole workflow.
       return { ...open, workflowSnapshot: freezeWorkflow(open.workflowSnapshot, this.#queued) };
     }
-    const run = createRun(this.#queued, records.requireProject(userId, projectId));
+    const confirmed = runner.database.getConfirmedWorkflow(userId, projectId, this.#queued.id);
+    const run = createRun(this.#queued, records.requireProject(userId, projectId), confirmed);
     // Another computer may have begun it.
     return runner.database.getCanvasWorkflowRun(userId, run.id) ?? runner.database.upsertCanvasWorkflowRun(run);
   }

@@ -2,7 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { basename, resolve } from 'node:path';
 import { mapWithLimit } from '../../shared/mapWithLimit.ts';
 import type { StagedQueueImage } from '../canvas/assets/stageQueueImage.ts';
+import type { CanvasQueueItem } from '../../shared/records/workflow.ts';
 import type { CanvasRunnerDependencies } from './CanvasWorkflowRunner.ts';
+import { confirmWorkflow } from './confirmWorkflow.ts';
 import { isQueuedPicture } from './isQueuedPicture.ts';
 import { nowIso } from './RunnerRecords.ts';
 
@@ -39,14 +41,16 @@ export class QueueIntake {
 
     // A copy that comes back into the queue is known by the name that its node has kept. On other computers only its
     // content is the same, after which the queue's own copies are called everywhere.
-    const nodes = database.getCanvasProject(userId, projectId)?.workflowNodes ?? [];
+    const project = database.getCanvasProject(userId, projectId);
+    const nodes = project?.workflowNodes ?? [];
     const names = Object.assign({}, ...nodes.map(({ queueImageNames }) => queueImageNames)) as Record<string, string>;
-    const additions: Promise<unknown>[] = [];
+    const additions: Promise<CanvasQueueItem>[] = [];
+    const items: CanvasQueueItem[] = [];
     for (const { sourcePath, originalPath, displayName, contentHash } of staged.filter(isWanted)) {
       if (database.findCanvasQueueItemByHash(userId, projectId, contentHash)) continue;
       const createdAt = nowIso();
       // The library's file is written once for all of them.
-      const addition = database.upsertCanvasQueueItem({
+      const item: CanvasQueueItem = {
         id: randomUUID(),
         projectId,
         userId,
@@ -59,9 +63,12 @@ export class QueueIntake {
         attempt: 0,
         createdAt,
         updatedAt: createdAt,
-      });
-      additions.push(addition);
+      };
+      items.push(item);
+      additions.push(database.upsertCanvasQueueItem(item));
     }
+    // Whoever leaves a workflow running has confirmed it for what comes.
+    if (project?.workflowSettings.runnerIntent === 'running') confirmWorkflow(database, project, items);
     await Promise.all(additions);
     return additions.length;
   }

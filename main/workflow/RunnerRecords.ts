@@ -5,6 +5,7 @@ import type {
   CanvasRunnerProgress,
   CanvasRunnerState,
   CanvasWorkflowRun,
+  WorkflowSettings,
 } from '../../shared/records/workflow.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import { createRunnerState, type KnownRunnerState } from './createRunnerState.ts';
@@ -38,7 +39,26 @@ export class RunnerRecords {
   }
 
   isMeantToRun(userId: string, projectId: string): boolean {
-    return this.#database.getCanvasProject(userId, projectId)?.workflowSettings.runnerIntent === 'running';
+    return this.#readSettings(userId, projectId)?.runnerIntent === 'running';
+  }
+
+  /** Those that the user has asked for by themselves. */
+  listWantedItems(userId: string, projectId: string): string[] {
+    return this.#readSettings(userId, projectId)?.wantedItemIds ?? [];
+  }
+
+  #readSettings(userId: string, projectId: string): WorkflowSettings | undefined {
+    return this.#database.getCanvasProjectHead(userId, projectId)?.workflowSettings;
+  }
+
+  /** Whether a picture has stopped in the middle of its run, until the user tries it again. */
+  isOutOfCredits(userId: string, projectId: string): boolean {
+    return this.#database
+      .listCanvasQueue(userId, projectId)
+      .some(
+        ({ status, activeRunId }) =>
+          status === 'blocked' && activeRunId && this.#database.getCanvasWorkflowRun(userId, activeRunId),
+      );
   }
 
   findItem(userId: string, projectId: string, itemId: string): CanvasQueueItem | null {

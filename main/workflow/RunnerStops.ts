@@ -7,8 +7,6 @@ export class RunnerStops {
   readonly executingItems = new Set<string>();
   /** Items under execution that are to end. */
   readonly canceledItems = new Set<string>();
-  /** Items that the user has asked for by themselves, with their projects: they run although the workflow is stopped. */
-  readonly wantedItems = new Map<string, string>();
   readonly suspendedUsers = new Set<string>();
   readonly removedProjects = new Set<string>();
   readonly #records: RunnerRecords;
@@ -19,16 +17,13 @@ export class RunnerStops {
 
   mayRun(userId: string, projectId: string): boolean {
     if (this.suspendedUsers.has(userId) || this.removedProjects.has(projectId)) return false;
-    return this.#records.isMeantToRun(userId, projectId) || [...this.wantedItems.values()].includes(projectId);
+    return this.#records.isMeantToRun(userId, projectId) || this.#records.listWantedItems(userId, projectId).length > 0;
   }
 
   isWanted({ id, userId, projectId }: CanvasQueueItem): boolean {
-    return this.wantedItems.has(id) || this.#records.isMeantToRun(userId, projectId);
-  }
-
-  /** What was asked for by itself has ended, or ends with all the rest. */
-  forgetWishes(projectId: string): void {
-    for (const [itemId, ofProject] of this.wantedItems) if (ofProject === projectId) this.wantedItems.delete(itemId);
+    return (
+      this.#records.isMeantToRun(userId, projectId) || this.#records.listWantedItems(userId, projectId).includes(id)
+    );
   }
 
   assertCanContinue(item: CanvasQueueItem): void {

@@ -14,10 +14,14 @@ export const readWorkflow = deriveOnce(
   }),
 );
 
-/** A run of a queued picture through the workflow as it is now. */
-export function createRun(item: CanvasQueueItem, project: CanvasProject): CanvasWorkflowRun {
+/** A run of a queued picture, unless something else was confirmed, through the workflow as it is now. */
+export function createRun(
+  item: CanvasQueueItem,
+  project: CanvasProject,
+  workflow = readWorkflow(project),
+): CanvasWorkflowRun {
   const { id: queueItemId, projectId, userId } = item;
-  const workflowSnapshot = freezeWorkflow(readWorkflow(project), item);
+  const workflowSnapshot = freezeWorkflow(workflow, item);
   const createdAt = nowIso();
   return {
     id: createRunId(item, workflowSnapshot),

@@ -1,7 +1,6 @@
 import { findObstacle } from '../../shared/node/findObstacle.ts';
 import { isPassing, ObstacleError, type PassingObstacle } from '../../shared/obstacles.ts';
 import type { CanvasRunnerDependencies } from './CanvasWorkflowRunner.ts';
-import { isBlockingError } from './workflowStops.ts';
 
 /**
  * What now stands between a workflow and the cloud. Pictures can't do without the list that it asks for: what fails while
@@ -17,6 +16,6 @@ export async function findCloudObstacle(
     const obstacle = findObstacle(error);
     if (isPassing(obstacle)) return obstacle;
     // A refusal comes from a proxy, unless it says that the user has to do something first.
-    return error instanceof ObstacleError && !isBlockingError(error) ? 'line' : undefined;
+    return error instanceof ObstacleError && obstacle !== 'credits' ? 'line' : undefined;
   }
 }

@@ -1,5 +1,6 @@
 import type { CanvasQueueItem } from '../../shared/records/workflow.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
+import { confirmWorkflow } from './confirmWorkflow.ts';
 import { continueRun } from './continueRun.ts';
 import { nowIso, type RunnerRecords } from './RunnerRecords.ts';
 import type { RunnerStops } from './RunnerStops.ts';
@@ -46,6 +47,7 @@ export async function reopenQueueItems(
   }
   const project = records.requireProject(userId, projectId);
   const writes: Promise<unknown>[] = [recovery];
+  const waiting: CanvasQueueItem[] = [];
   const reopened = items.map((item, index) => {
     const next = { ...item, status: 'pending' as const, attempt: item.attempt + 1, error: undefined };
     const run = runs[index];
@@ -57,8 +59,10 @@ export async function reopenQueueItems(
     if (run?.status === 'running' && run.id !== continued?.run.id) {
       writes.push(records.storeRun({ ...run, status: 'canceled', finishedAt: nowIso() }));
     }
+    if (!continued) waiting.push(item);
     return records.storeItem({ ...next, activeRunId: continued?.run.id });
   });
+  confirmWorkflow(database, project, waiting);
   const [stored] = await Promise.all([Promise.all(reopened), ...writes]);
   return stored;
 }

@@ -1,5 +1,4 @@
 import type { PassingObstacle } from '../../shared/obstacles.ts';
-import { getErrorMessage } from '../../shared/node/getErrorMessage.ts';
 
 /** The item goes back to the queue; its run goes on where it stopped. */
 export class PauseRequested extends Error {}
@@ -16,11 +15,3 @@ export class ObstacleMet extends PauseRequested {
 
 /** The item ends. */
 export class CancelRequested extends Error {}
-
-const blockingWords = ['登录', '积分', '余额', '认证', 'unauthorized', 'insufficient', '401'];
-
-/** Failures that would meet every further picture, too: the whole workflow waits for the user. */
-export function isBlockingError(error: unknown): boolean {
-  const message = getErrorMessage(error).toLowerCase();
-  return blockingWords.some((word) => message.includes(word));
-}

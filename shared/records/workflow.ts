@@ -105,6 +105,8 @@ export interface WorkflowSettings {
   templateId: string;
   templateLayoutVersion?: number;
   runnerIntent: 'running' | 'paused';
+  /** Queued pictures that the user has asked for by themselves: they are made although the workflow is stopped. */
+  wantedItemIds?: string[];
   /** 1 to 5. */
   maxParallelNodes: number;
   continueOnError: boolean;
@@ -145,6 +147,14 @@ export interface CanvasQueueItem {
   error?: string;
   createdAt: string;
   updatedAt: string;
+}
+
+/** What the user has confirmed for pictures that wait. Later edits of the workflow change nothing about it. */
+export interface ConfirmedWorkflow {
+  /** Hundreds of pictures share one. */
+  itemIds: string[];
+  workflow: WorkflowSnapshot;
+  confirmedAt: string;
 }
 
 /** One execution of a frozen copy of a project's graph for one queue item. */

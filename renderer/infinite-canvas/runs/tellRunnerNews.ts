@@ -29,7 +29,8 @@ export function tellRunnerNews({ store, bridge, showCanvasMessage }: CanvasConte
     // Whoever stops a workflow, or opens one that rests, is told nothing of what has stopped before.
     const isAtRest = status === undefined || status === 'paused';
     const hasStopped = !isAtRest && stops.some((stop) => !before.stops.includes(stop));
-    const stoppedIds = hasStopped ? blocked.map(({ id }) => id) : before.stoppedIds;
+    const lastStoppedIds = isAtRest ? [] : before.stoppedIds;
+    const stoppedIds = hasStopped ? blocked.map(({ id }) => id) : lastStoppedIds;
     // As soon as one of them got through, the reason is no longer true for the others.
     const isOvercome = queueItems.some((item) => item.status === 'completed' && stoppedIds.includes(item.id));
     const reason = blocked[0]?.error ?? blockedReason ?? '请查看生产看板。';
@@ -48,7 +49,8 @@ export function tellRunnerNews({ store, bridge, showCanvasMessage }: CanvasConte
     } else if (blocked.length > 0) {
       // Others may still be ending; nothing goes on before the user has seen to these.
       if (statusMessage === before.stopNews && stopNews !== statusMessage) showCanvasMessage(stopNews);
-    } else if ((before.stops.length > 0 || before.status === 'blocked') && status === 'running') {
+    } else if (status === 'running' && (isOvercome || (before.status === 'blocked' && stoppedIds.length === 0))) {
+      told.stoppedIds = [];
       showCanvasMessage('工作流已继续运行。');
     } else if (status === 'waiting') {
       // Of pictures that end together, the last report comes after the end.

@@ -327,6 +327,78 @@ test('without credits the workflow waits, and goes on in the same run, also afte
   expect(await studio.readCharge()).toBe(2 * price);
 });
 
+test('edits change nothing for pictures that wait already, also after a new start', async () => {
+  const { runner, userId, projectId, read, waitFor } = await openWorkflow();
+  const { database } = studio;
+  photos.push(...(await Promise.all(['navy', 'pink'].map((color) => addPhoto(color)))));
+  for (let count = 0; count < 4; count += 1) standIn.control.job({ next: { hold: true } });
+  await runner.enqueueFiles(userId, projectId, photos);
+  await runner.start(userId, projectId);
+  await waitFor((steps) => steps.filter(({ remoteJobId }) => remoteJobId).length === 4);
+  const project = database.getCanvasProject(userId, projectId)!;
+  const [edge] = project.workflowEdges;
+  await database.saveCanvasProject(userId, {
+    ...project,
+    workflowNodes: [...project.workflowNodes, { ...project.workflowNodes[1]!, id: 'copy', prompt: '特写' }],
+    workflowEdges: [...project.workflowEdges, { ...edge!, id: '3', toNodeId: 'copy' }],
+  });
+  await runner.enqueueFiles(userId, projectId, [await addPhoto('lime')]);
+  studio.die();
+  standIn.control.release();
+  const next = await studio.restart();
+  await next.images.resumePendingJobs(userId, ignore);
+  await next.workflows.resumeForUser(userId);
+  await waitFor(areAll('completed'), next);
+  const stepCounts = read(next).queue.map(({ activeRunId }) => next.database.listCanvasRunSteps(activeRunId!).length);
+  expect(stepCounts).toEqual([2, 2, 2, 2, 2, 3]);
+  expect(await next.readCharge()).toBe(13 * price);
+});
+
+test('missing credits stop one picture, and the click on it goes on with all', async () => {
+  const { runner, userId, projectId, read, waitFor } = await openWorkflow();
+  photos.push(...(await Promise.all(['navy', 'pink', 'lime'].map((color) => addPhoto(color)))));
+  const creation = { method: 'POST', path: '/api/generation/image-jobs' };
+  standIn.control.rule({ match: creation, action: { status: 402 }, skip: 2, times: Infinity });
+  await runner.enqueueFiles(userId, projectId, photos);
+  await runner.start(userId, projectId);
+  await waitFor((_steps, items) => items.includes('blocked'));
+  await vi.waitUntil(() => !runner.hasActiveWork());
+  // Every look at the history resumes.
+  for (let looks = 0; looks < 3; looks += 1) await runner.resumeForUser(userId);
+  expect(runner.hasActiveWork()).toBe(false);
+  expect(read().items.toSorted()).toEqual(['blocked', ...Array(5).fill('pending')]);
+  standIn.control.reset();
+  await runner.retryQueueItem(userId, projectId, read().queue.find(({ status }) => status === 'blocked')!.id);
+  await waitFor(areAll('completed'));
+  expect(await studio.readCharge()).toBe(2 * photos.length * price);
+});
+
+test('a failure that speaks of credits is that of its picture only', async () => {
+  const { runner, userId, projectId, waitFor } = await openWorkflow();
+  standIn.control.job({ next: { make: 0, status: 'failed', errorMessage: '生成超时，预留积分将释放（task-7401）。' } });
+  await runner.enqueueFiles(userId, projectId, photos);
+  await runner.start(userId, projectId);
+  await waitFor((_steps, items) => items.toSorted().join() === 'completed,completed,failed');
+  expect(await studio.readCharge()).toBe(4 * price);
+});
+
+test('a picture that is retried by itself in a stopped workflow is made, also after a new start', async () => {
+  const { runner, userId, projectId, read, waitFor } = await openWorkflow();
+  await runner.enqueueFiles(userId, projectId, photos);
+  standIn.control.job({ next: { hold: true } });
+  await runner.start(userId, projectId, read().queue[1]!.id);
+  await waitFor((steps) => steps.some(({ remoteJobId }) => remoteJobId));
+  studio.die();
+  standIn.control.release();
+  const next = await studio.restart();
+  await next.images.resumePendingJobs(userId, ignore);
+  await next.workflows.resumeForUser(userId);
+  await waitFor((_steps, items) => items[1] === 'completed', next);
+  await vi.waitUntil(() => !next.workflows.hasActiveWork());
+  expect(read(next).items).toEqual(['pending', 'completed', 'pending']);
+  expect(await next.readCharge()).toBe(2 * price);
+});
+
 test.each<[continueOnError: boolean, statuses: string[]]>([
   [true, ['failed', 'failed']],
   [false, ['failed']],

@@ -73,6 +73,8 @@ async function runWorkflow(): Promise<void> {
 const findNode = (nodeId: string): DisplayedCanvasNode => findDisplayedNode(canvas.store.get(), nodeId)!;
 const readMessage = (): string => canvas.store.get().statusMessage;
 const listSteps = (): CanvasRunStep[] => Object.values(canvas.store.get().stepsByRunId).flat();
+const findBlocked = (): CanvasQueueItem | undefined =>
+  canvas.store.get().queueItems.find(({ status }) => status === 'blocked');
 const listStatuses = (): string[] => canvas.store.get().queueItems.map(({ status }) => status);
 
 /** The app, with the same project open. */
@@ -418,11 +420,13 @@ test('an edit counts for a retry that follows at once, which runs no other produ
   standIn.control.credits({ user: studio.userId, permanent: price });
   await canvas.runs.runOrStopWorkflow();
   await canvas.runs.confirmWorkflowRun();
-  await vi.waitUntil(() => listStatuses().join() === 'blocked,blocked' && !studio.workflows.hasActiveWork());
+  const areAtRest = (...statuses: string[]): boolean =>
+    listStatuses().toSorted().join() === statuses.join() && !studio.workflows.hasActiveWork();
+  await vi.waitUntil(() => areAtRest('blocked', 'pending'));
   await canvas.runs.runOrStopWorkflow();
   canvas.editing.patchCanvasNode('scene', { quality: 'standard' });
-  await canvas.runs.retryRunnerQueueItem(canvas.store.get().queueItems[0]!);
-  await vi.waitUntil(() => listStatuses().join() === 'completed,blocked' && !studio.workflows.hasActiveWork());
+  await canvas.runs.retryRunnerQueueItem(findBlocked()!);
+  await vi.waitUntil(() => areAtRest('completed', 'pending'));
   expect(await studio.readCharge()).toBe(price);
 });
 
@@ -739,29 +743,23 @@ test('a workflow that has run out of credits names what waits, and says nothing 
   );
   await canvas.runs.runOrStopWorkflow();
   await canvas.runs.confirmWorkflowRun();
-  const countBlocked = (): number => listStatuses().filter((status) => status === 'blocked').length;
-  await vi.waitUntil(() => countBlocked() === 2 && listStatuses().includes('completed'));
+  await vi.waitUntil(() => listStatuses().toSorted().join() === 'blocked,completed,pending');
   expect(messages.at(-1)).toMatch(/^工作流已停下：.*余额不足.*等待处理：\w+\.png、\w+\.png。$/);
   expect(messages).not.toContain('工作流已继续运行。');
-  const blocked = canvas.store.get().queueItems.find(({ status }) => status === 'blocked')!;
-  canvas.store.set({ selectedQueueItemId: blocked.id });
+  canvas.store.set({ selectedQueueItemId: findBlocked()!.id });
   expect(findNode('scene')).toMatchObject({ status: 'failed', error: expect.stringContaining('余额不足') });
 
   messages.length = 0;
-  await canvas.runs.retryRunnerQueueItem(blocked);
-  await vi.waitUntil(() => messages.length > 0);
+  await canvas.runs.retryRunnerQueueItem(findBlocked()!);
+  await vi.waitUntil(() => messages.length > 0 && !studio.workflows.hasActiveWork());
   expect(messages[0]).toMatch('工作流已停下');
 
-  standIn.control.credits({ user: studio.userId, permanent: 2 * price });
-  await canvas.runs.retryRunnerQueueItem(blocked);
-  await vi.waitUntil(
-    () => countBlocked() === 1 && listStatuses().filter((status) => status === 'completed').length === 2,
-  );
-  const last = canvas.store.get().queueItems.find(({ status }) => status === 'blocked')!;
-  expect(readMessage()).toMatch(`等待处理：${last.displayName}。`);
-  expect(readMessage()).not.toMatch('余额不足');
-  await canvas.runs.retryRunnerQueueItem(last);
-  await vi.waitUntil(() => messages.includes('工作流已继续运行。'));
+  messages.length = 0;
+  standIn.control.credits({ user: studio.userId, permanent: 3 * price });
+  await canvas.runs.retryRunnerQueueItem(findBlocked()!);
+  await vi.waitUntil(() => listStatuses().every((status) => status === 'completed'));
+  await vi.waitUntil(() => messages.at(-1)?.startsWith('本次图片已全部处理'));
+  expect(messages.join()).not.toMatch('停下');
 });
 
 test('a workflow is told to be stopped when it stops, not whenever it is opened', async () => {
