@@ -20,7 +20,7 @@ afterEach(async () => {
 
 type Answer = (request: IncomingMessage, response: ServerResponse) => Promise<unknown>;
 
-/** A client to whom the backend may be silent for 100 ms. */
+/** A client to whom the backend may be silent for 400 ms. */
 async function connect(answer: Answer): Promise<BackendClient> {
   server = createServer((request, response) => void answer(request, response));
   await new Promise<void>((resolve) => server?.listen(0, '127.0.0.1', resolve));
@@ -36,9 +36,9 @@ async function connect(answer: Answer): Promise<BackendClient> {
     session,
   });
   const limits = {
-    requestTimeoutMs: 100,
-    artifactTimeoutMs: 100,
-    retryWindowMs: 300,
+    requestTimeoutMs: 400,
+    artifactTimeoutMs: 400,
+    retryWindowMs: 1200,
     networkRetryDelayMs: 1,
     maxRetryDelayMs: 50,
   };
@@ -56,7 +56,7 @@ interface Storage {
   version?: string;
 }
 
-/** Sends a byte every 10 ms, and notes from where on. */
+/** Sends a byte every 30 ms, and notes from where on. */
 function sendSlowly({ breaksAfter = Infinity, fallsSilent, version }: Storage, starts: number[]): Answer {
   return async ({ headers }, response) => {
     const canGoOn = version !== undefined && headers['if-range'] === version;
@@ -71,7 +71,7 @@ function sendSlowly({ breaksAfter = Infinity, fallsSilent, version }: Storage, s
     for (const [index, byte] of picture.subarray(start).entries()) {
       if (index === breaksAfter) return fallsSilent || response.destroy();
       response.write(Buffer.of(byte));
-      await pause(10);
+      await pause(30);
     }
     return response.end();
   };
