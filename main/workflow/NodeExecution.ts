@@ -6,6 +6,7 @@ import {
   type NodeCostInput,
 } from '../../shared/infiniteCanvas/estimateInfiniteCanvasNodeCost.ts';
 import { resolveInfiniteVideoExecutionSettings } from '../../shared/infiniteCanvas/infiniteVideoSettings.ts';
+import { applyOrderedModel } from '../../shared/infiniteCanvas/orderedModel.ts';
 import { orderDefaults } from '../../shared/infiniteCanvas/workflowNodeFields.ts';
 import type { CanvasProject } from '../../shared/records/canvas.ts';
 import type { GenerationJob, ProductShotRequest, VideoGenerationRequest } from '../../shared/records/generation.ts';
@@ -44,7 +45,7 @@ export class NodeExecution {
 
   constructor(context: RunContext, node: WorkflowNode) {
     this.#context = context;
-    this.#node = node;
+    this.#node = applyOrderedModel(node);
     this.step = context.steps.get(node.id) ?? createStep(context.run.id, node);
   }
 

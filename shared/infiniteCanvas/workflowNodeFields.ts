@@ -55,6 +55,7 @@ const fieldKinds = {
   note: 'words',
   stale: 'other',
   manualPromptEdited: 'other',
+  orderedModel: 'other',
   sourceDimensions: 'other',
   queueImageNames: 'other',
   repairSource: 'other',

@@ -23,6 +23,14 @@ export type WorkflowNodeStatus = 'idle' | 'ready' | 'running' | 'done' | 'failed
 export type WorkflowPortType = 'image' | 'prompt' | 'bundle' | 'video';
 export type WorkflowPortId = WorkflowPortType | 'sourceImage' | 'items';
 
+export interface OrderedModel {
+  insteadOf: string;
+  providerId?: string;
+  modelId?: string;
+  quality?: string;
+  sizePresetId?: string;
+}
+
 /** One node of a workflow. Which of the optional fields it carries depends on its kind. */
 export interface WorkflowNode {
   id: string;
@@ -44,6 +52,8 @@ export interface WorkflowNode {
   modelId?: string;
   quality?: string;
   sizePresetId?: string;
+  /** What its card shows, and what is ordered, while the cloud doesn't offer the choice that is named with it. */
+  orderedModel?: OrderedModel;
   generationCapability?: ImageGenerationCapability;
   outputCount?: number;
   aspectRatio?: string;

@@ -1,14 +1,21 @@
+import { noteOrderedModel } from '../../../shared/infiniteCanvas/orderedModel.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
+import { isGenerationNodeKind } from '../nodes/nodeKinds.ts';
+import { listNodeModelOptions, resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
 import { listTextNodeModels, resolveTextNodeModel } from './textNodeModels.ts';
 
 /** Saves the open project for the main process to run. Null when it can't be saved, which the user is told. */
 export function createRunSaving({ store, editing, saving }: CanvasCore): () => Promise<CanvasProject | null> {
-  /** The main process knows no default: text nodes get the model that their cards show. */
-  function nameTextModels(): void {
+  /** The main process knows no default: nodes order from the models that their cards show. */
+  function nameModels(): void {
     const { project, props } = store.get();
     const models = listTextNodeModels(props.promptServiceConfig);
+    const imageOptions = listNodeModelOptions('imageToImage', props.managedImageModels, [], props.domesticImageModels);
     const workflowNodes = project.workflowNodes.map((node) => {
+      if (isGenerationNodeKind(node.kind) && node.kind !== 'video' && imageOptions.length > 0) {
+        return noteOrderedModel(node, resolveNodeImageChoice(node, imageOptions));
+      }
       const model = node.kind === 'promptExtract' ? resolveTextNodeModel(node, models) : undefined;
       if (!model || (model.providerId === node.promptProviderId && model.modelId === node.promptModelId)) return node;
       return { ...node, promptProviderId: model.providerId, promptModelId: model.modelId };
@@ -18,7 +25,7 @@ export function createRunSaving({ store, editing, saving }: CanvasCore): () => P
   }
 
   return () => {
-    nameTextModels();
+    nameModels();
     return saving.ensureCanvasSaved();
   };
 }
