@@ -117,6 +117,10 @@ export interface WorkflowRunConfirmation {
   nodes: { id: string; title: string; parameters: string[]; prompt?: string; estimatedPoints?: number }[];
   /** What is there already and would come out alike is neither made nor paid again. */
   keptResultCount?: number;
+  /** Products that were ticked, too, and stay as they are. */
+  finishedCount?: number;
+  /** Only these products are run again: the workflow itself stays as it is. */
+  isRetry?: boolean;
   estimatedPointsPerImage: number;
   estimatedTotalPoints: number;
 }

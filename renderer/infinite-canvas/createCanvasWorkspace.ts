@@ -91,7 +91,8 @@ function createCanvasStage(core: CanvasCore) {
 function createCanvasRuns(core: CanvasCore) {
   const cancels = createNodeCancels(core);
   const queue = createRunnerQueue(core);
-  const nodeRuns = createNodeRuns(core, cancels, queue);
+  const workflowRun = createWorkflowRun(core, queue);
+  const nodeRuns = createNodeRuns(core, cancels, workflowRun);
 
   const start = (): (() => void) =>
     combineStops(cancels.start(), nodeRuns.start(), queue.start(), tellRunnerNews(core));
@@ -102,7 +103,7 @@ function createCanvasRuns(core: CanvasCore) {
     ...createRangeRuns(core, nodeRuns),
     ...queue,
     ...createQueueNodes(core, queue),
-    ...createWorkflowRun(core, queue),
+    ...workflowRun,
     start,
   };
 }

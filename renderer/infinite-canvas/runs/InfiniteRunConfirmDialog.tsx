@@ -17,7 +17,8 @@ interface InfiniteRunConfirmDialogProps {
 
 /** What a run of the whole workflow will take in, do and cost. */
 export function InfiniteRunConfirmDialog({ state, confirming, onCancel, onConfirm }: InfiniteRunConfirmDialogProps) {
-  const { projectTitle, images, nodes, keptResultCount = 0, estimatedPointsPerImage, estimatedTotalPoints } = state;
+  const { projectTitle, images, nodes, keptResultCount = 0, finishedCount = 0, isRetry } = state;
+  const { estimatedPointsPerImage, estimatedTotalPoints } = state;
   // Of some products a part is there already, others go through other nodes.
   const hasOwnPrices = new Set(images.map(({ estimatedPoints }) => estimatedPoints)).size > 1;
   const finished = images.filter(({ status }) => status === runStepStatusLabel('completed'));
@@ -25,7 +26,7 @@ export function InfiniteRunConfirmDialog({ state, confirming, onCancel, onConfir
   return (
     <Dialog
       width="confirmation"
-      title="确认运行工作流"
+      title={isRetry ? '确认重新生成' : '确认运行工作流'}
       subtitle={projectTitle}
       note={hasOwnPrices ? undefined : `单张约 ${estimatedPointsPerImage} 积分`}
       isBusy={confirming}
@@ -51,6 +52,7 @@ export function InfiniteRunConfirmDialog({ state, confirming, onCancel, onConfir
         <span>{images.length} 张选中图片</span>
         <span>{nodes.length} 个可执行节点</span>
         {keptResultCount > 0 && <span>保留 {keptResultCount} 个已有结果</span>}
+        {finishedCount > 0 && <span>另有 {finishedCount} 张已完成，不再生成</span>}
         <strong>预计 {estimatedTotalPoints} 积分</strong>
       </p>
       <p className={styles.hint}>

@@ -10,7 +10,7 @@ import { isGenerationNodeKind, isModelNodeKind } from '../nodes/nodeKinds.ts';
 import { isTerminalRunStep } from './canvasRunSteps.ts';
 import type { NodeCancels } from './createNodeCancels.ts';
 import { createNodeRequests, type LocalNodeRun } from './createNodeRequests.ts';
-import type { RunnerQueue } from './createRunnerQueue.ts';
+import type { WorkflowRun } from './createWorkflowRun.ts';
 import { deriveDisplayedNodes, findDisplayedNode } from './displayedNodes.ts';
 import {
   addResultsToNode,
@@ -30,7 +30,7 @@ export type NodeRuns = ReturnType<typeof createNodeRuns>;
 export function createNodeRuns(
   core: CanvasCore,
   { cancelCanvasNode }: NodeCancels,
-  { retryRunnerQueueItem }: RunnerQueue,
+  { retryRunnerQueueItem }: WorkflowRun,
 ) {
   const { store, bridge, localGenerations, showCanvasMessage, saving } = core;
   const { executeTextNode, executeGenerationNode } = createNodeRequests(core);

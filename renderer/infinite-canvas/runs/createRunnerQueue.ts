@@ -7,7 +7,6 @@ import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
 import { uniqueValues } from '../../../shared/uniqueValues.ts';
 import { fileNameFromPath } from '../../works/fileNames.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
-import { assertCanRun } from './assertCanRun.ts';
 import { isTerminalRunStep } from './canvasRunSteps.ts';
 import { removeImageFromQueueNode } from './queueNodeImages.ts';
 import { createRunSaving } from './createRunSaving.ts';
@@ -126,19 +125,6 @@ export function createRunnerQueue(core: CanvasCore) {
 
   async function cancelRunnerQueueItem({ projectId, id }: CanvasQueueItem): Promise<void> {
     await bridge.cancelCanvasQueueItem(projectId, id);
-    await reload();
-  }
-
-  /** With the edits that the user has just made. A workflow that was stopped stays so for all other products. */
-  async function retryRunnerQueueItem({ projectId, id, displayName }: CanvasQueueItem): Promise<void> {
-    const project = await saveForRun();
-    if (!project) return;
-    assertCanRun(project);
-    await bridge.retryCanvasQueueItem(projectId, id);
-    if (!isRunnerSwitchedOn(store.get())) {
-      await bridge.startCanvasRunner(projectId, id);
-      showCanvasMessage(`已重新提交“${displayName}”，其他图片保持不变。`);
-    }
     await reload();
   }
 
@@ -281,7 +267,6 @@ export function createRunnerQueue(core: CanvasCore) {
     queueImports,
     stageImagesForQueue,
     cancelRunnerQueueItem,
-    retryRunnerQueueItem,
     removeRunnerQueueItem,
     isTickedElsewhere,
     dropImage,

@@ -10,12 +10,15 @@ import { runStepStatusLabel } from '../nodes/statusLabels.ts';
 import { assertCanRun } from './assertCanRun.ts';
 import type { RunnerQueue } from './createRunnerQueue.ts';
 import type { OpenNodes } from './findOpenNodes.ts';
-import { listOpenNodes } from './listOpenNodes.ts';
-import { deriveNodeCosts } from './nodeCosts.ts';
+import { listOpenNodes, withoutFinished } from './listOpenNodes.ts';
+import { deriveNodeCosts, exceedsConfirmation } from './nodeCosts.ts';
+import { isRunnerSwitchedOn } from './runSelection.ts';
+
+export type WorkflowRun = ReturnType<typeof createWorkflowRun>;
 
 /** Starts and stops the run of the whole workflow. Nothing starts before the user has seen what it will cost. */
 export function createWorkflowRun(core: CanvasCore, { saveForRun, showQueue, withdrawItem }: RunnerQueue) {
-  const { store, bridge, guards, showCanvasMessage } = core;
+  const { store, bridge, runner, guards, showCanvasMessage } = core;
 
   /** Keeps edits out until the step is through. */
   async function duringTransition(step: () => Promise<void>): Promise<void> {
@@ -42,11 +45,45 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, showQueue, wit
       const project = await saveForRun();
       if (!project) return;
       assertCanRun(project);
-      const items = await prepareQueue(project);
-      if (items.length === 0) throw new Error('请先在图片队列节点中勾选至少一张图片。');
-      store.set({ runConfirmation: describeRun(project, items, await listOpenNodes(bridge, project, items)) });
+      const ticked = await prepareQueue(project);
+      if (ticked.length === 0) throw new Error('请先在图片队列节点中勾选至少一张图片。');
+      const items = await withoutFinished(bridge, project, ticked);
+      const confirmation = describeRun(project, items, await listOpenNodes(bridge, project, items));
+      store.set({ runConfirmation: { ...confirmation, finishedCount: ticked.length - items.length } });
       showCanvasMessage('请确认本次运行图片和节点参数。');
     });
+
+  /**
+   * With the edits that the user has just made. What was confirmed before, and has failed, is ordered at once; for
+   * anything else the user sees the price first.
+   */
+  async function retryRunnerQueueItem(item: CanvasQueueItem): Promise<void> {
+    const project = await saveForRun();
+    if (!project) return;
+    assertCanRun(project);
+    // What lacks credits has stopped together, and goes on together.
+    const isStopped = ({ id, status }: CanvasQueueItem): boolean => status === 'blocked' || id === item.id;
+    const items = item.status === 'blocked' ? store.get().queueItems.filter(isStopped) : [item];
+    const openNodes = await listOpenNodes(bridge, project, items);
+    if (!openNodes.some((open) => exceedsConfirmation(store.get(), open))) return orderAgain(project.id, items);
+    store.set({ runConfirmation: { ...describeRun(project, items, openNodes), isRetry: true } });
+    showCanvasMessage('请确认重新生成的内容和费用。');
+  }
+
+  /** A workflow that was stopped stays so for all other products. */
+  async function orderAgain(
+    projectId: string,
+    items: readonly Pick<CanvasQueueItem, 'id' | 'displayName'>[],
+  ): Promise<void> {
+    const ids = items.map(({ id }) => id);
+    await bridge.retryCanvasQueueItem(projectId, ...ids);
+    if (!isRunnerSwitchedOn(store.get())) {
+      await bridge.startCanvasRunner(projectId, ...ids);
+      const names = items.map(({ displayName }) => `“${displayName}”`).join('、');
+      showCanvasMessage(`已重新提交${names}，其他图片保持不变。`);
+    }
+    await runner.reloadCanvasQueue(projectId);
+  }
 
   /** Leaves in the queue what the queue nodes have ticked, and answers that. */
   async function prepareQueue({
@@ -121,13 +158,21 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, showQueue, wit
     const { runConfirmation } = store.get();
     if (!runConfirmation) return;
     await duringTransition(async () => {
-      const { projectId, images } = runConfirmation;
+      const { projectId, images, isRetry } = runConfirmation;
       if (store.get().project.id !== projectId) {
         store.set({ runConfirmation: null });
         return showCanvasMessage('无限画布项目已经切换，请重新确认运行。');
       }
       store.set({ runConfirming: true });
       try {
+        if (isRetry) {
+          showCanvasMessage(''); // it asked for the answer
+          await orderAgain(
+            projectId,
+            images.map(({ queueItemId, name }) => ({ id: queueItemId, displayName: name })),
+          );
+          return store.set({ runConfirmation: null });
+        }
         const confirmed = new Set(images.map(({ queueItemId }) => queueItemId));
         // What has begun also goes on with the workflow that was confirmed.
         const begun = (await bridge.listCanvasQueue(projectId)).filter(
@@ -155,5 +200,5 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, showQueue, wit
     showCanvasMessage(''); // it asked for the answer
   }
 
-  return { runOrStopWorkflow, confirmWorkflowRun, cancelWorkflowRun };
+  return { runOrStopWorkflow, retryRunnerQueueItem, confirmWorkflowRun, cancelWorkflowRun };
 }

@@ -13,6 +13,8 @@ import { isRunnableNodeKind } from '../nodes/nodeKinds.ts';
 export interface OpenNodes {
   nodes: WorkflowNode[];
   keptCount: number;
+  /** What the last run has left unmade, as it was confirmed. */
+  owed: WorkflowNode[];
 }
 
 /** What a run of the workflow would do for a product now, after the last one. */
@@ -24,5 +26,10 @@ export function findOpenNodes(
 ): OpenNodes {
   const nodes = findProductWorkflow(workflow, item).nodes.filter(({ kind }) => isRunnableNodeKind(kind));
   const kept = new Set(run ? listKeptSteps({ item, run, steps }, workflow).map(({ nodeId }) => nodeId) : []);
-  return { nodes: nodes.filter(({ id }) => !kept.has(id)), keptCount: kept.size };
+  const made = new Set(steps.flatMap(({ nodeId, status }) => (status === 'completed' ? nodeId : [])));
+  return {
+    nodes: nodes.filter(({ id }) => !kept.has(id)),
+    keptCount: kept.size,
+    owed: run?.workflowSnapshot.nodes.filter(({ id, kind }) => isRunnableNodeKind(kind) && !made.has(id)) ?? [],
+  };
 }

@@ -1,11 +1,14 @@
 import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
+import { isModelNodeKind } from '../nodes/nodeKinds.ts';
 import { findOpenNodes, type OpenNodes } from './findOpenNodes.ts';
+
+type RunRecords = Pick<LensmoraApi, 'listCanvasRuns' | 'listCanvasRunSteps'>;
 
 /** What a run of the workflow would do for each of the products now. */
 export async function listOpenNodes(
-  bridge: Pick<LensmoraApi, 'listCanvasRuns' | 'listCanvasRunSteps'>,
+  bridge: RunRecords,
   { id: projectId, workflowNodes, workflowEdges }: CanvasProject,
   items: readonly CanvasQueueItem[],
 ): Promise<OpenNodes[]> {
@@ -19,4 +22,21 @@ export async function listOpenNodes(
       return findOpenNodes(workflow, item, run, run ? await bridge.listCanvasRunSteps(run.id) : []);
     }),
   );
+}
+
+/** Beside others, products that are finished and would come out alike are left as they are. */
+export async function withoutFinished(
+  bridge: RunRecords,
+  project: CanvasProject,
+  items: CanvasQueueItem[],
+): Promise<CanvasQueueItem[]> {
+  const finished = items.filter(({ status }) => status === 'completed');
+  if (finished.length === items.length) return items;
+  // As if something were missing: of a finished product everything would be made anew.
+  const candidates = finished.map((item) => ({ ...item, status: 'partial' as const }));
+  const openNodes = await listOpenNodes(bridge, project, candidates);
+  const isCurrent = (_item: CanvasQueueItem, index: number): boolean =>
+    !openNodes[index]!.nodes.some(({ kind }) => isModelNodeKind(kind));
+  const current = new Set(finished.filter(isCurrent));
+  return items.filter((item) => !current.has(item));
 }

@@ -5,6 +5,7 @@ import {
 } from '../../../shared/infiniteCanvas/estimateInfiniteCanvasNodeCost.ts';
 import { resolveInfiniteVideoExecutionSettings } from '../../../shared/infiniteCanvas/infiniteVideoSettings.ts';
 import { nodeInputKind } from '../../../shared/infiniteCanvas/nodeInputKind.ts';
+import { applyOrderedModel } from '../../../shared/infiniteCanvas/orderedModel.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
@@ -12,7 +13,7 @@ import { isGenerationNodeKind, isModelNodeKind } from '../nodes/nodeKinds.ts';
 import { listNodeModelOptions, resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
 import { deriveUnplacedNodes, deriveWorkflow } from '../unplacedNodes.ts';
 import { deriveDisplayedNodes, type DisplayedCanvasNode } from './displayedNodes.ts';
-import { findOpenNodes } from './findOpenNodes.ts';
+import { findOpenNodes, type OpenNodes } from './findOpenNodes.ts';
 import { isFilled, listNodeOrders } from './listNodeOrders.ts';
 import { groupEdgesByTarget, queueImagePathsFeedingNode } from './nodeInputs.ts';
 import { findOrderedProduct } from './productResults.ts';
@@ -41,20 +42,39 @@ const deriveCostEstimate = createDerivation(
       if (node.kind === 'video') return { ...node, ...resolveInfiniteVideoExecutionSettings(node, managedVideoModels) };
       return isGenerationNodeKind(node.kind) ? { ...node, ...resolveNodeImageChoice(node, imageOptions) } : node;
     };
-    return deriveOnce((node: WorkflowNode) =>
+    const estimate = (node: WorkflowNode): NodeCostEstimate | null =>
       estimateInfiniteCanvasNodeCost({
-        node: fitSettings(node),
+        node,
         promptInputImageCount: countPromptImages(node, edgesByTarget.get(node.id) ?? noEdges),
         ...catalogues,
-      }),
-    );
+      });
+    return {
+      estimateCost: deriveOnce((node: WorkflowNode) => estimate(fitSettings(node))),
+      /** For a node of a former run: nothing stands in for a model that has gone since. */
+      estimateConfirmedCost: (node: WorkflowNode) =>
+        estimate(node.kind === 'video' ? fitSettings(node) : applyOrderedModel(node)),
+    };
   },
 );
+
+const sumPoints = (estimates: readonly (NodeCostEstimate | null | undefined)[]): number =>
+  estimates.reduce((sum, estimate) => sum + (estimate?.estimatedPoints ?? 0), 0);
+
+/** Whether going on with a product takes more than the user has confirmed for it before, and not received. */
+export function exceedsConfirmation(state: CanvasState, { nodes, owed }: OpenNodes): boolean {
+  const { estimateConfirmedCost } = deriveCostEstimate(state);
+  const costs = deriveNodeCosts(state);
+  const owedIds = new Set(owed.map(({ id }) => id));
+  return (
+    nodes.some(({ id }) => !owedIds.has(id)) ||
+    sumPoints(nodes.map(({ id }) => costs.get(id))) > sumPoints(owed.map(estimateConfirmedCost))
+  );
+}
 
 /** What one run of each node is expected to cost, by node id; without an entry no price is known. */
 export const deriveNodeCosts = createDerivation(
   (state: CanvasState) => [deriveUnplacedNodes(state), deriveCostEstimate(state)],
-  (nodes, estimateCost) =>
+  (nodes, { estimateCost }) =>
     new Map<string, NodeCostEstimate>(
       nodes.flatMap((node) => {
         const estimate = estimateCost(node);
@@ -89,7 +109,7 @@ const deriveMendingPoints = createDerivation(
       products.map((item) => {
         const run = runs.find(({ id }) => id === item.activeRunId);
         const { nodes } = findOpenNodes(workflow, item, run, (run && stepsByRunId[run.id]) ?? []);
-        return [item.id, nodes.reduce((sum, { id }) => sum + (costs.get(id)?.estimatedPoints ?? 0), 0)];
+        return [item.id, sumPoints(nodes.map(({ id }) => costs.get(id)))];
       }),
     ),
 );

@@ -411,6 +411,44 @@ test.each<[edit: string, change: () => void, prompts: string[], runs: number]>([
   expect(await canvas.bridge.listCanvasRuns(canvas.store.get().project.id)).toHaveLength(runs);
 });
 
+test('a retry makes what has failed, and asks before it makes more', async () => {
+  await runWithFailure();
+  const charge = await studio.readCharge();
+  const retry = (): Promise<void> => canvas.runs.retryRunnerQueueItem(canvas.store.get().queueItems[0]!);
+  canvas.editing.patchCanvasNode('b', { prompt: '阳光' });
+  await retry();
+  expect(canvas.store.get().runConfirmation).toMatchObject({ estimatedTotalPoints: 2 * price, isRetry: true });
+  canvas.runs.cancelWorkflowRun();
+  expect(listStatuses()).toEqual(['partial']);
+  canvas.editing.patchCanvasNode('b', { prompt: 'b' });
+  await retry();
+  expect(canvas.store.get().runConfirmation).toBeNull();
+  await vi.waitUntil(() => listStatuses().join() === 'completed' && !studio.workflows.hasActiveWork());
+  expect(await studio.readCharge()).toBe(charge + price);
+
+  await retry();
+  expect(canvas.store.get().runConfirmation).toMatchObject({ estimatedTotalPoints: 3 * price });
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => listStatuses().join() === 'completed' && !studio.workflows.hasActiveWork());
+  expect(await studio.readCharge()).toBe(charge + 4 * price);
+});
+
+test('what stands in for a model that the cloud has closed is ordered, for the price that is shown', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  standIn.control.switch({ models: { 'gpt-image-2': false } });
+  const managedImageModels = await studio.client.listManagedImageModels();
+  canvas.store.set(({ props }) => ({ props: { ...props, managedImageModels } }));
+  await canvas.runs.runOrStopWorkflow();
+  const { estimatedTotalPoints } = canvas.store.get().runConfirmation!;
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => listStatuses().join() === 'completed');
+  standIn.control.switch({ models: { 'gpt-image-2': true } });
+  expect(estimatedTotalPoints).toBeGreaterThan(0);
+  expect(await studio.readCharge()).toBe(estimatedTotalPoints);
+  expect(findNode('scene')).toMatchObject({ modelId: 'gpt-image-2', stale: false });
+});
+
 test('an edit counts for a retry that follows at once, which runs no other product of a stopped workflow', async () => {
   draw(
     [makeNode('scene', 'imageToImage', { ...shot, quality: 'high' })],
@@ -552,7 +590,7 @@ test('what is put into a queue that leads nowhere waits there, also while the wo
   canvas.editing.changeProject({ workflowEdges: [...workflowEdges, edge] });
   await runWorkflow();
   expect(listStatuses()).toHaveLength(2);
-  expect(await studio.readCharge()).toBe(3 * price);
+  expect(await studio.readCharge()).toBe(2 * price);
 });
 
 test('a photo that is undone or deleted while the workflow runs is not made', async () => {
