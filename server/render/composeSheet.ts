@@ -1,4 +1,5 @@
 import sharp, { type OverlayOptions, type Sharp } from 'sharp';
+import type { Corner } from '../understanding/Phrase.ts';
 import { composeShot, type Shot } from './composeShot.ts';
 import { createPen, type Pen } from './createPen.ts';
 import { type Detail, findDetails } from './findDetails.ts';
@@ -59,7 +60,7 @@ export async function composeSheet(shot: Shot, template: SheetTemplate, words: S
       ? []
       : [
           ...writeHeading(layout, { ...words, points }, shot, scale, write),
-          ...writeLabels(layout, shot, scale, write),
+          ...writeLabels(layout, words, shot, scale, write),
         ]),
     ...(layout.list ? writeList(points, placeOf(layout.list, size), scale, accent, write) : []),
   ];
@@ -102,21 +103,35 @@ function writeHeading(
     { text: own ? others : (heading.subtitle ?? ''), height: typeSizes[own ? 'point' : 'subtitle'] * scale },
   ].filter(({ text }) => text);
   const room = { width: heading.width * size.width, height: heading.height * size.height };
-  return setLines(paragraphs, room).map(({ text, height, base }) =>
-    write({
-      text,
-      x: heading.x * size.width,
-      base: heading.y * size.height + base,
-      height,
-      anchor: heading.centred ? 'middle' : heading.endsThere ? 'end' : 'start',
-    }),
+  const rows = setLines(paragraphs, room);
+  const anchor = heading.centred ? 'middle' : heading.endsThere ? 'end' : 'start';
+  const usual = { x: heading.x, y: heading.y, anchor } as const;
+  const { x, y, ...place } = (heading.isMovable && words.corner && corners[words.corner]) || usual;
+  const top = y > 0.5 ? y * size.height - rows.at(-1)!.base : y * size.height;
+  return rows.map(({ text, height, base }) =>
+    write({ text, x: x * size.width, base: top + base, height, anchor: place.anchor }),
   );
 }
 
-const writeLabels = ({ labels = [] }: SheetLayout, { size, variant }: Shot, scale: number, write: Pen): string[] =>
+const corners: Record<Corner, { x: number; y: number; anchor: 'start' | 'middle' | 'end' }> = {
+  'top-left': { x: 0.06, y: 0.11, anchor: 'start' },
+  'top-middle': { x: 0.5, y: 0.13, anchor: 'middle' },
+  'top-right': { x: 0.94, y: 0.11, anchor: 'end' },
+  'bottom-left': { x: 0.06, y: 0.94, anchor: 'start' },
+  'bottom-middle': { x: 0.5, y: 0.94, anchor: 'middle' },
+  'bottom-right': { x: 0.94, y: 0.94, anchor: 'end' },
+};
+
+const writeLabels = (
+  { labels = [] }: SheetLayout,
+  { button }: SheetWords,
+  { size, variant }: Shot,
+  scale: number,
+  write: Pen,
+): string[] =>
   labels.map(({ text, x, y, isButton }) =>
     write({
-      text: inTurn([text].flat(), variant),
+      text: (isButton && button) || inTurn([text].flat(), variant),
       x: x * size.width,
       base: y * size.height,
       height: typeSizes[isButton ? 'button' : 'label'] * scale,

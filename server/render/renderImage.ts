@@ -91,10 +91,10 @@ async function showAlone({ product }: CutOut, size: Size): Promise<Sharp> {
 /** The light of each picture of a series. */
 const moods: Light[] = [
   { side: 'left' },
-  { side: 'right', tone: 'warm' },
+  { side: 'right' },
   { side: 'top' },
-  { side: 'left', tone: 'warm' },
-  { side: 'right', tone: 'cool' },
+  { side: 'left', strength: 'bright' },
+  { side: 'right', strength: 'bright' },
 ];
 
 /** A photo whose product can't be freed keeps its own scene, whole, in better light. */

@@ -51,22 +51,31 @@ const colourful: SceneName[] = ['podium', 'studio'];
 export function chooseScene(wishes: Phrase[], presetId: string | undefined, variant: number): SceneName {
   if (presetId === 'white-main') return 'white';
   const { place, ground } = readSurroundings(wishes);
-  if (place?.scene) return place.scene;
+  // neon stands before black only
+  const isBright = place?.scene === 'night' && ground && ground.colour.lightness > 0.3;
+  if (place?.scene && !isBright) return place.scene;
   // cool light makes no wooden table cool
   const isCool = wishes.some((phrase) => phrase.about === 'light' && phrase.light.tone === 'cool');
   if (ground || isCool) return inTurn(colourful, variant);
-  const home = presetId === 'scene' && wishes.flatMap((phrase) => (phrase.about === 'product' && phrase.home) || [])[0];
+  const isFree = !presetId || ['scene', 'custom', 'promotion-poster'].includes(presetId);
+  const home = isFree && wishes.flatMap((phrase) => (phrase.about === 'product' && phrase.home) || [])[0];
   return home || inTurn(scenesOfTemplate[presetId ?? ''] ?? anyScene, variant);
 }
 
 export const readSurroundings = (wishes: Phrase[]) => ({
-  place: wishes.find((phrase) => phrase.about === 'place'),
+  place: findPlace(wishes),
   ground: wishes.find((phrase) => phrase.about === 'ground'),
 });
 
 /** Whether a set can have a background of the colour. */
-export function canShow(name: SceneName, { hue, saturation, lightness }: Colour): boolean {
+export function canShow(name: SceneName, { hue, saturation }: Colour): boolean {
   const scene = scenes[name];
   const distance = Math.abs(((hue - scene.hue + 540) % 360) - 180);
-  return scene.isColourful === true || (name === 'night' && lightness < 0.3) || (saturation > 0 && distance < 50);
+  return scene.isColourful === true || name === 'night' || (saturation > 0 && distance < 50);
+}
+
+/** A rock by the sea is by the sea. */
+function findPlace(wishes: Phrase[]) {
+  const places = wishes.filter((phrase) => phrase.about === 'place');
+  return places.find(({ scene }) => !scene || !scenes[scene].isColourful) ?? places[0];
 }

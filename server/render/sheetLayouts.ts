@@ -23,6 +23,8 @@ export interface Heading {
   centred?: boolean;
   /** Ends at `x` instead of beginning there. */
   endsThere?: boolean;
+  /** It stands where the user wants it. */
+  isMovable?: boolean;
   /** How much of the sheet all of it may take. */
   width: number;
   height: number;
@@ -272,7 +274,7 @@ export const titledTemplate: SheetTemplate = {
   closeUps: 0,
   arrange: () => ({
     panels: [{ area: whole, show: 'product', scene: 'chosen', cover: 0.54, across: 0.5 }],
-    heading: { ...inMiddle, y: 0.13, title: '好物上新' },
+    heading: { ...inMiddle, y: 0.13, title: '好物上新', isMovable: true },
   }),
 };
 

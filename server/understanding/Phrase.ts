@@ -14,8 +14,10 @@ export type Phrase = { text: string } &
     /** The product is to take on a colour, or only a part of it. */
     | { about: 'paint'; colour: Colour; part?: string }
     /** To be printed; the user may leave it open what. */
-    | { about: 'words'; words?: string }
+    | { about: 'words'; words?: string; where?: Corner | 'button' }
   );
+
+export type Corner = `${'top' | 'bottom'}-${'left' | 'middle' | 'right'}`;
 
 export interface Light {
   tone?: 'warm' | 'cool';

@@ -11,6 +11,7 @@ const label =
 export function readWishes(text: string): Phrase[] {
   const { taken, rest } = takeWords(text);
   const phrases = rest
+    .replace(/(?<![\p{L}\p{N}.])\d{1,2}(?:[.．](?!\d)|[、)）])|[①-⑳]/gu, '，')
     .split(/[，。；、！？,;!?\n|]|(?<=\p{Script=Han})(?<![高宽长径重量价寸])[ \t]+(?=\S)/u)
     .map((phrase) => phrase.replace(label, '').trim())
     .filter((phrase) => /[\p{L}\p{N}]/u.test(phrase));
@@ -18,7 +19,7 @@ export function readWishes(text: string): Phrase[] {
 }
 
 /** The next word doesn't make it the first half of a product's name, as 海边 is in 海边拖鞋. */
-const alone = '(?!(?: of| manner| look| light)* (?:thing|ware|part|furniture|colour|act|hold|able))';
+const alone = '(?!(?: of| manner| look| light)* (?:thing|ware|part|sale|furniture|colour|act|hold|able))';
 const living = '(?:person|animal|stuff)';
 
 /** The kinds of the words in a phrase, in their order, by which it can be told what it is about. */
@@ -26,9 +27,10 @@ const rules: [about: 'guest' | 'action' | 'view' | 'technique', kinds: RegExp][]
   ['guest', / model(?! (?:manner |look )*(?:thing|ware|part))/],
   ['guest', new RegExp(` count(?: \\w+){0,2} ${living}${alone}`)],
   ['guest', new RegExp(` (?:side|add|ground|at)(?: manner)* (?:hand|${living})${alone}`)],
+  ['guest', / (?:person|animal|model) (?:thing|hold|act) going/],
   ['guest', / (?:person|animal)(?: going| act(?! thing| ware)| hold(?= going| ware| $)| hand | at )/],
   ['guest', new RegExp(` add(?: \\w+)* ${living}${alone}`)],
-  ['guest', / add(?: of)? (?:count|thing|ware|part|stuff|hand)/],
+  ['guest', / add(?: of)? (?:count|thing|ware|part|stuff|hand|person|animal)/],
   ['guest', / (?:contain|at|manner) (?:count|many)+(?: count)* (?:thing|stuff|person|animal|$)/],
   ['guest', / (?:add|contain|at|manner) many(?: count)* ware/],
   ['action', / (?:act|hold) going/],
@@ -44,11 +46,14 @@ function readPhrase(text: string): Phrase[] {
   const words = splitWords(text);
   const kinds = ` ${words.map(({ kind }) => kind).join(' ')} `;
   const [first] = words;
-  if (first?.kind === 'never') return [{ about: /文字|[^\s]字/.test(text) ? 'wordless' : 'remark', text }];
+  if (first?.kind === 'never') {
+    const isWordless = / (?:thing|part|ware) /.test(kinds) ? false : /文字|无字/.test(text);
+    return [{ about: isWordless ? 'wordless' : 'remark', text }];
+  }
   const isLook =
     / (?:look|angle) $| look(?: \w+)* manner $/.test(kinds) ||
-    !/ (?:thing|ware|part|furniture|person|animal|colour|stuff|technique|able|act|hold) /.test(kinds);
-  const home = sceneOf.get(words.find(({ kind }) => kind === 'place')?.text ?? '');
+    !/ (?:thing|ware|part|sale|furniture|person|animal|colour|stuff|technique|able|act|hold) /.test(kinds);
+  const home = sceneOf.get(words.find((word) => sceneOf.has(word.text))?.text ?? '');
   const asProduct = (said: string): Phrase[] => [
     {
       about: 'product',
@@ -64,6 +69,7 @@ function readPhrase(text: string): Phrase[] {
   if (about) return [{ about, text }];
   const seen = [...readSurroundings(text, words, kinds), ...readLight(text, kinds)];
   if (seen.length > 0) return seen;
+  if (kinds.endsWith(' thing look ') && text.endsWith('风格')) return [{ about: 'technique', text }];
   if (isLook) return [{ about: 'look', text }];
   return asProduct(first?.kind === 'show' ? text.slice(first.text.length) : text);
 }
@@ -89,6 +95,7 @@ function readDescribed(text: string, words: Word[]): Phrase[] | undefined {
   if (before.some(({ kind }) => /change|remove|add|let|show/.test(kind))) return undefined;
   const kinds = ` ${before.map(({ kind }) => kind).join(' ')} `;
   if (/ (?:person|model|animal) hand | count (?:person|model|animal)/.test(kinds)) return [{ about: 'guest', text }];
+  if (/ (?:light|act|hold) going $/.test(kinds)) return [{ about: 'action', text }];
   const isAround = / (?:place|elsewhere|furniture) side $| (?:ground|light)(?: side)? $/.test(kinds);
   const around = isAround ? readPhrase(joinWords(before)) : [];
   return [...around, { about: 'product', text: around.length > 0 ? joinWords(after) : text }];
@@ -120,21 +127,27 @@ function readOrder(text: string, words: Word[]): Phrase[] | undefined {
   }
   const colour = readColour(`${said}色`);
   if (!colour) return [{ about: /^(?: manner)+ $/.test(goalKinds!) ? 'look' : 'action', text }];
-  const part = [...target!, ...goal!].findLast(
-    ({ kind, text: word }) =>
-      kind === 'part' || (kind === 'thing' && /[盖柄扣带底口边链环钮键轮嘴塞绳圈脚腿罩座]$/.test(word)),
-  );
-  return [{ about: 'paint', colour, text, ...(part && { part: part.text }) }];
+  const afterColour = goal!.slice(goal!.findLastIndex(({ kind }) => kind === 'colour') + 1);
+  const thing = [...target!, ...afterColour].findLast(({ kind }) => /part|thing|ware|furniture/.test(kind));
+  const isWhole = !thing || thing.kind === 'ware' || thing.kind === 'furniture' || wholes.test(thing.text);
+  return [{ about: 'paint', colour, text, ...(!isWhole && { part: thing.text }) }];
 }
+
+/** How names of whole products end; what else is named may be a part of one. */
+const wholes =
+  /[杯瓶壶罐盒箱包灯碗盘锅盆桶篮鞋靴衣裙裤帽袜巾伞车机椅桌柜床枕被毯笔本书刀勺筷梳刷表琴球拍竿棋牌镜身款版]$/;
 
 /** Where the product is to stand, and before what colour. */
 function readSurroundings(text: string, words: Word[], kinds: string): Phrase[] {
-  if (new RegExp(` elsewhere${alone}`).test(kinds)) return [{ about: 'place', text }];
+  if (new RegExp(` elsewhere(?:${alone}|(?: \\w+)* (?:look|ground) $)`).test(kinds)) return [{ about: 'place', text }];
   const colour =
-    / ground(?! thing| ware| part)/.test(kinds) || /^(?: manner| look)* colour(?: manner| look| light)+ $/.test(kinds)
+    / ground(?! thing| ware| part)/.test(kinds) ||
+    (/^(?: manner| look)* colour(?: manner| look| light)+ $/.test(kinds) &&
+      (!kinds.includes(' light ') || text.includes('调')))
       ? readColour(colourText(words))
       : undefined;
-  const named = new RegExp(` place${alone}`).test(kinds) ? words.find(({ kind }) => kind === 'place') : undefined;
+  const isPlace = new RegExp(` place(?:${alone}|(?: \\w+)* (?:look|ground) $)| sale (?:ground|look|side)`).test(kinds);
+  const named = isPlace ? words.findLast(({ kind }) => kind === 'place' || kind === 'sale') : undefined;
   const isOnFurniture = / furniture (?:side|ground)| (?:at|ground)(?: \w+)* furniture/.test(kinds);
   const scene = named ? sceneOf.get(named.text) : isOnFurniture ? 'wood' : undefined;
   if (colour?.saturation === 0 && colour.lightness === 0.9 && !scene) return [{ about: 'place', scene: 'white', text }];
@@ -153,11 +166,7 @@ const colourText = (words: Word[]): string =>
 function readLight(text: string, kinds: string): Phrase[] {
   if (!new RegExp(` light${alone}`).test(kinds)) return [];
   const light: Light = {
-    ...(/暖|黄昏|夕阳|烛光|傍晚|日落|日出/.test(text)
-      ? { tone: 'warm' }
-      : /冷|月光/.test(text)
-        ? { tone: 'cool' }
-        : {}),
+    ...(/暖|黄|夕阳|烛光|傍晚|日落|日出/.test(text) ? { tone: 'warm' } : /冷|月光/.test(text) ? { tone: 'cool' } : {}),
     ...(text.includes('左')
       ? { side: 'left' }
       : text.includes('右')
@@ -165,7 +174,7 @@ function readLight(text: string, kinds: string): Phrase[] {
         : /顶光|上方/.test(text)
           ? { side: 'top' }
           : {}),
-    ...(/暗|夜|晚上/.test(text) ? { strength: 'dim' } : /亮/.test(text) ? { strength: 'bright' } : {}),
+    ...(/暗|昏|夜|晚上/.test(text) ? { strength: 'dim' } : /亮/.test(text) ? { strength: 'bright' } : {}),
   };
   return [{ about: 'light', light, text }];
 }

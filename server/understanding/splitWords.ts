@@ -36,4 +36,4 @@ const isColour = (word: string): boolean => /[色粉红橙黄绿蓝紫黑白灰�
 const isTint = (word: string, next = ''): boolean =>
   /^[深浅淡暗亮]$/.test(word)
     ? isColour(next)
-    : /^[色粉红橙黄绿蓝紫黑白灰棕金银青]$/.test(next) && isColour(word + next);
+    : !kindOf.has(word) && /^[色粉红橙黄绿蓝紫黑白灰棕金银青]$/.test(next) && isColour(word + next);

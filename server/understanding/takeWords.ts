@@ -1,7 +1,7 @@
-import type { Phrase } from './Phrase.ts';
+import type { Corner, Phrase } from './Phrase.ts';
 import { splitWords } from './splitWords.ts';
 
-const label = '(?:标题|文案|口号|标语|广告语|文字|字样|配文|字)';
+const label = '(?:按钮|标题|文案|口号|标语|广告语|文字|字样|配文|字)';
 const write = '(?:写上|写明|写着|写成|写|印上|印着|标明|标注|注明|标上|打上)(?![实真意])';
 const before = '([^，。；、“”"「」\\n]*?)';
 const said = '([^“”"「」，。；、\\n]{2,40})';
@@ -20,7 +20,7 @@ const patterns = [
   ),
   // 图片上写明容量480ml
   new RegExp(
-    `${before}(?:写上|写明|写着|印上|标明|标注|注明|标上|打上|(?<=[上里中面处方角])写(?![实真意]))(?!尺寸|参数|数据|大小)${said}`,
+    `${before}(?:写上|写明|写着|印上|标明|标注|注明|标上|打上|(?<=[上里中面处方角钮题案])写(?![实真意]))(?!尺寸|参数|数据|大小)${said}`,
   ),
 ];
 const openWish = new RegExp(
@@ -31,21 +31,27 @@ const openWish = new RegExp(
 export function takeWords(text: string): { taken: Phrase[]; rest: string } {
   const taken: { at: number; phrase: Phrase }[] = [];
   let rest = text;
-  const take = (pattern: RegExp, found: RegExpExecArray, words?: string): void => {
+  const take = (found: RegExpExecArray, words?: string): void => {
+    const where = readPosition(words ? found[0].slice(0, found[0].lastIndexOf(words)) : found[0]);
     taken.push({
       at: found.index,
-      phrase: { about: 'words', text: found[0].trim(), ...(words && { words: words.trim() }) },
+      phrase: {
+        about: 'words',
+        text: found[0].trim(),
+        ...(words && { words: words.trim() }),
+        ...(where && { where }),
+      },
     });
     rest = rest.slice(0, found.index) + '，'.padEnd(found[0].length, ' ') + rest.slice(found.index + found[0].length);
   };
   for (const pattern of patterns) {
     for (const found of text.matchAll(new RegExp(pattern, 'g'))) {
       const isLeft = rest.slice(found.index, found.index + found[0].length) === found[0];
-      if (isLeft && !isOnProduct(found[1]!)) take(pattern, found, found[2]);
+      if (isLeft && !isOnProduct(found[1]!)) take(found, found[2]);
     }
   }
   const open = taken.length === 0 ? openWish.exec(rest) : null;
-  if (open) take(openWish, open);
+  if (open) take(open);
   return { taken: taken.toSorted((one, other) => one.at - other.at).map(({ phrase }) => phrase), rest };
 }
 
@@ -56,3 +62,10 @@ const isOnProduct = (place: string): boolean =>
       .map(({ kind }) => kind)
       .join(' ')} `,
   );
+
+function readPosition(place: string): Corner | 'button' | undefined {
+  if (place.includes('按钮')) return 'button';
+  const side = place.includes('左') ? 'left' : place.includes('右') ? 'right' : 'middle';
+  const height = /下[方面角边]|底部/.test(place) ? 'bottom' : 'top';
+  return side === 'middle' && height === 'top' ? undefined : `${height}-${side}`;
+}

@@ -39,6 +39,8 @@ test.each([
   ['换成哑光亮黄色', undefined],
   ['提手换成黑色', '提手'],
   ['把杯子的盖子换成金色', '盖子'],
+  ['把音箱的喇叭换成金色', '喇叭'],
+  ['自行车换成黑色', undefined],
 ])('knows what is to be painted: %s', (wish, part) => {
   const paints = readWishes(wish).flatMap((phrase) => (phrase.about === 'paint' ? [phrase.part] : []));
   expect(paints).toEqual([part]);
@@ -79,4 +81,11 @@ test.each([
   ['放在高高的石台上，留 2 处空白', []],
 ])('reads the measures of "%s"', (wishes, measures) => {
   expect(readMeasures(wishes).map(({ name, value }) => `${name} ${value}`)).toEqual(measures);
+});
+
+test('knows where words are to stand', () => {
+  expect(readWishes('右下角写上“¥39”，按钮写立即抢购')).toMatchObject([
+    { words: '¥39', where: 'bottom-right' },
+    { words: '立即抢购', where: 'button' },
+  ]);
 });
