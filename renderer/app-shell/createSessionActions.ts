@@ -76,17 +76,17 @@ export function createSessionActions(core: PageCore) {
   }
 
   function logoutWithGuards(): void {
-    const { imageQueue, videoQueue, isSessionOver } = store.get();
+    const { imageQueue, videoQueue, historyJobs, isSessionOver } = store.get();
     if (isSessionOver) return askToSignInAgain();
     if (isCanvasNodeRunning(store.get())) {
       return showToast('单节点生成仍在处理中；请等待完成或先取消，再退出登录。', 'warn');
     }
     const refuse = (queue: string): void =>
       showToast(`${queue}生成队列仍有待准备或运行中的项目；请先完成或从队列移除，再退出登录。`, 'warn');
-    if (hasUnfinishedItems(imageQueue)) {
+    if (hasUnfinishedItems(imageQueue, historyJobs)) {
       refuse('图片');
       store.set({ isImageQueueOpen: true });
-    } else if (hasUnfinishedItems(videoQueue)) {
+    } else if (hasUnfinishedItems(videoQueue, historyJobs)) {
       refuse('视频');
       store.set({ isVideoQueueOpen: true });
     } else {

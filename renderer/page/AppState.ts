@@ -36,7 +36,7 @@ import type {
   WalletTransactionPage,
 } from '../../shared/records/wallet.ts';
 import type { SettingsPreferences } from './SettingsPreferences.ts';
-import type { EditedItem, ImageQueueItem, RatioAdaptationMode, VideoQueueItem } from '../works/queueRecords.ts';
+import type { ImageQueueItem, RatioAdaptationMode, VideoQueueItem } from '../works/queueRecords.ts';
 import type { ImagePreviewRecord, VideoPreviewRecord } from '../works/previewRecords.ts';
 import type { AppConfirmationRequest, DeleteResultTarget } from '../works/dialogRequests.ts';
 import type { ListPosition } from '../ui/CardList.tsx';
@@ -74,8 +74,6 @@ export interface FailureEntry {
   key: string;
   job: ImageGenerationJob;
   error: ProviderError;
-  /** The key of the order that makes the failed templates anew, until its end is known. */
-  retryKey?: string;
 }
 
 /** A value that is loaded on demand. */
@@ -171,9 +169,7 @@ export interface Activity {
   areImagesExported: boolean;
   areVideosExported: boolean;
   isRefreshing: boolean;
-  editedImageItem: EditedItem | null;
-  editedVideoItem: EditedItem | null;
-  /** The waiting entry whose prompt is being typed in the queue: it starts once the user has paused. */
+  /** The queue entry in whose prompt the cursor is: half a sentence must not be ordered. */
   typedItemId: string | null;
   /** The image whose free background extension is being made. */
   extendedImagePath: string | null;

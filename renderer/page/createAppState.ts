@@ -56,8 +56,6 @@ export function createUserState() {
     areImagesExported: false,
     areVideosExported: false,
     isRefreshing: false,
-    editedImageItem: null,
-    editedVideoItem: null,
     typedItemId: null,
     extendedImagePath: null,
     outpaintModels: notLoaded([]),

@@ -20,18 +20,18 @@ function listUnsavedWork(state: AppState): string[] {
   const labels: [boolean, string][] = [
     [state.importedImages.length > 0 || state.imagePrompt.trim() !== '', '图片生成工作区'],
     [state.firstFrames.length > 0 || state.videoPrompt.trim() !== '', '视频生成工作区'],
-    [hasUnfinishedItems(state.imageQueue), '图片生成队列'],
-    [hasUnfinishedItems(state.videoQueue), '视频生成队列'],
+    [hasUnfinishedItems(state.imageQueue, state.historyJobs), '图片生成队列'],
+    [hasUnfinishedItems(state.videoQueue, state.historyJobs), '视频生成队列'],
   ];
   return [...listDirtyCanvasLabels(state), ...labels.flatMap(([applies, label]) => (applies ? [label] : []))];
 }
 
 /** Why an update must wait; empty when it need not. */
 export function updateInstallBlockedReason(state: AppState): string {
-  if (state.isGeneratingImages || hasUnfinishedItems(state.imageQueue)) {
+  if (state.isGeneratingImages || hasUnfinishedItems(state.imageQueue, state.historyJobs)) {
     return '图片生成队列仍有任务，请等待任务完成或移除待生成项目后再安装更新。';
   }
-  if (state.isGeneratingVideo || hasUnfinishedItems(state.videoQueue)) {
+  if (state.isGeneratingVideo || hasUnfinishedItems(state.videoQueue, state.historyJobs)) {
     return '视频生成队列仍有任务，请等待任务完成或移除待生成项目后再安装更新。';
   }
   if (state.exportPhase === 'running') return '导出任务正在运行，请等待导出完成后再安装更新。';

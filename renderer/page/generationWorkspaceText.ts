@@ -1,11 +1,11 @@
 import { isPlainObject } from '../../shared/isPlainObject.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
-import type { ImageQueueItem, VideoQueueItem } from '../works/queueRecords.ts';
+import type { AnyQueueItem } from '../works/queueRecords.ts';
 import type { GenerationWorkspaceSnapshot } from './generationWorkspaceSnapshot.ts';
 
 export type ToFileUrl = (path: string) => string;
 
-const interruptedMessage = '软件关闭时本项仍在运行；请先在历史作品确认最终结果，再决定是否重试。';
+export const interruptedMessage = '软件关闭时本项仍在运行；请先在历史作品确认最终结果，再决定是否重试。';
 
 /** Changes every picture record inside a snapshot; nothing else. */
 function mapImages(
@@ -45,14 +45,10 @@ export function stripWorkspacePreviews(snapshot: GenerationWorkspaceSnapshot): G
 
 const listOf = <Item>(value: readonly Item[] | undefined): Item[] => (Array.isArray(value) ? [...value] : []);
 
-function settleItem<Item extends ImageQueueItem | VideoQueueItem>(item: Item): Item {
-  const { status, completedAt, errorMessage, resultCount, jobId } = item;
-  if (status === 'running') return { ...item, status: 'failed', errorMessage: interruptedMessage };
-  if (status !== 'draft') return item;
-  // What was only open for adjusting is what it was before: an order under way, or one that had ended. A draft that
-  // lacked credits has a reason, but no end.
-  if (!completedAt && errorMessage !== interruptedMessage) return jobId ? { ...item, status: 'queued' } : item;
-  return { ...item, status: errorMessage ? 'failed' : resultCount ? 'completed' : 'canceled' };
+/** What the user has ordered goes on. Earlier versions have left no order on record: there the user decides. */
+function settleItem<Item extends AnyQueueItem>(item: Item): Item {
+  if (item.status !== 'running') return item;
+  return item.order ? { ...item, status: 'queued' } : { ...item, status: 'failed', errorMessage: interruptedMessage };
 }
 
 /** Makes a stored snapshot fit for the page: lists are lists, previews show, and nothing claims to be running. */

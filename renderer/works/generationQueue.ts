@@ -1,12 +1,10 @@
 import type { GenerationJob } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
-import { isActiveJob, jobStatusLabels } from './jobRecords.ts';
-import type { GenerationQueueStatus, ImageQueueItem, VideoQueueItem } from './queueRecords.ts';
-import { createVideoRequestId } from './workspaceValues.ts';
+import { jobStatusLabels } from './jobRecords.ts';
+import { judgeQueueItem } from './judgeQueueItem.ts';
+import type { AnyQueueItem, GenerationQueueStatus } from './queueRecords.ts';
 
 // What can be said of the entries of both queues.
-
-export type AnyQueueItem = ImageQueueItem | VideoQueueItem;
 
 export type QueueStatusCounts = Record<GenerationQueueStatus | 'total', number>;
 
@@ -16,33 +14,22 @@ export const queueStatusLabel = (status: GenerationQueueStatus): string =>
 const terminalStatuses: readonly GenerationQueueStatus[] = ['completed', 'partial', 'failed', 'canceled'];
 export const isTerminalStatus = (status: GenerationQueueStatus): boolean => terminalStatuses.includes(status);
 
-/**
- * The key of what an entry orders. It follows from the entry alone: whatever was lost or cut off, the same wish is sent
- * under the same key, and is made and paid once.
- */
-export function queueOrderKey({ id, attempt, snapshot }: AnyQueueItem): string {
-  const key = attempt ? `${id}:${attempt}` : id;
-  return 'durationSeconds' in snapshot.request ? createVideoRequestId(key) : key;
-}
-
 /** The key under which a job was ordered. The first versions stored none: then the job's id stands for it. */
 export const orderKeyOf = ({ id, request }: GenerationJob): string => request.idempotencyKey ?? id;
 
-/** The job that an order under this key has made. */
-export const findOrderedJob = (jobs: readonly GenerationJob[], key: string): GenerationJob | undefined =>
-  jobs.find((job) => orderKeyOf(job) === key);
+/** The job that an entry has ordered. Earlier versions ordered under other keys: such a job is known by its id. */
+export const findItemJob = <Job extends GenerationJob>(
+  jobs: readonly Job[],
+  { order, jobId }: AnyQueueItem,
+): Job | undefined =>
+  (order && jobs.find((job) => orderKeyOf(job) === order.key)) ??
+  (jobId ? jobs.find(({ id }) => id === jobId) : undefined);
 
-/** The job of an entry. Earlier versions ordered under other keys: such a job is known by its id. */
-export const findItemJob = (jobs: readonly GenerationJob[], item: AnyQueueItem): GenerationJob | undefined =>
-  findOrderedJob(jobs, queueOrderKey(item)) ?? jobs.find(({ id }) => id === item.jobId);
+/** The status that the user reads: also an entry whose run was cut off is being made as long as the cloud works on it. */
+export const shownStatus = (item: AnyQueueItem, jobs: readonly GenerationJob[] = []): GenerationQueueStatus =>
+  judgeQueueItem(item, findItemJob(jobs, item)) === 'making' ? 'running' : item.status;
 
-/** The cloud is making what this entry has ordered, although its run was cut off and it waits for another. */
-export function hasOpenOrder(item: AnyQueueItem, jobs: readonly GenerationJob[] = []): boolean {
-  const job = item.status === 'queued' ? findItemJob(jobs, item) : undefined;
-  return job !== undefined && isActiveJob(job);
-}
-
-export function countItems(items: readonly AnyQueueItem[]): QueueStatusCounts {
+export function countItems(items: readonly { status: GenerationQueueStatus }[]): QueueStatusCounts {
   const counts = {
     total: items.length,
     draft: 0,
@@ -61,10 +48,14 @@ export function hasActiveItems(items: readonly AnyQueueItem[]): boolean {
   return items.some(({ status }) => status === 'queued' || status === 'running');
 }
 
-/** Work that a sign-out or the end of the program would cut off. Drafts that lacked credits are kept and can wait. */
-export function hasUnfinishedItems(items: readonly AnyQueueItem[]): boolean {
-  const canWait = ({ status, errorMessage }: AnyQueueItem): boolean => status === 'draft' && Boolean(errorMessage);
-  return items.some((item) => !isTerminalStatus(item.status) && !canWait(item));
+/** It lacked credits, and is ordered again once they are there. */
+export const isUnpaid = ({ status, order }: AnyQueueItem): boolean => status === 'failed' && order?.isUnpaid === true;
+/** Its parameters are open in the workspace: until they are saved there, nothing may change or start it. */
+export const isEdited = ({ editedFrom }: AnyQueueItem): boolean => editedFrom !== undefined;
+
+/** Work that a sign-out or the end of the program would cut off. */
+export function hasUnfinishedItems(items: readonly AnyQueueItem[], jobs: readonly GenerationJob[]): boolean {
+  return items.some((item) => judgeQueueItem(item, findItemJob(jobs, item)) !== 'over');
 }
 
 /** Shares the preview's text, which may hold a megabyte. */

@@ -29,6 +29,11 @@ export const isStoppingJob = (job: GenerationJob): boolean => isActiveJob(job) &
 export const imageGalleryItems = (items: readonly GalleryItem[]): GalleryItem[] =>
   items.filter((item) => galleryItemMediaType(item) === 'image');
 
+/** All that a job has made, also what the user has put into the bin since. */
+export const listMadeWorks = (job: GenerationJob): readonly (ImageGenerationResult | VideoGenerationResult)[] =>
+  isVideoJob(job) ? job.results : [...job.results, ...(job.trashedResults ?? []).map(({ result }) => result)];
+export const countMadeWorks = (job: GenerationJob): number => listMadeWorks(job).length;
+
 /** What to show after a picture has left the gallery: the one that takes its place, else the last one. */
 export function nextGalleryImageAfterRemoval(items: readonly GalleryItem[], removedId: string): GalleryItem | null {
   const images = imageGalleryItems(items);

@@ -30,15 +30,28 @@ export interface VideoQueueSnapshot {
   settlementMode: VideoSettlementMode;
 }
 
+/** What the user has ordered in so many words. Nothing else of a queue is ever sent to the cloud. */
+export interface QueueOrder {
+  /** Whatever is lost or cut off, the order is sent under the same key, and is made and paid once. */
+  key: string;
+  /** In credits, as the user has seen it. */
+  price: number;
+  /** The credits were not enough. It waits until the user orders it again. */
+  isUnpaid?: boolean;
+}
+
 interface QueueItem<Snapshot> {
   id: string;
   createdAt: string;
   updatedAt: string;
   status: GenerationQueueStatus;
   snapshot: Snapshot;
-  /** How often it has been ordered anew. Each time is a wish of its own. */
-  attempt?: number;
+  /** The latest; none as long as the user has not decided. */
+  order?: QueueOrder;
+  /** While its parameters are open in the workspace: what it is again when they are left without saving. */
+  editedFrom?: GenerationQueueStatus;
   jobId?: string;
+  /** So many works of its job have come to the page. */
   resultCount?: number;
   errorMessage?: string;
   completedAt?: string;
@@ -51,9 +64,4 @@ export interface VideoQueueItem extends QueueItem<VideoQueueSnapshot> {
   requestId?: string;
 }
 
-/** An entry whose parameters are open in the workspace. */
-export interface EditedItem {
-  id: string;
-  /** What it is again when its editing ends without saving. */
-  formerStatus: GenerationQueueStatus;
-}
+export type AnyQueueItem = ImageQueueItem | VideoQueueItem;

@@ -1,25 +1,27 @@
-import type { GenerationProgress, ImageGenerationJob, ProductShotRequest } from '../../shared/records/generation.ts';
+import type {
+  GenerationProgress,
+  ImageGenerationJob,
+  ImageGenerationResult,
+  ProductShotRequest,
+} from '../../shared/records/generation.ts';
 import type { FailureEntry } from '../page/AppState.ts';
 import type { PageCore } from '../page/createPageCore.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
 import { combineStops } from '../utils/combineStops.ts';
-import { createId } from '../utils/createId.ts';
-import { errorMessage } from '../utils/errorMessage.ts';
-import { findOrderedJob } from '../works/generationQueue.ts';
-import { failedPresetIds, isActiveJob, isStoppingJob, jobErrorKey } from '../works/jobRecords.ts';
+import { findItemJob } from '../works/generationQueue.ts';
+import { jobErrorKey } from '../works/jobRecords.ts';
 import type { ImageQueueItem } from '../works/queueRecords.ts';
 import { createDomesticQuoteWatch } from './confirmation/createDomesticQuoteWatch.ts';
 import type { ImageInputs } from './createImageInputs.ts';
-import { createRetryRequest } from './createRetryRequest.ts';
+import { createRetrySnapshots } from './createRetrySnapshots.ts';
 import { createImageQueueActions } from './queue/createImageQueueActions.ts';
 import { failedCancelNotice } from './queue/createQueueEditing.ts';
-import { createQueueRunner, readJobOutcome } from './queue/createQueueRunner.ts';
-import { attachImageQueueJobId, imageEditingLeft } from './queue/imageQueue.ts';
+import { hasStatus } from './queue/createQueueOperations.ts';
+import { createQueueRunner } from './queue/createQueueRunner.ts';
+import { attachImageQueueJobId, finishImageQueueItem } from './queue/imageQueue.ts';
 import { imageQueueKind } from './queue/queueKinds.ts';
 import type { RatioAdaptation } from './ratio-adaptation/createRatioAdaptation.ts';
 import type { ResultExports } from './results/createResultExports.ts';
-
-const retryKeyStart = 'image-retry-';
 
 const outcomeTexts: Record<string, string> = {
   completed: uiTexts.generationComplete,
@@ -40,19 +42,15 @@ export function createImageGeneration(
   { autoExportImageJob }: ResultExports,
 ) {
   const { store, bridge, notices } = core;
-  const { refreshQuietly, loadHistory } = core.status;
+  const { refreshInBackground, loadHistory } = core.status;
   const { showToast, notifyImageJobOutcome } = notices;
   const runner = createQueueRunner<ImageQueueItem, ImageGenerationJob>(core, imageQueueKind, {
-    isGenerating: ({ isGeneratingImages }) => isGeneratingImages,
-    describeRun: (key, jobId) => ({
-      isGeneratingImages: key !== null,
-      currentImageJobId: jobId ?? null,
-      ...(key && { templateProgress: {} }),
-    }),
+    describeRun: (key, jobId) => ({ isGeneratingImages: key !== null, currentImageJobId: jobId }),
+    clearedProgress: { templateProgress: {} },
     prepareRequest,
     generate: bridge.generateProductShots,
     showWorks,
-    showAsLast: (job) => store.set({ activeImageJob: job, currentImageJobId: null }), // nothing is left to cancel
+    showAsLast: (job) => store.set({ activeImageJob: job }),
     exportWorks: autoExportImageJob,
     notifyOutcome: notifyImageJobOutcome,
     describeOutcome: (outcome) =>
@@ -66,10 +64,9 @@ export function createImageGeneration(
     }),
     texts: { failed: uiTexts.generationFailed, refused: '队列项目未提交', started: '正在生成队列' },
   });
-  const { runAlone, placeOrder, tellFailure, finishRun, changeQueue, getOrder } = runner;
-  const isHeld = (itemId: string): boolean => getOrder()?.itemId === itemId;
+  const { changeQueue } = runner;
   const quoteWatch = createDomesticQuoteWatch(core);
-  const queueActions = createImageQueueActions(core, imageInputs, ratioAdaptation, isHeld, quoteWatch.load);
+  const queueActions = createImageQueueActions(core, imageInputs, ratioAdaptation, quoteWatch.load);
 
   async function prepareRequest({ snapshot }: ImageQueueItem): Promise<ProductShotRequest> {
     const { request, sourceImage, ratioAdaptationMode } = snapshot;
@@ -88,18 +85,18 @@ export function createImageGeneration(
     };
   }
 
-  /** Shows what a job has brought: its pictures in front, its failures as cards. */
-  function showWorks(job: ImageGenerationJob): void {
+  /** The new pictures come in front, the failures as cards. */
+  function showWorks(job: ImageGenerationJob, results: readonly ImageGenerationResult[]): void {
     const failures: FailureEntry[] = job.errors.map((error, index) => ({ key: jobErrorKey(job, index), job, error }));
     const keys = new Set(failures.map(({ key }) => key));
-    const paths = new Set(job.results.map(({ imagePath }) => imagePath));
+    const paths = new Set(results.map(({ imagePath }) => imagePath));
     store.set(({ imageResults, imageFailures }) => ({
-      imageResults: [...job.results, ...imageResults.filter(({ imagePath }) => !paths.has(imagePath))],
+      imageResults: [...results, ...imageResults.filter(({ imagePath }) => !paths.has(imagePath))],
       imageFailures: [...failures, ...imageFailures.filter(({ key }) => !keys.has(key))],
     }));
   }
 
-  /** What is being made anew must not be ordered yet again: neither from its old card nor as the last job. */
+  /** What is ordered anew must not be ordered yet again: neither from its old card nor as the last job. */
   function forgetFailures(jobId: string): void {
     store.set(({ activeImageJob, imageFailures }) => ({
       activeImageJob: activeImageJob?.id === jobId ? null : activeImageJob,
@@ -107,90 +104,29 @@ export function createImageGeneration(
     }));
   }
 
-  /** What a job lacks is being made anew, from its card. */
-  function isBeingRetried(jobId: string | undefined): boolean {
-    const { imageFailures, historyJobs } = store.get();
-    const key = imageFailures.find(({ job }) => job.id === jobId)?.retryKey;
-    if (!key) return false;
-    const retry = findOrderedJob(historyJobs, key);
-    return key === getOrder()?.key || (retry !== undefined && isActiveJob(retry));
-  }
-
   function retryQueueItem(id: string): void {
-    const readJobId = () => store.get().imageQueue.find((item) => item.id === id)?.jobId;
-    const failedJobId = readJobId();
-    if (isBeingRetried(failedJobId)) return showToast(uiTexts.retryingFailed);
-    queueActions.retryQueueItem(id);
-    if (failedJobId && readJobId() !== failedJobId) forgetFailures(failedJobId);
+    const jobId = store.get().imageQueue.find((item) => item.id === id)?.jobId;
+    if (queueActions.retryQueueItem(id) && jobId) forgetFailures(jobId);
   }
 
-  const nameRetry = (failed: ImageGenerationJob, retryKey?: string): void =>
-    store.set(({ imageFailures }) => ({
-      imageFailures: imageFailures.map((entry) => (entry.job.id === failed.id ? { ...entry, retryKey } : entry)),
-    }));
-
-  /** What a retry has brought takes the place of the failures, unless it was stopped: then it may still come. */
-  function takeRetry(failed: ImageGenerationJob, retry: ImageGenerationJob): void {
-    if (isActiveJob(retry)) return;
-    if (readJobOutcome(retry, '').status === 'canceled') nameRetry(failed);
-    else forgetFailures(failed.id);
-    showWorks(retry);
+  /** An entry that has made nothing is ordered again; of any other job, what it still owes is an entry of its own. */
+  function retryFailedTemplates(job: ImageGenerationJob | null): void {
+    const { imageQueue } = store.get();
+    const failedItem = job && imageQueue.find((item) => item.status === 'failed' && findItemJob([job], item));
+    if (failedItem) return retryQueueItem(failedItem.id);
+    const snapshots = job ? createRetrySnapshots(store.get(), job, bridge.toFileUrl) : [];
+    if (!job || snapshots.length === 0) return showToast(uiTexts.noFailedPresets);
+    showToast(uiTexts.retryingFailed);
+    forgetFailures(job.id);
+    queueActions.addItems(snapshots, 'queued');
   }
 
-  /** Of a retry that was cut off. Each change asks for the next. */
-  function takeLateRetry(): void {
-    const { imageFailures, historyJobs } = store.get();
-    for (const { job: failed, retryKey } of imageFailures) {
-      const retry = retryKey && retryKey !== getOrder()?.key && findOrderedJob(historyJobs, retryKey);
-      if (retry && !isActiveJob(retry)) return takeRetry(failed, retry as ImageGenerationJob);
-    }
+  function cancelRunningItem(jobId: string): void {
+    const item = store.get().imageQueue.find(hasStatus('running'));
+    if (item) changeQueue((items) => finishImageQueueItem(items, item.id, { status: 'canceled', jobId }));
   }
 
-  /** A retry that was cut off and is asked for again is the same wish. */
-  async function retryFailedTemplates(job: ImageGenerationJob | null): Promise<void> {
-    if (!job || failedPresetIds(job).length === 0) return showToast(uiTexts.noFailedPresets);
-    const { imageFailures, historyJobs } = store.get();
-    const known = imageFailures.find((entry) => entry.job.id === job.id);
-    const key = known?.retryKey ?? `${retryKeyStart}${createId()}`;
-    const retry = findOrderedJob(historyJobs, key);
-    // It was cancelled and has not stopped yet.
-    if (getOrder() || (retry && isStoppingJob(retry))) return showToast(uiTexts.canceling);
-    nameRetry(job, key);
-    await runAlone({ key }, (isCurrent) => runRetry(job, key, isCurrent));
-  }
-
-  async function runRetry(failed: ImageGenerationJob, idempotencyKey: string, isCurrent: () => boolean): Promise<void> {
-    const { imageOutputCount, editedImageItem } = store.get();
-    imageInputs.loadJobParameters(failed);
-    // A retry orders only what was missing, which is no setting of the user's.
-    if (failed.request.idempotencyKey?.startsWith(retryKeyStart)) store.set({ imageOutputCount });
-    showToast(editedImageItem ? `${uiTexts.retryingFailed}。${imageEditingLeft}` : uiTexts.retryingFailed);
-    try {
-      const job = await placeOrder({ ...createRetryRequest(failed), idempotencyKey }, isCurrent);
-      if (!job) return;
-      takeRetry(failed, job);
-      await refreshQuietly();
-      showToast(imageJobOutcomeText(readJobOutcome(job, uiTexts.generationFailed)));
-      notifyImageJobOutcome(job);
-    } catch (error) {
-      await loadHistory().catch(() => undefined);
-      if (!isCurrent()) return;
-      const text = errorMessage(error, uiTexts.generationFailed);
-      const retry = findOrderedJob(store.get().historyJobs, idempotencyKey);
-      if (retry && isActiveJob(retry)) {
-        return showToast('连接中断，云端仍在处理这一项，完成后会自动加入结果区。', 'warn');
-      }
-      tellFailure(text, { text, noticeId: `image:retry:failed:${Date.now()}`, title: '图片重试未完成' });
-      nameRetry(failed);
-    }
-  }
-
-  function markRunningItemCanceled(jobId: string): void {
-    const itemId = getOrder()?.itemId;
-    if (itemId) finishRun(itemId, { status: 'canceled', jobId });
-    else store.set({ isGeneratingImages: false });
-  }
-
+  /** Once the stop is stored, the next entry begins. What comes nevertheless comes to this one. */
   async function cancelImageGeneration(): Promise<void> {
     const jobId = store.get().currentImageJobId;
     if (!jobId) return;
@@ -202,32 +138,23 @@ export function createImageGeneration(
     await loadHistory().catch(() => undefined); // whoever orders it again must know whether it has stopped
     if (store.get().currentImageJobId !== jobId) return; // it has ended meanwhile, and another may have begun
     if (!isTaken) return showToast(failedCancelNotice, 'warn');
-    markRunningItemCanceled(jobId);
-    await refreshQuietly();
     showToast(uiTexts.canceled);
+    cancelRunningItem(jobId);
+    refreshInBackground();
   }
 
-  /** Jobs of other screens report too, and resumed ones, which name no order: those are in the history. */
-  function isOfOrder({ requestId, jobId }: GenerationProgress, key: string): boolean {
-    if (requestId !== undefined) return requestId === key;
-    const { currentImageJobId, historyJobs } = store.get();
-    return currentImageJobId ? jobId === currentImageJobId : !historyJobs.some(({ id }) => id === jobId);
-  }
-
+  /** Jobs of other screens report too, and resumed ones, which name no order. */
   function attachProgress(progress: GenerationProgress): void {
     const { requestId, jobId, presetId, status } = progress;
-    const order = getOrder();
-    if (!order && !requestId && status === 'canceled') showToast(uiTexts.canceled); // a resumed job
-    if (!order || !isOfOrder(progress, order.key)) return;
-    store.set(({ templateProgress }) => ({
-      currentImageJobId: jobId,
-      templateProgress: { ...templateProgress, [presetId]: progress },
-    }));
-    const { itemId } = order;
-    if (itemId) changeQueue((queue) => attachImageQueueJobId(queue, itemId, jobId));
+    const { imageQueue, currentImageJobId } = store.get();
+    const item = imageQueue.find(hasStatus('running'));
+    if (!item && !requestId && status === 'canceled') showToast(uiTexts.canceled);
+    if (!item || (requestId !== item.order?.key && jobId !== currentImageJobId)) return;
+    store.set(({ templateProgress }) => ({ templateProgress: { ...templateProgress, [presetId]: progress } }));
+    if (item.jobId !== jobId) changeQueue((items) => attachImageQueueJobId(items, item.id, jobId));
     if (status !== 'canceled') return;
-    markRunningItemCanceled(jobId);
     showToast(uiTexts.canceled);
+    cancelRunningItem(jobId);
   }
 
   function recordResultDimensions(path: string, width: number, height: number): void {
@@ -243,11 +170,7 @@ export function createImageGeneration(
   }
 
   function start(): () => void {
-    return combineStops(
-      runner.start(),
-      store.watch(({ imageFailures, historyJobs }) => [imageFailures, historyJobs], takeLateRetry),
-      quoteWatch.start(),
-    );
+    return combineStops(runner.start(), quoteWatch.start());
   }
 
   return {

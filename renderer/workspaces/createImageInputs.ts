@@ -11,7 +11,7 @@ import { isKnownProvider, storeExportFormat } from '../page/pageStorage.ts';
 import { createPictureImports } from './createPictureImports.ts';
 import { deriveImageWorkspace, findImageModelFacts } from './deriveImageWorkspace.ts';
 import { isImageQuality, isKnownPreset } from '../works/displayNames.ts';
-import { cloneImportedImage } from '../works/generationQueue.ts';
+import { cloneImportedImage, isEdited } from '../works/generationQueue.ts';
 import {
   capabilityInputKind,
   generationCapabilityOrder,
@@ -158,7 +158,7 @@ export function createImageInputs(core: PageCore) {
 
   /** Answers what the user must know: that the model can no longer make the job's ratio, or that an edit has ended. */
   function loadJobParameters({ request }: ImageGenerationJob): string {
-    const { imageProviderId, imageModelId, imageCapability, editedImageItem } = store.get();
+    const { imageProviderId, imageModelId, imageCapability, imageQueue } = store.get();
     const { providerId, modelId } = isKnownProvider(request.providerId)
       ? normalizeSelectableImageModel({
           providerId: request.providerId,
@@ -166,6 +166,7 @@ export function createImageInputs(core: PageCore) {
         })
       : { providerId: imageProviderId, modelId: imageModelId };
     const ratio = fitRatioToModel(providerId, modelId, request.aspectRatio);
+    const isEditLeft = imageQueue.some(isEdited);
     const shown = {
       ...request,
       providerId,
@@ -177,7 +178,7 @@ export function createImageInputs(core: PageCore) {
     };
     showRequest(shown, { ...leaveEdit(imageQueueKind, store.get()), imageCapability });
     const warnings = [
-      editedImageItem && imageEditingLeft,
+      isEditLeft && imageEditingLeft,
       ratio !== request.aspectRatio && `历史比例 ${request.aspectRatio} 不受当前模型支持，已切换为 ${ratio}。`,
     ];
     return warnings.filter(Boolean).join('');

@@ -1,5 +1,5 @@
 import { getVideoPromptPreset } from '../../shared/videoPromptPresets.ts';
-import type { VideoGenerationJob, VideoProgress } from '../../shared/records/generation.ts';
+import type { VideoGenerationJob, VideoGenerationResult, VideoProgress } from '../../shared/records/generation.ts';
 import type { ManagedVideoModel, VideoResolution } from '../../shared/records/models.ts';
 import type { PageCore } from '../page/createPageCore.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
@@ -20,16 +20,15 @@ export type VideoGeneration = ReturnType<typeof createVideoGeneration>;
 /** Runs the entries of the video queue one by one, beside the queue of the pictures. */
 export function createVideoGeneration(core: PageCore, { autoExportVideoJob }: ResultExports) {
   const { store, bridge, notices } = core;
-  const { refreshQuietly } = core.status;
+  const { loadHistory } = core.status;
   const { showToast, notifyVideoJobOutcome } = notices;
   const runner = createQueueRunner<VideoQueueItem, VideoGenerationJob>(core, videoQueueKind, {
-    isGenerating: ({ isGeneratingVideo }) => isGeneratingVideo,
     describeRun: (key, jobId) => ({
       isGeneratingVideo: key !== null,
       currentVideoRequestId: key,
-      currentVideoJobId: jobId ?? null,
-      ...(key && { videoProgress: null }),
+      currentVideoJobId: jobId,
     }),
+    clearedProgress: { videoProgress: null },
     prepareRequest: async ({ snapshot }) => snapshot.request,
     generate: bridge.generateProductVideo,
     showWorks: addSessionVideoResults,
@@ -65,7 +64,7 @@ export function createVideoGeneration(core: PageCore, { autoExportVideoJob }: Re
     failure: '无法获取视频生成报价。',
   });
 
-  function addSessionVideoResults({ results }: VideoGenerationJob): void {
+  function addSessionVideoResults(_job: VideoGenerationJob, results: readonly VideoGenerationResult[]): void {
     const paths = new Set(results.map(({ videoPath }) => videoPath));
     store.set(({ videoResults }) => ({
       videoResults: [...results, ...videoResults.filter(({ videoPath }) => !paths.has(videoPath))],
@@ -78,7 +77,7 @@ export function createVideoGeneration(core: PageCore, { autoExportVideoJob }: Re
     showToast(uiTexts.canceling);
     try {
       const job = requestId ? await bridge.cancelVideoRequest(requestId) : await bridge.cancelVideoJob(jobId!);
-      await refreshQuietly();
+      await loadHistory(); // once the stop is stored, the next entry begins
       if (job?.status === 'canceled') showToast(uiTexts.canceled);
       else if (job?.status === 'failed') showToast('本地任务记录已删除，已停止同步显示。', 'warn');
       else showToast('已记录取消请求，正在等待云端确认。', 'warn');

@@ -48,7 +48,7 @@ export function ImageCommandActions() {
         <Counter value={waitingCount} />
       </Button>
       {canRetry && (
-        <Button onClick={() => void imageGeneration.retryFailedTemplates(store.get().activeImageJob)}>
+        <Button onClick={() => imageGeneration.retryFailedTemplates(store.get().activeImageJob)}>
           {uiTexts.retryFailed}
         </Button>
       )}

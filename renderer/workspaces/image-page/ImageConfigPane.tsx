@@ -5,6 +5,7 @@ import { TextArea } from '../../ui/TextArea.tsx';
 import { PromptFieldHeading } from '../templates/PromptFieldHeading.tsx';
 import styles from '../configuration/ConfigPane.module.css';
 import { imagePromptFieldId } from '../queue/createImageQueueActions.ts';
+import { isEdited } from '../../works/generationQueue.ts';
 import { QueueEditBanner } from '../queue/QueueEditBanner.tsx';
 import { ImageModeButton } from './ImageModeButton.tsx';
 import { ImageSettings } from './ImageSettings.tsx';
@@ -14,7 +15,7 @@ const requirementId = 'image-prompt-requirement';
 /** Mode, settings and the prompt of the next generation. */
 export function ImageConfigPane() {
   const isCapabilityDriven = useImageWorkspace((facts) => facts.isCapabilityDriven);
-  const isEditing = usePageState((state) => state.editedImageItem !== null);
+  const isEditing = usePageState((state) => state.imageQueue.some(isEdited));
   return (
     <div className={styles.pane}>
       <header className={styles.head}>

@@ -60,7 +60,6 @@ export function ImageResultPane() {
 
 function FailureCards({ failures }: { failures: FailureEntry[] }) {
   const { store, imageGeneration } = usePage();
-  const isGenerating = usePageState((state) => state.isGeneratingImages);
   return (
     <FailureStack>
       {failures.map(({ key, job, error }) => (
@@ -68,8 +67,8 @@ function FailureCards({ failures }: { failures: FailureEntry[] }) {
           key={key}
           error={error}
           photoName={job.sourceImagePath && workExportName(job, job.sourceImagePath)}
-          canRetry={!isGenerating && failedPresetIds(job).length > 0}
-          onRetry={() => void imageGeneration.retryFailedTemplates(job)}
+          canRetry={failedPresetIds(job).length > 0}
+          onRetry={() => imageGeneration.retryFailedTemplates(job)}
           onDismiss={() =>
             store.set((state) => ({ dismissedFailureKeys: new Set([...state.dismissedFailureKeys, key]) }))
           }

@@ -22,14 +22,12 @@ export function ImageWorkspaceDialogs() {
 function Queue() {
   const { store, imageGeneration } = usePage();
   const items = usePageState((state) => state.imageQueue);
-  const editedItemId = usePageState((state) => state.editedImageItem?.id ?? null);
   const jobs = usePageState((state) => state.historyJobs);
   const obstacle = usePageState(findImageObstacle);
   const canAddTextTask = useImageWorkspace((facts) => facts.isCapabilityDriven);
   return (
     <ImageQueueDialog
       items={items}
-      editedItemId={editedItemId}
       jobs={jobs}
       obstacle={obstacle}
       canAddTextTask={canAddTextTask}
@@ -42,6 +40,8 @@ function Queue() {
       onEdit={imageGeneration.editImageQueueItem}
       onRemove={imageGeneration.removeImageQueueItem}
       onRetry={imageGeneration.retryQueueItem}
+      onRetryUnpaid={imageGeneration.retryUnpaidItems}
+      onTyping={(id) => store.set({ typedItemId: id })}
       onClearTerminal={imageGeneration.clearFinishedItems}
     />
   );

@@ -1,7 +1,7 @@
 import { CopyPlus, ImagePlus, Type } from 'lucide-react';
 import { formatCredits } from '../../../shared/creditPricing.ts';
 import { explainImageQueueFailure } from './explainImageQueueFailure.ts';
-import { hasOpenOrder, queueStatusLabel } from '../../works/generationQueue.ts';
+import { queueStatusLabel, shownStatus } from '../../works/generationQueue.ts';
 import { imageQueueItemKindLabel, imageQueueItemName, validateImageQueueItem } from './imageQueue.ts';
 import { QueueDialog, type QueueProps } from './QueueDialog.tsx';
 import { type QueueItemActions, QueueItemCard, QueueItemFailure, QueueItemOutcome } from './QueueItemCard.tsx';
@@ -24,7 +24,7 @@ export function ImageQueueDialog({
   onPromptChange,
   ...props
 }: ImageQueueDialogProps) {
-  const actions = { onEdit, onRemove, onRetry, onPromptChange };
+  const actions = { onEdit, onRemove, onRetry, onPromptChange, onTyping: props.onTyping };
   return (
     <QueueDialog
       {...props}
@@ -58,14 +58,7 @@ export function ImageQueueDialog({
       }}
     >
       {props.items.map((item, index) => (
-        <ImageQueueItemCard
-          {...actions}
-          key={item.id}
-          item={item}
-          position={index + 1}
-          isEdited={item.id === props.editedItemId}
-          isOrderOpen={hasOpenOrder(item, props.jobs)}
-        />
+        <ImageQueueItemCard {...actions} key={item.id} item={item} position={index + 1} jobs={props.jobs} />
       ))}
     </QueueDialog>
   );
@@ -75,24 +68,19 @@ interface ImageQueueItemCardProps extends QueueItemActions {
   item: ImageQueueItem;
   /** Counted from 1. */
   position: number;
-  isEdited?: boolean;
-  isOrderOpen?: boolean;
+  jobs?: QueueProps<ImageQueueItem>['jobs'];
 }
 
-export function ImageQueueItemCard({
-  item,
-  position,
-  isEdited = false,
-  isOrderOpen = false,
-  ...actions
-}: ImageQueueItemCardProps) {
-  const { status, snapshot, errorMessage, resultCount = 0 } = item;
+export function ImageQueueItemCard({ item, position, jobs, ...actions }: ImageQueueItemCardProps) {
+  const { snapshot, errorMessage, resultCount = 0 } = item;
+  const status = shownStatus(item, jobs);
   const { request } = snapshot;
   return (
     <QueueItemCard
       {...actions}
       item={item}
-      label={`队列项目 ${position}，${queueStatusLabel(isOrderOpen ? 'running' : status)}`}
+      status={status}
+      label={`队列项目 ${position}，${queueStatusLabel(status)}`}
       position={position}
       imageLabel={`队列商品图 ${position}`}
       noImageText="文生图"
@@ -112,8 +100,6 @@ export function ImageQueueItemCard({
         formatCredits(snapshot.estimatedCostCents),
       ]}
       problem={validateImageQueueItem(item)}
-      isEdited={isEdited}
-      isOrderOpen={isOrderOpen}
       removeLabel={`移除队列项目 ${position}`}
     >
       {errorMessage && <Failure message={errorMessage} />}

@@ -1,5 +1,5 @@
 import type { LucideIcon } from 'lucide-react';
-import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import type { Obstacle } from '../../../shared/obstacles.ts';
 import type { GenerationJob } from '../../../shared/records/generation.ts';
 import { Button } from '../../ui/Button.tsx';
@@ -7,13 +7,14 @@ import { classNames } from '../../ui/classNames.ts';
 import { Dialog } from '../../ui/Dialog.tsx';
 import { EmptyState } from '../../ui/EmptyState.tsx';
 import {
-  type AnyQueueItem,
   countItems,
-  hasOpenOrder,
+  isEdited,
   isTerminalStatus,
+  isUnpaid,
   queueStatusLabel,
+  shownStatus,
 } from '../../works/generationQueue.ts';
-import type { GenerationQueueStatus } from '../../works/queueRecords.ts';
+import type { AnyQueueItem, GenerationQueueStatus } from '../../works/queueRecords.ts';
 import styles from './QueueDialog.module.css';
 import type { QueueItemActions } from './QueueItemCard.tsx';
 import { WaitingNotice } from './WaitingNotice.tsx';
@@ -21,8 +22,6 @@ import { WaitingNotice } from './WaitingNotice.tsx';
 /** What the dialog of either queue is given. */
 export interface QueueProps<Item extends AnyQueueItem> extends QueueItemActions {
   items: readonly Item[];
-  /** The entry whose parameters are open in the workspace. */
-  editedItemId?: string | null;
   /** The history, which knows what the cloud is still making. */
   jobs?: readonly GenerationJob[];
   /** What the entries wait for. */
@@ -31,12 +30,14 @@ export interface QueueProps<Item extends AnyQueueItem> extends QueueItemActions 
   onAddImages: () => void;
   onAddCurrent: () => void;
   onStartDrafts: () => void;
+  /** Orders again what has lacked credits. */
+  onRetryUnpaid?: () => void;
   onClearTerminal: () => void;
 }
 
 interface QueueDialogProps<Item extends AnyQueueItem> extends Pick<
   QueueProps<Item>,
-  'items' | 'editedItemId' | 'jobs' | 'obstacle' | 'onStartDrafts' | 'onClearTerminal' | 'onClose'
+  'items' | 'jobs' | 'obstacle' | 'onStartDrafts' | 'onRetryUnpaid' | 'onTyping' | 'onClearTerminal' | 'onClose'
 > {
   title: string;
   subtitle: string;
@@ -65,7 +66,6 @@ interface QueueDialogProps<Item extends AnyQueueItem> extends Pick<
 /** Where the entries of a generation queue are prepared, started and cleared away. */
 export function QueueDialog<Item extends AnyQueueItem>({
   items,
-  editedItemId,
   jobs,
   obstacle,
   validateItem,
@@ -75,6 +75,8 @@ export function QueueDialog<Item extends AnyQueueItem>({
   empty,
   notes,
   onStartDrafts,
+  onRetryUnpaid,
+  onTyping,
   onClearTerminal,
   children,
   ...texts
@@ -86,10 +88,13 @@ export function QueueDialog<Item extends AnyQueueItem>({
     listRef.current?.children[firstNew.current]?.scrollIntoView();
     firstNew.current = items.length;
   }, [items.length]);
-  const drafts = items.filter(({ id, status }) => status === 'draft' && id !== editedItemId);
+  const stopTyping = useEffectEvent(() => onTyping?.(null));
+  useEffect(() => () => stopTyping(), []); // a field that goes with the dialog doesn't tell
+  const drafts = items.filter((item) => item.status === 'draft' && !isEdited(item));
   const incompleteCount = drafts.filter(validateItem).length;
   const startableCount = drafts.length - incompleteCount;
-  const shownItems = items.map((item) => (hasOpenOrder(item, jobs) ? { ...item, status: 'running' as const } : item));
+  const unpaidCount = items.filter(isUnpaid).length;
+  const shownItems = items.map((item) => ({ status: shownStatus(item, jobs) }));
   const counts = countItems(shownItems);
   const shownStatuses = rareStatuses.filter((status) => counts[status] > 0);
   const head = (
@@ -158,9 +163,16 @@ export function QueueDialog<Item extends AnyQueueItem>({
         </div>
       }
       buttons={
-        <Button size="large" variant="primary" disabled={startableCount === 0} onClick={onStartDrafts}>
-          开始 {startableCount} 项
-        </Button>
+        <>
+          {unpaidCount > 0 && (
+            <Button size="large" onClick={onRetryUnpaid}>
+              重试积分不足的 {unpaidCount} 项
+            </Button>
+          )}
+          <Button size="large" variant="primary" disabled={startableCount === 0} onClick={onStartDrafts}>
+            开始 {startableCount} 项
+          </Button>
+        </>
       }
     >
       {children.length > 0 ? (

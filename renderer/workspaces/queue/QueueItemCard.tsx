@@ -1,5 +1,5 @@
 import { CircleCheck, CircleX, Clock, ImageIcon, type LucideIcon, Trash2, TriangleAlert } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import { Button } from '../../ui/Button.tsx';
 import { classNames } from '../../ui/classNames.ts';
 import fieldStyles from '../../ui/Field.module.css';
@@ -7,9 +7,9 @@ import { IconButton } from '../../ui/IconButton.tsx';
 import { Picture } from '../../ui/Picture.tsx';
 import { Spinner } from '../../ui/Spinner.tsx';
 import { Tag } from '../../ui/Tag.tsx';
-import { type AnyQueueItem, queueStatusLabel } from '../../works/generationQueue.ts';
+import { isEdited, queueStatusLabel } from '../../works/generationQueue.ts';
 import styles from './QueueItemCard.module.css';
-import type { GenerationQueueStatus } from '../../works/queueRecords.ts';
+import type { AnyQueueItem, GenerationQueueStatus } from '../../works/queueRecords.ts';
 
 const statusIcons: Partial<Record<GenerationQueueStatus, LucideIcon>> = {
   completed: CircleCheck,
@@ -23,10 +23,14 @@ export interface QueueItemActions {
   onRemove: (id: string) => void;
   onRetry: (id: string) => void;
   onPromptChange: (id: string, prompt: string) => void;
+  /** Names the entry in whose prompt the cursor is, as long as it is there. */
+  onTyping?: (id: string | null) => void;
 }
 
 interface QueueItemCardProps extends QueueItemActions {
   item: AnyQueueItem;
+  /** What the user reads: an entry whose run was cut off is being made as long as the cloud works on it. */
+  status: GenerationQueueStatus;
   /** Accessible name. */
   label?: string;
   /** Counted from 1. */
@@ -40,10 +44,6 @@ interface QueueItemCardProps extends QueueItemActions {
   facts: string[];
   /** What keeps a draft from starting. */
   problem: string | null;
-  /** Its parameters are open in the workspace: until they are saved there, nothing here may change or start it. */
-  isEdited: boolean;
-  /** Its run was cut off, and the cloud still works on what it has ordered. */
-  isOrderOpen: boolean;
   removeLabel: string;
   /** How it ended. */
   children?: ReactNode;
@@ -52,6 +52,7 @@ interface QueueItemCardProps extends QueueItemActions {
 /** One entry of a queue dialog, with all that it will run with. */
 export function QueueItemCard({
   item,
+  status,
   label,
   position,
   imageLabel,
@@ -61,10 +62,9 @@ export function QueueItemCard({
   prompt,
   facts,
   problem,
-  isEdited,
-  isOrderOpen,
   removeLabel,
   onPromptChange,
+  onTyping,
   onEdit,
   onRetry,
   onRemove,
@@ -72,9 +72,10 @@ export function QueueItemCard({
 }: QueueItemCardProps) {
   const { id, snapshot } = item;
   const { sourceImage: image } = snapshot;
-  const status = isOrderOpen ? 'running' : item.status;
+  const [isTyping, setIsTyping] = useState(false);
   const isRunning = item.status === 'running';
-  const isEditable = !isEdited && (status === 'draft' || status === 'queued');
+  const isOpen = isEdited(item);
+  const isEditable = !isOpen && (status === 'draft' || status === 'queued');
   const StatusIcon = statusIcons[status] ?? Clock;
   const shownProblem = status === 'draft' ? problem : null;
   return (
@@ -113,15 +114,25 @@ export function QueueItemCard({
             readOnly={!isEditable}
             aria-invalid={problem?.includes('提示词') || undefined}
             onChange={(event) => onPromptChange(id, event.target.value)}
+            onFocus={() => {
+              setIsTyping(true);
+              onTyping?.(id);
+            }}
+            onBlur={({ currentTarget, relatedTarget }) => {
+              if (document.activeElement === currentTarget) return; // only the window was left
+              setIsTyping(false);
+              // The next field speaks for itself, before another entry can begin.
+              if (!(relatedTarget instanceof HTMLTextAreaElement)) onTyping?.(null);
+            }}
           />
         </label>
-        {shownProblem && !isEdited && (
+        {shownProblem && !isOpen && (
           <p className={styles.problem}>
             <TriangleAlert size={14} aria-hidden />
             {shownProblem}
           </p>
         )}
-        {isOrderOpen ? (
+        {status === 'running' && !isRunning ? (
           <QueueItemOutcome>云端仍在处理这一项，完成后会自动加入结果区和历史作品；移除它会停止生成。</QueueItemOutcome>
         ) : (
           children
@@ -132,13 +143,16 @@ export function QueueItemCard({
               <li key={fact}>{fact}</li>
             ))}
           </ul>
-          {isEdited && <span className={styles.edited}>正在工作台调整，保存后才会开始</span>}
+          {isOpen && <span className={styles.edited}>正在工作台调整，保存后才会开始</span>}
+          {isTyping && status === 'queued' && (
+            <span className={styles.edited}>正在输入提示词，离开输入框后才会开始</span>
+          )}
           {(status === 'failed' || status === 'canceled') && (
             <Button size="small" variant="tonal" onClick={() => onRetry(id)}>
               原参数重试
             </Button>
           )}
-          {!isRunning && !isEdited && (
+          {!isRunning && !isOpen && (
             <Button size="small" onClick={() => onEdit(id)}>
               打开工作台调整
             </Button>

@@ -1,7 +1,7 @@
 import { CopyPlus, ImagePlus } from 'lucide-react';
 import { formatCredits } from '../../../shared/creditPricing.ts';
 import { getVideoPromptPreset } from '../../../shared/videoPromptPresets.ts';
-import { hasOpenOrder } from '../../works/generationQueue.ts';
+import { shownStatus } from '../../works/generationQueue.ts';
 import { QueueDialog, type QueueProps } from './QueueDialog.tsx';
 import { QueueItemCard, QueueItemFailure, QueueItemOutcome } from './QueueItemCard.tsx';
 import type { VideoQueueItem } from '../../works/queueRecords.ts';
@@ -16,7 +16,7 @@ export function VideoQueueDialog({
   onPromptChange,
   ...props
 }: QueueProps<VideoQueueItem>) {
-  const actions = { onEdit, onRemove, onRetry, onPromptChange };
+  const actions = { onEdit, onRemove, onRetry, onPromptChange, onTyping: props.onTyping };
   return (
     <QueueDialog
       {...props}
@@ -51,6 +51,7 @@ export function VideoQueueDialog({
             {...actions}
             key={id}
             item={item}
+            status={shownStatus(item, props.jobs)}
             position={index + 1}
             imageLabel={`视频首帧 ${index + 1}`}
             noImageText="缺少首帧"
@@ -65,8 +66,6 @@ export function VideoQueueDialog({
               `${estimate} ${formatCredits(estimatedCostPoints)}`,
             ]}
             problem={validateVideoQueueItem(item)}
-            isEdited={id === props.editedItemId}
-            isOrderOpen={hasOpenOrder(item, props.jobs)}
             removeLabel="移除视频队列项目"
           >
             {errorMessage && (

@@ -4,7 +4,6 @@ import type { GenerationConfirmMode } from '../../page/AppState.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import type { PageCore } from '../../page/createPageCore.ts';
 import { forSameUser } from '../../page/forSameUser.ts';
-import { uiTexts } from '../../ui/uiTexts.ts';
 import type { ImageInputs } from '../createImageInputs.ts';
 import { createQueueEditing } from './createQueueEditing.ts';
 import type { RatioAdaptation } from '../ratio-adaptation/createRatioAdaptation.ts';
@@ -52,8 +51,6 @@ export function createImageQueueActions(
   core: PageCore,
   { loadImageQueueSnapshot }: ImageInputs,
   { needsAiOutpaintConfirmation, requestAiOutpaintQuote }: RatioAdaptation,
-  /** Whether the runner still waits for an answer about this entry, whatever its status. */
-  isHeld: (id: string) => boolean,
   loadQuote: () => Promise<void>,
 ) {
   const { store, bridge, notices } = core;
@@ -98,7 +95,7 @@ export function createImageQueueActions(
         return false;
       }
     }
-    if (!editing.enqueue(buildImageQueueSnapshot(image), status, store.get().isGeneratingImages)) return false;
+    editing.enqueue(buildImageQueueSnapshot(image), status, store.get().isGeneratingImages);
     if (openDialog) store.set({ isImageQueueOpen: true });
     return true;
   }
@@ -196,7 +193,6 @@ export function createImageQueueActions(
   }
 
   function editImageQueueItem(id: string): void {
-    if (isHeld(id)) return showToast(uiTexts.canceling); // it was cancelled and has not stopped yet
     const item = editing.beginEdit(id);
     if (!item) return;
     loadImageQueueSnapshot(item.snapshot);
@@ -216,7 +212,9 @@ export function createImageQueueActions(
     editImageQueueItem,
     cancelImageQueueEdit: editing.cancelEdit,
     removeImageQueueItem: editing.removeQueueItem,
+    addItems: editing.addItems,
     retryQueueItem: editing.retryQueueItem,
+    retryUnpaidItems: editing.retryUnpaidItems,
     changeQueueItemPrompt: editing.changeQueueItemPrompt,
     clearFinishedItems: editing.clearFinishedItems,
   };

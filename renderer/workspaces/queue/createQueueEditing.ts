@@ -1,14 +1,13 @@
 import type { PageCore } from '../../page/createPageCore.ts';
-import { type AnyQueueItem, findItemJob, hasActiveItems } from '../../works/generationQueue.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
-import { isActiveJob, isStoppingJob } from '../../works/jobRecords.ts';
-import { hasStatus, isNotRunning, renewOrder } from './createQueueOperations.ts';
-import { type EditedQueue, leaveEdit, type QueueKind } from './queueKinds.ts';
+import { findItemJob, hasActiveItems, isEdited, isUnpaid } from '../../works/generationQueue.ts';
+import { isStoppingJob } from '../../works/jobRecords.ts';
+import { judgeQueueItem, type QueueItemFate } from '../../works/judgeQueueItem.ts';
+import type { AnyQueueItem } from '../../works/queueRecords.ts';
+import { hasStatus } from './createQueueOperations.ts';
+import { leaveEdit, type QueueKind } from './queueKinds.ts';
 
 export const failedCancelNotice = '取消请求暂未完成，任务仍会继续同步，请稍后重试。';
-
-/** After so many milliseconds without a key, what was typed is meant as it stands. */
-const typingPause = 2000;
 
 interface QueueTexts {
   drafted: string;
@@ -25,26 +24,44 @@ interface QueueTexts {
   started: (count: number, incompleteCount: number) => string;
 }
 
+const isRetriable = hasStatus('failed', 'canceled');
+
 /** What the user does with the entries of a queue before and after they run. Both queues work alike. */
 export function createQueueEditing<Item extends AnyQueueItem>(
   { store, bridge, notices: { showToast }, workspaceKeeper }: PageCore,
   kind: QueueKind<Item>,
   texts: QueueTexts,
 ) {
-  let typing: ReturnType<typeof setTimeout> | undefined;
-
-  const read = (): EditedQueue<Item> => kind.read(store.get());
+  const read = (): Item[] => kind.read(store.get());
+  const find = (id: string): Item | undefined => read().find((item) => item.id === id);
   /** May start the next entry at once, which says so: what else is to be said comes before. */
-  const change = (queue: Partial<EditedQueue<Item>>): void => store.set(kind.write({ ...read(), ...queue }));
+  const change = (items: Item[]): void => store.set(kind.write(items));
 
-  /** Nobody wants any more what a run that was cut off has ordered for the entry. */
-  async function stopOpenOrder(item: Item | undefined): Promise<void> {
-    const { edited } = read();
-    const status = item?.id === edited?.id ? edited?.formerStatus : item?.status;
-    if (!item || status !== 'queued') return;
+  /** The user's click, and the only way by which anything is ordered. Each time is a wish of its own. */
+  function order(items: readonly Item[], ids: readonly string[]): void {
+    const orderItem = (item: Item): Item => ({
+      ...item,
+      order: { key: kind.createOrderKey(), price: kind.getPrice(item.snapshot) },
+    });
+    change(items.map((item) => (ids.includes(item.id) ? orderItem(item) : item)));
+    void workspaceKeeper.saveNow(); // a click is kept, whatever comes next
+  }
+
+  const judge = (item: Item, jobs = store.get().historyJobs): QueueItemFate =>
+    judgeQueueItem(item, findItemJob(jobs, item));
+
+  const isStopping = (item: Item): boolean => {
+    const job = findItemJob(store.get().historyJobs, item);
+    return job !== undefined && isStoppingJob(job);
+  };
+
+  /** Nobody wants any more what the cloud is making for the entry. */
+  async function stopOpenOrder(item: Item): Promise<void> {
+    const asked = { ...item, status: item.editedFrom ?? item.status };
+    if (judge(asked) === 'over' || judge(asked) === 'undecided') return;
     try {
-      const job = findItemJob(await bridge.listHistory(), item);
-      if (job && isActiveJob(job)) await bridge[kind.cancelJob](job.id);
+      const jobs = await bridge.listHistory();
+      if (['making', 'arrives'].includes(judge(asked, jobs))) await bridge[kind.cancelJob](findItemJob(jobs, item)!.id);
     } catch {
       showToast(failedCancelNotice, 'warn');
     }
@@ -52,88 +69,85 @@ export function createQueueEditing<Item extends AnyQueueItem>(
 
   function addItems(snapshots: readonly Item['snapshot'][], status: 'draft' | 'queued' = 'draft'): void {
     const added = snapshots.map((snapshot) => kind.createItem(snapshot, { status }));
-    change({ items: kind.appendItems(read().items, added) });
-    void workspaceKeeper.saveNow(); // a click is kept, whatever comes next
+    order(kind.appendItems(read(), added), status === 'queued' ? added.map(({ id }) => id) : []);
   }
 
   /** Saving the edited entry puts it back among those that wait for their turn. */
-  const isRequeuedWhenSaved = (): boolean => read().edited?.formerStatus === 'queued';
+  const isRequeuedWhenSaved = (): boolean => read().some(({ editedFrom }) => editedFrom === 'queued');
 
-  /** Adds a new entry, or saves into the one being edited. Answers whether that was possible. */
-  function enqueue(snapshot: Item['snapshot'], status: 'draft' | 'queued', isGenerating: boolean): boolean {
-    const { items, edited: open } = read();
-    if (!open) {
+  /** Adds a new entry, or saves into the one being edited. */
+  function enqueue(snapshot: Item['snapshot'], status: 'draft' | 'queued', isGenerating: boolean): void {
+    const items = read();
+    const edited = items.find(isEdited);
+    if (!edited) {
       const added = isGenerating || hasActiveItems(items) ? texts.queued : texts.starting;
       showToast(status === 'draft' ? texts.drafted : added, 'success');
-      addItems([snapshot], status);
-      return true;
-    }
-    const edited = items.find(({ id }) => id === open.id);
-    if (!edited || !isNotRunning(edited)) {
-      change({ edited: null });
-      showToast('该队列项已开始运行或已被移除，本次修改没有保存。', 'warn');
-      return false;
+      return addItems([snapshot], status);
     }
     void stopOpenOrder(edited);
     const newStatus = isRequeuedWhenSaved() ? 'queued' : status;
     showToast(newStatus === 'queued' ? texts.requeued : texts.saved, 'success');
-    const replaced = kind.replaceItemSnapshot(items, open.id, snapshot, newStatus);
-    change({ items: renewOrder(replaced, open.id), edited: null });
-    return true;
+    const saved = kind
+      .replaceItemSnapshot(items, edited.id, snapshot, newStatus)
+      .map((item) => (item.id === edited.id ? { ...item, editedFrom: undefined, order: undefined } : item));
+    order(saved, newStatus === 'queued' ? [edited.id] : []);
   }
 
   /** The entry being edited waits: it would run with what it was before. */
   function startDrafts(): void {
-    const { items, edited } = read();
-    const drafts = items.filter(({ id, status }) => status === 'draft' && id !== edited?.id);
-    const problems = drafts.flatMap((item) => kind.validateItem(item) ?? []);
-    const count = drafts.length - problems.length;
-    if (count === 0) return showToast(problems[0] ? texts.incomplete + problems[0] : texts.noDrafts, 'warn');
-    showToast(texts.started(count, problems.length), 'success');
-    const promoted = kind.promoteReadyDrafts(items);
-    change({ items: promoted.map((item, index) => (item.id === edited?.id ? items[index]! : item)) });
+    const items = read();
+    const drafts = items.filter((item) => item.status === 'draft' && !isEdited(item));
+    const ready = drafts.filter((item) => !kind.validateItem(item)).map(({ id }) => id);
+    if (ready.length === 0) {
+      const problem = drafts[0] && kind.validateItem(drafts[0]);
+      return showToast(problem ? texts.incomplete + problem : texts.noDrafts, 'warn');
+    }
+    showToast(texts.started(ready.length, drafts.length - ready.length), 'success');
+    order(
+      items.flatMap((item) => (ready.includes(item.id) ? kind.promoteReadyDrafts([item]) : item)),
+      ready,
+    );
   }
 
   /** Takes an entry out of the line while its parameters are open in the workspace. One that runs can't be edited. */
   function beginEdit(id: string): Item | undefined {
-    const item = read().items.find((candidate) => candidate.id === id);
+    const item = find(id);
     if (!item || item.status === 'running') return undefined;
-    if (id === read().edited?.id) return item;
+    if (isEdited(item)) return item;
+    if (isStopping(item)) {
+      showToast(uiTexts.canceling);
+      return undefined;
+    }
     store.set(leaveEdit(kind, store.get()));
-    change({ items: kind.returnItemToDraft(read().items, id), edited: { id, formerStatus: item.status } });
+    const drafted = kind.returnItemToDraft(read(), id);
+    change(drafted.map((entry) => (entry.id === id ? { ...entry, editedFrom: item.status } : entry)));
     return item;
   }
 
   function cancelEdit(): void {
-    if (read().edited) showToast(texts.editingLeft);
+    if (read().some(isEdited)) showToast(texts.editingLeft);
     store.set(leaveEdit(kind, store.get()));
   }
 
   function removeQueueItem(id: string): void {
-    const { items, edited } = read();
-    void stopOpenOrder(items.find((item) => item.id === id));
-    change({ items: kind.removeItem(items, id), edited: edited?.id === id ? null : edited });
+    const item = find(id);
+    if (item) void stopOpenOrder(item);
+    change(kind.removeItem(read(), id));
   }
 
-  function retryQueueItem(id: string): void {
-    const item = read().items.find((candidate) => candidate.id === id);
-    if (!item || !hasStatus('failed', 'canceled')(item)) return;
-    const job = findItemJob(store.get().historyJobs, item);
+  /** Answers whether something has been ordered. */
+  function retryItems(items: readonly Item[]): boolean {
+    const ended = items.filter((item) => isRetriable(item) && judge(item) === 'over');
+    const ids = ended.filter((item) => !isStopping(item)).map(({ id }) => id);
     // It may have been made before it could be stopped: then it is paid, and comes to this entry.
-    if (job && isStoppingJob(job)) return showToast(uiTexts.canceling);
+    if (ended.length > ids.length) showToast(uiTexts.canceling);
+    if (ids.length === 0) return false;
     showToast(texts.retried, 'success');
-    change({ items: renewOrder(kind.retryItem(read().items, id), id) });
-  }
-
-  /** Half a sentence must not be ordered when its turn comes. */
-  function changeQueueItemPrompt(id: string, prompt: string): void {
-    const queue = read();
-    const isWaiting = queue.items.some((item) => item.id === id && item.status === 'queued');
-    clearTimeout(typing);
-    if (isWaiting) typing = setTimeout(() => store.set({ typedItemId: null }), typingPause);
-    // Both at once: what was typed before may start with it.
-    const items = kind.updateItemPrompt(queue.items, id, prompt);
-    store.set({ ...kind.write({ ...queue, items }), typedItemId: isWaiting ? id : null });
+    order(
+      ids.reduce((list, id) => kind.retryItem(list, id), read()),
+      ids,
+    );
+    return true;
   }
 
   return {
@@ -144,8 +158,10 @@ export function createQueueEditing<Item extends AnyQueueItem>(
     beginEdit,
     cancelEdit,
     removeQueueItem,
-    retryQueueItem,
-    changeQueueItemPrompt,
-    clearFinishedItems: (): void => change({ items: kind.clearFinishedItems(read().items) }),
+    retryQueueItem: (id: string): boolean => retryItems(read().filter((item) => item.id === id)),
+    /** One click, once credits have been bought. */
+    retryUnpaidItems: (): boolean => retryItems(read().filter(isUnpaid)),
+    changeQueueItemPrompt: (id: string, prompt: string): void => change(kind.updateItemPrompt(read(), id, prompt)),
+    clearFinishedItems: (): void => change(kind.clearFinishedItems(read())),
   };
 }

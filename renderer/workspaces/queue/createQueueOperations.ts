@@ -1,5 +1,5 @@
-import { type AnyQueueItem, isTerminalStatus } from '../../works/generationQueue.ts';
-import type { GenerationQueueStatus } from '../../works/queueRecords.ts';
+import { isTerminalStatus } from '../../works/generationQueue.ts';
+import type { AnyQueueItem, GenerationQueueStatus } from '../../works/queueRecords.ts';
 import { createId } from '../../utils/createId.ts';
 
 export const timestamp = (): string => new Date().toISOString();
@@ -66,12 +66,6 @@ export function finishItem<Item extends AnyQueueItem>(
     resultCount: resultCount ?? item.resultCount,
   }));
 }
-
-/** What is wished anew is an order of its own. */
-export const renewOrder = <Item extends AnyQueueItem>(items: Item[], id: string): Item[] =>
-  items.map((item) =>
-    item.id === id ? { ...item, jobId: undefined, completedAt: undefined, attempt: (item.attempt ?? 0) + 1 } : item,
-  );
 
 /** In what the entries of one queue differ from those of the other. */
 interface QueueDifferences<Item extends AnyQueueItem> {
@@ -140,11 +134,9 @@ export function createQueueOperations<Item extends AnyQueueItem>(differences: Qu
     retryItem: (items: readonly Item[], id: string, now = timestamp()): Item[] =>
       changeItem(items, id, now, hasStatus('failed', 'canceled'), { ...clearedOutcome, status: 'queued' }),
 
-    /** For an entry whose run was cut off: the same wish waits for another one. */
-    requeueItem: (items: readonly Item[], id: string, now = timestamp()): Item[] => {
-      const { jobId: _kept, ...cleared } = clearedOutcome;
-      return changeItem(items, id, now, hasStatus('running', 'failed'), { ...cleared, status: 'queued' });
-    },
+    /** For an entry whose run was cut off: the same order waits for another one. */
+    requeueItem: (items: readonly Item[], id: string, now = timestamp()): Item[] =>
+      changeItem(items, id, now, hasStatus('running'), { status: 'queued', requestId: undefined }),
 
     removeItem: (items: readonly Item[], id: string): Item[] =>
       items.filter((item) => item.id !== id || item.status === 'running'),

@@ -67,7 +67,7 @@ export function createVideoQueueActions(core: PageCore, loadQuote: () => Promise
   /** Adds what is set up as a new entry, or saves it into the entry being edited. Answers whether that was possible. */
   function enqueueVideoConfiguration(status: 'draft' | 'queued', openDialog = status === 'draft'): boolean {
     if (status === 'queued' && !isUnblocked()) return false;
-    if (!editing.enqueue(buildVideoQueueSnapshot(), status, store.get().isGeneratingVideo)) return false;
+    editing.enqueue(buildVideoQueueSnapshot(), status, store.get().isGeneratingVideo);
     if (openDialog) store.set({ isVideoQueueOpen: true });
     return true;
   }
@@ -152,6 +152,7 @@ export function createVideoQueueActions(core: PageCore, loadQuote: () => Promise
     cancelVideoQueueEdit: editing.cancelEdit,
     removeVideoQueueItem: editing.removeQueueItem,
     retryQueueItem: editing.retryQueueItem,
+    retryUnpaidItems: editing.retryUnpaidItems,
     changeQueueItemPrompt: editing.changeQueueItemPrompt,
     clearFinishedItems: editing.clearFinishedItems,
   };

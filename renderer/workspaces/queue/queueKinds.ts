@@ -1,21 +1,20 @@
 import type { AppState } from '../../page/AppState.ts';
-import type { AnyQueueItem } from '../../works/generationQueue.ts';
-import type { EditedItem, ImageQueueItem, VideoQueueItem } from '../../works/queueRecords.ts';
+import { createId } from '../../utils/createId.ts';
+import { isEdited } from '../../works/generationQueue.ts';
+import type { AnyQueueItem, ImageQueueItem, VideoQueueItem } from '../../works/queueRecords.ts';
+import { createVideoRequestId } from '../../works/workspaceValues.ts';
 import type { ItemOutcome, QueueOperations } from './createQueueOperations.ts';
 import { finishImageQueueItem, imageQueueOperations, startImageQueueItem } from './imageQueue.ts';
 import { finishVideoQueueItem, startVideoQueueItem, videoQueueOperations } from './videoQueue.ts';
-
-export interface EditedQueue<Item> {
-  items: Item[];
-  edited: EditedItem | null;
-}
 
 /** One of the page's two queues: what its entries can do, and where the page's state holds them. */
 export interface QueueKind<Item extends AnyQueueItem> extends QueueOperations<Item> {
   startItem: (items: readonly Item[], id: string, key: string) => Item[];
   finishItem: (items: readonly Item[], id: string, outcome: ItemOutcome) => Item[];
-  read: (state: AppState) => EditedQueue<Item>;
-  write: (queue: EditedQueue<Item>) => Partial<AppState>;
+  createOrderKey: () => string;
+  getPrice: (snapshot: Item['snapshot']) => number;
+  read: (state: AppState) => Item[];
+  write: (items: Item[]) => Partial<AppState>;
   cancelJob: 'cancelProductJob' | 'cancelVideoJob';
 }
 
@@ -23,8 +22,10 @@ export const imageQueueKind: QueueKind<ImageQueueItem> = {
   ...imageQueueOperations,
   startItem: (items, id) => startImageQueueItem(items, id),
   finishItem: finishImageQueueItem,
-  read: ({ imageQueue, editedImageItem }) => ({ items: imageQueue, edited: editedImageItem }),
-  write: ({ items, edited }) => ({ imageQueue: items, editedImageItem: edited }),
+  createOrderKey: createId,
+  getPrice: ({ estimatedCostCents }) => estimatedCostCents,
+  read: ({ imageQueue }) => imageQueue,
+  write: (imageQueue) => ({ imageQueue }),
   cancelJob: 'cancelProductJob',
 };
 
@@ -32,14 +33,18 @@ export const videoQueueKind: QueueKind<VideoQueueItem> = {
   ...videoQueueOperations,
   startItem: startVideoQueueItem,
   finishItem: finishVideoQueueItem,
-  read: ({ videoQueue, editedVideoItem }) => ({ items: videoQueue, edited: editedVideoItem }),
-  write: ({ items, edited }) => ({ videoQueue: items, editedVideoItem: edited }),
+  createOrderKey: () => createVideoRequestId(),
+  getPrice: ({ estimatedCostPoints }) => estimatedCostPoints,
+  read: ({ videoQueue }) => videoQueue,
+  write: (videoQueue) => ({ videoQueue }),
   cancelJob: 'cancelVideoJob',
 };
 
 /** Before other parameters come into the workspace: they would be saved into the entry that is open there. */
 export function leaveEdit<Item extends AnyQueueItem>(kind: QueueKind<Item>, state: AppState): Partial<AppState> {
-  const { items, edited } = kind.read(state);
+  const items = kind.read(state);
+  const edited = items.find(isEdited);
   if (!edited) return {};
-  return kind.write({ items: kind.restoreItemStatus(items, edited.id, edited.formerStatus), edited: null });
+  const restored = kind.restoreItemStatus(items, edited.id, edited.editedFrom!);
+  return kind.write(restored.map((item) => (item.id === edited.id ? { ...item, editedFrom: undefined } : item)));
 }

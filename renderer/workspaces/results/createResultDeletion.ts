@@ -98,26 +98,13 @@ export function createResultDeletion({ store, bridge, notices: { showToast }, st
     openDialog({ ...describeJob(job), detail, historyOnly: true, wholeJob: true, permanentOnly: true });
   }
 
-  /** Only what the page shows changes. */
-  function removeFromSessionResults({ mediaType, resultPath, jobId }: DeleteResultTarget): void {
-    store.set((state) => {
-      if (mediaType === 'video') {
-        const keep = ({ videoPath }: VideoGenerationResult): boolean => videoPath !== resultPath;
-        const job = state.activeVideoJob;
-        const isActive = job && (!jobId || job.id === jobId);
-        return {
-          videoResults: state.videoResults.filter(keep),
-          activeVideoJob: isActive ? { ...job, results: job.results.filter(keep) } : job,
-        };
-      }
-      const keep = ({ imagePath }: ImageGenerationResult): boolean => imagePath !== resultPath;
-      const job = state.activeImageJob;
-      const isActive = job && (!jobId || job.id === jobId);
-      return {
-        imageResults: state.imageResults.filter(keep),
-        activeImageJob: isActive ? { ...job, results: job.results.filter(keep) } : job,
-      };
-    });
+  /** Only what the page shows changes, not what a job has made. */
+  function removeFromSessionResults({ mediaType, resultPath }: DeleteResultTarget): void {
+    store.set(({ videoResults, imageResults }) =>
+      mediaType === 'video'
+        ? { videoResults: videoResults.filter(({ videoPath }) => videoPath !== resultPath) }
+        : { imageResults: imageResults.filter(({ imagePath }) => imagePath !== resultPath) },
+    );
   }
 
   const closeDialog = (): void => store.set({ deleteTarget: null });

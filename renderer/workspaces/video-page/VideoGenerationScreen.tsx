@@ -5,7 +5,7 @@ import type { AppState } from '../../page/AppState.ts';
 import { useGalleryPaths, usePage, usePageState } from '../../page/usePage.ts';
 import { createSourcePreview, listVideoPreviews, toVideoPreview } from '../createPreviewRecords.ts';
 import { deriveVideoWorkspace, listVisibleVideos, videoBlockReason } from '../deriveVideoWorkspace.ts';
-import { countItems, hasActiveItems } from '../../works/generationQueue.ts';
+import { countItems, hasActiveItems, isEdited } from '../../works/generationQueue.ts';
 import { findVideoJobWith } from '../../works/jobRecords.ts';
 import { listVideoWorkflowSteps } from './listVideoWorkflowSteps.ts';
 import { VideoGenerationPage } from './VideoGenerationPage.tsx';
@@ -112,7 +112,7 @@ function readVideoPage(state: AppState) {
     generationActivityActive: state.isGeneratingVideo || hasActiveItems(state.videoQueue),
     obstacle: hasActiveItems(state.videoQueue) ? state.obstacle : null,
     queueCount: counts.draft + counts.queued + counts.running,
-    editingQueueItem: state.editedVideoItem !== null,
+    editingQueueItem: state.videoQueue.some(isEdited),
     isExporting: state.exportPhase === 'running',
   };
 }

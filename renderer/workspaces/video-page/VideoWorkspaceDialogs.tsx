@@ -21,13 +21,11 @@ export function VideoWorkspaceDialogs() {
 function Queue() {
   const { store, videoGeneration } = usePage();
   const items = usePageState((state) => state.videoQueue);
-  const editedItemId = usePageState((state) => state.editedVideoItem?.id ?? null);
   const jobs = usePageState((state) => state.historyJobs);
   const obstacle = usePageState((state) => state.obstacle);
   return (
     <VideoQueueDialog
       items={items}
-      editedItemId={editedItemId}
       jobs={jobs}
       obstacle={obstacle}
       onClose={() => store.set({ isVideoQueueOpen: false })}
@@ -38,6 +36,8 @@ function Queue() {
       onEdit={videoGeneration.editVideoQueueItem}
       onRemove={videoGeneration.removeVideoQueueItem}
       onRetry={videoGeneration.retryQueueItem}
+      onRetryUnpaid={videoGeneration.retryUnpaidItems}
+      onTyping={(id) => store.set({ typedItemId: id })}
       onClearTerminal={videoGeneration.clearFinishedItems}
     />
   );

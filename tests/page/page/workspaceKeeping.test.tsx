@@ -77,16 +77,17 @@ test('what was ordered just before the end, unheard by the page, is not ordered 
   first.page.imageGeneration.enqueueImageConfiguration('queued');
   first.page.videoGeneration.enqueueVideoConfiguration('draft');
   const { videoQueue } = store.get();
-  store.set({ videoQueue: videoQueue.map((item) => ({ ...item, status: 'queued' })) });
+  const filmOrder = { key: 'video-ui-film', price: 40 };
+  store.set({ videoQueue: videoQueue.map((item) => ({ ...item, status: 'queued', order: filmOrder })) });
   await vi.waitUntil(() => records.get(anna.userId)?.match(/"status":"running"/g)?.length === 2);
   const { imageQueue, currentVideoRequestId } = store.get();
   first.close();
 
-  const [{ id, snapshot }] = imageQueue as [ImageQueueItem];
+  const [{ order: wish, snapshot }] = imageQueue as [ImageQueueItem];
   const order = (jobId: string, idempotencyKey: string) =>
     createJob({ ...snapshot.request, idempotencyKey }, { id: jobId });
   const video = { ...order('video', currentVideoRequestId!), mediaType: 'video', results: [{ videoPath: '/a.webm' }] };
-  const jobs = [order('equal', 'of a canvas'), order('pictures', id), video] as GenerationJob[];
+  const jobs = [order('equal', 'of a canvas'), order('pictures', wish!.key), video] as GenerationJob[];
   const { page } = openTestPage({ ...script, listHistory: async () => jobs });
   const listQueues = () => [...page.store.get().imageQueue, ...page.store.get().videoQueue];
   await vi.waitUntil(() => listQueues().length === 2 && listQueues().every(({ status }) => status === 'completed'));

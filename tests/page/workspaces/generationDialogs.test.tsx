@@ -40,7 +40,7 @@ function createDraft(id: string, productBrief: string): ImageQueueItem {
   );
 }
 
-function Queue(queue: Pick<ComponentProps<typeof ImageQueueDialog>, 'items' | 'editedItemId' | 'jobs' | 'obstacle'>) {
+function Queue(queue: Pick<ComponentProps<typeof ImageQueueDialog>, 'items' | 'jobs' | 'obstacle'>) {
   const [isOpen, setIsOpen] = useState(false);
   return (
     <>
@@ -87,8 +87,9 @@ test('the queue keeps the keyboard inside and leaves the page as it was', async 
 });
 
 test('counts only the drafts that a start would take', async () => {
-  const items = [createDraft('complete', '窗边'), createDraft('empty', ' '), createDraft('edited', '旧的描述')];
-  const screen = await render(<Queue items={items} editedItemId="edited" />);
+  const edited: ImageQueueItem = { ...createDraft('edited', '旧的描述'), editedFrom: 'draft' };
+  const items = [createDraft('complete', '窗边'), createDraft('empty', ' '), edited];
+  const screen = await render(<Queue items={items} />);
   await screen.getByRole('button', { name: '排队' }).click();
   await expect.element(screen.getByRole('button', { name: '开始 1 项' })).toBeEnabled();
   await expect.element(screen.getByText('还有 1 项需要补全；完整的草稿仍可先开始。')).toBeVisible();
@@ -96,8 +97,9 @@ test('counts only the drafts that a start would take', async () => {
 });
 
 test('an entry that the cloud still works on does not invite to order it again', async () => {
-  const item: ImageQueueItem = { ...createDraft('cut-off', '窗边'), status: 'queued' };
-  const job = createJob({ ...item.snapshot.request, idempotencyKey: item.id }, { status: 'running' });
+  const order = { key: 'order', price: 48 };
+  const item: ImageQueueItem = { ...createDraft('cut-off', '窗边'), status: 'queued', order };
+  const job = createJob({ ...item.snapshot.request, idempotencyKey: order.key }, { status: 'running', results: [] });
   const screen = await render(<Queue items={[item]} jobs={[job]} obstacle="line" />);
   await screen.getByRole('button', { name: '排队' }).click();
   await expect.element(screen.getByText('暂时无法连接云端，恢复连接后会自动继续。')).toBeVisible();

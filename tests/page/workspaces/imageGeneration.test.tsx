@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
 import type { Page } from '../../../renderer/app-shell/createPage.ts';
-import { buildImageGenerationRequest, findImageObstacle } from '../../../renderer/workspaces/deriveImageWorkspace.ts';
+import { findImageObstacle } from '../../../renderer/workspaces/deriveImageWorkspace.ts';
 import { hasUnfinishedItems } from '../../../renderer/works/generationQueue.ts';
 import type { ImageQueueItem } from '../../../renderer/works/queueRecords.ts';
 import { ObstacleError } from '../../../shared/obstacles.ts';
@@ -140,23 +140,16 @@ test('a cancelled entry that is ordered again is not ended by its former run', a
   await vi.waitUntil(() => statuses(page)[0] === 'completed');
 });
 
-test.each([
-  [false, 'completed'],
-  [true, 'completed'],
-  [false, 'canceled'],
-  [true, 'canceled'],
-] as const)(
-  'an entry whose pictures came after all is not cancelled (wished again: %s, its job: %s)',
-  async (isRetried, status) => {
+test.each(['completed', 'canceled'] as const)(
+  'an entry whose pictures came after all is not cancelled (its job: %s)',
+  async (status) => {
     const { page, generations, report } = await openWorkspace();
     const { imageGeneration, store } = page;
     imageGeneration.requestImageGeneration();
     await vi.waitUntil(() => generations.length === 1);
-    const [{ id }] = store.get().imageQueue as [ImageQueueItem];
     report('a', 'canceled');
-    if (isRetried) imageGeneration.retryQueueItem(id);
     generations[0]!.finish({ id: 'a', status });
-    await vi.waitUntil(() => !store.get().isGeneratingImages);
+    await vi.waitUntil(() => store.get().imageResults.length === 1);
     expect(statuses(page)).toEqual(['completed']);
   },
 );
@@ -164,50 +157,26 @@ test.each([
 /** Of a job whose cancel the cloud has not confirmed: it may have been made already. */
 const stopping = { id: 'a', status: 'running', cancelRequestedAt: '2026-01-01T00:00:00Z' } as const;
 
-test('a cancelled entry gets the pictures that come long after, and is not ordered again before', async () => {
+test('a stop that the cloud has not confirmed holds nobody up, and what was made nevertheless comes', async () => {
   const jobs: ImageGenerationJob[] = [];
   const { page, generations, report } = await openWorkspace({ listHistory: async () => [...jobs] });
   const { imageGeneration, store } = page;
-  imageGeneration.requestImageGeneration();
+  for (let count = 0; count < 2; count += 1) imageGeneration.requestImageGeneration();
   await vi.waitUntil(() => generations.length === 1);
-  const [{ request, finish }] = generations as [(typeof generations)[0]];
-  report('a', 'canceled');
+  report('a');
+  const [{ request }] = generations as [(typeof generations)[0]];
   jobs.push(createJob(request, { ...stopping, results: [] }));
-  finish(jobs[0]);
-  await vi.waitUntil(() => !store.get().isGeneratingImages);
-  imageGeneration.retryQueueItem(store.get().imageQueue[0]!.id);
-  expect(statuses(page)).toEqual(['canceled']);
-
-  jobs[0] = createJob(request, { id: 'a' });
-  await page.status.loadHistory();
-  expect(statuses(page)).toEqual(['completed']);
-  expect(store.get().imageResults).toHaveLength(1);
-});
-
-test('a cancelled retry whose pictures come long after is not ordered again before', async () => {
-  const jobs: ImageGenerationJob[] = [];
-  const { page, generations } = await openWorkspace({ listHistory: async () => [...jobs] });
-  const { imageGeneration, store } = page;
-  const error = { providerId: 'tovira-cloud', presetId: 'custom', code: 'x', message: '没有结果', retryable: true };
-  imageGeneration.requestImageGeneration();
-  await vi.waitUntil(() => generations.length === 1);
-  generations[0]!.finish({ status: 'failed', results: [], errors: [error] });
-  await vi.waitUntil(() => !store.get().isGeneratingImages);
-  const failed = store.get().imageFailures[0]!.job;
-  const retry = imageGeneration.retryFailedTemplates(failed);
+  await imageGeneration.cancelImageGeneration();
+  expect(statuses(page)).toEqual(['canceled', 'running']);
   await vi.waitUntil(() => generations.length === 2);
   imageGeneration.retryQueueItem(store.get().imageQueue[0]!.id);
-  expect(statuses(page)).toEqual(['failed']); // its card has ordered that already
-  const { request, finish } = generations[1]!;
-  jobs.push(createJob(request, { ...stopping, results: [] }));
-  finish(jobs[0]);
-  await retry;
-  await imageGeneration.retryFailedTemplates(failed);
-  expect(generations).toHaveLength(2);
+  expect(statuses(page)).toEqual(['canceled', 'running']);
 
   jobs[0] = createJob(request, { id: 'a' });
   await page.status.loadHistory();
-  expect(store.get()).toMatchObject({ imageFailures: [], imageResults: [{ resultId: 'a-0' }] });
+  expect(statuses(page)).toEqual(['completed', 'running']);
+  expect(store.get().imageResults).toHaveLength(1);
+  generations[1]!.finish();
 });
 
 test.each(['session', 'line', 'cloud', 'disk'] as const)(
@@ -238,7 +207,7 @@ test.each(['session', 'line', 'cloud', 'disk'] as const)(
     isInTheWay = false;
     window.dispatchEvent(new Event('online'));
     await vi.waitUntil(() => statuses(page).every((status) => status === 'completed'));
-    expect([...keys]).toEqual(store.get().imageQueue.map(({ id }) => id));
+    expect([...keys]).toEqual(store.get().imageQueue.map(({ order }) => order?.key));
   },
 );
 
@@ -263,7 +232,7 @@ test('an entry that nothing could ever make ends, and one that is always refused
   expect(['queued', 'running']).toContain(statuses(page)[0]);
 });
 
-test('entries that lacked credits are drafts, which one click orders anew', async () => {
+test('one click orders again what has lacked credits, and nothing else', async () => {
   const jobs: ImageGenerationJob[] = [];
   let hasCredits = false;
   const { page, bridge } = await openWorkspace({
@@ -277,14 +246,16 @@ test('entries that lacked credits are drafts, which one click orders anew', asyn
       throw new ObstacleError('credits', '积分余额不足');
     },
   });
-  for (let count = 0; count < 2; count += 1) page.imageGeneration.requestImageGeneration();
-  await vi.waitUntil(() => statuses(page).every((status) => status === 'draft'));
-  expect(page.store.get().imageQueue[0]!.errorMessage).toBe('积分余额不足');
-  expect(hasUnfinishedItems(page.store.get().imageQueue)).toBe(false);
+  const { imageGeneration, store } = page;
+  imageGeneration.enqueueImageConfiguration('draft');
+  for (let count = 0; count < 2; count += 1) imageGeneration.requestImageGeneration();
+  await vi.waitUntil(() => statuses(page).join() === 'draft,failed,failed');
+  expect(store.get().imageQueue[1]!.errorMessage).toBe('积分余额不足');
+  expect(hasUnfinishedItems(store.get().imageQueue.slice(1), jobs)).toBe(false);
 
   hasCredits = true;
-  page.imageGeneration.startImageDrafts();
-  await vi.waitUntil(() => statuses(page).every((status) => status === 'completed'));
+  imageGeneration.retryUnpaidItems();
+  await vi.waitUntil(() => statuses(page).join() === 'draft,completed,completed');
 });
 
 /** Two entries that wait for the cloud, which is making what they have ordered. */
@@ -385,125 +356,69 @@ test('whoever signs out and in again finds their order under way, not failed', a
   expect(page.store.get().imageResults).toHaveLength(1);
 });
 
-test('a retry ends the edit of a queue entry, and says so', async () => {
-  const { page, generations } = await openWorkspace();
-  const { imageGeneration, store } = page;
-  imageGeneration.enqueueImageConfiguration('draft');
-  imageGeneration.editImageQueueItem(store.get().imageQueue[0]!.id);
-  const error = { providerId: 'tovira-cloud', presetId: 'custom', code: 'x', message: '没有结果', retryable: true };
-  void imageGeneration.retryFailedTemplates(
-    createJob(buildImageGenerationRequest(store.get()), { results: [], errors: [error] }),
-  );
+const failure = { providerId: 'tovira-cloud', presetId: 'custom', code: 'x', message: '没有结果', retryable: true };
+
+test('a retry orders only what is missing, whatever the page still shows, and is an entry like all others', async () => {
+  const exportImages = vi.fn<LensmoraApi['exportImages']>(() => new Promise(() => {}));
+  const { page, generations } = await openWorkspace({ exportImages });
+  const { store, imageGeneration, deletion } = page;
+  page.imageInputs.selectOutputCount(3);
+  imageGeneration.requestImageGeneration();
   await vi.waitUntil(() => generations.length === 1);
-  expect(store.get()).toMatchObject({
-    editedImageItem: null,
-    toast: { text: expect.stringContaining('已退出队列参数编辑') },
-  });
-  generations[0]!.finish();
+  const { results } = createJob(generations[0]!.request);
+  const made = ['a', 'b'].map((name) => ({ ...results[0]!, resultId: name, imagePath: `/${name}.png` }));
+  generations[0]!.finish({ id: 'first', status: 'partial', results: made, errors: [failure] });
+  await vi.waitUntil(() => statuses(page)[0] === 'partial');
+  deletion.removeFromSessionResults({ mediaType: 'image', resultPath: '/a.png', title: '', detail: '' });
+
+  const { preferences } = store.get();
+  store.set({ preferences: { ...preferences, export: { ...preferences.export, autoExportAfterGeneration: true } } });
+  for (let press = 0; press < 2; press += 1) imageGeneration.retryFailedTemplates(store.get().activeImageJob);
+  await vi.waitUntil(() => generations.length === 2);
+  expect(generations.map(({ request }) => [request.outputCount, request.generationCapability])).toEqual([
+    [3, 'image_to_image_batch'],
+    [1, 'image_to_image_single'],
+  ]);
+  expect(store.get().imageFailures).toEqual([]);
+  expect(store.get().imageQueue[1]!.order?.price).toBe(8);
+  generations[1]!.finish();
+  await vi.waitUntil(() => exportImages.mock.calls.length === 1);
+  expect(statuses(page)).toEqual(['partial', 'completed']);
 });
 
-test('a cancelled retry keeps the queue waiting until it has really ended', async () => {
-  const { page, generations, report } = await openWorkspace();
-  const failed = createJob(buildImageGenerationRequest(page.store.get()), {
-    errors: [{ providerId: 'tovira-cloud', presetId: 'custom', code: 'x', message: '没有结果', retryable: true }],
-  });
-  const retry = page.imageGeneration.retryFailedTemplates(failed);
+test('a failed entry is ordered again once, from its card or from the queue', async () => {
+  const { page, generations } = await openWorkspace();
+  const { store, imageGeneration } = page;
+  imageGeneration.requestImageGeneration();
   await vi.waitUntil(() => generations.length === 1);
-  report('retry', 'canceled');
-  expect(page.store.get().isGeneratingImages).toBe(false);
-  page.imageGeneration.requestImageGeneration();
-  report('retry', 'canceled');
-  expect(statuses(page)).toEqual(['queued']);
-  generations[0]!.finish({ id: 'retry', status: 'canceled', results: [] });
-  await retry;
+  generations[0]!.finish({ status: 'failed', results: [], errors: [failure] });
+  await vi.waitUntil(() => store.get().imageFailures.length === 1);
+  imageGeneration.retryFailedTemplates(store.get().imageFailures[0]!.job);
+  imageGeneration.retryQueueItem(store.get().imageQueue[0]!.id);
   expect(statuses(page)).toEqual(['running']);
-  expect(page.store.get().isGeneratingImages).toBe(true);
+  expect(store.get()).toMatchObject({ imageFailures: [], activeImageJob: null });
   await vi.waitUntil(() => generations.length === 2);
   generations[1]!.finish();
 });
 
-test('a retry orders only the pictures that are missing, and takes the place of the failure', async () => {
-  const { page, generations } = await openWorkspace();
-  page.imageInputs.selectOutputCount(2);
-  page.imageGeneration.requestImageGeneration();
-  await vi.waitUntil(() => generations.length === 1);
-  const error = { providerId: 'tovira-cloud', presetId: 'custom', code: 'x', message: '没有结果', retryable: true };
-  generations[0]!.finish({ status: 'partial', errors: [error] }); // with one picture
-  await vi.waitUntil(() => !page.store.get().isGeneratingImages);
-  expect(page.store.get().imageFailures).toHaveLength(1);
-  const retry = page.imageGeneration.retryFailedTemplates(page.store.get().activeImageJob);
-  await vi.waitUntil(() => generations.length === 2);
-  expect(generations.map(({ request }) => [request.outputCount, request.generationCapability])).toEqual([
-    [2, 'image_to_image_batch'],
-    [1, 'image_to_image_single'],
-  ]);
-  generations[1]!.finish({ status: 'failed', results: [], errors: [error] });
-  await retry;
-  expect(page.store.get().imageFailures).toHaveLength(1);
-
-  void page.imageGeneration.retryFailedTemplates(page.store.get().activeImageJob);
-  await vi.waitUntil(() => generations.length === 3);
-  expect(page.store.get().imageOutputCount).toBe(2);
-  generations[2]!.finish();
-});
-
-test('a retry that was cut off is the same wish after a restart, and its pictures take the place of the failure', async () => {
-  const stored: string[] = [];
-  const { page, generations, close } = await openWorkspace({
-    saveGenerationWorkspaceSnapshot: async (_userId: string, text: string) => void stored.push(text),
-  });
-  const error = { providerId: 'tovira-cloud', presetId: 'custom', code: 'x', message: '没有结果', retryable: true };
-  page.imageGeneration.requestImageGeneration();
-  await vi.waitUntil(() => generations.length === 1);
-  generations[0]!.finish({ status: 'failed', results: [], errors: [error] });
-  await vi.waitUntil(() => !page.store.get().isGeneratingImages);
-  void page.imageGeneration.retryFailedTemplates(page.store.get().activeImageJob);
-  await vi.waitUntil(() => generations.length === 2);
-  const atDeath = stored.at(-1)!;
-  close();
-
-  const next = await openWorkspace({ getGenerationWorkspaceSnapshot: async () => atDeath });
-  const { store, imageGeneration } = next.page;
-  await vi.waitUntil(() => store.get().imageFailures.length === 1);
-  void imageGeneration.retryFailedTemplates(store.get().imageFailures[0]!.job);
-  await vi.waitUntil(() => next.generations.length === 1);
-  const [{ request }] = next.generations as [(typeof generations)[0]];
-  expect(request.idempotencyKey).toBe(generations[1]!.request.idempotencyKey);
-  next.generations[0]!.finish();
-  await vi.waitUntil(() => store.get().imageFailures.length === 0);
-});
-
-test('an entry whose prompt is being typed lets the others go first, and starts with the whole sentence', async () => {
+test('an entry in whose prompt the cursor is lets the others go first, and starts with the whole sentence', async () => {
   const { page, generations } = await openWorkspace();
   const { imageGeneration, store } = page;
   for (let count = 0; count < 3; count += 1) imageGeneration.requestImageGeneration();
   await vi.waitUntil(() => generations.length === 1);
   const [, { id }] = store.get().imageQueue as [ImageQueueItem, ImageQueueItem];
+  store.set({ typedItemId: id });
   imageGeneration.changeQueueItemPrompt(id, '放在');
   generations[0]!.finish();
   await vi.waitUntil(() => generations.length === 2);
   expect(statuses(page)).toEqual(['completed', 'queued', 'running']);
-  imageGeneration.changeQueueItemPrompt(id, '放在木桌上');
   generations[1]!.finish();
+  await vi.waitUntil(() => statuses(page)[2] === 'completed');
+  imageGeneration.changeQueueItemPrompt(id, '放在木桌上');
+  store.set({ typedItemId: null });
   await vi.waitUntil(() => generations.length === 3);
   expect(generations[2]!.request.productBrief).toBe('放在木桌上');
   generations[2]!.finish();
-});
-
-test('whoever types in a draft next lets the entry before start, once', async () => {
-  const { page, generations } = await openWorkspace();
-  const { imageGeneration, store } = page;
-  store.set({ obstacle: 'line' });
-  imageGeneration.requestImageGeneration();
-  imageGeneration.enqueueImageConfiguration('draft');
-  const [waiting, draft] = store.get().imageQueue as [ImageQueueItem, ImageQueueItem];
-  imageGeneration.changeQueueItemPrompt(waiting.id, '放在木桌上');
-  store.set({ obstacle: null });
-  expect(statuses(page)).toEqual(['queued', 'draft']);
-  imageGeneration.changeQueueItemPrompt(draft.id, '夜里');
-  expect(statuses(page)).toEqual(['running', 'draft']);
-  await vi.waitUntil(() => generations.length === 1);
-  generations[0]!.finish();
 });
 
 test('an entry that is being edited does not start with what it was before', async () => {

@@ -111,7 +111,7 @@ test('another work ends the edit of a queue entry, and one whose picture is gone
   const work = createJob({ ...buildImageGenerationRequest(store.get(), createImage()), productBrief: '杯子' });
 
   await imageInputs.regenerateFromHistory({ ...work, sourceImagePath: '/gone.png' });
-  expect(store.get()).toMatchObject({ imagePrompt: '皮包', editedImageItem: { id: entry.id } });
+  expect(store.get()).toMatchObject({ imagePrompt: '皮包', imageQueue: [{ id: entry.id, editedFrom: 'draft' }] });
 
   await imageInputs.regenerateFromHistory(work);
   imageGeneration.enqueueImageConfiguration('draft');

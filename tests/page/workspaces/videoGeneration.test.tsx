@@ -103,17 +103,19 @@ test('a video can be cancelled before its job has a number', async () => {
   await vi.waitUntil(() => page.store.get().videoQueue[0]!.status === 'canceled');
 });
 
-test('a retry of a video that is still being made waits for the same order', async () => {
+test('a video that is still being made is not ordered again, and comes when it is there', async () => {
   const { page, store, requests, finishes } = await openWorkspace();
   page.videoGeneration.requestVideoGeneration();
   await vi.waitUntil(() => requests.length === 1);
   finishes[0]!({ id: 'job', status: 'failed' });
-  await vi.waitUntil(() => !store.get().isGeneratingVideo);
-  store.set({ historyJobs: [{ ...store.get().activeVideoJob!, status: 'running' }] });
+  await vi.waitUntil(() => store.get().activeVideoJob);
+  const job = store.get().activeVideoJob!;
+  store.set({ historyJobs: [{ ...job, status: 'running' }] });
   page.videoGeneration.retryQueueItem(store.get().videoQueue[0]!.id);
-  await vi.waitUntil(() => requests.length === 2);
-  expect(requests[1]).toEqual(requests[0]);
-  finishes[1]!();
+  const results = [{ videoPath: '/a.webm' }] as VideoGenerationJob['results'];
+  store.set({ historyJobs: [{ ...job, status: 'completed', results }] });
+  expect(store.get()).toMatchObject({ videoQueue: [{ status: 'completed' }], videoResults: results });
+  expect(requests).toHaveLength(1);
 });
 
 test('the price stands while the catalogue is read again', async () => {
