@@ -145,7 +145,7 @@ test('an order with a large photo is sent, however long that takes; a silent bac
   const started = performance.now();
   const { id } = await client.createManagedImageJob({ ...order, sourceImagePath: photo });
   expect(Number(id.slice(4))).toBeGreaterThan(17_000_000);
-  expect(performance.now() - started).toBeGreaterThan(300);
+  expect(performance.now() - started).toBeGreaterThan(400);
   isSilent = true;
   await expect(client.createManagedImageJob(order)).rejects.toThrow('无法连接云端账本服务');
 });
