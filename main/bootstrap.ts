@@ -24,7 +24,7 @@ import { createImageHandlers } from './handlers/imageHandlers.ts';
 import { createPromptHandlers } from './handlers/promptHandlers.ts';
 import { createStorageHandlers } from './handlers/storageHandlers.ts';
 import { createUpdateHandlers } from './handlers/updateHandlers.ts';
-import { createFileCheck, hasOwnFile } from './storage/ownFiles.ts';
+import { createFileCheck, hasOwnFile } from './files/ownFiles.ts';
 import { createDefaultExportFolder } from './handlers/resolveSettingsExportPath.ts';
 import { PromptRequests } from './cloud/prompts/PromptRequests.ts';
 import { registerIpc } from './registerIpc.ts';

@@ -17,7 +17,7 @@ import {
   resolveImageRetryOptions,
   resolvePromptRetryOptions,
 } from './retryOptions.ts';
-import type { FileCheck } from '../storage/ownFiles.ts';
+import type { FileCheck } from '../files/ownFiles.ts';
 import { AccountNameChange } from './session/AccountNameChange.ts';
 import { BackendSession } from './session/BackendSession.ts';
 import { MemoryBackendSessionStore } from './session/MemoryBackendSessionStore.ts';

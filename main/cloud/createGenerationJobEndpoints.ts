@@ -5,7 +5,7 @@ import { isPlainObject } from '../../shared/isPlainObject.ts';
 import { type Obstacle, ObstacleError } from '../../shared/obstacles.ts';
 import { createBlob } from './createBlob.ts';
 import { readValidatedGenerationImages, type ValidatedImageFile } from '../images/readValidatedImageFile.ts';
-import type { FileCheck } from '../storage/ownFiles.ts';
+import type { FileCheck } from '../files/ownFiles.ts';
 import type { BackendSession, CapturedSession } from './session/BackendSession.ts';
 import type {
   ManagedArtifactContext,

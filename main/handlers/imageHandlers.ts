@@ -5,8 +5,8 @@ import type { AiRatioAdaptationService } from '../ratio-adaptation/AiRatioAdapta
 import type { ImageService } from '../images/ImageService.ts';
 import type { RatioAdaptationService } from '../ratio-adaptation/RatioAdaptationService.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
-import { createFileCheck } from '../storage/ownFiles.ts';
-import { readLocalCanvasImage } from '../canvas/readLocalCanvasImage.ts';
+import { createFileCheck } from '../files/ownFiles.ts';
+import { readLocalCanvasImage } from '../images/readLocalCanvasImage.ts';
 import { type IpcHandlers, type RequestContext, requireSignedIn } from './IpcHandlers.ts';
 
 export interface ImageDependencies {

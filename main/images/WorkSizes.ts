@@ -7,7 +7,7 @@ import { readImageSize } from '../../shared/node/imageCodec.ts';
 import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
 import type { ImageDimensions } from '../../shared/records/images.ts';
 import type { GalleryItem } from '../../shared/records/library.ts';
-import { isOwnFile } from '../storage/ownFiles.ts';
+import { isOwnFile } from '../files/ownFiles.ts';
 import { readFilmSize } from './readFilmSize.ts';
 
 const readAtOnce = 3;

@@ -1,6 +1,6 @@
 import type { ManagedCanvasImageRequest } from '../../shared/records/canvas.ts';
 import { decodeImage } from '../../shared/node/imageCodec.ts';
-import { MAX_LOCAL_CANVAS_IMAGE_BYTES } from '../canvas/readLocalCanvasImage.ts';
+import { MAX_LOCAL_CANVAS_IMAGE_BYTES } from './readLocalCanvasImage.ts';
 
 const qualities = [100, 97, 94, 90, 80];
 

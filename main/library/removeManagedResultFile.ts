@@ -3,7 +3,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 import { isPathInside } from '../../shared/node/isInsideFolder.ts';
 import { removalPatience, whenFree } from '../../shared/node/whenFree.ts';
-import { isPictureOrFilm } from '../storage/ownFiles.ts';
+import { isPictureOrFilm } from '../files/ownFiles.ts';
 
 type FileOperations = Pick<typeof fileSystem, 'lstat' | 'realpath' | 'unlink'>;
 

@@ -16,7 +16,7 @@ import type { CloudSyncEntity } from '../../shared/records/library.ts';
 import { isLocalOnlyPath } from '../../shared/localOnlyPaths.ts';
 import { withTimeLimit } from '../../shared/withTimeLimit.ts';
 import { getErrorMessage } from '../../shared/node/getErrorMessage.ts';
-import { isCanvasPicture } from '../canvas/assets/canvasAssetNames.ts';
+import { isCanvasPicture } from '../files/canvasAssetNames.ts';
 import type { CanvasAssetService } from '../canvas/assets/CanvasAssetService.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
@@ -24,7 +24,7 @@ import type { CloudResultAssetReference } from '../cloud/cloudLibraryRecords.ts'
 import type { CloudLibrarySyncService } from '../sync/CloudLibrarySyncService.ts';
 import { collectJobResultFiles } from '../library/collectJobResultFiles.ts';
 import { removeManagedResultFile } from '../library/removeManagedResultFile.ts';
-import { isOwnFile } from './ownFiles.ts';
+import { isOwnFile } from '../files/ownFiles.ts';
 
 /** So long a cloud that does not answer may keep a result from leaving the screen, in milliseconds. */
 const trashLimit = 5000;

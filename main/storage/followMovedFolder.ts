@@ -4,7 +4,7 @@ import { replaceFolder } from '../../shared/replaceFolder.ts';
 import { fileExists } from '../../shared/node/fileExists.ts';
 import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
-import { isOwnFile } from './ownFiles.ts';
+import { isOwnFile } from '../files/ownFiles.ts';
 
 /** What names files beside the library. */
 const filesWithPaths = [

@@ -5,7 +5,7 @@ import type { ImageGenerationJob } from '../../shared/records/generation.ts';
 import type { CloudSyncKind, GalleryItem } from '../../shared/records/library.ts';
 import type { CanvasQueueItem, WorkflowSnapshot } from '../../shared/records/workflow.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
-import { queueImageFolder } from '../canvas/assets/canvasAssetNames.ts';
+import { queueImageFolder } from '../files/canvasAssetNames.ts';
 import { isPendingStatus } from '../generation/isPendingStatus.ts';
 import type { RecordParts } from './recordParts.ts';
 import type { CloudCanvasSnapshot } from '../library/createCloudCanvasSnapshots.ts';

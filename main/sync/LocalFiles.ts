@@ -4,8 +4,8 @@ import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 import { readWholeImageSize } from '../../shared/node/imageCodec.ts';
 import { readBeginning } from '../../shared/node/readBeginning.ts';
 import { sha256File } from '../../shared/node/hashFileIfPresent.ts';
-import { readContentHash } from '../canvas/assets/canvasAssetNames.ts';
-import { hasOwnFile, isDisguised, isOwnFile, isPictureOrFilm } from '../storage/ownFiles.ts';
+import { readContentHash } from '../files/canvasAssetNames.ts';
+import { hasOwnFile, isDisguised, isOwnFile, isPictureOrFilm } from '../files/ownFiles.ts';
 import { JournaledMap } from './JournaledMap.ts';
 
 /** A file that travels with a record. */

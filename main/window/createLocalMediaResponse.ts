@@ -7,7 +7,7 @@ import type { DesktopShell } from '../../platform/index.ts';
 import { smallCopyWidths } from '../../shared/smallCopyWidths.ts';
 import { createScreenCopy } from '../../shared/node/imageCodec.ts';
 import { SmallCopies } from '../images/SmallCopies.ts';
-import { mayLookAt } from '../storage/ownFiles.ts';
+import { mayLookAt } from '../files/ownFiles.ts';
 
 export const localMediaScheme = 'vantelo-media';
 

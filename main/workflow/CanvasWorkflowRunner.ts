@@ -16,7 +16,7 @@ import type {
 import { type Clock, systemClock } from '../../shared/node/systemClock.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import { storeStop } from '../library/storeStop.ts';
-import type { FileCheck } from '../storage/ownFiles.ts';
+import type { FileCheck } from '../files/ownFiles.ts';
 import type { CanvasAssetService } from '../canvas/assets/CanvasAssetService.ts';
 import { confirmWorkflow } from './confirmWorkflow.ts';
 import { describeFailure } from './describeFailure.ts';

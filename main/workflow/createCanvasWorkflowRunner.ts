@@ -6,7 +6,7 @@ import type { GenerationGates } from '../generation/GenerationGates.ts';
 import type { ProductShotService } from '../generation/ProductShotService.ts';
 import type { VideoGenerationService } from '../generation/VideoGenerationService.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
-import { createFileCheck } from '../storage/ownFiles.ts';
+import { createFileCheck } from '../files/ownFiles.ts';
 import { type CanvasRunnerDependencies, CanvasWorkflowRunner } from './CanvasWorkflowRunner.ts';
 
 export interface WorkflowServices {

@@ -8,7 +8,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import sharp from 'sharp';
 import { AccountService } from '../../main/account/AccountService.ts';
 import { AiRatioAdaptationService } from '../../main/ratio-adaptation/AiRatioAdaptationService.ts';
-import { createFileCheck } from '../../main/storage/ownFiles.ts';
+import { createFileCheck } from '../../main/files/ownFiles.ts';
 import { AppDatabase } from '../../main/library/AppDatabase.ts';
 import { MemoryBackendSessionStore } from '../../main/cloud/session/MemoryBackendSessionStore.ts';
 import { BackendClient } from '../../main/cloud/BackendClient.ts';

@@ -23,7 +23,7 @@ import {
   retouchFolder,
   toFileName,
   toPathSegment,
-} from './canvasAssetNames.ts';
+} from '../../files/canvasAssetNames.ts';
 import {
   assertImageBytes,
   assertPsdBytes,

@@ -11,7 +11,7 @@ import { resolveComparablePath } from '../../../shared/node/resolveComparablePat
 import type { Clock } from '../../../shared/node/systemClock.ts';
 import { removeWhenFree } from '../../../shared/node/whenFree.ts';
 import { writeFileAtomically } from '../../../shared/node/writeFileAtomically.ts';
-import { requireSafeId } from './canvasAssetNames.ts';
+import { requireSafeId } from '../../files/canvasAssetNames.ts';
 import { assertImageBytes, formatOfMimeType } from './encodedImages.ts';
 
 export const MAX_ASSET_BYTES = 256 * MEBIBYTE;

@@ -1,7 +1,7 @@
 import { copyFile, mkdir } from 'node:fs/promises';
 import { extname, join, resolve } from 'node:path';
-import { isPictureOrFilm } from '../../storage/ownFiles.ts';
-import { toPathSegment } from './canvasAssetNames.ts';
+import { isPictureOrFilm } from '../../files/ownFiles.ts';
+import { toPathSegment } from '../../files/canvasAssetNames.ts';
 
 export interface WorkflowArchiveRequest {
   outputDirectory: string;

@@ -22,7 +22,7 @@ import {
   readPromptIdempotencyStatus,
   shouldReleasePromptIdempotencyKey,
 } from './fetchPromptWithRetry.ts';
-import type { FileCheck } from '../../storage/ownFiles.ts';
+import type { FileCheck } from '../../files/ownFiles.ts';
 import { createPromptContent, packPromptRequest } from './packPromptRequest.ts';
 import { hasExactKeys, validatePromptBatchGenerateResponse, validatePromptGenerateResponse } from './promptAnswers.ts';
 import { type CompletedPrompt, isRegistryId, isUuid, type PromptRegistry } from './PromptRegistry.ts';

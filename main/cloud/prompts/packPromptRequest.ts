@@ -2,7 +2,7 @@ import type { PromptGenerationRequest } from '../../../shared/records/prompt.ts'
 import { createBlob } from '../createBlob.ts';
 import { readValidatedImageFile } from '../../images/readValidatedImageFile.ts';
 import { type PreparedCloudImage, prepareCloudImage } from '../prepareCloudImage.ts';
-import type { FileCheck } from '../../storage/ownFiles.ts';
+import type { FileCheck } from '../../files/ownFiles.ts';
 import type { PromptImages } from './promptRequestSignature.ts';
 
 /** What the model is told, as it is sent. */

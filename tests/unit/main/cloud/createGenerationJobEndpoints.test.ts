@@ -6,7 +6,7 @@ import type { ManagedArtifactContext, ManagedImageJobInput } from '../../../../m
 import { ManagedSessionPausedError } from '../../../../main/cloud/managedRequestErrors.ts';
 import { BackendClient } from '../../../../main/cloud/BackendClient.ts';
 import type { HttpFetch } from '../../../../main/cloud/fetchPatiently.ts';
-import { createFileCheck } from '../../../../main/storage/ownFiles.ts';
+import { createFileCheck } from '../../../../main/files/ownFiles.ts';
 import type { FaultAction, FaultRule } from '../../../../server/control/Faults.ts';
 import { findObstacle } from '../../../../shared/node/findObstacle.ts';
 import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ImageService } from '../../../../main/images/ImageService.ts';
 import { RatioAdaptationService } from '../../../../main/ratio-adaptation/RatioAdaptationService.ts';
 import { createLocalMediaResponse } from '../../../../main/window/createLocalMediaResponse.ts';
-import { readLocalCanvasImage } from '../../../../main/canvas/readLocalCanvasImage.ts';
+import { readLocalCanvasImage } from '../../../../main/images/readLocalCanvasImage.ts';
 import { getErrorMessage } from '../../../../shared/node/getErrorMessage.ts';
 import { withoutImportTime } from '../../../../shared/withoutImportTime.ts';
 

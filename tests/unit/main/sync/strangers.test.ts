@@ -11,7 +11,7 @@ import { AppDatabase } from '../../../../main/library/AppDatabase.ts';
 import { normalizeStoredJob } from '../../../../main/library/normalizeStoredJob.ts';
 import { collectPathFields } from '../../../../main/library/pathReferences.ts';
 import { ExportService } from '../../../../main/export/ExportService.ts';
-import { hasOwnFile } from '../../../../main/storage/ownFiles.ts';
+import { hasOwnFile } from '../../../../main/files/ownFiles.ts';
 import { RecycleBin } from '../../../../main/storage/RecycleBin.ts';
 import { canvasCandidate } from '../../../../main/sync/CloudSyncCandidates.ts';
 import { CloudLibrarySyncService } from '../../../../main/sync/CloudLibrarySyncService.ts';

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { isOwnFile } from '../../../../main/storage/ownFiles.ts';
+import { isOwnFile } from '../../../../main/files/ownFiles.ts';
 
 let folder: string;
 beforeAll(async () => {

@@ -4,7 +4,7 @@ import { isLocalOnlyPath } from '../../shared/localOnlyPaths.ts';
 import type { LocalCanvasImage } from '../../shared/records/images.ts';
 import { isPathInside } from '../../shared/node/isInsideFolder.ts';
 import { createScreenCopy } from '../../shared/node/imageCodec.ts';
-import { readValidatedImageFile } from '../images/readValidatedImageFile.ts';
+import { readValidatedImageFile } from './readValidatedImageFile.ts';
 
 export const MAX_LOCAL_CANVAS_IMAGE_BYTES = 50 * 1024 * 1024;
 
