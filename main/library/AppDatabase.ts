@@ -10,6 +10,7 @@ import { createCloudCanvasSnapshots } from './createCloudCanvasSnapshots.ts';
 import { createCloudSyncListings } from './createCloudSyncListings.ts';
 import { createCloudSyncRecords } from './createCloudSyncRecords.ts';
 import { createConfirmedWorkflows } from './createConfirmedWorkflows.ts';
+import { createDeletions } from './createDeletions.ts';
 import { createGalleryRecords } from './createGalleryRecords.ts';
 import { createInterruptedWorkRecovery } from './createInterruptedWorkRecovery.ts';
 import { createJobRecords } from './createJobRecords.ts';
@@ -29,6 +30,7 @@ const createRecords = (store: LibraryStore) => ({
   ...createProductNames(store),
   ...createWorkspaceRecords(store),
   ...createGalleryRecords(store),
+  ...createDeletions(store),
   ...createAssetReferences(store),
   ...createCanvasProjects(store),
   ...createCanvasAssetPaths(store),

@@ -5,6 +5,7 @@ import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 import { readLargeFile } from '../../shared/node/readLargeFile.ts';
 import { removeUnfinishedWrites, writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
 import { ChangeLog } from '../../shared/node/ChangeLog.ts';
+import { noteEarlierDeletions } from './createDeletions.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { changeTriggers, RecordChanges } from './RecordChanges.ts';
 import { creationScript, jobIndexes, laterColumns } from './schema.ts';
@@ -40,6 +41,7 @@ export class LibraryFile implements LibraryStore {
       this.transaction(() => this.exec(creationScript));
       for (const column of laterColumns) await this.ensureColumn(...column);
       this.exec(jobIndexes);
+      noteEarlierDeletions(this);
       shrinkStoredRuns(this);
       this.#database.watch(changeTriggers, (kind, id) => this.recordChanges.note(kind, id));
     } catch (error) {

@@ -46,7 +46,7 @@ function spellInJson(path: string): [string, string] {
 
 /** Keeps the library free of references to files that are deleted for good. History jobs keep theirs. */
 export function createAssetReferences(store: LibraryStore) {
-  const { compactGalleryOrder } = createGalleryRecords(store);
+  const { getGalleryItemByPath, deleteGalleryItem } = createGalleryRecords(store);
 
   function scrubTables(userId: string, target: string): void {
     const nameInJson = JSON.stringify(basename(target)).slice(1, -1);
@@ -92,14 +92,14 @@ export function createAssetReferences(store: LibraryStore) {
 
     async removeAssetReferences(userId: string, filePath: string): Promise<void> {
       store.transaction(() => {
-        store.run('DELETE FROM personal_gallery WHERE user_id = ? AND image_path = ?', [userId, filePath]);
+        const pin = getGalleryItemByPath(userId, filePath);
+        if (pin) deleteGalleryItem(userId, pin.id);
         store.run('DELETE FROM cloud_asset_cache WHERE user_id = ? AND local_path = ?', [userId, filePath]);
         store.run('DELETE FROM canvas_queue_items WHERE user_id = ?1 AND (source_path = ?2 OR original_path = ?2)', [
           userId,
           filePath,
         ]);
         scrubTables(userId, resolve(filePath));
-        compactGalleryOrder(userId);
       });
       await store.persist();
     },

@@ -17,6 +17,7 @@ import {
 } from './canvasProjectRows.ts';
 import { withoutAbsentFields } from './columnValues.ts';
 import { createCloudSyncRecords } from './createCloudSyncRecords.ts';
+import { createDeletions } from './createDeletions.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { packSettings } from './workflowActivity.ts';
 
@@ -32,6 +33,7 @@ const isAlive = `NOT EXISTS (
 /** The retouch projects and workflows of each user. An id that was deleted once is never used again. */
 export function createCanvasProjects(store: LibraryStore) {
   const syncRecords = createCloudSyncRecords(store);
+  const deletions = createDeletions(store);
 
   function readProject(userId: string, projectId: string, columns: string): CanvasProject | null {
     const [row] = store.rows(`SELECT ${columns} FROM canvas_projects WHERE id = ? AND user_id = ? AND ${isAlive}`, [
@@ -136,7 +138,7 @@ export function createCanvasProjects(store: LibraryStore) {
     /** Of all users. */
     listDeletedCanvases: (): Pick<CanvasProjectTombstone, 'userId' | 'projectId'>[] =>
       store
-        .rows('SELECT user_id, project_id FROM canvas_project_tombstones')
+        .rows("SELECT user_id, project_id FROM canvas_project_tombstones WHERE NOT instr(project_id, ':')")
         .map((row) => ({ userId: String(row.user_id), projectId: String(row.project_id) })),
 
     isCanvasProjectTombstoned: (userId: string, projectId: string): boolean =>
@@ -161,25 +163,13 @@ export function createCanvasProjects(store: LibraryStore) {
       return { ...project, workflowSettings, updatedAt };
     },
 
-    /** For a canvas that comes back: somebody went on with it who did not know of the deletion. */
-    async forgetCanvasDeletion(userId: string, projectId: string): Promise<void> {
-      store.run('DELETE FROM canvas_project_tombstones WHERE user_id = ? AND project_id = ?', [userId, projectId]);
-      await store.persist();
-    },
-
     /** Takes the project's versions, queue and runs with it. The tombstone keeps the cloud from bringing it back. */
     async deleteCanvasProject(userId: string, projectId: string, { recordTombstone = true } = {}): Promise<void> {
       const isKnown =
         getCanvasProject(userId, projectId) !== null ||
         syncRecords.getCloudSyncEntity(userId, 'canvas_project', projectId) !== null;
       store.transaction(() => {
-        if (recordTombstone && isKnown) {
-          store.run(
-            `INSERT INTO canvas_project_tombstones (user_id, project_id, deleted_at) VALUES (?, ?, ?)
-             ON CONFLICT (user_id, project_id) DO UPDATE SET deleted_at = excluded.deleted_at`,
-            [userId, projectId, new Date().toISOString()],
-          );
-        }
+        if (recordTombstone && isKnown) deletions.noteDeletion(userId, 'canvas_project', projectId);
         store.run(
           `DELETE FROM canvas_run_steps
            WHERE run_id IN (SELECT id FROM canvas_workflow_runs WHERE user_id = ? AND project_id = ?)`,

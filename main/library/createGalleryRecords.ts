@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
 import type { GalleryItem, GalleryItemRequest } from '../../shared/records/library.ts';
 import { optionalText, withoutAbsentFields } from './columnValues.ts';
+import { createDeletions } from './createDeletions.ts';
 import { findMaker } from './jobRows.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { insertRow } from './rowWrites.ts';
@@ -9,6 +10,8 @@ import type { Row } from '../../shared/node/sqliteEngine.ts';
 
 /** The works that users pinned to their galleries, each in its order. */
 export function createGalleryRecords(store: LibraryStore) {
+  const deletions = createDeletions(store);
+
   const listGalleryItems = (userId: string): GalleryItem[] =>
     store
       .rows('SELECT * FROM personal_gallery WHERE user_id = ? ORDER BY sort_order, created_at', [userId])
@@ -55,6 +58,13 @@ export function createGalleryRecords(store: LibraryStore) {
     }
   }
 
+  /** The caller writes the file. */
+  function deleteGalleryItem(userId: string, itemId: string): void {
+    const removed = store.run('DELETE FROM personal_gallery WHERE id = ? AND user_id = ?', [itemId, userId]);
+    if (removed > 0) deletions.noteDeletion(userId, 'gallery_item', itemId);
+    compactGalleryOrder(userId);
+  }
+
   /** Closes the gaps that removed items leave. The caller writes the file. */
   const compactGalleryOrder = (userId: string): void => storeOrder(listGalleryItems(userId));
 
@@ -65,6 +75,7 @@ export function createGalleryRecords(store: LibraryStore) {
       store.rows('SELECT image_path FROM personal_gallery').map((row) => String(row.image_path)),
     getGalleryItemByPath,
     insertGalleryItem,
+    deleteGalleryItem,
     compactGalleryOrder,
 
     async addGalleryItem(userId: string, request: GalleryItemRequest): Promise<GalleryItem> {
@@ -78,8 +89,7 @@ export function createGalleryRecords(store: LibraryStore) {
     },
 
     async removeGalleryItem(userId: string, itemId: string): Promise<void> {
-      store.run('DELETE FROM personal_gallery WHERE id = ? AND user_id = ?', [itemId, userId]);
-      compactGalleryOrder(userId);
+      deleteGalleryItem(userId, itemId);
       await store.persist();
     },
 

@@ -1,6 +1,7 @@
 import { basename, dirname } from 'node:path';
 import { omitRepeatedPrompts, restoreRepeatedPrompts } from '../../shared/repeatedPrompts.ts';
 import type { GenerationJob } from '../../shared/records/generation.ts';
+import { createDeletions } from './createDeletions.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { normalizeStoredJob } from './normalizeStoredJob.ts';
 import type { Row } from '../../shared/node/sqliteEngine.ts';
@@ -86,5 +87,6 @@ export function removeTrashMark(store: LibraryStore, jobId: string, userId: stri
 
 export function deleteJob(store: LibraryStore, jobId: string, userId: string): void {
   removeTrashMark(store, jobId, userId);
-  store.run('DELETE FROM product_jobs WHERE id = ? AND user_id = ?', [jobId, userId]);
+  const removed = store.run('DELETE FROM product_jobs WHERE id = ? AND user_id = ?', [jobId, userId]);
+  if (removed > 0) createDeletions(store).noteDeletion(userId, 'history_job', jobId);
 }

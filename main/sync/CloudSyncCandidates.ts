@@ -53,6 +53,8 @@ export interface PreparedCandidate extends CloudSyncCandidate {
   works: CloudSyncFile[];
   /** Works of it have vanished here, which the cloud may still have. */
   hasLostWorks: boolean;
+  /** Files of it are missing, and only the cloud may know what they were. */
+  unknownFiles: string[];
   /** The record's last change when it was read. */
   change: number;
 }
@@ -64,6 +66,7 @@ export interface KnownCandidate extends Pick<
 > {
   /** Of a picture in the gallery. */
   place?: number;
+  hasUnknownFiles?: boolean;
   /** Absent when the record could not be prepared. */
   contentHash?: string;
   parts?: RecordParts;
@@ -106,13 +109,13 @@ export class CloudSyncCandidates {
         const old = before.get(key);
         const isSame =
           old?.change === recordChanges.numberOf(kind, id) && old.place === this.galleryPlaces.numberOf(id);
-        const isCurrent = old && !old.failure && isSame;
+        const isCurrent = old && !old.failure && !old.hasUnknownFiles && isSame;
         const candidate = isCurrent ? old : await this.#know(userId, kind, id);
         if (candidate) known.set(key, candidate);
       }
     }
     await this.#files.save();
-    const hasFailures = [...known.values()].some(({ failure }) => failure);
+    const hasFailures = [...known.values()].some(({ failure, hasUnknownFiles }) => failure || hasUnknownFiles);
     this.#known = known;
     this.#scope = scope;
     this.#state = hasFailures ? undefined : state;
@@ -130,8 +133,9 @@ export class CloudSyncCandidates {
       if (hasRunningItem(queue)) return { ...known, isBusy: true };
       const candidate = await this.readCandidate(userId, kind, localId);
       if (!candidate) return undefined;
-      const { deleted, isBusy, hasLostWorks, contentHash, parts } = candidate;
-      return { ...known, deleted, isBusy, hasLostWorks, contentHash, parts };
+      const { deleted, isBusy, hasLostWorks, unknownFiles, contentHash, parts } = candidate;
+      const hasUnknownFiles = unknownFiles.length > 0;
+      return { ...known, deleted, isBusy, hasLostWorks, hasUnknownFiles, contentHash, parts };
     } catch (failure) {
       return { ...known, failure };
     }
@@ -164,6 +168,11 @@ export class CloudSyncCandidates {
     return this.#files.hasContent(filePath, sha256);
   }
 
+  /** Undefined for a file that the cloud doesn't know either. */
+  identifyFile(filePath: string, sha256?: string): Promise<void> {
+    return this.#files.identify(filePath, sha256);
+  }
+
   forgetFile(filePath: string): void {
     this.#files.forget(filePath);
   }
@@ -184,8 +193,11 @@ export class CloudSyncCandidates {
     // What a job started from may have been cleaned up to save space.
     const isNeeded = (path: string): boolean => uses.has(path) && (kind !== 'history_job' || uses.get(path) === 'work');
     const hasLostWorks = !deleted && files.some(({ isLost, filePath }) => isLost && isNeeded(filePath));
+    const unknownFiles = deleted
+      ? []
+      : [...uses.keys()].filter((path) => this.#files.isUnknown(path) && isNeeded(path));
     const contentHash = hashJson(canonicalPayload);
-    return { ...candidate, canonicalPayload, contentHash, parts, files, works, hasLostWorks, change };
+    return { ...candidate, canonicalPayload, contentHash, parts, files, works, hasLostWorks, unknownFiles, change };
   }
 
   /** Each file travels once, however many paths lead to the same content. */

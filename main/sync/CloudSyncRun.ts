@@ -1,6 +1,6 @@
 import type { CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
 import { findObstacle } from '../../shared/node/findObstacle.ts';
-import type { CloudSyncState } from '../library/createCloudSyncRecords.ts';
+import type { CloudSyncLink, CloudSyncState } from '../library/createCloudSyncRecords.ts';
 import { CandidateUploads } from './CandidateUploads.ts';
 import type { CloudFileCache } from './CloudFileCache.ts';
 import { entityKey, localIdForCloudItem } from './cloudPayloads.ts';
@@ -46,6 +46,8 @@ export class CloudSyncRun {
   #local = new Map<string, KnownCandidate>();
   /** Canvases whose versions and tasks in the cloud this computer does not know yet. */
   #incomplete = new Set<string>();
+  /** Records of which something is missing here that nobody has deleted: the cloud tells all that it has. */
+  readonly #lacking = new Map<string, Pick<CloudSyncLink, 'kind' | 'localId'>>();
   /** What could not be taken over yet: nothing is sent over it. */
   readonly #putOff = new Set<string>();
   readonly #failures: unknown[] = [];
@@ -79,12 +81,16 @@ export class CloudSyncRun {
     if (!isSettled()) {
       this.#rememberAgreedStates();
       this.#incomplete = this.#listIncompleteCanvases();
+      this.#noteLostRecords();
     }
-    const isWholeWanted = this.#incomplete.size > 0 || [...this.#local.values()].some((known) => known.hasLostWorks);
+    for (const [key, known] of this.#local)
+      if (known.hasLostWorks || known.hasUnknownFiles) this.#lacking.set(key, known);
+    const isWholeWanted = this.#incomplete.size > 0 || this.#lacking.size > 0;
 
     if (!memory.feed?.isFor(userId)) memory.feed = new FeedPosition(userId);
     const from = memory.feed.choose(state.cursor, isWholeWanted);
     const cursor = await this.#pull(from).finally(() => this.#announce());
+    if (from === undefined) await this.#giveUpLacking();
     const isAllReceived = memory.feed.advance(cursor, this.#putOff.size > 0);
     await this.#library.save();
     if (!isSettled()) {
@@ -145,11 +151,12 @@ export class CloudSyncRun {
   /** For links from before the states were kept. */
   #rememberAgreedStates(): void {
     const { userId, states, records } = this.#library;
-    for (const { kind, localId, contentHash, revision } of records.listCloudSyncLinks(userId)) {
-      const key = entityKey(kind, localId);
+    for (const link of records.listCloudSyncLinks(userId)) {
+      const key = entityKey(link.kind, link.localId);
       const known = this.#local.get(key);
-      const isNeeded = known?.contentHash === contentHash && !states.findAgreed(`${userId} ${key}`, contentHash);
-      if (isNeeded && known.parts) states.agree(`${userId} ${key}`, contentHash, known.parts, revision);
+      const isSame = known?.contentHash === link.contentHash;
+      const isNeeded = isSame && !states.findAgreed(`${userId} ${key}`, link.contentHash);
+      if (isNeeded && known.parts) states.agree(`${userId} ${key}`, link, known.parts, link);
     }
   }
 
@@ -161,6 +168,26 @@ export class CloudSyncRun {
       return isLinked && !records.hasHydratedCloudCanvasExtensions(userId, localId);
     };
     return new Set([...this.#local].filter(isIncomplete).map(([key]) => key));
+  }
+
+  #noteLostRecords(): void {
+    const { userId, records } = this.#library;
+    for (const link of records.listCloudSyncLinks(userId)) {
+      const key = entityKey(link.kind, link.localId);
+      const isGone = link.status !== 'deleted' && !this.#local.has(key);
+      if (isGone && !this.#library.isDeleted(link.kind, link.localId)) this.#lacking.set(key, link);
+    }
+  }
+
+  /** What the cloud doesn't have either is gone. */
+  async #giveUpLacking(): Promise<void> {
+    const { userId, records } = this.#library;
+    for (const [key, { kind, localId }] of this.#lacking) {
+      if (this.#putOff.has(key)) continue;
+      const own = await this.#library.readCandidate(kind, localId);
+      if (own) await this.#library.identifyFiles(own);
+      else await records.deleteCloudSyncEntity(userId, kind, localId);
+    }
   }
 
   /** Reads the cloud's changes from the position on. Answers the position behind them. */
@@ -203,16 +230,16 @@ export class CloudSyncRun {
     const localId = localIdForCloudItem(item);
     const key = entityKey(item.kind, localId);
     const known = this.#local.get(key);
-    const isFetchedAgain = !item.deletedAt && known?.hasLostWorks;
     // What this computer has sent comes back with the changes.
     const isNew = item.revision > (this.#library.findEntity(item.kind, localId)?.revision ?? -1);
-    if (!isNew && !this.#incomplete.has(key) && !isFetchedAgain) return;
+    if (!isNew && !this.#incomplete.has(key) && !this.#lacking.has(key)) return;
     this.#putOff.add(key);
     // Once the work has ended, its upload finds the conflict.
     if (known?.isBusy) return;
     const receive = async (): Promise<void> => {
       await this.#exchange.receive(item, { isComplete: !this.#incomplete.has(key) });
       this.#putOff.delete(key);
+      this.#lacking.delete(key);
     };
     // Anybody with the account's password can write as many items that can't be stored here as they like.
     await this.#attempt(receive, (error) => findObstacle(error) !== undefined);
@@ -221,10 +248,10 @@ export class CloudSyncRun {
   async #pushChanges(): Promise<void> {
     const { userId, records } = this.#library;
     const links = new Map(records.listCloudSyncLinks(userId).map((link) => [entityKey(link.kind, link.localId), link]));
-    const changed = [...this.#local].filter(([key, { contentHash, deleted, isBusy }]) => {
+    const changed = [...this.#local].filter(([key, { contentHash, deleted, isBusy, hasUnknownFiles }]) => {
       const link = links.get(key);
       const isSame = link?.contentHash === contentHash && (link?.status === 'deleted') === deleted;
-      return !isSame && !isBusy && !this.#putOff.has(key);
+      return !isSame && !isBusy && !hasUnknownFiles && !this.#putOff.has(key);
     });
     // Noted together, as each write takes its time.
     for (const [key, { kind, localId, parts }] of changed) {
@@ -255,12 +282,13 @@ export class CloudSyncRun {
     await this.#saveNowAndThen();
   }
 
-  /** What has gone from the library here goes into the cloud's recycle bin. */
+  /** What was deleted here goes into the cloud's recycle bin. */
   async #pushDeletions(): Promise<void> {
     const { userId, records } = this.#library;
     for (const { kind, localId, status } of records.listCloudSyncLinks(userId)) {
       const key = entityKey(kind, localId);
       if (status === 'deleted' || this.#local.has(key) || this.#putOff.has(key)) continue;
+      if (!this.#library.isDeleted(kind, localId)) continue;
       const link = this.#library.findEntity(kind, localId);
       if (link) await this.#attempt(() => this.#exchange.sendDeletion(link));
     }

@@ -1,6 +1,8 @@
-import { stat } from 'node:fs/promises';
+import type { Stats } from 'node:fs';
+import { open, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
+import { detectImageMimeType } from '../../shared/imageFileValidation.ts';
 import { readWholeImageSize } from '../../shared/node/imageCodec.ts';
 import { readBeginning } from '../../shared/node/readBeginning.ts';
 import { sha256File } from '../../shared/node/hashFileIfPresent.ts';
@@ -33,6 +35,8 @@ export class LocalFiles {
   readonly #digests: JournaledMap<Digest>;
   /** Until the next start: by then another computer may have brought them to the cloud. */
   readonly #forgotten = new Set<string>();
+  /** Missing or cut off, and nobody here knows any more what they were: the cloud may. */
+  readonly #unknown = new Set<string>();
 
   constructor(userDataPath: string) {
     this.#userDataPath = userDataPath;
@@ -46,10 +50,11 @@ export class LocalFiles {
    */
   async prepareLocalFile(filePath: string): Promise<CloudSyncFile | undefined> {
     await this.#digests.load();
-    const file = (await this.isOwn(filePath)) ? await stat(filePath).catch(ignoreMissing) : undefined;
+    const isOwn = await this.isOwn(filePath);
+    const file = isOwn ? await stat(filePath).catch(ignoreMissing) : undefined;
     const mimeType = mimeTypeForPath(filePath);
     const limit = mimeType.startsWith('video/') ? maximumVideoBytes : maximumFileBytes;
-    const stamp = file && `${file.size} ${file.mtimeMs}`;
+    const stamp = file && createStamp(file);
     let digest = this.#forgotten.has(filePath)
       ? ([filePath, '', ''] satisfies Digest)
       : (this.#digests.get(filePath) ?? readOwnDigest(filePath, file?.size ? stamp : undefined));
@@ -58,7 +63,9 @@ export class LocalFiles {
         ? { role: `content-${digest[2]}`, filePath, sha256: digest[2], mimeType, isLost: true }
         : undefined;
     }
-    if (!file?.isFile() || file.size === 0 || file.size > limit) return undefined;
+    const isComplete = file && file.size > 0 && (digest ?? !(await isCutOff(filePath, file.size)));
+    if (isOwn && !isComplete) this.#unknown.add(filePath);
+    if (!isComplete || !file.isFile() || file.size > limit) return undefined;
     if (digest?.[1] !== stamp) {
       if (await isDisguised(filePath)) return undefined;
       digest = [filePath, stamp!, await sha256File(filePath)];
@@ -82,6 +89,19 @@ export class LocalFiles {
     return file?.sha256 === sha256 && !file.isLost;
   }
 
+  isUnknown(filePath: string): boolean {
+    return this.#unknown.has(filePath);
+  }
+
+  /** What an unknown file was: its digest, or nothing for one that the cloud doesn't know either, and that is as it is. */
+  async identify(filePath: string, sha256 = ''): Promise<void> {
+    const file = await stat(filePath).catch(ignoreMissing);
+    const content = file?.size ? await sha256File(filePath) : '';
+    const isSame = content !== '' && (sha256 === '' || sha256 === content);
+    this.#digests.set(isSame ? [filePath, createStamp(file!), content] : [filePath, '', sha256]);
+    this.#unknown.delete(filePath);
+  }
+
   /** For a file that is neither here nor in the cloud: what is left of it is not sent. */
   forget(filePath: string): void {
     this.#forgotten.add(filePath);
@@ -102,6 +122,8 @@ export class LocalFiles {
   }
 }
 
+const createStamp = ({ size, mtimeMs }: Stats): string => `${size} ${mtimeMs}`;
+
 function ignoreMissing(error: unknown): undefined {
   if (!hasErrorCode(error, 'ENOENT') && !hasErrorCode(error, 'ENOTDIR')) throw error;
 }
@@ -110,6 +132,21 @@ function ignoreMissing(error: unknown): undefined {
 function readOwnDigest(filePath: string, stamp = ''): Digest | undefined {
   const sha256 = readContentHash(filePath);
   return sha256 ? [filePath, stamp, sha256] : undefined;
+}
+
+/** Of PNG and JPEG files. Others are looked through. */
+const pictureEnds = /IEND.{4}$|\xff\xd9$/s;
+
+/** For a picture of which nobody knows what it was. */
+async function isCutOff(filePath: string, size: number): Promise<boolean> {
+  if (!detectImageMimeType(await readBeginning(filePath))) return false;
+  const file = await open(filePath);
+  try {
+    const { buffer } = await file.read(Buffer.alloc(8), 0, 8, Math.max(0, size - 8));
+    return !pictureEnds.test(buffer.toString('latin1')) && !(await isWhole(filePath, 'image/*'));
+  } finally {
+    await file.close();
+  }
 }
 
 /** Whether the file still holds what its name says. */

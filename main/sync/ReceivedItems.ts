@@ -43,13 +43,16 @@ export class ReceivedItems {
     { version = item, ...takeover }: CanvasTakeover & { version?: CloudLibraryItem } = {},
   ): Promise<void> {
     const library = this.#library;
+    const localId = localIdForCloudItem(item);
+    // A work that the library has lost goes back into the recycle bin, unless it was deleted for good.
+    const isInBin = own ?? (version.assets.length > 0 && library.hasForgotten(item.kind, localId));
     // Works keep their files in the recycle bin. All others go, and works that never came here.
-    const isGone = Boolean(version.deletedAt) && (item.kind !== 'history_job' || !own);
+    const isGone = Boolean(version.deletedAt) && (item.kind !== 'history_job' || !isInBin);
     const payload = isGone ? undefined : await this.resolveCloudPaths(version, own);
     // The files took their time: the record may have been deleted or changed meanwhile.
     library.assertSession();
     if (own) library.assertUnchanged(own);
-    if (isGone) await this.removeLocalItem(item.kind, localIdForCloudItem(item));
+    if (isGone) await this.removeLocalItem(item.kind, localId);
     // Without a link, what this version cannot read is not taken for something that was deleted here.
     else if (!(await this.materialize(version, payload, takeover))) return;
     await (own ? library.agreeOn(item) : library.agreeOnNew(item));
@@ -106,6 +109,7 @@ export class ReceivedItems {
     if (item.kind === 'history_job') {
       const job = readHistoryJob(payload);
       if (!job) return false;
+      records.forgetDeletion(userId, item.kind, id);
       await records.upsertJob({ ...job, id, userId });
       await (item.deletedAt ? records.trashJob(id, userId) : records.restoreJob(id, userId));
     } else if (item.kind === 'gallery_item') {
@@ -114,16 +118,20 @@ export class ReceivedItems {
       // Pinned on two computers, a picture keeps the same pin on both. The other one's item goes with the deletions.
       const twin = records.getGalleryItemByPath(userId, received.imagePath);
       if (twin && twin.id !== id) {
-        if (`${twin.createdAt} ${twin.id}` > `${received.createdAt} ${id}`) return true;
+        if (`${twin.createdAt} ${twin.id}` > `${received.createdAt} ${id}`) {
+          records.noteDeletion(userId, 'gallery_item', id);
+          return true;
+        }
         await records.removeGalleryItem(userId, twin.id);
       }
+      records.forgetDeletion(userId, item.kind, id);
       const { title } = item.conflictOfId ? item : received;
       await records.upsertCloudGalleryItem({ ...received, id, userId, title });
       this.#library.galleryPlaces.receive(id, received.sortOrder);
     } else {
       const snapshot = readCanvasSnapshot(payload);
       if (!snapshot) return false;
-      await records.forgetCanvasDeletion(userId, id);
+      records.forgetDeletion(userId, item.kind, id);
       await records.upsertCloudCanvasSnapshot(this.#toOwnCanvas(item, snapshot, id), takeover);
     }
     receivedIds.push(id);

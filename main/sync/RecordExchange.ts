@@ -32,6 +32,7 @@ export class RecordExchange {
     const localId = localIdForCloudItem(item);
     if (this.#isLeftover(item)) return library.agreeOn(await this.#trashItem(item));
     let own = await library.readCandidate(item.kind, localId);
+    if (own?.unknownFiles.length) own = await library.identifyFiles(own, item);
     if (own && !isComplete && !item.deletedAt) own = await this.#receivedItems.hydrateCanvas(item, own);
     const agreed = this.#findAgreement(item, own);
     const exchange = agreed ? decide(item, own, agreed) : 'take';
@@ -104,7 +105,7 @@ export class RecordExchange {
     }
     const entity = entityFromItem(library.userId, localId, item, contentHash);
     await library.storeEntity({ ...entity, lastLocalUpdatedAt: updatedAt }, parts);
-    if (library.hasChangedSince(own) && !(await library.readCandidate(kind, localId))) await this.sendDeletion(entity);
+    if (library.hasChangedSince(own) && library.isDeleted(kind, localId)) await this.sendDeletion(entity);
     else if (kind === 'canvas_project') {
       const hasVersions = 'versions' in own.canonicalPayload;
       await library.records.markCloudCanvasExtensionsHydrated(library.userId, localId, hasVersions);
@@ -165,22 +166,26 @@ export class RecordExchange {
   }
 
   /**
-   * Undefined for an item that is new here. A state that was sent without an answer is what both sides agree on as soon as
-   * the cloud has it. When somebody else has changed it there by then, nobody can tell whether that was done in the
-   * knowledge of it: of a canvas, the old state may then stay as a copy.
+   * Undefined for an item that is new here, also when the library has lost its record: only a deletion on record is one. A
+   * state that was sent without an answer is what both sides agree on as soon as the cloud has it. When somebody else has
+   * changed it there by then, nobody can tell in the knowledge of which state: the first is the one that all have seen.
    */
   #findAgreement(item: CloudLibraryItem, own: PreparedCandidate | undefined): Agreement | undefined {
     const library = this.#library;
     const { kind, payload } = item;
     const localId = localIdForCloudItem(item);
+    if (!own && !library.isDeleted(kind, localId)) return undefined;
     const link = library.findEntity(kind, localId);
     const sent = library.findSentStates(kind, localId).filter(({ replaces }) => replaces >= (link?.revision ?? 0));
     const state = stateOfItem(item);
     if (sent.some((known) => isSameState(known, state))) return state;
-    const isDeletedCanvas = !own && library.records.isCanvasProjectTombstoned(library.userId, localId);
-    if (!own && !isDeletedCanvas && link?.status === 'deleted') return undefined; // Somebody has brought it back.
+    if (!own && kind !== 'canvas_project' && link?.status === 'deleted') return undefined; // Somebody has brought it back.
     if (link) return { parts: library.findAgreedParts(link, own, payload), isDeleted: link.status === 'deleted' };
-    return sent.at(-1) ?? (own || isDeletedCanvas ? state : undefined);
+    const hasForgotten = library.hasForgotten(kind, localId);
+    if (sent[0] && !hasForgotten) return sent[0];
+    if (!own) return kind === 'history_job' ? undefined : state;
+    if (kind === 'canvas_project') return { isDeleted: false };
+    return hasForgotten ? stateOf(own) : state;
   }
 
   /** A copy that the backend made of what this computer sent, and whose answer was lost. */

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import type { CloudSyncEntity } from '../../shared/records/library.ts';
 import { JournaledMap } from './JournaledMap.ts';
 import type { RecordParts, RecordState } from './recordParts.ts';
 
@@ -9,12 +10,17 @@ export interface SentState extends RecordState {
 
 interface RecordStates {
   /** What the record was when both sides last agreed. Holds for the link with this content hash. */
-  agreed?: { contentHash: string; parts: RecordParts };
+  agreed?: { contentHash: string; parts: RecordParts; revision?: number };
   /** The newest last. */
   sent: SentState[];
+  /** What both sides agreed on before these were sent is not known any more. */
+  isForgotten?: boolean;
 }
 
-/** So many states of a record can be on their way before the oldest is forgotten. */
+/** What the library says that both sides last agreed on. */
+export type AgreedLink = Pick<CloudSyncEntity, 'contentHash' | 'revision'>;
+
+/** So many states of a record can be on their way before one is forgotten: never the first, which others may know. */
 const mostSentStates = 8;
 
 /**
@@ -42,20 +48,36 @@ export class SyncStates {
     return agreed?.contentHash === contentHash ? agreed.parts : undefined;
   }
 
-  findSent(key: string): SentState[] {
-    return this.#find(key)?.sent ?? [];
+  /** `link` is what the library says now. */
+  findSent(key: string, link: AgreedLink | null): SentState[] {
+    return this.#isOfOtherTime(key, link) ? [] : (this.#find(key)?.sent ?? []);
   }
 
-  /** What was sent to replace something older is no longer on its way. */
-  agree(key: string, contentHash: string, parts: RecordParts, revision: number): void {
-    const sent = this.findSent(key).filter(({ replaces }) => replaces >= revision);
-    this.#states.set([key, { agreed: { contentHash, parts }, sent }]);
+  /** Whether this computer has once agreed with the cloud on more than its library knows. */
+  hasForgotten(key: string, link: AgreedLink | null): boolean {
+    return this.#find(key)?.isForgotten ?? this.#isOfOtherTime(key, link);
   }
 
-  send(key: string, state: SentState): void {
-    const sent = this.findSent(key);
+  /** One of the two files has come from a backup: what was sent since is nothing that the library's record goes back to. */
+  #isOfOtherTime(key: string, link: AgreedLink | null): boolean {
+    const { agreed } = this.#find(key) ?? {};
+    if (!agreed) return false;
+    return agreed.contentHash !== link?.contentHash || (agreed.revision ?? 0) > link.revision;
+  }
+
+  /** `before` is what the library said until now. What was sent to replace something older is no longer on its way. */
+  agree(key: string, { contentHash, revision }: AgreedLink, parts: RecordParts, before: AgreedLink | null): void {
+    const sent = this.findSent(key, before).filter(({ replaces }) => replaces >= (before?.revision ?? 0));
+    this.#states.set([key, { agreed: { contentHash, revision, parts }, sent }]);
+  }
+
+  send(key: string, state: SentState, link: AgreedLink | null): void {
+    const sent = this.findSent(key, link);
     if (sent.some((known) => isDeepStrictEqual(known, state))) return;
-    this.#states.set([key, { ...this.#find(key), sent: [...sent, state].slice(-mostSentStates) }]);
+    const isForgotten = this.hasForgotten(key, link);
+    const kept = sent.length < mostSentStates ? sent : sent.toSpliced(1, 1);
+    const agreed = isForgotten ? undefined : this.#find(key)?.agreed;
+    this.#states.set([key, { agreed, sent: [...kept, state], ...(isForgotten && { isForgotten }) }]);
   }
 
   #find(key: string): RecordStates | undefined {

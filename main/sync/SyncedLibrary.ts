@@ -10,6 +10,7 @@ import type { CloudSyncFile } from './LocalFiles.ts';
 import type { CloudSyncCandidates, PreparedCandidate } from './CloudSyncCandidates.ts';
 import type { GalleryPlaces } from './GalleryPlaces.ts';
 import { hashJson } from './hashJson.ts';
+import { matchFiles } from './matchFiles.ts';
 import { describeParts, type RecordParts } from './recordParts.ts';
 import type { SharedFiles } from './SharedFiles.ts';
 import type { SentState, SyncStates } from './SyncStates.ts';
@@ -94,6 +95,14 @@ export class SyncedLibrary {
     return this.#dependencies.candidates.readCandidate(this.userId, kind, localId);
   }
 
+  /** The cloud's item tells what the record's missing files were. Without one, nobody knows it any more. */
+  async identifyFiles(own: PreparedCandidate, item?: CloudLibraryItem): Promise<PreparedCandidate | undefined> {
+    const { candidates } = this.#dependencies;
+    const digests = matchFiles(own.payload, item?.payload);
+    for (const path of own.unknownFiles) await candidates.identifyFile(path, digests.get(path));
+    return this.readCandidate(own.kind, own.localId);
+  }
+
   hasChangedSince(candidate: PreparedCandidate): boolean {
     return this.#dependencies.candidates.hasChangedSince(candidate);
   }
@@ -103,15 +112,18 @@ export class SyncedLibrary {
     if (this.hasChangedSince(candidate)) throw new Error('The record was changed during the sync.');
   }
 
+  isDeleted(kind: CloudSyncKind, localId: string): boolean {
+    return this.records.isDeleted(this.userId, kind, localId);
+  }
+
   findEntity(kind: CloudSyncKind, localId: string): CloudSyncEntity | null {
     return this.records.getCloudSyncEntity(this.userId, kind, localId);
   }
 
   /** The link, and what both sides agree on with it. */
   async storeEntity(entity: CloudSyncEntity, parts: RecordParts): Promise<void> {
-    const { kind, localId, contentHash } = entity;
-    const revision = this.findEntity(kind, localId)?.revision ?? 0;
-    this.states.agree(this.#keyOf(kind, localId), contentHash, parts, revision);
+    const { kind, localId } = entity;
+    this.states.agree(this.#keyOf(kind, localId), entity, parts, this.findEntity(kind, localId));
     await this.records.upsertCloudSyncEntity(entity);
   }
 
@@ -138,7 +150,11 @@ export class SyncedLibrary {
   }
 
   findSentStates(kind: CloudSyncKind, localId: string): SentState[] {
-    return this.states.findSent(this.#keyOf(kind, localId));
+    return this.states.findSent(this.#keyOf(kind, localId), this.findEntity(kind, localId));
+  }
+
+  hasForgotten(kind: CloudSyncKind, localId: string): boolean {
+    return this.states.hasForgotten(this.#keyOf(kind, localId), this.findEntity(kind, localId));
   }
 
   /**
@@ -146,7 +162,7 @@ export class SyncedLibrary {
    * is lost.
    */
   noteSentState(kind: CloudSyncKind, localId: string, state: SentState): void {
-    this.states.send(this.#keyOf(kind, localId), state);
+    this.states.send(this.#keyOf(kind, localId), state, this.findEntity(kind, localId));
   }
 
   /** The states first: a link without its state is only half of what is known. */

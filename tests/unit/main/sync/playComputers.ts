@@ -47,7 +47,11 @@ class PlayedComputer {
   async start(): Promise<void> {
     this.#life += 1;
     this.database = new AppDatabase(this.folder);
-    await this.database.init();
+    // The message about a damaged library asks the user to move it away.
+    await this.database.init().catch(async () => {
+      await rm(this.database.dbPath);
+      await this.database.init();
+    });
     const backendClient = this.#createCloud();
     const { database, folder } = this;
     this.service = new CloudLibrarySyncService({ userDataPath: folder, database, backendClient });
@@ -129,11 +133,29 @@ function setClock(error: number): void {
   } as DateConstructor;
 }
 
+/** Something that strikes in the middle, when everything that was made has reached the cloud. */
+export interface Disaster {
+  /** On the day before. */
+  prepare: (folder: string) => Promise<void>;
+  strike: (folder: string) => Promise<void>;
+}
+
+interface PlayOptions {
+  steps?: number;
+  count?: number;
+  log?: boolean;
+  disaster?: Disaster;
+}
+
 /**
  * Lets a user work on several computers for a while, with everything that can go wrong, and then brings them together.
  * Answers what is wrong afterwards.
  */
-export async function playComputers(standIn: StandIn, seed: string, { steps = 60, count = 2, log = false } = {}) {
+export async function playComputers(
+  standIn: StandIn,
+  seed: string,
+  { steps = 60, count = 2, log = false, disaster }: PlayOptions = {},
+) {
   const random = randomFrom(seed);
   const pick = <Item>(items: readonly Item[]): Item | undefined => items[Math.floor(random() * items.length)];
   const note = (...words: unknown[]): void => {
@@ -455,8 +477,29 @@ export async function playComputers(standIn: StandIn, seed: string, { steps = 60
     if (isDone && !isDisturbed) wishes.exchange(computer.name, knowledge);
   }
 
+  async function syncAll(): Promise<void> {
+    for (let round = 0; round < 3; round += 1) for (const computer of computers) await sync(computer, 0);
+    for (const { database } of computers) await database.whenIdle();
+  }
+
   try {
     for (let step = 0; step < steps; step += 1) {
+      const [victim, ...others] = computers as [PlayedComputer, ...PlayedComputer[]];
+      if (disaster && step === Math.floor(steps / 3)) {
+        await syncAll();
+        await disaster.prepare(victim.folder);
+      }
+      if (disaster && step === Math.floor((2 * steps) / 3)) {
+        await syncAll();
+        note('--- disaster');
+        await disaster.strike(victim.folder);
+        for (let turn = 0; turn < 4; turn += 1) {
+          for (const other of others) await other.attempt(() => act(other));
+        }
+        for (const other of others) await sync(other, 0);
+        await victim.start();
+        await sync(victim, 0);
+      }
       const computer = pick(computers)!;
       const choice = random();
       if (choice < 0.6) await computer.attempt(() => act(computer));

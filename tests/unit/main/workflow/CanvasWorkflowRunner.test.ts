@@ -537,7 +537,7 @@ test('a deleted workflow stops, and runs again once another computer has brought
   await database.deleteCanvasProject(userId, projectId);
   await expect(runner.start(userId, projectId)).rejects.toThrow('找不到无限画布项目');
 
-  await database.forgetCanvasDeletion(userId, projectId);
+  database.forgetDeletion(userId, 'canvas_project', projectId);
   await database.upsertCloudCanvasSnapshot(kept);
   await runner.start(userId, projectId);
   await waitFor(areAll('completed'));

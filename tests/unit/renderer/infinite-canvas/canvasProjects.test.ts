@@ -128,7 +128,7 @@ test('a deleted project that another computer went on with can be opened and sav
   const { store: state, editing, projects, saving } = library.openCanvas();
   const project = library.database.getCanvasProject('ann', cups)!;
   await projects.deleteInfiniteCanvasProject(cups);
-  await library.database.forgetCanvasDeletion('ann', cups);
+  library.database.forgetDeletion('ann', 'canvas_project', cups);
   await library.database.upsertCloudCanvasSnapshot({ project, queue: [], runs: [], steps: [] });
   await projects.openInfiniteCanvasProject(cups);
   expect(state.get()).toMatchObject({ project: { id: cups }, statusMessage: '已打开无限画布项目。' });
