@@ -1,6 +1,6 @@
 import type { CanvasRect, PersonalCanvasDocument } from '../engine/document/PersonalCanvasDocument.ts';
+import type { DocumentRenderer } from '../engine/DocumentRenderer.ts';
 import { defaultTileSize, listGridTiles } from '../engine/geometry/listGridTiles.ts';
-import type { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
 import type { RasterImage } from '../engine/pixels/RasterImage.ts';
 
 /** A tile with wide soft edges takes as long as dozens of plain ones. */
@@ -16,9 +16,12 @@ interface RenderedTile {
   progress: number;
 }
 
-/** A region of the picture at full size, drawn tile by tile with pauses in which the page answers. */
+/**
+ * A region of the picture at full size, drawn tile by tile with pauses in which the page answers. The user may paint
+ * meanwhile: give it a snapshot.
+ */
 export async function* renderTiles(
-  engine: PersonalCanvasRasterEngine,
+  engine: DocumentRenderer,
   document: PersonalCanvasDocument,
   { x, y, width, height }: CanvasRect,
 ): AsyncGenerator<RenderedTile> {

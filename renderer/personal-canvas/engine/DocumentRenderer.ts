@@ -15,7 +15,7 @@ import type {
   TextLayer,
 } from './document/PersonalCanvasDocument.ts';
 import type { PersonalCanvasSelection } from './selections/PersonalCanvasSelection.ts';
-import type { RasterImage } from './pixels/RasterImage.ts';
+import { cloneRaster, type RasterImage } from './pixels/RasterImage.ts';
 import { findCarriedPart } from './layers/drawCarriedStrokes.ts';
 import {
   rasterizeCarriedStrokes,
@@ -72,6 +72,22 @@ export class DocumentRenderer extends LayerRasters {
     }
     this.#latest = { picture, contents, below, changeCount: this.changeCount };
     return picture;
+  }
+
+  /** Goes on drawing the document as it is now, whatever is painted from now on. */
+  takeSnapshot({ layers }: PersonalCanvasDocument): DocumentRenderer {
+    const snapshot = new DocumentRenderer(this);
+    for (const { id } of layers) {
+      const raster = this.rasters.get(id);
+      if (raster) snapshot.rasters.set(id, cloneRaster(raster));
+      const tiles = this.fullResolutionTiles.get(id);
+      if (tiles) snapshot.fullResolutionTiles.set(id, new Map(tiles));
+      const picture = this.imageSources.get(id);
+      if (picture) snapshot.imageSources.set(id, picture);
+    }
+    snapshot.#latest = this.#latest;
+    snapshot.changeCount = this.changeCount;
+    return snapshot;
   }
 
   /** For fonts that were not there yet when texts were drawn. */

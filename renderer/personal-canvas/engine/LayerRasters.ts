@@ -58,7 +58,17 @@ export class LayerRasters {
   protected changeCount = 0;
   #changedRect: CanvasRect | null = null;
 
-  constructor(source: SourcePicture, proxySide = proxyMaxSide) {
+  /** Takes a picture, or that of another engine without the layers. */
+  constructor(source: SourcePicture | LayerRasters, proxySide = proxyMaxSide) {
+    if (source instanceof LayerRasters) {
+      ({
+        fullResolution: this.fullResolution,
+        proxy: this.proxy,
+        proxyScale: this.proxyScale,
+        isBlank: this.isBlank,
+      } = source);
+      return;
+    }
     const { width, height } = source;
     assertPersonalCanvasSize(width, height);
     if ('data' in source && source.data.length !== width * height * 4) throw new RangeError('Invalid source raster.');
@@ -263,10 +273,15 @@ export class LayerRasters {
     const { width, height } = this.fullResolution;
     const raster = this.requireRaster(layerId);
     const region = clampRect(scaleRect(rect, width / raster.width, height / raster.height), width, height);
-    const hidden = this.#listTiles(layerId).filter((tile) => rectsOverlap(tile, region));
+    const tiles = this.fullResolutionTiles.get(layerId) ?? new Map<string, LayerTile>();
+    const hidden = [...tiles].filter(([, tile]) => rectsOverlap(tile, region));
     if (hidden.length === 0) return;
     const pixels = sampleRasterToRegion(raster, width, height, region);
-    for (const tile of hidden) pasteRasterRegion(tile.image, tile, pixels, region);
+    for (const [key, tile] of hidden) {
+      const image = cloneRaster(tile.image); // a snapshot may show the former one
+      pasteRasterRegion(image, tile, pixels, region);
+      tiles.set(key, { ...tile, image });
+    }
   }
 }
 

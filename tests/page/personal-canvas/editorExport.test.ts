@@ -46,6 +46,28 @@ test('the exported file is the cropped picture at full size, without a trace of 
   expect(read()).toMatchObject({ processingState: null, exportPopover: { open: false, workingAction: null } });
 });
 
+test.each([
+  ['as large as it is drawn', { width: 1300, height: 700 }],
+  ['drawn smaller', { width: 2400, height: 1800 }],
+])('what is edited while a picture %s is written stays out of its file', async (_, size) => {
+  const { tools, drag, store, history, exporting, exported, read } = await open({}, size);
+  const render = () => read().rasterEngine!.renderFullResolution(read().document).data;
+  tools.selectEditorTool('clone');
+  const { proxyWidth, proxyHeight } = read().document;
+  store.set({ cloneSampleAnchor: { x: proxyWidth / 2, y: proxyHeight / 2 } });
+  drag([[20, 20]]);
+  drag([[500, 500]]);
+  const expected = render();
+  const ending = exporting.runExportAction('export');
+  await vi.waitUntil(() => read().processingState!.progress > 2);
+  history.undoEditor();
+  drag([[900, 400]]);
+  await ending;
+  const { data } = await readPixels(exported[0]!.blob);
+  const same = (other: Uint8ClampedArray) => data.findIndex((value, offset) => value !== other[offset]) < 0;
+  expect([same(expected), same(render())]).toEqual([true, false]);
+});
+
 test('a text is exported with letters that the page has not shown before', async () => {
   const { dispatch, read } = await open();
   dispatch({ type: 'layer/add', layer: createTextLayer({ width: 800, fontSize: 90, text: '鬱籲鳌罍' }) });

@@ -22,7 +22,7 @@ export function createAiEdits(
     const isCurrent = (): boolean => findSourceKey(store.get().props) === findSourceKey(state.props);
     store.set({ aiQuoting: true });
     try {
-      const input = await prepareAiEditInput(document, rasterEngine, state);
+      const input = await prepareAiEditInput(document, rasterEngine.takeSnapshot(document), state);
       const pendingAiQuote = await requestQuote(state, input);
       if (isCurrent()) store.set({ pendingAiQuote });
     } catch (error) {

@@ -2,7 +2,7 @@ import { keepOutline } from '../../engine/brushes/strokeEffects.ts';
 import type { CanvasPoint, ImageLayer, PersonalCanvasDocument } from '../../engine/document/PersonalCanvasDocument.ts';
 import { defaultTileSize, listGridTiles } from '../../engine/geometry/listGridTiles.ts';
 import { intersectRects, isEmptyRect } from '../../engine/geometry/rects.ts';
-import type { PersonalCanvasRasterEngine } from '../../engine/PersonalCanvasRasterEngine.ts';
+import type { DocumentRenderer } from '../../engine/DocumentRenderer.ts';
 import { compositeLayers } from '../../engine/pixels/compositeLayers.ts';
 import type { RasterImage } from '../../engine/pixels/RasterImage.ts';
 import { rasterHasContent, readRasterRegion, wholeRect, writeRasterRect } from '../../engine/pixels/rasterRegions.ts';
@@ -14,7 +14,7 @@ export function paintStrokesOn(
   { x, y }: CanvasPoint,
   layer: ImageLayer,
   document: PersonalCanvasDocument,
-  engine: PersonalCanvasRasterEngine,
+  engine: DocumentRenderer,
 ): void {
   for (const above of listStrokeLayers(document, layer.id)) {
     if (!above.visible) continue;

@@ -8,7 +8,7 @@ import type {
   RasterLayer,
 } from '../../engine/document/PersonalCanvasDocument.ts';
 import { assertPersonalCanvasSize } from '../../engine/document/personalCanvasLimits.ts';
-import type { PersonalCanvasRasterEngine } from '../../engine/PersonalCanvasRasterEngine.ts';
+import type { DocumentRenderer } from '../../engine/DocumentRenderer.ts';
 import { transformSelection, type PersonalCanvasSelection } from '../../engine/selections/PersonalCanvasSelection.ts';
 import { createRaster, type RasterImage } from '../../engine/pixels/RasterImage.ts';
 import { rasterizeImageRegion } from '../../engine/layers/rasterizeLayer.ts';
@@ -52,7 +52,7 @@ interface InputPicture {
 
 export async function prepareAiEditInput(
   document: PersonalCanvasDocument,
-  engine: PersonalCanvasRasterEngine,
+  engine: DocumentRenderer,
   { aiInputScope, overallPrompt, regionAnnotations }: AiEditState,
 ): Promise<AiEditInput> {
   const notes = regionAnnotations
@@ -91,7 +91,7 @@ interface InputChoice extends Omit<InputPicture, 'raster'> {
   render: () => RasterImage | Promise<RasterImage>;
 }
 
-function chooseSelectedImage(document: PersonalCanvasDocument, engine: PersonalCanvasRasterEngine): InputChoice {
+function chooseSelectedImage(document: PersonalCanvasDocument, engine: DocumentRenderer): InputChoice {
   const layer = findSelectedImageInput(document);
   if (!layer) throw new AiEditRefusal('请先用移动工具选中一张图片；选中图片模式一次只上传这一张图片。');
   const { id: targetLayerId } = layer;
@@ -111,7 +111,7 @@ function chooseSelectedImage(document: PersonalCanvasDocument, engine: PersonalC
   return { rect, targetLayerId, sourcePath: layer.sourcePath, render };
 }
 
-function chooseCanvas(document: PersonalCanvasDocument, engine: PersonalCanvasRasterEngine): InputChoice {
+function chooseCanvas(document: PersonalCanvasDocument, engine: DocumentRenderer): InputChoice {
   const rect = effectiveCropRect(document.cropRect, document.width, document.height);
   const render = async (): Promise<RasterImage> => {
     const raster = createRaster(rect.width, rect.height);

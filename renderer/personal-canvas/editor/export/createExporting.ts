@@ -1,7 +1,7 @@
 import { errorMessage } from '../../../utils/errorMessage.ts';
 import { effectiveCropRect } from '../../engine/geometry/cropGeometry.ts';
-import type { ImageLayer } from '../../engine/document/PersonalCanvasDocument.ts';
-import type { PersonalCanvasRasterEngine } from '../../engine/PersonalCanvasRasterEngine.ts';
+import type { ImageLayer, PersonalCanvasDocument } from '../../engine/document/PersonalCanvasDocument.ts';
+import type { DocumentRenderer } from '../../engine/DocumentRenderer.ts';
 import type { createSaving } from '../createSaving.ts';
 import type { EditorContext } from '../EditorContext.ts';
 import type { PersonalCanvasExportRequest } from '../editorProps.ts';
@@ -27,11 +27,12 @@ export function createExporting({ store, tellOutcome }: EditorContext, saving: R
 
   /** A failure leaves the popover open, so that the user can choose otherwise. */
   async function runExportAction(action: ExportAction): Promise<boolean> {
-    const { rasterEngine, exportPopover } = store.get();
+    const { rasterEngine, document, exportPopover } = store.get();
     if (!rasterEngine || exportPopover.workingAction) return false;
     changePopover({ workingAction: action });
     try {
-      const message = await exportPicture(rasterEngine, action, exportPopover);
+      // The file shows what stands there now: the user goes on editing while it is drawn.
+      const message = await exportPicture(rasterEngine.takeSnapshot(document), document, action, exportPopover);
       tellOutcome(message, 'success');
       changePopover({ open: false, target: wholeCanvas });
       return true;
@@ -46,7 +47,8 @@ export function createExporting({ store, tellOutcome }: EditorContext, saving: R
 
   /** Returns what to tell the user, who may have left the editor by then. */
   async function exportPicture(
-    rasterEngine: PersonalCanvasRasterEngine,
+    picture: DocumentRenderer,
+    document: PersonalCanvasDocument,
     action: ExportAction,
     { target, format: chosen }: ExportPopoverState,
   ): Promise<string> {
@@ -59,12 +61,12 @@ export function createExporting({ store, tellOutcome }: EditorContext, saving: R
       throw new Error('请先成功保存修复内容，再进行导出或节点替换。');
     }
 
-    const { document, currentProjectId: projectId, props } = store.get();
+    const { currentProjectId: projectId, props } = store.get();
     const format = action === 'export' ? chosen : 'png';
-    const layer = target.kind === 'image' ? findImageLayer(target.layerId) : null;
+    const layer = target.kind === 'image' ? findImageLayer(document, target.layerId) : null;
     const blob = layer
-      ? await renderImageLayerExport(rasterEngine, layer, format)
-      : await renderTiledExport(rasterEngine, document, format, (share) => showProgress(Math.round(share * 96)));
+      ? await renderImageLayerExport(picture, layer, format)
+      : await renderTiledExport(picture, document, format, (share) => showProgress(Math.round(share * 96)));
     const title = toFileTitle(layer ? layer.name : props.source.title);
     const fileName = `${title}-${layer ? '单独导出' : '已修复'}.${format}`;
     const request: PersonalCanvasExportRequest = { projectId, title, document, blob, format, fileName };
@@ -84,11 +86,11 @@ export function createExporting({ store, tellOutcome }: EditorContext, saving: R
     return `图片已按当前裁剪范围 ${width} × ${height}px 导出。`;
   }
 
-  function findImageLayer(layerId: string): ImageLayer {
-    const layer = store.get().document.layers.find(({ id }) => id === layerId);
-    if (layer?.kind !== 'image') throw new Error('要单独导出的图片元素已经不存在。');
-    return layer;
-  }
-
   return { openExportPopover, closeExportPopover, changePopover, runExportAction };
+}
+
+function findImageLayer({ layers }: PersonalCanvasDocument, layerId: string): ImageLayer {
+  const layer = layers.find(({ id }) => id === layerId);
+  if (layer?.kind !== 'image') throw new Error('要单独导出的图片元素已经不存在。');
+  return layer;
 }

@@ -1,7 +1,7 @@
 import { applyMaskToAlpha } from '../../engine/pixels/compositeLayers.ts';
 import type { CanvasRect, ImageLayer, PersonalCanvasLayer } from '../../engine/document/PersonalCanvasDocument.ts';
 import { maxPersonalCanvasPixels, maxPersonalCanvasSide } from '../../engine/document/personalCanvasLimits.ts';
-import type { PersonalCanvasRasterEngine } from '../../engine/PersonalCanvasRasterEngine.ts';
+import type { DocumentRenderer } from '../../engine/DocumentRenderer.ts';
 import { transformSelection } from '../../engine/selections/PersonalCanvasSelection.ts';
 import type { RasterImage } from '../../engine/pixels/RasterImage.ts';
 import { rasterizeImageRegion } from '../../engine/layers/rasterizeLayer.ts';
@@ -15,7 +15,7 @@ import { writePersonalCanvasPsd } from './writePersonalCanvasPsd.ts';
 
 /** One picture of the document alone, turned and warped as it is there, also beyond the document's edges. */
 export async function renderImageLayerExport(
-  engine: PersonalCanvasRasterEngine,
+  engine: DocumentRenderer,
   layer: ImageLayer,
   format: PersonalCanvasExportFormat,
 ): Promise<Blob> {

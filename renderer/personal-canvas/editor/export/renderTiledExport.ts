@@ -4,7 +4,7 @@ import type {
   PersonalCanvasDocument,
   PersonalCanvasLayer,
 } from '../../engine/document/PersonalCanvasDocument.ts';
-import type { PersonalCanvasRasterEngine } from '../../engine/PersonalCanvasRasterEngine.ts';
+import type { DocumentRenderer } from '../../engine/DocumentRenderer.ts';
 import { copyIntoPsdLayer, documentHasActiveAdjustments, hasCustomAdjustments } from '../../engine/layers/psdLayers.ts';
 import { createRaster } from '../../engine/pixels/RasterImage.ts';
 import { encodeCanvas, openPixelContext, putRaster } from '../canvasPictures.ts';
@@ -15,7 +15,7 @@ import { type PsdLayer, writePersonalCanvasPsd } from './writePersonalCanvasPsd.
 
 /** The cropped picture at full size. */
 export async function renderTiledExport(
-  engine: PersonalCanvasRasterEngine,
+  engine: DocumentRenderer,
   document: PersonalCanvasDocument,
   format: PersonalCanvasExportFormat,
   /** Gets the fraction of the tiles that are drawn. */
