@@ -1,5 +1,6 @@
 import type { CanvasAiEditTask } from '../../../shared/records/canvas.ts';
 import type { ImageQuality } from '../../../shared/records/models.ts';
+import type { ActiveStroke } from '../engine/brushes/ActiveStroke.ts';
 import type { ImageHistogram } from '../engine/pixels/computeHistogram.ts';
 import type { SmartFillMode } from '../engine/smart-fill/contentAwareFill.ts';
 import type { CropRatioOption } from '../engine/geometry/cropRatios.ts';
@@ -106,7 +107,9 @@ interface WorkState {
   pixelWorker: Worker | null;
   /** Long work on the picture, with its progress from 0 to 100. */
   processingState: { label: string; progress: number } | null;
-  /** A stroke that is still being computed: nobody leaves before it is saved. */
+  /** Painted but not yet in their layers, in the order in which they were painted. */
+  unfinishedStrokes: readonly ActiveStroke[];
+  /** Ends with the last of them: nobody leaves before it is saved. */
   pendingStroke: Promise<void> | null;
   saveInProgress: boolean;
   /** Where saves and AI edits go; null until the first save of a picture without a project. */
@@ -176,6 +179,7 @@ export function createInitialEditorState(props: PersonalCanvasEditorProps): Edit
     busyAiTaskId: null,
     pixelWorker: null,
     processingState: null,
+    unfinishedStrokes: [],
     pendingStroke: null,
     saveInProgress: false,
     currentProjectId: props.projectId,

@@ -21,10 +21,25 @@ export function createHistoryCommands(
     return direction === 'undo' ? peekUndo(state) : peekRedo(state);
   }
 
-  /** Takes effect at once, unless the step's pixels have to be read first. */
+  /** A stroke that is still being computed is the latest one, and is given up. */
+  function undoEditor(): void {
+    const { unfinishedStrokes, rasterEngine } = store.get();
+    const latest = unfinishedStrokes.at(-1);
+    if (!latest) return void step('undo');
+    const others = unfinishedStrokes.slice(0, -1);
+    store.set({ unfinishedStrokes: others });
+    if (others.length === 0) rasterEngine?.cancelPendingStroke();
+    const top = peekUndo(store.get());
+    const isShared = others.some(({ layerId }) => layerId === latest.layerId);
+    if (top && !isShared && isMadeFor(top, latest.layerId)) apply(top, 'undo');
+  }
+
+  /** Takes effect at once, unless the step's pixels have to be read first, or a fill is still ending. */
   async function step(direction: Direction): Promise<void> {
-    if (reading) {
-      await reading;
+    const { rasterEngine, pendingStroke } = store.get();
+    const earlier = reading ?? (rasterEngine?.isProcessingStroke() ? pendingStroke : null);
+    if (earlier) {
+      await earlier;
       return step(direction);
     }
     const command = findNext(direction);
@@ -47,12 +62,15 @@ export function createHistoryCommands(
     }
     dispatch({ type: `history/${direction}` });
     const next = findNext(direction);
-    if (next && (isMadeFor(next, command) || isMadeFor(command, next))) void step(direction);
+    if (next && (isMadeForStroke(next, command) || isMadeForStroke(command, next))) void step(direction);
   }
 
-  return { undoEditor: () => void step('undo'), redoEditor: () => void step('redo') };
+  return { undoEditor, redoEditor: () => void step('redo') };
 }
 
 /** A layer that was made for a stroke comes and goes with it. */
-const isMadeFor = (step: HistoryCommand, stroke: HistoryCommand): boolean =>
-  step.kind === 'document' && stroke.kind === 'raster-patch' && step.mergeKey === stroke.patch.layerId;
+const isMadeForStroke = (step: HistoryCommand, stroke: HistoryCommand): boolean =>
+  stroke.kind === 'raster-patch' && isMadeFor(step, stroke.patch.layerId);
+
+const isMadeFor = (step: HistoryCommand, layerId: string): boolean =>
+  step.kind === 'document' && step.mergeKey === layerId;

@@ -228,6 +228,25 @@ describe('strokes', () => {
     expect(readDocument().layers).toHaveLength(3);
   });
 
+  test('undoing takes back what is still being filled, and then what was painted before', async () => {
+    const { editor, drag, readPixel } = await open();
+    const { store, history } = editor;
+    editor.tools.selectEditorTool('clone');
+    drag([[300, 250]], { altKey: true });
+    drag([[200, 150]]);
+    editor.tools.selectEditorTool('smart-eraser');
+    store.set({ smartFillOptions: { mode: 'texture', patchRadius: 3 } });
+    for (const y of [145, 155]) {
+      drag([
+        [185, y],
+        [215, y],
+      ]);
+    }
+    for (let press = 0; press < 3; press += 1) history.undoEditor();
+    await vi.waitUntil(() => store.get().pendingStroke === null);
+    expect([readPixel(200, 150), store.get().undoStack.length, store.get().redoStack.length]).toEqual([32, 0, 1]);
+  });
+
   test('a stroke over a layer that is deleted meanwhile is dropped with it', async () => {
     const { editor, drag } = await open();
     editor.tools.selectEditorTool('smart-eraser');

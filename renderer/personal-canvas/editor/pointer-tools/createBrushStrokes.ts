@@ -1,3 +1,4 @@
+import { combineStops } from '../../../utils/combineStops.ts';
 import { errorMessage } from '../../../utils/errorMessage.ts';
 import { brushSizeToProxy } from '../../engine/geometry/editorView.ts';
 import type { ActiveStroke } from '../../engine/brushes/ActiveStroke.ts';
@@ -20,9 +21,6 @@ const tints: Record<BrushTool, Tint> = {
 
 /** What the smart eraser and the clone stamp paint. */
 export function createBrushStrokes({ store, dispatch, elements, artboard, layers, showEditorToast }: EditorCore) {
-  /** Painted but not yet in their layers, in the order in which they were painted. */
-  let unfinished: readonly ActiveStroke[] = [];
-
   /** Begins to paint; false when the press did something else. */
   function startBrushStroke(tool: BrushTool, point: CanvasPoint, isSampling: boolean): boolean {
     const { rasterEngine, document, cloneSampleAnchor, cloneSamplingArmed, brushOptions, smartFillOptions } =
@@ -77,8 +75,10 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
 
   function redrawStrokes(): void {
     artboard.clearStrokePreview();
-    const active = store.get().rasterEngine?.activeStroke;
-    for (const stroke of active ? [...unfinished, active] : unfinished) drawStroke(stroke, stroke.dirtyRect);
+    const { rasterEngine, unfinishedStrokes } = store.get();
+    for (const stroke of unfinishedStrokes) drawStroke(stroke, stroke.dirtyRect);
+    const active = rasterEngine?.activeStroke;
+    if (active) drawStroke(active, active.dirtyRect);
   }
 
   /** Puts the stroke into its layer, at once or after those that were painted before it. */
@@ -96,8 +96,9 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
     const layer = layers.currentEditableRaster(listUsedPoints(stroke).map(artboard.proxyToDocumentPoint), reach);
     if (!layer) return;
     stroke.layerId = layer.id;
-    const isNext = unfinished.length === 0;
-    unfinished = [...unfinished, stroke];
+    const { unfinishedStrokes } = store.get();
+    const isNext = unfinishedStrokes.length === 0 && !engine.isProcessingStroke();
+    store.set({ unfinishedStrokes: [...unfinishedStrokes, stroke] });
     const compute = (): Promise<void> => computeStroke(engine, stroke, document.selection);
     const pendingStroke = isNext || !earlier ? compute() : earlier.then(compute);
     store.set({ pendingStroke });
@@ -113,7 +114,7 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
   ): Promise<void> {
     const isOpen = (): boolean => store.get().rasterEngine === engine; // or another picture was opened meanwhile
     try {
-      if (!isOpen() || !unfinished.includes(stroke) || !layers.findLayer(stroke.layerId)) return;
+      if (!isOpen() || !store.get().unfinishedStrokes.includes(stroke) || !layers.findLayer(stroke.layerId)) return;
       const document = { ...store.get().document, selection };
       const isClone = stroke.options.tool === 'clone';
       if (!isClone && isSurroundedByNothing(engine.renderComposite(document), stroke.mask)) {
@@ -133,8 +134,9 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
         showEditorToast(describeStrokeFailure(error), 'error');
       }
     } finally {
-      unfinished = unfinished.filter((other) => other !== stroke);
-      redrawStrokes();
+      store.set(({ unfinishedStrokes }) => ({
+        unfinishedStrokes: unfinishedStrokes.filter((other) => other !== stroke),
+      }));
     }
   }
 
@@ -175,9 +177,11 @@ export function createBrushStrokes({ store, dispatch, elements, artboard, layers
     finishBrushStroke,
     cancelSmartFill,
     /** Ends with the editor. */
-    start: () => () => {
-      unfinished = [];
-    },
+    start: () =>
+      combineStops(
+        store.watch(({ unfinishedStrokes }) => [unfinishedStrokes], redrawStrokes),
+        () => store.set({ unfinishedStrokes: [] }),
+      ),
   };
 }
 
