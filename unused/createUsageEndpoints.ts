@@ -1,5 +1,6 @@
 import type { WalletSummary } from '../shared/records/wallet.ts';
-import { name, readAnswer, record } from '../main/cloud/answerReaders.ts';
+import { name, record } from '../shared/node/recordReaders.ts';
+import { readAnswer } from '../main/cloud/readAnswer.ts';
 import type { BackendSession } from '../main/cloud/session/BackendSession.ts';
 import { walletAnswer, walletSummary } from '../main/cloud/walletAnswers.ts';
 

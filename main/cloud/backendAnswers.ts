@@ -1,5 +1,5 @@
 import { toUserFacingErrorMessage } from '../../shared/toUserFacingErrorMessage.ts';
-import { foreignPage } from './answerReaders.ts';
+import { foreignPage } from './readAnswer.ts';
 import { UnreadableAnswerError } from './managedRequestErrors.ts';
 
 /** The server's message as a sentence for the user. */

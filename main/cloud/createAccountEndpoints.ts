@@ -6,7 +6,8 @@ import type {
 } from '../../shared/records/account.ts';
 import { isDiskError } from '../../shared/node/isDiskError.ts';
 import { withTimeLimit } from '../../shared/withTimeLimit.ts';
-import { name, readAnswer, record } from './answerReaders.ts';
+import { name, record } from '../../shared/node/recordReaders.ts';
+import { readAnswer } from './readAnswer.ts';
 import type { BackendSession } from './session/BackendSession.ts';
 import type { RememberedAccountsFile } from './session/RememberedAccountsFile.ts';
 import {

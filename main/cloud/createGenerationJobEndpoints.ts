@@ -16,7 +16,8 @@ import type {
   ManagedVideoJob,
   ManagedVideoJobInput,
 } from './managedJobRecords.ts';
-import { name, readAnswer, record } from './answerReaders.ts';
+import { name, record } from '../../shared/node/recordReaders.ts';
+import { readAnswer } from './readAnswer.ts';
 import { type ManagedTransport, parseManagedJsonResponse, unreadableMessage } from './createManagedTransport.ts';
 import { prepareCloudImage } from './prepareCloudImage.ts';
 import { presignedUpload, putPresigned } from './putPresigned.ts';

@@ -10,11 +10,11 @@ import {
   name,
   number,
   partOf,
-  readAnswer,
   type Reader,
   record,
   text,
-} from './answerReaders.ts';
+} from '../../shared/node/recordReaders.ts';
+import { readAnswer } from './readAnswer.ts';
 import type { BackendSession } from './session/BackendSession.ts';
 import type {
   CloudAssetDownloadReceipt,

@@ -21,11 +21,11 @@ import {
   partOf,
   plain,
   plainMembers,
-  readAnswer,
   type Reader,
   record,
   text,
-} from './answerReaders.ts';
+} from '../../shared/node/recordReaders.ts';
+import { readAnswer } from './readAnswer.ts';
 import type { BackendSession } from './session/BackendSession.ts';
 import { normalizeManagedVideoModel } from './normalizeManagedVideoModel.ts';
 

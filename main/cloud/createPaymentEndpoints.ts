@@ -7,7 +7,8 @@ import type {
   PaymentOrderCheckoutResult,
   PaymentPlan,
 } from '../../shared/records/wallet.ts';
-import { each, listOf, name, number, or, plain, readAnswer, record, text } from './answerReaders.ts';
+import { each, listOf, name, number, or, plain, record, text } from '../../shared/node/recordReaders.ts';
+import { readAnswer } from './readAnswer.ts';
 import type { BackendSession } from './session/BackendSession.ts';
 import { parsePaymentOrderCheckoutResult } from './parsePaymentOrderCheckoutResult.ts';
 import { walletSummary } from './walletAnswers.ts';

@@ -6,7 +6,7 @@ import type {
   WalletTransactionPage,
   WalletTransactionQuery,
 } from '../../shared/records/wallet.ts';
-import { readAnswer } from './answerReaders.ts';
+import { readAnswer } from './readAnswer.ts';
 import type { BackendSession } from './session/BackendSession.ts';
 import { dailyTransactions, transactionList, transactionPage, usageAnalytics, walletAnswer } from './walletAnswers.ts';
 

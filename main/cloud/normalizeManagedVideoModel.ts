@@ -1,11 +1,12 @@
 import { clamp } from '../../shared/clamp.ts';
-import { plain } from './answerReaders.ts';
+import { plain, type Reader } from '../../shared/node/recordReaders.ts';
 import type { ManagedVideoModel, VideoResolution, VideoSettlementMode } from '../../shared/records/models.ts';
 
 const providers = ['aliyun', 'volcano', 'tencent', 'tovira-cloud'] as const;
 const resolutionNames = ['720p', '1080p'] as const;
 const settlementModes = ['duration_seconds', 'completion_tokens'] as const;
 const longestDuration = 300;
+const readPlain: Reader<string> = plain;
 
 /** Rebuilds an entry of the backend's video catalogue. An incomplete one comes disabled, one of a foreign provider not at all. */
 export function normalizeManagedVideoModel(entry: unknown): ManagedVideoModel | undefined {
@@ -32,14 +33,14 @@ export function normalizeManagedVideoModel(entry: unknown): ManagedVideoModel | 
 
   return {
     providerId,
-    modelId: plain(sent.modelId) as string,
-    displayName: plain(sent.displayName) as string,
+    modelId: readPlain(sent.modelId) as string,
+    displayName: readPlain(sent.displayName) as string,
     serverManaged: true,
     enabled: sent.enabled === true && isComplete,
     disabledReason:
       sent.enabled === true && !isComplete
         ? '服务端视频模型规格不完整，当前模型暂未开放。'
-        : (plain(sent.disabledReason) as string | undefined),
+        : readPlain(sent.disabledReason),
     sourceMode: 'first_frame',
     aspectRatioMode: findKnown(['source', 'selectable'] as const, sent.aspectRatioMode) ?? 'selectable',
     audioMode,

@@ -1,4 +1,4 @@
-import { name, record, text } from './answerReaders.ts';
+import { name, record, text } from '../../shared/node/recordReaders.ts';
 import type { HttpFetch } from './fetchPatiently.ts';
 
 /** Where a file may be put, and what the backend will call it. */

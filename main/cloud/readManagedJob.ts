@@ -1,4 +1,5 @@
-import { each, listOf, name, number, oneOf, readAnswer, record, text, withoutNulls } from './answerReaders.ts';
+import { each, listOf, name, number, oneOf, record, text, withoutNulls } from '../../shared/node/recordReaders.ts';
+import { readAnswer } from './readAnswer.ts';
 import { unreadableMessage } from './createManagedTransport.ts';
 import type {
   ManagedImageArtifact,
@@ -14,7 +15,7 @@ const shared = {
   status: oneOf<ManagedJobStatus>(['queued', 'running', 'completed', 'partial', 'failed', 'canceled']),
   artifacts: listOf(
     withoutNulls(
-      record<ManagedImageArtifact | ManagedVideoArtifact>({ id: name, mimeType: name }, { sizeBytes: number }),
+      record<ManagedImageArtifact & ManagedVideoArtifact>({ id: name, mimeType: name }, { sizeBytes: number }),
     ),
   ),
   errorMessage: text,

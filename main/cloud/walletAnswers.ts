@@ -18,7 +18,7 @@ import {
   type Reader,
   record,
   text,
-} from './answerReaders.ts';
+} from '../../shared/node/recordReaders.ts';
 
 /** The server's wallet; the fields that may be missing are those with a question mark. */
 export interface BackendWallet {

@@ -1,4 +1,5 @@
-import { listOf, name, number, oneOf, or, readAnswer, record } from '../cloud/answerReaders.ts';
+import { listOf, name, number, oneOf, or, record } from '../../shared/node/recordReaders.ts';
+import { readAnswer } from '../cloud/readAnswer.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
 import type {
   CloudLibraryAsset,

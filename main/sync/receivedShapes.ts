@@ -37,48 +37,29 @@ import type {
 } from '../../shared/records/workflow.ts';
 import { isPlainObject } from '../../shared/isPlainObject.ts';
 import {
+  choice,
   each,
   flag,
   listOf,
+  membersOf,
   number as anyNumber,
+  oneOf,
+  opaque,
   or,
   type Reader,
   record,
+  shape,
   text,
-  type Words,
-} from '../cloud/answerReaders.ts';
+} from '../../shared/node/recordReaders.ts';
 import type { CloudCanvasSnapshot } from '../library/createCloudCanvasSnapshots.ts';
 import { isCanvasProjectVersionReason } from '../library/createCanvasVersions.ts';
 
 // What the page and the runner rely on in records from the cloud. A new member of a record doesn't compile before it
 // stands here; those that only a later version knows pass as they are. Nothing is added that would count as a change.
 
-/** Without one of the needed members there is no record; any other that doesn't fit is left out. */
-const shape =
-  <Value>() =>
-  <Names extends string>(
-    needed: Words<Names> extends keyof Value ? Names : never,
-    members: Record<keyof Value, Reader<unknown>>,
-  ): Reader<Value> => {
-    const names = new Set<string>(needed.split(' '));
-    const [required, optional] = [true, false].map((isNeeded) =>
-      Object.fromEntries(Object.entries(members).filter(([member]) => names.has(member) === isNeeded)),
-    );
-    const read = record<Value>(required as object, optional as object);
-    const isKept = ([member, content]: [string, unknown]): boolean => content !== null || !(member in members);
-    return (value) => read(isPlainObject(value) ? Object.fromEntries(Object.entries(value).filter(isKept)) : value);
-  };
-
-/** Every choice is named, or nothing compiles. */
-const choice =
-  <Choice extends string>(choices: Record<Choice, 1>): Reader<Choice> =>
-  (value) =>
-    typeof value === 'string' && Object.hasOwn(choices, value) ? (value as Choice) : undefined;
-
 /** Revisions, versions and places are counted on from here, which the largest numbers don't let anybody do. */
 const largest = 1e12;
 const number: Reader<number> = (value) => (Math.abs(Number(value)) <= largest ? anyNumber(value) : undefined);
-const object: Reader<object> = (value) => (isPlainObject(value) ? value : undefined);
 const time: Reader<string> = (value) => (Number.isNaN(Date.parse(String(value))) ? undefined : text(value));
 const texts = listOf(text);
 const numbers = listOf(number);
@@ -107,7 +88,7 @@ const trashedResult = shape<TrashedJobResult>()('result originalIndex deletedAt'
   result: imageResult,
   originalIndex: number,
   deletedAt: time,
-  autoTrashedJob: flag,
+  autoTrashedJob: oneOf([true] as const),
 });
 const imageDerivative = shape<ImageDerivative>()('kind sourceImagePath targetAspectRatio', {
   ...each(text, 'kind sourceImagePath targetAspectRatio'),
@@ -150,7 +131,8 @@ const imageJob = shape<ImageGenerationJob>()(neededOfJobs, {
   request: imageRequest,
   results: listOf(imageResult),
   trashedResults: listOf(trashedResult),
-  ...each(object, 'promptSnapshots browserRecoveredMetadata'),
+  promptSnapshots: membersOf(text),
+  browserRecoveredMetadata: opaque,
   seriesGenerationStrategy: text,
 });
 const videoJob = shape<VideoGenerationJob>()(neededOfJobs, {
@@ -174,7 +156,7 @@ const galleryItem = shape<GalleryItem>()('id imagePath mediaType title sortOrder
 const repairSource = shape<CanvasRepairSource>()('imagePath', {
   ...each(text, 'kind imagePath originalPath title providerId modelId jobId presetId projectId nodeId runId stepId'),
   ...each(number, 'naturalWidth naturalHeight outputIndex graphRevision documentRevision'),
-  cropRect: object,
+  cropRect: opaque,
 });
 const manualOverride = shape<CanvasManualOverride>()('outputIndex imagePath source', {
   ...each(number, 'outputIndex graphRevision'),
@@ -216,8 +198,8 @@ const workflowNode = shape<WorkflowNode>()('id kind title x y width height', {
   ...each(texts, 'queueImagePaths selectedQueueImagePaths resultPaths filledOrders'),
   kind: nodeKind,
   status: nodeStatus,
-  queueImageNames: object,
-  resultProducts: object,
+  queueImageNames: membersOf(text),
+  resultProducts: membersOf(text),
   orderedModel: shape<OrderedModel>()('insteadOf', each(text, 'insteadOf providerId modelId quality sizePresetId')),
   sourceDimensions: dimensions,
   resultMediaType: mediaType,
@@ -233,19 +215,18 @@ const nodeGroup = shape<CanvasNodeGroup>()('id title nodeIds', {
   nodeIds: texts,
   collapsed: flag,
 });
-const settingMembers: Record<keyof WorkflowSettings, Reader<unknown>> = {
+const workflowSettings = record<WorkflowSettings>({}, {
   ...each(text, 'templateId runnerIntent watchDirectory outputDirectory promptProviderId promptModelId'),
   ...each(number, 'templateLayoutVersion maxParallelNodes'),
   ...each(flag, 'continueOnError watchEnabled'),
   wantedItemIds: texts,
   groups: listOf(nodeGroup),
-};
-const workflowSettings = record<WorkflowSettings>({}, settingMembers);
+} satisfies Record<keyof WorkflowSettings, unknown>);
 const canvasProject = shape<CanvasProject>()('id canvasKind title width height background nodes createdAt updatedAt', {
   ...each(text, 'id userId title background thumbnailPath'),
   ...each(number, 'width height workflowSchemaVersion graphRevision'),
-  ...each(listOf(object), 'nodes workflowQueue legacyWorkflowActivity'),
-  ...each(object, 'personalCanvasHistory viewport'),
+  ...each(listOf(opaque), 'nodes workflowQueue legacyWorkflowActivity'),
+  ...each(opaque, 'personalCanvasHistory viewport'),
   ...each(flag, 'gridEnabled snapEnabled'),
   ...each(time, 'createdAt updatedAt'),
   canvasKind: choice<CanvasKind>({ personal: 1, infinite: 1 }),

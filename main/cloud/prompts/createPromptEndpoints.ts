@@ -11,7 +11,8 @@ import type {
   PromptServiceConfig,
   PromptServiceModel,
 } from '../../../shared/records/prompt.ts';
-import { each, flag, listOf, name, partOf, plain, readAnswer, record } from '../answerReaders.ts';
+import { each, flag, listOf, name, partOf, plain, record } from '../../../shared/node/recordReaders.ts';
+import { readAnswer } from '../readAnswer.ts';
 import { PromptResponseIntegrityError } from '../backendErrors.ts';
 import { isOrderRefusal } from '../managedRequestErrors.ts';
 import type { BackendSession, CapturedSession } from '../session/BackendSession.ts';

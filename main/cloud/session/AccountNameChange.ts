@@ -1,7 +1,7 @@
 import type { SessionSummary } from '../../../shared/records/account.ts';
 import { normalizeAccountName } from '../../../shared/normalizeAccountName.ts';
 import { withTimeLimit } from '../../../shared/withTimeLimit.ts';
-import { record } from '../answerReaders.ts';
+import { record } from '../../../shared/node/recordReaders.ts';
 import { parseJsonAnswer } from '../backendAnswers.ts';
 import { BackendNetworkError } from '../backendErrors.ts';
 import type { BackendSession } from './BackendSession.ts';

@@ -1,5 +1,6 @@
 import type { SessionSummary } from '../../../shared/records/account.ts';
-import { name, readAnswer, record, text } from '../answerReaders.ts';
+import { name, record, text } from '../../../shared/node/recordReaders.ts';
+import { readAnswer } from '../readAnswer.ts';
 import { UnreadableAnswerError } from '../managedRequestErrors.ts';
 
 /** The signed-in session: held in memory, and kept by the session store. */

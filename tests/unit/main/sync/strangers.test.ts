@@ -250,10 +250,13 @@ test('a malformed record is left out, or completed, and the good ones beside it 
   for (let number = 0; number < 25; number += 1) {
     await put('canvas_project', `odd-${number}`, { project: describeCanvas('odd', []), versions: 'none' });
   }
-  await put('history_job', 'good', { job: { ...work, errors: undefined } });
+  await put('history_job', 'good', {
+    job: { ...work, errors: undefined, promptSnapshots: { scene: {}, detail: '近景' } },
+  });
   await expect(service.syncNow()).rejects.toThrow('Cloud canvas extension fields are invalid.');
   const jobs = database.listJobs(userId);
   expect(jobs.map(({ id }) => id).toSorted()).toEqual(['good', 'spoilt']);
+  expect(database.getJobForUser('good', userId)).toMatchObject({ promptSnapshots: { detail: '近景' } });
   for (const { results } of jobs) {
     expect(results).toMatchObject([{ resultId: '1', dimensions: { width: 0, height: 0 }, warnings: [] }]);
   }

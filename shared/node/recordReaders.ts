@@ -1,37 +1,55 @@
-import { isPlainObject } from '../../shared/isPlainObject.ts';
-import { UnreadableAnswerError } from './managedRequestErrors.ts';
+import { isPlainObject } from '../isPlainObject.ts';
 
-// What the app relies on of an answer, member by member. All other members pass as they were sent.
+// What the app relies on of records from elsewhere, member by member. All other members pass as they were sent.
 
 /** Gives the value as far as it fits; undefined for one that doesn't. */
 export type Reader<Value> = (value: unknown) => Value | undefined;
-type MemberReaders<Value> = { [Name in keyof Value]?: Reader<unknown> };
+/** Only a choice says which texts or numbers it takes. */
+type Loose<Value> = Value extends string
+  ? string
+  : Value extends number
+    ? number
+    : Value extends readonly (infer Entry)[]
+      ? Loose<Entry>[]
+      : Value;
+type MemberReader<Value> = Reader<Value> | Reader<Loose<Exclude<Value, undefined>>>;
+type MemberReaders<Value> = { [Name in keyof Value]?: MemberReader<Value[Name]> };
 
 export const text: Reader<string> = (value) => (typeof value === 'string' ? value : undefined);
 export const name: Reader<string> = (value) => text(value) || undefined;
-export const anything: Reader<unknown> = (value) => value ?? {};
+export const anything: Reader<never> = (value) => (value ?? {}) as never;
+/** For what the app keeps, but never looks into. */
+export const opaque: Reader<never> = (value) => (isPlainObject(value) ? (value as never) : undefined);
 export const number: Reader<number> = (value) => (Number.isFinite(value) ? (value as number) : undefined);
 export const flag: Reader<boolean> = (value) => (typeof value === 'boolean' ? value : undefined);
 
 /** For what is shown or compared, whatever it is: the page fails to draw an object. */
-export const plain: Reader<unknown> = (value) => (typeof value === 'object' ? undefined : value);
+export const plain: Reader<never> = (value) => (typeof value === 'object' ? undefined : (value as never));
 
 /** A record of such members, under any names. */
-export const plainMembers: Reader<object> = (value) => {
+export const plainMembers: Reader<never> = (value) => {
   if (!isPlainObject(value)) return undefined;
-  return Object.fromEntries(
-    Object.entries(value).filter(([, member]) => member === null || plain(member) !== undefined),
-  );
+  const members = Object.entries(value).filter(([, member]) => member === null || plain(member) !== undefined);
+  return Object.fromEntries(members) as never;
 };
 
-export type Words<Text extends string> = Text extends `${infer First} ${infer Rest}` ? First | Words<Rest> : Text;
+/** A record of such members, under any names; one that doesn't fit is left out. */
+export const membersOf =
+  <Value>(reader: Reader<Value>): Reader<Record<string, Value>> =>
+  (value) => {
+    if (!isPlainObject(value)) return undefined;
+    const members = Object.entries(value).map(([member, content]) => [member, reader(content)] as const);
+    return Object.fromEntries(members.filter(([, content]) => content !== undefined)) as Record<string, Value>;
+  };
+
+type Words<Text extends string> = Text extends `${infer First} ${infer Rest}` ? First | Words<Rest> : Text;
 
 /** The same reader for several members. */
-export const each = <Names extends string>(
-  reader: Reader<unknown>,
+export const each = <Value, Names extends string>(
+  reader: Reader<Value>,
   names: Names,
-): Record<Words<Names>, Reader<unknown>> =>
-  Object.fromEntries(names.split(' ').map((member) => [member, reader])) as Record<Words<Names>, Reader<unknown>>;
+): Record<Words<Names>, Reader<Value>> =>
+  Object.fromEntries(names.split(' ').map((member) => [member, reader])) as Record<Words<Names>, Reader<Value>>;
 
 /** For what the app keeps in another form than the backend. */
 export const mapped =
@@ -94,12 +112,24 @@ export function partOf<Value>(members: MemberReaders<Value>): Reader<Value> {
   };
 }
 
-/** What was no JSON at all reads as an empty record, but as this one. */
-export const foreignPage: object = Object.freeze({});
+/** Without one of the needed members there is no record; any other that doesn't fit is left out. */
+export const shape =
+  <Value>() =>
+  <Names extends string>(
+    needed: Words<Names> extends keyof Value ? Names : never,
+    members: { [Name in keyof Value]-?: MemberReader<Value[Name]> },
+  ): Reader<Value> => {
+    const names = new Set<string>(needed.split(' '));
+    const [required, optional] = [true, false].map((isNeeded) =>
+      Object.fromEntries(Object.entries(members).filter(([member]) => names.has(member) === isNeeded)),
+    );
+    const read = record<Value>(required as object, optional as object);
+    const isKept = ([member, content]: [string, unknown]): boolean => content !== null || !(member in members);
+    return (value) => read(isPlainObject(value) ? Object.fromEntries(Object.entries(value).filter(isKept)) : value);
+  };
 
-/** Nothing believes an answer that has not passed here. */
-export function readAnswer<Value>(answer: unknown, reader: Reader<Value>, message = '操作失败，请稍后重试。'): Value {
-  const read = answer === foreignPage ? undefined : reader(answer);
-  if (read === undefined) throw new UnreadableAnswerError(message);
-  return read;
-}
+/** Every choice is named, or nothing compiles. */
+export const choice =
+  <Choice extends string>(choices: Record<Choice, 1>): Reader<Choice> =>
+  (value) =>
+    typeof value === 'string' && Object.hasOwn(choices, value) ? (value as Choice) : undefined;
