@@ -73,7 +73,11 @@ async function applyEdit({ prompt, transparent, seed }: ImageRequest, picture: R
   if (free && (kind.startsWith('删除') || find('removal') || find('wordless')))
     return fromRaster(await healRegion(picture, free));
   if (findImpossible(wishes) || find('words')) throw new Refusal(unableToEdit);
-  if (/背景/.test(kind) || find('place') || find('ground')) return replaceBackground(picture, wishes, seed);
+  const isBackdrop = kind.startsWith('重做商品背景');
+  if (isBackdrop && !find('place') && !find('ground') && find('product') && !find('product')!.home) {
+    throw new Refusal('当前模型没有这样的背景，本次不会扣费。可以写一种颜色，或木桌、石台、花园、海边、节日、霓虹。');
+  }
+  if (isBackdrop || find('place') || find('ground')) return replaceBackground(picture, wishes, seed);
   const paint = find('paint');
   // who has marked what to replace need not say more than the colour
   const colour =

@@ -1,5 +1,5 @@
 import { readColour } from './readColour.ts';
-import { type Kind, kindOf } from './vocabulary.ts';
+import { type Kind, kindOf, verbs } from './vocabulary.ts';
 
 export interface Word {
   text: string;
@@ -12,7 +12,8 @@ const besideWord = /^(.+)([上里内中下旁边前])$/;
 
 /** The words of a phrase, each with what it stands for. */
 export function splitWords(phrase: string): Word[] {
-  const segments = Array.from(segmenter.segment(phrase)).flatMap(({ segment, isWordLike }) => {
+  const parts = phrase.split(verbs).flatMap((part) => Array.from(segmenter.segment(part)));
+  const segments = parts.flatMap(({ segment, isWordLike }) => {
     if (!isWordLike) return [];
     const [, word = '', side = ''] = kindOf.has(segment) ? [] : (besideWord.exec(segment) ?? []);
     return kindOf.has(word) ? [word, side] : segment;

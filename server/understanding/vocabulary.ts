@@ -75,3 +75,13 @@ export const kindOf = new Map<string, Kind>([
   ...Object.entries(words).flatMap(([kind, list]) => list.split(' ').map((word) => [word, kind as Kind] as const)),
 ]);
 for (const name of words.sale.split(' ')) sceneOf.set(name, 'festive');
+
+/** Verbs that the dictionary of `Intl.Segmenter` runs together with what follows, as in 换|成木|桌. */
+export const verbs = new RegExp(
+  `(${[words.change, words.at, words.add]
+    .join(' ')
+    .split(' ')
+    .filter((word) => word.length > 1)
+    .toSorted((one, other) => other.length - one.length)
+    .join('|')})`,
+);
