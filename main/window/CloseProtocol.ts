@@ -9,6 +9,7 @@ import {
   shouldConfirmAppClose,
   type UnsavedContent,
 } from './closeConfirmation.ts';
+import { LastSave, silencePatience } from './LastSave.ts';
 
 /** What the protocol needs of the main window. */
 interface ClosableWindow {
@@ -31,10 +32,12 @@ export interface CloseProtocolDependencies<Window extends ClosableWindow> {
   now?(): number;
 }
 
-/** A page that has not taken up for so long what it was asked is taken to be stuck. */
-const silencePatience = 3000;
-/** So long a page that has taken it up may save. */
-const savePatience = 20_000;
+/** The question that the page has been given. */
+interface Question {
+  requestId: string;
+  /** Since when its answer is awaited; null once the shell asks instead. An answer still counts then. */
+  askedAt: number | null;
+}
 
 /** Decides whether the window may close and the app may end; asks the user first, in the page or, failing that, natively. */
 export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
@@ -43,14 +46,10 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
   #isApproved = false;
   /** The shell asks, or the user has said yes. */
   #isBusy = false;
-  /** The question that the page shows. */
-  #pendingRequestId: string | null = null;
-  /** Since when its answer is awaited; null once the shell asks instead. An answer still counts then. */
-  #pageAskedAt: number | null = null;
+  #question: Question | null = null;
   /** What the page deals with: a question that is on the screen, or a save. */
   #requestAtPage: string | undefined;
-  /** The save that an end of the app waits for. */
-  #save: { requestId: string; begin(): void; end(): void } | null = null;
+  readonly #lastSave = new LastSave();
 
   constructor(dependencies: CloseProtocolDependencies<Window>) {
     this.#dependencies = dependencies;
@@ -69,13 +68,13 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
   reset(): void {
     this.#appCloseState = normalizeCloseState(undefined);
     this.#isBusy = false;
-    this.#forgetQuestion();
+    this.#question = null;
   }
 
   setCloseState(state: AppCloseState): void {
     this.#appCloseState = normalizeCloseState(state);
     this.#requestAtPage = state?.requestId;
-    if (this.#save?.requestId === this.#requestAtPage) this.#save?.begin();
+    this.#lastSave.noteTakenUp(this.#requestAtPage);
   }
 
   /** The gate of the main window. */
@@ -105,34 +104,35 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
 
   /** While its page hangs, the window can't tell that somebody wants to close it, so they are asked in any case. */
   handlePageHung(): void {
-    this.#pageAskedAt = null;
+    this.#askInstead();
     this.#askInBackground(true);
   }
 
   /** The page can no longer answer: it crashed, or was loaded anew. */
   handlePageLost(): void {
-    this.#save?.end();
-    this.#pendingRequestId = null;
-    if (this.#pageAskedAt !== null) this.handlePageHung();
+    this.#lastSave.end();
+    const isAnswerAwaited = typeof this.#question?.askedAt === 'number';
+    this.#question = null;
+    if (isAnswerAwaited) this.handlePageHung();
   }
 
   /** The page's answer. One with another id, or from another window, changes nothing. */
   async respond(response: CloseConfirmationResponse, sender: Window): Promise<void> {
     if (!response?.requestId || this.#isApproved || sender !== this.#findWindow()) return;
-    if (response.requestId === this.#save?.requestId) this.#save.end();
-    if (response.requestId !== this.#pendingRequestId) return;
-    this.#forgetQuestion();
+    this.#lastSave.noteAnswer(response.requestId);
+    if (response.requestId !== this.#question?.requestId) return;
+    this.#question = null;
     if (response.confirmed) await this.#whileBusy(() => this.#leave()); // the page has saved before it answered
   }
 
   async confirmAndQuit(forceNative = false): Promise<void> {
     if (this.#isApproved || this.#isBusy) return;
     const now = this.#dependencies.now?.() ?? Date.now();
-    const askedAt = this.#pageAskedAt;
-    const isQuestionShown = this.#pendingRequestId !== null && this.#requestAtPage === this.#pendingRequestId;
-    const isPageAsking = askedAt !== null && (isQuestionShown || now - askedAt < silencePatience);
+    const { requestId, askedAt = null } = this.#question ?? {};
+    const isShown = this.#requestAtPage === requestId;
+    const isPageAsking = askedAt !== null && (isShown || now - askedAt < silencePatience);
     if (isPageAsking && this.#findWindow()) return;
-    this.#pageAskedAt = null;
+    this.#askInstead();
 
     const activeWork = this.#dependencies.collectUpdateInstallBlockers();
     if (!forceNative && askedAt === null && this.#askPage(activeWork, now)) return;
@@ -158,10 +158,9 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
     const window = this.#findWindow();
     if (!window || window.loading) return false;
     const request = createCloseConfirmationRequest(randomUUID(), activeWork, this.#appCloseState);
-    this.#pendingRequestId = request.requestId;
-    this.#pageAskedAt = now;
+    this.#question = { requestId: request.requestId, askedAt: now };
     const isSent = sendRequest(window, request);
-    if (!isSent) this.#forgetQuestion();
+    if (!isSent) this.#question = null;
     return isSent;
   }
 
@@ -170,9 +169,9 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
     await act().finally(() => (this.#isBusy = false));
   }
 
-  #forgetQuestion(): void {
-    this.#pendingRequestId = null;
-    this.#pageAskedAt = null;
+  /** The page has not answered in time. */
+  #askInstead(): void {
+    if (this.#question) this.#question.askedAt = null;
   }
 
   #findWindow(): Window | null {
@@ -213,21 +212,8 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
     const window = this.#findWindow();
     if (!window || window.loading) return;
     const request = createCloseConfirmationRequest(randomUUID(), [], this.#appCloseState);
-    await new Promise<void>((resolve) => {
-      let timer: NodeJS.Timeout | undefined;
-      const end = (): void => {
-        clearTimeout(timer);
-        this.#save = null;
-        resolve();
-      };
-      const wait = (patience: number): void => {
-        clearTimeout(timer);
-        timer = setTimeout(end, patience);
-      };
-      this.#save = { requestId: request.requestId, begin: () => wait(savePatience), end };
-      wait(silencePatience);
-      if (!sendRequest(window, { ...request, isDecided: true })) end();
-    });
+    const isSent = (): boolean => sendRequest(window, { ...request, isDecided: true });
+    await this.#lastSave.request(request.requestId, isSent);
   }
 }
 

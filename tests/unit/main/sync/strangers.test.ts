@@ -16,6 +16,7 @@ import { RecycleBin } from '../../../../main/storage/RecycleBin.ts';
 import { canvasCandidate } from '../../../../main/sync/CloudSyncCandidates.ts';
 import { CloudLibrarySyncService } from '../../../../main/sync/CloudLibrarySyncService.ts';
 import { readReceivedItem } from '../../../../main/sync/readReceivedItem.ts';
+import type { ImageGenerationJob } from '../../../../shared/records/generation.ts';
 import type { CloudSyncKind } from '../../../../shared/records/library.ts';
 import { fitFileName } from '../../../../shared/node/fitFileName.ts';
 import { type StandIn, type StandInUser, startStandIn } from '../../../doubles/startStandIn.ts';
@@ -256,7 +257,8 @@ test('a malformed record is left out, or completed, and the good ones beside it 
   await expect(service.syncNow()).rejects.toThrow('Cloud canvas extension fields are invalid.');
   const jobs = database.listJobs(userId);
   expect(jobs.map(({ id }) => id).toSorted()).toEqual(['good', 'spoilt']);
-  expect(database.getJobForUser('good', userId)).toMatchObject({ promptSnapshots: { detail: '近景' } });
+  const good = database.getJobForUser('good', userId) as ImageGenerationJob;
+  expect(good.promptSnapshots).toEqual({ detail: '近景' });
   for (const { results } of jobs) {
     expect(results).toMatchObject([{ resultId: '1', dimensions: { width: 0, height: 0 }, warnings: [] }]);
   }
