@@ -175,8 +175,9 @@ export class CanvasWorkflowRunner {
     const item = this.#records.findItem(userId, projectId, itemId);
     const isStillWanted = this.#returningItems.delete(itemId) && this.#records.isMeantToRun(userId, projectId);
     if (!item || !isStillWanted) return;
-    if (item.status === 'canceled') await this.retryQueueItem(userId, projectId, itemId);
-    else this.#startLoop(userId, projectId);
+    if (item.status === 'canceled') return this.retryQueueItem(userId, projectId, itemId);
+    this.#confirmArrived(userId, projectId);
+    this.#startLoop(userId, projectId);
   }
 
   async cancelQueueItem(userId: string, projectId: string, itemId: string): Promise<void> {
@@ -277,7 +278,7 @@ export class CanvasWorkflowRunner {
     }
   }
 
-  /** Pictures that an earlier version has queued, or another computer. */
+  /** Pictures that came back, or that an earlier version or another computer has queued. */
   #confirmArrived(userId: string, projectId: string): void {
     if (!this.#records.isMeantToRun(userId, projectId)) return;
     const known = new Set(this.#database.listConfirmedWorkflows(userId, projectId).flatMap(({ itemIds }) => itemIds));
