@@ -2,7 +2,6 @@ import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { isInfiniteCanvasGenerationNode } from '../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { validateInfiniteCanvasGraph } from '../../shared/infiniteCanvas/validateInfiniteCanvasGraph.ts';
-import type { PassingObstacle } from '../../shared/obstacles.ts';
 import type { GenerationJob, ProductShotRequest, VideoGenerationRequest } from '../../shared/records/generation.ts';
 import type { ManagedImageModel, ManagedVideoModel } from '../../shared/records/models.ts';
 import type { PromptGenerationRequest, PromptGenerationResult } from '../../shared/records/prompt.ts';
@@ -20,9 +19,8 @@ import type { FileCheck } from '../files/ownFiles.ts';
 import type { CanvasAssetService } from '../canvas/assets/CanvasAssetService.ts';
 import { confirmWorkflow } from './confirmWorkflow.ts';
 import { describeFailure } from './describeFailure.ts';
-import { findCloudObstacle } from './findCloudObstacle.ts';
-import { ItemExecution } from './ItemExecution.ts';
 import { OpenOrders } from './OpenOrders.ts';
+import { ProjectLoop } from './ProjectLoop.ts';
 import { QueueIntake } from './QueueIntake.ts';
 import { reopenQueueItems } from './reopenQueueItems.ts';
 import { type ReportDetails, RunnerRecords } from './RunnerRecords.ts';
@@ -62,10 +60,8 @@ export interface CanvasRunnerDependencies {
   onProgress(progress: CanvasRunnerProgress): void;
 }
 
-const itemsAtOnce = 4;
-/** Between two looks whether an obstacle is gone, in milliseconds. */
-const firstPause = 500;
-const longestPause = 15_000;
+/** Between two looks whether a stop is over, in milliseconds. */
+const stopPause = 500;
 const ignore = (): void => undefined;
 
 /**
@@ -81,9 +77,8 @@ export class CanvasWorkflowRunner {
   readonly #openOrders: OpenOrders;
   readonly #intake: QueueIntake;
   readonly #watchFolders: WatchFolders;
-  readonly #activeProjects = new Set<string>();
-  /** Those that were to start while they were active. */
-  readonly #recalledProjects = new Set<string>();
+  /** By project, while they work. */
+  readonly #loops = new Map<string, ProjectLoop>();
   /** As they were, for as long as the user can take their removal back. */
   readonly #removedItems = new Map<string, CanvasQueueItem>();
   /** Pictures whose stop was taken back before it was over. */
@@ -112,7 +107,7 @@ export class CanvasWorkflowRunner {
   }
 
   hasActiveWork(): boolean {
-    return this.#activeProjects.size > 0;
+    return this.#loops.size > 0;
   }
 
   async listQueue(userId: string, projectId: string): Promise<CanvasQueueItem[]> {
@@ -171,7 +166,7 @@ export class CanvasWorkflowRunner {
     this.#records.emitState(userId, projectId);
     if (!isWanted) return;
     this.#returningItems.add(itemId);
-    while (this.#stops.executingItems.has(itemId)) await this.#delay(firstPause);
+    while (this.#stops.executingItems.has(itemId)) await this.#delay(stopPause);
     const item = this.#records.findItem(userId, projectId, itemId);
     const isStillWanted = this.#returningItems.delete(itemId) && this.#records.isMeantToRun(userId, projectId);
     if (!item || !isStillWanted) return;
@@ -302,7 +297,7 @@ export class CanvasWorkflowRunner {
   prepareProjectDeletion(userId: string, projectId: string): void {
     if (!this.#database.getCanvasProject(userId, projectId)) return;
     // Until its work has ended: another computer may bring the project back.
-    if (this.#activeProjects.has(projectId)) this.#stops.removedProjects.add(projectId);
+    if (this.#loops.has(projectId)) this.#stops.removedProjects.add(projectId);
     this.#watchFolders.closeWatcher(projectId);
   }
 
@@ -321,81 +316,24 @@ export class CanvasWorkflowRunner {
     await this.#watchFolders.armWatcher({ userId, projectId, directory: watchDirectory });
   }
 
-  /** At the user's wish. A loop that is about to stop goes on instead. */
+  /** At the user's wish. */
   #startLoop(userId: string, projectId: string): void {
-    this.#recalledProjects.add(projectId);
+    this.#loops.get(projectId)?.recall();
     this.#runProject(userId, projectId).catch(ignore);
   }
 
   async #runProject(userId: string, projectId: string): Promise<void> {
-    if (this.#activeProjects.has(projectId) || !this.#stops.mayRun(userId, projectId)) return;
-    this.#activeProjects.add(projectId);
+    if (this.#loops.has(projectId) || !this.#stops.mayRun(userId, projectId)) return;
     const parts = { records: this.#records, stops: this.#stops, openOrders: this.#openOrders };
-    const execution = { runner: this.#dependencies, ...parts };
-    let pause = firstPause;
-    const cutOffs = new Map<string, number>();
-    // What holds up all cuts each off once. One that is cut off again is held up by its own order: others go first.
-    const findRank = ({ id }: CanvasQueueItem): number => Math.floor((cutOffs.get(id) ?? 0) / 2);
+    const loop = new ProjectLoop(userId, projectId, { runner: this.#dependencies, ...parts }, this.#delay);
+    this.#loops.set(projectId, loop);
     try {
-      while (this.#stops.mayRun(userId, projectId)) {
-        const queue = this.#database.listCanvasQueue(userId, projectId);
-        const pending = queue.filter((item) => item.status === 'pending' && this.#stops.isWanted(item));
-        const batch = pending.toSorted((a, b) => findRank(a) - findRank(b)).slice(0, itemsAtOnce);
-        if (batch.length === 0) {
-          this.#forgetWishes(userId, projectId);
-          const isOn = this.#records.isMeantToRun(userId, projectId);
-          if (isOn) this.#records.emitState(userId, projectId, {}, { status: 'waiting' });
-          break;
-        }
-        this.#recalledProjects.delete(projectId);
-        const outcomes = await Promise.all(batch.map((item) => new ItemExecution(item, execution).executeQueueItem()));
-        if (outcomes.includes('stop') && !this.#recalledProjects.has(projectId)) break;
-        if (outcomes.includes('goOn')) pause = firstPause;
-        let obstacle: PassingObstacle | undefined;
-        for (const [index, outcome] of outcomes.entries()) {
-          if (outcome === 'goOn' || outcome === 'stop') continue;
-          const { id } = batch[index]!;
-          cutOffs.set(id, (cutOffs.get(id) ?? 0) + 1);
-          obstacle ??= outcome;
-        }
-        if (obstacle) pause = await this.#awaitEnd(obstacle, userId, projectId, pause);
-      }
+      await loop.run();
     } finally {
-      this.#activeProjects.delete(projectId);
+      this.#loops.delete(projectId);
       const isRemoved = this.#stops.removedProjects.delete(projectId);
       if (!isRemoved && this.#database.getCanvasProject(userId, projectId)) this.#records.emitState(userId, projectId);
     }
-  }
-
-  /** What was asked for by itself has ended. */
-  #forgetWishes(userId: string, projectId: string): void {
-    if (this.#records.listWantedItems(userId, projectId).length === 0) return;
-    // At once: whatever the user asks for from now on counts.
-    this.#database.updateCanvasWorkflowSettings(userId, projectId, { wantedItemIds: undefined }).catch(ignore);
-  }
-
-  /** Waits at least once, as what seems over may come back. Answers how long to wait then. */
-  async #awaitEnd(obstacle: PassingObstacle, userId: string, projectId: string, firstWait: number): Promise<number> {
-    this.#records.obstacles.set(projectId, obstacle);
-    if (this.#stops.mayRun(userId, projectId)) this.#records.emitState(userId, projectId);
-    const isWritable = async (): Promise<boolean> => {
-      try {
-        await this.#dependencies.persist?.();
-        return true;
-      } catch {
-        return false;
-      }
-    };
-    let pause = firstWait;
-    do {
-      await this.#delay(pause);
-      pause = Math.min(2 * pause, longestPause);
-    } while (
-      this.#stops.mayRun(userId, projectId) &&
-      ((await findCloudObstacle(this.#dependencies)) || !(await isWritable()))
-    );
-    this.#records.obstacles.delete(projectId);
-    return pause;
   }
 
   async #cancelItem(item: CanvasQueueItem): Promise<CanvasQueueItem> {

@@ -49,8 +49,9 @@ export class ItemExecution {
       const item = records.findItem(userId, projectId, id);
       if (!item) return 'stop';
       const blockedReason = describeFailure(error);
-      // One picture stands for all that lack the same: they wait, and go on with it.
-      const isKnown = records.isOutOfCredits(userId, projectId);
+      // One picture stands for all that lack the same: they wait, and go on with it. Those that the user has tried again
+      // say so themselves.
+      const isKnown = item.attempt === 0 && records.isOutOfCredits(userId, projectId);
       if (isKnown) await this.#renewRefusedSteps(item);
       const queueItem = await records.storeItem(
         isKnown ? { ...item, status: 'pending' } : { ...item, status: 'blocked', error: blockedReason },

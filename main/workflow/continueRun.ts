@@ -13,9 +13,9 @@ interface ContinuedRun {
 }
 
 /**
- * The run in which a reopened picture goes on with the present workflow: its former one, or one that takes over what
- * stays when some of its pictures are made anew, so that those are still there to be looked at. Undefined when nothing
- * of it is left to go on with.
+ * The run in which a reopened picture goes on with the present workflow. Its former one, as long as that loses nothing:
+ * when finished results are made anew, another run takes over what stays, and the old ones can still be looked at.
+ * Undefined when nothing stays.
  */
 export function continueRun(
   former: ProductRun,
@@ -30,7 +30,8 @@ export function continueRun(
   const earlierNodes = indexNodes(run.workflowSnapshot.nodes);
   const workflowSnapshot = {
     ...next.workflowSnapshot,
-    // What a node has been run for by itself until now comes before what is still to be made, but after what stays.
+    // A card may have been run by itself since. It is newer than the results that stay, so their nodes are kept as they
+    // were then, and older than those that are still to come.
     nodes: next.workflowSnapshot.nodes.map((node) => (keptIds.has(node.id) && earlierNodes.get(node.id)) || node),
   };
   const present = new Set(workflowSnapshot.nodes.map(({ id }) => id));
