@@ -1,7 +1,9 @@
-import type { CanvasRunStep, CanvasWorkflowRun } from '../../../shared/records/workflow.ts';
+import type { CanvasRunStep, CanvasWorkflowRun, WorkflowNode } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
-import { judgeRunSteps } from '../runs/judgeRunSteps.ts';
+import { buildCanvasCandidateSet } from '../nodes/buildCanvasCandidateSet.ts';
+import { judgeProduct } from '../runs/displayedNodes.ts';
+import { nameFile } from '../runs/productResults.ts';
 import { findProductRunId, findRun } from '../runs/runSelection.ts';
 import { deriveWorkflow } from '../unplacedNodes.ts';
 
@@ -20,9 +22,12 @@ export const deriveShownRuns = createDerivation(
       const runId = findProductRunId({ selectedRunIdByQueueItemId, runs }, item);
       if (!runId) return [];
       const run = findRun({ runs }, runId);
-      const steps = judgeRunSteps({ item, run, steps: stepsByRunId[runId] ?? [] }, workflow);
+      const isPinned = runId !== findProductRunId({ selectedRunIdByQueueItemId: {}, runs }, item);
+      const shownRun = { item, run, steps: stepsByRunId[runId] ?? [], product: nameFile(item.sourcePath), isPinned };
+      const { steps, overtaking } = judgeProduct(shownRun, workflow);
+      const known = [...steps, ...overtaking.map((node) => createOwnStep(node, runId))];
       return [
-        { itemId: item.id, runId, steps: run?.id === runId ? [...steps, ...listUnbegunSteps(run, steps)] : steps },
+        { itemId: item.id, runId, steps: run?.id === runId ? [...known, ...listUnbegunSteps(run, known)] : known },
       ];
     });
     return {
@@ -32,9 +37,23 @@ export const deriveShownRuns = createDerivation(
   },
 );
 
+/** What a node has made by itself for the product since. */
+function createOwnStep(node: WorkflowNode, runId: string): CanvasRunStep {
+  const { id: nodeId, title: nodeTitle, generatedPrompt, stale = false } = node;
+  const { candidates } = buildCanvasCandidateSet(node);
+  const selected = candidates.flatMap((candidate, index) => (candidate.selected ? index : []));
+  return {
+    ...createStep({ runId, nodeId, nodeTitle, status: 'completed', time: '' }),
+    outputPaths: candidates.map(({ displayPath }) => displayPath),
+    selectedOutputIndices: selected,
+    prompt: generatedPrompt,
+    stale,
+  };
+}
+
 /** What stood behind a failure or a stop does not wait any more: only a retry gets to it. */
 function listUnbegunSteps(
-  { id: runId, status: runStatus, workflowSnapshot, createdAt, updatedAt }: CanvasWorkflowRun,
+  { id: runId, status: runStatus, workflowSnapshot, updatedAt }: CanvasWorkflowRun,
   steps: readonly CanvasRunStep[],
 ): CanvasRunStep[] {
   if (!['failed', 'partial', 'canceled'].includes(runStatus)) return [];
@@ -42,17 +61,20 @@ function listUnbegunSteps(
   const begun = new Set(steps.map(({ nodeId }) => nodeId));
   return workflowSnapshot.nodes
     .filter(({ id }) => !begun.has(id))
-    .map(({ id: nodeId, title: nodeTitle }) => ({
-      id: `${runId}:${nodeId}`,
-      runId,
-      nodeId,
-      nodeTitle,
-      status,
-      attempt: 0,
-      idempotencyKey: '',
-      outputPaths: [],
-      stale: false,
-      createdAt,
-      updatedAt,
-    }));
+    .map(({ id: nodeId, title: nodeTitle }) => createStep({ runId, nodeId, nodeTitle, status, time: updatedAt }));
 }
+
+interface StepFacts extends Pick<CanvasRunStep, 'runId' | 'nodeId' | 'nodeTitle' | 'status'> {
+  time: string;
+}
+
+const createStep = ({ time, ...facts }: StepFacts): CanvasRunStep => ({
+  ...facts,
+  id: `${facts.runId}:${facts.nodeId}`,
+  attempt: 0,
+  idempotencyKey: '',
+  outputPaths: [],
+  stale: false,
+  createdAt: time,
+  updatedAt: time,
+});

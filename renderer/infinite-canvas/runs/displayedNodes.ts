@@ -88,20 +88,9 @@ export const deriveDisplayedNodes = createDerivation(
 );
 
 /** What a run says of the nodes that its product goes through. */
-function listNodeFacts(
-  { item, run, steps: runSteps, product, isPinned }: ShownRun,
-  workflow: WorkflowGraph,
-): [nodeId: string, facts: Partial<NodeFacts>][] {
-  const { nodes } = findProductWorkflow(workflow, item);
-  const nodesThen = isPinned || !run ? undefined : indexNodes(run.workflowSnapshot.nodes);
-  const own = nodes.map((node) => showForProduct(node, product));
-  const ranSince = own.filter((node) => hasRunSince(node, nodesThen?.get(node.id), product));
-  const overtaken = ranSince
-    .filter((node) => hasNewResults(node, nodesThen?.get(node.id), product))
-    .map(({ id }) => id);
-  const steps = judgeRunSteps({ item, run, steps: runSteps }, workflow, overtaken).filter(
-    ({ nodeId }) => !overtaken.includes(nodeId),
-  );
+function listNodeFacts(shown: ShownRun, workflow: WorkflowGraph): [nodeId: string, facts: Partial<NodeFacts>][] {
+  const { item, product } = shown;
+  const { nodes, steps, ranSince } = judgeProduct(shown, workflow);
   const stepsByNodeId = new Map(steps.map((step) => [step.nodeId, step]));
   const isLater = new Set(ranSince.map(({ id }) => id));
   return nodes.map(({ id }) => [
@@ -114,6 +103,22 @@ function listNodeFacts(
       product,
     },
   ]);
+}
+
+/**
+ * What counts of a product's run by now: the steps without those that a node has overtaken by itself. The nodes are given as
+ * the product knows them.
+ */
+export function judgeProduct({ item, run, steps, product, isPinned }: ShownRun, workflow: WorkflowGraph) {
+  const { nodes } = findProductWorkflow(workflow, item);
+  const nodesThen = isPinned || !run ? undefined : indexNodes(run.workflowSnapshot.nodes);
+  const ranSince = nodes
+    .map((node) => showForProduct(node, product))
+    .filter((node) => hasRunSince(node, nodesThen?.get(node.id), product));
+  const overtaking = ranSince.filter((node) => hasNewResults(node, nodesThen?.get(node.id), product));
+  const overtakenIds = overtaking.map(({ id }) => id);
+  const judged = judgeRunSteps({ item, run, steps }, workflow, overtakenIds);
+  return { nodes, ranSince, overtaking, steps: judged.filter(({ nodeId }) => !overtakenIds.includes(nodeId)) };
 }
 
 export const findDisplayedNode = (state: CanvasState, nodeId: string): DisplayedCanvasNode | undefined =>

@@ -360,6 +360,9 @@ test('what a card makes lies with the product that was shown when it was ordered
   await show(red);
   expect(findNode('film').resultPath).toBe(redFilm);
   expect(findNode('b')).toMatchObject({ status: 'done', resultPath: newRedB[0] });
+  const { selectedRunIdByQueueItemId, stepsByRunId } = deriveShownRuns(canvas.store.get());
+  const onBoard = [teal, red].map((id) => stepsByRunId[selectedRunIdByQueueItemId[id]!]!);
+  expect(onBoard.map((steps) => steps.find(({ nodeId }) => nodeId === 'b')?.outputPaths)).toEqual([newTealB, newRedB]);
   await restart();
   await vi.waitUntil(() => findNode('film').product);
   expect(findNode('film').resultPath).toBe(tealFilm);
