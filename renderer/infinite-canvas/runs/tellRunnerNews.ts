@@ -41,7 +41,7 @@ export function tellRunnerNews({ store, bridge, showCanvasMessage }: CanvasConte
     const endNews =
       failures > 0
         ? `工作流正在等待新图片。有 ${failures} 张图片未全部完成，可在“生产看板”中重试。`
-        : '本次图片已全部处理，工作流正在等待新图片。';
+        : '本次图片已全部处理，可在“生产看板”和“个人中心”查看。工作流正在等待新图片。';
     told = { status, stops, stoppedIds, stopNews, endNews };
     const isHeldUp = status === 'blocked' && before.status !== 'blocked' && blocked.length === 0;
     if (hasStopped || isHeldUp) {

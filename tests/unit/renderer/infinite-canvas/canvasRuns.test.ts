@@ -764,7 +764,9 @@ test('an image that is unticked sits out, and one that has been run keeps its re
   expect(canvas.store.get().runConfirmation!.images).toMatchObject([{ path: red, name: 'red.png' }]);
   await canvas.runs.confirmWorkflowRun();
   await vi.waitUntil(() => listStatuses().join() === 'completed,completed');
-  await vi.waitUntil(() => readMessage() === '本次图片已全部处理，工作流正在等待新图片。');
+  await vi.waitUntil(
+    () => readMessage() === '本次图片已全部处理，可在“生产看板”和“个人中心”查看。工作流正在等待新图片。',
+  );
   expect(await studio.readCharge()).toBe(2 * price);
 
   await canvas.runs.runOrStopWorkflow();
