@@ -3,13 +3,12 @@ import { historyBudgetBytes } from '../engine/document/personalCanvasLimits.ts';
 
 /** The undo and redo stacks as a project stores them. */
 export interface PersistedPersonalCanvasHistory {
-  /**
-   * 3 for a history that is large because the same brushed areas are in all its documents. Those then name them by their
-   * numbers in `lists`. Earlier versions open its project, but without the steps.
-   */
+  /** 3 when the documents name brushed areas, which many of them share, by their numbers in `lists`. */
   schemaVersion: 1 | 3;
   undoStack: PersistedHistoryCommand[];
   redoStack: PersistedHistoryCommand[];
+  /** Steps further away than those in the stacks. Earlier versions don't know them, and go on with the others. */
+  distant?: PersistedPersonalCanvasHistory;
   /** JSON texts. */
   lists?: string[];
 }

@@ -23,10 +23,11 @@ export const emptyPersonalCanvasHistory: HistoryStacks = { undoStack: [], redoSt
 export async function loadPersistedHistory(
   stored: PersistedPersonalCanvasHistory | null | undefined,
   read: HistoryPatchReader,
+  knownLists = new Map<string, object>(),
 ): Promise<HistoryStacks> {
   if (!stored) return emptyPersonalCanvasHistory;
   validatePersistedHistory(stored);
-  const knownLists = new Map<string, object>();
+  const distant = await loadPersistedHistory(stored.distant, read, knownLists);
   const load = async (command: PersistedHistoryCommand): Promise<HistoryCommand> => {
     const { id, label, createdAt, mergeKey } = command;
     const common = { id, label, createdAt, ...(mergeKey && { mergeKey }) };
@@ -44,7 +45,10 @@ export async function loadPersistedHistory(
   const [undo, redo] = await Promise.all(
     [stored.undoStack, stored.redoStack].map((stack) => mapWithLimit(stack, historyCommandsAtOnce, load)),
   );
-  return { undoStack: joinStrokes(requireAll(undo!)), redoStack: joinStrokes(requireAll(redo!)) };
+  return {
+    undoStack: [...distant.undoStack, ...joinStrokes(requireAll(undo!))],
+    redoStack: [...distant.redoStack, ...joinStrokes(requireAll(redo!))],
+  };
 }
 
 /** Both documents of a step, with their files where this computer keeps them. */

@@ -106,7 +106,7 @@ function numberLists(steps: HistoryCommand[]) {
   return { lists, steps: JSON.parse(text) as unknown };
 }
 
-test('a brushed area that a hundred steps show is stored and counted once', async () => {
+test('a brushed area that a hundred steps show is counted once, and stored a few times for earlier versions', async () => {
   const runs = Array.from({ length: 20_000 }, (_, y) => ({ x: y, y, width: 9 }));
   const area = { type: 'pixels', runs, feather: 4 } as const;
   let state = createEditorState(createPersonalCanvasDocument('p', 4000, 3000));
@@ -118,10 +118,22 @@ test('a brushed area that a hundred steps show is stored and counted once', asyn
 
   const { write, read } = openFiles();
   const stored = reload(await persistHistory(state, null, write));
-  expect(JSON.stringify(stored).length).toBeLessThan(2 * JSON.stringify(runs).length + 201 * 5000);
+  expect(JSON.stringify(stored).length).toBeLessThan(16 * JSON.stringify(runs).length + 201 * 5000);
   const loaded = await loadPersistedHistory(stored, read);
   expect(numberLists(loaded.undoStack)).toEqual(numberLists(trimHistory(state).undoStack));
   expect(createEditorState(state.document, loaded).undoStack).toHaveLength(201);
+
+  const { distant: _unknown, ...known } = stored;
+  expect(known).toEqual({ schemaVersion: 1, undoStack: expect.anything(), redoStack: [] });
+  const { undoStack } = await loadPersistedHistory(known, read);
+  expect(undoStack.length).toBeGreaterThan(2);
+  expect(numberLists(undoStack)).toEqual(numberLists(loaded.undoStack.slice(-undoStack.length)));
+});
+
+test('earlier versions read a long history as a whole', async () => {
+  const undoStack = Array.from({ length: 1000 }, (_, step) => ({ ...createDeletion(), id: `${step}` }));
+  const stored = await persistHistory({ undoStack, redoStack: [] }, null, openFiles().write);
+  expect(stored).toEqual({ schemaVersion: 1, undoStack: expect.objectContaining({ length: 1000 }), redoStack: [] });
 });
 
 test('steps of an earlier session are kept without reading their pixels', async () => {
