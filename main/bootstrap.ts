@@ -118,13 +118,11 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
     new SecureBackendSessionStore(userDataPath),
     createFileCheck(userDataPath),
   );
-  /** For news that is of no job. */
-  const report = { jobId: '', presetId: '', status: 'completed', message: '' } as const;
   const cloudLibrarySyncService = new CloudLibrarySyncService({
     userDataPath,
     database,
     backendClient,
-    onReceived: (receivedIds, copyIds) => sendEvent(ipcChannels.productProgress, { ...report, receivedIds, copyIds }),
+    onReceived: (receivedIds, copyIds) => sendEvent(ipcChannels.productProgress, { receivedIds, copyIds }),
   });
   const accountService = new AccountService(backendClient);
   const checkout = new AlipayEmbeddedCheckoutController(
@@ -241,7 +239,7 @@ export async function bootstrap(options: BootstrapOptions): Promise<Application>
       imageService: new ImageService(userDataPath),
       ratioAdaptationService: new RatioAdaptationService(userDataPath),
       aiRatioAdaptationService,
-      onPartialImport: (partialImport) => sendEvent(ipcChannels.productProgress, { ...report, partialImport }),
+      onPartialImport: (partialImport) => sendEvent(ipcChannels.productProgress, { partialImport }),
       showOpenDialog: (window, choice) => shell.showOpenDialog(window, choice),
     }),
     ...createGenerationHandlers({ accountService, generationGates, productShotService, videoGenerationService }),

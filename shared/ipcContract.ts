@@ -49,6 +49,7 @@ import type {
   GenerationProgress,
   HistoryPart,
   HistoryResultRequest,
+  LibraryNews,
   JobResultDeletion,
   PermanentResultDeletion,
   ProductShotRequest,
@@ -280,7 +281,7 @@ export interface IpcEvents {
   'app:close-requested': CloseConfirmationRequest;
   'app-update:status-changed': AppUpdateStatus;
   'image:ai-ratio-adaptation-progress': AiRatioAdaptationProgress;
-  'product:progress': GenerationProgress;
+  'product:progress': GenerationProgress | LibraryNews;
   'video:progress': VideoProgress;
   'menu:open-settings': void;
   'canvas:ai-task-updated': CanvasAiEditTask;

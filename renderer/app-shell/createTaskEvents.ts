@@ -156,7 +156,7 @@ export function createTaskEvents(
   }
 
   /** Of canvases that were saved here, but not yet in the cloud when the other computer's changes arrived. */
-  async function tellOfCopies(copyIds: Readonly<Record<string, string>> = {}): Promise<void> {
+  async function tellOfCopies(copyIds: Readonly<Record<string, string>>): Promise<void> {
     const copies = Object.entries(copyIds);
     const canvases = copies.length > 0 ? await bridge.listCanvasProjects().catch(() => []) : [];
     const findTitle = (id: string): string | undefined => canvases.find((canvas) => canvas.id === id)?.title;
@@ -173,12 +173,12 @@ export function createTaskEvents(
   function start(): () => void {
     return combineStops(
       bridge.onGenerationProgress((progress) => {
-        if (progress.receivedIds) {
+        if ('receivedIds' in progress) {
           announceReceivedWorks(progress.receivedIds, progress.copyIds);
           void tellOfCopies(progress.copyIds);
           return refreshInBackground();
         }
-        if (progress.partialImport) return tellPartialImport(progress.partialImport);
+        if ('partialImport' in progress) return tellPartialImport(progress.partialImport);
         imageGeneration.attachProgress(progress);
         followJob(progress);
         if (isUntrackedTerminalProgress(progress)) scheduleImageJobCheck(progress.jobId);

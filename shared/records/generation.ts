@@ -172,13 +172,20 @@ export interface GenerationProgress extends VideoProgress {
   presetId: string;
   /** What keeps the cloud from taking the order, which is sent again and again. */
   obstacle?: Obstacle;
-  /** Records that have just come or gone because of the user's other computers. The report is of no job then. */
-  receivedIds?: string[];
-  /** What was changed here and elsewhere: by its id that of the copy that now holds the changes of this computer. */
-  copyIds?: Record<string, string>;
-  /** What became of a choice of several files when not all were pictures. The report is of no job then. */
-  partialImport?: PartialImport;
 }
+
+/** What has become of the library or of an import. It travels with the reports of jobs, but is of none. */
+export type LibraryNews =
+  | {
+      /** Records that have just come or gone because of the user's other computers. */
+      receivedIds: string[];
+      /** What was changed here and elsewhere: by its id that of the copy that now holds the changes of this computer. */
+      copyIds: Record<string, string>;
+    }
+  | {
+      /** What became of a choice of several files when not all were pictures. */
+      partialImport: PartialImport;
+    };
 
 export interface HistoryResultRequest {
   jobId: string;

@@ -51,7 +51,10 @@ export function createNodeCancels({ store, bridge, localGenerations, showCanvasM
   }
 
   const start = (): (() => void) =>
-    combineStops(bridge.onGenerationProgress(followJob), bridge.onVideoProgress(followJob));
+    combineStops(
+      bridge.onGenerationProgress((report) => 'jobId' in report && followJob(report)),
+      bridge.onVideoProgress(followJob),
+    );
 
   return { cancelCanvasNode, start };
 }

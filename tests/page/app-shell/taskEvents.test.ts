@@ -46,8 +46,7 @@ test('works of other computers appear while the page is open, without a word', a
   await vi.waitUntil(() => store.get().areImageCataloguesLoaded);
   const { toast } = store.get();
   history.push(createJob(buildImageGenerationRequest(store.get()), { status: 'completed' }));
-  const report = { jobId: '', presetId: '', status: 'completed', message: '' } as const;
-  bridge.emit('onGenerationProgress', { ...report, receivedIds: [history[0]!.id] });
+  bridge.emit('onGenerationProgress', { receivedIds: [history[0]!.id], copyIds: {} });
   await vi.waitUntil(() => store.get().historyJobs.length === 1);
   expect(store.get().toast).toEqual(toast);
 });
@@ -59,8 +58,7 @@ test('whoever has changed a canvas on two computers is told where the copy is, w
   ];
   const { page, bridge } = openTestPage({ listCanvasProjects: async () => canvases as CanvasProjectSummary[] });
   await vi.waitUntil(() => page.store.get().areImageCataloguesLoaded);
-  const report = { jobId: '', presetId: '', status: 'completed', message: '' } as const;
-  bridge.emit('onGenerationProgress', { ...report, receivedIds: ['shelf', 'copy'], copyIds: { shelf: 'copy' } });
+  bridge.emit('onGenerationProgress', { receivedIds: ['shelf', 'copy'], copyIds: { shelf: 'copy' } });
   await vi.waitUntil(() => page.store.get().toast.text.includes('“上架”也在另一台电脑上修改过'));
   expect(page.store.get().toast.text).toContain('“上架（冲突副本）”');
 });
