@@ -12,7 +12,7 @@ import { InfiniteImageQueuePanel } from './InfiniteImageQueuePanel.tsx';
 import { InfiniteNodeInlineSettings } from './InfiniteNodeInlineSettings.tsx';
 import { InfiniteTextNodeControls } from './InfiniteTextNodeControls.tsx';
 import styles from './NodeCardBody.module.css';
-import { isGenerationNodeKind } from './nodeKinds.ts';
+import { isInfiniteCanvasGenerationNode } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { ResultActions } from './ResultActions.tsx';
 
 interface NodeCardBodyProps {
@@ -62,7 +62,7 @@ export function NodeCardBody({ node, width, promptInputConnected }: NodeCardBody
       />
     );
   }
-  if (isGenerationNodeKind(kind)) {
+  if (isInfiniteCanvasGenerationNode(kind)) {
     return (
       <InfiniteNodeInlineSettings
         node={node}

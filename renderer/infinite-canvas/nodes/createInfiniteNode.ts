@@ -9,7 +9,7 @@ import type { ManagedImageModel, ManagedVideoModel } from '../../../shared/recor
 import type { WorkflowNode, WorkflowNodeKind } from '../../../shared/records/workflow.ts';
 import { firstFrameRatio } from '../../../shared/videoModelCatalogue.ts';
 import { infiniteNodePalette, type InfiniteNodePaletteEntry } from './infiniteNodePalette.ts';
-import { isGenerationNodeKind } from './nodeKinds.ts';
+import { isInfiniteCanvasGenerationNode } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import {
   enabledManagedVideoModels,
   fitAspectRatio,
@@ -39,7 +39,7 @@ export function createInfiniteNode(
   };
   if (kind === 'note') return { ...node, note: defaultPrompt };
   if (kind === 'promptExtract') return { ...node, prompt: defaultPrompt };
-  if (!isGenerationNodeKind(kind)) return node;
+  if (!isInfiniteCanvasGenerationNode(kind)) return node;
   const option = getDefaultNodeModelOption(kind, managedImageModels, managedVideoModels, domesticImageModels);
   return {
     ...node,
@@ -83,5 +83,5 @@ function createVideoSettings(option: NodeModelOption, models: readonly ManagedVi
 function startingSize(kind: WorkflowNodeKind): CanvasSize {
   if (kind === 'upload' || kind === 'export') return { width: 170, height: 170 };
   if (kind === 'result') return { width: 190, height: 170 };
-  return { width: 190, height: isGenerationNodeKind(kind) ? 216 : 140 };
+  return { width: 190, height: isInfiniteCanvasGenerationNode(kind) ? 216 : 140 };
 }

@@ -3,7 +3,8 @@ import { resolveInfiniteVideoExecutionSettings } from '../../../shared/infiniteC
 import type { ManagedImageModel, ManagedVideoModel } from '../../../shared/records/models.ts';
 import type { WorkflowNode, WorkflowNodeKind } from '../../../shared/records/workflow.ts';
 import { providerDisplayName, qualityLabel } from '../../works/displayNames.ts';
-import { isGenerationNodeKind, nodeKindDescription } from './nodeKinds.ts';
+import { isInfiniteCanvasGenerationNode } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
+import { nodeKindDescription } from './nodeKinds.ts';
 import { listNodeModelOptions, type NodeModelOption, resolveNodeModelOption } from './nodeModelOptions.ts';
 
 const mostLines = 5;
@@ -21,7 +22,7 @@ export function describeInfiniteNode(
     const provider = settings.length > 0 ? `${providerDisplayName(node.providerId ?? '')} / ` : '';
     return [`${provider}${model}`, ...settings].slice(0, mostLines);
   }
-  if (isGenerationNodeKind(kind)) {
+  if (isInfiniteCanvasGenerationNode(kind)) {
     const options = listNodeModelOptions(kind, managedImageModels, managedVideoModels, domesticImageModels);
     return describeImageNodeSettings(node, options);
   }

@@ -10,7 +10,8 @@ import {
 import { estimateSummaryListHeight, estimateTextBlockHeight } from './cardTextEstimates.ts';
 import { describeInfiniteNode } from './describeInfiniteNode.ts';
 import { nodeInputKind } from '../../../shared/infiniteCanvas/nodeInputKind.ts';
-import { hasNodeResultPreview, isGenerationNodeKind, isModelNodeKind, nodeResultMediaType } from './nodeKinds.ts';
+import { isInfiniteCanvasGenerationNode } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
+import { hasNodeResultPreview, isModelNodeKind, nodeResultMediaType } from './nodeKinds.ts';
 
 interface CardSizeOptions {
   /** The prompt comes from another node, so its box stays small. */
@@ -72,7 +73,7 @@ function measureCard(node: WorkflowNode, promptInputConnected: boolean): CanvasS
   );
   const content =
     24 + (attached > 0 ? attached + 10 : 0) + 28 + (body > 0 ? 8 + body : 0) + (isModelNodeKind(kind) ? 10 + 32 : 0);
-  const minimum = minimumHeights[kind] ?? (isGenerationNodeKind(kind) ? 260 : 74);
+  const minimum = minimumHeights[kind] ?? (isInfiniteCanvasGenerationNode(kind) ? 260 : 74);
   return { width, height: Math.ceil(Math.max(minimum, content)) };
 }
 
@@ -104,7 +105,7 @@ function measurePreview(node: WorkflowNode): number {
 
 function measureSettings(node: WorkflowNode, width: number, promptInputConnected: boolean): number {
   const { kind, prompt = '' } = node;
-  if (!isGenerationNodeKind(kind)) return 0;
+  if (!isInfiniteCanvasGenerationNode(kind)) return 0;
   const promptHeight = promptInputConnected ? connectedPromptHeight : estimateTextBlockHeight(prompt, width);
   return promptHeight + 114 + (kind !== 'video' && nodeInputKind(node) === 'reference' ? 76 : 0);
 }
@@ -118,6 +119,6 @@ function measurePanel(node: WorkflowNode, width: number): number {
     return Math.max(190, isExpanded ? expandedQueueGridHeight(queueImagePaths.length, width) : 0);
   if (kind === 'collection')
     return Math.max(150, isExpanded && resultPaths.length > 0 ? 34 + Math.ceil(resultPaths.length / 3) * 86 : 0);
-  if (isGenerationNodeKind(kind) || kind === 'upload' || kind === 'export' || isResultLike(kind)) return 0;
+  if (isInfiniteCanvasGenerationNode(kind) || kind === 'upload' || kind === 'export' || isResultLike(kind)) return 0;
   return estimateSummaryListHeight(describeInfiniteNode(node), width);
 }

@@ -2,12 +2,9 @@ import { isInfiniteCanvasGenerationNode } from '../../../shared/infiniteCanvas/i
 import type { WorkflowNode, WorkflowNodeKind } from '../../../shared/records/workflow.ts';
 import { infiniteNodePalette } from './infiniteNodePalette.ts';
 
-/** Whether a node of this kind makes pictures or videos. */
-export const isGenerationNodeKind = (kind: WorkflowNodeKind): boolean => isInfiniteCanvasGenerationNode(kind);
-
 /** The kinds that choose a model, and that can run by themselves. */
 export const isModelNodeKind = (kind: WorkflowNodeKind): boolean =>
-  isGenerationNodeKind(kind) || kind === 'promptExtract';
+  isInfiniteCanvasGenerationNode(kind) || kind === 'promptExtract';
 
 /** The kinds that take part in the run of a whole workflow. */
 export const isRunnableNodeKind = (kind: WorkflowNodeKind): boolean =>

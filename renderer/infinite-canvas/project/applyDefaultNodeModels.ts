@@ -5,7 +5,7 @@ import {
 } from '../../../shared/infiniteCanvas/infiniteVideoSettings.ts';
 import type { ManagedImageModel, ManagedVideoModel } from '../../../shared/records/models.ts';
 import type { WorkflowNode } from '../../../shared/records/workflow.ts';
-import { isGenerationNodeKind } from '../nodes/nodeKinds.ts';
+import { isInfiniteCanvasGenerationNode } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { enabledManagedVideoModels, fitAspectRatio, getDefaultNodeModelOption } from '../nodes/nodeModelOptions.ts';
 import { qualityOptionToSettings } from '../nodes/nodeQualityOptions.ts';
 
@@ -17,7 +17,7 @@ export function applyDefaultNodeModels(
   domesticImageModels: readonly DomesticImageModelDefinition[],
 ): WorkflowNode[] {
   return nodes.map((node) => {
-    if (!isGenerationNodeKind(node.kind)) return node;
+    if (!isInfiniteCanvasGenerationNode(node.kind)) return node;
     const option = getDefaultNodeModelOption(node.kind, managedImageModels, managedVideoModels, domesticImageModels);
     const { providerId, modelId } = option;
     if (option.modelKind === 'video') {

@@ -5,7 +5,7 @@ import type { ManagedImageModel, ManagedVideoModel } from '../../../shared/recor
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import { createId } from '../../utils/createId.ts';
 import { getFinishedNodeCardSize } from '../nodes/getInfiniteNodeCardSize.ts';
-import { isGenerationNodeKind } from '../nodes/nodeKinds.ts';
+import { isInfiniteCanvasGenerationNode } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { applyDefaultNodeModels } from './applyDefaultNodeModels.ts';
 
 /** A template as the canvas takes it in, with the first models on offer. */
@@ -25,5 +25,5 @@ export function createTemplateGraph(
 
 function prepareNode(node: WorkflowNode): WorkflowNode {
   if (node.kind === 'imageQueue') return { ...node, queueImagePaths: [] };
-  return isGenerationNodeKind(node.kind) ? { ...node, height: getFinishedNodeCardSize(node).height } : node;
+  return isInfiniteCanvasGenerationNode(node.kind) ? { ...node, height: getFinishedNodeCardSize(node).height } : node;
 }

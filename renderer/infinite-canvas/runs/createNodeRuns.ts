@@ -6,7 +6,8 @@ import type { LocalNodeGeneration } from '../CanvasContext.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { createId } from '../../utils/createId.ts';
-import { isGenerationNodeKind, isModelNodeKind } from '../nodes/nodeKinds.ts';
+import { isInfiniteCanvasGenerationNode } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
+import { isModelNodeKind } from '../nodes/nodeKinds.ts';
 import { isTerminalRunStep } from './canvasRunSteps.ts';
 import type { NodeCancels } from './createNodeCancels.ts';
 import { createNodeRequests, type LocalNodeRun } from './createNodeRequests.ts';
@@ -198,7 +199,7 @@ export function createNodeRuns(
     };
 
     try {
-      const execute = isGenerationNodeKind(node.kind) ? executeGenerationNode : executeTextNode;
+      const execute = isInfiniteCanvasGenerationNode(node.kind) ? executeGenerationNode : executeTextNode;
       await execute({ ...run, onResults });
       if (!isCurrent(generation)) return;
       if (generation.cancelRequested) throw new Error('当前节点已取消。');
@@ -230,7 +231,7 @@ export function createNodeRuns(
     status: 'completed' | 'failed',
     path?: string,
   ): void {
-    if (!isGenerationNodeKind(kind)) return;
+    if (!isInfiniteCanvasGenerationNode(kind)) return;
     const scope = kind === 'video' ? 'video' : 'image';
     const { category, id, title, body } = buildManualCanvasRunNotice(projectId, createId(), scope, status, name);
     store.get().props.onTaskSystemNotification(category, id, title, body, path);

@@ -1,7 +1,7 @@
 import { noteOrderedModel } from '../../../shared/infiniteCanvas/orderedModel.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
-import { isGenerationNodeKind } from '../nodes/nodeKinds.ts';
+import { isInfiniteCanvasGenerationNode } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { listNodeModelOptions, resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
 import { listTextNodeModels, resolveTextNodeModel } from './textNodeModels.ts';
 
@@ -13,7 +13,7 @@ export function createRunSaving({ store, editing, saving }: CanvasCore): () => P
     const models = listTextNodeModels(props.promptServiceConfig);
     const imageOptions = listNodeModelOptions('imageToImage', props.managedImageModels, [], props.domesticImageModels);
     const workflowNodes = project.workflowNodes.map((node) => {
-      if (isGenerationNodeKind(node.kind) && node.kind !== 'video' && imageOptions.length > 0) {
+      if (isInfiniteCanvasGenerationNode(node.kind) && node.kind !== 'video' && imageOptions.length > 0) {
         return noteOrderedModel(node, resolveNodeImageChoice(node, imageOptions));
       }
       const model = node.kind === 'promptExtract' ? resolveTextNodeModel(node, models) : undefined;

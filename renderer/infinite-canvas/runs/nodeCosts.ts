@@ -9,7 +9,8 @@ import { applyOrderedModel } from '../../../shared/infiniteCanvas/orderedModel.t
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
-import { isGenerationNodeKind, isModelNodeKind } from '../nodes/nodeKinds.ts';
+import { isInfiniteCanvasGenerationNode } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
+import { isModelNodeKind } from '../nodes/nodeKinds.ts';
 import { listNodeModelOptions, resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
 import { deriveUnplacedNodes, deriveWorkflow } from '../unplacedNodes.ts';
 import { deriveDisplayedNodes, type DisplayedCanvasNode } from './displayedNodes.ts';
@@ -40,7 +41,9 @@ const deriveCostEstimate = createDerivation(
     /** Priced is what will be ordered, also where the node still names what is no longer offered. */
     const fitSettings = (node: WorkflowNode): WorkflowNode => {
       if (node.kind === 'video') return { ...node, ...resolveInfiniteVideoExecutionSettings(node, managedVideoModels) };
-      return isGenerationNodeKind(node.kind) ? { ...node, ...resolveNodeImageChoice(node, imageOptions) } : node;
+      return isInfiniteCanvasGenerationNode(node.kind)
+        ? { ...node, ...resolveNodeImageChoice(node, imageOptions) }
+        : node;
     };
     const estimate = (node: WorkflowNode): NodeCostEstimate | null =>
       estimateInfiniteCanvasNodeCost({
