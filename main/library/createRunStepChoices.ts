@@ -84,14 +84,17 @@ export function createRunStepChoices(store: LibraryStore) {
     /** Takes a choice or a removal back, with all that it has outdated. */
     async restoreCanvasRunStepChoice(
       userId: string,
-      { source, choice: { staleNodeIds, ...choice } }: OutputRequest & { choice: RunStepChoice },
+      { source, choice }: OutputRequest & { choice: RunStepChoice },
     ): Promise<void> {
       const { step } = requireStep(userId, source);
+      // What nobody had chosen is absent, and must be so again.
+      const { staleNodeIds, selectedOutputIndex, selectedOutputIndices, dismissedOutputIndices } = choice;
+      const earlier = { selectedOutputIndex, selectedOutputIndices, dismissedOutputIndices };
       const updatedAt = new Date().toISOString();
       store.transaction(() => {
         for (const other of workflows.listCanvasRunSteps(step.runId)) {
           const stale = staleNodeIds.includes(other.nodeId);
-          if (other.id === step.id) writeCanvasRunStep(store, { ...other, ...choice, stale, updatedAt });
+          if (other.id === step.id) writeCanvasRunStep(store, { ...other, ...earlier, stale, updatedAt });
           else if (other.stale !== stale) writeCanvasRunStep(store, { ...other, stale, updatedAt });
         }
       });
