@@ -1,3 +1,4 @@
+import { fairCurve } from './fairCurve.ts';
 import type { Raster } from './Raster.ts';
 import type { Point } from './traceOutlines.ts';
 
@@ -7,6 +8,9 @@ const inset = 0.5;
 const spacing = 2.5;
 /** Beyond this a stronger edge is hardly better, so that those within the product don't draw the outline. */
 const clearEdge = 45;
+const faintEdge = 32;
+/** In points of the outline. */
+const halfBay = 22;
 
 /** Moves a rough closed outline, by at most `reach` pixels, to where the picture shows an edge all along it. */
 export function refineOutline(picture: Raster, rough: Point[], reach: number): Point[] {
@@ -53,15 +57,29 @@ export function refineOutline(picture: Raster, rough: Point[], reach: number): P
     if (step < count * 1.5 && step >= count * 0.5) chosen[step % count] = offset;
     offset += cameFrom[step * offsets + offset]!;
   }
-  const around = [-2, -1, 0, 1, 2];
-  const even = chosen.map((_, at) => {
-    const sum = around.reduce((total, step) => total + chosen[(at + step + count) % count]!, 0);
-    return sum / around.length - reach - inset;
+  const found = line.map(([x, y], at): Point => {
+    const distance = chosen[at]! - reach - inset;
+    return [x + normals[at]![0] * distance, y + normals[at]![1] * distance];
   });
-  return soften(
-    line.map(([x, y], at): Point => [x + normals[at]![0] * even[at]!, y + normals[at]![1] * even[at]!]),
-    5,
-  );
+  const trust = chosen.map((place, at) => {
+    const isChip =
+      isInBay(found, normals[at]!, at) &&
+      picture.channels === 4 &&
+      measureEdges(picture, line[at]!, normals[at]!, reach, 3)[place]! < faintEdge;
+    return isChip ? 0 : Math.min(1, edges[at]![place]! / clearEdge);
+  });
+  return soften(fairCurve(found, trust), 5);
+}
+
+/**
+ * Whether the outline runs a little inwards there: where a bright rim melts into a bright backdrop, it takes a faint edge
+ * within the product for its end, as if that were chipped.
+ */
+function isInBay(outline: Point[], [dx, dy]: Point, at: number): boolean {
+  const [x, y] = outline[at]!;
+  const [before, after] = [outline.at(at - halfBay)!, outline[(at + halfBay) % outline.length]!];
+  const depth = ((before[0] + after[0]) / 2 - x) * dx + ((before[1] + after[1]) / 2 - y) * dy;
+  return depth > 1 && depth < 9;
 }
 
 /** The pixels at each distance outwards from a point. */
@@ -74,8 +92,14 @@ function walk({ width, height, channels }: Raster, [x, y]: Point, [dx, dy]: Poin
 }
 
 /** The steps in any channel at each distance from a point, from the innermost to the outermost. */
-function measureEdges(picture: Raster, point: Point, normal: Point, reach: number): number[] {
-  const { data, channels } = picture;
+function measureEdges(
+  picture: Raster,
+  point: Point,
+  normal: Point,
+  reach: number,
+  channels = picture.channels,
+): number[] {
+  const { data } = picture;
   const at = walk(picture, point, normal);
   return Array.from({ length: 2 * reach + 1 }, (_, index) => {
     const [inner, outer] = [at(index - reach - 1.5), at(index - reach + 1.5)];

@@ -19,7 +19,7 @@ export function readWishes(text: string): Phrase[] {
 }
 
 /** The next word doesn't make it the first half of a product's name, as 海边 is in 海边拖鞋. */
-const alone = '(?!(?: of| manner| look| light)* (?:thing|ware|part|sale|furniture|colour|act|hold|able))';
+const alone = '(?!(?: of| manner| look| light)* (?:thing|ware|part|stuff|sale|furniture|colour|act|hold|able))';
 const living = '(?:person|animal|stuff)';
 
 /** The kinds of the words in a phrase, in their order, by which it can be told what it is about. */
