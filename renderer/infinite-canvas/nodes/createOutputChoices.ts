@@ -135,7 +135,10 @@ export function createOutputChoices({ store, bridge, editing, guards, saving, ru
     const { outputStep, candidateSet } = node;
     if (!outputStep) {
       const selectedOutputIndices = toggleOutput(candidateSet, outputIndex);
-      const count = selectedOutputIndices.length;
+      // Those of other products are none of its candidates.
+      const count = candidateSet.candidates.filter((candidate) =>
+        selectedOutputIndices.includes(candidate.outputIndex),
+      ).length;
       editing.patchCanvasNode(nodeId, { selectedOutputIndex: selectedOutputIndices[0], selectedOutputIndices });
       return showCanvasMessage(
         count > 0 ? `已选择 ${count} 张结果；下游会接收全部勾选图片。` : '已取消全部结果选择；下游暂时不会接收图片。',

@@ -98,7 +98,7 @@ export interface NodeOrderEstimate {
   mendingPoints?: number;
 }
 
-/** What a retry of the products that are shown takes now, by the queue's item. */
+/** What a retry of the products that are shown takes now, by the queue's item. What lacks credits goes on with all others. */
 const deriveMendingPoints = createDerivation(
   (state: CanvasState) => [
     deriveWorkflow(state),
@@ -109,11 +109,13 @@ const deriveMendingPoints = createDerivation(
   ],
   (workflow, products, runs, stepsByRunId, costs) =>
     new Map(
-      products.map((item) => {
-        const run = runs.find(({ id }) => id === item.activeRunId);
-        const { nodes } = findOpenNodes(workflow, item, run, (run && stepsByRunId[run.id]) ?? []);
-        return [item.id, sumPoints(nodes.map(({ id }) => costs.get(id)))];
-      }),
+      products
+        .filter(({ status }) => status !== 'blocked')
+        .map((item) => {
+          const run = runs.find(({ id }) => id === item.activeRunId);
+          const { nodes } = findOpenNodes(workflow, item, run, (run && stepsByRunId[run.id]) ?? []);
+          return [item.id, sumPoints(nodes.map(({ id }) => costs.get(id)))];
+        }),
     ),
 );
 
@@ -148,7 +150,8 @@ export const deriveNodeOrders = createDerivation(
           const { id, kind, status, source, filledOrders, productId } = node;
           const points = costs.get(id)?.estimatedPoints;
           if (source === 'run' && status === 'failed' && productId) {
-            return [id, { requestCount: 1, isRest: true, points, mendingPoints: mendingPoints.get(productId) }];
+            const isAlone = mendingPoints.has(productId);
+            return [id, { requestCount: 1, isRest: isAlone, points, mendingPoints: mendingPoints.get(productId) }];
           }
           const isPerProduct = kind !== 'promptExtract' && kind !== 'video' && nodeInputKind(node) !== 'text';
           const productCount = (isPerProduct && countProducts(node)) || 1;
