@@ -1,7 +1,10 @@
 import type { Reader } from '../../shared/node/recordReaders.ts';
 import { UnreadableAnswerError } from './managedRequestErrors.ts';
 
-/** What was no JSON at all reads as an empty record, but as this one. */
+/**
+ * Stands for an answer that is no JSON, such as a hotel's sign-in page. Who only looks for a message finds none in it;
+ * `readAnswer` refuses it, while an empty record of the backend may be a good answer.
+ */
 export const foreignPage: object = Object.freeze({});
 
 /** Nothing believes an answer that has not passed here. */

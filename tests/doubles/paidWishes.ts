@@ -2,10 +2,11 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import sharp from 'sharp';
 import type { CanvasAiEditTask } from '../../shared/records/canvas.ts';
-import type { GenerationJob, ProductShotRequest, VideoGenerationRequest } from '../../shared/records/generation.ts';
+import type { GenerationJob, ProductShotRequest } from '../../shared/records/generation.ts';
 import type { AiRatioAdaptationTask } from '../../shared/records/images.ts';
 import type { WorkflowNode } from '../../shared/records/workflow.ts';
 import type { Studio } from './openStudio.ts';
+import { describeFilm, describePictures } from './paidRequests.ts';
 
 /** What the user sees of a wish: still open, made, ended without (all of) its files, or stopped. */
 export type WishStatus = 'open' | 'made' | 'failed' | 'stopped';
@@ -66,19 +67,8 @@ const createPictures = (request: Partial<ProductShotRequest>, price: number, fil
     price,
     fileCount,
     generate: (at, idempotencyKey) => {
-      const content: ProductShotRequest = {
-        ...cloudModel,
-        sourceImagePath: at.photo,
-        generationCapability: 'image_to_image_single',
-        presetIds: ['scene'],
-        fidelity: 'strict',
-        productBrief: '清晨的窗边',
-        outputCount: 1,
-        aspectRatio: '4:5',
-        exportFormat: 'png',
-        ...request,
-        idempotencyKey,
-      };
+      const single = { generationCapability: 'image_to_image_single', outputCount: 1 } as const;
+      const content = describePictures(at, { ...single, ...request, idempotencyKey });
       return at.images.generate(content, ignore, at.userId);
     },
     stop: async (at) => {
@@ -89,16 +79,8 @@ const createPictures = (request: Partial<ProductShotRequest>, price: number, fil
     },
   });
 
-const video: Omit<VideoGenerationRequest, 'sourceImagePath'> = {
-  providerId: 'aliyun',
-  modelId: 'happyhorse-1.1-i2v',
-  prompt: '缓慢旋转',
-  aspectRatio: '跟随首帧',
-  durationSeconds: 5,
-  resolution: '720p',
-  watermark: false,
-  enableAudio: true,
-};
+const { sourceImagePath: _none, ...filmSettings } = describeFilm({ photo: '' });
+
 /** The page stops a video by the key of its order, which may not have a job yet. */
 const videoKeys = new Map<string, string>();
 
@@ -184,7 +166,7 @@ export const paidWishes = {
     fileCount: 1,
     generate: (at, idempotencyKey) => {
       videoKeys.set(at.userId, idempotencyKey);
-      return at.videos.generate({ ...video, sourceImagePath: at.photo, idempotencyKey }, ignore, at.userId);
+      return at.videos.generate(describeFilm(at, { idempotencyKey }), ignore, at.userId);
     },
     stop: async (at) => {
       const [job] = at.database.listJobs(at.userId);
@@ -205,7 +187,7 @@ export const paidWishes = {
     fileCount: 1,
     stop: undefined,
   },
-  'workflow of videos': createWorkflowWish({ ...video, kind: 'video' }, 40),
+  'workflow of videos': createWorkflowWish({ ...filmSettings, kind: 'video' }, 40),
 } satisfies Record<string, PaidWish>;
 
 function createEditWish(): PaidWish {

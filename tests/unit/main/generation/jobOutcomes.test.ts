@@ -1,8 +1,9 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { MemoryBackendSessionStore } from '../../../../main/cloud/session/MemoryBackendSessionStore.ts';
-import type { GenerationProgress, ProductShotRequest } from '../../../../shared/records/generation.ts';
+import type { GenerationProgress } from '../../../../shared/records/generation.ts';
 import { dieAt } from '../../../doubles/dieAt.ts';
 import { openStudio, type Studio, studioPassword } from '../../../doubles/openStudio.ts';
+import { describeFilm, describePictures } from '../../../doubles/paidRequests.ts';
 import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
 
 let standIn: StandIn;
@@ -25,17 +26,7 @@ function order(
   onProgress: (progress: GenerationProgress) => void = ignore,
   onManagedJobCreated?: () => void,
 ) {
-  const request: ProductShotRequest = {
-    ...model,
-    sourceImagePath: studio.photo,
-    generationCapability: 'image_to_image_batch',
-    presetIds: ['scene'],
-    fidelity: 'strict',
-    productBrief: '清晨的窗边',
-    outputCount: 3,
-    aspectRatio: '1:1',
-    exportFormat: 'png',
-  };
+  const request = describePictures(studio, model);
   return studio.images.generate(request, onProgress, studio.userId, onManagedJobCreated);
 }
 
@@ -182,18 +173,7 @@ test('a listener that fails once the order is paid ends neither pictures nor vid
     throw new Error('full');
   };
   await expect(order(cloudModel, ignore, fail)).rejects.toThrow('full');
-  const video = {
-    providerId: 'aliyun',
-    modelId: 'happyhorse-1.1-i2v',
-    sourceImagePath: studio.photo,
-    prompt: '',
-    aspectRatio: '跟随首帧',
-    durationSeconds: 5,
-    resolution: '720p' as const,
-    watermark: false,
-    enableAudio: true,
-  };
-  await expect(studio.videos.generate(video, ignore, studio.userId, fail)).rejects.toThrow('full');
+  await expect(studio.videos.generate(describeFilm(studio), ignore, studio.userId, fail)).rejects.toThrow('full');
   await studio.images.resumePendingJobs(studio.userId, ignore);
   await studio.videos.resumePendingJobs(studio.userId, ignore);
   expect(studio.database.listJobs(studio.userId).map(({ status }) => status)).toEqual(['completed', 'completed']);

@@ -3,13 +3,10 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { BackendClient } from '../../../../main/cloud/BackendClient.ts';
 import { fetchPatiently } from '../../../../main/cloud/fetchPatiently.ts';
-import type {
-  GenerationJob,
-  ProductShotRequest,
-  VideoGenerationRequest,
-} from '../../../../shared/records/generation.ts';
+import type { GenerationJob } from '../../../../shared/records/generation.ts';
 import { dieAt } from '../../../doubles/dieAt.ts';
 import { openStudio, type Studio, studioPassword } from '../../../doubles/openStudio.ts';
+import { describeFilm, describePictures } from '../../../doubles/paidRequests.ts';
 import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
 
 let standIn: StandIn;
@@ -43,31 +40,6 @@ interface Engine {
   cancel: (at: Studio, jobId: string) => Promise<unknown>;
 }
 
-const imageRequest = (at: Studio): ProductShotRequest => ({
-  providerId: 'tovira-cloud',
-  modelId: 'gpt-image-2',
-  sourceImagePath: at.photo,
-  generationCapability: 'image_to_image_batch',
-  presetIds: ['scene'],
-  fidelity: 'strict',
-  quality: 'standard',
-  productBrief: '清晨的窗边',
-  outputCount: 3,
-  aspectRatio: '4:5',
-  exportFormat: 'png',
-});
-const videoRequest = (at: Studio): VideoGenerationRequest => ({
-  providerId: 'aliyun',
-  modelId: 'happyhorse-1.1-i2v',
-  sourceImagePath: at.photo,
-  prompt: '缓慢旋转',
-  aspectRatio: '跟随首帧',
-  durationSeconds: 5,
-  resolution: '720p',
-  watermark: false,
-  enableAudio: true,
-});
-
 const engines: Record<string, Engine> = {
   images: {
     createPath: '/api/generation/image-jobs',
@@ -76,7 +48,7 @@ const engines: Record<string, Engine> = {
     folder: 'generated-images',
     calls: { create: 'createManagedImageJob', read: 'getManagedImageJob', download: 'downloadManagedArtifact' },
     generate: (at, idempotencyKey = key) =>
-      at.images.generate({ ...imageRequest(at), idempotencyKey }, ignore, at.userId),
+      at.images.generate(describePictures(at, { idempotencyKey }), ignore, at.userId),
     resume: (at) => at.images.resumePendingJobs(at.userId, ignore),
     suspend: (at) => at.images.suspendUser(at.userId),
     cancel: (at, jobId) => at.images.cancel(jobId, at.userId),
@@ -87,8 +59,7 @@ const engines: Record<string, Engine> = {
     fileCount: 1,
     folder: 'generated-videos',
     calls: { create: 'createManagedVideoJob', read: 'getManagedVideoJob', download: 'downloadManagedVideoArtifact' },
-    generate: (at, idempotencyKey = key) =>
-      at.videos.generate({ ...videoRequest(at), idempotencyKey }, ignore, at.userId),
+    generate: (at, idempotencyKey = key) => at.videos.generate(describeFilm(at, { idempotencyKey }), ignore, at.userId),
     resume: (at) => at.videos.resumePendingJobs(at.userId, ignore),
     suspend: (at) => at.videos.suspendUser(at.userId),
     cancel: (at, jobId) => at.videos.cancel(jobId, at.userId),
@@ -426,7 +397,7 @@ test('by a clock that is a day ahead, several jobs at once still end', async () 
 });
 
 const wish = (idempotencyKey: string, at = studio) =>
-  at.gates.executeProductShotRequest({ ...imageRequest(at), idempotencyKey }, at.userId);
+  at.gates.executeProductShotRequest(describePictures(at, { idempotencyKey }), at.userId);
 
 test('equal wishes at once get pictures of their own, and a repeated wish the same ones', async () => {
   standIn.control.job({ next: { hold: true } });
@@ -457,7 +428,7 @@ test('a wish that is called off while it waits for an equal one is not ordered a
   const first = wish('first').catch(ignore);
   await waitForRemoteJob(studio);
   const assertWanted = vi.fn<() => void>();
-  const request = { ...imageRequest(studio), idempotencyKey: 'second' };
+  const request = describePictures(studio, { idempotencyKey: 'second' });
   const second = studio.gates.executeProductShotRequest(request, studio.userId, ignore, ignore, assertWanted);
   assertWanted.mockImplementation(() => {
     throw new Error('called off');
@@ -488,7 +459,7 @@ test('a video that is ordered again while its status cannot be read is still ope
   standIn.control.rule({ match: read, action: { status: 403 }, times: 1000 });
   await expect(engines.videos!.generate(studio)).rejects.toThrow();
   expect(await engines.videos!.generate(studio)).toMatchObject({ status: 'running' });
-  const again = { ...videoRequest(studio), idempotencyKey: key };
+  const again = describeFilm(studio, { idempotencyKey: key });
   await expect(studio.gates.executeVideoRequest(again, studio.userId)).rejects.toThrow('尚未完成');
   standIn.control.reset();
   standIn.control.release();
@@ -498,12 +469,12 @@ test('a video that is ordered again while its status cannot be read is still ope
 
 test('a key means one content', async () => {
   await engines.images!.generate(studio);
-  const changed = { ...imageRequest(studio), productBrief: '夜里', idempotencyKey: key };
+  const changed = describePictures(studio, { productBrief: '夜里', idempotencyKey: key });
   await expect(studio.images.generate(changed, ignore, studio.userId)).rejects.toThrow('已用于不同请求');
-  const renamed = { ...imageRequest(studio), productName: '杯子', idempotencyKey: key };
+  const renamed = describePictures(studio, { productName: '杯子', idempotencyKey: key });
   expect(await studio.images.generate(renamed, ignore, studio.userId)).toMatchObject({ status: 'completed' });
   await engines.videos!.generate(studio);
-  const longer = { ...videoRequest(studio), durationSeconds: 10, idempotencyKey: key };
+  const longer = describeFilm(studio, { durationSeconds: 10, idempotencyKey: key });
   await expect(studio.videos.generate(longer, ignore, studio.userId)).rejects.toThrow('已用于不同请求');
 });
 

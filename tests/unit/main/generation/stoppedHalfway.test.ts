@@ -4,6 +4,7 @@ import type { ImageGenerationJob } from '../../../../shared/records/generation.t
 import { createGate } from '../../../doubles/createGate.ts';
 import { openStudio, type Studio } from '../../../doubles/openStudio.ts';
 import { plainRenderers } from '../../../doubles/plainRenderers.ts';
+import { describePictures } from '../../../doubles/paidRequests.ts';
 import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
 
 const price = 8;
@@ -29,18 +30,7 @@ beforeEach(async () => {
   };
   standIn = await startStandIn({ pace: 0.001, renderers: { ...plainRenderers, renderImage } });
   studio = await openStudio(standIn);
-  const request = {
-    providerId: 'tovira-cloud',
-    modelId: 'gpt-image-2',
-    sourceImagePath: studio.photo,
-    generationCapability: 'image_to_image_batch' as const,
-    presetIds: ['scene'],
-    fidelity: 'strict',
-    outputCount: 3,
-    aspectRatio: '4:5',
-    exportFormat: 'png' as const,
-  };
-  generation = studio.images.generate(request, ignore, studio.userId).catch(ignore);
+  generation = studio.images.generate(describePictures(studio), ignore, studio.userId).catch(ignore);
   await firstPicture.opened;
 });
 afterEach(async () => {
