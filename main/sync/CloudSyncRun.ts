@@ -8,6 +8,7 @@ import type { KnownCandidate } from './CloudSyncCandidates.ts';
 import { FeedPosition } from './FeedPosition.ts';
 import { ReceivedItems } from './ReceivedItems.ts';
 import { RecordExchange } from './RecordExchange.ts';
+import { type FeedMark, RewoundCloud } from './RewoundCloud.ts';
 import { AccountChangedError, SyncedLibrary, type SyncedLibraryDependencies } from './SyncedLibrary.ts';
 
 export interface CloudSyncRunDependencies extends SyncedLibraryDependencies {
@@ -23,9 +24,13 @@ export interface SyncMemory {
   feed?: FeedPosition;
   /** The cache when it was last looked through. */
   cacheState?: string;
+  /** When the cloud still had the newest change that is known here. */
+  feedCheckedAt?: number;
 }
 
 const pageSize = 100;
+/** So often the cloud is asked for what it last told. It is also asked after a run that has failed. */
+const feedCheckPeriod = 3_600_000;
 /** A long run also writes the file on its way, in milliseconds: after a crash nothing is fetched or sent twice. */
 const savePeriod = 60_000;
 /**
@@ -50,11 +55,15 @@ export class CloudSyncRun {
   readonly #lacking = new Map<string, Pick<CloudSyncLink, 'kind' | 'localId'>>();
   /** What could not be taken over yet: nothing is sent over it. */
   readonly #putOff = new Set<string>();
+  #rewoundCloud: RewoundCloud | undefined;
   readonly #failures: unknown[] = [];
   #failuresInRow = 0;
   /** Places in the gallery are left to the next run. */
   #isCutShort = false;
   #pageCount = 0;
+  /** Of the newest change that has come in this run. */
+  #mark: FeedMark | undefined;
+  #feedCheckedAt = 0;
   #savedAt = Date.now();
   #nextAnnouncement = 0;
   #announcementPause = firstAnnouncementPause;
@@ -89,7 +98,14 @@ export class CloudSyncRun {
 
     if (!memory.feed?.isFor(userId)) memory.feed = new FeedPosition(userId);
     const from = memory.feed.choose(state.cursor, isWholeWanted);
-    const cursor = await this.#pull(from).finally(() => this.#announce());
+    let cursor = await this.#pull(from).finally(() => this.#announce());
+    if (await this.#hasCloudGoneBack()) {
+      this.#rewoundCloud = new RewoundCloud(this.#library);
+      cursor = await this.#pull(undefined).finally(() => this.#announce());
+      await this.#rewoundCloud.rewindOthers();
+    }
+    const hasRewound = !this.#rewoundCloud || this.#putOff.size === 0;
+    if (this.#mark && hasRewound) this.#library.states.setFeedMark(userId, this.#mark);
     if (from === undefined) await this.#giveUpLacking();
     const isAllReceived = memory.feed.advance(cursor, this.#putOff.size > 0);
     await this.#library.save();
@@ -104,6 +120,7 @@ export class CloudSyncRun {
     }
     await this.#enforceCacheLimit(state.cacheLimitBytes);
     if (this.#failures.length > 0) throw this.#failures[0];
+    memory.feedCheckedAt = this.#library.hasMetOlderItem ? undefined : this.#feedCheckedAt;
     if (!isAllReceived) return;
     // A change during the run may be the user's, which the run has not seen.
     const isDone = this.#incomplete.size === 0 && !this.#isCutShort;
@@ -199,6 +216,8 @@ export class CloudSyncRun {
       const page = await this.#library.cloud.listCloudLibraryChanges(cursor, pageSize);
       this.#pageCount += 1;
       this.#library.assertSession();
+      const newest = page.items.at(-1);
+      if (newest) this.#mark = { from: cursor, id: newest.id, revision: newest.revision, updatedAt: newest.updatedAt };
       for (const item of page.items) {
         await this.#receive(item);
         if (Date.now() > this.#nextAnnouncement) await this.#announce();
@@ -212,6 +231,28 @@ export class CloudSyncRun {
       if (!page.hasMore || isRepeated) return cursor;
       positions.add(cursor);
     }
+  }
+
+  /** As when the backend has got its backup back: then the position here lies behind everything that is new there. */
+  async #hasCloudGoneBack(): Promise<boolean> {
+    const { memory } = this.#dependencies;
+    const { userId, states, cloud } = this.#library;
+    const mark = states.getFeedMark(userId);
+    const checkedAt = memory.feedCheckedAt ?? 0;
+    memory.feedCheckedAt = undefined;
+    const isDue = Date.now() - checkedAt > feedCheckPeriod;
+    let cursor = mark?.from;
+    for (let hasMore = isDue && mark !== undefined; hasMore;) {
+      const page = await cloud.listCloudLibraryChanges(cursor, pageSize);
+      const isKnown = ({ id, revision, updatedAt }: CloudLibraryItem): boolean =>
+        id === mark!.id && (revision > mark!.revision || updatedAt === mark!.updatedAt);
+      if (page.items.some(isKnown)) break;
+      if (!page.hasMore || page.nextCursor === cursor) return true;
+      cursor = page.nextCursor;
+      hasMore = page.hasMore;
+    }
+    this.#feedCheckedAt = isDue ? Date.now() : checkedAt;
+    return false;
   }
 
   async #announce(): Promise<void> {
@@ -231,13 +272,15 @@ export class CloudSyncRun {
     const key = entityKey(item.kind, localId);
     const known = this.#local.get(key);
     // What this computer has sent comes back with the changes.
-    const isNew = item.revision > (this.#library.findEntity(item.kind, localId)?.revision ?? -1);
+    const link = this.#library.findEntity(item.kind, localId);
+    const isNew = this.#rewoundCloud?.isChanged(item, link) ?? item.revision > (link?.revision ?? -1);
     if (!isNew && !this.#incomplete.has(key) && !this.#lacking.has(key)) return;
     this.#putOff.add(key);
     // Once the work has ended, its upload finds the conflict.
     if (known?.isBusy) return;
     const receive = async (): Promise<void> => {
-      await this.#exchange.receive(item, { isComplete: !this.#incomplete.has(key) });
+      const isRewound = await this.#rewoundCloud?.rewind(item);
+      if (!isRewound) await this.#exchange.receive(item, { isComplete: !this.#incomplete.has(key) });
       this.#putOff.delete(key);
       this.#lacking.delete(key);
     };

@@ -9,6 +9,7 @@ import { mergeCanvases } from './mergeCanvases.ts';
 import { mergeWorks } from './mergeWorks.ts';
 import type { ReceivedItems } from './ReceivedItems.ts';
 import { describeParts, hasNews, isSameParts, isSameState } from './recordParts.ts';
+import { RewoundCloud } from './RewoundCloud.ts';
 import type { SyncedLibrary } from './SyncedLibrary.ts';
 
 /** How often others may be faster, before a record waits for the next run. */
@@ -103,6 +104,7 @@ export class RecordExchange {
       await this.#settleConflict(own, item, current);
       return false;
     }
+    if (link && item.revision < link.revision) library.hasMetOlderItem = true;
     const entity = entityFromItem(library.userId, localId, item, contentHash);
     await library.storeEntity({ ...entity, lastLocalUpdatedAt: updatedAt }, parts);
     if (library.hasChangedSince(own) && library.isDeleted(kind, localId)) await this.sendDeletion(entity);
@@ -120,6 +122,13 @@ export class RecordExchange {
     current: CloudLibraryItem | undefined,
   ): Promise<void> {
     const library = this.#library;
+    if (current && current.revision < (library.findEntity(kind, localId)?.revision ?? 0)) {
+      library.hasMetOlderItem = true;
+      if (await new RewoundCloud(library).rewind(current)) {
+        await this.#trashItem(copy);
+        return;
+      }
+    }
     const own = await library.readCandidate(kind, localId);
     const agreed = current && this.#findAgreement(current, own);
     if (own && agreed && decide(current, own, agreed) === 'divide') {

@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { CloudSyncEntity } from '../../shared/records/library.ts';
 import { JournaledMap } from './JournaledMap.ts';
 import type { RecordParts, RecordState } from './recordParts.ts';
+import type { FeedMark } from './RewoundCloud.ts';
 
 /** A state on its way to the cloud, as long as nobody has answered, with the revision that it was to replace. */
 export interface SentState extends RecordState {
@@ -28,7 +29,7 @@ const mostSentStates = 8;
  * that they name stand in a journal beside it.
  */
 export class SyncStates {
-  readonly #states: JournaledMap<[key: string, states: RecordStates]>;
+  readonly #states: JournaledMap<[key: string, states: RecordStates, mark?: FeedMark]>;
 
   constructor(journalPath: string) {
     this.#states = new JournaledMap(journalPath);
@@ -78,6 +79,20 @@ export class SyncStates {
     const kept = sent.length < mostSentStates ? sent : sent.toSpliced(1, 1);
     const agreed = isForgotten ? undefined : this.#find(key)?.agreed;
     this.#states.set([key, { agreed, sent: [...kept, state], ...(isForgotten && { isForgotten }) }]);
+  }
+
+  /** What was sent to a cloud that has lost it since is on no way any more. */
+  forget(key: string): void {
+    this.#states.set([key, { sent: [] }]);
+  }
+
+  /** The newest of the user's changes in the cloud that is known here. */
+  getFeedMark(userId: string): FeedMark | undefined {
+    return this.#states.get(`${userId} feed`)?.[2];
+  }
+
+  setFeedMark(userId: string, mark: FeedMark): void {
+    this.#states.set([`${userId} feed`, { sent: [] }, mark]);
   }
 
   #find(key: string): RecordStates | undefined {

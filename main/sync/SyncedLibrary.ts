@@ -32,6 +32,8 @@ export class SyncedLibrary {
   readonly receivedIds: string[] = [];
   /** Of these, the ids of the copies that hold what was here before, by the ids that they had. */
   copyIds: Record<string, string> = {};
+  /** The cloud has lost what this computer knows of it. */
+  hasMetOlderItem = false;
   readonly #dependencies: SyncedLibraryDependencies;
   readonly #cloud: CloudLibrary;
 
@@ -155,6 +157,10 @@ export class SyncedLibrary {
 
   hasForgotten(kind: CloudSyncKind, localId: string): boolean {
     return this.states.hasForgotten(this.#keyOf(kind, localId), this.findEntity(kind, localId));
+  }
+
+  forgetStates(kind: CloudSyncKind, localId: string): void {
+    this.states.forget(this.#keyOf(kind, localId));
   }
 
   /**

@@ -61,7 +61,7 @@ export class Library {
     );
     const page = rows.slice(0, limit);
     return {
-      items: page.map((row) => this.#describe(row)),
+      items: page.filter((row) => this.#hasPayload(row)).map((row) => this.#describe(row)),
       nextCursor: String(page.at(-1)?.seq ?? cursor),
       hasMore: rows.length > limit,
     };
@@ -198,12 +198,18 @@ export class Library {
     await this.#files.remove(files);
   }
 
+  /** A database from a backup also names files that have gone since. The apps send such items again. */
+  #hasPayload(row: ItemRow): boolean {
+    return this.#files.has(row.payload_file);
+  }
+
   #isPayload(file: string): boolean {
     return this.#database.row('select 1 from items where payload_file = ?', [file]) !== undefined;
   }
 
   #find(userId: string, id: string): ItemRow | undefined {
-    return this.#database.row<ItemRow>('select * from items where user_id = ? and id = ?', [userId, id]);
+    const row = this.#database.row<ItemRow>('select * from items where user_id = ? and id = ?', [userId, id]);
+    return row && this.#hasPayload(row) ? row : undefined;
   }
 
   #store(item: Omit<ItemRow, 'seq' | 'updated_at'>) {

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { chmod, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
@@ -14,6 +14,10 @@ export class FileStore {
 
   path(id: string): string {
     return join(this.#folder, id);
+  }
+
+  has(id: string): boolean {
+    return existsSync(this.path(id));
   }
 
   read(id: string): Promise<Buffer> {

@@ -56,8 +56,38 @@ const namedCases = cases.map((damaged, index) => ({
   damaged,
 }));
 
+test('nothing is lost or comes back when the backend gets the database of yesterday', async () => {
+  const options = { dataDir: await mkdtemp(join(tmpdir(), 'tovira-backend-')), secret: 'the same after the restart' };
+  let backend = await startStandIn(options);
+  const port = Number(new URL(backend.url).port);
+  const names = ['standin.sqlite', 'standin.sqlite-changes'];
+  const copyDatabase = async (from: string, to: string): Promise<void> => {
+    for (const name of names) {
+      await rm(join(to, name), { force: true });
+      await cp(join(from, name), join(to, name)).catch(() => undefined);
+    }
+  };
+  const yesterday = await mkdtemp(join(tmpdir(), 'tovira-yesterday-'));
+  const disaster = {
+    prepare: () => copyDatabase(options.dataDir, yesterday),
+    async strike(_folder: string, syncAll: () => Promise<void>) {
+      await backend.close();
+      await syncAll();
+      await copyDatabase(yesterday, options.dataDir);
+      backend = await startStandIn({ ...options, port });
+    },
+  };
+  const complaints = await playComputers(() => backend, process.env.SYNC_SEED ?? '1', {
+    disaster,
+    log: process.env.SYNC_LOG !== undefined,
+  });
+  expect(complaints.join('\n')).toBe('');
+  await backend.stop();
+  await rm(yesterday, { recursive: true });
+});
+
 test.each(namedCases)('nothing is lost or comes back with $name on one computer ($seed)', async ({ seed, damaged }) => {
-  const complaints = await playComputers(standIn, seed, {
+  const complaints = await playComputers(() => standIn, seed, {
     disaster: await createDisaster(damaged),
     log: process.env.SYNC_LOG !== undefined,
   });

@@ -116,7 +116,8 @@ class PlayedComputer {
   }
 }
 
-const expectedFailures = /fault: |changed during the sync|has vanished|ENOENT|尚未全部上传|缺少云端文件校验信息/;
+const expectedFailures =
+  /fault: |changed during the sync|has vanished|ENOENT|尚未全部上传|请求的内容不存在|缺少云端文件校验信息/;
 
 function setClock(error: number): void {
   if (error === 0) {
@@ -137,7 +138,8 @@ function setClock(error: number): void {
 export interface Disaster {
   /** On the day before. */
   prepare: (folder: string) => Promise<void>;
-  strike: (folder: string) => Promise<void>;
+  /** Lets every computer try to synchronise with `syncAll`. */
+  strike: (folder: string, syncAll: () => Promise<void>) => Promise<void>;
 }
 
 interface PlayOptions {
@@ -152,7 +154,7 @@ interface PlayOptions {
  * Answers what is wrong afterwards.
  */
 export async function playComputers(
-  standIn: StandIn,
+  getStandIn: () => StandIn,
   seed: string,
   { steps = 60, count = 2, log = false, disaster }: PlayOptions = {},
 ) {
@@ -170,7 +172,7 @@ export async function playComputers(
   const computers = await Promise.all(
     ['studio', 'laptop', 'tablet'].slice(0, count).map(async (name) => {
       const folder = await mkdtemp(join(tmpdir(), `tovira-play-${name}-`));
-      return new PlayedComputer(name, folder, standIn.url, Math.round((random() - 0.5) * 12) * hour);
+      return new PlayedComputer(name, folder, getStandIn().url, Math.round((random() - 0.5) * 12) * hour);
     }),
   );
   for (const [index, computer] of computers.entries()) {
@@ -492,7 +494,9 @@ export async function playComputers(
       if (disaster && step === Math.floor((2 * steps) / 3)) {
         await syncAll();
         note('--- disaster');
-        await disaster.strike(victim.folder);
+        await disaster.strike(victim.folder, async () => {
+          for (const { service } of computers) await service.syncNow().catch(() => undefined);
+        });
         for (let turn = 0; turn < 4; turn += 1) {
           for (const other of others) await other.attempt(() => act(other));
         }
@@ -526,12 +530,14 @@ export async function playComputers(
 
   async function judge(): Promise<string[]> {
     const complaints: string[] = [];
-    standIn.control.reset();
+    getStandIn().control.reset();
     for (const computer of computers)
       await computer
         .atItsTime(() => computer.service.syncNow())
         .catch((error: unknown) => complaints.push(String(error)));
-    const sent = standIn.control.log().filter(({ method }) => method === 'PUT' || method === 'DELETE');
+    const sent = getStandIn()
+      .control.log()
+      .filter(({ method }) => method === 'PUT' || method === 'DELETE');
     if (sent.length > 0) complaints.push(`still sends: ${sent.map(({ path }) => path).join(' ')}`);
 
     const describe = (computer: PlayedComputer) => ({

@@ -13,7 +13,7 @@ test.each(Array.from({ length: last - first + 1 }, (_, index) => first + index))
   'whatever happens to several computers, in the end they agree and nothing is lost: %d',
   async (seed) => {
     const isLogged = process.env.SYNC_SEEDS !== undefined && first === last;
-    const complaints = await playComputers(standIn, `${seed}`, { count: seed % 3 === 0 ? 3 : 2, log: isLogged });
+    const complaints = await playComputers(() => standIn, `${seed}`, { count: seed % 3 === 0 ? 3 : 2, log: isLogged });
     expect(complaints.join('\n')).toBe('');
   },
 );
