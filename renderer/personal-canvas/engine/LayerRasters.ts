@@ -213,8 +213,9 @@ export class LayerRasters {
   }
 
   /** Spares the scaling up of regions in which nothing was ever drawn. */
-  protected mayHaveContent(layerId: string, region: CanvasRect): boolean {
-    if (this.#listTiles(layerId).some((tile) => rectsOverlap(tile, region))) return true;
+  mayHaveContent(layerId: string, region: CanvasRect): boolean {
+    if (this.#listTiles(layerId).some((tile) => rectsOverlap(tile, region) && rasterHasContent(tile.image)))
+      return true;
     const raster = this.rasters.get(layerId);
     return raster !== undefined && rasterHasContent(readBehind(raster, region, this.fullResolution));
   }

@@ -8,8 +8,15 @@ export function assertPsdLimits(width: number, height: number, layerCount: numbe
   if (width * height > psdMaxPixels) {
     throw new RangeError('PSD 分层导出最多支持 1600 万像素，请先裁剪画布后重试。');
   }
-  const pictures = layerCount + (withCompositePreview ? 2 : 1);
-  if (!Number.isSafeInteger(layerCount) || layerCount < 0 || width * height * pictures > psdMaxTotalPixels) {
+  if (
+    !Number.isSafeInteger(layerCount) ||
+    layerCount < 0 ||
+    !fitsPsd(width, height, layerCount, withCompositePreview)
+  ) {
     throw new RangeError('PSD 图层总像素过多，请缩小裁剪范围或减少图层后重试。');
   }
 }
+
+/** The merged picture takes room as well, and the preview that is a layer. */
+export const fitsPsd = (width: number, height: number, layerCount: number, withCompositePreview: boolean): boolean =>
+  width * height * (layerCount + (withCompositePreview ? 2 : 1)) <= psdMaxTotalPixels;

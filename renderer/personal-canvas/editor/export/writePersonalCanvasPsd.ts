@@ -10,6 +10,8 @@ export interface PsdLayer {
   name: string;
   /** As large as the whole file. */
   raster: RasterImage;
+  /** Shows nothing, and takes no memory: all such layers share a raster. */
+  isEmpty?: boolean;
   visible: boolean;
   opacity: number;
   blendMode?: PersonalCanvasBlendMode;
@@ -28,7 +30,7 @@ export interface PsdContent {
 
 export async function writePersonalCanvasPsd(content: PsdContent): Promise<Uint8Array<ArrayBuffer>> {
   const { width, height, composite, layers, useCompositePreview = false } = content;
-  assertPsdLimits(width, height, layers.length, useCompositePreview);
+  assertPsdLimits(width, height, countPsdPictures(layers), useCompositePreview);
   for (const raster of [composite, ...layers.map((layer) => layer.raster)]) assertPsdLayerSize(raster, width, height);
 
   const { writePsd } = await import('ag-psd');
@@ -41,6 +43,9 @@ export async function writePersonalCanvasPsd(content: PsdContent): Promise<Uint8
   );
   return fixNarrowPsdImageData(new Uint8Array(bytes), composite);
 }
+
+export const countPsdPictures = (layers: readonly Pick<PsdLayer, 'isEmpty'>[]): number =>
+  layers.filter(({ isEmpty }) => !isEmpty).length;
 
 const toFileLayer = ({ name, raster, visible, opacity, blendMode = 'normal' }: PsdLayer): Layer => ({
   name: name.slice(0, 255) || '未命名图层',
