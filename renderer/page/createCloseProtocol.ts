@@ -4,16 +4,13 @@ import { hasUnfinishedItems } from '../works/generationQueue.ts';
 import type { AppState } from './AppState.ts';
 import { combineStops } from '../utils/combineStops.ts';
 import type { Questions } from './createQuestions.ts';
+import { listDirtyCanvasLabels } from './listDirtyCanvasLabels.ts';
 import { saveOpenScreens } from './leavingSaves.ts';
 import type { PageContext } from './PageContext.ts';
 import type { WorkspaceKeeper } from './createWorkspaceKeeper.ts';
 
 /** Nobody waits longer for a save before the app ends. */
 const savePatience = 20_000;
-
-function listDirtyCanvasLabels({ canvasDirty }: Pick<AppState, 'canvasDirty'>): string[] {
-  return [...(canvasDirty.personal ? ['AI修图'] : []), ...(canvasDirty.infinite ? ['无限画布'] : [])];
-}
 
 /** Names what closing the window would interrupt. */
 function listUnsavedWork(state: AppState): string[] {
@@ -24,19 +21,6 @@ function listUnsavedWork(state: AppState): string[] {
     [hasUnfinishedItems(state.videoQueue, state.historyJobs), '视频生成队列'],
   ];
   return [...listDirtyCanvasLabels(state), ...labels.flatMap(([applies, label]) => (applies ? [label] : []))];
-}
-
-/** Why an update must wait; empty when it need not. */
-export function updateInstallBlockedReason(state: AppState): string {
-  if (state.isGeneratingImages || hasUnfinishedItems(state.imageQueue, state.historyJobs)) {
-    return '图片生成队列仍有任务，请等待任务完成或移除待生成项目后再安装更新。';
-  }
-  if (state.isGeneratingVideo || hasUnfinishedItems(state.videoQueue, state.historyJobs)) {
-    return '视频生成队列仍有任务，请等待任务完成或移除待生成项目后再安装更新。';
-  }
-  if (state.exportPhase === 'running') return '导出任务正在运行，请等待导出完成后再安装更新。';
-  const dirty = listDirtyCanvasLabels(state);
-  return dirty.length > 0 ? `${dirty.join('、')}有未保存更改，请先保存后再安装更新。` : '';
 }
 
 /** Keeps the main process informed of what closing would lose, and asks when the window is to close. */

@@ -1,7 +1,7 @@
 import { modelKey } from '../../shared/imageModelChoices.ts';
 import { findBalance } from '../page/walletPoints.ts';
 import type { AppState } from '../page/AppState.ts';
-import { updateInstallBlockedReason } from '../page/createCloseProtocol.ts';
+import { updateInstallBlockedReason } from '../page/updateInstallBlockedReason.ts';
 import { usePage, usePageState } from '../page/usePage.ts';
 import { PersonalizationPanel } from './personalization/PersonalizationPanel.tsx';
 import { SettingsPageV2 } from './SettingsPageV2.tsx';
