@@ -132,7 +132,9 @@ export class ReceivedItems {
       const snapshot = readCanvasSnapshot(payload);
       if (!snapshot) return false;
       records.forgetDeletion(userId, item.kind, id);
-      await records.upsertCloudCanvasSnapshot(this.#toOwnCanvas(item, snapshot, id), takeover);
+      // A list that is missing says nothing about what is here.
+      const replaces = takeover?.replaces?.filter((list) => list in (payload as object));
+      await records.upsertCloudCanvasSnapshot(this.#toOwnCanvas(item, snapshot, id), { ...takeover, replaces });
     }
     receivedIds.push(id);
     return true;

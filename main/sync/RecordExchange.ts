@@ -235,7 +235,11 @@ function mergeVersions(
   const payload = item.payload as object;
   if (item.kind === 'canvas_project') {
     const here = { parts: own.parts, payload: own.canonicalPayload };
-    return { ...item, payload: mergeCanvases(agreed.parts, here, { ...stateOfItem(item), payload }) };
+    const { queue } = own.canonicalPayload as { queue?: unknown };
+    return {
+      ...item,
+      payload: mergeCanvases(agreed.parts, here, { ...stateOfItem(item), payload: { queue, ...payload } }),
+    };
   }
   const [mine, theirs] = [readHistoryJob(own.canonicalPayload), readHistoryJob(payload)];
   if (!mine || !theirs) return undefined;

@@ -162,6 +162,28 @@ test('when both computers changed a canvas, both versions stay', async () => {
   }
 });
 
+test.each(['elsewhere', 'on both sides'])(
+  'a canvas that comes back without its queue, changed %s, keeps the products that are here',
+  async (place) => {
+    const { database, backendClient, userId, service } = await openComputer();
+    const { id } = await database.saveCanvasProject(userId, createWorkflow([createNode('a')]));
+    await database.upsertCanvasQueueItem(createQueueItem(id, 'cup', { userId, status: 'completed' }));
+    await service.syncNow();
+    const { items } = await backendClient.listCloudLibraryChanges(undefined, 100);
+    const { revision, payload, ...item } = items.find((known) => known.id === id)!;
+    const { queue: _, ...rest } = payload as { queue: unknown; project: object };
+    const changed = { ...rest, project: { ...rest.project, title: '新' } };
+    const input = { ...item, payload: changed, expectedRevision: revision, assetIds: [] };
+    await backendClient.putCloudLibraryItem(id, input);
+    const isChangedHere = place !== 'elsewhere';
+    if (isChangedHere)
+      await database.upsertCanvasQueueItem(createQueueItem(id, 'jug', { userId, status: 'completed' }));
+    await service.syncNow();
+    expect(database.getCanvasProject(userId, id)?.title).toBe('新');
+    expect(database.listCanvasQueue(userId, id)).toHaveLength(isChangedHere ? 2 : 1);
+  },
+);
+
 /** Lets every change reach both, and shows that nothing goes back and forth after that. */
 async function settle(...computers: Computer[]) {
   for (let round = 0; round < 3; round += 1) for (const { service } of computers) await service.syncNow();
