@@ -36,6 +36,9 @@ export function createRunnerQueue(core: CanvasCore) {
   /** What the user's edits have taken out of the queue or stopped, as it was before: taking them back restores it. */
   const withdrawn = new Map<string, CanvasQueueItem>();
 
+  /** Those whose removal was taken back. */
+  const returnedIds = new Set<string>();
+
   /** False if it has been noted since its last start. */
   function noteWithdrawal(item: CanvasQueueItem): boolean {
     if (withdrawn.get(item.id)?.attempt === item.attempt) return false;
@@ -217,6 +220,23 @@ export function createRunnerQueue(core: CanvasCore) {
     showCanvasMessage(`已停止生成移除的 ${forgotten.length} 张图片。`);
   }
 
+  /** A removal that is done again. */
+  async function removeAgain(before: ReadonlySet<string>): Promise<void> {
+    const { held } = listPhotos();
+    const removed = store
+      .get()
+      .queueItems.filter((item) => returnedIds.has(item.id) && isIn(before, item) && !isIn(held, item));
+    if (removed.length === 0) return;
+    for (const item of removed) {
+      noteWithdrawal(item);
+      returnedIds.delete(item.id);
+    }
+    await inTurn(async () => {
+      for (const item of removed) await removeItem(item);
+      await reload();
+    });
+  }
+
   /** What a step back or forth has brought back has its place and its results again, and is made if it was to be. */
   async function bringBack(before: Record<'held' | 'ticked', ReadonlySet<string>>): Promise<void> {
     const now = listPhotos();
@@ -225,7 +245,11 @@ export function createRunnerQueue(core: CanvasCore) {
     const { id: projectId } = store.get().project;
     const returned = [...withdrawn.values()].filter((item) => item.projectId === projectId && hasReturned(item));
     if (returned.length === 0) return;
-    for (const { id } of returned) withdrawn.delete(id);
+    const queuedIds = new Set(store.get().queueItems.map(({ id }) => id));
+    for (const { id } of returned) {
+      withdrawn.delete(id);
+      if (!queuedIds.has(id)) returnedIds.add(id);
+    }
     const isWanted = (item: CanvasQueueItem): boolean =>
       !isTerminalRunStep({ status: item.status }) && isIn(now.ticked, item);
     // The project is stored first: with the photos in it they go through what is behind their node.
@@ -250,7 +274,10 @@ export function createRunnerQueue(core: CanvasCore) {
         const isStep = historySteps !== knownSteps;
         knownSteps = historySteps;
         queueMicrotask(() => {
-          if (isStep) tellFailure(bringBack(before));
+          if (isStep) {
+            tellFailure(removeAgain(before.held));
+            tellFailure(bringBack(before));
+          }
           if (isRunnerSwitchedOn(store.get())) tellFailure(withdrawForgotten(before.ticked));
         });
       },

@@ -656,6 +656,10 @@ test('a photo that is taken out while it is made and brought back by undo is mad
   canvas.editing.undoCanvasChange();
   await vi.waitUntil(() => listStatuses().join() === 'completed,completed');
   expect(canvas.store.get().queueItems[0]).toMatchObject({ id: done!.id, activeRunId: done!.activeRunId });
+  canvas.editing.redoCanvasChange();
+  await vi.waitUntil(() => listStatuses().length === 1);
+  canvas.editing.undoCanvasChange();
+  await vi.waitUntil(() => listStatuses().length === 2);
   await vi.waitUntil(() => !studio.workflows.hasActiveWork());
   expect(await studio.readCharge()).toBe(2 * price);
 });
