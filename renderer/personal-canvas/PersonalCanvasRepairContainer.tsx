@@ -74,6 +74,7 @@ export function PersonalCanvasRepairContainer(props: RepairViewProps) {
       initialDocument={document}
       initialHistory={state.history}
       isProvisional={status !== 'ready'}
+      edition={state.edition}
       autoSaveSettings={props.autoSaveSettings}
       rememberPanelWidths={props.rememberPanelWidths}
       rememberView={props.rememberView}

@@ -26,12 +26,19 @@ export function createSourceLoading(
 ) {
   const draftProjectId = createDraftProjectId();
   let loading = new AbortController();
+  let { edition } = store.get().props;
 
   async function loadEditorSource(): Promise<void> {
     loading.abort();
     loading = new AbortController();
     const { signal } = loading;
-    store.set(createPictureState());
+    const { props: given, overallPrompt, aiInputScope, regionAnnotations, annotationDraft } = store.get();
+    const isSameProject = given.edition !== edition;
+    edition = given.edition;
+    store.set({
+      ...createPictureState(),
+      ...(isSameProject && { overallPrompt, aiInputScope, regionAnnotations, annotationDraft }),
+    });
     try {
       const { imagePath } = store.get().props.source;
       // Never closed: the document is drawn from it, also by a save that outlasts the editor.
@@ -82,7 +89,7 @@ export function createSourceLoading(
 
   function start(): () => void {
     const stopWatching = store.watch(
-      ({ props }) => [findSourceKey(props)],
+      ({ props }) => [findSourceKey(props), props.edition],
       () => void loadEditorSource(),
       true,
     );

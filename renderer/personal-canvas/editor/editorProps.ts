@@ -34,6 +34,8 @@ export interface PersonalCanvasEditorProps {
    * When this ends, start from the `initialDocument` and `initialHistory` of that moment.
    */
   isProvisional?: boolean;
+  /** Another one brings what another computer has changed: the picture is opened anew, and its instructions stay. */
+  edition?: number;
   autoSaveSettings: { enabled: boolean; delayMs: number };
   rememberPanelWidths: boolean;
   rememberView: boolean;

@@ -7,3 +7,6 @@ export const isEditorIdle = (state: EditorState): boolean =>
   !state.aiQuoting &&
   !state.pendingAiQuote &&
   !state.runningAiEdit;
+
+/** Instructions for an AI edit can be written while the picture is being opened, too. */
+export const canWriteInstructions = (state: EditorState): boolean => isEditorIdle({ ...state, loadState: 'ready' });

@@ -38,6 +38,8 @@ export interface RepairState {
   props: RepairViewProps;
   /** Counts what was opened: each time it gets an editor of its own. */
   opening: number;
+  /** Counts what other computers have changed in it. */
+  edition: number;
   /** While it is "loading" with a document, the editor shows the picture and takes no edits yet. */
   status: 'idle' | 'loading' | 'ready' | 'error';
   message: string;
@@ -58,6 +60,7 @@ export type RepairStore = Store<RepairState>;
 const nothingOpen = {
   status: 'idle',
   message: '',
+  edition: 0,
   project: null,
   legacyProject: null,
   source: null,
@@ -138,8 +141,7 @@ export function createRepairSession(initialProps: RepairViewProps) {
     }
   }
 
-  async function openProject(projectId: string): Promise<void> {
-    const isWanted = startOpening();
+  async function openProject(projectId: string, isWanted = startOpening()): Promise<void> {
     try {
       const stored = await withPersonalCanvasRead(window.lensmora.getCanvasProject(projectId), () => {
         if (isWanted()) store.set({ message: '正在读取项目，耗时较长，请稍候…' });
@@ -175,7 +177,15 @@ export function createRepairSession(initialProps: RepairViewProps) {
     // With edits it stays: their next save makes a project of its own.
     if (!project || hasUnsavedEdits || !ids.includes(project.id)) return;
     const copyId = copyIds[project.id];
-    void (copyId ? goOnInCopy(project, copyId) : openProject(project.id));
+    void (copyId ? goOnInCopy(project, copyId) : openAnew(project));
+  }
+
+  /** In the same editor, where somebody may be writing what an AI edit shall do. */
+  async function openAnew({ id }: CanvasProject): Promise<void> {
+    const { opening } = store.get();
+    const isWanted = (): boolean => opening === store.get().opening && !store.get().hasUnsavedEdits;
+    await openProject(id, isWanted);
+    if (isWanted()) store.set(({ edition }) => ({ edition: edition + 1 }));
   }
 
   /** For work that was saved here, but not yet in the cloud when the other computer's changes arrived. */

@@ -307,9 +307,10 @@ describe('what another computer does to a project that is being retouched here',
 
   test('is shown when there are no edits here', async () => {
     const { view, receive, id } = await openShared('/cup-e.png');
+    const { opening } = view.read();
     receive({ title: '秋' });
-    await view.settle();
-    expect(view.read().project).toMatchObject({ id, title: '秋' });
+    await vi.waitUntil(() => view.read().edition === 1);
+    expect(view.read()).toMatchObject({ opening, project: { id, title: '秋' } });
   });
 
   test('keeps the project when it comes during a save, and the edits go on in one of their own', async () => {

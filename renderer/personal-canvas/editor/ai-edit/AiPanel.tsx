@@ -3,7 +3,7 @@ import { useEffect, useRef } from 'react';
 import { Button } from '../../../ui/Button.tsx';
 import { Segments } from '../../../ui/Segments.tsx';
 import { TextArea } from '../../../ui/TextArea.tsx';
-import { isEditorIdle } from '../isEditorIdle.ts';
+import { canWriteInstructions, isEditorIdle } from '../isEditorIdle.ts';
 import optionStyles from '../screen/options.module.css';
 import { useEditor, useEditorState } from '../useEditor.ts';
 import { AiEditResultCard } from './AiEditResultCard.tsx';
@@ -137,7 +137,10 @@ function InputScope() {
 
 function OverallRequest() {
   const { store, aiEdits } = useEditor();
-  const { prompt, isIdle } = useEditorState((state) => ({ prompt: state.overallPrompt, isIdle: isEditorIdle(state) }));
+  const { prompt, canWrite } = useEditorState((state) => ({
+    prompt: state.overallPrompt,
+    canWrite: canWriteInstructions(state),
+  }));
   return (
     <section className={optionStyles.field}>
       <h3 className={optionStyles.head}>
@@ -150,7 +153,7 @@ function OverallRequest() {
         aria-label="整体修改要求"
         rows={3}
         value={prompt}
-        disabled={!isIdle}
+        disabled={!canWrite}
         placeholder="例如：保持猫和猫窝不变，把整体改成明亮自然的电商摄影风格"
         onChange={({ currentTarget }) => store.set({ overallPrompt: currentTarget.value.slice(0, maxPromptLength) })}
         onKeyDown={(event) => {

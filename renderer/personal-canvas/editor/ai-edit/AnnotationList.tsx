@@ -1,6 +1,6 @@
 import { Scan, X } from 'lucide-react';
 import { IconButton } from '../../../ui/IconButton.tsx';
-import { isEditorIdle } from '../isEditorIdle.ts';
+import { canWriteInstructions } from '../isEditorIdle.ts';
 import optionStyles from '../screen/options.module.css';
 import { useEditor, useEditorState } from '../useEditor.ts';
 import styles from './annotations.module.css';
@@ -33,7 +33,7 @@ export function AnnotationList() {
 
 function AnnotationCard({ annotation, number }: { annotation: RegionAnnotation; number: number }) {
   const { annotations } = useEditor();
-  const isIdle = useEditorState(isEditorIdle);
+  const canWrite = useEditorState(canWriteInstructions);
   const { id, text, referenceImage } = annotation;
   return (
     <article className={styles.card}>
@@ -51,7 +51,7 @@ function AnnotationCard({ annotation, number }: { annotation: RegionAnnotation; 
       <textarea
         aria-label={`注释 #${number}`}
         maxLength={maxAnnotationLength}
-        disabled={!isIdle}
+        disabled={!canWrite}
         value={text}
         className={styles.text}
         onChange={({ currentTarget }) => annotations.changeAnnotation(id, { text: currentTarget.value })}
