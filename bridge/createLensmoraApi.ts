@@ -98,6 +98,7 @@ const requestChannels = {
   generateProductVideo: ipcChannels.videoGenerate,
   cancelVideoJob: ipcChannels.videoCancel,
   cancelVideoRequest: ipcChannels.videoCancelRequest,
+  getHistoryJob: ipcChannels.historyGet,
   trashHistoryJob: ipcChannels.historyTrash,
   restoreHistoryJob: ipcChannels.historyRestore,
   deleteHistoryJobForever: ipcChannels.historyDeleteForever,
@@ -177,7 +178,8 @@ export interface LensmoraApi extends Requests, Subscriptions {
   /** Answers only after the main process knows that the paid prompt has arrived. */
   generatePrompt: Delivered<'prompt:generate'>;
   generatePromptBatch: Delivered<'prompt:generate-batch'>;
-  listHistory: () => Promise<GenerationJob[]>;
+  /** Whoever shows or compares many jobs needs no prompts; `getHistoryJob` has them. */
+  listHistory: (contents?: 'without-prompts') => Promise<GenerationJob[]>;
   /** Takes the whole text, or how it differs from the one that was saved last. */
   saveGenerationWorkspaceSnapshot(userId: string, snapshot: string | WorkspaceChange): Promise<void>;
   getUsageAnalytics: (days?: number) => Promise<IpcAnswer<'billing:get-usage-analytics'>>;
@@ -202,7 +204,7 @@ export function createLensmoraApi(messaging: PageMessaging): LensmoraApi {
   const members: Record<string, AnyFunction> = {
     generatePrompt: deliver(ipcChannels.promptGenerate),
     generatePromptBatch: deliver(ipcChannels.promptGenerateBatch),
-    listHistory: () => messaging.invoke(ipcChannels.historyList),
+    listHistory: (...contents: unknown[]) => messaging.invoke(ipcChannels.historyList, ...contents),
     saveGenerationWorkspaceSnapshot: (userId: string, snapshot: string | WorkspaceChange) =>
       messaging.invoke(ipcChannels.workspaceSaveGeneration, userId, snapshot),
     getUsageAnalytics: (days = 30) => messaging.invoke(ipcChannels.billingGetUsageAnalytics, days),

@@ -1,38 +1,54 @@
 import { ipcChannels } from '../shared/ipcChannels.ts';
-import type { GenerationJob, HistoryPart } from '../shared/records/generation.ts';
-import { restoreRepeatedPrompts } from '../shared/repeatedPrompts.ts';
+import type { GenerationJob, HistoryChanges, HistoryPart } from '../shared/records/generation.ts';
 import type { PageMessaging } from './createLensmoraApi.ts';
 
 /** Keeps the main process from being busy for long at once. */
 const jobsAtOnce = 200;
 
-/** The page asks for its history all the time, and a year's work is large: only jobs that have changed travel again. */
+/** The page asks for its history all the time, and ten years of work are large: only jobs that have changed travel again. */
 export function rememberHistory(messaging: PageMessaging): PageMessaging {
   let known = new Map<string, GenerationJob>();
   let history: GenerationJob[] = [];
+  let since = '';
   let reading: Promise<unknown> = Promise.resolve();
   const read = <Answer>(part: HistoryPart) => messaging.invoke(ipcChannels.historyList, part) as Promise<Answer>;
 
-  async function listHistory(): Promise<GenerationJob[]> {
-    const keys = await read<string[]>('keys');
-    const missing = keys.filter((key) => !known.has(key));
-    if (missing.length === 0 && keys.length === known.size) return history; // the same list: nothing is drawn anew
-    const found = new Map(known);
-    for (let start = 0; start < missing.length; start += jobsAtOnce) {
-      const part = missing.slice(start, start + jobsAtOnce);
+  async function readJobs(ids: string[]): Promise<Map<string, GenerationJob>> {
+    const jobs = new Map<string, GenerationJob>();
+    for (let start = 0; start < ids.length; start += jobsAtOnce) {
+      const part = ids.slice(start, start + jobsAtOnce);
       for (const [index, job] of (await read<(GenerationJob | null)[]>(part)).entries()) {
-        if (job) found.set(part[index]!, restoreRepeatedPrompts(job));
+        if (job) jobs.set(part[index]!, job);
       }
     }
-    known = new Map(keys.flatMap((key) => (found.has(key) ? [[key, found.get(key)!]] : [])));
-    history = [...known.values()];
+    return jobs;
+  }
+
+  async function listHistory(): Promise<GenerationJob[]> {
+    const { state, listed } = await read<HistoryChanges>({ since });
+    const changes = Object.entries(listed ?? {});
+    const hasSameJobs = listed !== null && changes.every(([id, isListed]) => isListed === known.has(id));
+    // As long as nothing has changed it is the same list, and nothing is drawn anew.
+    if (!hasSameJobs || changes.some(([, isListed]) => isListed)) {
+      const ids = hasSameJobs ? [...known.keys()] : await read<string[]>('ids');
+      const before = listed ? known : new Map<string, GenerationJob>();
+      const jobs = await readJobs(ids.filter((id) => listed?.[id] || !before.has(id)));
+      known = new Map();
+      for (const id of ids) {
+        const job = jobs.get(id) ?? before.get(id);
+        if (job) known.set(id, job);
+      }
+      history = [...known.values()];
+    }
+    since = state;
     return history;
   }
 
   return {
     ...messaging,
     invoke(channel, ...args) {
-      if (channel !== ipcChannels.historyList) return messaging.invoke(channel, ...args);
+      if (channel !== ipcChannels.historyList || args[0] !== 'without-prompts')
+        return messaging.invoke(channel, ...args);
       reading = reading.then(listHistory, listHistory);
       return reading;
     },

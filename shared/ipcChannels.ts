@@ -84,6 +84,7 @@ export const ipcChannels = {
   videoProgress: 'video:progress',
   menuOpenSettings: 'menu:open-settings',
   historyList: 'history:list',
+  historyGet: 'history:get',
   historyListTrash: 'history:list-trash',
   historyTrash: 'history:trash',
   historyRestore: 'history:restore',

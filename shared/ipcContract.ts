@@ -47,6 +47,7 @@ import type {
 import type {
   GenerationJob,
   GenerationProgress,
+  HistoryChanges,
   HistoryPart,
   HistoryResultRequest,
   LibraryNews,
@@ -210,8 +211,9 @@ export interface IpcRequests {
   'video:cancel': (jobId: string) => GenerationJob | null;
   'video:cancel-request': (idempotencyKey: string) => GenerationJob | null;
 
-  /** The whole history without a part. A job that has gone since its key was given is null. */
-  'history:list': (part?: HistoryPart) => GenerationJob[] | string[] | (GenerationJob | null)[];
+  /** The whole history without a part. A job that has gone since its id was given is null. */
+  'history:list': (part?: HistoryPart) => GenerationJob[] | HistoryChanges | string[] | (GenerationJob | null)[];
+  'history:get': (jobId: string) => GenerationJob | null;
   'history:list-trash': () => TrashedGenerationJob[];
   'history:trash': (jobId: string) => void;
   'history:restore': (jobId: string) => void;

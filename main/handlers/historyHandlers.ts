@@ -1,7 +1,7 @@
-import type { GenerationJob } from '../../shared/records/generation.ts';
-import { omitRepeatedPrompts } from '../../shared/repeatedPrompts.ts';
+import type { GenerationJob, HistoryChanges } from '../../shared/records/generation.ts';
 import type { CloudWork } from '../CloudWork.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
+import { omitPrompts } from '../library/jobPrompts.ts';
 import type { RecycleBin } from '../storage/RecycleBin.ts';
 import type { IpcHandlers } from './IpcHandlers.ts';
 import { withCloudSync } from './withCloudSync.ts';
@@ -17,25 +17,38 @@ export function createHistoryHandlers({
   recycleBin,
   cloudWork,
 }: HistoryDependencies): IpcHandlers<'history'> {
-  const listKeys = (userId: string): string[] =>
-    database.listJobIds(userId).map((id) => `${id} ${database.recordChanges.numberOf('history_job', id)}`);
+  const listJobs = (userId: string, contents?: 'without-prompts'): GenerationJob[] =>
+    contents ? database.listJobs(userId).map(omitPrompts) : database.listJobs(userId);
 
-  const readJob = (userId: string, key: string): GenerationJob | null => {
-    const job = database.findListedJob(key.slice(0, key.lastIndexOf(' ')), userId);
-    return job && omitRepeatedPrompts(job);
-  };
+  function listChanges(userId: string, since: string): HistoryChanges {
+    const { recordChanges } = database;
+    const [number = '', knownUserId] = since.split(/ (.*)/s);
+    return {
+      state: `${recordChanges.count} ${userId}`,
+      listed:
+        knownUserId === userId
+          ? Object.fromEntries(
+              recordChanges.listSince('history_job', Number(number)).map((id) => [id, database.isListed(id, userId)]),
+            )
+          : null,
+    };
+  }
 
   /** A full disk must not hide the history: what could not be written now is written with the next change. */
   const claimUnownedJobs = (userId: string): Promise<void> => database.claimUnownedJobs(userId).catch(() => undefined);
 
   return {
     'history:list': async ({ userId }, part) => {
-      if (Array.isArray(part)) return part.map((key) => readJob(userId, key));
+      if (part === 'ids') return database.listJobIds(userId);
+      if (Array.isArray(part)) {
+        return part.map((id) => database.findListedJob(id, userId)).map((job) => job && omitPrompts(job));
+      }
       await claimUnownedJobs(userId);
-      const jobs = part === 'keys' ? listKeys(userId) : database.listJobs(userId);
+      const answer = typeof part === 'object' ? listChanges(userId, part.since) : listJobs(userId, part);
       cloudWork.resumePendingCloudJobs(userId);
-      return jobs;
+      return answer;
     },
+    'history:get': ({ userId }, jobId) => database.findListedJob(jobId, userId),
     'history:list-trash': async ({ userId }) => {
       await claimUnownedJobs(userId);
       return recycleBin.listTrash(userId);

@@ -48,4 +48,13 @@ export class RecordChanges {
   numberOf(kind: CloudSyncKind, id: string): number {
     return this.#numbers.get(`${kind}:${id}`) ?? 0;
   }
+
+  /** The records that have changed after the change with this number. */
+  listSince(kind: CloudSyncKind, number: number): string[] {
+    const ids: string[] = [];
+    for (const [record, lastNumber] of this.#numbers) {
+      if (lastNumber > number && record.startsWith(`${kind}:`)) ids.push(record.slice(kind.length + 1));
+    }
+    return ids;
+  }
 }

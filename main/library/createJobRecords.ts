@@ -121,6 +121,13 @@ export function createJobRecords(store: LibraryStore) {
     /** The ids of `listJobs`, without reading the jobs. */
     listJobIds: (userId: string): string[] => store.rows(`SELECT id ${liveJobs}`, [userId]).map(({ id }) => String(id)),
 
+    /** Whether `listJobs` names it. */
+    isListed: (jobId: string, userId: string): boolean =>
+      store.rows(
+        'SELECT 1 FROM product_jobs WHERE id = ?1 AND user_id = ?2 AND id NOT IN (SELECT job_id FROM product_job_trash)',
+        [jobId, userId],
+      ).length > 0,
+
     /** Jobs in the bin and jobs with results in it, newest deletion first. */
     listTrashedJobs(userId: string, limit?: number): TrashedGenerationJob[] {
       return store

@@ -1,7 +1,7 @@
 import { basename, dirname } from 'node:path';
-import { omitRepeatedPrompts, restoreRepeatedPrompts } from '../../shared/repeatedPrompts.ts';
 import type { GenerationJob } from '../../shared/records/generation.ts';
 import { createDeletions } from './createDeletions.ts';
+import { omitRepeatedPrompts, restoreRepeatedPrompts } from './jobPrompts.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 import { normalizeStoredJob } from './normalizeStoredJob.ts';
 import type { Row } from '../../shared/node/sqliteEngine.ts';

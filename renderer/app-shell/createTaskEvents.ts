@@ -50,7 +50,7 @@ export function createTaskEvents(
     clearTimeout(checkTimers.get(jobId));
     const check = async (): Promise<void> => {
       checkTimers.delete(jobId);
-      const jobs: GenerationJob[] = await bridge.listHistory().catch(() => []);
+      const jobs: GenerationJob[] = await bridge.listHistory('without-prompts').catch(() => []);
       const job = jobs.filter(isWanted).find(({ id }) => id === jobId);
       const tone = job && videoOutcomeNotice(job.status)?.tone;
       const end = `${jobId}:${job?.status}:${job?.updatedAt}`;

@@ -63,7 +63,7 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
     };
   }
 
-  const loadHistory = createReader('historyJobs', bridge.listHistory);
+  const loadHistory = createReader('historyJobs', () => bridge.listHistory('without-prompts'));
   const loadWallet = createReader('wallet', bridge.getWallet);
   const loadWalletQuietly = (): void => void loadWallet().catch(() => undefined);
   const loadTransactions = createReader('transactions', () => bridge.listWalletTransactions(recentTransactionCount));
@@ -200,7 +200,7 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
       const analytics = await bridge.getUsageAnalytics(days).catch(async () => {
         const [transactions, jobs] = await Promise.all([
           bridge.listWalletTransactions(recentTransactionCount).catch(() => store.get().transactions),
-          bridge.listHistory().catch(() => store.get().historyJobs),
+          bridge.listHistory('without-prompts').catch(() => store.get().historyJobs),
         ]);
         return buildFallbackUsageAnalytics(transactions, jobs, days);
       });

@@ -3,6 +3,7 @@ import type {
   GenerationJobStatus,
   ImageGenerationJob,
   ImageGenerationResult,
+  ImageJobWithoutPrompts,
   VideoGenerationJob,
   VideoGenerationResult,
 } from '../../shared/records/generation.ts';
@@ -21,6 +22,8 @@ export const jobStatusLabels: Record<GenerationJobStatus, string> = {
 
 export const isVideoJob = (job: GenerationJob): job is VideoGenerationJob => job.mediaType === 'video';
 export const isImageJob = (job: GenerationJob): job is ImageGenerationJob => !isVideoJob(job);
+export const lacksPrompts = (job: GenerationJob | null | undefined): job is ImageJobWithoutPrompts =>
+  Boolean(job && 'arePromptsOmitted' in job);
 export const galleryItemMediaType = (item: GalleryItem): 'image' | 'video' => item.mediaType ?? 'image';
 export const isActiveJob = (job: GenerationJob): boolean => job.status === 'queued' || job.status === 'running';
 export const hasActiveJob = (jobs: readonly GenerationJob[]): boolean => jobs.some(isActiveJob);

@@ -1,4 +1,5 @@
 import type { CanvasRepairSource } from '../../shared/records/canvas.ts';
+import type { ImageGenerationJob } from '../../shared/records/generation.ts';
 
 /** What the image preview shows. */
 export interface ImagePreviewRecord {
@@ -10,6 +11,8 @@ export interface ImagePreviewRecord {
   subtitle?: string;
   fileName?: string;
   promptUsed?: string;
+  /** As the page lists it, without prompts: that of the picture is asked for when it is shown. */
+  promptJob?: ImageGenerationJob;
   modelLabel?: string;
   dimensionsLabel?: string;
   createdAt?: string;

@@ -24,8 +24,16 @@ import {
   imageGalleryItems,
   isImageJob,
   isVideoJob,
+  lacksPrompts,
 } from '../works/jobRecords.ts';
 import type { ComparisonLibraryImage, ImagePreviewRecord, VideoPreviewRecord } from '../works/previewRecords.ts';
+
+/** The page's list of jobs has no prompts; results that have just been made have theirs. */
+const describePrompt = (
+  { promptUsed }: ImageGenerationResult,
+  job: ImageGenerationJob | null | undefined,
+): Pick<ImagePreviewRecord, 'promptUsed' | 'promptJob'> =>
+  !promptUsed && lacksPrompts(job) ? { promptJob: job } : { promptUsed };
 
 export function toImagePreview(result: ImageGenerationResult, job?: ImageGenerationJob | null): ImagePreviewRecord {
   const { imagePath, presetId, providerId, modelId, dimensions } = result;
@@ -39,7 +47,7 @@ export function toImagePreview(result: ImageGenerationResult, job?: ImageGenerat
     title,
     subtitle: `${uiTexts.usedModel}: ${model} · ${size}`,
     fileName: fileNameFromPath(imagePath, `${presetId}-${modelId}.png`),
-    promptUsed: result.promptUsed,
+    ...describePrompt(result, job),
     modelLabel: model,
     dimensionsLabel: size,
     createdAt: result.createdAt || job?.createdAt,
@@ -108,8 +116,8 @@ export function addHistoryFacts(record: ImagePreviewRecord, jobs: readonly Gener
   const job = findImageJobWith(jobs, { imagePath });
   const result = job?.results.find((candidate) => candidate.imagePath === imagePath);
   if (!result) return record;
-  const { promptUsed, dimensionsLabel, createdAt, parametersLabel } = toImagePreview(result, job);
-  return { promptUsed, dimensionsLabel, createdAt, parametersLabel, ...record };
+  const { dimensionsLabel, createdAt, parametersLabel } = toImagePreview(result, job);
+  return { ...describePrompt(result, job), dimensionsLabel, createdAt, parametersLabel, ...record };
 }
 
 /** The same for a film, from the previews of all that are known. */

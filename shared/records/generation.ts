@@ -138,6 +138,11 @@ export interface ImageGenerationJob extends GenerationJobBase {
   browserRecoveredMetadata?: { warning?: string };
 }
 
+/** As lists have it: without `promptSnapshots`, and "" in `promptUsed` of each result. */
+export interface ImageJobWithoutPrompts extends ImageGenerationJob {
+  arePromptsOmitted: true;
+}
+
 export interface VideoGenerationJob extends GenerationJobBase {
   mediaType: 'video';
   request: VideoGenerationRequest;
@@ -148,10 +153,16 @@ export interface VideoGenerationJob extends GenerationJobBase {
 export type GenerationJob = ImageGenerationJob | VideoGenerationJob;
 
 /**
- * A long history travels in parts: first the key of every job, then the jobs behind those keys that are new. A key holds
- * only as long as its job stays as it is.
+ * A long history travels in parts: what has changed since the state that the page knows, the ids of all jobs when some
+ * have come or gone, and the jobs with the ids that it names. These lack their prompts.
  */
-export type HistoryPart = 'keys' | string[];
+export type HistoryPart = 'without-prompts' | { since: string } | 'ids' | string[];
+
+export interface HistoryChanges {
+  state: string;
+  /** Whether the history still lists each job that has changed; null when the state is not of this history. */
+  listed: Record<string, boolean> | null;
+}
 
 export type TrashedGenerationJob = GenerationJob & {
   /** The job as a whole is in the bin, not only some of its results. */

@@ -11,6 +11,7 @@ import { useCopy } from '../../ui/useCopy.ts';
 import { describeImageJobParameters, resolveJobPromptInfo } from '../../works/jobParameters.ts';
 import { visiblePromptText } from '../../works/jobRecords.ts';
 import { joinSentences } from '../../works/joinSentences.ts';
+import { useWholeJob } from '../../works/useWholeJob.ts';
 import type { WorkActions } from './createWorkActions.ts';
 import { isFilm, type PersonalWork } from './personalWorks.ts';
 import styles from './WorkDetail.module.css';
@@ -67,7 +68,18 @@ export function WorkMedia({ work }: { work: PersonalWork }) {
   return <Picture src={address} alt={work.title} className={styles.media} />;
 }
 
-function PromptSection({ job, image }: { job: ImageGenerationJob; image: ImageGenerationResult | undefined }) {
+interface PromptSectionProps {
+  job: ImageGenerationJob;
+  image: ImageGenerationResult | undefined;
+}
+
+function PromptSection({ job, image }: PromptSectionProps) {
+  const wholeJob = useWholeJob(job);
+  const wholeImage = wholeJob?.results.find(({ resultId }) => resultId === image?.resultId);
+  return wholeJob && <Prompts job={wholeJob} image={wholeImage ?? image} />;
+}
+
+function Prompts({ job, image }: PromptSectionProps) {
   const { outcome: copyOutcome, copy } = useCopy();
   const presetId = image?.presetId ?? job.request.presetIds[0];
   const { originalPrompt, actualPrompt, reconstructed } = resolveJobPromptInfo(job, presetId, image);

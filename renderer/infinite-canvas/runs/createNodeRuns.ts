@@ -151,7 +151,7 @@ export function createNodeRuns(
   /** A run that was cut off or cancelled, or of which some products failed, goes on where it stopped. */
   async function listEarlierJobs({ id, runId, status }: WorkflowNode): Promise<GenerationJob[]> {
     if (!runId || status === 'done' || findDisplayedNode(store.get(), id)?.source === 'run') return [];
-    return listJobsOfRun(await bridge.listHistory(), runId);
+    return listJobsOfRun(await bridge.listHistory('without-prompts'), runId);
   }
 
   /** What is paid is stored before it is ordered: after a crash it is found again by the run's id. */
@@ -172,7 +172,7 @@ export function createNodeRuns(
       ({ id, runId, status }) => runId && status === 'running' && !localGenerations.has(id),
     );
     // Without the history they wait for the user's next click.
-    const history = cutOff.length > 0 ? await bridge.listHistory().catch(() => []) : [];
+    const history = cutOff.length > 0 ? await bridge.listHistory('without-prompts').catch(() => []) : [];
     if (store.get().project.id !== project.id) return;
     const { workflowNodes: nodes, workflowEdges: edges } = project;
     for (const node of cutOff) {

@@ -8,6 +8,7 @@ import { Button } from '../../ui/Button.tsx';
 import { IconButton } from '../../ui/IconButton.tsx';
 import { previewImageKey } from '../createPreviewRecords.ts';
 import type { ComparisonLibraryImage, ImagePreviewRecord } from '../../works/previewRecords.ts';
+import { useWholeJob } from '../../works/useWholeJob.ts';
 import {
   addEntries,
   type Comparison,
@@ -140,7 +141,8 @@ export function ImagePreviewDialog({
       compareWith(fileEntries(images, entries.length), `已添加 ${images.length} 张对比图`);
     }, uiTexts.importFailed);
 
-  const { galleryItemId, jobId, resultId, filePath, subtitle } = active;
+  const { galleryItemId, jobId, resultId, filePath, subtitle, promptJob } = active;
+  const wholeJob = useWholeJob(promptJob);
   // Imported pictures have their size or the gallery where others name their model.
   const importedSize = subtitle && /^\d+ x \d+$/.test(subtitle) ? subtitle.replace('x', '×') : undefined;
   const deleteActive = (): void => {
@@ -281,7 +283,10 @@ export function ImagePreviewDialog({
           }}
           promptTitle="本张生成提示词"
           copyTitle="复制本张生成提示词"
-          promptUsed={active.promptUsed}
+          promptUsed={
+            active.promptUsed ?? wholeJob?.results.find(({ imagePath }) => imagePath === filePath)?.promptUsed
+          }
+          isPromptComing={promptJob !== undefined && !wholeJob}
           warnings={active.warnings}
           onCopyFailed={setMessage}
         />

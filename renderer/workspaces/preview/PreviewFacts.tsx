@@ -14,6 +14,7 @@ interface PreviewFactsProps {
   promptTitle: string;
   copyTitle: string;
   promptUsed: string | undefined;
+  isPromptComing?: boolean;
   warnings?: readonly string[] | undefined;
   onCopyFailed: (message: string) => void;
 }
@@ -28,10 +29,12 @@ export function PreviewFacts({
   promptTitle,
   copyTitle,
   promptUsed,
+  isPromptComing = false,
   warnings,
   onCopyFailed,
 }: PreviewFactsProps) {
   const prompt = visiblePromptText(promptUsed);
+  const missingPrompt = isPromptComing ? '' : noPrompt;
   const { outcome, copy } = useCopy(() => onCopyFailed('复制失败，请手动选择提示词。'));
   return (
     <aside aria-label={label} className={styles.facts}>
@@ -44,14 +47,14 @@ export function PreviewFacts({
         <Button
           size="small"
           icon={outcome === '已复制' ? Check : Copy}
-          title={prompt ? copyTitle : noPrompt}
+          title={prompt ? copyTitle : missingPrompt}
           disabled={!prompt}
           onClick={() => copy(prompt ?? '')}
         >
           {outcome || '复制'}
         </Button>
       </div>
-      <p className={styles.prompt}>{prompt ?? noPrompt}</p>
+      <p className={styles.prompt}>{prompt ?? missingPrompt}</p>
       {warnings && warnings.length > 0 && <p className={styles.warnings}>{joinSentences(warnings)}</p>}
     </aside>
   );

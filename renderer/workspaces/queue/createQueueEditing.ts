@@ -60,7 +60,7 @@ export function createQueueEditing<Item extends AnyQueueItem>(
     const asked = { ...item, status: item.editedFrom ?? item.status };
     if (judge(asked) === 'over' || judge(asked) === 'undecided') return;
     try {
-      const jobs = await bridge.listHistory();
+      const jobs = await bridge.listHistory('without-prompts');
       if (['making', 'arrives'].includes(judge(asked, jobs))) await bridge[kind.cancelJob](findItemJob(jobs, item)!.id);
     } catch {
       showToast(failedCancelNotice, 'warn');

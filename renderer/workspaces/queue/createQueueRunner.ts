@@ -146,7 +146,7 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
       obstacleWatch.startAnew();
       if (!takeNews(entry, job)) refreshInBackground();
     } catch (error) {
-      const jobs = await bridge.listHistory().catch(() => store.get().historyJobs);
+      const jobs = await bridge.listHistory('without-prompts').catch(() => store.get().historyJobs);
       if (!isRunning()) return;
       const job = findItemJob(jobs, read()!);
       const obstacle = readObstacle(error);

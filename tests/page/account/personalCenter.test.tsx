@@ -2,6 +2,8 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { PersonalCenterScreen } from '../../../renderer/account/personal-center/PersonalCenterScreen.tsx';
+import { AppDialogs } from '../../../renderer/app-shell/AppDialogs.tsx';
+import { omitPrompts } from '../../../main/library/jobPrompts.ts';
 import { PageReference } from '../../../renderer/page/usePage.ts';
 import type { ProductShotRequest } from '../../../shared/records/generation.ts';
 import type { WalletTransactionPage } from '../../../shared/records/wallet.ts';
@@ -46,6 +48,34 @@ test('works are found by their job, and chosen ones go to the bin together', asy
   await vi.waitUntil(() => deleted.length === 2);
   // What could not be deleted stays chosen for another try.
   await expect.element(screen.getByRole('group', { name: '批量管理操作' })).toBeVisible();
+});
+
+test('the list of works has no prompts; a work that is looked at has its own', async () => {
+  const asked: string[] = [];
+  const jobs = ['one', 'two'].map((id) => {
+    const job = createJob(request, { id, promptSnapshots: { scene: `木桌上的${id}` } });
+    return { ...job, results: job.results.map((result) => ({ ...result, promptUsed: `木桌上的${id}` })) };
+  });
+  const listed = jobs.map(omitPrompts);
+  const { screen, page } = await openCenter(['one', 'two'], {
+    listHistory: async (contents) => (contents ? listed : jobs),
+    getHistoryJob: async (id) => {
+      asked.push(id);
+      return jobs.find((job) => job.id === id) ?? null;
+    },
+  });
+  const preview = await render(
+    <PageReference value={page}>
+      <AppDialogs />
+    </PageReference>,
+  );
+  await screen.getByText('已完成').first().click();
+  const detail = screen.getByRole('complementary', { name: '作品详情' });
+  await expect.element(detail).toHaveTextContent('实际发送提示词木桌上的');
+  expect(asked).toHaveLength(1);
+  await detail.getByRole('button', { name: '查看原图' }).click();
+  const facts = preview.getByRole('complementary', { name: '图片生成信息' });
+  await expect.element(facts).toHaveTextContent(`木桌上的${asked[0]}`);
 });
 
 test('filters and chosen works stay while another part of the centre is looked at', async () => {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { createLensmoraApi } from '../../../bridge/createLensmoraApi.ts';
 import { rememberHistory } from '../../../bridge/rememberHistory.ts';
 import { createHistoryHandlers } from '../../../main/handlers/historyHandlers.ts';
+import { omitPrompts } from '../../../main/library/jobPrompts.ts';
 import { createImageJob, createImageResults, openMemoryLibrary } from '../main/library/testLibrary.ts';
 
 test('the page gets its whole history each time, while only what has changed travels', async () => {
@@ -15,7 +16,7 @@ test('the page gets its whole history each time, while only what has changed tra
       platform: 'linux',
       async invoke(_channel, part) {
         const answer = await handlers['history:list']({ userId } as never, part as never);
-        if (Array.isArray(part)) sentJobs += answer.length;
+        if (Array.isArray(part)) sentJobs += part.length;
         return JSON.parse(JSON.stringify(answer)) as unknown;
       },
       on: () => () => {},
@@ -24,8 +25,9 @@ test('the page gets its whole history each time, while only what has changed tra
   );
   const expectHistory = async (sent: number) => {
     sentJobs = 0;
-    const [history] = await Promise.all([api.listHistory(), api.listHistory()]);
-    expect(history).toEqual(database.listJobs(userId));
+    const [history] = await Promise.all([api.listHistory('without-prompts'), api.listHistory('without-prompts')]);
+    expect(history).toEqual(database.listJobs(userId).map(omitPrompts));
+    expect(JSON.stringify(history)).not.toContain('木桌上');
     expect(sentJobs).toBe(sent);
   };
 
