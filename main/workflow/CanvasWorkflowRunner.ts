@@ -84,6 +84,8 @@ export class CanvasWorkflowRunner {
   /** Pictures whose stop was taken back before it was over. */
   readonly #returningItems = new Set<string>();
   readonly #userRecoveries = new Map<string, Promise<void>>();
+  /** What the last resumption of each user has seen: the library's changes so far, and the workflows not at rest. */
+  readonly #resumed = new Map<string, { count: number; busyIds: string[] }>();
 
   constructor(dependencies: CanvasRunnerDependencies, clock = systemClock) {
     this.#dependencies = dependencies;
@@ -254,11 +256,14 @@ export class CanvasWorkflowRunner {
   async #resumeForUser(userId: string): Promise<void> {
     this.#stops.suspendedUsers.delete(userId);
     await this.#database.recoverInterruptedCanvasWork(userId, this.#stops.executingItems);
-    for (const { id: projectId, canvasKind } of this.#database.listCanvasProjects(userId)) {
+    const { count } = this.#database.recordChanges;
+    const busyIds: string[] = [];
+    for (const projectId of this.#listProjectsToResume(userId)) {
       if (this.#stops.suspendedUsers.has(userId)) return;
-      if (canvasKind !== 'infinite') continue;
-      const settings = this.#database.getCanvasProject(userId, projectId)?.workflowSettings;
-      if (!settings) continue;
+      const { canvasKind, workflowSettings: settings } = this.#database.getCanvasProjectHead(userId, projectId) ?? {};
+      if (canvasKind !== 'infinite' || !settings) continue;
+      if (settings.runnerIntent === 'running' || settings.wantedItemIds || settings.watchEnabled)
+        busyIds.push(projectId);
       const folder = { userId, projectId, directory: settings.watchDirectory ?? '' };
       if (settings.watchEnabled && folder.directory && !this.#watchFolders.isWatching(folder)) {
         await this.#watchFolders
@@ -271,6 +276,14 @@ export class CanvasWorkflowRunner {
       // Until the user tries again, all would meet the same, one after the other.
       if (!this.#records.isOutOfCredits(userId, projectId)) this.#runProject(userId, projectId).catch(ignore);
     }
+    if (!this.#stops.suspendedUsers.has(userId)) this.#resumed.set(userId, { count, busyIds });
+  }
+
+  /** All at first; then those that were not at rest, and those that have changed. */
+  #listProjectsToResume(userId: string): Iterable<string> {
+    const resumed = this.#resumed.get(userId);
+    if (!resumed) return this.#database.listCanvasProjects(userId).map(({ id }) => id);
+    return new Set([...resumed.busyIds, ...this.#database.recordChanges.listSince('canvas_project', resumed.count)]);
   }
 
   /** Pictures that came back, or that an earlier version or another computer has queued. */
@@ -286,6 +299,7 @@ export class CanvasWorkflowRunner {
   /** The jobs in the cloud go on; their results are taken at the next resumption. */
   suspendUser(userId: string): void {
     this.#stops.suspendedUsers.add(userId);
+    this.#resumed.delete(userId);
     this.#watchFolders.closeAll(userId);
   }
 

@@ -83,7 +83,7 @@ export class RunnerRecords {
     details: ReportDetails = {},
     known: KnownRunnerState = {},
   ): CanvasRunnerState {
-    const project = this.requireProject(userId, projectId);
+    const project = this.#database.getCanvasProjectHead(userId, projectId) ?? this.requireProject(userId, projectId);
     const queue = this.#database.listCanvasQueue(userId, projectId);
     const obstacle = this.obstacles.get(projectId);
     const blockedReason = obstacle && waitingTexts[obstacle];

@@ -354,6 +354,22 @@ test('edits change nothing for pictures that wait already, also after a new star
   expect(await next.readCharge()).toBe(13 * price);
 });
 
+test('after the first look at all workflows only those that have changed or are at work are taken up', async () => {
+  const { runner, progress, userId, projectId } = await openWorkflow();
+  const look = async () => {
+    progress.length = 0;
+    await runner.resumeForUser(userId);
+    return progress.map((report) => report.projectId);
+  };
+  expect(await look()).toEqual([projectId]);
+  expect(await look()).toEqual([]);
+  await studio.database.updateCanvasWorkflowSettings(userId, projectId, { runnerIntent: 'running' });
+  for (let looks = 0; looks < 2; looks += 1) expect(await look()).toContain(projectId);
+  await studio.database.updateCanvasWorkflowSettings(userId, projectId, { runnerIntent: 'paused' });
+  expect(await look()).toEqual([projectId]);
+  expect(await look()).toEqual([]);
+});
+
 test('missing credits stop one picture, and the click on it goes on with all', async () => {
   const { runner, userId, projectId, read, waitFor } = await openWorkflow();
   photos.push(...(await Promise.all(['navy', 'pink', 'lime'].map((color) => addPhoto(color)))));
