@@ -1,5 +1,5 @@
 import sharp, { type Sharp } from 'sharp';
-import type { Light, Phrase } from '../understanding/Phrase.ts';
+import type { Frame, Light, Phrase } from '../understanding/Phrase.ts';
 import { castLight, readLight } from './castLight.ts';
 import { composeSheet } from './composeSheet.ts';
 import { composeShot, type Shot } from './composeShot.ts';
@@ -77,8 +77,22 @@ async function photograph(request: ImageRequest): Promise<Sharp> {
     light,
     random,
     variant,
+    ...frameShot(wishes),
   };
   return template ? composeSheet(shot, template, words) : (await composeShot(shot)).picture;
+}
+
+/** As large and at the side as the user wants the product. */
+function frameShot(wishes: Phrase[]): Pick<Shot, 'cover' | 'breadth' | 'across'> {
+  const frames = wishes.flatMap((phrase) => (phrase.about === 'frame' ? phrase.frame : []));
+  const { size, side }: Frame = Object.assign({}, ...frames);
+  const isAside = side === 'left' || side === 'right';
+  const [cover, breadth] = size === 'large' ? [0.82, 0.88] : size === 'small' ? [0.38, 0.42] : [undefined, undefined];
+  return {
+    ...(cover && { cover }),
+    ...((breadth || isAside) && { breadth: isAside ? Math.min(breadth ?? 1, 0.52) : breadth }),
+    ...(side && { across: { left: 0.32, middle: 0.5, right: 0.68 }[side] }),
+  };
 }
 
 async function showAlone({ product }: CutOut, size: Size): Promise<Sharp> {

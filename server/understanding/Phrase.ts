@@ -11,11 +11,18 @@ export type Phrase = { text: string } &
     | { about: 'place'; scene?: SceneName }
     | { about: 'ground'; colour: Colour }
     | { about: 'light'; light: Light }
+    | { about: 'frame'; frame: Frame }
     /** The product is to take on a colour, or only a part of it. */
     | { about: 'paint'; colour: Colour; part?: string }
     /** To be printed; the user may leave it open what. */
     | { about: 'words'; words?: string; where?: Corner | 'button' }
   );
+
+/** How the product lies in the picture. */
+export interface Frame {
+  size?: 'large' | 'small';
+  side?: 'left' | 'middle' | 'right';
+}
 
 export type Corner = `${'top' | 'bottom'}-${'left' | 'middle' | 'right'}`;
 

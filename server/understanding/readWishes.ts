@@ -1,4 +1,4 @@
-import type { Light, Phrase } from './Phrase.ts';
+import type { Frame, Light, Phrase } from './Phrase.ts';
 import { readColour } from './readColour.ts';
 import { splitWords, type Word } from './splitWords.ts';
 import { takeWords } from './takeWords.ts';
@@ -12,7 +12,7 @@ export function readWishes(text: string): Phrase[] {
   const { taken, rest } = takeWords(text);
   const phrases = rest
     .replace(/(?<![\p{L}\p{N}.])\d{1,2}(?:[.．](?!\d)|[、)）])|[①-⑳]/gu, '，')
-    .split(/[，。；、！？,;!?\n|]|(?<=\p{Script=Han})(?<![高宽长径重量价寸])[ \t]+(?=\S)/u)
+    .split(/[，。；！？,;!?\n|]|、(?![^，。；\n]*[都也]能)|(?<=\p{Script=Han})(?<![高宽长径重量价寸])[ \t]+(?=\S)/u)
     .map((phrase) => phrase.replace(label, '').trim())
     .filter((phrase) => /[\p{L}\p{N}]/u.test(phrase));
   return [...taken, ...phrases.flatMap(readPhrase)];
@@ -25,20 +25,22 @@ const living = '(?:person|animal|stuff)';
 /** The kinds of the words in a phrase, in their order, by which it can be told what it is about. */
 const rules: [about: 'guest' | 'action' | 'view' | 'technique', kinds: RegExp][] = [
   ['guest', / model(?! (?:manner |look )*(?:thing|ware|part))/],
-  ['guest', new RegExp(` count(?: \\w+){0,2} ${living}${alone}`)],
+  ['guest', new RegExp(` count(?: \\w+){0,2} (?:person|animal)${alone}`)],
   ['guest', new RegExp(` (?:side|add|ground|at)(?: manner)* (?:hand|${living})${alone}`)],
-  ['guest', / (?:person|animal|model) (?:thing|hold|act) going/],
+  ['guest', / (?:person|animal|model) (?:thing|hold|act) going (?!act)/],
   ['guest', / (?:person|animal)(?: going| act(?! thing| ware)| hold(?= going| ware| $)| hand | at )/],
   ['guest', new RegExp(` add(?: \\w+)* ${living}${alone}`)],
+  ['guest', /^(?: let)?(?: look| side)+ at(?: manner)* (?:thing|ware|part)/],
   ['guest', / add(?: of)? (?:count|thing|ware|part|stuff|hand|person|animal)/],
   ['guest', / (?:contain|at|manner) (?:count|many)+(?: count)* (?:thing|stuff|person|animal|$)/],
   ['guest', / (?:add|contain|at|manner) many(?: count)* ware/],
   ['action', / (?:act|hold) going/],
-  ['action', / (?:ware|part|stuff) act(?: going| at(?: \w+)+)? $|^ act $/],
+  ['action', / (?:ware|part|stuff|side) act(?: going| at(?: \w+)+)? $|^ act $/],
   ['action', /^(?: let| hand| manner)* (?:act|hold) (?:ware|part|stuff)(?: side| show| manner)* $/],
   ['action', new RegExp(` act (?:stuff|part)${alone}`)],
-  ['action', / let(?: \w+)* act /],
-  ['view', /^(?: (?:show|at|let|manner|ware|change))* (?:view|angle)(?: angle| look| manner)* $/],
+  ['action', / act stuff of stuff/],
+  ['action', / let(?: \w+)* act |^ let (?:look|part|thing) frame/],
+  ['view', /^(?: (?:show|at|let|manner|ware|change))* (?:view|angle)(?: view| angle| look| manner)* $/],
   ['technique', / technique(?: look| manner| ground)* $/],
 ];
 
@@ -67,6 +69,8 @@ function readPhrase(text: string): Phrase[] {
   if (read) return read;
   const [about] = rules.find(([, rule]) => rule.test(kinds)) ?? [];
   if (about) return [{ about, text }];
+  const frame = readFrame(text, kinds);
+  if (frame) return [{ about: 'frame', frame, text }];
   const seen = [...readSurroundings(text, words, kinds), ...readLight(text, kinds)];
   if (seen.length > 0) return seen;
   if (kinds.endsWith(' thing look ') && text.endsWith('风格')) return [{ about: 'technique', text }];
@@ -128,7 +132,7 @@ function readOrder(text: string, words: Word[]): Phrase[] | undefined {
   const colour = readColour(`${said}色`);
   if (!colour) return [{ about: /^(?: manner)+ $/.test(goalKinds!) ? 'look' : 'action', text }];
   const afterColour = goal!.slice(goal!.findLastIndex(({ kind }) => kind === 'colour') + 1);
-  const thing = [...target!, ...afterColour].findLast(({ kind }) => /part|thing|ware|furniture/.test(kind));
+  const thing = [...target!, ...afterColour].findLast(({ kind }) => /part|thing|ware|stuff|furniture/.test(kind));
   const isWhole = !thing || thing.kind === 'ware' || thing.kind === 'furniture' || wholes.test(thing.text);
   return [{ about: 'paint', colour, text, ...(!isWhole && { part: thing.text }) }];
 }
@@ -148,7 +152,7 @@ function readSurroundings(text: string, words: Word[], kinds: string): Phrase[] 
       : undefined;
   const isPlace = new RegExp(` place(?:${alone}|(?: \\w+)* (?:look|ground) $)| sale (?:ground|look|side)`).test(kinds);
   const named = isPlace ? words.findLast(({ kind }) => kind === 'place' || kind === 'sale') : undefined;
-  const isOnFurniture = / furniture (?:side|ground)| (?:at|ground)(?: \w+)* furniture/.test(kinds);
+  const isOnFurniture = / furniture (?:side|ground|look)| (?:at|ground)(?: \w+)* furniture/.test(kinds);
   const scene = named ? sceneOf.get(named.text) : isOnFurniture ? 'wood' : undefined;
   if (colour?.saturation === 0 && colour.lightness === 0.9 && !scene) return [{ about: 'place', scene: 'white', text }];
   const phrases: Phrase[] = [];
@@ -163,8 +167,23 @@ function readSurroundings(text: string, words: Word[], kinds: string): Phrase[] 
 const colourText = (words: Word[]): string =>
   words.flatMap(({ kind, text }) => (kind === 'colour' ? `${text}色` : [])).join('，');
 
+function readFrame(text: string, kinds: string): Frame | undefined {
+  const isPlaced = / (?:frame|at)(?: manner)* (?:look|side) $/.test(kinds);
+  const isSpare = text.includes('留白'); // the product stands on the other side
+  if (
+    !isPlaced &&
+    !isSpare &&
+    !/^(?: let| ware| manner| look| show)* frame(?: frame| look| manner| ware)* $/.test(kinds)
+  )
+    return undefined;
+  const size = /大|满|近|特写/.test(text) ? 'large' : /小|远|多留白|更多留白/.test(text) ? 'small' : undefined;
+  const [left, right] = isSpare ? ['右', '左'] : ['左', '右'];
+  const side = text.includes(left!) ? 'left' : text.includes(right!) ? 'right' : /中/.test(text) ? 'middle' : undefined;
+  return size || side ? { ...(size && { size }), ...(side && { side }) } : undefined;
+}
+
 function readLight(text: string, kinds: string): Phrase[] {
-  if (!new RegExp(` light${alone}`).test(kinds)) return [];
+  if (!new RegExp(` light(?:${alone}|(?: \\w+)* look $)`).test(kinds)) return [];
   const light: Light = {
     ...(/暖|黄|夕阳|烛光|傍晚|日落|日出/.test(text) ? { tone: 'warm' } : /冷|月光/.test(text) ? { tone: 'cool' } : {}),
     ...(text.includes('左')

@@ -21,7 +21,8 @@ test.each([
   ['light', ['从右边打暖光', '冷色调', '加上柔和的光影']],
   ['view', ['俯视角度', '换个角度', '展示背面']],
   ['technique', ['卡通风格', '油画效果']],
-  ['look', ['换成更温馨的氛围', '突出磨砂金属材质', '让照片更好看', '左侧留白']],
+  ['look', ['换成更温馨的氛围', '突出磨砂金属材质', '让照片更好看']],
+  ['frame', ['左侧留白', '杯子放大一点', '把杯子移到左边', '居中构图']],
   ['remark', ['不要人物', '没有动物']],
   ['wordless', ['不要文字与水印']],
 ])('tells what a phrase is about: %s', (about, phrases) => {
@@ -30,7 +31,7 @@ test.each([
 
 test('finds neither words to print nor anything impossible in what the app itself proposes', () => {
   const subjects = new Set(subjectsOf(imagePromptPreferenceChips.join('、')));
-  expect(subjects).toEqual(new Set(['look', 'light', 'place', 'wordless', 'remark']));
+  expect(subjects).toEqual(new Set(['look', 'light', 'place', 'frame', 'wordless', 'remark']));
 });
 
 test.each([
