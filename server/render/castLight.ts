@@ -3,7 +3,7 @@ import type { Light, Phrase } from '../understanding/Phrase.ts';
 import { fromRaster, type Raster, readRaster, toLayer } from './Raster.ts';
 
 /** The light that a user asks for, in all phrases together. */
-export function readLight(wishes: Phrase[]): Light | undefined {
+export function collectLight(wishes: Phrase[]): Light | undefined {
   const lights = wishes.flatMap((phrase) => (phrase.about === 'light' ? phrase.light : []));
   return lights.length > 0 ? Object.assign({}, ...lights) : undefined;
 }

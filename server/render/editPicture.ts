@@ -2,7 +2,7 @@ import sharp, { type Sharp } from 'sharp';
 import type { Phrase } from '../understanding/Phrase.ts';
 import { readColour } from '../understanding/readColour.ts';
 import { readWishes } from '../understanding/readWishes.ts';
-import { castLight, readLight } from './castLight.ts';
+import { castLight, collectLight } from './castLight.ts';
 import { composeAround } from './composeShot.ts';
 import type { ImageRequest } from './contract.ts';
 import { cutOutProduct, unclearProduct } from './cutOutProduct.ts';
@@ -83,7 +83,7 @@ async function applyEdit({ prompt, transparent, seed }: ImageRequest, picture: R
   const colour =
     paint?.colour ?? (kind.includes('只替换') ? readColour(wishes.map(({ text }) => text).join('，')) : undefined);
   if (colour) return fromRaster(await recolour(picture, colour, await findProduct(picture, free, paint?.part)));
-  const light = readLight(wishes);
+  const light = collectLight(wishes);
   if (light || /布光|光线|曝光、反射/.test(kind)) return castLight(picture, light ?? {});
   if (kind.includes('只替换')) throw new Refusal(unableToEdit);
   return retouch(picture);
@@ -145,7 +145,7 @@ async function replaceBackground(picture: Raster, wishes: Phrase[], seed: string
     size: { width, height },
     hue: ground?.hue ?? 40,
     ground,
-    light: readLight(wishes),
+    light: collectLight(wishes),
     random,
     variant: 0,
   };

@@ -1,12 +1,12 @@
 import type { Phrase } from '../understanding/Phrase.ts';
-import { canShow, readSurroundings } from './scenes.ts';
+import { canShow, findSurroundings } from './scenes.ts';
 
 /** What a comparison would have to show beside the product of the photo. */
 const otherProduct = /普通|传统|竞品|别家|别人|其他|市面|旧款/;
 
 /** What is wished and can't be drawn, in the user's own words. People are only shown indoors. */
 export function findImpossible(wishes: Phrase[], presetId?: string): string | undefined {
-  const { place, ground } = readSurroundings(wishes);
+  const { place, ground } = findSurroundings(wishes);
   if (place?.scene && ground && !canShow(place.scene, ground.colour)) return joinTexts([place, ground]);
   return wishes.find(
     (phrase) =>

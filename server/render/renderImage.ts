@@ -1,6 +1,6 @@
 import sharp, { type Sharp } from 'sharp';
 import type { Frame, Light, Phrase } from '../understanding/Phrase.ts';
-import { castLight, readLight } from './castLight.ts';
+import { castLight, collectLight } from './castLight.ts';
 import { composeSheet } from './composeSheet.ts';
 import { composeShot, type Shot } from './composeShot.ts';
 import type { ImageRequest } from './contract.ts';
@@ -56,7 +56,7 @@ async function photograph(request: ImageRequest): Promise<Sharp> {
   if (demand) throw new Refusal(`${demand}，本次不会扣费。`);
 
   const cutOut = await prepareProduct(request, Math.max(1400, size.width, size.height));
-  const light = readLight(wishes);
+  const light = collectLight(wishes);
   if (!cutOut) {
     // who asks for nothing that needs the product alone gets a better photo
     const isFree =

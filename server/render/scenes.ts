@@ -50,7 +50,7 @@ const colourful: SceneName[] = ['podium', 'studio'];
 /** The set that the user names, else one that suits the template: the next for each picture. */
 export function chooseScene(wishes: Phrase[], presetId: string | undefined, variant: number): SceneName {
   if (presetId === 'white-main') return 'white';
-  const { place, ground } = readSurroundings(wishes);
+  const { place, ground } = findSurroundings(wishes);
   // neon stands before black only
   const isBright = place?.scene === 'night' && ground && ground.colour.lightness > 0.3;
   if (place?.scene && !isBright) return place.scene;
@@ -62,7 +62,7 @@ export function chooseScene(wishes: Phrase[], presetId: string | undefined, vari
   return home || inTurn(scenesOfTemplate[presetId ?? ''] ?? anyScene, variant);
 }
 
-export const readSurroundings = (wishes: Phrase[]) => ({
+export const findSurroundings = (wishes: Phrase[]) => ({
   place: findPlace(wishes),
   ground: wishes.find((phrase) => phrase.about === 'ground'),
 });

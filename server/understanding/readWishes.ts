@@ -1,6 +1,10 @@
-import type { Frame, Light, Phrase } from './Phrase.ts';
+import { alone } from './alone.ts';
+import type { Phrase } from './Phrase.ts';
 import { readColour } from './readColour.ts';
-import { splitWords, type Word } from './splitWords.ts';
+import { readFrame } from './readFrame.ts';
+import { readLight } from './readLight.ts';
+import { readSurroundings } from './readSurroundings.ts';
+import { kindsOf, splitWords, type Word } from './splitWords.ts';
 import { takeWords } from './takeWords.ts';
 import { sceneOf } from './vocabulary.ts';
 
@@ -18,8 +22,6 @@ export function readWishes(text: string): Phrase[] {
   return [...taken, ...phrases.flatMap(readPhrase)];
 }
 
-/** The next word doesn't make it the first half of a product's name, as 海边 is in 海边拖鞋. */
-const alone = '(?!(?: of| manner| look| light)* (?:thing|ware|part|stuff|sale|furniture|colour|act|hold|able))';
 const living = '(?:person|animal|stuff)';
 
 /** The kinds of the words in a phrase, in their order, by which it can be told what it is about. */
@@ -46,7 +48,7 @@ const rules: [about: 'guest' | 'action' | 'view' | 'technique', kinds: RegExp][]
 
 function readPhrase(text: string): Phrase[] {
   const words = splitWords(text);
-  const kinds = ` ${words.map(({ kind }) => kind).join(' ')} `;
+  const kinds = kindsOf(words);
   const [first] = words;
   if (first?.kind === 'never') {
     const isWordless = / (?:thing|part|ware) /.test(kinds) ? false : /文字|无字/.test(text);
@@ -71,7 +73,11 @@ function readPhrase(text: string): Phrase[] {
   if (about) return [{ about, text }];
   const frame = readFrame(text, kinds);
   if (frame) return [{ about: 'frame', frame, text }];
-  const seen = [...readSurroundings(text, words, kinds), ...readLight(text, kinds)];
+  const light = readLight(text, kinds);
+  const seen: Phrase[] = [
+    ...readSurroundings(text, words),
+    ...(light ? [{ about: 'light', light, text } as const] : []),
+  ];
   if (seen.length > 0) return seen;
   if (kinds.endsWith(' thing look ') && text.endsWith('风格')) return [{ about: 'technique', text }];
   if (isLook) return [{ about: 'look', text }];
@@ -97,7 +103,7 @@ function readDescribed(text: string, words: Word[]): Phrase[] | undefined {
   const [before, after] = [words.slice(0, at), words.slice(at + 1)];
   if (at < 1 || after.length === 0 || !after.every(({ kind }) => /thing|ware|part|colour/.test(kind))) return undefined;
   if (before.some(({ kind }) => /change|remove|add|let|show/.test(kind))) return undefined;
-  const kinds = ` ${before.map(({ kind }) => kind).join(' ')} `;
+  const kinds = kindsOf(before);
   if (/ (?:person|model|animal) hand | count (?:person|model|animal)/.test(kinds)) return [{ about: 'guest', text }];
   if (/ (?:light|act|hold) going $/.test(kinds)) return [{ about: 'action', text }];
   const isAround = / (?:place|elsewhere|furniture) side $| (?:ground|light)(?: side)? $/.test(kinds);
@@ -116,7 +122,7 @@ function readOrder(text: string, words: Word[]): Phrase[] | undefined {
   const [target, goal] = [words.slice(0, at), words.slice(at + 1)].map((some) =>
     some.filter(({ kind }) => kind !== 'let'),
   );
-  const [targetKinds, goalKinds] = [target!, goal!].map((some) => ` ${some.map(({ kind }) => kind).join(' ')} `);
+  const [targetKinds, goalKinds] = [kindsOf(target!), kindsOf(goal!)];
   if (words[at]!.kind === 'remove') {
     const gone = (goal!.length > 0 ? goal! : target!).at(-1);
     if (gone?.kind === 'ground') return [{ about: 'place', scene: 'white', text }];
@@ -124,13 +130,13 @@ function readOrder(text: string, words: Word[]): Phrase[] | undefined {
   }
   const around = / (?:ground|place|elsewhere|light(?! colour)|look|technique|angle|view) /;
   const said = joinWords(goal!);
-  if (around.test(targetKinds!) || (around.test(goalKinds!) && !/材质|材料|款/.test(said))) {
+  if (around.test(targetKinds) || (around.test(goalKinds) && !/材质|材料|款/.test(said))) {
     const read = readPhrase(joinWords([...target!, ...goal!])).map((phrase) => ({ ...phrase, text }));
     const isKnown = read.some(({ about }) => about !== 'look' && about !== 'product');
-    return isKnown || !/ thing /.test(goalKinds!) ? read : [{ about: 'place', text }];
+    return isKnown || !/ thing /.test(goalKinds) ? read : [{ about: 'place', text }];
   }
   const colour = readColour(`${said}色`);
-  if (!colour) return [{ about: /^(?: manner)+ $/.test(goalKinds!) ? 'look' : 'action', text }];
+  if (!colour) return [{ about: /^(?: manner)+ $/.test(goalKinds) ? 'look' : 'action', text }];
   const afterColour = goal!.slice(goal!.findLastIndex(({ kind }) => kind === 'colour') + 1);
   const thing = [...target!, ...afterColour].findLast(({ kind }) => /part|thing|ware|stuff|furniture/.test(kind));
   const isWhole = !thing || thing.kind === 'ware' || thing.kind === 'furniture' || wholes.test(thing.text);
@@ -140,60 +146,3 @@ function readOrder(text: string, words: Word[]): Phrase[] | undefined {
 /** How names of whole products end; what else is named may be a part of one. */
 const wholes =
   /[杯瓶壶罐盒箱包灯碗盘锅盆桶篮鞋靴衣裙裤帽袜巾伞车机椅桌柜床枕被毯笔本书刀勺筷梳刷表琴球拍竿棋牌镜身款版]$/;
-
-/** Where the product is to stand, and before what colour. */
-function readSurroundings(text: string, words: Word[], kinds: string): Phrase[] {
-  if (new RegExp(` elsewhere(?:${alone}|(?: \\w+)* (?:look|ground) $)`).test(kinds)) return [{ about: 'place', text }];
-  const colour =
-    / ground(?! thing| ware| part)/.test(kinds) ||
-    (/^(?: manner| look)* colour(?: manner| look| light)+ $/.test(kinds) &&
-      (!kinds.includes(' light ') || text.includes('调')))
-      ? readColour(colourText(words))
-      : undefined;
-  const isPlace = new RegExp(` place(?:${alone}|(?: \\w+)* (?:look|ground) $)| sale (?:ground|look|side)`).test(kinds);
-  const named = isPlace ? words.findLast(({ kind }) => kind === 'place' || kind === 'sale') : undefined;
-  const isOnFurniture = / furniture (?:side|ground|look)| (?:at|ground)(?: \w+)* furniture/.test(kinds);
-  const scene = named ? sceneOf.get(named.text) : isOnFurniture ? 'wood' : undefined;
-  if (colour?.saturation === 0 && colour.lightness === 0.9 && !scene) return [{ about: 'place', scene: 'white', text }];
-  const phrases: Phrase[] = [];
-  if (scene) phrases.push({ about: 'place', scene, text });
-  if (colour) phrases.push({ about: 'ground', colour, text });
-  const isStrange = / at(?: (?:thing|stuff|ware|part|of))+ side | (?:thing|stuff) ground(?! thing| ware| part)/.test(
-    kinds,
-  );
-  return phrases.length === 0 && isStrange ? [{ about: 'place', text }] : phrases;
-}
-
-const colourText = (words: Word[]): string =>
-  words.flatMap(({ kind, text }) => (kind === 'colour' ? `${text}色` : [])).join('，');
-
-function readFrame(text: string, kinds: string): Frame | undefined {
-  const isPlaced = / (?:frame|at)(?: manner)* (?:look|side) $/.test(kinds);
-  const isSpare = text.includes('留白'); // the product stands on the other side
-  if (
-    !isPlaced &&
-    !isSpare &&
-    !/^(?: let| ware| manner| look| show)* frame(?: frame| look| manner| ware)* $/.test(kinds)
-  )
-    return undefined;
-  const size = /大|满|近|特写/.test(text) ? 'large' : /小|远|多留白|更多留白/.test(text) ? 'small' : undefined;
-  const [left, right] = isSpare ? ['右', '左'] : ['左', '右'];
-  const side = text.includes(left!) ? 'left' : text.includes(right!) ? 'right' : /中/.test(text) ? 'middle' : undefined;
-  return size || side ? { ...(size && { size }), ...(side && { side }) } : undefined;
-}
-
-function readLight(text: string, kinds: string): Phrase[] {
-  if (!new RegExp(` light(?:${alone}|(?: \\w+)* look $)`).test(kinds)) return [];
-  const light: Light = {
-    ...(/暖|黄|夕阳|烛光|傍晚|日落|日出/.test(text) ? { tone: 'warm' } : /冷|月光/.test(text) ? { tone: 'cool' } : {}),
-    ...(text.includes('左')
-      ? { side: 'left' }
-      : text.includes('右')
-        ? { side: 'right' }
-        : /顶光|上方/.test(text)
-          ? { side: 'top' }
-          : {}),
-    ...(/暗|昏|夜|晚上/.test(text) ? { strength: 'dim' } : /亮/.test(text) ? { strength: 'bright' } : {}),
-  };
-  return [{ about: 'light', light, text }];
-}

@@ -31,6 +31,9 @@ export function splitWords(phrase: string): Word[] {
   return words;
 }
 
+/** The kinds of some words in their order, each between spaces, for the rules to test. */
+export const kindsOf = (words: Word[]): string => ` ${words.map(({ kind }) => kind).join(' ')} `;
+
 const isColour = (word: string): boolean => /[色粉红橙黄绿蓝紫黑白灰棕金银青]$/.test(word) && !!readColour(`${word}色`);
 
 /** As in 浅|灰色 and 雾霾|蓝 */

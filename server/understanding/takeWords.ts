@@ -1,5 +1,5 @@
 import type { Corner, Phrase } from './Phrase.ts';
-import { splitWords } from './splitWords.ts';
+import { kindsOf, splitWords } from './splitWords.ts';
 
 const label = '(?:按钮|标题|文案|口号|标语|广告语|文字|字样|配文|字)';
 const write = '(?:写上|写明|写着|写成|写|印上|印着|标明|标注|注明|标上|打上)(?![实真意])';
@@ -56,12 +56,7 @@ export function takeWords(text: string): { taken: Phrase[]; rest: string } {
 }
 
 /** Whether words are to be written on the product itself, as in 在杯子上. */
-const isOnProduct = (place: string): boolean =>
-  / (?:ware|part) side $/.test(
-    ` ${splitWords(place)
-      .map(({ kind }) => kind)
-      .join(' ')} `,
-  );
+const isOnProduct = (place: string): boolean => / (?:ware|part) side $/.test(kindsOf(splitWords(place)));
 
 function readPosition(place: string): Corner | 'button' | undefined {
   if (place.includes('按钮')) return 'button';
