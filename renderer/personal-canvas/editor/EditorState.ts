@@ -38,6 +38,8 @@ interface PictureState {
   loadError: string;
   /** The pixels of the open picture; null until it is ready. */
   rasterEngine: PersonalCanvasRasterEngine | null;
+  /** Counts the searches for missing files, after which the picture may show more. */
+  fileSearches: number;
   /** Tone distribution of the whole picture. */
   histogram: ImageHistogram | null;
 }
@@ -152,6 +154,7 @@ export const createPictureState = () =>
     loadState: 'loading',
     loadError: '',
     rasterEngine: null,
+    fileSearches: 0,
     histogram: null,
   }) satisfies Partial<EditorState>;
 

@@ -79,8 +79,9 @@ export function createArtboard(context: EditorContext) {
     return combineStops(
       () => document.fonts.removeEventListener('loadingdone', redrawTexts),
       store.watch(
-        ({ rasterEngine, document, compareOriginal, splitCompareOn, zoom }) => [
+        ({ rasterEngine, fileSearches, document, compareOriginal, splitCompareOn, zoom }) => [
           rasterEngine,
+          fileSearches,
           document,
           compareOriginal,
           splitCompareOn,

@@ -18,6 +18,7 @@ import { createToolSwitch } from './createToolSwitch.ts';
 import { createView } from './createView.ts';
 import { createExporting } from './export/createExporting.ts';
 import { keepCropFrame } from './keepCropFrame.ts';
+import { lookForMissingFiles } from './lookForMissingFiles.ts';
 import { createAdjustments } from './layers/createAdjustments.ts';
 import { createImageLayers } from './layers/createImageLayers.ts';
 import { createTextLayers } from './layers/createTextLayers.ts';
@@ -55,6 +56,7 @@ export function createEditor(props: PersonalCanvasEditorProps) {
       startPixelWorker(core),
       keepCropFrame(core),
       keepQuotePictures(core),
+      lookForMissingFiles(core),
       ...parts.map((part) => part.start()),
     );
   }

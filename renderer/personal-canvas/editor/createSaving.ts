@@ -65,6 +65,7 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
     try {
       const history = trimHistory({ undoStack, redoStack });
       const absentLayers = listAbsentLayers(rasterEngine, document, history);
+      const missingTiles = new Map(rasterEngine.missingTiles); // those found meanwhile are not among the tiles
       const [previewBlob, tiles, absentTiles] = await Promise.all([
         renderPreviewPng(rasterEngine, document),
         collectRepairTiles(rasterEngine, document),
@@ -78,7 +79,7 @@ export function createSaving({ store, dispatch, showEditorToast }: EditorContext
         previewBlob,
         tiles,
         ...(absentLayers.length > 0 && { absent: { layerIds: absentLayers.map(({ id }) => id), tiles: absentTiles } }),
-        missingTiles: rasterEngine.missingTiles,
+        missingTiles,
         reason,
       });
       const latest = store.get();

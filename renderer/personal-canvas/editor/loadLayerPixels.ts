@@ -2,7 +2,7 @@ import { mapWithLimit } from '../../../shared/mapWithLimit.ts';
 import type { PersonalCanvasLayer, RasterLayer, StoredLayerTile } from '../engine/document/PersonalCanvasDocument.ts';
 import type { PersonalCanvasRasterEngine } from '../engine/PersonalCanvasRasterEngine.ts';
 import { tilesAtOnce } from '../project/loadLayerRasterAtProxy.ts';
-import { loadPicture } from './canvasPictures.ts';
+import { decodeImageToRaster, loadPicture } from './canvasPictures.ts';
 import { clearUnstoredPlaces } from './clearUnstoredPlaces.ts';
 import type { PersonalCanvasEditorProps } from './editorProps.ts';
 import { loadLayerTiles } from './loadLayerTiles.ts';
@@ -23,6 +23,7 @@ export async function loadLayerPixels(
   if (layer.kind !== 'raster') return;
   try {
     await loadRaster(engine, layer, onLoadLayerRaster);
+    engine.missingTiles.delete(layer.id);
   } catch {
     const { tiles = [] } = layer;
     const missing = await findMissingTiles(tiles);
@@ -30,6 +31,24 @@ export async function loadLayerPixels(
     await loadRaster(engine, { ...layer, imagePath: undefined, tiles: readable }, onLoadLayerRaster);
     engine.missingTiles.set(layer.id, missing);
   }
+}
+
+/** Looks once more for what was missing; what has been painted elsewhere in the layer stays. */
+export async function loadMissingPixels(
+  engine: PersonalCanvasRasterEngine,
+  layer: PersonalCanvasLayer,
+  onLoadLayerRaster: LoadLayerRaster,
+): Promise<void> {
+  const tiles = engine.missingTiles.get(layer.id) ?? [];
+  if (layer.kind !== 'raster' || tiles.length === 0) return loadLayerPixels(engine, layer, onLoadLayerRaster);
+  const reads = await mapWithLimit(tiles, tilesAtOnce, async (tile) => {
+    engine.setFullResolutionTile(layer.id, tile, await decodeImageToRaster(tile.imagePath));
+    engine.syncProxyFromFullResolutionRegion(layer.id, tile);
+  });
+  const missing = tiles.filter((_, index) => reads[index]!.status === 'rejected');
+  if (missing.length > 0) engine.missingTiles.set(layer.id, missing);
+  else engine.missingTiles.delete(layer.id);
+  clearUnstoredPlaces(engine, layer);
 }
 
 async function loadRaster(

@@ -120,6 +120,30 @@ test('a project opens without files that are missing, and has them again when th
   expect(listMissingLayers(after.editor.store.get())).toEqual([]);
 });
 
+test('a file that comes back is shown before the picture is exported, and saved', async () => {
+  const { id, files } = await storeProject(size);
+  const before = await openProject(id);
+  before.paint(10);
+  before.paint(550);
+  await before.save();
+  const draw = ({ editor }: Opened) => {
+    const { rasterEngine, document: edited } = editor.store.get();
+    return rasterEngine!.renderFullResolution(edited).data;
+  };
+  const away = [...files].filter(([path]) => path.startsWith('tiles') || path === '/logo.png');
+  for (const [path] of away) files.delete(path);
+  const opened = await openProject(id);
+  const { editor, save, listSpots } = opened;
+  expect(listSpots()).toEqual([]);
+  for (const [path, bytes] of away) files.set(path, bytes);
+  editor.exporting.openExportPopover();
+  await vi.waitUntil(() => listMissingLayers(editor.store.get()).length === 0);
+  expect(draw(opened)).toEqual(draw(before));
+  editor.dispatch({ type: 'crop/set', cropRect: { x: 0, y: 0, width: 90, height: 90 } });
+  expect(await save()).toBe(true);
+  expect((await openProject(id)).listSpots()).toEqual([10, 550]);
+});
+
 test('texts that were laid over a picture can be reached without it', async () => {
   const { id, files } = await storeProject(size);
   files.delete('/cup.png');

@@ -5,6 +5,7 @@ import { IconButton } from '../../../ui/IconButton.tsx';
 import { documentHasActiveAdjustments } from '../../engine/layers/psdLayers.ts';
 import type { PersonalCanvasExportFormat } from '../editorProps.ts';
 import { isEditorIdle } from '../isEditorIdle.ts';
+import { listMissingLayers } from '../listMissingLayers.ts';
 import { useEditor, useEditorState } from '../useEditor.ts';
 import styles from './ExportMenu.module.css';
 
@@ -54,6 +55,10 @@ function ExportPopover() {
     canReplace: Boolean(state.props.onReplaceSource),
     hasAdjustments: documentHasActiveAdjustments(state.document.layers),
   }));
+  const missing = useEditorState((state) => {
+    const shown = listMissingLayers(state).filter(({ visible }) => visible && target.kind === 'canvas');
+    return shown.map(({ name }) => `“${name}”`).join('、');
+  });
   const isBusy = workingAction !== null;
   return (
     <div className={styles.bridge}>
@@ -90,6 +95,11 @@ function ExportPopover() {
             PSD 保留独立像素图层、图层名称与透明度，文字和蒙版效果栅格化。
             {target.kind === 'canvas' && hasAdjustments && '自定义调整保存在合成预览中，原图层保留于隐藏组；'}
             不会修改当前画布。
+          </p>
+        )}
+        {missing && (
+          <p role="alert" className={styles.warning}>
+            {missing}的图片暂时无法读取，现在导出的内容会缺少它。
           </p>
         )}
         <div className={styles.actions}>

@@ -31,7 +31,7 @@ export function StatusBar() {
       {missing && (
         <>
           <ImageOff size={14} aria-hidden className={styles.warning} />
-          <span className={styles.name} title={`${missing}：保存不会丢掉它。文件恢复后，重新打开项目即可看到。`}>
+          <span className={styles.name} title={`${missing}：保存不会丢掉它。文件恢复后会自动显示。`}>
             缺少图片：{missing}
           </span>
         </>
