@@ -1,6 +1,8 @@
+import { deriveOnce } from '../../../shared/deriveOnce.ts';
 import { reachNodes } from '../../../shared/infiniteCanvas/reachNodes.ts';
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import { fileNameFromPath } from '../../works/fileNames.ts';
+import { groupEdgesByTarget } from './nodeInputs.ts';
 
 // Which product a node has worked for when the page ran it. Products are named by their copies in the queue, and results
 // by their files: both names are the same on every computer.
@@ -40,6 +42,11 @@ interface OrderingNode {
   edges: readonly WorkflowEdge[];
 }
 
+const readQueues = deriveOnce((nodes: readonly WorkflowNode[]) => {
+  const ids = nodes.filter(({ kind }) => kind === 'imageQueue').map(({ id }) => id);
+  return { ids, findFed: deriveOnce((edges: readonly WorkflowEdge[]) => reachNodes(ids, edges, 'from')) };
+});
+
 /**
  * The one product that a node is run for: the one that is shown, as soon as something flows in that was made for it.
  * Undefined where only photos flow in, each of which is worked on by itself.
@@ -47,13 +54,12 @@ interface OrderingNode {
 export function findOrderedProduct({ node, nodes, edges }: OrderingNode): string | undefined {
   const { id, kind, product } = node;
   if (!product) return undefined;
-  const queueIds = nodes.filter((other) => other.kind === 'imageQueue').map((queue) => queue.id);
-  const fed = reachNodes(queueIds, edges, 'from');
+  const queues = readQueues(nodes);
+  const fed = queues.findFed(edges);
   const isOneOrder = kind === 'promptExtract' || kind === 'video';
-  const isForOne = edges.some(
-    ({ fromNodeId, toNodeId }) =>
-      toNodeId === id && fed.has(fromNodeId) && (isOneOrder || !queueIds.includes(fromNodeId)),
-  );
+  const isForOne = groupEdgesByTarget(edges)
+    .get(id)
+    ?.some(({ fromNodeId }) => fed.has(fromNodeId) && (isOneOrder || !queues.ids.includes(fromNodeId)));
   return isForOne ? product : undefined;
 }
 

@@ -683,6 +683,20 @@ test('an import that is undone and done again while the workflow runs is made as
   expect(await studio.readCharge()).toBe(7 * price);
 });
 
+test('an import that a run has left out is made when it comes back', async () => {
+  draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
+  await addPhotos('teal');
+  await addPhotos('red');
+  canvas.editing.undoCanvasChange();
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => canvas.store.get().runnerState?.status === 'waiting');
+  expect(listStatuses()).toEqual(['completed']);
+  canvas.editing.redoCanvasChange();
+  await vi.waitUntil(() => listStatuses().join() === 'completed,completed');
+  expect(await studio.readCharge()).toBe(2 * price);
+});
+
 test('a removed result of a product comes back with undo, and takes nothing else along', async () => {
   vi.stubGlobal('window', { lensmora: { toFileUrl: (path: string) => path } });
   onTestFinished(() => void vi.unstubAllGlobals());
