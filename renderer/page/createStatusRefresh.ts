@@ -1,6 +1,8 @@
 import { mergeDomesticModelSpecs } from '../../shared/mergeDomesticModelSpecs.ts';
 import { normalizeManagedImageModelForSoftware } from '../../shared/normalizeManagedImageModelForSoftware.ts';
+import type { DomesticImageModelDefinition } from '../../shared/domesticImageModels.ts';
 import type { GenerationJob } from '../../shared/records/generation.ts';
+import type { ManagedImageModel, ManagedVideoModel } from '../../shared/records/models.ts';
 import type { PromptGenerationRequest, PromptGenerationResult } from '../../shared/records/prompt.ts';
 import type { UsageAnalytics, WalletTransaction, WalletTransactionQuery } from '../../shared/records/wallet.ts';
 import type { AppState } from './AppState.ts';
@@ -31,8 +33,8 @@ const recentTransactionCount = 500;
 const historyPollPeriod = 3000;
 /** Coming back to the window reports itself twice. */
 const focusRefreshGap = 500;
-/** Between two questions for a balance that isn't known yet, in milliseconds. */
-const walletPause = 4000;
+/** Between two questions for what isn't known yet, in milliseconds. */
+const questionPause = 4000;
 const keptAlready = (): void => undefined;
 
 const listJobsInCloud = (jobs: readonly GenerationJob[]): string =>
@@ -67,6 +69,40 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
   const loadWallet = createReader('wallet', bridge.getWallet);
   const loadWalletQuietly = (): void => void loadWallet().catch(() => undefined);
   const loadTransactions = createReader('transactions', () => bridge.listWalletTransactions(recentTransactionCount));
+
+  const takeModels = {
+    managedImageModels: takeCatalogue((models: ManagedImageModel[]) =>
+      store.set({ managedImageModels: models.map(normalizeManagedImageModelForSoftware) }),
+    ),
+    domesticImageModels: takeCatalogue((models: DomesticImageModelDefinition[]) =>
+      store.set({ domesticImageModels: mergeDomesticModelSpecs(models) }),
+    ),
+    managedVideoModels: takeCatalogue((managedVideoModels: ManagedVideoModel[]) => store.set({ managedVideoModels })),
+  };
+  const catalogues = {
+    managedImageModels: () => bridge.listManagedImageModels().then(takeModels.managedImageModels),
+    domesticImageModels: () => bridge.listDomesticImageModels().then(takeModels.domesticImageModels),
+    managedVideoModels: () => bridge.listManagedVideoModels().then(takeModels.managedVideoModels),
+  };
+  const failedCatalogues = new Set<keyof typeof catalogues>();
+
+  async function loadCatalogue(name: keyof typeof catalogues): Promise<void> {
+    failedCatalogues.delete(name);
+    try {
+      await catalogues[name]();
+    } catch (error) {
+      failedCatalogues.add(name);
+      throw error;
+    }
+  }
+
+  /** Without a balance, models and their prices nothing can be ordered. */
+  function askForMissing(): void {
+    const { session, wallet } = store.get();
+    if (!session) return;
+    if (!wallet) loadWalletQuietly();
+    for (const name of failedCatalogues) loadCatalogue(name).catch(() => undefined);
+  }
 
   async function loadDailyUsageTransactions(date: string | undefined, isCurrent: () => boolean = () => true) {
     if (!isCurrent()) return undefined;
@@ -111,9 +147,9 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
         gallery: bridge.listGalleryItems(),
         wallet: loadWallet(),
         transactions: loadTransactions(),
-        managedImageModels: bridge.listManagedImageModels(),
-        domesticImageModels: bridge.listDomesticImageModels(),
-        managedVideoModels: bridge.listManagedVideoModels(),
+        managedImageModels: loadCatalogue('managedImageModels'),
+        domesticImageModels: loadCatalogue('domesticImageModels'),
+        managedVideoModels: loadCatalogue('managedVideoModels'),
         promptConfig: bridge.getPromptServiceConfig(),
       },
       {
@@ -133,13 +169,9 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
             selectedGalleryIds: selectedGalleryIds.filter((id) => ids.has(id)),
           }));
         },
-        managedImageModels: takeCatalogue((models) =>
-          store.set({ managedImageModels: models.map(normalizeManagedImageModelForSoftware) }),
-        ),
-        domesticImageModels: takeCatalogue((models) =>
-          store.set({ domesticImageModels: mergeDomesticModelSpecs(models) }),
-        ),
-        managedVideoModels: takeCatalogue((managedVideoModels) => store.set({ managedVideoModels })),
+        managedImageModels: keptAlready,
+        domesticImageModels: keptAlready,
+        managedVideoModels: keptAlready,
         promptConfig: (promptConfig) => store.set({ promptConfig }),
       },
       {
@@ -230,12 +262,7 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
       await loadHistory().catch(() => undefined);
       isPolling = false;
     };
-    let walletTimer: ReturnType<typeof setInterval> | undefined;
-    const askForWallet = (): void => {
-      clearInterval(walletTimer);
-      const { session, wallet } = store.get();
-      if (session && !wallet) walletTimer = setInterval(loadWalletQuietly, walletPause);
-    };
+    const missingTimer = setInterval(askForMissing, questionPause);
     let lastReturn = -focusRefreshGap;
     const handleReturn = (): void => {
       const now = performance.now();
@@ -255,7 +282,6 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
         },
         true,
       ),
-      store.watch(({ session, wallet }) => [session?.userId, wallet === null], askForWallet, true),
       // What the cloud has taken on is reserved, and can't be spent again.
       store.watch(({ historyJobs }) => [listJobsInCloud(historyJobs)], loadWalletQuietly),
       store.watch(
@@ -265,7 +291,7 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
         },
       ),
       () => clearInterval(pollTimer),
-      () => clearInterval(walletTimer),
+      () => clearInterval(missingTimer),
       () => window.removeEventListener('focus', handleReturn),
       () => document.removeEventListener('visibilitychange', handleReturn),
     );

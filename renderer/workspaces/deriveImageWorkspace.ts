@@ -86,6 +86,8 @@ export interface ImageWorkspaceFacts extends ImageModelFacts {
   qualityName: string;
   /** Null while it isn't known. */
   balance: number | null;
+  /** The costs are known; else they are 0. */
+  isPriced: boolean;
   unitCost: number;
   singleCost: number;
   batchCost: number;
@@ -237,7 +239,7 @@ export function deriveImageWorkspace(state: AppState): ImageWorkspaceFacts {
     ? Math.ceil((quote?.estimatedPoints ?? 0) / Math.max(1, state.imageOutputCount))
     : getUnitPriceCents(request, state.managedImageModels);
   const batchCost = singleCost * state.importedImages.length;
-  const isPriced = !isServerManaged || quote !== null;
+  const isPriced = isServerManaged ? quote !== null : model.isConfigured;
   const promptRequired = isPromptRequired(state, capability);
 
   const inputValidation: CapabilityInputValidation = capability
@@ -280,6 +282,7 @@ export function deriveImageWorkspace(state: AppState): ImageWorkspaceFacts {
     qualityValue,
     qualityName: qualityOptions.find(({ value }) => value === qualityValue)?.label ?? qualityLabel(state.imageQuality),
     balance,
+    isPriced,
     unitCost,
     singleCost,
     batchCost,

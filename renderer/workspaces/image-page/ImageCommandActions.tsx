@@ -12,30 +12,26 @@ import { failedPresetIds } from '../../works/jobRecords.ts';
 /** Queue, retry, cancel, batch and generate. */
 export function ImageCommandActions() {
   const { store, imageGeneration } = usePage();
-  const { waitingCount, isBusy, isGenerating, canCancel, canRetry, imageCount, outputCount, hasQuote } = usePageState(
-    (state) => {
-      const counts = countItems(state.imageQueue);
-      return {
-        waitingCount: counts.draft + counts.queued + counts.running,
-        isBusy: state.isGeneratingImages || hasActiveItems(state.imageQueue),
-        isGenerating: state.isGeneratingImages,
-        canCancel: state.currentImageJobId !== null,
-        canRetry: !state.isGeneratingImages && failedPresetIds(state.activeImageJob).length > 0,
-        imageCount: state.importedImages.length,
-        outputCount: state.imageOutputCount,
-        hasQuote: state.domesticQuote.value !== null,
-      };
-    },
-  );
-  const { singleCost, batchCost, blockReason, batchBlockReason, isServerManaged } = useImageWorkspace((facts) => ({
+  const { waitingCount, isBusy, isGenerating, canCancel, canRetry, imageCount, outputCount } = usePageState((state) => {
+    const counts = countItems(state.imageQueue);
+    return {
+      waitingCount: counts.draft + counts.queued + counts.running,
+      isBusy: state.isGeneratingImages || hasActiveItems(state.imageQueue),
+      isGenerating: state.isGeneratingImages,
+      canCancel: state.currentImageJobId !== null,
+      canRetry: !state.isGeneratingImages && failedPresetIds(state.activeImageJob).length > 0,
+      imageCount: state.importedImages.length,
+      outputCount: state.imageOutputCount,
+    };
+  });
+  const { singleCost, batchCost, blockReason, batchBlockReason, isPriced } = useImageWorkspace((facts) => ({
     singleCost: facts.singleCost,
     batchCost: facts.batchCost,
     blockReason: facts.blockReason,
     batchBlockReason: facts.batchBlockReason,
-    isServerManaged: facts.isServerManaged,
+    isPriced: facts.isPriced,
   }));
-  const formatCost = (cost: number): string =>
-    isServerManaged && !hasQuote ? uiTexts.missingPrice : formatCredits(cost);
+  const formatCost = (cost: number): string => (isPriced ? formatCredits(cost) : uiTexts.missingPrice);
   return (
     <>
       <Button

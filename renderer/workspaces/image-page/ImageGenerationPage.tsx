@@ -39,27 +39,22 @@ export function ImageGenerationPage() {
 /** What one picture costs, and whether the balance is enough. */
 function PriceLine({ modelName }: { modelName: string }) {
   const quote = usePageState((state) => state.domesticQuote);
-  const { isServerManaged, isOpen, unitCost, singleCost, balance } = useImageWorkspace((facts) => ({
+  const { isServerManaged, isOpen, isPriced, unitCost, singleCost, balance } = useImageWorkspace((facts) => ({
     isServerManaged: facts.isServerManaged,
     isOpen: facts.domesticModel?.enabled ?? true,
+    isPriced: facts.isPriced,
     unitCost: facts.unitCost,
     singleCost: facts.singleCost,
     balance: facts.balance,
   }));
-  const price = !isServerManaged
-    ? `${uiTexts.unitPrice} ${formatCredits(unitCost)}`
-    : quote.value
-      ? `服务端报价 ${quote.value.estimatedPoints} 积分`
-      : quote.isLoading
-        ? '正在获取服务端报价'
-        : uiTexts.missingPrice;
-  const isPriced = !isServerManaged || quote.value !== null;
+  const price = isServerManaged ? `服务端报价 ${singleCost} 积分` : `${uiTexts.unitPrice} ${formatCredits(unitCost)}`;
+  const missingPrice = isServerManaged && quote.isLoading ? '正在获取服务端报价' : uiTexts.missingPrice;
   let problem = isServerManaged && quote.error ? '报价暂不可用' : '';
   if (isServerManaged && !isOpen) problem = '暂未开放';
   return (
     <>
       <span className="visually-hidden">{modelName}</span>
-      <span>{price}</span>
+      <span>{isPriced ? price : missingPrice}</span>
       {problem ? (
         <Tag tone="danger">{problem}</Tag>
       ) : (

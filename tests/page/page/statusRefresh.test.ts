@@ -4,7 +4,7 @@ import { deriveImageWorkspace } from '../../../renderer/workspaces/deriveImageWo
 import type { ImageGenerationJob, ProductShotRequest } from '../../../shared/records/generation.ts';
 import type { ManagedImageModel } from '../../../shared/records/models.ts';
 import type { WalletSummary, WalletTransactionPage } from '../../../shared/records/wallet.ts';
-import { anna, ben, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
+import { anna, ben, cloudModel, createImage, createJob, openTestPage } from '../../doubles/openTestPage.ts';
 
 afterEach(() => void vi.useRealTimers());
 
@@ -48,6 +48,22 @@ test('models and their prices stay known when an answer lists none', async () =>
   await vi.waitUntil(() => page.store.get().managedImageModels.length > 0);
   await page.status.refreshStatus();
   expect(page.store.get().managedImageModels).toMatchObject([{ pointsByQuality: { standard: 8 } }]);
+});
+
+test('models that could not be read cost nobody 0 credits, and are asked for again', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
+  let failures = 2;
+  const { page } = openTestPage({
+    listManagedImageModels: async () => {
+      if ((failures -= 1) >= 0) throw new Error('busy');
+      return [cloudModel];
+    },
+  });
+  page.store.set({ imageModelId: cloudModel.modelId });
+  await vi.advanceTimersByTimeAsync(100);
+  expect(deriveImageWorkspace(page.store.get()).isPriced).toBe(false);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(deriveImageWorkspace(page.store.get())).toMatchObject({ isPriced: true, unitCost: 8, isConfigured: true });
 });
 
 test('the name that the user has taken elsewhere is shown', async () => {
