@@ -3,11 +3,12 @@ import { createCanvasWorkflowRecords } from './createCanvasWorkflowRecords.ts';
 import { createCloudCanvasExtensions } from './createCloudCanvasExtensions.ts';
 import type { LibraryStore } from './LibraryStore.ts';
 
-/** Of each picture, what was confirmed last counts. */
+/** Of each picture, what was confirmed last counts; of the same moment, what the others say. */
 export function uniteConfirmedWorkflows(known: ConfirmedWorkflow[], others: ConfirmedWorkflow[]): ConfirmedWorkflow[] {
   const taken = new Set<string>();
   const united = new Map<string, ConfirmedWorkflow>();
-  for (const entry of [...others, ...known].toSorted((a, b) => (a.confirmedAt < b.confirmedAt ? 1 : -1))) {
+  const newestFirst = [...others, ...known].toSorted((a, b) => Date.parse(b.confirmedAt) - Date.parse(a.confirmedAt));
+  for (const entry of newestFirst) {
     const itemIds = entry.itemIds.filter((id) => !taken.has(id));
     if (itemIds.length === 0) continue;
     for (const id of itemIds) taken.add(id);

@@ -72,8 +72,9 @@ test('what was confirmed for waiting pictures travels, and the last word about e
   await other.upsertCloudCanvasSnapshot(arrived);
   confirm(other, '雪地', '2025-03-01T09:00:00.000Z', 'hat');
   await other.upsertCloudCanvasSnapshot(arrived);
+  confirm(other, '海边', '2025-03-01T09:00:00.000Z', 'hat');
   const readPrompt = (id: string) => other.getConfirmedWorkflow('ann', project.id, id)?.nodes[0]?.prompt;
-  expect(['cup', 'hat'].map(readPrompt)).toEqual(['木桌', '雪地']);
+  expect(['cup', 'hat'].map(readPrompt)).toEqual(['木桌', '海边']);
 });
 
 const [early, late] = ['2025-03-01T08:00:00.000Z', '2025-03-01T08:02:00.000Z'];
