@@ -2,7 +2,7 @@ import { clamp } from '../../../../shared/clamp.ts';
 import type { CanvasRect, PersonalCanvasDocument } from '../../engine/document/PersonalCanvasDocument.ts';
 import { transformSelection, type PersonalCanvasSelection } from '../../engine/selections/PersonalCanvasSelection.ts';
 import { createRaster, type RasterImage } from '../../engine/pixels/RasterImage.ts';
-import { rasterizeSelection } from '../../engine/selections/rasterizeSelection.ts';
+import { rasterizeSelectionRegion } from '../../engine/selections/selectionRegions.ts';
 import { intersectRects, isEmptyRect, scaleRect } from '../../engine/geometry/rects.ts';
 
 type Frame = Pick<PersonalCanvasDocument, 'width' | 'height' | 'proxyWidth' | 'proxyHeight'>;
@@ -58,12 +58,13 @@ export function annotationsToSelection(
 /** The first pixel whose centre lies behind an edge. */
 const findFirstPixel = (edge: number): number => Math.ceil(edge - 0.5);
 
-/** White, and transparent where the picture may change. */
-export function selectionToAiMask(selection: PersonalCanvasSelection, rect: CanvasRect): RasterImage {
+/** White, and transparent where the picture may change. The rect can be a part of a larger picture. */
+export function selectionToAiMask(selection: PersonalCanvasSelection, rect: CanvasRect, picture = rect): RasterImage {
+  const placed = transformSelection(selection, 1, 1, -picture.x, -picture.y);
+  const part = { ...rect, x: rect.x - picture.x, y: rect.y - picture.y };
   const mask = createRaster(rect.width, rect.height);
   mask.data.fill(255);
-  const placed = transformSelection(selection, 1, 1, -rect.x, -rect.y);
-  rasterizeSelection(placed, mask.width, mask.height).forEach((covered, pixel) => {
+  rasterizeSelectionRegion(placed, part, picture.width, picture.height).forEach((covered, pixel) => {
     mask.data[pixel * 4 + 3] = 255 - covered;
   });
   return mask;

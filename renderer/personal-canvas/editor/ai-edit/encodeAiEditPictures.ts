@@ -21,7 +21,9 @@ export async function encodeAiEditPictures(
   const referenceBlob = references.length > 0 ? await encodeCanvas(await drawReferenceBoard(references), 'png') : null;
   if (referenceBlob && referenceBlob.size > maxBytes) throw new Error('参考图超过 20MB，请换用尺寸更小的图片。');
   if (mask && !hasClearPixel(mask)) throw new Error('当前选区在裁剪范围内没有可编辑像素，请重新选择修改区域。');
-  const maskBlob = mask && (await encodeRasterAs(resizeRasterBilinear(mask, sentSize.width, sentSize.height), 'png'));
+  const isWhole = mask?.width === sentSize.width && mask.height === sentSize.height;
+  const sentMask = mask && !isWhole ? resizeRasterBilinear(mask, sentSize.width, sentSize.height) : mask;
+  const maskBlob = sentMask && (await encodeRasterAs(sentMask, 'png'));
   return { sourceBlob, sentSize, ...(referenceBlob && { referenceBlob }), ...(maskBlob && { maskBlob }) };
 }
 

@@ -8,15 +8,16 @@ export function opaqueBounds(
   documentHeight: number,
   alphaThreshold = 8,
 ): CanvasRect {
-  let [minX, minY, maxX, maxY] = [Infinity, Infinity, -1, -1];
+  let [minX, minY, maxX, maxY] = [raster.width, Infinity, -1, -1];
   for (let y = 0; y < raster.height; y += 1) {
-    for (let x = 0; x < raster.width; x += 1) {
-      if (raster.data[(y * raster.width + x) * 4 + 3]! < alphaThreshold) continue;
-      minX = Math.min(minX, x);
-      maxX = Math.max(maxX, x);
-      minY = Math.min(minY, y);
-      maxY = y;
-    }
+    const isClear = (x: number): boolean => raster.data[(y * raster.width + x) * 4 + 3]! < alphaThreshold;
+    let left = 0;
+    while (left < raster.width && isClear(left)) left += 1;
+    if (left === raster.width) continue;
+    let right = raster.width - 1;
+    while (right > maxX && isClear(right)) right -= 1;
+    [minX, maxX] = [Math.min(minX, left), Math.max(maxX, right)];
+    [minY, maxY] = [Math.min(minY, y), y];
   }
   if (maxX < 0) return { x: 0, y: 0, width: documentWidth, height: documentHeight };
   const scaleX = documentWidth / Math.max(1, raster.width);

@@ -10,10 +10,11 @@ import type {
 import { assertPersonalCanvasSize } from '../../engine/document/personalCanvasLimits.ts';
 import type { DocumentRenderer } from '../../engine/DocumentRenderer.ts';
 import { transformSelection, type PersonalCanvasSelection } from '../../engine/selections/PersonalCanvasSelection.ts';
-import { createRaster, type RasterImage } from '../../engine/pixels/RasterImage.ts';
+import type { RasterImage } from '../../engine/pixels/RasterImage.ts';
 import { rasterizeImageRegion } from '../../engine/layers/rasterizeLayer.ts';
-import { pasteRasterRegion, wholeRect } from '../../engine/pixels/rasterRegions.ts';
+import { wholeRect } from '../../engine/pixels/rasterRegions.ts';
 import type { AiEditState } from '../EditorState.ts';
+import { drawTiles, joinTiles } from '../drawTiles.ts';
 import { imageLayerBounds } from '../imageLayerBounds.ts';
 import { renderTiles } from '../renderTiles.ts';
 import { opaqueBounds } from './opaqueBounds.ts';
@@ -58,14 +59,14 @@ export async function prepareAiEditInput(
   const notes = regionAnnotations
     .map((annotation) => ({ ...annotation, text: annotation.text.trim() }))
     .filter(({ text }) => text);
-  const { render, ...place } =
+  const { tiles, ...place } =
     aiInputScope === 'canvas' ? chooseCanvas(document, engine) : chooseSelectedImage(document, engine);
   const annotations = clipAnnotationsToRect(notes, place.rect);
   if (annotations.length < notes.length) {
     const area = aiInputScope === 'canvas' ? '当前画布裁剪范围内' : '当前选中图片内';
     throw new AiEditRefusal(`有注释不在${area}，请调整注释或切换输入范围。`);
   }
-  const picture = { ...place, raster: await render() };
+  const picture = { ...place, raster: await joinTiles(place.rect, tiles()) };
   return {
     ...picture,
     ...(annotations.length > 0
@@ -74,7 +75,7 @@ export async function prepareAiEditInput(
     prompt: composePrompt(overallPrompt, annotations, picture),
     annotations,
     selection: annotationsToSelection(notes, document),
-    mask: drawMask(annotations, picture),
+    mask: await drawMask(annotations, picture),
   };
 }
 
@@ -88,7 +89,7 @@ export function findSelectedImageInput(document: PersonalCanvasDocument): ImageL
 
 /** Where the picture is, before it is drawn. */
 interface InputChoice extends Omit<InputPicture, 'raster'> {
-  render: () => RasterImage | Promise<RasterImage>;
+  tiles: () => ReturnType<typeof drawTiles>;
 }
 
 function chooseSelectedImage(document: PersonalCanvasDocument, engine: DocumentRenderer): InputChoice {
@@ -97,30 +98,23 @@ function chooseSelectedImage(document: PersonalCanvasDocument, engine: DocumentR
   const { id: targetLayerId } = layer;
   if (layer.kind === 'raster') {
     const rect = wholeRect(document);
-    return { rect, targetLayerId, render: () => engine.readSource(rect) };
+    return { rect, targetLayerId, tiles: () => drawTiles(rect, (tile) => engine.readSource(tile)) };
   }
   const image = engine.getImageSource(targetLayerId);
   if (!image) throw new AiEditRefusal('选中的图片尚未加载完成。');
   const rect = imageLayerBounds(layer);
   assertPersonalCanvasSize(rect.width, rect.height);
-  const render = (): RasterImage => {
-    const raster = rasterizeImageRegion(layer, image, rect);
-    paintStrokesOn(raster, rect, layer, document, engine); // the result will cover them
-    return raster;
+  const draw = (tile: CanvasRect): RasterImage => {
+    const pixels = rasterizeImageRegion(layer, image, tile);
+    paintStrokesOn(pixels, tile, layer, document, engine); // the result will cover them
+    return pixels;
   };
-  return { rect, targetLayerId, sourcePath: layer.sourcePath, render };
+  return { rect, targetLayerId, sourcePath: layer.sourcePath, tiles: () => drawTiles(rect, draw) };
 }
 
 function chooseCanvas(document: PersonalCanvasDocument, engine: DocumentRenderer): InputChoice {
   const rect = effectiveCropRect(document.cropRect, document.width, document.height);
-  const render = async (): Promise<RasterImage> => {
-    const raster = createRaster(rect.width, rect.height);
-    for await (const { tile, pixels } of renderTiles(engine, document, rect)) {
-      pasteRasterRegion(raster, rect, pixels, tile);
-    }
-    return raster;
-  };
-  return { rect, render };
+  return { rect, tiles: () => renderTiles(engine, document, rect) };
 }
 
 function composePrompt(overallPrompt: string, annotations: RegionAnnotation[], { raster, rect }: InputPicture): string {
@@ -141,9 +135,16 @@ export const listReferences = (annotations: readonly RegionAnnotation[]) =>
     referenceImage ? [{ number: index + 1, imagePath: referenceImage.imagePath }] : [],
   );
 
-function drawMask(annotations: RegionAnnotation[], { raster, rect }: InputPicture): RasterImage | null {
+async function drawMask(annotations: RegionAnnotation[], { raster, rect }: InputPicture): Promise<RasterImage | null> {
   const { width, height } = rect;
   const selection = annotationsToSelection(annotations, { width, height, proxyWidth: width, proxyHeight: height });
   const scaled = transformSelection(selection, raster.width / width, raster.height / height);
-  return scaled && selectionToAiMask(scaled, wholeRect(raster));
+  const whole = wholeRect(raster);
+  return (
+    scaled &&
+    joinTiles(
+      whole,
+      drawTiles(whole, (tile) => selectionToAiMask(scaled, tile, whole)),
+    )
+  );
 }
