@@ -1,5 +1,6 @@
 import type { GenerationJob, GenerationProgressStatus, ProviderError } from '../../shared/records/generation.ts';
 import { findProductPhoto } from '../../shared/productOrigins.ts';
+import { findObstacle } from '../../shared/node/findObstacle.ts';
 import type { Clock } from '../../shared/node/systemClock.ts';
 import { withTimeLimit } from '../../shared/withTimeLimit.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
@@ -44,6 +45,8 @@ export type JobLibrary = Pick<
   | 'deleteJobForever'
 > &
   Partial<Pick<AppDatabase, 'findPictureName'>>;
+
+const isEditJob = ({ request }: GenerationJob): boolean => 'purpose' in request && request.purpose !== undefined;
 
 interface ActiveRun<Job> {
   job: Job;
@@ -178,7 +181,10 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
     const end = isStopped ? 'canceled' : outcome;
     if (job.status !== 'canceled') job.status = isRecoverable || (isStopped && isOpenInCloud) ? 'running' : end;
     if (job.status === outcome) run.addError(error);
-    await this.#persist(job);
+    const isUnpaid = !isTaken && !isStopped && findObstacle(failure) === 'credits';
+    // It is no work that anybody would look for. Edits learn from their job that they were refused.
+    if (isUnpaid && !isEditJob(job)) await this.database.deleteJobForever(job.id, job.userId);
+    else await this.#persist(job);
     if (job.status === 'canceled') return run.report('canceled', run.texts.canceled);
     if (isStopped) return run.report('running', run.texts.stopping);
     run.report('failed', isRecoverable ? `${error.message} ${run.texts.resumable}` : error.message);

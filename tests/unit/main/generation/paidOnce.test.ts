@@ -370,6 +370,12 @@ describe.each(Object.entries(engines))('%s', (_name, engine) => {
     expect(existsSync(join(studio.folder, engine.folder, id))).toBe(false);
   });
 
+  test('an order that lacked credits leaves no failed work behind', async () => {
+    standIn.control.credits({ user: studio.userId, permanent: 0 });
+    await expect(engine.generate(studio)).rejects.toThrow();
+    expect(studio.database.listAllStoredJobs(studio.userId)).toEqual([]);
+  });
+
   test('an order that is refused and stopped ends, and is not sent again', async () => {
     standIn.control.credits({ user: studio.userId, permanent: 0 });
     const release = studio.hold(engine.createPath);
