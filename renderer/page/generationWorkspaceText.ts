@@ -47,6 +47,7 @@ const listOf = <Item>(value: readonly Item[] | undefined): Item[] => (Array.isAr
 
 /** What the user has ordered goes on. Earlier versions have left no order on record: there the user decides. */
 function settleItem<Item extends AnyQueueItem>(item: Item): Item {
+  if (item.isBeingTyped) return { ...item, status: 'draft', order: undefined, isBeingTyped: undefined };
   if (item.status !== 'running') return item;
   return item.order ? { ...item, status: 'queued' } : { ...item, status: 'failed', errorMessage: interruptedMessage };
 }

@@ -66,7 +66,7 @@ export function createImageGeneration(
   });
   const { changeQueue } = runner;
   const quoteWatch = createDomesticQuoteWatch(core);
-  const queueActions = createImageQueueActions(core, imageInputs, ratioAdaptation, quoteWatch.load);
+  const queueActions = createImageQueueActions(core, imageInputs, ratioAdaptation, quoteWatch.load, forgetFailures);
 
   async function prepareRequest({ snapshot }: ImageQueueItem): Promise<ProductShotRequest> {
     const { request, sourceImage, ratioAdaptationMode } = snapshot;
@@ -104,16 +104,11 @@ export function createImageGeneration(
     }));
   }
 
-  function retryQueueItem(id: string): void {
-    const jobId = store.get().imageQueue.find((item) => item.id === id)?.jobId;
-    if (queueActions.retryQueueItem(id) && jobId) forgetFailures(jobId);
-  }
-
   /** An entry that has made nothing is ordered again; of any other job, what it still owes is an entry of its own. */
   function retryFailedTemplates(job: ImageGenerationJob | null): void {
     const { imageQueue } = store.get();
     const failedItem = job && imageQueue.find((item) => item.status === 'failed' && findItemJob([job], item));
-    if (failedItem) return retryQueueItem(failedItem.id);
+    if (failedItem) return queueActions.retryQueueItem(failedItem.id);
     const snapshots = job ? createRetrySnapshots(store.get(), job, bridge.toFileUrl) : [];
     if (!job || snapshots.length === 0) return showToast(uiTexts.noFailedPresets);
     showToast(uiTexts.retryingFailed);
@@ -175,7 +170,6 @@ export function createImageGeneration(
 
   return {
     ...queueActions,
-    retryQueueItem,
     retryFailedTemplates,
     cancelImageGeneration,
     attachProgress,

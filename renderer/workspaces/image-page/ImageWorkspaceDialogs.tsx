@@ -41,7 +41,7 @@ function Queue() {
       onRemove={imageGeneration.removeImageQueueItem}
       onRetry={imageGeneration.retryQueueItem}
       onRetryUnpaid={imageGeneration.retryUnpaidItems}
-      onTyping={(id) => store.set({ typedItemId: id })}
+      onTyping={imageGeneration.setTypedItem}
       onClearTerminal={imageGeneration.clearFinishedItems}
     />
   );

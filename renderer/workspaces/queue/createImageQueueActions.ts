@@ -52,10 +52,11 @@ export function createImageQueueActions(
   { loadImageQueueSnapshot }: ImageInputs,
   { needsAiOutpaintConfirmation, requestAiOutpaintQuote }: RatioAdaptation,
   loadQuote: () => Promise<void>,
+  forgetFailures: (jobId: string) => void,
 ) {
   const { store, bridge, notices } = core;
   const { showToast } = notices;
-  const editing = createQueueEditing(core, imageQueueKind, texts);
+  const editing = createQueueEditing(core, imageQueueKind, texts, forgetFailures);
   const lookAgain = createSecondLook(core, loadQuote, () => buildImageGenerationRequest(store.get()));
 
   function showBlockedReason({ code, message }: ImageGenerationBlockReason): void {
@@ -216,6 +217,7 @@ export function createImageQueueActions(
     retryQueueItem: editing.retryQueueItem,
     retryUnpaidItems: editing.retryUnpaidItems,
     changeQueueItemPrompt: editing.changeQueueItemPrompt,
+    setTypedItem: editing.setTypedItem,
     clearFinishedItems: editing.clearFinishedItems,
   };
 }

@@ -31,6 +31,8 @@ export function createQueueEditing<Item extends AnyQueueItem>(
   { store, bridge, notices: { showToast }, workspaceKeeper }: PageCore,
   kind: QueueKind<Item>,
   texts: QueueTexts,
+  /** Of an entry that begins anew. What that job lacks is ordered with the entry, not beside it. */
+  forgetFailures: (jobId: string) => void = () => undefined,
 ) {
   const read = (): Item[] => kind.read(store.get());
   const find = (id: string): Item | undefined => read().find((item) => item.id === id);
@@ -43,6 +45,9 @@ export function createQueueEditing<Item extends AnyQueueItem>(
       ...item,
       order: { key: kind.createOrderKey(), price: kind.getPrice(item.snapshot) },
     });
+    for (const { id, jobId } of read()) {
+      if (jobId && items.some((item) => item.id === id && !item.jobId)) forgetFailures(jobId);
+    }
     change(items.map((item) => (ids.includes(item.id) ? orderItem(item) : item)));
     void workspaceKeeper.saveNow(); // a click is kept, whatever comes next
   }
@@ -135,19 +140,29 @@ export function createQueueEditing<Item extends AnyQueueItem>(
     change(kind.removeItem(read(), id));
   }
 
-  /** Answers whether something has been ordered. */
-  function retryItems(items: readonly Item[]): boolean {
+  function retryItems(items: readonly Item[]): void {
     const ended = items.filter((item) => isRetriable(item) && judge(item) === 'over');
     const ids = ended.filter((item) => !isStopping(item)).map(({ id }) => id);
     // It may have been made before it could be stopped: then it is paid, and comes to this entry.
     if (ended.length > ids.length) showToast(uiTexts.canceling);
-    if (ids.length === 0) return false;
+    if (ids.length === 0) return;
     showToast(texts.retried, 'success');
     order(
       ids.reduce((list, id) => kind.retryItem(list, id), read()),
       ids,
     );
-    return true;
+  }
+
+  function changeQueueItemPrompt(id: string, prompt: string): void {
+    const isBeingTyped = store.get().typedItemId === id;
+    const items = kind.updateItemPrompt(read(), id, prompt);
+    change(items.map((item) => (item.id === id && isBeingTyped ? { ...item, isBeingTyped } : item)));
+  }
+
+  /** The entry in whose prompt the cursor is. What was typed before is meant as it stands, and may start now. */
+  function setTypedItem(typedItemId: string | null): void {
+    const items = read().map((item) => (item.isBeingTyped ? { ...item, isBeingTyped: undefined } : item));
+    store.set({ typedItemId, ...kind.write(items) });
   }
 
   return {
@@ -158,10 +173,11 @@ export function createQueueEditing<Item extends AnyQueueItem>(
     beginEdit,
     cancelEdit,
     removeQueueItem,
-    retryQueueItem: (id: string): boolean => retryItems(read().filter((item) => item.id === id)),
+    retryQueueItem: (id: string): void => retryItems(read().filter((item) => item.id === id)),
     /** One click, once credits have been bought. */
-    retryUnpaidItems: (): boolean => retryItems(read().filter(isUnpaid)),
-    changeQueueItemPrompt: (id: string, prompt: string): void => change(kind.updateItemPrompt(read(), id, prompt)),
+    retryUnpaidItems: (): void => retryItems(read().filter(isUnpaid)),
+    changeQueueItemPrompt,
+    setTypedItem,
     clearFinishedItems: (): void => change(kind.clearFinishedItems(read())),
   };
 }

@@ -154,6 +154,7 @@ export function createVideoQueueActions(core: PageCore, loadQuote: () => Promise
     retryQueueItem: editing.retryQueueItem,
     retryUnpaidItems: editing.retryUnpaidItems,
     changeQueueItemPrompt: editing.changeQueueItemPrompt,
+    setTypedItem: editing.setTypedItem,
     clearFinishedItems: editing.clearFinishedItems,
   };
 }

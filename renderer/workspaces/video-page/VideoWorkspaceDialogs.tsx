@@ -37,7 +37,7 @@ function Queue() {
       onRemove={videoGeneration.removeVideoQueueItem}
       onRetry={videoGeneration.retryQueueItem}
       onRetryUnpaid={videoGeneration.retryUnpaidItems}
-      onTyping={(id) => store.set({ typedItemId: id })}
+      onTyping={videoGeneration.setTypedItem}
       onClearTerminal={videoGeneration.clearFinishedItems}
     />
   );

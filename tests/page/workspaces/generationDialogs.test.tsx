@@ -40,7 +40,7 @@ function createDraft(id: string, productBrief: string): ImageQueueItem {
   );
 }
 
-function Queue(queue: Pick<ComponentProps<typeof ImageQueueDialog>, 'items' | 'jobs' | 'obstacle'>) {
+function Queue(queue: Pick<ComponentProps<typeof ImageQueueDialog>, 'items' | 'jobs' | 'obstacle' | 'onTyping'>) {
   const [isOpen, setIsOpen] = useState(false);
   return (
     <>
@@ -94,6 +94,18 @@ test('counts only the drafts that a start would take', async () => {
   await expect.element(screen.getByRole('button', { name: '开始 1 项' })).toBeEnabled();
   await expect.element(screen.getByText('还有 1 项需要补全；完整的草稿仍可先开始。')).toBeVisible();
   await expect.element(screen.getByLabelText('队列项目 3 提示词')).toHaveAttribute('readonly');
+});
+
+test('tells in whose prompt the cursor is, until it has left them all', async () => {
+  const typed: (string | null)[] = [];
+  const screen = await render(
+    <Queue items={[createDraft('a', '窗边'), createDraft('b', '桌上')]} onTyping={(id) => typed.push(id)} />,
+  );
+  await screen.getByRole('button', { name: '排队' }).click();
+  for (const number of [1, 2]) await screen.getByLabelText(`队列项目 ${number} 提示词`).click();
+  expect(typed).toEqual(['a', 'b']);
+  await userEvent.keyboard('{Escape}');
+  expect(typed.at(-1)).toBeNull();
 });
 
 test('an entry that the cloud still works on does not invite to order it again', async () => {
