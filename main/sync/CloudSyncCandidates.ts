@@ -25,6 +25,7 @@ import { hashJson } from './hashJson.ts';
 import { hideFolders } from './historyFiles.ts';
 import { describeParts } from './recordParts.ts';
 import type { CloudSyncFile, LocalFiles } from './LocalFiles.ts';
+import { PreparedJobs } from './PreparedJobs.ts';
 import { listFileUses, SharedFiles } from './SharedFiles.ts';
 import type { SyncStates } from './SyncStates.ts';
 import { listEarlierSteps } from './travellingRuns.ts';
@@ -83,6 +84,7 @@ export class CloudSyncCandidates {
   readonly galleryPlaces: GalleryPlaces;
   readonly #database: AppDatabase;
   readonly #files: LocalFiles;
+  readonly #preparedJobs: PreparedJobs;
   #known = new Map<string, KnownCandidate>();
   /** What `#known` was made for; undefined when a part of it must be tried again. */
   #state: string | undefined;
@@ -91,6 +93,7 @@ export class CloudSyncCandidates {
   constructor(database: AppDatabase, files: LocalFiles, states: SyncStates) {
     this.#database = database;
     this.#files = files;
+    this.#preparedJobs = new PreparedJobs(database, files, states);
     this.galleryPlaces = new GalleryPlaces(database, states);
   }
 
@@ -103,6 +106,7 @@ export class CloudSyncCandidates {
     const before = this.#scope === scope ? this.#known : new Map<string, KnownCandidate>();
     const known = new Map<string, KnownCandidate>();
     this.galleryPlaces.count(userId);
+    await this.#preparedJobs.load();
     for (const kind of kinds) {
       for (const id of this.#database.listCloudSyncIds(kind, userId, startedAt)) {
         const key = entityKey(kind, id);
@@ -115,6 +119,7 @@ export class CloudSyncCandidates {
       }
     }
     await this.#files.save();
+    await this.#preparedJobs.save();
     const hasFailures = [...known.values()].some(({ failure, hasUnknownFiles }) => failure || hasUnknownFiles);
     this.#known = known;
     this.#scope = scope;
@@ -131,8 +136,14 @@ export class CloudSyncCandidates {
       // A workflow changes all the time while it is at work, and takes long to read.
       const queue = kind === 'canvas_project' ? this.#database.listCanvasQueue(userId, localId) : [];
       if (hasRunningItem(queue)) return { ...known, isBusy: true };
+      const prepared = kind === 'history_job' && this.#preparedJobs.recall(userId, localId, this.sharedFiles);
+      if (prepared) {
+        await nextTurn();
+        return { ...known, ...prepared };
+      }
       const candidate = await this.readCandidate(userId, kind, localId);
       if (!candidate) return undefined;
+      if (kind === 'history_job' && !this.hasChangedSince(candidate)) this.#preparedJobs.remember(userId, candidate);
       const { deleted, isBusy, hasLostWorks, unknownFiles, contentHash, parts } = candidate;
       const hasUnknownFiles = unknownFiles.length > 0;
       return { ...known, deleted, isBusy, hasLostWorks, hasUnknownFiles, contentHash, parts };

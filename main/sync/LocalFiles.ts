@@ -1,4 +1,4 @@
-import type { Stats } from 'node:fs';
+import { type Stats, statSync } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
@@ -74,6 +74,20 @@ export class LocalFiles {
     }
     const [, , sha256] = digest!;
     return { role: `content-${sha256}`, filePath, sha256, mimeType };
+  }
+
+  load(): Promise<void> {
+    return this.#digests.load();
+  }
+
+  /** What `prepareLocalFile` would answer, as far as that is known without a look into the file. */
+  recognize(filePath: string): { sha256: string; isLost: boolean } | undefined {
+    const file = statSync(filePath, { throwIfNoEntry: false });
+    const stamp = file && createStamp(file);
+    const [, knownStamp, sha256] =
+      this.#digests.get(filePath) ?? readOwnDigest(filePath, file?.size ? stamp : '') ?? [];
+    const isKnown = sha256 && !this.#forgotten.has(filePath) && (!file || stamp === knownStamp);
+    return isKnown ? { sha256, isLost: !file } : undefined;
   }
 
   isOwn(filePath: string): Promise<boolean> {

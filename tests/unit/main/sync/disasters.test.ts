@@ -9,7 +9,14 @@ let standIn: StandIn;
 beforeAll(async () => void (standIn = await startStandIn()));
 afterAll(() => standIn.stop());
 
-const files = ['lensmora.sqlite', 'sync-states.jsonl', 'file-digests.jsonl', 'pictures', 'cloud-cache'];
+const files = [
+  'lensmora.sqlite',
+  'sync-states.jsonl',
+  'file-digests.jsonl',
+  'prepared-jobs.jsonl',
+  'pictures',
+  'cloud-cache',
+];
 const damages = ['missing', 'empty', 'half', 'yesterday'] as const;
 type Damage = [file: string, damage: (typeof damages)[number]];
 
