@@ -98,7 +98,8 @@ export class CloudSyncRun {
 
     if (!memory.feed?.isFor(userId)) memory.feed = new FeedPosition(userId);
     const from = memory.feed.choose(state.cursor, isWholeWanted);
-    let cursor = await this.#pull(from).finally(() => this.#announce());
+    const isFirst = from === undefined && !state.lastSyncAt;
+    let cursor = await (isFirst ? this.#pullNewestFirst() : this.#pull(from)).finally(() => this.#announce());
     if (await this.#hasCloudGoneBack()) {
       this.#rewoundCloud = new RewoundCloud(this.#library);
       cursor = await this.#pull(undefined).finally(() => this.#announce());
@@ -207,8 +208,35 @@ export class CloudSyncRun {
     }
   }
 
-  /** Reads the cloud's changes from the position on. Answers the position behind them. */
-  async #pull(from: string | undefined): Promise<string | undefined> {
+  /** A new computer shows what was made last, while the work of years still comes. */
+  async #pullNewestFirst(): Promise<string | undefined> {
+    const positions: (string | undefined)[] = [];
+    const end = await this.#readChanges(undefined, async (_items, position) => void positions.push(position));
+    for (const position of positions.toReversed()) {
+      const { items } = await this.#library.cloud.listCloudLibraryChanges(position, pageSize);
+      await this.#receiveAll(items.toReversed());
+    }
+    return end;
+  }
+
+  #pull(from: string | undefined): Promise<string | undefined> {
+    return this.#readChanges(from, (items) => this.#receiveAll(items));
+  }
+
+  async #receiveAll(items: CloudLibraryItem[]): Promise<void> {
+    this.#library.assertSession();
+    for (const item of items) {
+      await this.#receive(item);
+      if (Date.now() > this.#nextAnnouncement) await this.#announce();
+    }
+    await this.#saveNowAndThen();
+  }
+
+  /** The cloud's changes from the position on, in pages. Answers the position behind them. */
+  async #readChanges(
+    from: string | undefined,
+    take: (items: CloudLibraryItem[], position: string | undefined) => Promise<void>,
+  ): Promise<string | undefined> {
     let cursor = from;
     const positions = new Set([cursor]);
     const changes = new Set<string>();
@@ -218,11 +246,7 @@ export class CloudSyncRun {
       this.#library.assertSession();
       const newest = page.items.at(-1);
       if (newest) this.#mark = { from: cursor, id: newest.id, revision: newest.revision, updatedAt: newest.updatedAt };
-      for (const item of page.items) {
-        await this.#receive(item);
-        if (Date.now() > this.#nextAnnouncement) await this.#announce();
-      }
-      await this.#saveNowAndThen();
+      await take(page.items, cursor);
       const countBefore = changes.size;
       for (const { id, revision } of page.items) changes.add(`${id} ${revision}`);
       cursor = page.nextCursor ?? cursor;

@@ -1,4 +1,5 @@
 import { createReadStream } from 'node:fs';
+import { mapWithLimit, requireAll } from '../../shared/mapWithLimit.ts';
 import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
 import type { CloudSyncKind } from '../../shared/records/library.ts';
 import type { CloudLibraryAsset, CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
@@ -22,6 +23,8 @@ import {
 } from './filePlaceholders.ts';
 import type { SyncedLibrary } from './SyncedLibrary.ts';
 import { listFileUses } from './SharedFiles.ts';
+
+const filesAtOnce = 8;
 
 /** Makes the records here what the items in the cloud are. */
 export class ReceivedItems {
@@ -75,7 +78,7 @@ export class ReceivedItems {
     const { userId, sharedFiles } = this.#library;
     const paths = own ? listOwnPaths(own) : new Map<string, string>();
     const uses = listFileUses(item.kind, item.payload);
-    for (const asset of item.assets.filter(({ status }) => status === 'ready')) {
+    const takeFile = async (asset: CloudLibraryAsset): Promise<void> => {
       const { role, sha256 } = asset;
       const use = uses.get(CLOUD_ASSET_PREFIX + role);
       const home = paths.get(role) ?? (use && sharedFiles.find(userId, use, sha256));
@@ -83,7 +86,9 @@ export class ReceivedItems {
       const path = isHere ? home : await this.#fetch(item, asset, home);
       if (use) sharedFiles.add(userId, use, sha256, path);
       paths.set(role, path);
-    }
+    };
+    const ready = item.assets.filter(({ status }) => status === 'ready');
+    requireAll(await mapWithLimit(ready, filesAtOnce, takeFile));
     for (const { path } of collectPathReferences(item.payload)) {
       const work = paths.has(path) ? undefined : this.#library.findWork(path);
       if (work) paths.set(path, work);

@@ -98,6 +98,17 @@ test('works made on one computer arrive on the other with their files, and trave
   expect(studio.database.listGalleryItems(studio.userId)[0]?.imagePath).toBe(picture);
 });
 
+test('on a new computer the works that were made last come first', async () => {
+  const studio = await openComputer();
+  const ids = Array.from({ length: 110 }, (_, number) => `job-${number}`);
+  for (const id of ids) await studio.addJob(id, await studio.addFile(`${id}.png`));
+  await studio.service.syncNow();
+  const laptop = await openComputer();
+  const arrived = laptop.database.rows('SELECT id FROM product_jobs ORDER BY rowid').map(({ id }) => id);
+  expect(arrived).toEqual(ids.toReversed());
+  expect(await laptop.readPicture('job-0')).toBe('job-0.png');
+});
+
 test('a work that was deleted on one computer goes on the other one too, and comes back with it', async () => {
   const [studio, laptop] = [await openComputer(), await openComputer()];
   const picture = await studio.addFile('cup.png');

@@ -87,16 +87,23 @@ class PlayedComputer {
   /** The backend over a line that fails as `beforeRequest` says, for this life only. */
   #createCloud(): BackendClient {
     const life = this.#life;
-    const send = async (method: string, request: () => unknown): Promise<unknown> => {
-      if (life !== this.#life) return new Promise(() => {});
-      setClock(0);
+    let openRequests = 0;
+    const ask = async (method: string, request: () => unknown): Promise<unknown> => {
       const fault = await this.beforeRequest(method);
       if (fault === 'offline') throw new Error('fault: offline');
       if (fault === 'death') return this.#die();
       const answer = await request();
       if (fault === 'late death') return this.#die();
       if (fault === 'lost answer') throw new Error('fault: no answer');
-      setClock(this.clockError);
+      return answer;
+    };
+    const send = async (method: string, request: () => unknown): Promise<unknown> => {
+      if (life !== this.#life) return new Promise(() => {});
+      openRequests += 1;
+      setClock(0); // it is the backend's, too
+      const answer = await ask(method, request).finally(() => (openRequests -= 1));
+      if (life !== this.#life) return new Promise(() => {});
+      if (openRequests === 0) setClock(this.clockError);
       return answer;
     };
     return new Proxy(this.client, {
