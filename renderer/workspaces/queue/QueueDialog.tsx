@@ -1,5 +1,6 @@
 import type { LucideIcon } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
+import { formatCredits } from '../../../shared/creditPricing.ts';
 import type { Obstacle } from '../../../shared/obstacles.ts';
 import type { GenerationJob } from '../../../shared/records/generation.ts';
 import { Button } from '../../ui/Button.tsx';
@@ -93,7 +94,8 @@ export function QueueDialog<Item extends AnyQueueItem>({
   const drafts = items.filter((item) => item.status === 'draft' && !isEdited(item));
   const incompleteCount = drafts.filter(validateItem).length;
   const startableCount = drafts.length - incompleteCount;
-  const unpaidCount = items.filter(isUnpaid).length;
+  const unpaidItems = items.filter(isUnpaid);
+  const unpaidPrice = unpaidItems.reduce((sum, { order }) => sum + order!.price, 0);
   const shownItems = items.map((item) => ({ status: shownStatus(item, jobs) }));
   const counts = countItems(shownItems);
   const shownStatuses = rareStatuses.filter((status) => counts[status] > 0);
@@ -164,9 +166,9 @@ export function QueueDialog<Item extends AnyQueueItem>({
       }
       buttons={
         <>
-          {unpaidCount > 0 && (
-            <Button size="large" onClick={onRetryUnpaid}>
-              重试积分不足的 {unpaidCount} 项
+          {unpaidItems.length > 0 && (
+            <Button size="large" title={`预计 ${formatCredits(unpaidPrice)}`} onClick={onRetryUnpaid}>
+              重试积分不足的 {unpaidItems.length} 项
             </Button>
           )}
           <Button size="large" variant="primary" disabled={startableCount === 0} onClick={onStartDrafts}>

@@ -43,8 +43,8 @@ async function openWorkspace(script: Parameters<typeof openTestPage>[0] = {}) {
 
 const statuses = ({ store }: Page): string[] => store.get().imageQueue.map(({ status }) => status);
 
-test('a second click waits its turn with its own parameters', async () => {
-  const { page, generations } = await openWorkspace();
+test('a second click waits its turn with its own parameters, and for nothing else', async () => {
+  const { page, generations } = await openWorkspace({ getPromptServiceConfig: () => new Promise(() => {}) });
   page.imageGeneration.requestImageGeneration();
   await vi.waitUntil(() => generations.length === 1);
   page.imageInputs.setImagePrompt('夜里的保温杯');
@@ -306,6 +306,18 @@ test('pictures that come while their entry waits are pictures like all others', 
   expect(statuses(page)).toEqual(['completed', 'completed']);
   expect(store.get().imageResults).toHaveLength(2);
   await vi.waitUntil(() => exportImages.mock.calls.length === 2);
+});
+
+test('pictures that have come are shown once, while others of the same order are still to come', async () => {
+  const { page, jobs } = await openCutOff();
+  const [first, second] = jobs as [ImageGenerationJob, ImageGenerationJob];
+  const { results } = createJob(first.request, { id: first.id });
+  page.store.set({ historyJobs: [{ ...first, results }, second] });
+  expect(statuses(page)).toEqual(['queued', 'queued']);
+  expect(page.store.get().imageResults).toEqual(results);
+  page.store.set({ imageResults: [], historyJobs: [{ ...first, results, status: 'partial' }, second] });
+  expect(statuses(page)).toEqual(['partial', 'queued']);
+  expect(page.store.get().imageResults).toEqual([]);
 });
 
 test('an order that was cut off stops when its entry goes or becomes another', async () => {
