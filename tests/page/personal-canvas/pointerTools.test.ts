@@ -340,6 +340,29 @@ describe('selections', () => {
     expect(after.every((covered, pixel) => covered === before[pixel])).toBe(true);
   });
 
+  test('a brushed selection is as round as its brush in a picture that is shown smaller, and as soft', async () => {
+    const { editor, drag, readDocument } = await open({ width: 6144, height: 3072 });
+    editor.tools.selectEditorTool('selection-brush');
+    const brushOptions = { size: 70, hardness: 100, opacity: 100 };
+    editor.store.set({ brushOptions });
+    drag([[500, 250]]);
+    drag([[520, 250]]);
+    drag([[520, 250]], { altKey: true });
+    const { selection } = readDocument();
+    const runs = selection?.type === 'pixels' ? selection.runs : [];
+    expect(runs).toHaveLength(70);
+    for (const { x, y, width } of runs) {
+      const half = Math.sqrt(35 ** 2 - (y + 0.5 - 1000) ** 2);
+      expect(Math.abs(x - (2000 - half))).toBeLessThanOrEqual(1);
+      expect(Math.abs(x + width - (2000 + half))).toBeLessThanOrEqual(1);
+    }
+    expect(selection!.feather).toBe(0);
+    editor.dispatch({ type: 'selection/set', selection: null });
+    editor.store.set({ brushOptions: { ...brushOptions, hardness: 20 } });
+    drag([[500, 250]]);
+    expect(readDocument().selection!.feather).toBeGreaterThan(10);
+  });
+
   test('Alt takes away, until nothing is left', async () => {
     const { editor, drag, readDocument, readToast } = await open();
     const small = { ...soft, width: 10, height: 10, feather: 0 };
@@ -371,15 +394,21 @@ describe('selections', () => {
     expect(editor.store.get().selectionDraft).toBeNull();
   });
 
-  test('the edge moves onto the edge of the object, and stays there', async () => {
-    const { editor, readDocument } = await open();
-    editor.dispatch({ type: 'selection/set', selection: { ...soft, x: 187, y: 137, width: 26, height: 26 } });
+  test.each([
+    ['onto the edge of the object', 400, 13, 10],
+    ['onto the edge of an object that is shown smaller', 2400, 13, 10],
+    ['nowhere without an object', 2400, 301, 301],
+  ])('refining moves the edge %s, and it stays there', async (_, width, before, after) => {
+    const { editor, readDocument } = await open({ width, height: width });
+    const [middle, side] = [width / 2, 2 * before];
+    const frame = { x: middle - before, y: middle - before, width: side, height: side };
+    editor.dispatch({ type: 'selection/set', selection: { ...soft, ...frame } });
     for (let time = 0; time < 5; time += 1) await editor.pointerTools.runRefineSelection();
     const { selection } = readDocument();
-    const run = selection?.type === 'pixels' && selection.runs.find(({ y }) => y === 150);
+    const run = selection?.type === 'pixels' && selection.runs.find(({ y }) => y === middle);
     if (!run) throw new Error('Nothing is selected in the middle.');
-    expect(Math.abs(run.x - 190)).toBeLessThanOrEqual(1);
-    expect(Math.abs(run.width - 20)).toBeLessThanOrEqual(2);
+    expect(Math.abs(run.x - (middle - after))).toBeLessThanOrEqual(1);
+    expect(Math.abs(run.width - 2 * after)).toBeLessThanOrEqual(2);
   });
 });
 

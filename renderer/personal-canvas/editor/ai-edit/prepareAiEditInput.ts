@@ -139,12 +139,8 @@ async function drawMask(annotations: RegionAnnotation[], { raster, rect }: Input
   const { width, height } = rect;
   const selection = annotationsToSelection(annotations, { width, height, proxyWidth: width, proxyHeight: height });
   const scaled = transformSelection(selection, raster.width / width, raster.height / height);
+  if (!scaled) return null;
   const whole = wholeRect(raster);
-  return (
-    scaled &&
-    joinTiles(
-      whole,
-      drawTiles(whole, (tile) => selectionToAiMask(scaled, tile, whole)),
-    )
-  );
+  const tiles = drawTiles(whole, (tile) => selectionToAiMask(scaled, tile, whole));
+  return joinTiles(whole, tiles);
 }

@@ -1,6 +1,6 @@
 import { combineMasks } from '../../engine/pixels/CoverageMask.ts';
 import { brushSizeToProxy } from '../../engine/geometry/editorView.ts';
-import { maskToPixelSelection } from '../../engine/selections/maskToPixelSelection.ts';
+import { brushSelection } from '../../engine/selections/brushSelection.ts';
 import { paintStrokeSegment } from '../../engine/brushes/strokeMask.ts';
 import type { EditorCore } from '../createEditor.ts';
 import { selectionToProxyMask } from '../selectionToProxyMask.ts';
@@ -43,13 +43,17 @@ export function createSelectionBrush({ store, dispatch, elements, artboard, show
   }
 
   function finishSelectionBrush(operation: SelectionBrushOperation): void {
-    const { selectionMask, selectionStrokeMask, selectionBrushMode: mode } = operation;
-    const { width, height, proxyWidth, proxyHeight, selection: before } = store.get().document;
+    const { points, selectionMask, selectionStrokeMask, selectionBrushMode: mode } = operation;
+    const { document, brushOptions } = store.get();
     artboard.clearStrokePreview();
-    const mask = combineMasks(selectionMask, selectionStrokeMask, mode);
-    const feather = before?.feather ?? 0;
-    const { selection, selectedPixels } = maskToPixelSelection(mask, proxyWidth, proxyHeight, width, height, feather);
+    const stroke = {
+      points: points.map(artboard.proxyToDocumentPoint),
+      brush: { ...brushOptions, opacity: 100 },
+      mode,
+    };
+    const selection = brushSelection(document.selection, stroke, document);
     dispatch({ type: 'selection/set', selection });
+    const selectedPixels = combineMasks(selectionMask, selectionStrokeMask, mode).filter(Boolean).length;
     const verb = mode === 'add' ? '添加' : '减去';
     if (selection) showEditorToast(`选区画笔已${verb}约 ${selectedPixels.toLocaleString()} 个预览像素。`, 'success');
     else showEditorToast('当前选区已清空。');
