@@ -501,6 +501,9 @@ export async function playComputers(
       if (disaster && step === Math.floor((2 * steps) / 3)) {
         await syncAll();
         note('--- disaster');
+        // What went into the bin before its work was sent has its only file here.
+        const binned = listBin(victim).flatMap(({ trashedResults = [] }) => namesOf(trashedResults));
+        for (const name of binned) if (!wishes.isSafe(name, victim.name)) wishes.doom(name);
         await disaster.strike(victim.folder, async () => {
           for (const { service } of computers) await service.syncNow().catch(() => undefined);
         });
