@@ -12,6 +12,7 @@ import { createHistoryCommands } from './createHistoryCommands.ts';
 import { createLayerCommands } from './createLayerCommands.ts';
 import { createPanelLayout } from './createPanelLayout.ts';
 import { createSaving } from './createSaving.ts';
+import { createSelectionTrail } from './createSelectionTrail.ts';
 import { createShortcuts } from './createShortcuts.ts';
 import { createSourceLoading } from './createSourceLoading.ts';
 import { createToolSwitch } from './createToolSwitch.ts';
@@ -94,10 +95,11 @@ function createEditorCore(props: PersonalCanvasEditorProps) {
   const view = createView(context);
   const panels = createPanelLayout(context);
   const tools = createToolSwitch(context, artboard, view);
-  const history = createHistoryCommands(context, view);
+  const selectionTrail = createSelectionTrail(context);
+  const history = createHistoryCommands(context, view, selectionTrail);
   const layers = createLayerCommands(context, artboard);
   const saving = createSaving(context);
   const exporting = createExporting(context, saving);
   const loading = createSourceLoading(context, view);
-  return { ...context, artboard, view, panels, tools, history, layers, saving, exporting, loading };
+  return { ...context, artboard, view, panels, tools, selectionTrail, history, layers, saving, exporting, loading };
 }

@@ -2,6 +2,7 @@ import { resetCropAspect } from '../engine/geometry/cropRatios.ts';
 import { peekRedo, peekUndo } from '../engine/history/PersonalCanvasEditorState.ts';
 import { sameRect } from '../engine/geometry/rects.ts';
 import type { HistoryCommand } from '../engine/history/HistoryCommand.ts';
+import type { createSelectionTrail } from './createSelectionTrail.ts';
 import type { createView } from './createView.ts';
 import type { EditorContext } from './EditorContext.ts';
 import { readHistoryStep } from './readHistoryStep.ts';
@@ -11,6 +12,7 @@ type Direction = 'undo' | 'redo';
 export function createHistoryCommands(
   { store, dispatch, showEditorToast }: EditorContext,
   view: ReturnType<typeof createView>,
+  { stepOnTrail }: ReturnType<typeof createSelectionTrail>,
 ) {
   let reading: Promise<HistoryCommand | null> | null = null;
 
@@ -23,6 +25,7 @@ export function createHistoryCommands(
 
   /** A stroke that is still being computed is the latest one, and is given up. */
   function undoEditor(): void {
+    if (stepOnTrail('undo')) return;
     const { unfinishedStrokes, rasterEngine } = store.get();
     const latest = unfinishedStrokes.at(-1);
     if (!latest) return void step('undo');
@@ -32,6 +35,10 @@ export function createHistoryCommands(
     const top = peekUndo(store.get());
     const isShared = others.some(({ layerId }) => layerId === latest.layerId);
     if (top && !isShared && isMadeFor(top, latest.layerId)) apply(top, 'undo');
+  }
+
+  function redoEditor(): void {
+    if (!stepOnTrail('redo')) void step('redo');
   }
 
   /** Takes effect at once, unless the step's pixels have to be read first, or a fill is still ending. */
@@ -65,7 +72,7 @@ export function createHistoryCommands(
     if (next && (isMadeForStroke(next, command) || isMadeForStroke(command, next))) void step(direction);
   }
 
-  return { undoEditor, redoEditor: () => void step('redo') };
+  return { undoEditor, redoEditor };
 }
 
 /** A layer that was made for a stroke comes and goes with it. */

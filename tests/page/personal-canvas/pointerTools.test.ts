@@ -373,6 +373,27 @@ describe('selections', () => {
     expect([readDocument().selection, readToast()]).toEqual([null, '当前选区已清空。']);
   });
 
+  test('each stroke of the brush is taken back by itself, before the edit that came before them', async () => {
+    const { editor, drag, readDocument } = await open();
+    editor.adjustments.setAdjustmentValue('exposure', 0.3);
+    editor.tools.selectEditorTool('selection-brush');
+    const read = () => [JSON.stringify(readDocument().selection), editor.store.get().undoStack.length];
+    const seen = [read()];
+    for (const x of [50, 150, 250]) {
+      drag([[x, 100]]);
+      seen.push(read());
+    }
+    const [none, first, second, third] = seen;
+    const go = (...steps: ('undo' | 'redo')[]) =>
+      steps.map((step) => {
+        editor.history[`${step}Editor`]();
+        return read();
+      });
+    expect(go('undo', 'redo', 'undo', 'undo')).toEqual([second, third, second, first]);
+    await editor.saving.savePersonalCanvas('auto');
+    expect(go('undo', 'undo', 'redo')).toEqual([none, [none![0], 0], none]);
+  });
+
   test('a frame reaches the very edge of a picture that is shown smaller; a click changes nothing', async () => {
     const { editor, drag, readDocument } = await open({ width: 3072, height: 1536 });
     editor.tools.selectEditorTool('rectangle-select');

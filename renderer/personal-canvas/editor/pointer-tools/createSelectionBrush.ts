@@ -13,7 +13,7 @@ const tints: Record<SelectionBrushOperation['selectionBrushMode'], Tint> = {
 };
 
 /** Paints a selection, or away from it. */
-export function createSelectionBrush({ store, dispatch, elements, artboard, showEditorToast }: EditorCore) {
+export function createSelectionBrush({ store, elements, artboard, selectionTrail, showEditorToast }: EditorCore) {
   function startSelectionBrush(path: PointerPath, isSubtracting: boolean): SelectionBrushOperation {
     const { document, selectionToolOptions } = store.get();
     const { selection, proxyWidth, proxyHeight } = document;
@@ -52,7 +52,7 @@ export function createSelectionBrush({ store, dispatch, elements, artboard, show
       mode,
     };
     const selection = brushSelection(document.selection, stroke, document);
-    dispatch({ type: 'selection/set', selection });
+    selectionTrail.setBrushedSelection(selection);
     const selectedPixels = combineMasks(selectionMask, selectionStrokeMask, mode).filter(Boolean).length;
     const verb = mode === 'add' ? '添加' : '减去';
     if (selection) showEditorToast(`选区画笔已${verb}约 ${selectedPixels.toLocaleString()} 个预览像素。`, 'success');
