@@ -70,7 +70,7 @@ export async function composeSheet(shot: Shot, template: SheetTemplate, words: S
 
 /** The fullest sheet of which every window has something to show. */
 async function chooseLayout({ cutOut, size, variant }: Shot, template: SheetTemplate, points: number) {
-  for (let count = template.closeUps; ; count--) {
+  for (let count = template.closeUps; ;) {
     const layout = varyLayout(template.arrange(count, points), variant);
     const windows = layout.panels.flatMap((panel) =>
       panel.show === 'closeUp' ? { ...placeOf(panel.area, size), share: panel.size, at: panel.height } : [],
@@ -81,6 +81,7 @@ async function chooseLayout({ cutOut, size, variant }: Shot, template: SheetTemp
       windows.map(({ at }) => at),
     );
     if (details.length === windows.length) return { layout, details };
+    count = details.length;
   }
 }
 

@@ -6,7 +6,7 @@ export interface Measure {
 
 const unit = '(厘米|毫米|英寸|毫升|千克|公斤|cm|mm|ml|kg|米|升|克|m|L|g)';
 const byName = new RegExp(
-  `(高|长|宽|深|厚|直径|口径|底径|容量|重量|净重)[度约为是:： ]*(\\d+(?:\\.\\d+)?) ?${unit}`,
+  `(高|长|宽|深|厚|直径|口径|底径|容量|重量|净重|重)[度约为是:： ]*(\\d+(?:\\.\\d+)?) ?${unit}`,
   'gi',
 );
 const asProduct = new RegExp(String.raw`(\d+(?:\.\d+)?)[×xX*](\d+(?:\.\d+)?)[×xX*](\d+(?:\.\d+)?) ?${unit}`, 'i');
