@@ -206,3 +206,36 @@ test.for(Array.from({ length: last - first + 1 }, (_, index) => first + index))(
     await studio.close();
   },
 );
+
+test.for([409, 404])('a stop that the cloud answers with %i holds nobody up', async (status) => {
+  const studio = await openStudio(standIn);
+  const { page, close } = await openSellerPage(studio);
+  const { imageGeneration, store } = page;
+  const statuses = (): string =>
+    store
+      .get()
+      .imageQueue.map((item) => item.status)
+      .join();
+  standIn.control.rule({ match: { path: '/api/generation/image-jobs/*/cancel' }, times: 1000, action: { status } });
+  standIn.control.job({ next: { hold: true } });
+  for (const prompt of ['木桌上', '窗边']) {
+    page.imageInputs.setImagePrompt(prompt);
+    imageGeneration.requestImageGeneration();
+  }
+  await vi.waitUntil(async () => {
+    await page.status.loadHistory();
+    return store.get().currentImageJobId && studio.database.listJobs(studio.userId)[0]?.remoteJobId;
+  });
+  await imageGeneration.cancelImageGeneration();
+  await vi.waitUntil(() => statuses() === 'canceled,completed');
+
+  standIn.control.release();
+  await vi.waitUntil(async () => {
+    await page.status.loadHistory();
+    return statuses() === 'completed,completed'; // it was made, and is paid
+  });
+  expect(await studio.readCharge()).toBe(2 * price);
+  close();
+  standIn.control.reset();
+  await studio.close();
+});
