@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ImageQueueItem } from '../../../../renderer/works/queueRecords.ts';
 import { createBareWindow, openSellerPage } from '../../../doubles/openSellerPage.ts';
 import { openStudio } from '../../../doubles/openStudio.ts';
@@ -10,6 +10,7 @@ beforeAll(async () => {
   for (const [name, value] of Object.entries(createBareWindow())) vi.stubGlobal(name, value);
   standIn = await startStandIn();
 });
+beforeEach(() => standIn.control.reset());
 afterAll(async () => {
   await standIn.stop();
   vi.unstubAllGlobals();
@@ -236,6 +237,5 @@ test.for([409, 404])('a stop that the cloud answers with %i holds nobody up', as
   });
   expect(await studio.readCharge()).toBe(2 * price);
   close();
-  standIn.control.reset();
   await studio.close();
 });
