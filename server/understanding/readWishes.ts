@@ -69,7 +69,9 @@ function readPhrase(text: string): Phrase[] {
   if (first?.kind === 'for' || kinds.includes(' able ')) return isLook ? [{ about: 'look', text }] : asProduct(text);
   const read = readDescribed(text, words) ?? readPlaced(words) ?? readOrder(text, words);
   if (read) return read;
-  const [about] = rules.find(([, rule]) => rule.test(kinds)) ?? [];
+  // 喝水杯 is a name, 点燃蜡烛 an order
+  const isCompound = /^ (?:act|hold) ware $/.test(kinds) && words[1]!.text.length === 1;
+  const [about] = rules.find(([, rule]) => !isCompound && rule.test(kinds)) ?? [];
   if (about) return [{ about, text }];
   const frame = readFrame(text, kinds);
   if (frame) return [{ about: 'frame', frame, text }];

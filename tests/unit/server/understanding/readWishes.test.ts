@@ -6,7 +6,7 @@ import { imagePromptPreferenceChips } from '../../../../renderer/workspaces/prom
 const subjectsOf = (wishes: string): string[] => readWishes(wishes).map(({ about }) => about);
 
 test.each([
-  '猫爪杯 婴儿车 自行车 水彩笔 雪地靴 手持风扇 手拿包 汽车坐垫 沙滩裤 泳池玩具 星空投影灯 真人同款假发 抱枕 街舞鞋',
+  '猫爪杯 婴儿车 自行车 水彩笔 雪地靴 手持风扇 手拿包 汽车坐垫 沙滩裤 泳池玩具 星空投影灯 真人同款假发 抱枕 街舞鞋 喝水杯',
   '内部304不锈钢 316不锈钢 活动价99元 全场包邮 可拆开清洗 倒置不漏水 宝宝爱吃 添加玻尿酸 加厚底部 燃烧时间长 两个口袋',
 ])('takes names and selling points for no wish: %s', (names) => {
   for (const name of names.split(' ')) expect([name, ...subjectsOf(name)]).toEqual([name, 'product']);
