@@ -1,6 +1,7 @@
 import { createReadStream } from 'node:fs';
 import { mapWithLimit, requireAll } from '../../shared/mapWithLimit.ts';
 import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
+import { LOCAL_ONLY_PREFIX } from '../../shared/localOnlyPaths.ts';
 import type { CloudSyncKind } from '../../shared/records/library.ts';
 import type { CloudLibraryAsset, CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
 import type { CanvasTakeover, CloudCanvasSnapshot } from '../library/createCloudCanvasSnapshots.ts';
@@ -193,6 +194,7 @@ function listOwnPaths({ payload, files, works }: PreparedCandidate): Map<string,
   for (const placeholder of ambiguous) paths.delete(placeholder);
   for (const { role, sha256, filePath } of [...works, ...files]) {
     paths.set(role, filePath);
+    paths.set(LOCAL_ONLY_PREFIX + role, filePath); // the cloud has dropped it
     paths.set(WORK_PREFIX + sha256, filePath);
   }
   return paths;

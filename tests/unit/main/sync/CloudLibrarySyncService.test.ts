@@ -45,10 +45,9 @@ async function openComputer() {
     await writeFile(join(folder, name), content);
     return join(folder, name);
   };
-  const addJob = async (id: string, imagePath: string) => {
+  const addJob = async (id: string, imagePath: string, sourceImagePath = join(folder, 'missing 1.png')) => {
     const times = { createdAt: new Date().toISOString(), updatedAt: new Date().toISOString() };
     const results = [{ resultId: '1', imagePath }] as never;
-    const sourceImagePath = join(folder, 'missing 1.png');
     await database.upsertJob(createImageJob(id, { userId, results, sourceImagePath, ...times }));
   };
   const readPicture = (id: string) => {
@@ -136,8 +135,9 @@ test('a work that was deleted on one computer goes on the other one too, and com
 
 test('a work that was deleted for good stays so, unless it is restored on another computer', async () => {
   const [studio, laptop] = [await openComputer(), await openComputer()];
-  await studio.addJob('job', await studio.addFile('cup.png'));
+  await studio.addJob('job', await studio.addFile('cup.png'), await studio.addFile('photo.png'));
   await settle(studio, laptop);
+  const photo = laptop.database.getJobForUser('job', laptop.userId)!.sourceImagePath;
   await studio.backendClient.purgeCloudLibraryItem('job');
   await studio.database.deleteJobForever('job', studio.userId);
   await studio.database.deleteCloudSyncEntity(studio.userId, 'history_job', 'job');
@@ -146,6 +146,7 @@ test('a work that was deleted for good stays so, unless it is restored on anothe
   await studio.service.syncNow();
   await laptop.service.syncNow();
   expect(listRequests('PUT')).toEqual([]);
+  expect(laptop.database.getJobForUser('job', laptop.userId)?.sourceImagePath).toBe(photo);
   await laptop.database.restoreJob('job', laptop.userId);
   await settle(laptop, studio);
   expect(await studio.readPicture('job')).toBe('cup.png');
