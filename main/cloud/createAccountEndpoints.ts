@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type {
   AccountListEntry,
   AuthCredentials,
@@ -5,6 +6,7 @@ import type {
   SessionSummary,
 } from '../../shared/records/account.ts';
 import { isDiskError } from '../../shared/node/isDiskError.ts';
+import { isPassing, readObstacle } from '../../shared/obstacles.ts';
 import { withTimeLimit } from '../../shared/withTimeLimit.ts';
 import { name, record } from '../../shared/node/recordReaders.ts';
 import { readAnswer } from './readAnswer.ts';
@@ -38,8 +40,19 @@ const heartbeatTimeout = 5000;
 
 /** Sign-in, the accounts of this computer, presence and feedback. */
 export function createAccountEndpoints({ session, accounts, forgetAvatar }: AccountDependencies) {
-  function signUp(credentials: AuthCredentials): Promise<SessionSummary> {
-    return enter('/api/auth/register', credentials);
+  /** Of a sign-up whose answer was lost: the account may be there, and would refuse its own name. */
+  let unansweredSignUp: AuthCredentials | undefined;
+
+  async function signUp(credentials: AuthCredentials): Promise<SessionSummary> {
+    const register = () => enter('/api/auth/register', credentials);
+    const isRepeated = isDeepStrictEqual(credentials, unansweredSignUp);
+    unansweredSignUp = undefined;
+    try {
+      return await (isRepeated ? login(credentials).catch(register) : register());
+    } catch (error) {
+      if (isPassing(readObstacle(error))) unansweredSignUp = credentials;
+      throw error;
+    }
   }
 
   function login(credentials: AuthCredentials): Promise<SessionSummary> {

@@ -64,6 +64,18 @@ test('a full disk keeps nobody out, who may free some of it', async () => {
   write.mockRestore();
 });
 
+test('who signs up again after the answer was lost is in, and nobody else', async () => {
+  const { connect } = await signUp();
+  const client = connect();
+  const credentials = { username: randomUUID(), password };
+  server.control.rule({ match: { path: '/api/auth/register' }, action: { drop: 'after' } });
+  await expect(client.signUp(credentials)).rejects.toThrow('无法连接');
+  const stranger = { ...credentials, password: 'another one' };
+  await expect(connect().signUp(stranger)).rejects.toThrow('已被使用');
+  await expect(client.signUp(credentials)).resolves.toMatchObject({ username: credentials.username });
+  await expect(client.signUp(credentials)).rejects.toThrow('已被使用');
+});
+
 /** Whose wallet the client reads, or what the user is told instead. */
 const readOwner = (client: BackendClient): Promise<string> =>
   client.getWallet().then((wallet) => wallet.userId, getErrorMessage);
