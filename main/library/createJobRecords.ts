@@ -68,13 +68,14 @@ export function createJobRecords(store: LibraryStore) {
 
     getJobForUser: (jobId: string, userId: string): GenerationJob | null => findJob(store, jobId, userId),
 
-    /** As in `listJobs`: null also for a job that cannot be read. */
-    findListedJob(jobId: string, userId: string): GenerationJob | null {
-      const rows = store.rows('SELECT id, payload_json FROM product_jobs WHERE id = ? AND user_id = ?', [
-        jobId,
-        userId,
-      ]);
-      return rows.flatMap(readIfPossible)[0] ?? null;
+    /** In the same order, as in `listJobs`: null also for a job that cannot be read. */
+    findListedJobs(jobIds: string[], userId: string): (GenerationJob | null)[] {
+      const rows = store.rows(
+        'SELECT id, payload_json FROM product_jobs WHERE id IN (SELECT value FROM json_each(?)) AND +user_id = ?',
+        [JSON.stringify(jobIds), userId],
+      );
+      const jobs = new Map(rows.map((row) => [row.id, readIfPossible(row)[0]]));
+      return jobIds.map((id) => jobs.get(id) ?? null);
     },
 
     jobBelongsToUser: (jobId: string, userId: string): boolean =>

@@ -106,15 +106,17 @@ export class CloudSyncCandidates {
     const before = this.#scope === scope ? this.#known : new Map<string, KnownCandidate>();
     const known = new Map<string, KnownCandidate>();
     this.galleryPlaces.count(userId);
-    await this.#preparedJobs.load();
     for (const kind of kinds) {
-      for (const id of this.#database.listCloudSyncIds(kind, userId, startedAt)) {
+      const ids = this.#database.listCloudSyncIds(kind, userId, startedAt);
+      const newIds = kind === 'history_job' ? ids.filter((id) => !before.has(entityKey(kind, id))) : [];
+      const recalled = await this.#preparedJobs.recall(userId, newIds, this.sharedFiles);
+      for (const id of ids) {
         const key = entityKey(kind, id);
         const old = before.get(key);
         const isSame =
           old?.change === recordChanges.numberOf(kind, id) && old.place === this.galleryPlaces.numberOf(id);
         const isCurrent = old && !old.failure && !old.hasUnknownFiles && isSame;
-        const candidate = isCurrent ? old : await this.#know(userId, kind, id);
+        const candidate = isCurrent ? old : (recalled.get(id) ?? (await this.#know(userId, kind, id)));
         if (candidate) known.set(key, candidate);
       }
     }
@@ -136,11 +138,6 @@ export class CloudSyncCandidates {
       // A workflow changes all the time while it is at work, and takes long to read.
       const queue = kind === 'canvas_project' ? this.#database.listCanvasQueue(userId, localId) : [];
       if (hasRunningItem(queue)) return { ...known, isBusy: true };
-      const prepared = kind === 'history_job' && this.#preparedJobs.recall(userId, localId, this.sharedFiles);
-      if (prepared) {
-        await nextTurn();
-        return { ...known, ...prepared };
-      }
       const candidate = await this.readCandidate(userId, kind, localId);
       if (!candidate) return undefined;
       if (kind === 'history_job' && !this.hasChangedSince(candidate)) this.#preparedJobs.remember(userId, candidate);

@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto';
 import { dirname, join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { GenerationJob } from '../../shared/records/generation.ts';
+import { queueImageFolder } from '../files/canvasAssetNames.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { KnownCandidate, PreparedCandidate } from './CloudSyncCandidates.ts';
 import { entityKey } from './cloudPayloads.ts';
@@ -10,12 +12,16 @@ import type { LocalFiles } from './LocalFiles.ts';
 import { listFileUses, type SharedFiles } from './SharedFiles.ts';
 import type { SyncStates } from './SyncStates.ts';
 
+const kind = 'history_job';
+const jobsAtOnce = 100;
+
 interface StoredJob {
+  id: string;
   /** The same as long as neither the job nor one of its files changes. */
   state: string;
   deleted: boolean;
   /** The files that others may name too. */
-  files: [use: 'work' | 'source', sha256: string, path: string][];
+  files: [use: 'work' | 'source', sha256: string, path: string, isLost: boolean][];
 }
 
 /**
@@ -35,57 +41,67 @@ export class PreparedJobs {
     this.#jobs = new JournaledMap(join(dirname(database.dbPath), 'prepared-jobs.jsonl'));
   }
 
-  async load(): Promise<void> {
-    await Promise.all([this.#jobs.load(), this.#files.load()]);
-  }
-
   async save(): Promise<void> {
     await this.#jobs.save().catch(() => undefined);
   }
 
-  recall(
-    userId: string,
-    id: string,
-    sharedFiles: SharedFiles,
-  ): Pick<KnownCandidate, 'deleted' | 'contentHash' | 'parts'> | undefined {
-    const key = keyOf(userId, id);
-    const [, state, contentHash = ''] = this.#jobs.get(key) ?? [];
-    const parts = state && this.#states.findAgreed(key, contentHash);
-    const job = parts && this.#read(userId, id);
-    if (!job || job.state !== state) return undefined;
-    for (const [use, sha256, path] of job.files) sharedFiles.add(userId, use, sha256, path);
-    return { deleted: job.deleted, contentHash, parts };
+  /** Those of the jobs of which everything is known. Their files are shared with other records at once. */
+  async recall(userId: string, ids: string[], sharedFiles: SharedFiles): Promise<Map<string, KnownCandidate>> {
+    await Promise.all([this.#jobs.load(), this.#files.load()]);
+    const recalled = new Map<string, KnownCandidate>();
+    for (let start = 0; start < ids.length; start += jobsAtOnce) {
+      for (const { id, state, deleted, files } of this.#read(userId, ids.slice(start, start + jobsAtOnce))) {
+        const key = keyOf(userId, id);
+        const [, knownState, contentHash = ''] = this.#jobs.get(key) ?? [];
+        const parts = state === knownState && this.#states.findAgreed(key, contentHash);
+        if (!parts) continue;
+        for (const [use, sha256, path] of files) {
+          if (!path.includes(queueImageFolder)) sharedFiles.add(userId, use, sha256, path);
+        }
+        const change = this.#database.recordChanges.numberOf(kind, id);
+        const known = { kind, localId: id, deleted, isBusy: false, hasLostWorks: false, change } as const;
+        recalled.set(id, { ...known, contentHash, parts });
+      }
+      await nextTurn(); // the page waits for answers
+    }
+    return recalled;
   }
 
   /** Right after the job was prepared, and only when nothing about it is open. */
   remember(userId: string, { localId, contentHash, isBusy, hasLostWorks, unknownFiles }: PreparedCandidate): void {
-    const job = isBusy || hasLostWorks || unknownFiles.length > 0 ? undefined : this.#read(userId, localId);
-    if (job) this.#jobs.set([keyOf(userId, localId), job.state, contentHash]);
+    if (isBusy || hasLostWorks || unknownFiles.length > 0) return;
+    for (const { id, state } of this.#read(userId, [localId])) this.#jobs.set([keyOf(userId, id), state, contentHash]);
   }
 
-  /** Undefined for a job with a file that must be looked into, or with results in the recycle bin. */
-  #read(userId: string, id: string): StoredJob | undefined {
-    const [row] = this.#database.rows(
-      `SELECT payload_json, deleted_at FROM product_jobs LEFT JOIN product_job_trash ON job_id = id
-       WHERE id = ? AND user_id = ?`,
-      [id, userId],
-    );
-    if (!row) return undefined;
-    const text = String(row.payload_json);
-    const job = JSON.parse(text) as GenerationJob;
-    if ('trashedResults' in job) return undefined;
-    const deleted = row.deleted_at !== null;
-    const hash = createHash('sha256').update(`${deleted} ${text}`);
+  /** Without jobs that have results in the recycle bin, or a file that must be looked into. */
+  #read(userId: string, ids: string[]): StoredJob[] {
+    return this.#database
+      .rows(
+        `SELECT id, payload_json, deleted_at FROM product_jobs LEFT JOIN product_job_trash ON job_id = id
+         WHERE id IN (SELECT value FROM json_each(?)) AND +user_id = ? AND json_valid(payload_json)`,
+        [JSON.stringify(ids), userId],
+      )
+      .flatMap(({ id, payload_json: text, deleted_at: deletedAt }) => {
+        const job = JSON.parse(String(text)) as GenerationJob;
+        const files = 'trashedResults' in job ? undefined : this.#listFiles(job);
+        if (!files) return [];
+        const state = createHash('sha256')
+          .update(JSON.stringify([text, deletedAt, files]))
+          .digest('base64');
+        return [{ id: String(id), state, deleted: deletedAt !== null, files }];
+      });
+  }
+
+  #listFiles(job: GenerationJob): StoredJob['files'] | undefined {
     const files: StoredJob['files'] = [];
-    for (const [path, use] of listFileUses('history_job', { job })) {
+    for (const [path, use] of listFileUses(kind, { job })) {
       if (isPlaceholder(path)) continue;
       const file = this.#files.recognize(path);
       if (!file) return undefined;
-      hash.update(` ${file.sha256} ${file.isLost}`);
-      files.push([use, file.sha256, path]);
+      files.push([use, file.sha256, path, file.isLost]);
     }
-    return { state: hash.digest('base64'), deleted, files };
+    return files;
   }
 }
 
-const keyOf = (userId: string, id: string): string => `${userId} ${entityKey('history_job', id)}`;
+const keyOf = (userId: string, id: string): string => `${userId} ${entityKey(kind, id)}`;
