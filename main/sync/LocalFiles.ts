@@ -7,7 +7,7 @@ import { readWholeImageSize } from '../../shared/node/imageCodec.ts';
 import { readBeginning } from '../../shared/node/readBeginning.ts';
 import { sha256File } from '../../shared/node/hashFileIfPresent.ts';
 import { readContentHash } from '../files/canvasAssetNames.ts';
-import { hasOwnFile, isDisguised, isOwnFile, isPictureOrFilm } from '../files/ownFiles.ts';
+import { hasOwnFile, isDisguised, isOwnFile, isPictureOrFilm, mayLookAt } from '../files/ownFiles.ts';
 import { JournaledMap } from './JournaledMap.ts';
 
 /** A file that travels with a record. */
@@ -80,14 +80,15 @@ export class LocalFiles {
     return this.#digests.load();
   }
 
-  /** What `prepareLocalFile` would answer, as far as that is known without a look into the file. */
-  recognize(filePath: string): { sha256: string; isLost: boolean } | undefined {
-    const file = statSync(filePath, { throwIfNoEntry: false });
+  /** What the file is, as far as that is known without a look into it. A missing one may never have been here. */
+  recognize(filePath: string): { sha256: string; isMissing: boolean } | undefined {
+    if (this.#forgotten.has(filePath)) return undefined;
+    const file = mayLookAt(this.#userDataPath, filePath) ? statSync(filePath, { throwIfNoEntry: false }) : undefined;
     const stamp = file && createStamp(file);
-    const [, knownStamp, sha256] =
-      this.#digests.get(filePath) ?? readOwnDigest(filePath, file?.size ? stamp : '') ?? [];
-    const isKnown = sha256 && !this.#forgotten.has(filePath) && (!file || stamp === knownStamp);
-    return isKnown ? { sha256, isLost: !file } : undefined;
+    const digest = this.#digests.get(filePath) ?? readOwnDigest(filePath, file?.size ? stamp : undefined);
+    const [, knownStamp, sha256 = ''] = digest ?? [];
+    if (!file) return { sha256, isMissing: true };
+    return sha256 && stamp === knownStamp ? { sha256, isMissing: false } : undefined;
   }
 
   isOwn(filePath: string): Promise<boolean> {

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { dirname, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { Row } from '../../shared/node/sqliteEngine.ts';
 import type { GenerationJob } from '../../shared/records/generation.ts';
 import { queueImageFolder } from '../files/canvasAssetNames.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
@@ -21,7 +22,7 @@ interface StoredJob {
   state: string;
   deleted: boolean;
   /** The files that others may name too. */
-  files: [use: 'work' | 'source', sha256: string, path: string, isLost: boolean][];
+  files: [use: 'work' | 'source', sha256: string, path: string, isMissing: boolean][];
 }
 
 /**
@@ -56,7 +57,7 @@ export class PreparedJobs {
         const parts = state === knownState && this.#states.findAgreed(key, contentHash);
         if (!parts) continue;
         for (const [use, sha256, path] of files) {
-          if (!path.includes(queueImageFolder)) sharedFiles.add(userId, use, sha256, path);
+          if (sha256 && !path.includes(queueImageFolder)) sharedFiles.add(userId, use, sha256, path);
         }
         const change = this.#database.recordChanges.numberOf(kind, id);
         const known = { kind, localId: id, deleted, isBusy: false, hasLostWorks: false, change } as const;
@@ -73,23 +74,29 @@ export class PreparedJobs {
     for (const { id, state } of this.#read(userId, [localId])) this.#jobs.set([keyOf(userId, id), state, contentHash]);
   }
 
-  /** Without jobs that have results in the recycle bin, or a file that must be looked into. */
   #read(userId: string, ids: string[]): StoredJob[] {
     return this.#database
       .rows(
         `SELECT id, payload_json, deleted_at FROM product_jobs LEFT JOIN product_job_trash ON job_id = id
-         WHERE id IN (SELECT value FROM json_each(?)) AND +user_id = ? AND json_valid(payload_json)`,
+         WHERE id IN (SELECT value FROM json_each(?)) AND +user_id = ?`,
         [JSON.stringify(ids), userId],
       )
-      .flatMap(({ id, payload_json: text, deleted_at: deletedAt }) => {
-        const job = JSON.parse(String(text)) as GenerationJob;
-        const files = 'trashedResults' in job ? undefined : this.#listFiles(job);
-        if (!files) return [];
-        const state = createHash('sha256')
-          .update(JSON.stringify([text, deletedAt, files]))
-          .digest('base64');
-        return [{ id: String(id), state, deleted: deletedAt !== null, files }];
+      .flatMap((row) => {
+        try {
+          return this.#describe(row) ?? [];
+        } catch {
+          return []; // prepared by itself, a damaged job stops no other
+        }
       });
+  }
+
+  /** Undefined for a job with results in the recycle bin, or with a file that must be looked into. */
+  #describe({ id, payload_json: text, deleted_at: deletedAt }: Row): StoredJob | undefined {
+    const job = JSON.parse(String(text)) as GenerationJob;
+    const files = 'trashedResults' in job ? undefined : this.#listFiles(job);
+    if (!files) return undefined;
+    const hash = createHash('sha256').update(JSON.stringify([text, deletedAt, files]));
+    return { id: String(id), state: hash.digest('base64'), deleted: deletedAt !== null, files };
   }
 
   #listFiles(job: GenerationJob): StoredJob['files'] | undefined {
@@ -98,7 +105,7 @@ export class PreparedJobs {
       if (isPlaceholder(path)) continue;
       const file = this.#files.recognize(path);
       if (!file) return undefined;
-      files.push([use, file.sha256, path, file.isLost]);
+      files.push([use, file.sha256, path, file.isMissing]);
     }
     return files;
   }
