@@ -3,32 +3,82 @@ import { randomUUID } from 'node:crypto';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import sharp from 'sharp';
 import { AppDatabase } from '../../main/library/AppDatabase.ts';
-import type { ImageGenerationJob } from '../../shared/records/generation.ts';
+import { CloudSyncCandidates } from '../../main/sync/CloudSyncCandidates.ts';
+import { LocalFiles } from '../../main/sync/LocalFiles.ts';
+import { SyncStates } from '../../main/sync/SyncStates.ts';
+import { CanvasWorkflowRunner } from '../../main/workflow/CanvasWorkflowRunner.ts';
 import { compareTimes, measureTime, type Measurement } from './compareTimes.ts';
+import { createGrownLibrary } from './grownLibrary.ts';
+import { openHistory } from './openHistory.ts';
 
 const fewWorks = 3200;
 
 export async function measure(): Promise<Measurement[]> {
   const folder = await mkdtemp(join(tmpdir(), 'growth-bench-'));
   try {
-    const small = await createLibrary(join(folder, 'small'), fewWorks);
-    const large = await createLibrary(join(folder, 'large'), 10 * fewWorks);
-    const tasks: [name: string, task: (database: AppDatabase) => unknown][] = [
-      ['What an order looks up', lookUpOrder],
-      ['A work into the gallery', (database) => database.unsaved.addGalleryItem('user', galleryRequest())],
-      ['What lies in the bin', (database) => database.listTrashedJobs('user')],
-      ['What a return to the window looks for', (database) => database.listPendingImageJobs('user')],
+    const small = await openLibrary(join(folder, 'small'), fewWorks);
+    const large = await openLibrary(join(folder, 'large'), 10 * fewWorks);
+    const tasks: [name: string, task: (library: Library) => unknown][] = [
+      ['What an order looks up', ({ database }) => lookUpOrder(database)],
+      ['A work into the gallery', ({ database }) => database.unsaved.addGalleryItem('user', galleryRequest())],
+      ['What lies in the bin', ({ database }) => database.listTrashedJobs('user')],
+      ['Jobs to take up at a return to the window', ({ database }) => database.listPendingImageJobs('user')],
+      ['Workflows to take up at a return to the window', ({ runner }) => runner.resumeForUser('user')],
+      ['The history while a job runs', ({ listHistory }) => listHistory()],
     ];
     const measurements: Measurement[] = [];
     for (const [name, task] of tasks) {
       const base = await measureTime(() => task(small));
       measurements.push(compareTimes(name, await measureTime(() => task(large)), base, 'a tenth of the library'));
     }
-    return measurements;
+    return [...measurements, await measurePreparing(join(folder, 'synced'))];
   } finally {
     await rm(folder, { recursive: true });
   }
+}
+
+interface Library {
+  database: AppDatabase;
+  runner: CanvasWorkflowRunner;
+  listHistory: () => Promise<unknown>;
+}
+
+/** As it is some time after a start. */
+async function openLibrary(folder: string, workCount: number): Promise<Library> {
+  await createGrownLibrary(folder, 'user', workCount);
+  const database = new AppDatabase(folder);
+  await database.init();
+  const runner = new CanvasWorkflowRunner({ database, onProgress: () => undefined } as never);
+  await runner.resumeForUser('user');
+  const listHistory = openHistory(database);
+  await listHistory();
+  return { database, runner, listHistory };
+}
+
+/** What the sync looks through at each start, when the cloud has it all. */
+async function measurePreparing(folder: string): Promise<Measurement> {
+  const picture = join(folder, 'picture.png');
+  await createGrownLibrary(folder, 'user', fewWorks, picture);
+  await sharp({ create: { width: 8, height: 8, channels: 3, background: 'teal' } }).toFile(picture);
+  const start = async () => {
+    const database = new AppDatabase(folder);
+    await database.init();
+    const states = new SyncStates(join(folder, 'sync-states.jsonl'));
+    await states.load();
+    const candidates = new CloudSyncCandidates(database, new LocalFiles(folder), states);
+    return { states, prepare: () => candidates.prepareCandidates('user', '') };
+  };
+  const { states, prepare } = await start();
+  const anew = await measureTime(prepare, 1);
+  for (const [key, { contentHash = '', parts }] of await prepare()) {
+    if (parts) states.agree(`user ${key}`, { contentHash, revision: 1 }, parts, null);
+  }
+  await states.save();
+  const next = await start();
+  const name = 'What a start prepares for the sync';
+  return compareTimes(name, await measureTime(next.prepare, 1), anew, 'preparing all works anew');
 }
 
 function lookUpOrder(database: AppDatabase): void {
@@ -41,40 +91,4 @@ let shownWorks = 0;
 function galleryRequest() {
   shownWorks += 1;
   return { imagePath: `/generated-images/job-${shownWorks}/white.png`, title: '', mediaType: 'image' } as const;
-}
-
-async function createLibrary(folder: string, workCount: number): Promise<AppDatabase> {
-  const database = new AppDatabase(folder);
-  await database.init();
-  await Promise.all(Array.from({ length: workCount }, (_, id) => database.upsertJob(createJob(id))));
-  return database;
-}
-
-/** As large as most are: the prompts of four templates. */
-function createJob(id: number): ImageGenerationJob {
-  const time = new Date(id * 1e7).toISOString();
-  const prompts = ['white', 'scene', 'model', 'detail'].map((preset) => [preset, preset.repeat(300)]);
-  return {
-    id: `job-${id}`,
-    userId: 'user',
-    mediaType: 'image',
-    request: { providerId: 'cloud', idempotencyKey: randomUUID() } as never,
-    sourceImagePath: `/source-images/${id % 500}.png`,
-    status: 'completed',
-    results: prompts.map(([presetId, promptUsed]) => ({
-      resultId: randomUUID(),
-      presetId: presetId!,
-      providerId: 'cloud',
-      modelId: 'model',
-      imagePath: `/generated-images/job-${id}/${presetId}.png`,
-      promptUsed: promptUsed!,
-      dimensions: { width: 1024, height: 1024 },
-      warnings: [],
-      createdAt: time,
-    })),
-    errors: [],
-    promptSnapshots: Object.fromEntries(prompts) as Record<string, string>,
-    createdAt: time,
-    updatedAt: time,
-  };
 }

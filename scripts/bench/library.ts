@@ -2,14 +2,11 @@
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { rememberHistory } from '../../bridge/rememberHistory.ts';
-import { createHistoryHandlers } from '../../main/handlers/historyHandlers.ts';
-import type { RequestContext } from '../../main/handlers/IpcHandlers.ts';
 import { AppDatabase } from '../../main/library/AppDatabase.ts';
 import { writeFileAtomically } from '../../shared/node/writeFileAtomically.ts';
-import { ipcChannels } from '../../shared/ipcChannels.ts';
-import type { HistoryPart, ImageGenerationJob } from '../../shared/records/generation.ts';
+import type { ImageGenerationJob } from '../../shared/records/generation.ts';
 import { compareTimes, measureTime, type Measurement } from './compareTimes.ts';
+import { openHistory } from './openHistory.ts';
 
 const jobCount = 5000;
 const jobBytes = 20_000;
@@ -55,22 +52,6 @@ export async function measure(): Promise<Measurement[]> {
   } finally {
     await rm(folder, { recursive: true });
   }
-}
-
-/** As the page asks for it every few seconds while a job is under way. */
-function openHistory(database: AppDatabase): () => Promise<unknown> {
-  const cloudWork = { queueCloudLibrarySync: () => {}, resumePendingCloudJobs: () => {} };
-  const handlers = createHistoryHandlers({ database, recycleBin: {} as never, cloudWork });
-  const messaging = rememberHistory({
-    platform: '',
-    invoke: async (_channel, part) => {
-      const answer = await handlers['history:list']({ userId: 'user' } as RequestContext, part as HistoryPart);
-      return JSON.parse(JSON.stringify(answer)) as unknown;
-    },
-    on: () => () => {},
-    getPathForFile: () => '',
-  });
-  return () => messaging.invoke(ipcChannels.historyList);
 }
 
 async function createGrownLibrary(folder: string): Promise<AppDatabase> {

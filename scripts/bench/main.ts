@@ -2,6 +2,7 @@ import * as app from './app.ts';
 import * as canvas from './canvas.ts';
 import * as exports from './exports.ts';
 import * as gallery from './gallery.ts';
+import * as grownApp from './grownApp.ts';
 import * as growth from './growth.ts';
 import * as imagePage from './imagePage.ts';
 import * as library from './library.ts';
@@ -15,6 +16,7 @@ const parts = {
   canvas,
   exports,
   gallery,
+  grownApp,
   growth,
   imagePage,
   library,

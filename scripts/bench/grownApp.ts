@@ -1,0 +1,61 @@
+// The whole app with ten years of works beside the app with one.
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { delay } from '../../shared/node/delay.ts';
+import { type RunningApp, startApp } from '../../tests/doubles/startApp.ts';
+import { startStandIn } from '../../tests/doubles/startStandIn.ts';
+import { seller, signIn } from '../../tests/doubles/studioSteps.ts';
+import { compareTimes, type Measurement } from './compareTimes.ts';
+import { createGrownLibrary } from './grownLibrary.ts';
+import { readMemory, readProcessorTime } from './readProcesses.ts';
+
+const fewWorks = 3200;
+const returnCount = 5;
+
+export async function measure(): Promise<Measurement[]> {
+  const [few, many] = [await tryApp(fewWorks), await tryApp(10 * fewWorks)];
+  const reference = 'a tenth of the library';
+  return [
+    {
+      name: 'Memory of the whole app at rest',
+      ratio: many.memory / few.memory,
+      note: `${many.memory.toFixed(0)} MB against ${few.memory.toFixed(0)} MB for ${reference}`,
+    },
+    compareTimes('Processor time of a start', many.start, few.start, reference),
+    compareTimes('Processor time of a return to the window', many.comeback, few.comeback, reference),
+  ];
+}
+
+async function tryApp(workCount: number): Promise<{ memory: number; start: number; comeback: number }> {
+  const folder = await mkdtemp(join(tmpdir(), 'grown-bench-'));
+  const standIn = await startStandIn();
+  try {
+    const { id: userId } = await standIn.signUp(seller);
+    await createGrownLibrary(join(folder, 'app'), userId, workCount);
+    const app = await startApp({ folder, backendUrl: standIn.url });
+    await signIn(app.page);
+    const start = await awaitRest(app);
+    const memory = await readMemory(app.process);
+    for (let count = 0; count < returnCount; count += 1) {
+      await app.page.evaluate(() => void window.dispatchEvent(new Event('focus')));
+      await delay(1000);
+    }
+    const comeback = ((await awaitRest(app)) - start) / returnCount;
+    await app.kill();
+    return { memory, start, comeback };
+  } finally {
+    await standIn.stop();
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+/** Answers the processor time that the app has used until it had nothing left to do. */
+async function awaitRest({ process }: RunningApp): Promise<number> {
+  for (let before = 0; ;) {
+    await delay(3000);
+    const used = await readProcessorTime(process);
+    if (used - before < 300) return used;
+    before = used;
+  }
+}
