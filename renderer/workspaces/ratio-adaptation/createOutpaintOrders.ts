@@ -37,7 +37,7 @@ export function createOutpaintOrders({ store, bridge, notices: { showToast } }: 
     setTimeout(() => element?.focus());
   }
 
-  /** For when something else is set up: neither the price nor the failure is about that. */
+  /** For when something else is set up, or asked for anew: neither the price nor the failure is about that. */
   function forgetQuote(): void {
     dropQuote();
     setModelsError('');
@@ -108,7 +108,7 @@ export function createOutpaintOrders({ store, bridge, notices: { showToast } }: 
         ? showToast('已恢复此前完成的 AI 扩图派生图。', 'success')
         : showToast(task.warning ?? mismatch, 'error');
     }
-    dropQuote();
+    forgetQuote();
     const reading = quoteReading;
     const trigger = document.activeElement;
     store.set({ isOutpaintBusy: true });

@@ -119,6 +119,24 @@ test.for([
   expect(store.get()).toMatchObject({ isOutpaintBusy: false, outpaintQuote: null });
 });
 
+test('a failure is forgotten when the price is asked for again', async () => {
+  const model = { providerId: 'volcano', modelId: 'm' } as AiRatioAdaptationModelOption;
+  const answers = [
+    Promise.resolve({ quoteId: 'q', model } as AiRatioAdaptationQuote),
+    Promise.reject(new Error('断网')),
+  ];
+  const { store, adaptation } = await openPage({
+    listAiRatioAdaptationModels: async () => [model],
+    quoteAiRatioAdaptation: () => answers.pop()!,
+  });
+  adaptation.setRatioAdaptationMode('ai-outpaint');
+  await vi.waitUntil(() => store.get().outpaintModels.value.length > 0);
+  await adaptation.requestAiOutpaintQuote();
+  expect(store.get().outpaintModels.error).toBe('断网');
+  await adaptation.requestAiOutpaintQuote();
+  expect(store.get()).toMatchObject({ isOutpaintConfirmOpen: true, outpaintModels: { error: '' } });
+});
+
 test('a price that was overtaken does not free the button of an order under way', async () => {
   const model = { providerId: 'volcano', modelId: 'm', recommended: true } as AiRatioAdaptationModelOption;
   const quote = { quoteId: 'q', estimatedPoints: 4, targetAspectRatio: '16:9', model } as AiRatioAdaptationQuote;
