@@ -121,13 +121,11 @@ test.for([
 
 test('a failure is forgotten when the price is asked for again', async () => {
   const model = { providerId: 'volcano', modelId: 'm' } as AiRatioAdaptationModelOption;
-  const answers = [
-    Promise.resolve({ quoteId: 'q', model } as AiRatioAdaptationQuote),
-    Promise.reject(new Error('断网')),
-  ];
+  const ask = vi.fn<() => Promise<AiRatioAdaptationQuote>>();
+  ask.mockRejectedValueOnce(new Error('断网')).mockResolvedValue({ quoteId: 'q', model } as AiRatioAdaptationQuote);
   const { store, adaptation } = await openPage({
     listAiRatioAdaptationModels: async () => [model],
-    quoteAiRatioAdaptation: () => answers.pop()!,
+    quoteAiRatioAdaptation: ask,
   });
   adaptation.setRatioAdaptationMode('ai-outpaint');
   await vi.waitUntil(() => store.get().outpaintModels.value.length > 0);
