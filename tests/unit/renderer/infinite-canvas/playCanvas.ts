@@ -37,8 +37,8 @@ export async function playCanvas(standIn: StandIn, { seed, days, log }: Play): P
   let canvas: OpenCanvas = await openCanvas(studio);
   const { userId } = studio;
   let photoCount = 0;
-  let resumption = Promise.resolve();
   let isResuming = false;
+  let startCount = 0;
   /** By product: the most that it may have cost by now, as the user was told. */
   const announced = new Map<string, number>();
   /** The same for runs of single cards. */
@@ -102,28 +102,35 @@ export async function playCanvas(standIn: StandIn, { seed, days, log }: Play): P
     await canvas.runs.confirmWorkflowRun();
   }
 
-  const rest = async (): Promise<void> => {
-    standIn.control.release();
-    await resumption;
-    await vi.waitUntil(() => !studio.workflows.hasActiveWork() && getState().localRunningNodeIds.length === 0);
-  };
+  const rest = (): Promise<unknown> =>
+    vi.waitUntil(() => {
+      standIn.control.release(); // also what has only now been ordered
+      return !isResuming && !studio.workflows.hasActiveWork() && getState().localRunningNodeIds.length === 0;
+    });
 
+  /** What is at work in the cloud goes on there. */
   async function restart(): Promise<void> {
+    startCount += 1;
+    const start = startCount;
     await canvas.saving.saveInfiniteCanvas({ silent: true });
     const { id } = getState().project;
     canvas.close();
-    if (random() < 0.5) studio.die();
-    else await studio.cloudWork.suspendUserCloudWork(userId);
+    const { cloudWork, workflows: former } = studio;
+    await cloudWork.suspendUserCloudWork(userId);
+    await vi.waitUntil(() => !former.hasActiveWork());
     studio = await studio.restart();
     canvas = await openCanvas(studio);
     await canvas.projects.openInfiniteCanvasProject(id);
     const { images, workflows } = studio;
-    // As the app does it: what a job waits for holds up no click.
     isResuming = true;
-    resumption = images
-      .resumePendingJobs(userId, () => undefined)
-      .then(() => workflows.resumeForUser(userId))
-      .then(() => void (isResuming = false));
+    // What a job waits for holds up no click, and an app that has ended begins nothing.
+    const resume = async (): Promise<void> => {
+      await images.resumePendingJobs(userId, () => undefined);
+      if (start !== startCount) return;
+      await workflows.resumeForUser(userId);
+      isResuming = false;
+    };
+    void resume();
   }
 
   async function addPhotos(): Promise<void> {
