@@ -29,6 +29,8 @@ export interface SyncMemory {
 }
 
 const pageSize = 100;
+/** Their files come together: most works have few. */
+const itemsAhead = 8;
 /** So often the cloud is asked for what it last told. It is also asked after a run that has failed. */
 const feedCheckPeriod = 3_600_000;
 /** A long run also writes the file on its way, in milliseconds: after a crash nothing is fetched or sent twice. */
@@ -47,6 +49,7 @@ const toleratedFailures = 20;
 export class CloudSyncRun {
   readonly #dependencies: CloudSyncRunDependencies;
   readonly #library: SyncedLibrary;
+  readonly #receivedItems: ReceivedItems;
   readonly #exchange: RecordExchange;
   #local = new Map<string, KnownCandidate>();
   /** Canvases whose versions and tasks in the cloud this computer does not know yet. */
@@ -71,8 +74,8 @@ export class CloudSyncRun {
   constructor(userId: string, dependencies: CloudSyncRunDependencies) {
     this.#dependencies = dependencies;
     this.#library = new SyncedLibrary(userId, dependencies);
-    const receivedItems = new ReceivedItems(this.#library, dependencies.cache);
-    this.#exchange = new RecordExchange(this.#library, receivedItems, new CandidateUploads(this.#library));
+    this.#receivedItems = new ReceivedItems(this.#library, dependencies.cache);
+    this.#exchange = new RecordExchange(this.#library, this.#receivedItems, new CandidateUploads(this.#library));
   }
 
   async runSync(): Promise<void> {
@@ -214,7 +217,14 @@ export class CloudSyncRun {
     const end = await this.#readChanges(undefined, async (_items, position) => void positions.push(position));
     for (const position of positions.toReversed()) {
       const { items } = await this.#library.cloud.listCloudLibraryChanges(position, pageSize);
-      await this.#receiveAll(items.toReversed());
+      const newestFirst = items.toReversed();
+      for (let start = 0; start < items.length; start += itemsAhead) {
+        const next = newestFirst.slice(start, start + itemsAhead);
+        await this.#receivedItems.fetchAhead(
+          next.filter((item) => !this.#library.findEntity(item.kind, localIdForCloudItem(item))),
+        );
+        await this.#receiveAll(next);
+      }
     }
     return end;
   }

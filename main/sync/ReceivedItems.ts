@@ -97,6 +97,21 @@ export class ReceivedItems {
     return replaceCloudPlaceholders(item.payload, paths);
   }
 
+  /** The files of works that are about to be taken over. Whatever fails here is told then. */
+  async fetchAhead(items: CloudLibraryItem[]): Promise<void> {
+    const { userId, sharedFiles } = this.#library;
+    const wanted = new Map<string, () => Promise<string>>();
+    for (const item of items.filter(({ kind, deletedAt }) => kind === 'history_job' && !deletedAt)) {
+      for (const asset of item.assets.filter(({ status }) => status === 'ready')) {
+        const isHere =
+          sharedFiles.find(userId, 'work', asset.sha256) ?? sharedFiles.find(userId, 'source', asset.sha256);
+        if (!isHere && !wanted.has(asset.sha256))
+          wanted.set(asset.sha256, () => this.#cache.ensureCachedAsset(userId, item.id, asset));
+      }
+    }
+    await mapWithLimit([...wanted.values()], filesAtOnce, (fetch) => fetch());
+  }
+
   /** To where it was among the app's files, so that all records find it again. */
   async #fetch(item: CloudLibraryItem, asset: CloudLibraryAsset, home?: string): Promise<string> {
     const path = await this.#cache.ensureCachedAsset(this.#library.userId, item.id, asset);
