@@ -42,7 +42,8 @@ async function tryApp(workCount: number): Promise<{ memory: number; start: numbe
       await delay(1000);
     }
     const comeback = ((await awaitRest(app)) - start) / returnCount;
-    await app.kill();
+    app.process.kill();
+    await app.ended;
     return { memory, start, comeback };
   } finally {
     await standIn.stop();
