@@ -19,6 +19,7 @@ import type { PendingAiEditQuote } from './ai-edit/PendingAiEditQuote.ts';
 import type { RegionAnnotation } from './ai-edit/RegionAnnotation.ts';
 import { createDraftProjectId } from './createDraftProjectId.ts';
 import type { AiEditAttachment, PersonalCanvasEditorProps, PersonalCanvasExportFormat } from './editorProps.ts';
+import type { SelectionTrail } from './createSelectionTrail.ts';
 import type { EditorSectionId, EditorToolId } from './editorTools.ts';
 import { defaultPanelWidths, type PersonalPanelWidths } from './panelWidths.ts';
 import type { CanvasPointerOperation } from './pointer-tools/CanvasPointerOperation.ts';
@@ -55,6 +56,8 @@ interface ToolState {
   smartFillOptions: { mode: SmartFillMode; patchRadius: number };
   smartFillCancelRequested: boolean;
   selectionToolOptions: { mode: 'add' | 'subtract'; edgeRadius: number; edgeSmooth: number; edgeContrast: number };
+  /** Null until the first one. */
+  selectionTrail: SelectionTrail | null;
   /** The shape that is being dragged. */
   selectionDraft: PersonalCanvasSelection | null;
   /** The next press of the clone stamp takes a sample. */
@@ -134,6 +137,7 @@ export const createPictureState = () =>
   ({
     activeTool: 'move',
     pointerOperation: null,
+    selectionTrail: null,
     selectionDraft: null,
     cloneSamplingArmed: false,
     cloneSampleAnchor: null,

@@ -16,14 +16,14 @@ const toolKeys: Partial<Record<string, EditorToolId>> = {
 
 type ShortcutTargets = Pick<
   Editor,
-  'store' | 'dispatch' | 'elements' | 'tools' | 'history' | 'layers' | 'saving' | 'exporting' | 'annotations'
+  'store' | 'elements' | 'tools' | 'selectionTrail' | 'history' | 'layers' | 'saving' | 'exporting' | 'annotations'
 >;
 
 export function createShortcuts({
   store,
-  dispatch,
   elements,
   tools,
+  selectionTrail,
   history,
   layers,
   saving,
@@ -45,7 +45,7 @@ export function createShortcuts({
     x: withActiveLayer(layers.cutLayer),
     v: layers.pasteLayer,
     j: withActiveLayer(layers.duplicateLayer),
-    d: () => dispatch({ type: 'selection/set', selection: null }),
+    d: () => selectionTrail.changeSelection({ type: 'selection/set', selection: null }),
   };
   /** What else works while a dialog covers the picture. */
   const commandsBehindDialogs = ['s', 'z', 'shift+z'];

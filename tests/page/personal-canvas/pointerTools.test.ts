@@ -394,6 +394,31 @@ describe('selections', () => {
     expect(go('undo', 'undo', 'redo')).toEqual([none, [none![0], 0], none]);
   });
 
+  test('every other change of the selection is taken back by itself too, and a stroke that came after it first', async () => {
+    const { editor, drag, readDocument } = await open();
+    const { selectionTrail, history, store, tools } = editor;
+    const read = () => readDocument().selection;
+    editor.adjustments.setAdjustmentValue('exposure', 0.3);
+    tools.selectEditorTool('rectangle-select');
+    drag([
+      [20, 20],
+      [220, 120],
+    ]);
+    const frame = read();
+    for (const feather of [3, 6, 9]) selectionTrail.changeSelection({ type: 'selection/set-feather', feather });
+    selectionTrail.changeSelection({ type: 'selection/set', selection: null });
+    history.undoEditor();
+    expect(read()).toMatchObject({ feather: 9 });
+    history.undoEditor();
+    expect(read()).toEqual(frame);
+
+    tools.selectEditorTool('smart-eraser');
+    drag([[100, 60]]);
+    history.undoEditor();
+    expect([read(), store.get().unfinishedStrokes]).toEqual([frame, []]);
+    expect(store.get().undoStack).toHaveLength(1);
+  });
+
   test('a frame reaches the very edge of a picture that is shown smaller; a click changes nothing', async () => {
     const { editor, drag, readDocument } = await open({ width: 3072, height: 1536 });
     editor.tools.selectEditorTool('rectangle-select');

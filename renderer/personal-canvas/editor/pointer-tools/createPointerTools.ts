@@ -30,7 +30,7 @@ export function createPointerTools(
   textLayers: ReturnType<typeof createTextLayers>,
   annotations: ReturnType<typeof createRegionAnnotations>,
 ) {
-  const { store, dispatch, elements, artboard } = core;
+  const { store, dispatch, elements, artboard, selectionTrail } = core;
   const strokes = createBrushStrokes(core);
   const selectionBrush = createSelectionBrush(core);
   const crop = createCropTool(core);
@@ -227,9 +227,12 @@ export function createPointerTools(
     const isDrawn =
       selection.type === 'lasso' ? selection.points.length >= 3 : selection.width >= 1 && selection.height >= 1;
     if (!isDrawn) return;
-    dispatch({ type: 'selection/set', selection });
+    const change = { type: 'selection/set', selection } as const;
     if (store.get().activeTool === 'annotation' && selection.type === 'rectangle') {
+      dispatch(change);
       annotations.openAnnotationDraft(selection);
+    } else {
+      selectionTrail.changeSelection(change);
     }
   }
 

@@ -52,7 +52,7 @@ export function createSelectionBrush({ store, elements, artboard, selectionTrail
       mode,
     };
     const selection = brushSelection(document.selection, stroke, document);
-    selectionTrail.setBrushedSelection(selection);
+    selectionTrail.changeSelection({ type: 'selection/set', selection });
     const selectedPixels = combineMasks(selectionMask, selectionStrokeMask, mode).filter(Boolean).length;
     const verb = mode === 'add' ? '添加' : '减去';
     if (selection) showEditorToast(`选区画笔已${verb}约 ${selectedPixels.toLocaleString()} 个预览像素。`, 'success');

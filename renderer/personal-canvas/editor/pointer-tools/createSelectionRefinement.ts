@@ -8,7 +8,7 @@ import { traceMask } from '../../engine/selections/traceMask.ts';
 import type { EditorCore } from '../createEditor.ts';
 import { refineInWorker } from './refineInWorker.ts';
 
-export function createSelectionRefinement({ store, dispatch, showEditorToast }: EditorCore) {
+export function createSelectionRefinement({ store, selectionTrail, showEditorToast }: EditorCore) {
   /** Moves the edge of the selection onto the edge of the product in it. */
   async function runRefineSelection(): Promise<void> {
     const { document, rasterEngine, pixelWorker, processingState, selectionToolOptions } = store.get();
@@ -35,7 +35,7 @@ export function createSelectionRefinement({ store, dispatch, showEditorToast }: 
         ? await refineInWorker(pixelWorker, picture, mask, options)
         : refineSelectionEdge(picture, mask, options);
       const found = traceMask(refined, { width: proxyWidth, height: proxyHeight }, document, selection.feather);
-      dispatch({ type: 'selection/set', selection: found });
+      selectionTrail.changeSelection({ type: 'selection/set', selection: found });
       showEditorToast('已根据商品与背景颜色优化选区边缘，可继续用选区画笔微调。', 'success');
     } catch (error) {
       showEditorToast(errorMessage(error, '选区边缘优化失败。'), 'error');

@@ -19,7 +19,7 @@ const brushModes = [
 ] as const;
 
 export function SelectionOptions() {
-  const { store, dispatch, pointerTools } = useEditor();
+  const { store, selectionTrail, pointerTools } = useEditor();
   const { hasSelection, feather, isProcessing, activeTool, selectionToolOptions } = useEditorState((state) => ({
     hasSelection: state.document.selection !== null,
     feather: state.document.selection?.feather ?? 0,
@@ -48,10 +48,13 @@ export function SelectionOptions() {
           </>
         )}
         <div className={styles.pair}>
-          <Button disabled={!hasSelection} onClick={() => dispatch({ type: 'selection/invert' })}>
+          <Button disabled={!hasSelection} onClick={() => selectionTrail.changeSelection({ type: 'selection/invert' })}>
             反选
           </Button>
-          <Button disabled={!hasSelection} onClick={() => dispatch({ type: 'selection/set', selection: null })}>
+          <Button
+            disabled={!hasSelection}
+            onClick={() => selectionTrail.changeSelection({ type: 'selection/set', selection: null })}
+          >
             取消选择
           </Button>
         </div>
@@ -62,7 +65,7 @@ export function SelectionOptions() {
           max={200}
           valueLabel={`${feather}px`}
           disabled={!hasSelection}
-          onChange={(value) => dispatch({ type: 'selection/set-feather', feather: value })}
+          onChange={(value) => selectionTrail.changeSelection({ type: 'selection/set-feather', feather: value })}
         />
         <SliderField
           label="边缘识别范围"

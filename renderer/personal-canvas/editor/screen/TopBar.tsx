@@ -1,6 +1,7 @@
 import { ArrowLeft, Eye, Maximize, Minus, Plus, Redo2, Save, SquareSplitHorizontal, Undo2 } from 'lucide-react';
 import { Button } from '../../../ui/Button.tsx';
 import { IconButton } from '../../../ui/IconButton.tsx';
+import { canStepOnTrail } from '../createSelectionTrail.ts';
 import { isEditorIdle } from '../isEditorIdle.ts';
 import { useEditor, useEditorState } from '../useEditor.ts';
 import { ExportMenu } from './ExportMenu.tsx';
@@ -10,8 +11,8 @@ export function TopBar() {
   const { saving, history, view } = useEditor();
   const { isIdle, canUndo, canRedo, zoom, saveInProgress } = useEditorState((state) => ({
     isIdle: isEditorIdle(state),
-    canUndo: state.undoStack.length > 0,
-    canRedo: state.redoStack.length > 0,
+    canUndo: state.undoStack.length > 0 || canStepOnTrail(state, 'undo'),
+    canRedo: state.redoStack.length > 0 || canStepOnTrail(state, 'redo'),
     zoom: state.zoom,
     saveInProgress: state.saveInProgress,
   }));
