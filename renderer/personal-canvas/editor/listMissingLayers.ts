@@ -8,3 +8,6 @@ export const listMissingLayers = ({ document, rasterEngine: engine }: EditorStat
         kind === 'image' ? !engine.getImageSource(id) : engine.missingTiles.has(id),
       )
     : [];
+
+export const quoteLayerNames = (layers: readonly PersonalCanvasLayer[]): string =>
+  layers.map(({ name }) => `“${name}”`).join('、');

@@ -140,6 +140,17 @@ test('the whole canvas is sent as large as it is exported', async () => {
   expect(await createImageBitmap(sourceBlob)).toMatchObject(sentSize);
 });
 
+test('the price comes with the names of the layers that the sent picture lacks', async () => {
+  const { editor, store, onRunAiEdit } = await open();
+  editor.dispatch({ type: 'layer/add', layer: createImageLayer('/logo.png', 20, 20, { name: '标志' }) });
+  editor.dispatch({ type: 'layer/add', layer: createImageLayer('/hidden.png', 20, 20, { visible: false }) });
+  store.set({ aiInputScope: 'canvas' });
+  await editor.aiEdits.prepareAiEditQuote();
+  expect(store.get().pendingAiQuote?.missingLayers).toBe('“标志”');
+  await editor.aiEdits.runConfirmedAiEdit();
+  expect(onRunAiEdit).toHaveBeenCalledOnce();
+});
+
 test('a picture is sent with what was painted over it', async () => {
   const { editor, drag, store } = await open();
   const { rasterEngine } = store.get();

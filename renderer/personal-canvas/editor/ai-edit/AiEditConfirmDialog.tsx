@@ -21,7 +21,7 @@ export function AiEditConfirmDialog() {
 function PendingEdit({ pending }: { pending: PendingAiEditQuote }) {
   const { aiEdits } = useEditor();
   const previewUrl = useEditorState((state) => state.pendingQuotePreviewUrl);
-  const { quote, attachment } = pending;
+  const { quote, attachment, missingLayers } = pending;
   const { overallPrompt = '', annotations = [], inputScope } = attachment;
   const { size, warnings } = foreseeAiResult(pending);
   const facts = {
@@ -62,6 +62,12 @@ function PendingEdit({ pending }: { pending: PendingAiEditQuote }) {
         </figure>
         <div className={styles.review}>
           <Facts facts={facts} />
+          {missingLayers && (
+            <p role="alert" className={styles.warning}>
+              <TriangleAlert size={16} aria-hidden />
+              {missingLayers}的图片暂时无法读取，发送的图片里没有它。
+            </p>
+          )}
           {warnings.map((warning) => (
             <p key={warning} className={styles.warning}>
               <TriangleAlert size={16} aria-hidden />

@@ -10,4 +10,6 @@ export interface PendingAiEditQuote extends AiEditRunRequest {
   sourceKey: string;
   /** Of the picture as it is sent; smaller than what it shows when that has no room. */
   sentSize: CanvasSize;
+  /** The quoted names of the layers that it lacks, because their files can't be read. */
+  missingLayers: string;
 }

@@ -3,6 +3,7 @@ import type { EditorCore } from '../createEditor.ts';
 import { findSourceKey } from '../createSourceLoading.ts';
 import type { EditorState } from '../EditorState.ts';
 import { isEditorIdle } from '../isEditorIdle.ts';
+import { listMissingLayers, quoteLayerNames } from '../listMissingLayers.ts';
 import { getAiEditOperation } from './aiEditOperations.ts';
 import type { createAiTaskList } from './createAiTaskList.ts';
 import { encodeAiEditPictures } from './encodeAiEditPictures.ts';
@@ -20,10 +21,12 @@ export function createAiEdits(
     const { document, rasterEngine, annotationDraft } = state;
     if (!rasterEngine || annotationDraft || !isEditorIdle(state)) return;
     const isCurrent = (): boolean => findSourceKey(store.get().props) === findSourceKey(state.props);
+    const missing = listMissingLayers(state);
     store.set({ aiQuoting: true });
     try {
       const input = await prepareAiEditInput(document, rasterEngine.takeSnapshot(document), state);
-      const pendingAiQuote = await requestQuote(state, input);
+      const lacking = missing.filter((layer) => input.layers.includes(layer));
+      const pendingAiQuote = { ...(await requestQuote(state, input)), missingLayers: quoteLayerNames(lacking) };
       if (isCurrent()) store.set({ pendingAiQuote });
     } catch (error) {
       const tone = error instanceof AiEditRefusal ? 'warning' : 'error';
@@ -33,7 +36,10 @@ export function createAiEdits(
     }
   }
 
-  async function requestQuote(state: EditorState, input: AiEditInput): Promise<PendingAiEditQuote> {
+  async function requestQuote(
+    state: EditorState,
+    input: AiEditInput,
+  ): Promise<Omit<PendingAiEditQuote, 'missingLayers'>> {
     const { raster, rect, maskMode, operation, annotations, prompt, selection, targetLayerId } = input;
     if (!(await saving.savePersonalCanvas('auto'))) throw new Error('请先成功保存当前修图项目，再使用画布 AI。');
     const { currentProjectId: projectId, props } = store.get();
@@ -86,7 +92,7 @@ export function createAiEdits(
       showEditorToast('报价后画布内容已变化，请重新获取报价。', 'warning');
       return;
     }
-    const { sourceKey, sentSize: _size, undoStack: _steps, ...request } = pending;
+    const { sourceKey, sentSize: _size, undoStack: _steps, missingLayers: _missing, ...request } = pending;
     const { quoteId: requestId, operation } = request.quote;
     store.set({ runningAiEdit: { requestId, label: getAiEditOperation(operation).label, canceling: false } });
     try {

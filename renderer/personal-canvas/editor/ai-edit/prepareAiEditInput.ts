@@ -5,6 +5,7 @@ import type {
   CanvasRect,
   ImageLayer,
   PersonalCanvasDocument,
+  PersonalCanvasLayer,
   RasterLayer,
 } from '../../engine/document/PersonalCanvasDocument.ts';
 import { assertPersonalCanvasSize } from '../../engine/document/personalCanvasLimits.ts';
@@ -16,6 +17,7 @@ import { wholeRect } from '../../engine/pixels/rasterRegions.ts';
 import type { AiEditState } from '../EditorState.ts';
 import { drawTiles, joinTiles } from '../drawTiles.ts';
 import { imageLayerBounds } from '../imageLayerBounds.ts';
+import { listStrokeLayers } from '../listStrokeLayers.ts';
 import { renderTiles } from '../renderTiles.ts';
 import { opaqueBounds } from './opaqueBounds.ts';
 import { annotationsToSelection, clipAnnotationsToRect, selectionToAiMask } from './annotationRegions.ts';
@@ -47,6 +49,8 @@ interface InputPicture {
   raster: RasterImage;
   /** The part of the document that the picture shows. */
   rect: CanvasRect;
+  /** All that it shows, as far as their files can be read. */
+  layers: readonly PersonalCanvasLayer[];
   targetLayerId?: string;
   sourcePath?: string;
 }
@@ -98,7 +102,7 @@ function chooseSelectedImage(document: PersonalCanvasDocument, engine: DocumentR
   const { id: targetLayerId } = layer;
   if (layer.kind === 'raster') {
     const rect = wholeRect(document);
-    return { rect, targetLayerId, tiles: () => drawTiles(rect, (tile) => engine.readSource(tile)) };
+    return { rect, layers: [layer], targetLayerId, tiles: () => drawTiles(rect, (tile) => engine.readSource(tile)) };
   }
   const image = engine.getImageSource(targetLayerId);
   if (!image) throw new AiEditRefusal('选中的图片尚未加载完成。');
@@ -109,12 +113,14 @@ function chooseSelectedImage(document: PersonalCanvasDocument, engine: DocumentR
     paintStrokesOn(pixels, tile, layer, document, engine); // the result will cover them
     return pixels;
   };
-  return { rect, targetLayerId, sourcePath: layer.sourcePath, tiles: () => drawTiles(rect, draw) };
+  const layers = [layer, ...listStrokeLayers(document, targetLayerId).filter(({ visible }) => visible)];
+  return { rect, layers, targetLayerId, sourcePath: layer.sourcePath, tiles: () => drawTiles(rect, draw) };
 }
 
 function chooseCanvas(document: PersonalCanvasDocument, engine: DocumentRenderer): InputChoice {
   const rect = effectiveCropRect(document.cropRect, document.width, document.height);
-  return { rect, tiles: () => renderTiles(engine, document, rect) };
+  const layers = document.layers.filter(({ visible }) => visible);
+  return { rect, layers, tiles: () => renderTiles(engine, document, rect) };
 }
 
 function composePrompt(overallPrompt: string, annotations: RegionAnnotation[], { raster, rect }: InputPicture): string {

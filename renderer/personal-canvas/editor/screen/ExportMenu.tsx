@@ -5,7 +5,7 @@ import { IconButton } from '../../../ui/IconButton.tsx';
 import { documentHasActiveAdjustments } from '../../engine/layers/psdLayers.ts';
 import type { PersonalCanvasExportFormat } from '../editorProps.ts';
 import { isEditorIdle } from '../isEditorIdle.ts';
-import { listMissingLayers } from '../listMissingLayers.ts';
+import { listMissingLayers, quoteLayerNames } from '../listMissingLayers.ts';
 import { useEditor, useEditorState } from '../useEditor.ts';
 import styles from './ExportMenu.module.css';
 
@@ -55,10 +55,9 @@ function ExportPopover() {
     canReplace: Boolean(state.props.onReplaceSource),
     hasAdjustments: documentHasActiveAdjustments(state.document.layers),
   }));
-  const missing = useEditorState((state) => {
-    const shown = listMissingLayers(state).filter(({ visible }) => visible && target.kind === 'canvas');
-    return shown.map(({ name }) => `“${name}”`).join('、');
-  });
+  const missing = useEditorState((state) =>
+    quoteLayerNames(listMissingLayers(state).filter(({ visible }) => visible && target.kind === 'canvas')),
+  );
   const isBusy = workingAction !== null;
   return (
     <div className={styles.bridge}>
