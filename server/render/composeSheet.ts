@@ -218,7 +218,7 @@ function measure(product: Place, measures: Measure[], scale: number, size: Size,
   const isAtLeft = left + width / 2 < size.width / 2;
   const [x, y] = [isAtLeft ? left - gap : left + width + gap, top + height + gap];
   const upright = measures.find(({ name }) => name === '高');
-  const level = measures.find(({ name }) => /长|宽|径/.test(name));
+  const level = measures.find(({ name }) => /^(?:长|宽|直径|口径|底径)$/.test(name));
   const others = measures.filter((one) => one !== upright && one !== level);
   const draw = (path: string): string =>
     `<path d="${path}" fill="none" stroke="${accent}" stroke-width="${gap * 0.05}"/>`;

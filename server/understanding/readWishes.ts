@@ -6,7 +6,7 @@ import { readLight } from './readLight.ts';
 import { readSurroundings } from './readSurroundings.ts';
 import { kindsOf, splitWords, type Word } from './splitWords.ts';
 import { takeWords } from './takeWords.ts';
-import { sceneOf } from './vocabulary.ts';
+import { sceneOf, wholes } from './vocabulary.ts';
 
 const label =
   /^\s*(?:核心|产品|商品)?(?:卖点|功能|优势|特点|亮点|活动|名称|名|品名|要求|产品|商品|重点表现|同时做到|补充偏好)[：:]/;
@@ -51,9 +51,11 @@ function readPhrase(text: string): Phrase[] {
   const kinds = kindsOf(words);
   const [first] = words;
   if (first?.kind === 'never') {
-    const isWordless = / (?:thing|part|ware) /.test(kinds) ? false : /文字|无字/.test(text);
+    const isWordless = / (?:thing|part|ware) /.test(kinds) ? false : /文字|无字|字$/.test(text);
     return [{ about: isWordless ? 'wordless' : 'remark', text }];
   }
+  // how words are to be written, not what
+  if (/^(?:文字|字体?|字号)$/.test(first?.text ?? '')) return [{ about: 'look', text }];
   const isLook =
     / (?:look|angle) $| look(?: \w+)* manner $/.test(kinds) ||
     !/ (?:thing|ware|part|sale|furniture|person|animal|colour|stuff|technique|able|act|hold) /.test(kinds);
@@ -83,7 +85,7 @@ function readPhrase(text: string): Phrase[] {
   if (seen.length > 0) return seen;
   if (kinds.endsWith(' thing look ') && text.endsWith('风格')) return [{ about: 'technique', text }];
   if (isLook) return [{ about: 'look', text }];
-  return asProduct(first?.kind === 'show' ? text.slice(first.text.length) : text);
+  return asProduct(first?.kind === 'show' ? text.slice(first.text.length).replace(/^[它其]的?/, '') : text);
 }
 
 const joinWords = (words: Word[]): string => words.map(({ text }) => text).join('');
@@ -106,6 +108,8 @@ function readDescribed(text: string, words: Word[]): Phrase[] | undefined {
   if (at < 1 || after.length === 0 || !after.every(({ kind }) => /thing|ware|part|colour/.test(kind))) return undefined;
   if (before.some(({ kind }) => /change|remove|add|let|show/.test(kind))) return undefined;
   const kinds = kindsOf(before);
+  // 背景用喜庆的红色
+  if (kinds.startsWith(' ground ') && after.every(({ kind }) => kind === 'colour')) return undefined;
   if (/ (?:person|model|animal) hand | count (?:person|model|animal)/.test(kinds)) return [{ about: 'guest', text }];
   if (/ (?:light|act|hold) going $/.test(kinds)) return [{ about: 'action', text }];
   const isAround = / (?:place|elsewhere|furniture) side $| (?:ground|light)(?: side)? $/.test(kinds);
@@ -144,7 +148,3 @@ function readOrder(text: string, words: Word[]): Phrase[] | undefined {
   const isWhole = !thing || thing.kind === 'ware' || thing.kind === 'furniture' || wholes.test(thing.text);
   return [{ about: 'paint', colour, text, ...(!isWhole && { part: thing.text }) }];
 }
-
-/** How names of whole products end; what else is named may be a part of one. */
-const wholes =
-  /[杯瓶壶罐盒箱包灯碗盘锅盆桶篮鞋靴衣裙裤帽袜巾伞车机椅桌柜床枕被毯笔本书刀勺筷梳刷表琴球拍竿棋牌镜身款版]$/;
