@@ -104,10 +104,20 @@ export function createImageGeneration(
     }));
   }
 
+  /** The entry that the job was made for, when it has made nothing. */
+  const findFailedItem = (job: ImageGenerationJob): ImageQueueItem | undefined =>
+    store.get().imageQueue.find((item) => item.status === 'failed' && findItemJob([job], item));
+
+  /** What was refused for its words or settings would be refused again: they are opened to be changed. */
+  function adjustFailedJob(job: ImageGenerationJob): void {
+    const failedItem = findFailedItem(job);
+    if (failedItem) queueActions.editImageQueueItem(failedItem.id);
+    else void imageInputs.regenerateFromHistory(job);
+  }
+
   /** An entry that has made nothing is ordered again; of any other job, what it still owes is an entry of its own. */
   function retryFailedTemplates(job: ImageGenerationJob | null): void {
-    const { imageQueue } = store.get();
-    const failedItem = job && imageQueue.find((item) => item.status === 'failed' && findItemJob([job], item));
+    const failedItem = job && findFailedItem(job);
     if (failedItem) return queueActions.retryQueueItem(failedItem.id);
     const snapshots = job ? createRetrySnapshots(store.get(), job, bridge.toFileUrl) : [];
     if (!job || snapshots.length === 0) return showToast(uiTexts.noFailedPresets);
@@ -170,6 +180,7 @@ export function createImageGeneration(
 
   return {
     ...queueActions,
+    adjustFailedJob,
     retryFailedTemplates,
     cancelImageGeneration,
     attachProgress,

@@ -11,18 +11,34 @@ interface ResultFailureCardProps {
   photoName?: string | undefined;
   canRetry: boolean;
   onRetry: () => void;
+  /** Opens its settings to be changed. */
+  onAdjust?: (() => void) | undefined;
   onDismiss: () => void;
 }
 
 /** One template that could not be made, in the place of its picture. */
-export function ResultFailureCard({ error, photoName, canRetry, onRetry, onDismiss }: ResultFailureCardProps) {
+export function ResultFailureCard({
+  error,
+  photoName,
+  canRetry,
+  onRetry,
+  onAdjust,
+  onDismiss,
+}: ResultFailureCardProps) {
   const name = error.presetId ? presetName(error.presetId) : '当前生成任务';
   const reason = photoName ? `${photoName}：${error.message}` : error.message;
   return (
     <article aria-label={`${name}生成失败`} data-result-enter className={styles.card}>
       <TriangleAlert size={18} aria-hidden />
       <span>{name}失败</span>
-      <p>{reason}</p>
+      <p>
+        {reason}{' '}
+        {onAdjust && (
+          <button type="button" onClick={onAdjust}>
+            打开工作台调整
+          </button>
+        )}
+      </p>
       {canRetry && (
         <Button size="small" onClick={onRetry}>
           重新生成

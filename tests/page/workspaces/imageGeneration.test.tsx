@@ -413,6 +413,26 @@ test('a failed entry is ordered again once, from its card or from the queue', as
   generations[1]!.finish();
 });
 
+test('what was refused opens with its settings, and is ordered once they are changed', async () => {
+  const { page, generations } = await openWorkspace();
+  const { store, imageGeneration, imageInputs } = page;
+  imageInputs.setImagePrompt('雪景');
+  imageGeneration.requestImageGeneration();
+  await vi.waitUntil(() => generations.length === 1);
+  generations[0]!.finish({ status: 'failed', results: [], errors: [{ ...failure, retryable: false }] });
+  await vi.waitUntil(() => store.get().imageFailures.length === 1);
+  imageInputs.setImagePrompt('');
+  imageGeneration.adjustFailedJob(store.get().imageFailures[0]!.job);
+  expect(store.get().imagePrompt).toBe('雪景');
+  expect(statuses(page)).toEqual(['draft']);
+  imageInputs.setImagePrompt('放在花园里');
+  imageGeneration.requestImageGeneration();
+  await vi.waitUntil(() => generations.length === 2);
+  expect(generations[1]!.request.productBrief).toBe('放在花园里');
+  expect(store.get().imageFailures).toEqual([]);
+  generations[1]!.finish();
+});
+
 test('an entry in whose prompt the cursor is lets the others go first, and starts with the whole sentence', async () => {
   const { page, generations } = await openWorkspace();
   const { imageGeneration, store } = page;
