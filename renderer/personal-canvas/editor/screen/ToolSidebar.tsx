@@ -24,19 +24,21 @@ export function ToolSidebar() {
   const activeTool = useEditorState((state) => state.activeTool);
   return (
     <div className={styles.sidebar}>
-      <SidebarSection id="tools" title="工具" icon={Wrench}>
-        <ToolGrid tools={tools} />
-        {isBrushTool(activeTool) && <BrushOptions />}
-        {activeTool === 'text' && <TextOptions />}
-        {(activeTool === 'image' || activeTool === 'perspective') && <ImageOptions />}
-        {activeTool === 'crop' && <CropOptions />}
-      </SidebarSection>
-      <SidebarSection id="selection" title="选择区域" icon={LassoSelect}>
-        <SelectionOptions />
-      </SidebarSection>
-      <SidebarSection id="adjustments" title="图片调整" icon={SlidersHorizontal} action={<ResetAdjustmentsButton />}>
-        <AdjustmentOptions />
-      </SidebarSection>
+      <div className={styles.sections}>
+        <SidebarSection id="tools" title="工具" icon={Wrench}>
+          <ToolGrid tools={tools} />
+          {isBrushTool(activeTool) && <BrushOptions />}
+          {activeTool === 'text' && <TextOptions />}
+          {(activeTool === 'image' || activeTool === 'perspective') && <ImageOptions />}
+          {activeTool === 'crop' && <CropOptions />}
+        </SidebarSection>
+        <SidebarSection id="selection" title="选择区域" icon={LassoSelect}>
+          <SelectionOptions />
+        </SidebarSection>
+        <SidebarSection id="adjustments" title="图片调整" icon={SlidersHorizontal} action={<ResetAdjustmentsButton />}>
+          <AdjustmentOptions />
+        </SidebarSection>
+      </div>
     </div>
   );
 }
