@@ -4,6 +4,7 @@ import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { Dialog } from '../../../renderer/ui/Dialog.tsx';
 import { keepClicksTogether } from '../../../renderer/ui/keepClicksTogether.ts';
+import { keepFocus } from '../../../renderer/ui/keepFocus.ts';
 
 let end: () => void;
 beforeEach(() => void (end = keepClicksTogether()));
@@ -49,4 +50,34 @@ test('a double click opens a dialog or ends it, and never both', async () => {
 
   await userEvent.click(screen.getByText('图片'));
   await expect.element(screen.getByRole('dialog')).toBeVisible();
+});
+
+/** Each order takes its button away, and the next one moves into its place. */
+function Orders({ onOrder }: { onOrder: (name: string) => void }) {
+  const [names, setNames] = useState(['一', '二', '三', '四']);
+  const order = (name: string): void => {
+    onOrder(name);
+    setNames(names.filter((other) => other !== name));
+  };
+  return names.map((name) => (
+    <div key={name}>
+      <button type="button" onClick={() => order(name)}>
+        重试{name}
+      </button>
+    </div>
+  ));
+}
+
+test('a double click and a held key order once, though the next order moves into the place', async () => {
+  const onOrder = vi.fn<(name: string) => void>();
+  const endFocus = keepFocus();
+  const screen = await render(<Orders onOrder={onOrder} />);
+  await screen.getByText('重试一').dblClick();
+  expect(onOrder.mock.calls).toEqual([['一']]);
+
+  screen.getByText('重试二').element().focus();
+  await userEvent.keyboard('{Enter>4/}');
+  endFocus();
+  expect(onOrder.mock.calls).toEqual([['一'], ['二']]);
+  expect(document.activeElement).toHaveTextContent('重试三');
 });
