@@ -1,6 +1,8 @@
 import { type ReactNode, type SyntheticEvent, useRef, useState } from 'react';
 import { classNames } from './classNames.ts';
 import styles from './DisclosureMenu.module.css';
+import { isTextField } from './isTextField.ts';
+import { moveFocus } from './moveFocus.ts';
 import { useEscape } from './useEscape.ts';
 import { useCloseDetailsOnOutsidePointer } from './useCloseDetailsOnOutsidePointer.ts';
 
@@ -47,6 +49,9 @@ export function DisclosureMenu({
       onToggle={({ currentTarget }) => setIsOpen(currentTarget.open)}
       onPointerDown={keepToItself}
       onClick={keepToItself}
+      onKeyDown={(event) => {
+        if (!isTextField(event.target)) moveFocus(event, 'summary, button', 'vertical');
+      }}
       onClickCapture={({ target, currentTarget }) => {
         if (target instanceof Element && target.closest('[data-closes-menu]')) currentTarget.open = false;
       }}
