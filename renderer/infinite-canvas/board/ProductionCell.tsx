@@ -78,10 +78,13 @@ function CellFacts({ cell }: { cell: ProductionBoardCell }) {
       {cost && (
         <>
           {' · '}
-          <span className={styles.cost}>{cost}</span>
+          <span className={styles.cost}>
+            {cost}
+            {error && ' ·'}
+          </span>
         </>
       )}
-      {error && ` · ${error}`}
+      {error && `${cost ? '' : ' ·'} ${error}`}
     </small>
   );
 }
