@@ -33,12 +33,22 @@ export function setLines(paragraphs: Paragraph[], room: { width: number; height:
   }
 }
 
-/** Rows of about the same length, broken between words. */
+/** What a row may end with: a selling point where each fits into one, else a word. A price keeps its sign. */
+function cutText(text: string, most: number): string[] {
+  const points = text.split(/(?<= · )/);
+  if (points.every((point) => lengthOf(point) <= most)) return points;
+  return Array.from(segmenter.segment(text), ({ segment }) => segment)
+    .join('\0')
+    .replaceAll(/(?<=[¥￥$“「（(])\0/g, '')
+    .split('\0');
+}
+
+/** Rows of about the same length. */
 function breakText(text: string, most: number): string[] {
   const count = Math.ceil(lengthOf(text) / most);
   const even = lengthOf(text) / count;
   const rows = [''];
-  for (const { segment } of segmenter.segment(text)) {
+  for (const segment of cutText(text, most)) {
     const longer = lengthOf(rows.at(-1)! + segment);
     const isFull = longer > most || (rows.length < count && longer - lengthOf(segment) / 2 > even);
     if (isFull && rows.at(-1)! && /[\p{L}\p{N}]/u.test(segment)) rows.push(segment);

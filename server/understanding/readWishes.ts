@@ -85,6 +85,7 @@ function readPhrase(text: string): Phrase[] {
   if (seen.length > 0) return seen;
   if (kinds.endsWith(' thing look ') && text.endsWith('风格')) return [{ about: 'technique', text }];
   if (isLook) return [{ about: 'look', text }];
+  if (/^(?:背景|底)色?(?:[用要是选做弄为]|换成|改成)/.test(text)) return [{ about: 'place', text }];
   return asProduct(first?.kind === 'show' ? text.slice(first.text.length).replace(/^[它其]的?/, '') : text);
 }
 

@@ -10,9 +10,23 @@ const segmenter = new Intl.Segmenter('zh', { granularity: 'word' });
 /** A word and where something is in relation to it are often one segment, as in 桌上. */
 const besideWord = /^(.+)([上里内中下旁边前])$/;
 
+/** 台面|上 where the segmenter finds 台|面上. After 放在 whatever it is has a side: 瑜伽垫|上. */
+function cutSide(part: string, at: number, parts: string[]): string[] {
+  const last = Array.from(segmenter.segment(part), ({ segment }) => segment).at(-1) ?? '';
+  const [, word = '', side = ''] = besideWord.exec(last) ?? [];
+  if (!side || kindOf.has(last) || kindOf.has(word)) return [part];
+  const place = part.slice(0, -1);
+  const known = [4, 3, 2].map((length) => place.slice(-length)).find((one) => one.length > 1 && kindOf.has(one));
+  if (known) return [place.slice(0, -known.length), known, side];
+  return kindOf.get(parts[at - 1] ?? '') === 'at' ? [place, side] : [part];
+}
+
 /** The words of a phrase, each with what it stands for. */
 export function splitWords(phrase: string): Word[] {
-  const parts = phrase.split(verbs).flatMap((part) => Array.from(segmenter.segment(part)));
+  const parts = phrase
+    .split(verbs)
+    .flatMap(cutSide)
+    .flatMap((part) => Array.from(segmenter.segment(part)));
   const segments = parts.flatMap(({ segment, isWordLike }) => {
     if (!isWordLike) return [];
     const [, word = '', side = ''] = kindOf.has(segment) ? [] : (besideWord.exec(segment) ?? []);
