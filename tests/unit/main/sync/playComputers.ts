@@ -436,8 +436,9 @@ export async function playComputers(
       note('  ', project.title);
       wishes.overrule(readText(project));
       for (const item of computer.database.listCanvasQueue(computer.userId, project.id)) wishes.overrule(item.id);
-      for (const path of readPhotos(project)?.held ?? []) {
-        const photo = namePhoto((await identify(path)) ?? '', project.id);
+      // What was taken out before goes with the canvas, and comes back with it.
+      for (const name of pictures.keys()) {
+        const photo = namePhoto(name, project.id);
         for (const thing of [photo, `product of ${photo}`]) wishes.doom(thing);
       }
       await computer.database.deleteCanvasProject(computer.userId, project.id);
