@@ -46,10 +46,9 @@ export class RewoundCloud {
     return true;
   }
 
-  /** After all items: the cloud doesn't know the others. A cloud that tells nothing at all has not lost anything. */
+  /** After all items: the cloud doesn't know the others. */
   async rewindOthers(): Promise<void> {
     const { userId, records } = this.#library;
-    if (this.#toldKeys.size === 0) return;
     for (const link of records.listCloudSyncEntities(userId)) {
       const { kind, localId } = link;
       if (this.#toldKeys.has(entityKey(kind, localId))) continue;

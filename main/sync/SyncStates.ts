@@ -66,9 +66,14 @@ export class SyncStates {
     return agreed.contentHash !== link?.contentHash || (agreed.revision ?? 0) > link.revision;
   }
 
-  /** `before` is what the library said until now. What was sent to replace something older is no longer on its way. */
+  /**
+   * `before` is what the library said until now. What was sent to replace something older is no longer on its way, nor is
+   * anything that a cloud has lost that counts anew.
+   */
   agree(key: string, { contentHash, revision }: AgreedLink, parts: RecordParts, before: AgreedLink | null): void {
-    const sent = this.findSent(key, before).filter(({ replaces }) => replaces >= (before?.revision ?? 0));
+    const revisionBefore = before?.revision ?? 0;
+    const isCountedAnew = revision < revisionBefore;
+    const sent = this.findSent(key, before).filter(({ replaces }) => !isCountedAnew && replaces >= revisionBefore);
     this.#states.set([key, { agreed: { contentHash, revision, parts }, sent }]);
   }
 

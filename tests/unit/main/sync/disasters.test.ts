@@ -63,7 +63,9 @@ const namedCases = cases.map((damaged, index) => ({
   damaged,
 }));
 
-test('nothing is lost or comes back when the backend gets the database of yesterday', async () => {
+const seeds = process.env.SYNC_SEED?.split(' ') ?? ['1', '10'];
+
+test.each(seeds)('nothing is lost or comes back when the backend gets the database of yesterday (%s)', async (seed) => {
   const options = { dataDir: await mkdtemp(join(tmpdir(), 'tovira-backend-')), secret: 'the same after the restart' };
   let backend = await startStandIn(options);
   const port = Number(new URL(backend.url).port);
@@ -84,7 +86,7 @@ test('nothing is lost or comes back when the backend gets the database of yester
       backend = await startStandIn({ ...options, port });
     },
   };
-  const complaints = await playComputers(() => backend, process.env.SYNC_SEED ?? '1', {
+  const complaints = await playComputers(() => backend, seed, {
     disaster,
     log: process.env.SYNC_LOG !== undefined,
   });
