@@ -1,3 +1,4 @@
+import { parse } from 'node:path';
 import type { CloudSyncEntity, CloudSyncKind } from '../../shared/records/library.ts';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
@@ -97,11 +98,15 @@ export class SyncedLibrary {
     return this.#dependencies.candidates.readCandidate(this.userId, kind, localId);
   }
 
-  /** The cloud's item tells what the record's missing files were. Without one, nobody knows it any more. */
+  /** The cloud's item tells what the record's missing files were, or the cache what it has fetched. */
   async identifyFiles(own: PreparedCandidate, item?: CloudLibraryItem): Promise<PreparedCandidate | undefined> {
     const { candidates } = this.#dependencies;
     const digests = matchFiles(own.payload, item?.payload);
-    for (const path of own.unknownFiles) await candidates.identifyFile(path, digests.get(path));
+    for (const path of own.unknownFiles) {
+      const fetched = this.records.getCloudAssetCacheEntry(parse(path).name);
+      const sha256 = fetched?.localPath === path ? fetched.sha256 : undefined;
+      await candidates.identifyFile(path, digests.get(path) ?? sha256);
+    }
     return this.readCandidate(own.kind, own.localId);
   }
 
