@@ -478,6 +478,8 @@ export async function playComputers(
       }
       const fault = random() < risk ? pick(faults) : undefined;
       if (fault) note(computer.name, fault, 'at', method);
+      // Whoever dies does nothing more.
+      if (fault?.endsWith('death')) computer.beforeRequest = async () => undefined;
       if (fault && fault !== 'offline') wishes.isUncertain = true;
       return fault;
     };
