@@ -1,5 +1,6 @@
 import type { CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
 import { findObstacle } from '../../shared/node/findObstacle.ts';
+import { ObstacleError } from '../../shared/obstacles.ts';
 import type { CloudSyncLink, CloudSyncState } from '../library/createCloudSyncRecords.ts';
 import { CandidateUploads } from './CandidateUploads.ts';
 import type { CloudFileCache } from './CloudFileCache.ts';
@@ -26,6 +27,10 @@ export interface SyncMemory {
   cacheState?: string;
   /** When the cloud still had the newest change that is known here. */
   feedCheckedAt?: number;
+  /** The cloud has refused a change: it may have lost what this computer knows of it. */
+  hasRefusal?: boolean;
+  /** When all was compared with the cloud because of a refusal. */
+  comparedAt?: number;
 }
 
 const pageSize = 100;
@@ -158,6 +163,7 @@ export class CloudSyncRun {
       this.#failuresInRow = 0;
     } catch (error) {
       this.#failures.push(error);
+      if (error instanceof ObstacleError && !error.obstacle) this.#dependencies.memory.hasRefusal = true;
       if (isOfAll(error)) this.#failuresInRow += 1;
       if (error instanceof AccountChangedError || this.#failuresInRow > toleratedFailures) throw error;
     }
@@ -274,7 +280,15 @@ export class CloudSyncRun {
     const mark = states.getFeedMark(userId);
     const checkedAt = memory.feedCheckedAt ?? 0;
     memory.feedCheckedAt = undefined;
+    const { hasRefusal, comparedAt = 0 } = memory;
+    memory.hasRefusal = false;
+    if (hasRefusal && Date.now() - comparedAt > feedCheckPeriod) {
+      memory.comparedAt = Date.now();
+      return true;
+    }
     const isDue = Date.now() - checkedAt > feedCheckPeriod;
+    // Newer changes may come from a cloud that has gone back meanwhile.
+    if (mark && !isDue) this.#mark = undefined;
     let cursor = mark?.from;
     for (let hasMore = isDue && mark !== undefined; hasMore;) {
       const page = await cloud.listCloudLibraryChanges(cursor, pageSize);
