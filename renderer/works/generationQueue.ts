@@ -50,6 +50,11 @@ export function hasActiveItems(items: readonly AnyQueueItem[]): boolean {
 
 /** It lacked credits, and is ordered again once they are there. */
 export const isUnpaid = ({ status, order }: AnyQueueItem): boolean => status === 'failed' && order?.isUnpaid === true;
+
+/** Also what lacked credits is still to be made, once they are there. */
+export const countWaitingItems = (items: readonly AnyQueueItem[]): number =>
+  items.filter((item) => ['draft', 'queued', 'running'].includes(item.status) || isUnpaid(item)).length;
+
 /** Its parameters are open in the workspace: until they are saved there, nothing may change or start it. */
 export const isEdited = ({ editedFrom }: AnyQueueItem): boolean => editedFrom !== undefined;
 

@@ -6,24 +6,23 @@ import { useImageWorkspace } from '../useImageWorkspace.ts';
 import { Button } from '../../ui/Button.tsx';
 import { Counter } from '../../ui/Counter.tsx';
 import { GenerateButton } from '../confirmation/GenerateButton.tsx';
-import { countItems, hasActiveItems } from '../../works/generationQueue.ts';
+import { countWaitingItems, hasActiveItems } from '../../works/generationQueue.ts';
 import { failedPresetIds } from '../../works/jobRecords.ts';
 
 /** Queue, retry, cancel, batch and generate. */
 export function ImageCommandActions() {
   const { store, imageGeneration } = usePage();
-  const { waitingCount, isBusy, isGenerating, canCancel, canRetry, imageCount, outputCount } = usePageState((state) => {
-    const counts = countItems(state.imageQueue);
-    return {
-      waitingCount: counts.draft + counts.queued + counts.running,
+  const { waitingCount, isBusy, isGenerating, canCancel, canRetry, imageCount, outputCount } = usePageState(
+    (state) => ({
+      waitingCount: countWaitingItems(state.imageQueue),
       isBusy: state.isGeneratingImages || hasActiveItems(state.imageQueue),
       isGenerating: state.isGeneratingImages,
       canCancel: state.currentImageJobId !== null,
       canRetry: !state.isGeneratingImages && failedPresetIds(state.activeImageJob).length > 0,
       imageCount: state.importedImages.length,
       outputCount: state.imageOutputCount,
-    };
-  });
+    }),
+  );
   const { singleCost, batchCost, blockReason, batchBlockReason, isPriced } = useImageWorkspace((facts) => ({
     singleCost: facts.singleCost,
     batchCost: facts.batchCost,

@@ -5,7 +5,7 @@ import type { AppState } from '../../page/AppState.ts';
 import { useGalleryPaths, usePage, usePageState } from '../../page/usePage.ts';
 import { createSourcePreview, listVideoPreviews, toVideoPreview } from '../createPreviewRecords.ts';
 import { deriveVideoWorkspace, listVisibleVideos, videoBlockReason } from '../deriveVideoWorkspace.ts';
-import { countItems, hasActiveItems, isEdited } from '../../works/generationQueue.ts';
+import { countWaitingItems, hasActiveItems, isEdited } from '../../works/generationQueue.ts';
 import { findVideoJobWith } from '../../works/jobRecords.ts';
 import { listVideoWorkflowSteps } from './listVideoWorkflowSteps.ts';
 import { VideoGenerationPage } from './VideoGenerationPage.tsx';
@@ -79,7 +79,6 @@ export function VideoGenerationScreen() {
 function readVideoPage(state: AppState) {
   const facts = deriveVideoWorkspace(state);
   const { model } = facts;
-  const counts = countItems(state.videoQueue);
   return {
     activeImage: facts.activeFrame,
     importedImages: state.firstFrames,
@@ -111,7 +110,7 @@ function readVideoPage(state: AppState) {
     isGenerating: state.isGeneratingVideo,
     generationActivityActive: state.isGeneratingVideo || hasActiveItems(state.videoQueue),
     obstacle: hasActiveItems(state.videoQueue) ? state.obstacle : null,
-    queueCount: counts.draft + counts.queued + counts.running,
+    queueCount: countWaitingItems(state.videoQueue),
     editingQueueItem: state.videoQueue.some(isEdited),
     isExporting: state.exportPhase === 'running',
   };
