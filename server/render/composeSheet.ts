@@ -20,12 +20,8 @@ const papers = [
 
 /** A template's sheet of several views: a picture of exactly the shot's size. */
 export async function composeSheet(shot: Shot, template: SheetTemplate, words: SheetWords): Promise<Sharp> {
-  const { size, variant } = shot;
-  const hue = Math.round(shot.hue);
-  const [saturation, lightness] = inTurn(papers, variant);
-  const paper = `hsl(${hue}, ${saturation}%, ${lightness}%)`;
-  const accent = `hsl(${hue}, 22%, 42%)`;
-  const mount = `hsl(${hue}, 22%, 94%)`;
+  const { size } = shot;
+  const { paper, mount, accent } = chooseColours(shot);
   const { layout, details } = await chooseLayout(shot, template, words.isWordless ? 0 : words.points.length);
   // beside the product they stand as lines
   const points = words.points.filter((point) => !layout.isMeasured || readMeasures(point).length === 0);
@@ -66,6 +62,18 @@ export async function composeSheet(shot: Shot, template: SheetTemplate, words: S
   ];
   const overlay = `<svg xmlns="http://www.w3.org/2000/svg" width="${size.width}" height="${size.height}">${drawing.join('')}</svg>`;
   return fromRaster(sheet).composite([{ input: Buffer.from(overlay) }]);
+}
+
+/** Of the sheet, below its close-ups, and of its lines: the background that the user wants, else a tone of the product. */
+function chooseColours({ scene, ground, hue, variant }: Shot): Record<'paper' | 'mount' | 'accent', string> {
+  const wanted = scene === 'white' ? { hue, saturation: 0, lightness: 1 } : ground;
+  const [saturation, lightness] = wanted ? [wanted.saturation * 100, wanted.lightness * 100] : inTurn(papers, variant);
+  const tone = Math.round(wanted?.hue ?? hue);
+  return {
+    paper: `hsl(${tone}, ${saturation}%, ${lightness}%)`,
+    mount: wanted ? `hsl(${tone}, ${saturation}%, ${(lightness + 94) / 2}%)` : `hsl(${tone}, 22%, 94%)`,
+    accent: `hsl(${tone}, 22%, 42%)`,
+  };
 }
 
 /** The fullest sheet of which every window has something to show. */

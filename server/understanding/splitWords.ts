@@ -52,6 +52,6 @@ const isColour = (word: string): boolean => /[色粉红橙黄绿蓝紫黑白灰�
 
 /** As in 浅|灰色, 奶|白色 and 雾霾|蓝 */
 const isTint = (word: string, next = ''): boolean =>
-  /^[深浅淡暗亮大嫩奶米粉]$/.test(word)
+  /^[深浅淡暗亮墨大嫩奶米粉]$/.test(word)
     ? isColour(next)
     : !kindOf.has(word) && /^[色粉红橙黄绿蓝紫黑白灰棕金银青]$/.test(next) && isColour(word + next);

@@ -63,6 +63,14 @@ describe('a new picture', () => {
   });
 
   test.each([
+    ['白色背景', [255, 255, 255]],
+    ['蓝色背景', [58, 113, 175]],
+  ])('a sheet of close-ups has the background that is asked for: %s', async (prompt, colour) => {
+    const { at, width, height } = await readPixels(await renderImage({ ...request, presetId: 'detail', prompt }));
+    expect([at(0, height - 1), at(width - 1, height - 1)]).toContainEqual([...colour, 255]);
+  });
+
+  test.each([
     { presetId: 'person-usage', prompt: '一个女孩拿着杯子', reason: /一个女孩/ },
     { presetId: undefined, prompt: '一双白色运动鞋放在木盒上', source: undefined, reason: /添加商品图/ },
     { presetId: undefined, prompt: '红色口红', source: undefined, reason: /添加商品图/ },
