@@ -31,6 +31,12 @@ export function ResultFailureCard({
     <article aria-label={`${name}生成失败`} data-result-enter className={styles.card}>
       <TriangleAlert size={18} aria-hidden />
       <span>{name}失败</span>
+      {canRetry && (
+        <Button size="small" onClick={onRetry}>
+          重新生成
+        </Button>
+      )}
+      <IconButton icon={EyeOff} size="small" label="仅从当前结果区隐藏" className={styles.hide} onClick={onDismiss} />
       <p>
         {reason}{' '}
         {onAdjust && (
@@ -39,12 +45,6 @@ export function ResultFailureCard({
           </button>
         )}
       </p>
-      {canRetry && (
-        <Button size="small" onClick={onRetry}>
-          重新生成
-        </Button>
-      )}
-      <IconButton icon={EyeOff} size="small" label="仅从当前结果区隐藏" className={styles.hide} onClick={onDismiss} />
     </article>
   );
 }
