@@ -51,12 +51,6 @@ export interface CanvasRunnerDependencies {
   generatePrompt(request: PromptGenerationRequest): Promise<PromptGenerationResult>;
   /** Fails for pictures that only a watched folder may bring. */
   requireOwnFiles?: FileCheck;
-  /** Whether works have been made from a picture. */
-  hasJobFrom?(userId: string, sourceImagePath: string): boolean;
-  /** The jobs of the history that have not ended. */
-  listOpenJobs?(userId: string): GenerationJob[];
-  /** Fails while the disk takes nothing. */
-  persist?(): Promise<void>;
   onProgress(progress: CanvasRunnerProgress): void;
 }
 

@@ -83,14 +83,11 @@ export class ProjectLoop {
     const { runner, records } = this.#dependencies;
     records.obstacles.set(this.#projectId, obstacle);
     if (this.#mayRun()) records.emitState(this.#userId, this.#projectId);
-    const isWritable = async (): Promise<boolean> => {
-      try {
-        await runner.persist?.();
-        return true;
-      } catch {
-        return false;
-      }
-    };
+    const isWritable = (): Promise<boolean> =>
+      runner.database.persist().then(
+        () => true,
+        () => false,
+      );
     do {
       await this.#delay(this.#pause);
       this.#pause = Math.min(2 * this.#pause, longestPause);

@@ -8,10 +8,7 @@ import { confirmWorkflow } from './confirmWorkflow.ts';
 import { isQueuedPicture } from './isQueuedPicture.ts';
 import { nowIso } from './RunnerRecords.ts';
 
-type QueueIntakeDependencies = Pick<
-  CanvasRunnerDependencies,
-  'database' | 'canvasAssetService' | 'requireOwnFiles' | 'hasJobFrom'
->;
+type QueueIntakeDependencies = Pick<CanvasRunnerDependencies, 'database' | 'canvasAssetService' | 'requireOwnFiles'>;
 
 const stagingsAtOnce = 16;
 
@@ -76,7 +73,8 @@ export class QueueIntake {
   /** All pictures of a watched folder, at every start again. */
   async addFolder(userId: string, projectId: string, paths: string[]): Promise<number> {
     // What the user has taken out of the queue after its works were made is not made, and paid, once more.
-    const isNew = ({ sourcePath }: StagedQueueImage): boolean => !this.#dependencies.hasJobFrom?.(userId, sourcePath);
+    const isNew = ({ sourcePath }: StagedQueueImage): boolean =>
+      !this.#dependencies.database.hasJobFrom(userId, sourcePath);
     return this.addFiles(userId, projectId, await this.#listUnqueued(userId, projectId, paths), 'watch-folder', isNew);
   }
 

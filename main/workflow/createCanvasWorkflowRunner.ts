@@ -46,9 +46,6 @@ export function createCanvasWorkflowRunner({
     cancelVideoGeneration: (remoteJobId, userId) => videoGenerationService.cancel(remoteJobId, userId),
     generatePrompt: (request) => backendClient.generatePrompt(request),
     requireOwnFiles: createFileCheck(userDataPath),
-    hasJobFrom: (userId, sourceImagePath) => database.hasJobFrom(userId, sourceImagePath),
-    listOpenJobs: (userId) => [...database.listPendingImageJobs(userId), ...database.listPendingVideoJobs(userId)],
-    persist: () => database.persist(),
     onProgress,
   };
   return new CanvasWorkflowRunner(dependencies, clock);
