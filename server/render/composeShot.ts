@@ -4,6 +4,7 @@ import type { CutOut, Shadow } from './cutOutProduct.ts';
 import type { Light } from '../understanding/Phrase.ts';
 import type { Colour } from '../understanding/readColour.ts';
 import { hueTurn } from './hueTurn.ts';
+import { inTurn } from './inTurn.ts';
 import type { Place, Size } from './pictureSize.ts';
 import { fromRaster, type Raster, readRaster, toLayer } from './Raster.ts';
 import { toPixel } from './recolour.ts';
@@ -41,12 +42,11 @@ const takes = [
   { cover: 0.66, aside: 0.05, zoom: 1.22, isMirrored: true, light: 0.98 },
   { cover: 0.52, aside: -0.1, zoom: 1.14, isMirrored: false, light: 1.05 },
 ];
-const takeOf = (variant: number) => takes[variant % takes.length]!;
 
 /** Places a product on a set: a picture of exactly `size`, and where the product stands in it. */
 export async function composeShot(shot: Shot): Promise<{ picture: Sharp; place: Place }> {
   const { cutOut, scene, size, random, across = 0.5 } = shot;
-  const take = takeOf(shot.variant);
+  const take = inTurn(takes, shot.variant);
   const breadth = shot.breadth ?? (scene === 'white' ? 0.78 : take.cover + 0.06);
   const cover = shot.cover ?? (scene === 'white' ? 0.7 + take.aside : take.cover) + random() * 0.03;
   const { product } = cutOut;
@@ -118,7 +118,7 @@ async function lightProduct(product: Raster, { width, height }: Size, scene: Sce
 }
 
 async function cropSet({ scene, size, hue, ground, variant }: Shot, place: Place): Promise<Sharp> {
-  const take = takeOf(variant);
+  const take = inTurn(takes, variant);
   const set = sharp(stillPath('sets', scene));
   const pixels = (await set.metadata()).width;
   const scale = pixels / place.width;

@@ -17,4 +17,4 @@ export function findImpossible(wishes: Phrase[], presetId?: string): string | un
   )?.text;
 }
 
-export const joinTexts = (phrases: Phrase[]): string => [...new Set(phrases.map(({ text }) => text))].join('，');
+const joinTexts = (phrases: Phrase[]): string => [...new Set(phrases.map(({ text }) => text))].join('，');
