@@ -212,8 +212,7 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
     const window = this.#findWindow();
     if (!window || window.loading) return;
     const request = createCloseConfirmationRequest(randomUUID(), [], this.#appCloseState);
-    const isSent = (): boolean => sendRequest(window, { ...request, isDecided: true });
-    await this.#lastSave.request(request.requestId, isSent);
+    await this.#lastSave.request(request.requestId, () => sendRequest(window, { ...request, isDecided: true }));
   }
 }
 

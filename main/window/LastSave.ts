@@ -9,13 +9,13 @@ export class LastSave {
   #timer: NodeJS.Timeout | undefined;
   #finish = (): void => undefined;
 
-  /** Completes when the page has saved, or can't. */
-  request(requestId: string, isSent: () => boolean): Promise<void> {
+  /** Completes when the page has saved, or can't. `send` answers whether the request could be sent. */
+  request(requestId: string, send: () => boolean): Promise<void> {
     return new Promise((resolve) => {
       this.#requestId = requestId;
       this.#finish = resolve;
       this.#wait(silencePatience);
-      if (!isSent()) this.end();
+      if (!send()) this.end();
     });
   }
 
