@@ -7,7 +7,6 @@ import type { CanvasQueueItem, WorkflowSnapshot } from '../../shared/records/wor
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import { queueImageFolder } from '../files/canvasAssetNames.ts';
 import { isPendingStatus } from '../generation/isPendingStatus.ts';
-import type { RecordParts } from './recordParts.ts';
 import type { CloudCanvasSnapshot } from '../library/createCloudCanvasSnapshots.ts';
 import type { CloudSyncJob } from '../library/createCloudSyncListings.ts';
 import { restWorkflow, withoutFolders } from '../library/workflowActivity.ts';
@@ -23,7 +22,7 @@ import {
 import { GalleryPlaces } from './GalleryPlaces.ts';
 import { hashJson } from './hashJson.ts';
 import { hideFolders } from './historyFiles.ts';
-import { describeParts } from './recordParts.ts';
+import { describeParts, type RecordParts } from './recordParts.ts';
 import type { CloudSyncFile, LocalFiles } from './LocalFiles.ts';
 import { PreparedJobs } from './PreparedJobs.ts';
 import { listFileUses, SharedFiles } from './SharedFiles.ts';
@@ -176,7 +175,7 @@ export class CloudSyncCandidates {
     return this.#files.hasContent(filePath, sha256);
   }
 
-  /** Undefined for a file that the cloud doesn't know either. */
+  /** Without a digest for a file that the cloud doesn't know either. */
   identifyFile(filePath: string, sha256?: string): Promise<void> {
     return this.#files.identify(filePath, sha256);
   }

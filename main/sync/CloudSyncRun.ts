@@ -10,6 +10,7 @@ import { FeedPosition } from './FeedPosition.ts';
 import { ReceivedItems } from './ReceivedItems.ts';
 import { RecordExchange } from './RecordExchange.ts';
 import { type FeedMark, RewoundCloud } from './RewoundCloud.ts';
+import { nameStates } from './SyncStates.ts';
 import { AccountChangedError, SyncedLibrary, type SyncedLibraryDependencies } from './SyncedLibrary.ts';
 
 export interface CloudSyncRunDependencies extends SyncedLibraryDependencies {
@@ -179,11 +180,10 @@ export class CloudSyncRun {
   #rememberAgreedStates(): void {
     const { userId, states, records } = this.#library;
     for (const link of records.listCloudSyncLinks(userId)) {
-      const key = entityKey(link.kind, link.localId);
-      const known = this.#local.get(key);
-      const isSame = known?.contentHash === link.contentHash;
-      const isNeeded = isSame && !states.findAgreed(`${userId} ${key}`, link.contentHash);
-      if (isNeeded && known.parts) states.agree(`${userId} ${key}`, link, known.parts, link);
+      const known = this.#local.get(entityKey(link.kind, link.localId));
+      const name = nameStates(userId, link.kind, link.localId);
+      const isNeeded = known?.contentHash === link.contentHash && !states.findAgreed(name, link.contentHash);
+      if (isNeeded && known.parts) states.agree(name, link, known.parts, link);
     }
   }
 
@@ -350,9 +350,10 @@ export class CloudSyncRun {
       if (parts) this.#library.noteSentState(kind, localId, { parts, isDeleted: status === 'deleted', replaces });
     }
     await this.#library.save();
-    const isMoved = ([key, { kind, parts }]: [string, KnownCandidate]): boolean => {
+    const isMoved = ([key, { kind, localId, parts }]: [string, KnownCandidate]): boolean => {
       if (kind !== 'gallery_item' || !parts) return false;
-      const agreed = this.#library.states.findAgreed(`${userId} ${key}`, links.get(key)?.contentHash ?? '');
+      const name = nameStates(userId, kind, localId);
+      const agreed = this.#library.states.findAgreed(name, links.get(key)?.contentHash ?? '');
       return agreed?.content === parts.content;
     };
     const moved = changed.filter(isMoved);

@@ -1,6 +1,5 @@
 import type { AppDatabase } from '../library/AppDatabase.ts';
-import { entityKey } from './cloudPayloads.ts';
-import type { SyncStates } from './SyncStates.ts';
+import { nameStates, type SyncStates } from './SyncStates.ts';
 
 /**
  * The places in the gallery as the cloud numbers them. There they only tell the order. Here they are counted anew whenever
@@ -31,7 +30,7 @@ export class GalleryPlaces {
       .flatMap(({ localId, contentHash }) => {
         const position = positions.get(localId);
         if (position === undefined) return [];
-        const agreed = this.#states.findAgreed(`${userId} ${entityKey('gallery_item', localId)}`, contentHash);
+        const agreed = this.#states.findAgreed(nameStates(userId, 'gallery_item', localId), contentHash);
         const number = Number(agreed?.view);
         return Number.isInteger(number) ? number : position; // Nobody may know it any more.
       })

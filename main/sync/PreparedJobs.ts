@@ -6,12 +6,11 @@ import type { GenerationJob } from '../../shared/records/generation.ts';
 import { queueImageFolder } from '../files/canvasAssetNames.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { KnownCandidate, PreparedCandidate } from './CloudSyncCandidates.ts';
-import { entityKey } from './cloudPayloads.ts';
 import { isPlaceholder } from './filePlaceholders.ts';
 import { JournaledMap } from './JournaledMap.ts';
 import type { LocalFiles } from './LocalFiles.ts';
 import { listFileUses, type SharedFiles } from './SharedFiles.ts';
-import type { SyncStates } from './SyncStates.ts';
+import { nameStates, type SyncStates } from './SyncStates.ts';
 
 const kind = 'history_job';
 const jobsAtOnce = 100;
@@ -52,7 +51,7 @@ export class PreparedJobs {
     const recalled = new Map<string, KnownCandidate>();
     for (let start = 0; start < ids.length; start += jobsAtOnce) {
       for (const { id, state, deleted, files } of this.#read(userId, ids.slice(start, start + jobsAtOnce))) {
-        const key = keyOf(userId, id);
+        const key = nameStates(userId, kind, id);
         const [, knownState, contentHash = ''] = this.#jobs.get(key) ?? [];
         const parts = state === knownState && this.#states.findAgreed(key, contentHash);
         if (!parts) continue;
@@ -71,7 +70,8 @@ export class PreparedJobs {
   /** Right after the job was prepared, and only when nothing about it is open. */
   remember(userId: string, { localId, contentHash, isBusy, hasLostWorks, unknownFiles }: PreparedCandidate): void {
     if (isBusy || hasLostWorks || unknownFiles.length > 0) return;
-    for (const { id, state } of this.#read(userId, [localId])) this.#jobs.set([keyOf(userId, id), state, contentHash]);
+    for (const { id, state } of this.#read(userId, [localId]))
+      this.#jobs.set([nameStates(userId, kind, id), state, contentHash]);
   }
 
   #read(userId: string, ids: string[]): StoredJob[] {
@@ -110,5 +110,3 @@ export class PreparedJobs {
     return files;
   }
 }
-
-const keyOf = (userId: string, id: string): string => `${userId} ${entityKey(kind, id)}`;

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { CloudSyncEntity } from '../../shared/records/library.ts';
+import type { CloudSyncEntity, CloudSyncKind } from '../../shared/records/library.ts';
+import { entityKey } from './cloudPayloads.ts';
 import { JournaledMap } from './JournaledMap.ts';
 import type { RecordParts, RecordState } from './recordParts.ts';
 import type { FeedMark } from './RewoundCloud.ts';
@@ -17,6 +18,10 @@ interface RecordStates {
   /** What both sides agreed on before these were sent is not known any more. */
   isForgotten?: boolean;
 }
+
+/** Under this name the states of a user's record are kept. */
+export const nameStates = (userId: string, kind: CloudSyncKind, localId: string): string =>
+  `${userId} ${entityKey(kind, localId)}`;
 
 /** What the library says that both sides last agreed on. */
 export type AgreedLink = Pick<CloudSyncEntity, 'contentHash' | 'revision'>;

@@ -5,7 +5,7 @@ import type { AppDatabase } from '../library/AppDatabase.ts';
 import type { CloudLibraryAsset, CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
 import type { BackendClient } from '../cloud/BackendClient.ts';
 import { CloudLibrary } from './CloudLibrary.ts';
-import { entityFromItem, entityKey, localIdForCloudItem } from './cloudPayloads.ts';
+import { entityFromItem, localIdForCloudItem } from './cloudPayloads.ts';
 import { WORK_PREFIX } from './filePlaceholders.ts';
 import type { CloudSyncFile } from './LocalFiles.ts';
 import type { CloudSyncCandidates, PreparedCandidate } from './CloudSyncCandidates.ts';
@@ -14,7 +14,7 @@ import { hashJson } from './hashJson.ts';
 import { matchFiles } from './matchFiles.ts';
 import { describeParts, type RecordParts } from './recordParts.ts';
 import type { SharedFiles } from './SharedFiles.ts';
-import type { SentState, SyncStates } from './SyncStates.ts';
+import { nameStates, type SentState, type SyncStates } from './SyncStates.ts';
 
 export interface SyncedLibraryDependencies {
   database: AppDatabase;
@@ -184,7 +184,7 @@ export class SyncedLibrary {
   }
 
   #keyOf(kind: CloudSyncKind, localId: string): string {
-    return `${this.userId} ${entityKey(kind, localId)}`;
+    return nameStates(this.userId, kind, localId);
   }
 }
 
