@@ -143,7 +143,7 @@ export function createAccountEndpoints({ session, accounts, forgetAvatar }: Acco
 
   async function enter(endpoint: string, credentials: AuthCredentials): Promise<SessionSummary> {
     const answer = await session.request(endpoint, { method: 'POST', body: credentials, skipAuth: true });
-    return setAuthenticatedSession(normalizeAuthResponse(answer));
+    return setAuthenticatedSession(normalizeAuthResponse(answer, false, session.clock.now()));
   }
 
   async function setAuthenticatedSession(stored: StoredBackendSession): Promise<SessionSummary> {

@@ -277,7 +277,11 @@ export class BackendSession {
     }
     // By a clock that is hours ahead each new token has expired: every request would take the others' token away.
     this.clock.readTime(response);
-    const renewed = normalizeAuthResponse(parseJsonAnswer(await response.text().catch(failRefresh)), true);
+    const renewed = normalizeAuthResponse(
+      parseJsonAnswer(await response.text().catch(failRefresh)),
+      true,
+      this.clock.now(),
+    );
     const { session: known } = this.#requireUnchanged(stored, epoch);
     renewed.session = completeProfile(renewed.session, known);
     if (profileVersion !== this.#sessionProfileVersion) renewed.session.username = known.username;

@@ -13,6 +13,11 @@ export class CloudClock {
     if (Math.abs(lead - this.#lead) > tolerance) this.#lead = lead;
   }
 
+  /** The cloud's time, in milliseconds. */
+  now(): number {
+    return Date.now() - this.#lead;
+  }
+
   /** A time from the cloud as this computer's clock will show it. What is no time stays as it is. */
   toLocalTime<Time extends string | undefined>(time: Time): Time;
   toLocalTime(time: string | undefined): string | undefined {

@@ -51,13 +51,18 @@ const authResponse = record<AuthResponse>(
   { refreshToken: text, accessTokenExpiresAt: text, refreshTokenExpiresAt: text },
 );
 
-export function normalizeAuthResponse(response: unknown, requireRefreshToken = false): StoredBackendSession {
+/** `now` is the cloud's time, as are all expiries. */
+export function normalizeAuthResponse(
+  response: unknown,
+  requireRefreshToken = false,
+  now = Date.now(),
+): StoredBackendSession {
   const answer = readAnswer(response, authResponse, '登录响应格式异常，请重新登录。');
   const { token, refreshToken, accessTokenExpiresAt, refreshTokenExpiresAt, session } = answer;
   if (requireRefreshToken && !refreshToken) {
     throw new UnreadableAnswerError('登录刷新响应格式异常，请重新登录。');
   }
-  const assumedExpiry = new Date(Date.now() + assumedTokenLife).toISOString();
+  const assumedExpiry = new Date(now + assumedTokenLife).toISOString();
   return {
     token,
     refreshToken: refreshToken || '',

@@ -219,6 +219,19 @@ test.each([
   expect(countRequests(refreshPath)).toBe(refreshes);
 });
 
+test('a token that tells no end lasts by the clock of the cloud, which this computer may be behind', async () => {
+  const { client, line, countRequests } = await signUp();
+  line.meddle(async (_path, send) => {
+    const answer = await send();
+    const { accessTokenExpiresAt: _, ...content } = (await answer.json()) as Record<string, unknown>;
+    return Response.json(content, { headers: { date: new Date(Date.now() + 3_600_000).toUTCString() } });
+  });
+  const credentials = { username: randomUUID(), password };
+  await client.signUp(credentials);
+  await client.getWallet();
+  expect(countRequests(refreshPath)).toBe(0);
+});
+
 describe('when the account changes under work in flight', () => {
   test.each([
     ['answered', {}, '账号已切换，旧账号的会话刷新结果已忽略。'],
