@@ -133,7 +133,7 @@ export function QueueItemCard({
           </p>
         )}
         {status === 'running' && !isRunning ? (
-          <QueueItemOutcome>云端仍在处理这一项，完成后会自动加入结果区和历史作品；移除它会停止生成。</QueueItemOutcome>
+          <QueueItemOutcome>这一项仍在进行，完成后会自动加入结果区和历史作品；移除它会停止生成。</QueueItemOutcome>
         ) : (
           children
         )}

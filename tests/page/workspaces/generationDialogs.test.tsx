@@ -115,7 +115,7 @@ test('an entry that the cloud still works on does not invite to order it again',
   const screen = await render(<Queue items={[item]} jobs={[job]} obstacle="line" />);
   await screen.getByRole('button', { name: '排队' }).click();
   await expect.element(screen.getByText('暂时无法连接云端，恢复连接后会自动继续。')).toBeVisible();
-  await expect.element(screen.getByText('云端仍在处理这一项')).toBeVisible();
+  await expect.element(screen.getByText('这一项仍在进行')).toBeVisible();
   await expect.element(screen.getByLabelText('队列项目 1 提示词')).toHaveAttribute('readonly');
   await expect.element(screen.getByText('1 生成中')).toBeVisible();
 });
