@@ -2,7 +2,7 @@ import { parse } from 'node:path';
 import { findObstacle } from '../../shared/node/findObstacle.ts';
 import { isPassing } from '../../shared/obstacles.ts';
 import { clamp } from '../../shared/clamp.ts';
-import { isInfiniteCanvasGenerationNode } from '../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
+import { isModelNodeKind } from '../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { listRunDependencies, type RunDependency } from '../../shared/infiniteCanvas/listRunDependencies.ts';
 import { validateInfiniteCanvasGraph } from '../../shared/infiniteCanvas/validateInfiniteCanvasGraph.ts';
 import type { CanvasRunStep, WorkflowNode } from '../../shared/records/workflow.ts';
@@ -35,9 +35,7 @@ export class GraphExecution {
     const { valid, errors, topologicalNodeIds } = validateInfiniteCanvasGraph(nodes, edges);
     if (!valid) throw new Error(errors[0]);
     const nodesById = new Map(nodes.map((node) => [node.id, node]));
-    const executable = topologicalNodeIds
-      .map((id) => nodesById.get(id)!)
-      .filter(({ kind }) => isInfiniteCanvasGenerationNode(kind) || kind === 'promptExtract');
+    const executable = topologicalNodeIds.map((id) => nodesById.get(id)!).filter(({ kind }) => isModelNodeKind(kind));
     const executableIds = new Set(executable.map(({ id }) => id));
     const hasStatus = (id: string, isWanted: (step: CanvasRunStep) => boolean): boolean => {
       const step = steps.get(id);

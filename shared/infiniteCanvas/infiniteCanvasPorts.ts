@@ -69,6 +69,10 @@ export function isInfiniteCanvasGenerationNode(kind: string): boolean {
   return kind === 'productShot' || kind === 'imageToImage' || kind === 'textToImage' || kind === 'video';
 }
 
+/** The kinds that choose a model, and that can run by themselves. */
+export const isModelNodeKind = (kind: string): boolean =>
+  isInfiniteCanvasGenerationNode(kind) || kind === 'promptExtract';
+
 function readPorts(kind: string): readonly WorkflowPort[] {
   return getOwnValue(portsByKind, kind) ?? imageGenerationPorts;
 }

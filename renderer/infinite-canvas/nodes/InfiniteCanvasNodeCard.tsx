@@ -1,4 +1,5 @@
 import { type MouseEvent, useRef } from 'react';
+import { isModelNodeKind } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { classNames } from '../../ui/classNames.ts';
 import corners from '../../ui/corners.module.css';
 import { createImageDropTarget } from '../stage/imageDrags.ts';
@@ -7,7 +8,6 @@ import { useCanvas, useCanvasState } from '../useCanvas.ts';
 import styles from './InfiniteCanvasNodeCard.module.css';
 import { NodeCardBody } from './NodeCardBody.tsx';
 import { NodeCardHeader } from './NodeCardHeader.tsx';
-import { isModelNodeKind } from './nodeKinds.ts';
 import { NodePorts } from './NodePorts.tsx';
 import { NodeResults } from './NodeResults.tsx';
 import { NodeRunButton } from './NodeRunButton.tsx';

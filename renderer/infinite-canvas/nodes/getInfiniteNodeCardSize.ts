@@ -10,8 +10,8 @@ import {
 import { estimateSummaryListHeight, estimateTextBlockHeight } from './cardTextEstimates.ts';
 import { describeInfiniteNode } from './describeInfiniteNode.ts';
 import { nodeInputKind } from '../../../shared/infiniteCanvas/nodeInputKind.ts';
-import { isInfiniteCanvasGenerationNode } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
-import { hasNodeResultPreview, isModelNodeKind, nodeResultMediaType } from './nodeKinds.ts';
+import { isInfiniteCanvasGenerationNode, isModelNodeKind } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
+import { hasNodeResultPreview, nodeResultMediaType } from './nodeKinds.ts';
 
 interface CardSizeOptions {
   /** The prompt comes from another node, so its box stays small. */

@@ -1,10 +1,6 @@
-import { isInfiniteCanvasGenerationNode } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
+import { isModelNodeKind } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import type { WorkflowNode, WorkflowNodeKind } from '../../../shared/records/workflow.ts';
 import { infiniteNodePalette } from './infiniteNodePalette.ts';
-
-/** The kinds that choose a model, and that can run by themselves. */
-export const isModelNodeKind = (kind: WorkflowNodeKind): boolean =>
-  isInfiniteCanvasGenerationNode(kind) || kind === 'promptExtract';
 
 /** The kinds that take part in the run of a whole workflow. */
 export const isRunnableNodeKind = (kind: WorkflowNodeKind): boolean =>

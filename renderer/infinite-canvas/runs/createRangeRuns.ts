@@ -1,9 +1,9 @@
+import { isModelNodeKind } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { listRunDependencies } from '../../../shared/infiniteCanvas/listRunDependencies.ts';
 import type { CanvasRunScope } from '../../../shared/infiniteCanvas/reachNodes.ts';
 import { errorMessage } from '../../utils/errorMessage.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
-import { isModelNodeKind } from '../nodes/nodeKinds.ts';
 import { listReachableCanvasNodes, planCanvasRunBatches, runnableNodeIds } from './canvasRunOrder.ts';
 import type { NodeRuns } from './createNodeRuns.ts';
 import { deriveDisplayedNodes, findDisplayedNode } from './displayedNodes.ts';

@@ -1,7 +1,7 @@
 import type { LensmoraApi } from '../../../bridge/createLensmoraApi.ts';
+import { isModelNodeKind } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
-import { isModelNodeKind } from '../nodes/nodeKinds.ts';
 import { findOpenNodes, type OpenNodes } from './findOpenNodes.ts';
 
 type RunRecords = Pick<LensmoraApi, 'listCanvasRuns' | 'listCanvasRunSteps'>;
@@ -13,8 +13,7 @@ export async function listOpenNodes(
   items: readonly CanvasQueueItem[],
 ): Promise<OpenNodes[]> {
   const workflow = { nodes: workflowNodes, edges: workflowEdges };
-  // Of a finished product nothing stays, whatever its run holds.
-  const begun = items.filter(({ activeRunId, status }) => activeRunId && status !== 'completed').map(({ id }) => id);
+  const begun = items.filter(({ activeRunId }) => activeRunId).map(({ id }) => id);
   const runs = begun.length > 0 ? await bridge.listCanvasRuns(projectId, ...begun) : [];
   return Promise.all(
     items.map(async (item) => {
@@ -31,12 +30,11 @@ export async function withoutFinished(
   items: CanvasQueueItem[],
 ): Promise<CanvasQueueItem[]> {
   const finished = items.filter(({ status }) => status === 'completed');
-  if (finished.length === items.length) return items;
-  // As if something were missing: of a finished product everything would be made anew.
+  // As if something were missing: of a product that lacks nothing everything would be made anew.
   const candidates = finished.map((item) => ({ ...item, status: 'partial' as const }));
   const openNodes = await listOpenNodes(bridge, project, candidates);
   const isCurrent = (_item: CanvasQueueItem, index: number): boolean =>
     !openNodes[index]!.nodes.some(({ kind }) => isModelNodeKind(kind));
   const current = new Set(finished.filter(isCurrent));
-  return items.filter((item) => !current.has(item));
+  return current.size === items.length ? items : items.filter((item) => !current.has(item));
 }

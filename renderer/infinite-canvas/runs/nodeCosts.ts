@@ -9,8 +9,7 @@ import { applyOrderedModel } from '../../../shared/infiniteCanvas/orderedModel.t
 import type { WorkflowEdge, WorkflowNode } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
-import { isInfiniteCanvasGenerationNode } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
-import { isModelNodeKind } from '../nodes/nodeKinds.ts';
+import { isInfiniteCanvasGenerationNode, isModelNodeKind } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { listNodeModelOptions, resolveNodeImageChoice } from '../nodes/nodeModelOptions.ts';
 import { deriveUnplacedNodes, deriveWorkflow } from '../unplacedNodes.ts';
 import { deriveDisplayedNodes, type DisplayedCanvasNode } from './displayedNodes.ts';

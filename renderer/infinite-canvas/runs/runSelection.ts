@@ -1,8 +1,8 @@
 import { findProductWorkflow, type ProductWorkflow } from '../../../shared/infiniteCanvas/findProductWorkflow.ts';
+import { isModelNodeKind } from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import type { CanvasQueueItem, CanvasRunnerState, CanvasWorkflowRun } from '../../../shared/records/workflow.ts';
 import type { CanvasState } from '../CanvasState.ts';
 import { createDerivation } from '../createDerivation.ts';
-import { isModelNodeKind } from '../nodes/nodeKinds.ts';
 import { deriveWorkflow } from '../unplacedNodes.ts';
 
 // Which runs the canvas shows and follows.

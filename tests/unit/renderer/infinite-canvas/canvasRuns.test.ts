@@ -262,8 +262,9 @@ test('a node that has failed by itself says so after a run of the workflow, whos
   expect(findNode('scene')).toMatchObject({ status: 'failed', resultPaths: made });
   expect(findNode('scene').error).toMatch(/未返回生成结果。.+/);
 
+  await canvas.runs.runOrStopWorkflow();
   vi.spyOn(canvas.bridge, 'listCanvasRunSteps').mockRejectedValue(new Error('The library is busy.'));
-  await runWorkflow();
+  await canvas.runs.confirmWorkflowRun();
   await vi.waitUntil(() => findNode('scene').status === 'done');
   expect(findNode('scene').resultPaths).toHaveLength(1);
   expect(findNode('scene').resultPaths).not.toEqual(made);
@@ -412,6 +413,29 @@ test.each<[edit: string, change: () => void, prompts: string[], runs: number]>([
   expect(await studio.readCharge()).toBe(charge + prompts.length * price);
   // What was replaced can still be looked at.
   expect(await canvas.bridge.listCanvasRuns(canvas.store.get().project.id)).toHaveLength(runs);
+});
+
+test('of finished products a new run makes what was changed since, and all of it only when nothing was', async () => {
+  const ids = ['a', 'b'];
+  draw(
+    ids.map((id) => makeNode(id, 'imageToImage', { ...shot, prompt: id })),
+    ids.map((id) => makeEdge(`queue.image > ${id}.sourceImage`)),
+  );
+  await addPhotos('teal', 'red');
+  const run = async (): Promise<number> => {
+    const charge = await studio.readCharge();
+    await canvas.runs.runOrStopWorkflow();
+    const announced = canvas.store.get().runConfirmation?.estimatedTotalPoints;
+    await canvas.runs.confirmWorkflowRun();
+    await vi.waitUntil(() => listStatuses().join() === 'completed,completed' && !studio.workflows.hasActiveWork());
+    await canvas.runs.runOrStopWorkflow();
+    expect(await studio.readCharge()).toBe(charge + announced!);
+    return announced!;
+  };
+  expect(await run()).toBe(4 * price);
+  canvas.editing.patchCanvasNode('b', { prompt: '阳光' });
+  expect(await run()).toBe(2 * price);
+  expect(await run()).toBe(4 * price);
 });
 
 test('a retry makes what has failed, and asks before it makes more', async () => {
