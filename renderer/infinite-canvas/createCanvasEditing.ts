@@ -1,11 +1,9 @@
-import { listNodeFields } from '../../shared/infiniteCanvas/workflowNodeFields.ts';
 import type { CanvasNodeGroup, WorkflowEdge, WorkflowNode } from '../../shared/records/workflow.ts';
 import type { CanvasContext } from './CanvasContext.ts';
-import type { CanvasUndoSnapshot, OpenCanvasProject } from './CanvasState.ts';
+import type { OpenCanvasProject } from './CanvasState.ts';
+import { createCanvasUndo } from './createCanvasUndo.ts';
 import type { RunGuards } from './createRunGuards.ts';
-import { choiceFields, markStaleNodes, nodeChangeScope, staleConfigFields } from './runs/markStaleNodes.ts';
-
-const undoDepth = 40;
+import { markStaleNodes, nodeChangeScope } from './runs/markStaleNodes.ts';
 
 interface CommitOptions {
   /** False: the change joins the last undo entry. */
@@ -15,32 +13,9 @@ interface CommitOptions {
 export type CanvasEditing = ReturnType<typeof createCanvasEditing>;
 
 /** Changes the open project, so that each change can be undone and is known to be unsaved. */
-export function createCanvasEditing(
-  { store, showCanvasMessage, tellFailure }: CanvasContext,
-  { refuseWhileLocalGenerations, refuseDuringRunTransition }: RunGuards,
-) {
-  function captureUndoSnapshot(): CanvasUndoSnapshot {
-    const { project, viewport, selectedNodeId, selectedNodeIds } = store.get();
-    const { title, workflowNodes, workflowEdges, workflowQueue, workflowSettings } = project;
-    return {
-      title,
-      workflowNodes,
-      workflowEdges,
-      workflowQueue,
-      workflowSettings,
-      viewport,
-      selectedNodeId,
-      selectedNodeIds,
-    };
-  }
-
-  function pushUndoSnapshot(snapshot = captureUndoSnapshot()): void {
-    store.set(({ undoStack }) => ({
-      undoStack: [...undoStack, snapshot].slice(-undoDepth),
-      redoStack: [],
-      dirty: true,
-    }));
-  }
+export function createCanvasEditing(context: CanvasContext, guards: RunGuards) {
+  const { store } = context;
+  const undo = createCanvasUndo(context, guards, changeProject);
 
   /** Writes into the open project without an undo entry. */
   function changeProject(change: Partial<OpenCanvasProject>): void {
@@ -55,8 +30,8 @@ export function createCanvasEditing(
     workflowEdges: WorkflowEdge[] = store.get().project.workflowEdges,
     { remember = true }: CommitOptions = {},
   ): void {
-    if (refuseDuringRunTransition('修改节点')) return;
-    if (remember) pushUndoSnapshot();
+    if (guards.refuseDuringRunTransition('修改节点')) return;
+    if (remember) undo.pushUndoSnapshot();
     changeProject({ workflowNodes, workflowEdges });
   }
 
@@ -74,73 +49,9 @@ export function createCanvasEditing(
 
   function setCanvasGroups(groups: CanvasNodeGroup[]): void {
     if (store.get().runTransitionActive) return;
-    pushUndoSnapshot();
+    undo.pushUndoSnapshot();
     changeProject({ workflowSettings: { ...store.get().project.workflowSettings, groups } });
   }
 
-  function restoreUndoSnapshot(snapshot: CanvasUndoSnapshot): void {
-    const { viewport, selectedNodeId, selectedNodeIds, elsewhere: _, ...content } = snapshot;
-    const nodeIds = new Set(content.workflowNodes.map(({ id }) => id));
-    const workflowNodes = keepNewerResults(content.workflowNodes, store.get().project.workflowNodes);
-    changeProject({ ...content, workflowNodes });
-    store.set({
-      viewport,
-      viewInitialized: true,
-      selectedNodeId: selectedNodeId !== null && nodeIds.has(selectedNodeId) ? selectedNodeId : null,
-      selectedNodeIds: selectedNodeIds.filter((id) => nodeIds.has(id)),
-      connectingPort: null,
-    });
-  }
-
-  /** Goes to the newest entry of one stack and puts the present onto the other. */
-  function step(from: 'undoStack' | 'redoStack', to: 'undoStack' | 'redoStack'): void {
-    const snapshot = store.get()[from].at(-1);
-    if (!snapshot) return;
-    const { elsewhere } = snapshot;
-    const present = { ...captureUndoSnapshot(), elsewhere };
-    store.set((state) => ({
-      [from]: state[from].slice(0, -1),
-      [to]: [...state[to], present],
-      historySteps: state.historySteps + 1,
-    }));
-    restoreUndoSnapshot(snapshot);
-    showCanvasMessage(''); // it told of what has just been taken back
-    if (elsewhere) tellFailure(from === 'undoStack' ? elsewhere.undo() : elsewhere.redo());
-  }
-
-  function undoCanvasChange(): void {
-    if (refuseWhileLocalGenerations('撤销画布操作') || refuseDuringRunTransition('撤销')) return;
-    step('undoStack', 'redoStack');
-  }
-
-  function redoCanvasChange(): void {
-    if (refuseWhileLocalGenerations('重做画布操作') || refuseDuringRunTransition('重做')) return;
-    step('redoStack', 'undoStack');
-  }
-
-  return {
-    captureUndoSnapshot,
-    pushUndoSnapshot,
-    changeProject,
-    commitGraphChange,
-    patchCanvasNode,
-    setCanvasGroups,
-    restoreUndoSnapshot,
-    undoCanvasChange,
-    redoCanvasChange,
-  };
-}
-
-const resultFields = listNodeFields('result');
-
-/** Earlier nodes with the results that were made, and paid for, since. */
-function keepNewerResults(earlier: readonly WorkflowNode[], current: readonly WorkflowNode[]): WorkflowNode[] {
-  const currentById = new Map(current.map((node) => [node.id, node]));
-  return earlier.map((node) => {
-    const newer = currentById.get(node.id);
-    if (!newer?.runId || resultFields.every((field) => newer[field] === node[field])) return node;
-    const results = Object.fromEntries([...resultFields, ...choiceFields].map((field) => [field, newer[field]]));
-    const isOutdated = staleConfigFields.some((field) => newer[field] !== node[field]);
-    return { ...node, ...results, stale: isOutdated || newer.stale };
-  });
+  return { ...undo, changeProject, commitGraphChange, patchCanvasNode, setCanvasGroups };
 }
