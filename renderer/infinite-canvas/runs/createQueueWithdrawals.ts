@@ -28,6 +28,15 @@ export function createQueueWithdrawals(
     return turn;
   }
 
+  const changeItems = (
+    items: readonly CanvasQueueItem[],
+    change: (item: CanvasQueueItem) => Promise<void>,
+  ): Promise<void> =>
+    inTurn(async () => {
+      for (const item of items) await change(item);
+      await reload();
+    });
+
   /** What the user's edits have taken out of the queue or stopped, as it was before: taking them back restores it. */
   const withdrawn = new Map<string, CanvasQueueItem>();
 
@@ -50,10 +59,7 @@ export function createQueueWithdrawals(
   async function dropImage(path: string): Promise<void> {
     const items = findItems(path);
     items.forEach(noteWithdrawal);
-    await inTurn(async () => {
-      for (const item of items) await removeItem(item);
-      await reload();
-    });
+    await changeItems(items, removeItem);
   }
 
   /**
@@ -70,10 +76,7 @@ export function createQueueWithdrawals(
   async function withdrawImage(path: string): Promise<void> {
     const items = findItems(path);
     items.forEach(noteWithdrawal);
-    await inTurn(async () => {
-      for (const item of items) await withdrawItem(item);
-      await reload();
-    });
+    await changeItems(items, withdrawItem);
   }
 
   /** The photos of the queue nodes, and those of them that are to be made. */
@@ -99,10 +102,7 @@ export function createQueueWithdrawals(
       )
       .filter(noteWithdrawal);
     if (forgotten.length === 0) return;
-    await inTurn(async () => {
-      for (const item of forgotten) await withdrawItem(item);
-      await reload();
-    });
+    await changeItems(forgotten, withdrawItem);
     showCanvasMessage(`已停止生成移除的 ${forgotten.length} 张图片。`);
   }
 
@@ -117,10 +117,7 @@ export function createQueueWithdrawals(
       noteWithdrawal(item);
       returnedIds.delete(item.id);
     }
-    await inTurn(async () => {
-      for (const item of removed) await removeItem(item);
-      await reload();
-    });
+    await changeItems(removed, removeItem);
   }
 
   /** What a step back or forth has brought back has its place and its results again, and is made if it was to be. */
