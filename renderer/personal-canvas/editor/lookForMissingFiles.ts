@@ -12,8 +12,11 @@ export function lookForMissingFiles({ store }: EditorContext): () => void {
     const missing = listMissingLayers(store.get());
     if (!rasterEngine || missing.length === 0 || isLooking) return;
     isLooking = true;
-    for (const layer of missing) await loadMissingPixels(rasterEngine, layer, props.onLoadLayerRaster);
-    isLooking = false;
+    try {
+      for (const layer of missing) await loadMissingPixels(rasterEngine, layer, props.onLoadLayerRaster);
+    } finally {
+      isLooking = false;
+    }
     store.set(({ fileSearches }) => ({ fileSearches: fileSearches + 1 }));
   }
 
