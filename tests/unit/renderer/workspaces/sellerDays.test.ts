@@ -183,7 +183,6 @@ test.for(Array.from({ length: last - first + 1 }, (_, index) => first + index))(
         }
         return (
           studio.database.listPendingImageJobs(studio.userId).length === 0 &&
-          studio.database.listPendingImageJobs(studio.userId).length === 0 &&
           !queue().some(isOpen) &&
           !queue().some((item) => item.status === 'failed' && wishes.read(nameOf(item))[0] > 0)
         );
