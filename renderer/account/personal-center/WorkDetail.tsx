@@ -75,7 +75,7 @@ interface PromptSectionProps {
 
 function PromptSection({ job, image }: PromptSectionProps) {
   const wholeJob = useWholeJob(job);
-  const wholeImage = wholeJob?.results.find(({ resultId }) => resultId === image?.resultId);
+  const wholeImage = wholeJob?.results.find(({ imagePath }) => imagePath === image?.imagePath);
   return wholeJob && <Prompts job={wholeJob} image={wholeImage ?? image} />;
 }
 
