@@ -64,7 +64,7 @@ export function createRangeRuns({ store, showCanvasMessage }: CanvasCore, { runO
   return { runReachableNodes, runChangedNodes, runCanvasNodeRange };
 }
 
-export function listRangeNodeIds(state: CanvasState, range: RunRange): string[] {
+function listRangeNodeIds(state: CanvasState, range: RunRange): string[] {
   const nodes = deriveDisplayedNodes(state);
   const { project, selectedNodeId: startNodeId } = state;
   const edges = project.workflowEdges;

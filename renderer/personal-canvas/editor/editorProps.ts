@@ -76,7 +76,7 @@ export interface PersonalCanvasEditorSource {
   source?: PersonalCanvasEditorProvenance;
 }
 
-export interface PersonalCanvasEditorProvenance extends PersonalCanvasDocumentSource {
+interface PersonalCanvasEditorProvenance extends PersonalCanvasDocumentSource {
   projectId?: string;
   title?: string;
   providerId?: string;

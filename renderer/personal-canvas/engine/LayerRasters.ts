@@ -29,7 +29,7 @@ import {
   shareByAlpha,
 } from './pixels/sampleRasterToRegion.ts';
 
-export interface LayerTile extends CanvasRect {
+interface LayerTile extends CanvasRect {
   image: RasterImage;
 }
 

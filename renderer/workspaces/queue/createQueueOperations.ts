@@ -4,7 +4,7 @@ import { createId } from '../../utils/createId.ts';
 
 export const timestamp = (): string => new Date().toISOString();
 
-export interface NewItemOptions {
+interface NewItemOptions {
   id?: string;
   now?: string;
   status?: GenerationQueueStatus;
@@ -32,7 +32,7 @@ export const hasStatus =
   ({ status }: AnyQueueItem): boolean =>
     statuses.includes(status);
 
-export const isNotRunning = ({ status }: AnyQueueItem): boolean => status !== 'running';
+const isNotRunning = ({ status }: AnyQueueItem): boolean => status !== 'running';
 
 /** Changes the entry with this id when `accepts` agrees. */
 export function changeItem<Item extends AnyQueueItem>(

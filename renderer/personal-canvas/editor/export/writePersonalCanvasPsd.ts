@@ -17,7 +17,7 @@ export interface PsdLayer {
   blendMode?: PersonalCanvasBlendMode;
 }
 
-export interface PsdContent {
+interface PsdContent {
   width: number;
   height: number;
   /** What programs that know no layers show. */

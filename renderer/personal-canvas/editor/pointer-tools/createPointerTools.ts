@@ -18,10 +18,7 @@ import { createSelectionBrush } from './createSelectionBrush.ts';
 import { createSelectionRefinement } from './createSelectionRefinement.ts';
 import { spanSelection } from './dragGeometry.ts';
 
-export type CanvasPointerEvent = Pick<
-  PointerEvent,
-  'type' | 'pointerId' | 'button' | 'clientX' | 'clientY' | 'altKey'
-> &
+type CanvasPointerEvent = Pick<PointerEvent, 'type' | 'pointerId' | 'button' | 'clientX' | 'clientY' | 'altKey'> &
   Partial<Pick<PointerEvent, 'getCoalescedEvents'>>;
 
 /** Everything that the pointer does on the picture. One press is one operation, up to its release. */
