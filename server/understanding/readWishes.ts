@@ -54,8 +54,10 @@ function readPhrase(text: string): Phrase[] {
     const isWordless = / (?:thing|part|ware) /.test(kinds) ? false : /文字|无字|字$/.test(text);
     return [{ about: isWordless ? 'wordless' : 'remark', text }];
   }
+  if (words.some(({ text: word }) => /^(?:不要|别|请勿)$/.test(word)) || /^保[持留].*原[来样图有色]/.test(text))
+    return [{ about: 'remark', text }];
   // how words are to be written, not what
-  if (/^(?:文字|字体?|字号)$/.test(first?.text ?? '')) return [{ about: 'look', text }];
+  if (/^(?:文字|字体?|字号)$/.test(first?.text ?? '') || technical.test(text)) return [{ about: 'look', text }];
   const isLook =
     / (?:look|angle) $| look(?: \w+)* manner $/.test(kinds) ||
     !/ (?:thing|ware|part|sale|furniture|person|animal|colour|stuff|technique|able|act|hold) /.test(kinds);
@@ -86,7 +88,17 @@ function readPhrase(text: string): Phrase[] {
   if (kinds.endsWith(' thing look ') && text.endsWith('风格')) return [{ about: 'technique', text }];
   if (isLook) return [{ about: 'look', text }];
   if (/^(?:背景|底)色?(?:[用要是选做弄为]|换成|改成)/.test(text)) return [{ about: 'place', text }];
-  return asProduct(first?.kind === 'show' ? text.slice(first.text.length).replace(/^[它其]的?/, '') : text);
+  return asProduct(withoutOrder(text, words));
+}
+
+/** 1:1, 800x800, 4K, 45度角 */
+const technical = /^(?:\d+[:：]\d+|\D*\d{3,}[x×*]\d{3,}\D*|(?:高清|超清)?\d[kK]|\d+度角?)$/;
+
+/** 大容量 of 主图要突出大容量, and 价格59元 of 价格写59元: what is told about the product, not to the painter. */
+function withoutOrder(text: string, words: Word[]): string {
+  const show = words.find(({ kind }) => !/^(?:look|manner|let)$/.test(kind));
+  if (show?.kind === 'show') return text.slice(text.indexOf(show.text) + show.text.length).replace(/^[它其]的?/, '');
+  return text.replace(/^(?:写|标|加个?)(?=.*价.*\d)/, '').replace(/(价格?)(?:写成?|标)(?=[¥￥\d])/, '$1');
 }
 
 const joinWords = (words: Word[]): string => words.map(({ text }) => text).join('');

@@ -36,10 +36,18 @@ test.each([
   ['technique', ['卡通风格', '油画效果']],
   ['look', ['换成更温馨的氛围', '突出磨砂金属材质', '让照片更好看', '做得高级一点', '字体用宋体']],
   ['frame', ['左侧留白', '杯子放大一点', '把杯子移到左边', '居中构图']],
-  ['remark', ['不要人物', '没有动物']],
+  ['remark', ['不要人物', '没有动物', '杯子不要变形', '保持原来的颜色']],
   ['wordless', ['不要文字与水印', '不要字']],
 ])('tells what a phrase is about: %s', (about, phrases) => {
   for (const phrase of phrases) expect([phrase, ...subjectsOf(phrase)]).toContain(about);
+});
+
+test.each([
+  ['主图要突出大容量', ['大容量']],
+  ['价格写59元，加个促销价39.9元', ['价格59元', '促销价39.9元']],
+  ['支持4K，800x800', ['支持4K']],
+])('tells the selling points of "%s" from what the painter is told', (wishes, points) => {
+  expect(readWishes(wishes).flatMap(({ about, text }) => (about === 'product' ? text : []))).toEqual(points);
 });
 
 test('finds neither words to print nor anything impossible in what the app itself proposes', () => {
