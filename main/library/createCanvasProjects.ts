@@ -188,7 +188,7 @@ export function createCanvasProjects(store: LibraryStore) {
       const source = requireCanvasProject(userId, projectId);
       const newIds = new Map(source.workflowNodes.map(({ id }) => [id, randomUUID() as string]));
       const rename = (id: string): string | undefined => newIds.get(id);
-      const { watchDirectory: _, groups, ...settings } = source.workflowSettings;
+      const { watchDirectory: _folder, wantedItemIds: _items, groups, ...settings } = source.workflowSettings;
       const request: CanvasProjectSaveRequest = {
         canvasKind: source.canvasKind,
         title: `${source.title} 副本`,
@@ -220,12 +220,17 @@ export function createCanvasProjects(store: LibraryStore) {
   };
 }
 
+/** With its last run, a node would go on: it would show what that has made, and order only what is missing. */
 function withoutResults(node: WorkflowNode): WorkflowNode {
   const {
     resultPath: _path,
     resultPaths: _paths,
     resultProducts: _products,
     jobId: _job,
+    runId: _run,
+    runProduct: _product,
+    orderCount: _count,
+    filledOrders: _orders,
     error: _error,
     ...rest
   } = node;

@@ -75,20 +75,23 @@ test('graphs of older versions are brought up to date as they are read', async (
 
 test('a copy starts afresh: new ids that fit together, no results, nothing that runs', async () => {
   const database = await openMemoryLibrary();
+  const results = { resultPath: '/works/1.png', resultPaths: ['/works/1.png'], jobId: 'job' };
+  const ownRun = { runId: 'run', runProduct: 'cup.png', orderCount: 1, filledOrders: ['run:1'] };
   const nodes = [
     createNode('a', { kind: 'upload', sourcePath: '/photos/cup.png' }),
-    createNode('b', { status: 'done', resultPath: '/works/1.png', resultPaths: ['/works/1.png'], jobId: 'job' }),
+    createNode('b', { status: 'done', ...results, ...ownRun }),
   ];
   const groups = [{ id: 'g', title: '组', nodeIds: ['a', 'b', 'gone'], collapsed: false }];
   const workflowSettings = {
     templateId: 'blank',
-    runnerIntent: 'running',
+    runnerIntent: 'running' as const,
     maxParallelNodes: 2,
     continueOnError: true,
     watchDirectory: '/photos',
     watchEnabled: true,
+    wantedItemIds: ['cup'],
     groups,
-  } as const;
+  };
   const source = await database.saveCanvasProject('ann', createWorkflow(nodes, ['a>b'], { workflowSettings }));
   const copy = await database.duplicateCanvasProject('ann', source.id);
   const [a, b] = copy.workflowNodes;
