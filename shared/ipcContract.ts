@@ -50,8 +50,8 @@ import type {
   HistoryChanges,
   HistoryPart,
   HistoryResultRequest,
-  LibraryNews,
   JobResultDeletion,
+  LibraryNews,
   PermanentResultDeletion,
   ProductShotRequest,
   TrashedGenerationJob,
@@ -117,11 +117,11 @@ import type {
 } from './records/wallet.ts';
 import type {
   CanvasQueueItem,
-  RunStepChoice,
   CanvasRunnerProgress,
   CanvasRunnerState,
   CanvasRunStep,
   CanvasWorkflowRun,
+  RunStepChoice,
 } from './records/workflow.ts';
 import type { WorkspaceChange } from './records/workspaceChange.ts';
 

@@ -41,14 +41,14 @@ export function createHistoryHandlers({
     'history:list': async ({ userId }, part) => {
       if (part === 'ids') return database.listJobIds(userId);
       if (Array.isArray(part)) {
-        return database.findListedJobs(part, userId).map((job) => job && omitPrompts(job));
+        return database.findJobs(part, userId).map((job) => job && omitPrompts(job));
       }
       await claimUnownedJobs(userId);
       const answer = typeof part === 'object' ? listChanges(userId, part.since) : listJobs(userId, part);
       cloudWork.resumePendingCloudJobs(userId);
       return answer;
     },
-    'history:get': ({ userId }, jobId) => database.findListedJobs([jobId], userId)[0] ?? null,
+    'history:get': ({ userId }, jobId) => database.findJobs([jobId], userId)[0] ?? null,
     'history:list-trash': async ({ userId }) => {
       await claimUnownedJobs(userId);
       return recycleBin.listTrash(userId);

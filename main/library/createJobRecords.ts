@@ -68,8 +68,8 @@ export function createJobRecords(store: LibraryStore) {
 
     getJobForUser: (jobId: string, userId: string): GenerationJob | null => findJob(store, jobId, userId),
 
-    /** In the same order, as in `listJobs`: null also for a job that cannot be read. */
-    findListedJobs(jobIds: string[], userId: string): (GenerationJob | null)[] {
+    /** In the same order, with the recycle bin: null for a job that has gone or cannot be read. */
+    findJobs(jobIds: string[], userId: string): (GenerationJob | null)[] {
       const rows = store.rows(
         'SELECT id, payload_json FROM product_jobs WHERE id IN (SELECT value FROM json_each(?)) AND +user_id = ?',
         [JSON.stringify(jobIds), userId],

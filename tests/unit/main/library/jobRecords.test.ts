@@ -106,7 +106,7 @@ test('a job that cannot be read hides no other, and never lets one be paid again
   await database.trashJob('binned', 'ann');
   database.run("UPDATE product_jobs SET payload_json = '{' WHERE id = 'broken'");
   expect(ids(database.listJobs('ann'))).toEqual(['sound']);
-  expect(database.findListedJobs(['broken', 'sound'], 'ann')).toMatchObject([null, { id: 'sound' }]);
+  expect(database.findJobs(['broken', 'sound'], 'ann')).toMatchObject([null, { id: 'sound' }]);
   await database.trashJob('broken', 'ann');
   expect(ids(database.listTrashedJobs('ann'))).toEqual(['binned']);
   expect(report).toHaveBeenCalledOnce();
