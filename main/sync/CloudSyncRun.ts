@@ -287,8 +287,6 @@ export class CloudSyncRun {
       return true;
     }
     const isDue = Date.now() - checkedAt > feedCheckPeriod;
-    // Newer changes may come from a cloud that has gone back meanwhile.
-    if (mark && !isDue) this.#mark = undefined;
     let cursor = mark?.from;
     for (let hasMore = isDue && mark !== undefined; hasMore;) {
       const page = await cloud.listCloudLibraryChanges(cursor, pageSize);
