@@ -11,6 +11,7 @@ import type {
   CanvasRunnerState,
   CanvasRunStep,
   CanvasWorkflowRun,
+  ConfirmedWorkflow,
 } from '../../shared/records/workflow.ts';
 import { type Clock, systemClock } from '../../shared/node/systemClock.ts';
 import type { AppDatabase } from '../library/AppDatabase.ts';
@@ -74,7 +75,7 @@ export class CanvasWorkflowRunner {
   /** By project, while they work. */
   readonly #loops = new Map<string, ProjectLoop>();
   /** As they were, for as long as the user can take their removal back. */
-  readonly #removedItems = new Map<string, CanvasQueueItem>();
+  readonly #removedItems = new Map<string, { item: CanvasQueueItem; confirmed?: ConfirmedWorkflow }>();
   /** Pictures whose stop was taken back before it was over. */
   readonly #returningItems = new Set<string>();
   readonly #userRecoveries = new Map<string, Promise<void>>();
@@ -139,7 +140,10 @@ export class CanvasWorkflowRunner {
     // A picture that has just been taken up counts as running, even before that is stored, until it is stopped.
     if (!this.#stops.executingItems.has(itemId) || this.#stops.canceledItems.has(itemId)) {
       const item = this.#records.findItem(userId, projectId, itemId);
-      if (item) this.#removedItems.set(itemId, item);
+      const confirmed = this.#database
+        .listConfirmedWorkflows(userId, projectId)
+        .find(({ itemIds }) => itemIds.includes(itemId));
+      if (item) this.#removedItems.set(itemId, { item, confirmed: confirmed && { ...confirmed, itemIds: [itemId] } });
       await this.#database.removeCanvasQueueItem(userId, projectId, itemId);
     }
     this.#records.emitState(userId, projectId);
@@ -150,13 +154,15 @@ export class CanvasWorkflowRunner {
    * run as soon as the stop is over, unless the whole workflow has been stopped meanwhile.
    */
   async restoreQueueItem(userId: string, projectId: string, itemId: string, isWanted: boolean): Promise<void> {
-    const removed = this.#removedItems.get(itemId);
+    const { item: removed, confirmed } = this.#removedItems.get(itemId) ?? {};
     if (
       removed?.userId === userId &&
       removed.projectId === projectId &&
       !this.#database.findCanvasQueueItemByHash(userId, projectId, removed.contentHash)
     ) {
-      await this.#database.upsertCanvasQueueItem(removed);
+      const storing = this.#database.upsertCanvasQueueItem(removed);
+      if (confirmed) this.#database.writeConfirmedWorkflows(userId, projectId, [confirmed]);
+      await storing;
     }
     this.#removedItems.delete(itemId);
     this.#records.emitState(userId, projectId);

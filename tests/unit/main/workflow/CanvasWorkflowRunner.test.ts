@@ -327,7 +327,7 @@ test('without credits the workflow waits, and goes on in the same run, also afte
   expect(await studio.readCharge()).toBe(2 * price);
 });
 
-test('edits change nothing for pictures that wait already, also after a new start', async () => {
+test('edits change nothing for pictures that wait already, also after an undone removal and a new start', async () => {
   const { runner, userId, projectId, read, waitFor } = await openWorkflow();
   const { database } = studio;
   photos.push(...(await Promise.all(['navy', 'pink'].map((color) => addPhoto(color)))));
@@ -342,7 +342,10 @@ test('edits change nothing for pictures that wait already, also after a new star
     workflowNodes: [...project.workflowNodes, { ...project.workflowNodes[1]!, id: 'copy', prompt: '特写' }],
     workflowEdges: [...project.workflowEdges, { ...edge!, id: '3', toNodeId: 'copy' }],
   });
+  const waiting = read().queue.at(-1)!;
+  await runner.removeQueueItem(userId, projectId, waiting.id);
   await runner.enqueueFiles(userId, projectId, [await addPhoto('lime')]);
+  await runner.restoreQueueItem(userId, projectId, waiting.id, true);
   studio.die();
   standIn.control.release();
   const next = await studio.restart();
