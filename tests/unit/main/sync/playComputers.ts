@@ -272,7 +272,8 @@ export async function playComputers(
       const made = [await createPicture(computer), await createPicture(computer), await createPicture(computer)];
       for (const { name } of made) wishes.join(`result ${name}`, `work ${id}`);
       const results = made.map(({ name, path }) => ({ resultId: name, imagePath: path }) as ImageGenerationResult);
-      const now = new Date().toISOString();
+      // A request that is under way meanwhile has the backend's time.
+      const now = new TrueDate(TrueDate.now() + computer.clockError).toISOString();
       await database.upsertJob(createImageJob(id, { userId, results, createdAt: now, updatedAt: now }));
       wish(computer, namesOf(results), 'active');
     },
