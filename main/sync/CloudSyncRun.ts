@@ -9,7 +9,7 @@ import type { KnownCandidate } from './CloudSyncCandidates.ts';
 import { FeedPosition } from './FeedPosition.ts';
 import { ReceivedItems } from './ReceivedItems.ts';
 import { RecordExchange } from './RecordExchange.ts';
-import { type FeedMark, RewoundCloud } from './RewoundCloud.ts';
+import { type FeedMark, isLost, RewoundCloud } from './RewoundCloud.ts';
 import { nameStates } from './SyncStates.ts';
 import { AccountChangedError, SyncedLibrary, type SyncedLibraryDependencies } from './SyncedLibrary.ts';
 
@@ -276,7 +276,7 @@ export class CloudSyncRun {
   /** As when the backend has got its backup back: then the position here lies behind everything that is new there. */
   async #hasCloudGoneBack(): Promise<boolean> {
     const { memory } = this.#dependencies;
-    const { userId, states, cloud } = this.#library;
+    const { userId, states } = this.#library;
     const mark = states.getFeedMark(userId);
     const checkedAt = memory.feedCheckedAt ?? 0;
     memory.feedCheckedAt = undefined;
@@ -287,16 +287,7 @@ export class CloudSyncRun {
       return true;
     }
     const isDue = Date.now() - checkedAt > feedCheckPeriod;
-    let cursor = mark?.from;
-    for (let hasMore = isDue && mark !== undefined; hasMore;) {
-      const page = await cloud.listCloudLibraryChanges(cursor, pageSize);
-      const isKnown = ({ id, revision, updatedAt }: CloudLibraryItem): boolean =>
-        id === mark!.id && (revision > mark!.revision || updatedAt === mark!.updatedAt);
-      if (page.items.some(isKnown)) break;
-      if (!page.hasMore || page.nextCursor === cursor) return true;
-      cursor = page.nextCursor;
-      hasMore = page.hasMore;
-    }
+    if (isDue && mark && (await isLost(mark, this.#library, pageSize))) return true;
     this.#feedCheckedAt = isDue ? Date.now() : checkedAt;
     return false;
   }

@@ -12,6 +12,18 @@ export interface FeedMark {
   updatedAt: string;
 }
 
+/** Whether the cloud tells of this change no more, nor of a later one of the same item. */
+export async function isLost(mark: FeedMark, library: SyncedLibrary, pageSize: number): Promise<boolean> {
+  const isKnown = ({ id, revision, updatedAt }: CloudLibraryItem): boolean =>
+    id === mark.id && (revision > mark.revision || updatedAt === mark.updatedAt);
+  for (let cursor = mark.from; ;) {
+    const page = await library.cloud.listCloudLibraryChanges(cursor, pageSize);
+    if (page.items.some(isKnown)) return false;
+    if (!page.hasMore || page.nextCursor === cursor) return true;
+    cursor = page.nextCursor;
+  }
+}
+
 /**
  * A cloud that has got its backup back: it has lost the newest works, and counts revisions and positions anew from there.
  * What each link says becomes what the cloud has now, so that everything else is sent again, deletions too.
