@@ -436,6 +436,13 @@ test('of finished products a new run makes what was changed since, and all of it
   canvas.editing.patchCanvasNode('b', { prompt: '阳光' });
   expect(await run()).toBe(2 * price);
   expect(await run()).toBe(4 * price);
+  const { workflowNodes, workflowEdges } = canvas.store.get().project;
+  canvas.editing.changeProject({
+    workflowNodes: [...workflowNodes, makeNode('c', 'imageToImage', shot)],
+    workflowEdges: [...workflowEdges, makeEdge('queue.image > c.sourceImage')],
+  });
+  expect(await run()).toBe(2 * price);
+  await vi.waitUntil(() => ['a', 'b', 'c'].every((id) => findNode(id).status === 'done'));
 });
 
 test('a retry makes what has failed, and asks before it makes more', async () => {
