@@ -34,6 +34,7 @@ export function createSelectionRefinement({ store, selectionTrail, showEditorToa
       const refined = pixelWorker
         ? await refineInWorker(pixelWorker, picture, mask, options)
         : refineSelectionEdge(picture, mask, options);
+      if (store.get().rasterEngine !== rasterEngine) return; // another picture was opened meanwhile
       const found = traceMask(refined, { width: proxyWidth, height: proxyHeight }, document, selection.feather);
       selectionTrail.changeSelection({ type: 'selection/set', selection: found });
       showEditorToast('已根据商品与背景颜色优化选区边缘，可继续用选区画笔微调。', 'success');
