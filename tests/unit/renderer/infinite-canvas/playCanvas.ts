@@ -162,7 +162,9 @@ export async function playCanvas(standIn: StandIn, { seed, days, log }: Play): P
     const before = listItems();
     step();
     await canvas.saving.saveInfiniteCanvas({ silent: true });
-    await new Promise((resolve) => setTimeout(resolve, 20));
+    // The queue follows after a save of its own, one change after the other: this one comes last.
+    await canvas.saving.saveInfiniteCanvas({ silent: true });
+    await canvas.runs.withdrawImage('');
     announceArrivals(before);
   };
 
