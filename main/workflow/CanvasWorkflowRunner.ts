@@ -155,6 +155,7 @@ export class CanvasWorkflowRunner {
    */
   async restoreQueueItem(userId: string, projectId: string, itemId: string, isWanted: boolean): Promise<void> {
     const { item: removed, confirmed } = this.#removedItems.get(itemId) ?? {};
+    this.#removedItems.delete(itemId); // at once: the user may remove it again while it is being stored
     if (
       removed?.userId === userId &&
       removed.projectId === projectId &&
@@ -164,7 +165,6 @@ export class CanvasWorkflowRunner {
       if (confirmed) this.#database.writeConfirmedWorkflows(userId, projectId, [confirmed]);
       await storing;
     }
-    this.#removedItems.delete(itemId);
     this.#records.emitState(userId, projectId);
     if (!isWanted) return;
     this.#returningItems.add(itemId);

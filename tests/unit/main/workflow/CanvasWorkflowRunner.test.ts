@@ -547,6 +547,20 @@ test('a picture whose works were made does not come back from the watched folder
   await rm(folder, { recursive: true });
 });
 
+test('a picture that is removed again while it comes back can come back once more', async () => {
+  const { runner, userId, projectId, read } = await openWorkflow();
+  await runner.enqueueFiles(userId, projectId, photos.slice(0, 1));
+  const { id } = read().queue[0]!;
+  await runner.removeQueueItem(userId, projectId, id);
+  await Promise.all([
+    runner.restoreQueueItem(userId, projectId, id, false),
+    runner.removeQueueItem(userId, projectId, id),
+  ]);
+  expect(read().items).toEqual([]);
+  await runner.restoreQueueItem(userId, projectId, id, false);
+  expect(read().items).toEqual(['pending']);
+});
+
 test('a deleted workflow stops, and runs again once another computer has brought it back', async () => {
   const { database } = studio;
   const { runner, userId, projectId, read, waitFor } = await openWorkflow();
