@@ -14,7 +14,7 @@ const jobBytes = 20_000;
 export async function measure(): Promise<Measurement[]> {
   const folder = await mkdtemp(join(tmpdir(), 'library-bench-'));
   try {
-    const database = await createGrownLibrary(folder);
+    const database = await createLargeLibrary(folder);
     const image = await readFile(database.dbPath);
     const plainWrite = await measureTime(() => writeFileAtomically(join(folder, 'plain'), image, { mode: 0o600 }));
     const change = (id: number) => database.upsertJob(createJob(id));
@@ -54,7 +54,7 @@ export async function measure(): Promise<Measurement[]> {
   }
 }
 
-async function createGrownLibrary(folder: string): Promise<AppDatabase> {
+async function createLargeLibrary(folder: string): Promise<AppDatabase> {
   const database = new AppDatabase(folder);
   await database.init();
   await Promise.all(Array.from({ length: jobCount }, (_, id) => database.upsertJob(createJob(id))));
