@@ -119,6 +119,8 @@ export interface WorkflowRunConfirmation {
   keptResultCount?: number;
   /** Products that were ticked, too, and stay as they are. */
   finishedCount?: number;
+  /** Products that are finished, and are made and paid anew all the same. */
+  remadeCount?: number;
   /** Only these products are run again: the workflow itself stays as it is. */
   isRetry?: boolean;
   estimatedPointsPerImage: number;

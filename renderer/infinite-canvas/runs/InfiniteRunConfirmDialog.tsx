@@ -5,7 +5,6 @@ import { Button } from '../../ui/Button.tsx';
 import { Dialog } from '../../ui/Dialog.tsx';
 import { Picture } from '../../ui/Picture.tsx';
 import type { WorkflowRunConfirmation } from '../CanvasState.ts';
-import { runStepStatusLabel } from '../nodes/statusLabels.ts';
 import styles from './InfiniteRunConfirmDialog.module.css';
 
 interface InfiniteRunConfirmDialogProps {
@@ -17,12 +16,10 @@ interface InfiniteRunConfirmDialogProps {
 
 /** What a run of the whole workflow will take in, do and cost. */
 export function InfiniteRunConfirmDialog({ state, confirming, onCancel, onConfirm }: InfiniteRunConfirmDialogProps) {
-  const { projectTitle, images, nodes, keptResultCount = 0, finishedCount = 0, isRetry } = state;
-  const { estimatedPointsPerImage, estimatedTotalPoints } = state;
+  const { projectTitle, images, nodes, keptResultCount = 0, finishedCount = 0, remadeCount = 0 } = state;
+  const { isRetry, estimatedPointsPerImage, estimatedTotalPoints } = state;
   // Of some products a part is there already, others go through other nodes.
   const hasOwnPrices = new Set(images.map(({ estimatedPoints }) => estimatedPoints)).size > 1;
-  const finished = images.filter(({ status }) => status === runStepStatusLabel('completed'));
-  const remadeCount = finished.filter(({ estimatedPoints }) => estimatedPoints).length;
   return (
     <Dialog
       width="confirmation"

@@ -148,6 +148,7 @@ export function createWorkflowRun(core: CanvasCore, { saveForRun, showQueue, wit
           prompt: withTexts.has(node.id) ? '由上游文本节点提供提示词' : node.prompt,
           estimatedPoints: costEstimates.get(node.id)?.estimatedPoints,
         })),
+      remadeCount: items.filter(({ status }, index) => status === 'completed' && pointsPerImage[index]).length,
       keptResultCount: openNodes.reduce((sum, { keptCount }) => sum + keptCount, 0),
       estimatedPointsPerImage: Math.round(estimatedTotalPoints / items.length),
       estimatedTotalPoints,
