@@ -9,7 +9,7 @@ import type { KnownCandidate } from './CloudSyncCandidates.ts';
 import { FeedPosition } from './FeedPosition.ts';
 import { ReceivedItems } from './ReceivedItems.ts';
 import { RecordExchange } from './RecordExchange.ts';
-import { type FeedMark, isLost, RewoundCloud } from './RewoundCloud.ts';
+import { type FeedMark, isCountedAnew, isLost, RewoundCloud } from './RewoundCloud.ts';
 import { nameStates } from './SyncStates.ts';
 import { AccountChangedError, SyncedLibrary, type SyncedLibraryDependencies } from './SyncedLibrary.ts';
 
@@ -28,9 +28,9 @@ export interface SyncMemory {
   cacheState?: string;
   /** When the cloud still had the newest change that is known here. */
   feedCheckedAt?: number;
-  /** The cloud has refused a change: it may have lost what this computer knows of it. */
-  hasRefusal?: boolean;
-  /** When all was compared with the cloud because of a refusal. */
+  /** The cloud has refused a change or counts anew: it may have lost what this computer knows of it. */
+  isInDoubt?: boolean;
+  /** When all was compared with the cloud because of that. */
   comparedAt?: number;
 }
 
@@ -112,6 +112,8 @@ export class CloudSyncRun {
     if (await this.#hasCloudGoneBack()) {
       this.#rewoundCloud = new RewoundCloud(this.#library);
       cursor = await this.#pull(undefined).finally(() => this.#announce());
+      // The copies that conflicts have just left are no works that the cloud has lost.
+      cursor = await this.#pull(cursor).finally(() => this.#announce());
       await this.#rewoundCloud.rewindOthers();
     }
     const hasRewound = !this.#rewoundCloud || this.#putOff.size === 0;
@@ -164,7 +166,7 @@ export class CloudSyncRun {
       this.#failuresInRow = 0;
     } catch (error) {
       this.#failures.push(error);
-      if (error instanceof ObstacleError && !error.obstacle) this.#dependencies.memory.hasRefusal = true;
+      if (error instanceof ObstacleError && !error.obstacle) this.#dependencies.memory.isInDoubt = true;
       if (isOfAll(error)) this.#failuresInRow += 1;
       if (error instanceof AccountChangedError || this.#failuresInRow > toleratedFailures) throw error;
     }
@@ -280,9 +282,8 @@ export class CloudSyncRun {
     const mark = states.getFeedMark(userId);
     const checkedAt = memory.feedCheckedAt ?? 0;
     memory.feedCheckedAt = undefined;
-    const { hasRefusal, comparedAt = 0 } = memory;
-    memory.hasRefusal = false;
-    if (hasRefusal && Date.now() - comparedAt > feedCheckPeriod) {
+    if (memory.isInDoubt && Date.now() - (memory.comparedAt ?? 0) > feedCheckPeriod) {
+      memory.isInDoubt = false;
       memory.comparedAt = Date.now();
       return true;
     }
@@ -310,7 +311,9 @@ export class CloudSyncRun {
     const known = this.#local.get(key);
     // What this computer has sent comes back with the changes.
     const link = this.#library.findEntity(item.kind, localId);
-    const isNew = this.#rewoundCloud?.isChanged(item, link) ?? item.revision > (link?.revision ?? -1);
+    const isRecounted = isCountedAnew(item, link);
+    if (isRecounted && !this.#rewoundCloud) this.#dependencies.memory.isInDoubt = true;
+    const isNew = this.#rewoundCloud?.isChanged(item, link) ?? (isRecounted || item.revision > (link?.revision ?? -1));
     if (!isNew && !this.#incomplete.has(key) && !this.#lacking.has(key)) return;
     this.#putOff.add(key);
     // Once the work has ended, its upload finds the conflict.

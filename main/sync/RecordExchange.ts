@@ -42,8 +42,9 @@ export class RecordExchange {
     }
     if (own && exchange === 'merge') return this.#merge(item, own, agreed!);
     if (own && exchange === 'divide') {
-      // What both last agreed on is no longer there: the backend makes the copy.
-      await this.#put(own, library.findEntity(item.kind, localId));
+      // What both last agreed on is no longer there: the backend makes the copy, also when it counts anew.
+      const link = library.findEntity(item.kind, localId);
+      await this.#put(own, link && { ...link, revision: Math.min(link.revision, item.revision - 1) });
       return;
     }
     await library.agreeOn(item);

@@ -24,6 +24,10 @@ export async function isLost(mark: FeedMark, library: SyncedLibrary, pageSize: n
   }
 }
 
+/** Whether a later change has no higher revision than the one that is known here, which the cloud has lost then. */
+export const isCountedAnew = ({ revision, updatedAt }: CloudLibraryItem, link: CloudSyncEntity | null): boolean =>
+  link !== null && revision <= link.revision && updatedAt > (link.lastCloudUpdatedAt ?? updatedAt);
+
 /**
  * A cloud that has got its backup back: it has lost the newest works, and counts revisions and positions anew from there.
  * What each link says becomes what the cloud has now, so that everything else is sent again, deletions too.

@@ -63,7 +63,7 @@ const namedCases = cases.map((damaged, index) => ({
   damaged,
 }));
 
-const seeds = process.env.SYNC_SEED?.split(' ') ?? ['1', '10', '42'];
+const seeds = process.env.SYNC_SEED?.split(' ') ?? ['1', '10', '42', '89', '108'];
 
 test.each(seeds)('nothing is lost or comes back when the backend gets the database of yesterday (%s)', async (seed) => {
   const options = { dataDir: await mkdtemp(join(tmpdir(), 'tovira-backend-')), secret: 'the same after the restart' };
