@@ -70,6 +70,13 @@ async function runWorkflow(): Promise<void> {
   await canvas.runs.runOrStopWorkflow();
 }
 
+/** It has made what is there, and waits for more. */
+async function leaveRunning(): Promise<void> {
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => canvas.store.get().runnerState?.status === 'waiting');
+}
+
 const findNode = (nodeId: string): DisplayedCanvasNode => findDisplayedNode(canvas.store.get(), nodeId)!;
 const readMessage = (): string => canvas.store.get().statusMessage;
 const listSteps = (): CanvasRunStep[] => Object.values(canvas.store.get().stepsByRunId).flat();
@@ -609,9 +616,7 @@ test('after a whole run only what was edited is run again, from what the stage s
 test('what is put into a queue that leads nowhere waits there, also while the workflow runs', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal');
-  await canvas.runs.runOrStopWorkflow();
-  await canvas.runs.confirmWorkflowRun();
-  await vi.waitUntil(() => canvas.store.get().runnerState?.status === 'waiting');
+  await leaveRunning();
   await canvas.runs.createQueueNodeFromImages(findNode('scene').resultPaths!, { x: 0, y: 0 });
   expect(readMessage()).toBe('已从 1 张图片新建队列，原来源内容保持不变。');
   expect(listStatuses()).toEqual(['completed']);
@@ -630,9 +635,7 @@ test('what is put into a queue that leads nowhere waits there, also while the wo
 test('a photo that is undone or deleted while the workflow runs is not made', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal');
-  await canvas.runs.runOrStopWorkflow();
-  await canvas.runs.confirmWorkflowRun();
-  await vi.waitUntil(() => canvas.store.get().runnerState?.status === 'waiting');
+  await leaveRunning();
   for (const [color, takeAway] of [
     ['red', canvas.editing.undoCanvasChange],
     ['gold', () => canvas.stage.deleteCanvasNodes(['queue'])],
@@ -698,9 +701,7 @@ test('a photo that is taken out while it is made and brought back by undo is mad
 test('an import that is undone and done again while the workflow runs is made as a whole', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal');
-  await canvas.runs.runOrStopWorkflow();
-  await canvas.runs.confirmWorkflowRun();
-  await vi.waitUntil(() => canvas.store.get().runnerState?.status === 'waiting');
+  await leaveRunning();
   const colors = ['red', 'gold', 'navy', 'pink', 'gray', 'lime'];
   for (const _ of colors) standIn.control.job({ next: { hold: true } });
   await addPhotos(...colors);
@@ -719,9 +720,7 @@ test('an import that a run has left out is made when it comes back', async () =>
   await addPhotos('teal');
   await addPhotos('red');
   canvas.editing.undoCanvasChange();
-  await canvas.runs.runOrStopWorkflow();
-  await canvas.runs.confirmWorkflowRun();
-  await vi.waitUntil(() => canvas.store.get().runnerState?.status === 'waiting');
+  await leaveRunning();
   expect(listStatuses()).toEqual(['completed']);
   canvas.editing.redoCanvasChange();
   await vi.waitUntil(() => listStatuses().join() === 'completed,completed');
