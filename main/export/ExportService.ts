@@ -1,5 +1,4 @@
 import { basename, extname, parse } from 'node:path';
-import { fileExists } from '../../shared/node/fileExists.ts';
 import { isNameless, stripExtension } from '../../shared/fileNames.ts';
 import { isLocalOnlyPath, readLocalOnlyName } from '../../shared/localOnlyPaths.ts';
 import type {
@@ -27,12 +26,13 @@ export class ExportService {
   readonly #findName: (path: string) => string;
 
   /**
-   * `showFolderDialog` answers the chosen folder, or "" for none. Without a dialog every request names its folder. Only
-   * what `hasWork` finds is exported. `findName` knows what a work shows, of which its file's own name may not tell.
+   * `showFolderDialog` answers the chosen folder, or "" for none. Without a dialog every request names its folder. What
+   * `hasWork` misses is left out; without it a missing file ends the export. `findName` knows what a work shows, of
+   * which its file's own name may not tell.
    */
   constructor(
     showFolderDialog: (title: string) => Promise<string> = () => Promise.resolve(''),
-    hasWork: FileQuestion = fileExists,
+    hasWork: FileQuestion = () => Promise.resolve(true),
     findName: (path: string) => string = (path) => path,
   ) {
     this.#showFolderDialog = showFolderDialog;

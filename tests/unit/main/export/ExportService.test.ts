@@ -4,6 +4,7 @@ import { basename, join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ExportService, inferTemplateName } from '../../../../main/export/ExportService.ts';
+import { fileExists } from '../../../../shared/node/fileExists.ts';
 
 let folder: string;
 let targetDir: string;
@@ -58,18 +59,19 @@ test('transparent pictures get a white ground where the format needs one', async
 });
 
 test('what is gone holds up no others, and is named', async () => {
+  const careful = new ExportService(undefined, fileExists);
   const gone = { imagePath: join(folder, 'gone.png'), originalName: '杯子' };
   const images = [gone, { imagePath: await savePhoto('photo.jpg'), originalName: '盘子' }];
   const warnings = ['文件已不在这台电脑上，未导出：杯子'];
   const answers = [
-    await service.exportImages({ targetDir, format: 'png', images }),
-    await service.exportImagesZip({ targetDir, images }),
+    await careful.exportImages({ targetDir, format: 'png', images }),
+    await careful.exportImagesZip({ targetDir, images }),
   ];
   expect(answers).toMatchObject([
     { success: true, warnings },
     { success: true, warnings },
   ]);
-  const alone = service.exportImages({ targetDir, format: 'png', images: [gone] });
+  const alone = careful.exportImages({ targetDir, format: 'png', images: [gone] });
   await expect(alone).rejects.toThrow('文件已不在这台电脑上，无法导出。');
 });
 
