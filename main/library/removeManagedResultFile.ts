@@ -3,13 +3,15 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { hasErrorCode } from '../../shared/node/hasErrorCode.ts';
 import { isPathInside } from '../../shared/node/isInsideFolder.ts';
 import { removalPatience, whenFree } from '../../shared/node/whenFree.ts';
-import { isPictureOrFilm } from '../files/ownFiles.ts';
 
 type FileOperations = Pick<typeof fileSystem, 'lstat' | 'realpath' | 'unlink'>;
 
+/** The library, the sign-in and the tasks lie beside the works. */
+const appData = /\.(?:sqlite|jsonl?)$/i;
+
 /**
- * Deletes a picture or film only when it really lies inside the managed folder: true when it is gone afterwards, false
- * when it is not the folder's to delete, or no work at all. Of a link only the link itself is removed.
+ * Deletes a file only when it really lies inside the managed folder: true when it is gone afterwards, false when it is
+ * not the folder's to delete, or the app's own data. Of a link only the link itself is removed.
  */
 export async function removeManagedResultFile(
   filePath: string,
@@ -22,7 +24,7 @@ export async function removeManagedResultFile(
   if (!isPathInside(root, path)) return false;
   try {
     const entry = await files.lstat(path);
-    if (entry.isFile() && !isPictureOrFilm(path)) return false;
+    if (entry.isFile() && appData.test(path)) return false;
     if (!isPathInside(await files.realpath(root), await followLinks(path, files))) return false;
     await whenFree(() => files.unlink(path), removalPatience);
     return true;
