@@ -128,7 +128,7 @@ function settleStep(
     return { ...step, status: 'canceled', error: undefined, finishedAt: endedAt };
   }
   if (job?.status === 'failed') {
-    const error = step.error ?? job.errors[0]?.message ?? '任务已中断，可重试。';
+    const error = step.error ?? job.errors?.[0]?.message ?? '任务已中断，可重试。';
     return { ...step, status: 'failed', error, finishedAt: endedAt };
   }
   // Under its old key it reaches the job that exists already, instead of a second one.

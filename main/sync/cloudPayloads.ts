@@ -72,7 +72,7 @@ export function readCanvasSnapshot(payload: unknown): CloudCanvasSnapshot | unde
     queue: readList(queue),
     runs: readList(runs),
     steps: readList(steps),
-    confirmed: readList(confirmed),
+    ...(Array.isArray(confirmed) && { confirmed: readList(confirmed) }),
     ...(ownVersions && { versions: ownVersions }),
     ...(ownTasks && { aiTasks: ownTasks }),
   };
