@@ -1,8 +1,9 @@
 /**
  * What can keep the app from something with which nothing is wrong: nobody is signed in, the line is cut, the cloud is
- * busy, the disk takes nothing, or the credits are used up. A failure that names none of them is the wish's own.
+ * busy, the disk takes nothing, the credits are used up, or it costs more by now than the user has agreed to. A failure
+ * that names none of them is the wish's own.
  */
-export type Obstacle = 'session' | 'line' | 'cloud' | 'disk' | 'credits';
+export type Obstacle = 'session' | 'line' | 'cloud' | 'disk' | 'credits' | 'price';
 
 /** A failure that says what stands in the way. Every failure of a request that the page makes is one. */
 export class ObstacleError extends Error {
@@ -18,11 +19,17 @@ export class ObstacleError extends Error {
 export const readObstacle = (error: unknown): Obstacle | undefined =>
   (error as Partial<ObstacleError> | null | undefined)?.obstacle;
 
-/** What work waits for until it is gone, and then goes on. Credits have to be bought. */
-export type PassingObstacle = Exclude<Obstacle, 'credits'>;
+/** What only the user can end: credits have to be bought, and a higher price agreed to. */
+export type LastingObstacle = 'credits' | 'price';
+
+export const isLasting = (obstacle: Obstacle | null | undefined): obstacle is LastingObstacle =>
+  obstacle === 'credits' || obstacle === 'price';
+
+/** What work waits for until it is gone, and then goes on. */
+export type PassingObstacle = Exclude<Obstacle, LastingObstacle>;
 
 export const isPassing = (obstacle: Obstacle | null | undefined): obstacle is PassingObstacle =>
-  typeof obstacle === 'string' && obstacle !== 'credits';
+  typeof obstacle === 'string' && !isLasting(obstacle);
 
 /** What the user reads meanwhile. */
 export const waitingTexts: Record<PassingObstacle, string> = {

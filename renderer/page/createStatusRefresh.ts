@@ -301,6 +301,7 @@ export function createStatusRefresh({ store, bridge, epochs }: PageContext, { sh
     refreshStatus,
     refreshQuietly,
     refreshInBackground,
+    loadCatalogue,
     loadHistory,
     loadWallet,
     loadDailyUsageTransactions,

@@ -48,10 +48,14 @@ export function hasActiveItems(items: readonly AnyQueueItem[]): boolean {
   return items.some(({ status }) => status === 'queued' || status === 'running');
 }
 
-/** It lacked credits, and is ordered again once they are there. */
+/** What the card of an entry names, in credits. */
+export const readItemPrice = ({ snapshot }: AnyQueueItem): number =>
+  'estimatedCostCents' in snapshot ? snapshot.estimatedCostCents : snapshot.estimatedCostPoints;
+
+/** It lacked credits, or costs more by now: it is ordered again at the user's wish. */
 export const isUnpaid = ({ status, order }: AnyQueueItem): boolean => status === 'failed' && order?.isUnpaid === true;
 
-/** Also what lacked credits is still to be made, once they are there. */
+/** Also what lacked credits, or has a new price, is still to be made. */
 export const countWaitingItems = (items: readonly AnyQueueItem[]): number =>
   items.filter((item) => ['draft', 'queued', 'running'].includes(item.status) || isUnpaid(item)).length;
 

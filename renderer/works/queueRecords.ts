@@ -36,7 +36,7 @@ export interface QueueOrder {
   key: string;
   /** In credits, as the user has seen it. */
   price: number;
-  /** The credits were not enough. It waits until the user orders it again. */
+  /** The credits were not enough, or the price has risen. It waits until the user orders it again. */
   isUnpaid?: boolean;
 }
 

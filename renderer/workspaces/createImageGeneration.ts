@@ -1,3 +1,4 @@
+import { estimateRequestCostCents } from '../../shared/creditPricing.ts';
 import type {
   GenerationProgress,
   ImageGenerationJob,
@@ -11,9 +12,11 @@ import { combineStops } from '../utils/combineStops.ts';
 import { findItemJob } from '../works/generationQueue.ts';
 import { jobErrorKey } from '../works/jobRecords.ts';
 import type { ImageQueueItem } from '../works/queueRecords.ts';
+import { buildDomesticQuoteRequest } from './confirmation/buildQuoteRequests.ts';
 import { createDomesticQuoteWatch } from './confirmation/createDomesticQuoteWatch.ts';
 import type { ImageInputs } from './createImageInputs.ts';
 import { createRetrySnapshots } from './createRetrySnapshots.ts';
+import { findImageModelFacts } from './deriveImageWorkspace.ts';
 import { createImageQueueActions } from './queue/createImageQueueActions.ts';
 import { failedCancelNotice } from './queue/createQueueEditing.ts';
 import { hasStatus } from './queue/createQueueOperations.ts';
@@ -47,6 +50,7 @@ export function createImageGeneration(
   const runner = createQueueRunner<ImageQueueItem, ImageGenerationJob>(core, imageQueueKind, {
     describeRun: (key, jobId) => ({ isGeneratingImages: key !== null, currentImageJobId: jobId }),
     clearedProgress: { templateProgress: {} },
+    readPrice,
     prepareRequest,
     generate: bridge.generateProductShots,
     showWorks,
@@ -67,6 +71,15 @@ export function createImageGeneration(
   const { changeQueue } = runner;
   const quoteWatch = createDomesticQuoteWatch(core);
   const queueActions = createImageQueueActions(core, imageInputs, ratioAdaptation, quoteWatch.load, forgetFailures);
+
+  async function readPrice({ snapshot: { request } }: ImageQueueItem): Promise<number | undefined> {
+    const { domesticModel, isServerManaged } = findImageModelFacts(store.get(), request.providerId, request.modelId);
+    if (isServerManaged && domesticModel) {
+      return (await bridge.quoteDomesticImageJob(buildDomesticQuoteRequest(request, domesticModel))).estimatedPoints;
+    }
+    await core.status.loadCatalogue('managedImageModels');
+    return estimateRequestCostCents(request, store.get().managedImageModels);
+  }
 
   async function prepareRequest({ snapshot }: ImageQueueItem): Promise<ProductShotRequest> {
     const { request, sourceImage, ratioAdaptationMode } = snapshot;

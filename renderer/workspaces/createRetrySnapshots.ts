@@ -54,7 +54,9 @@ export function createRetrySnapshots(
       promptRequired: false,
       modelDisplayName: displayName,
       qualityDisplayName: size?.label ?? qualityOption(modelId, ordered.quality ?? 'standard').label,
-      estimatedCostCents: estimateRequestCostCents(request, managedImageModels),
+      estimatedCostCents: domesticModel
+        ? (domesticModel.pointsBySize?.[ordered.sizePresetId ?? ''] ?? 0) * outputCount
+        : estimateRequestCostCents(request, managedImageModels),
     };
   });
 }

@@ -1,13 +1,14 @@
 import { getVideoPromptPreset } from '../../shared/videoPromptPresets.ts';
 import type { VideoGenerationJob, VideoGenerationResult, VideoProgress } from '../../shared/records/generation.ts';
-import type { ManagedVideoModel, VideoResolution } from '../../shared/records/models.ts';
+import type { ManagedVideoModel } from '../../shared/records/models.ts';
 import type { PageCore } from '../page/createPageCore.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
 import { combineStops } from '../utils/combineStops.ts';
 import type { VideoQueueItem } from '../works/queueRecords.ts';
 import { snapVideoDuration } from '../works/workspaceValues.ts';
+import { buildVideoQuoteRequest } from './confirmation/buildQuoteRequests.ts';
 import { createQuoteWatch } from './confirmation/createQuoteWatch.ts';
-import { deriveVideoWorkspace, findVideoModel } from './deriveVideoWorkspace.ts';
+import { buildVideoGenerationRequest, deriveVideoWorkspace, findVideoModel } from './deriveVideoWorkspace.ts';
 import { failedCancelNotice } from './queue/createQueueEditing.ts';
 import { createQueueRunner } from './queue/createQueueRunner.ts';
 import { createVideoQueueActions } from './queue/createVideoQueueActions.ts';
@@ -29,6 +30,14 @@ export function createVideoGeneration(core: PageCore, { autoExportVideoJob }: Re
       currentVideoJobId: jobId,
     }),
     clearedProgress: { videoProgress: null },
+    readPrice: async ({ snapshot: { request } }) => {
+      const model = store
+        .get()
+        .managedVideoModels.find(
+          ({ providerId, modelId }) => providerId === request.providerId && modelId === request.modelId,
+        );
+      return model && (await bridge.quoteManagedVideoJob(buildVideoQuoteRequest(request, model))).estimatedPoints;
+    },
     prepareRequest: async ({ snapshot }) => snapshot.request,
     generate: bridge.generateProductVideo,
     showWorks: addSessionVideoResults,
@@ -51,14 +60,7 @@ export function createVideoGeneration(core: PageCore, { autoExportVideoJob }: Re
     fetchQuote: (state) => {
       const model = findVideoModel(state);
       if (!state.session || !model?.enabled) return null;
-      const { aspectRatio, durationSeconds } = deriveVideoWorkspace(state);
-      return bridge.quoteManagedVideoJob({
-        providerId: model.providerId,
-        modelId: model.modelId,
-        durationSeconds,
-        resolution: state.videoResolution as VideoResolution,
-        aspectRatio: model.aspectRatioMode === 'source' ? (model.aspectRatios[0] ?? aspectRatio) : aspectRatio,
-      });
+      return bridge.quoteManagedVideoJob(buildVideoQuoteRequest(buildVideoGenerationRequest(state), model));
     },
     keep: (videoQuote) => store.set({ videoQuote }),
     failure: '无法获取视频生成报价。',

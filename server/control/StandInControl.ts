@@ -22,8 +22,8 @@ export interface StandInControl {
   release(): void;
   /** Sets the status of a payment order; "paid" adds its credits. */
   order(change: { id: string; status: string }): void;
-  /** Turns abilities of the server on or off; `models` by their IDs. */
-  switch(change: Partial<Switches> & { models?: Record<string, boolean> }): void;
+  /** Turns abilities of the server on or off; `models` by their IDs. `prices` is a multiple of the usual ones. */
+  switch(change: Partial<Switches> & { models?: Record<string, boolean>; prices?: number }): void;
   /** Changes a user's library item as another device would: other members of its payload, or the recycle bin. */
   item(change: { user: string; id: string; change?: Record<string, unknown>; delete?: boolean }): Promise<void>;
   /** The requests so far, oldest first. */

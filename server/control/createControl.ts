@@ -36,7 +36,8 @@ export function createControl({ services, faults, requests, clock }: ControlledP
     job: ({ next }) => runner.scriptNext(next),
     release: () => runner.release(),
     order: ({ id, status }) => void payments.setStatus(id, status),
-    switch: ({ models = {}, ...abilities }) => {
+    switch: ({ models = {}, prices = catalogue.priceFactor, ...abilities }) => {
+      catalogue.priceFactor = prices;
       Object.assign(switches, abilities);
       for (const [modelId, isOpen] of Object.entries(models)) {
         if (isOpen) catalogue.closedModels.delete(modelId);
@@ -53,6 +54,7 @@ export function createControl({ services, faults, requests, clock }: ControlledP
       faults.clear();
       runner.clearScripts();
       catalogue.closedModels.clear();
+      catalogue.priceFactor = 1;
       Object.assign(switches, initialSwitches);
       requests.length = 0;
       clock.reset();

@@ -55,7 +55,11 @@ export async function openSellerPage({
     },
     getWallet: () => client.getWallet(),
     listManagedImageModels: () => client.listManagedImageModels(),
-    listDomesticImageModels: async () => [],
+    listDomesticImageModels: () => client.listDomesticImageModels(),
+    listManagedVideoModels: () => client.listManagedVideoModels(),
+    quoteDomesticImageJob: (request) => client.quoteDomesticImageJob(request),
+    quoteManagedVideoJob: (request) => client.quoteManagedVideoJob(request),
+    generateProductVideo: (request) => gates.executeVideoRequest(request, userId),
     generateProductShots: (request) => gates.executeProductShotRequest(request, userId),
     cancelProductJob: (jobId) => images.cancel(jobId, userId).then(() => undefined),
   };

@@ -1,5 +1,6 @@
 import type { PageContext } from '../../page/PageContext.ts';
-import { deriveImageWorkspace } from '../deriveImageWorkspace.ts';
+import { buildImageGenerationRequest, deriveImageWorkspace } from '../deriveImageWorkspace.ts';
+import { buildDomesticQuoteRequest } from './buildQuoteRequests.ts';
 import { createQuoteWatch } from './createQuoteWatch.ts';
 
 /** Keeps the price of what is set up on the image page, for the models that the server prices itself. */
@@ -20,20 +21,9 @@ export function createDomesticQuoteWatch({ store, bridge }: PageContext) {
       ];
     },
     fetchQuote: (state) => {
-      const { domesticModel, isServerManaged, sizePresetId, inputImageCount } = deriveImageWorkspace(state);
+      const { domesticModel, isServerManaged } = deriveImageWorkspace(state);
       if (!state.session || !isServerManaged || !domesticModel?.enabled) return null;
-      const { generatedFormats, defaultParams } = domesticModel;
-      const wanted = state.exportFormat === 'png' ? 'png' : 'jpeg';
-      return bridge.quoteDomesticImageJob({
-        modelId: domesticModel.id,
-        capability: state.imageCapability,
-        prompt: '',
-        aspectRatio: state.imageAspectRatio,
-        sizePresetId: sizePresetId ?? '',
-        outputFormat: generatedFormats.includes(wanted) ? wanted : defaultParams.outputFormat,
-        outputCount: state.imageOutputCount,
-        inputImageCount,
-      });
+      return bridge.quoteDomesticImageJob(buildDomesticQuoteRequest(buildImageGenerationRequest(state), domesticModel));
     },
     keep: (domesticQuote) => store.set({ domesticQuote }),
     failure: '暂时无法获取服务端积分报价。',

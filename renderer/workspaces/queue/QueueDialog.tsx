@@ -13,6 +13,7 @@ import {
   isTerminalStatus,
   isUnpaid,
   queueStatusLabel,
+  readItemPrice,
   shownStatus,
 } from '../../works/generationQueue.ts';
 import type { AnyQueueItem, GenerationQueueStatus } from '../../works/queueRecords.ts';
@@ -31,7 +32,7 @@ export interface QueueProps<Item extends AnyQueueItem> extends QueueItemActions 
   onAddImages: () => void;
   onAddCurrent: () => void;
   onStartDrafts: () => void;
-  /** Orders again what has lacked credits. */
+  /** Orders again what has lacked credits, or has a new price. */
   onRetryUnpaid?: () => void;
   onClearTerminal: () => void;
 }
@@ -95,7 +96,7 @@ export function QueueDialog<Item extends AnyQueueItem>({
   const incompleteCount = drafts.filter(validateItem).length;
   const startableCount = drafts.length - incompleteCount;
   const unpaidItems = items.filter(isUnpaid);
-  const unpaidPrice = unpaidItems.reduce((sum, { order }) => sum + order!.price, 0);
+  const unpaidPrice = unpaidItems.reduce((sum, item) => sum + readItemPrice(item), 0);
   const shownItems = items.map((item) => ({ status: shownStatus(item, jobs) }));
   const counts = countItems(shownItems);
   const shownStatuses = rareStatuses.filter((status) => counts[status] > 0);
@@ -167,8 +168,8 @@ export function QueueDialog<Item extends AnyQueueItem>({
       buttons={
         <>
           {unpaidItems.length > 0 && (
-            <Button size="large" title={`预计 ${formatCredits(unpaidPrice)}`} onClick={onRetryUnpaid}>
-              重试积分不足的 {unpaidItems.length} 项
+            <Button size="large" onClick={onRetryUnpaid}>
+              重试未扣费的 {unpaidItems.length} 项（{formatCredits(unpaidPrice)}）
             </Button>
           )}
           <Button size="large" variant="primary" disabled={startableCount === 0} onClick={onStartDrafts}>

@@ -1,6 +1,6 @@
 import type { PageCore } from '../../page/createPageCore.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
-import { findItemJob, hasActiveItems, isEdited, isUnpaid } from '../../works/generationQueue.ts';
+import { findItemJob, hasActiveItems, isEdited, isUnpaid, readItemPrice } from '../../works/generationQueue.ts';
 import { isStoppingJob } from '../../works/jobRecords.ts';
 import { judgeQueueItem, type QueueItemFate } from '../../works/judgeQueueItem.ts';
 import type { AnyQueueItem } from '../../works/queueRecords.ts';
@@ -43,7 +43,7 @@ export function createQueueEditing<Item extends AnyQueueItem>(
   function order(items: readonly Item[], ids: readonly string[]): void {
     const orderItem = (item: Item): Item => ({
       ...item,
-      order: { key: kind.createOrderKey(), price: kind.getPrice(item.snapshot) },
+      order: { key: kind.createOrderKey(), price: readItemPrice(item) },
     });
     for (const { id, jobId } of read()) {
       if (jobId && items.some((item) => item.id === id && !item.jobId)) forgetFailures(jobId);

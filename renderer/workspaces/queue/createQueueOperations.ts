@@ -74,6 +74,7 @@ interface QueueDifferences<Item extends AnyQueueItem> {
   /** The first thing that an entry lacks, as a sentence, or null. */
   validateItem: (item: Item) => string | null;
   withPrompt: (snapshot: Item['snapshot'], prompt: string) => Item['snapshot'];
+  withPrice: (snapshot: Item['snapshot'], price: number) => Item['snapshot'];
 }
 
 export type QueueOperations<Item extends AnyQueueItem> = ReturnType<typeof createQueueOperations<Item>>;
@@ -83,7 +84,7 @@ export type QueueOperations<Item extends AnyQueueItem> = ReturnType<typeof creat
  * entry in a status that an operation does not accept stays as it is.
  */
 export function createQueueOperations<Item extends AnyQueueItem>(differences: QueueDifferences<Item>) {
-  const { name, cloneSnapshot, validateItem, withPrompt } = differences;
+  const { name, cloneSnapshot, validateItem, withPrompt, withPrice } = differences;
   const createItemId = (): string => `${name}-queue-${createId()}`;
   /** An entry shares no list and no record with the workspace that it was taken from. */
   const cloneItem = (item: Item): Item => ({ ...item, snapshot: cloneSnapshot(item.snapshot) });
@@ -113,6 +114,15 @@ export function createQueueOperations<Item extends AnyQueueItem>(differences: Qu
       changeItem(items, id, now, hasStatus('draft', 'queued'), ({ snapshot }) => ({
         snapshot: withPrompt(snapshot, prompt),
       })),
+
+    setItemPrice: (items: readonly Item[], id: string, price: number, now = timestamp()): Item[] =>
+      changeItem(
+        items,
+        id,
+        now,
+        () => true,
+        ({ snapshot }) => ({ snapshot: withPrice(snapshot, price) }),
+      ),
 
     replaceItemSnapshot: (
       items: readonly Item[],

@@ -1,5 +1,7 @@
-import { isPassing, type Obstacle, ObstacleError, readObstacle } from '../../../shared/obstacles.ts';
+import { assertAgreedPrice } from '../../../shared/assertAgreedPrice.ts';
+import { isLasting, isPassing, type Obstacle, ObstacleError, readObstacle } from '../../../shared/obstacles.ts';
 import type { GenerationJob } from '../../../shared/records/generation.ts';
+import { withTimeLimit } from '../../../shared/withTimeLimit.ts';
 import type { AppState } from '../../page/AppState.ts';
 import type { PageCore } from '../../page/createPageCore.ts';
 import type { ToastTone } from '../../ui/StatusToast.tsx';
@@ -18,6 +20,8 @@ interface QueueWork<Item extends AnyQueueItem, Job extends GenerationJob> {
   describeRun: (key: string | null, jobId: string | null) => Partial<AppState>;
   /** What the page still shows of the run before. */
   clearedProgress: Partial<AppState>;
+  /** What it costs now, for all that the page can learn. */
+  readPrice: (item: Item) => Promise<number | undefined>;
   prepareRequest: (item: Item) => Promise<Omit<Job['request'], 'idempotencyKey'>>;
   generate: (request: Job['request']) => Promise<GenerationJob>;
   /** Of the job, only those results are new. */
@@ -53,6 +57,8 @@ function readJobOutcome(job: GenerationJob, failure: string): ItemOutcome {
 
 /** So often an entry is taken up again before the others go first. */
 const patience = 3;
+/** An order waits no longer for its price, in milliseconds. */
+const pricePatience = 10_000;
 
 /** Makes what the entries of a queue have ordered, one by one, and gives each entry what its job has made. */
 export function createQueueRunner<Item extends AnyQueueItem, Job extends GenerationJob>(
@@ -162,7 +168,19 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
     if (item.jobId) await loadHistory();
     const job = findJob(item);
     if (job) return { ...job.request, idempotencyKey: orderKeyOf(job) };
+    await assertPrice(item);
     return { ...(await work.prepareRequest(item)), idempotencyKey } as Job['request'];
+  }
+
+  /** The entry names its new price, and waits for the user when it is a higher one. */
+  async function assertPrice(item: Item): Promise<void> {
+    const silence = new Error('The cloud names no price.');
+    const price = await withTimeLimit(pricePatience, silence, () => work.readPrice(item)).catch((error: unknown) => {
+      if (isPassing(readObstacle(error))) throw error;
+    });
+    if (price === undefined) return;
+    changeQueue((items) => kind.setItemPrice(items, item.id, price));
+    assertAgreedPrice(item.order?.price, price);
   }
 
   /** Whatever passes ends no order. */
@@ -177,7 +195,7 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
     const { text, noticeId, title } = work.describeFailure(message, id);
     showToast(text, 'warn');
     showTaskNotification('failureOrPartial', noticeId, title, message);
-    const isUnpaid = readObstacle(error) === 'credits';
+    const isUnpaid = isLasting(readObstacle(error));
     changeQueue((items) =>
       kind
         .finishItem(items, id, { status: 'failed', errorMessage: message })

@@ -31,6 +31,12 @@ const kinds: { pattern: RegExp; title: string; explanation: string; nextStep: st
     nextStep: '请先核对个人中心余额，充值或降低生成张数后重新排队。',
   },
   {
+    pattern: /^价格已从/,
+    title: '价格已上涨',
+    explanation: '排队期间模型涨价，这一项没有按新价格提交。',
+    nextStep: '接受新价格可以原参数重试；也可以打开工作台，换用其他模型或质量。',
+  },
+  {
     pattern: /^/,
     title: '本项生成失败',
     explanation: '这一项没有生成可用结果，但队列已经继续处理后续项目。',

@@ -60,6 +60,7 @@ export const imageQueueOperations = createQueueOperations<ImageQueueItem>({
   cloneSnapshot: cloneImageQueueSnapshot,
   validateItem: validateImageQueueItem,
   withPrompt: (snapshot, productBrief) => ({ ...snapshot, request: { ...snapshot.request, productBrief } }),
+  withPrice: (snapshot, estimatedCostCents) => ({ ...snapshot, estimatedCostCents }),
 });
 
 export const {

@@ -12,7 +12,6 @@ export interface QueueKind<Item extends AnyQueueItem> extends QueueOperations<It
   startItem: (items: readonly Item[], id: string, key: string) => Item[];
   finishItem: (items: readonly Item[], id: string, outcome: ItemOutcome) => Item[];
   createOrderKey: () => string;
-  getPrice: (snapshot: Item['snapshot']) => number;
   read: (state: AppState) => Item[];
   write: (items: Item[]) => Partial<AppState>;
   cancelJob: 'cancelProductJob' | 'cancelVideoJob';
@@ -23,7 +22,6 @@ export const imageQueueKind: QueueKind<ImageQueueItem> = {
   startItem: (items, id) => startImageQueueItem(items, id),
   finishItem: finishImageQueueItem,
   createOrderKey: createId,
-  getPrice: ({ estimatedCostCents }) => estimatedCostCents,
   read: ({ imageQueue }) => imageQueue,
   write: (imageQueue) => ({ imageQueue }),
   cancelJob: 'cancelProductJob',
@@ -34,7 +32,6 @@ export const videoQueueKind: QueueKind<VideoQueueItem> = {
   startItem: startVideoQueueItem,
   finishItem: finishVideoQueueItem,
   createOrderKey: () => createVideoRequestId(),
-  getPrice: ({ estimatedCostPoints }) => estimatedCostPoints,
   read: ({ videoQueue }) => videoQueue,
   write: (videoQueue) => ({ videoQueue }),
   cancelJob: 'cancelVideoJob',

@@ -41,6 +41,7 @@ export const videoQueueOperations = createQueueOperations<VideoQueueItem>({
   cloneSnapshot: cloneVideoQueueSnapshot,
   validateItem: validateVideoQueueItem,
   withPrompt: (snapshot, prompt) => ({ ...snapshot, request: { ...snapshot.request, prompt } }),
+  withPrice: (snapshot, estimatedCostPoints) => ({ ...snapshot, estimatedCostPoints }),
 });
 
 export const {

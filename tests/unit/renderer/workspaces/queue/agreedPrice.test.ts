@@ -1,0 +1,89 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { AppState } from '../../../../../renderer/page/AppState.ts';
+import type { AnyQueueItem } from '../../../../../renderer/works/queueRecords.ts';
+import { createBareWindow, openSellerPage, type SellerPage } from '../../../../doubles/openSellerPage.ts';
+import { openStudio } from '../../../../doubles/openStudio.ts';
+import { type StandIn, startStandIn } from '../../../../doubles/startStandIn.ts';
+
+let standIn: StandIn;
+beforeAll(async () => {
+  for (const [name, value] of Object.entries(createBareWindow())) vi.stubGlobal(name, value);
+  standIn = await startStandIn();
+});
+beforeEach(() => standIn.control.reset());
+afterAll(async () => {
+  await standIn.stop();
+  vi.unstubAllGlobals();
+});
+
+interface Wish {
+  read: (state: AppState) => readonly AnyQueueItem[];
+  order: (seller: SellerPage, prompt: string) => Promise<void>;
+  retry: (seller: SellerPage) => void;
+  price: number;
+}
+
+const pictures: Pick<Wish, 'read' | 'retry'> = {
+  read: ({ imageQueue }) => imageQueue,
+  retry: ({ page }) => page.imageGeneration.retryUnpaidItems(),
+};
+
+const wishes: Record<string, Wish> = {
+  'a picture of the cloud': {
+    ...pictures,
+    price: 8,
+    order: async ({ page }, prompt) => {
+      page.imageInputs.setImagePrompt(prompt);
+      page.imageGeneration.enqueueImageConfiguration('queued');
+    },
+  },
+  'a picture of another provider': {
+    ...pictures,
+    price: 4,
+    order: async ({ page }, prompt) => {
+      page.store.set({ imageProviderId: 'volcano', imageModelId: 'doubao-seedream-5-lite', imagePrompt: prompt });
+      await page.store.until(({ domesticQuote }) => domesticQuote.value !== null);
+      page.imageGeneration.enqueueImageConfiguration('queued');
+    },
+  },
+  'a film': {
+    read: ({ videoQueue }) => videoQueue,
+    retry: ({ page }) => page.videoGeneration.retryUnpaidItems(),
+    price: 40,
+    order: async ({ page }, videoPrompt) => {
+      page.store.set(({ importedImages }) => ({ firstFrames: importedImages, videoPrompt }));
+      await page.store.until(({ videoQuote }) => videoQuote.value !== null);
+      page.videoGeneration.enqueueVideoConfiguration('queued');
+    },
+  },
+};
+
+test.for(Object.entries(wishes))('%s that waits is not ordered at a higher price', async ([, wish]) => {
+  const studio = await openStudio(standIn);
+  const seller = await openSellerPage(studio);
+  const { store } = seller.page;
+  const whenStatuses = (...statuses: string[]) =>
+    store.until(
+      (state) =>
+        wish
+          .read(state)
+          .map(({ status }) => status)
+          .join() === statuses.join(),
+    );
+  standIn.control.job({ next: { hold: true } });
+  for (const prompt of ['放在木桌上', '放在窗边', '放在石头上']) await wish.order(seller, prompt);
+  await whenStatuses('running', 'queued', 'queued');
+  await vi.waitUntil(() => studio.database.listJobs(studio.userId)[0]?.remoteJobId);
+
+  standIn.control.switch({ prices: 1.5 });
+  standIn.control.release();
+  await whenStatuses('completed', 'failed', 'failed');
+  expect(await studio.readCharge()).toBe(wish.price);
+  expect(wish.read(store.get())[1]!.errorMessage).toContain(`${wish.price}积分涨到 ${1.5 * wish.price}积分`);
+
+  wish.retry(seller);
+  await whenStatuses('completed', 'completed', 'completed');
+  expect(await studio.readCharge()).toBe(4 * wish.price);
+  seller.close();
+  await studio.close();
+});
