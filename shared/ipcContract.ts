@@ -29,7 +29,7 @@ import type {
   CanvasManualRevisionResult,
   CanvasProject,
   CanvasProjectSaveRequest,
-  KeptCanvasLists,
+  KeptCanvasItems,
   CanvasProjectSummary,
   CanvasProjectVersion,
   CanvasRenderRequest,
@@ -229,7 +229,7 @@ export interface IpcRequests {
   'canvas:list-projects': () => CanvasProjectSummary[];
   'canvas:get-project': (projectId: string) => CanvasProject | null;
   /** With `kept` the answer has no lists: they are those of the request. */
-  'canvas:save-project': (request: CanvasProjectSaveRequest, kept?: KeptCanvasLists) => CanvasProject;
+  'canvas:save-project': (request: CanvasProjectSaveRequest, kept?: KeptCanvasItems) => CanvasProject;
   'canvas:delete-project': (projectId: string) => void;
   'canvas:duplicate-project': (projectId: string) => CanvasProject;
   'canvas:save-repair-tiles': (batch: RepairTileBatch) => SavedRepairTiles;

@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import type {
-  CanvasProject,
-  CanvasProjectSaveRequest,
-  CanvasProjectSummary,
-  CanvasProjectTombstone,
-  KeptCanvasLists,
+import {
+  type CanvasList,
+  canvasLists,
+  type CanvasProject,
+  type CanvasProjectSaveRequest,
+  type CanvasProjectSummary,
+  type CanvasProjectTombstone,
+  type KeptCanvasItems,
 } from '../../shared/records/canvas.ts';
 import type { WorkflowNode, WorkflowSettings } from '../../shared/records/workflow.ts';
 import {
@@ -15,7 +17,7 @@ import {
   persistRevision,
   writeCanvasProject,
 } from './canvasProjectRows.ts';
-import { withoutAbsentFields } from './columnValues.ts';
+import { parseJsonColumn, withoutAbsentFields } from './columnValues.ts';
 import { createCloudSyncRecords } from './createCloudSyncRecords.ts';
 import { createDeletions } from './createDeletions.ts';
 import type { LibraryStore } from './LibraryStore.ts';
@@ -50,6 +52,12 @@ export function createCanvasProjects(store: LibraryStore) {
   const getCanvasProjectHead = (userId: string, projectId: string): CanvasProject | null =>
     readProject(userId, projectId, headColumns);
 
+  /** As the last save has written it. */
+  function readList<List extends CanvasList>(projectId: string, list: List): CanvasProject[List] {
+    const [row] = store.rows(`SELECT ${listColumns[list]} AS items FROM canvas_projects WHERE id = ?`, [projectId]);
+    return parseJsonColumn(row?.items, []);
+  }
+
   function requireCanvasProject(userId: string, projectId: string): CanvasProject {
     const project = getCanvasProject(userId, projectId);
     if (!project) throw new Error('Canvas project not found.');
@@ -73,7 +81,7 @@ export function createCanvasProjects(store: LibraryStore) {
     userId: string,
     request: CanvasProjectSaveRequest,
     thumbnailPath?: string,
-    { allowCreateWithId = false, kept }: { allowCreateWithId?: boolean; kept?: KeptCanvasLists } = {},
+    { allowCreateWithId = false, kept }: { allowCreateWithId?: boolean; kept?: KeptCanvasItems } = {},
   ): Promise<CanvasProject> {
     if (typeof request.title !== 'string' || !Array.isArray(request.nodes)) {
       throw new Error('画布内容不完整，未保存。');
@@ -83,10 +91,15 @@ export function createCanvasProjects(store: LibraryStore) {
       throw new Error('画布项目已删除或不存在，无法继续保存。请重新打开项目或新建画布。');
     }
     const isOutdated = request.graphRevision !== undefined && request.graphRevision !== stored?.graphRevision;
-    const keepsLists = kept !== undefined && kept.lists.length > 0;
-    if ((stored && isOutdated) || (keepsLists && kept.savedAt !== stored?.updatedAt)) {
+    const keepsItems = kept?.savedAt !== undefined;
+    if ((stored && isOutdated) || (keepsItems && kept.savedAt !== stored?.updatedAt)) {
       throw new Error('画布已在其他位置更新，请重新打开后再保存。');
     }
+    const completeList = <List extends CanvasList>(list: List): CanvasProject[List] => {
+      const items = (request[list] ?? []) as CanvasProject[List];
+      const places = kept?.places[list];
+      return places ? putBack(items, places, readList(request.id!, list)) : items;
+    };
     const now = new Date().toISOString();
     const project = withoutAbsentFields<CanvasProject>({
       id: stored?.id ?? (request.id || randomUUID()),
@@ -96,9 +109,9 @@ export function createCanvasProjects(store: LibraryStore) {
       width: toSide(request.width, 1080),
       height: toSide(request.height, 1350),
       background: request.background || '#fffaf3',
-      nodes: request.nodes,
-      workflowNodes: request.workflowNodes ?? [],
-      workflowEdges: request.workflowEdges ?? [],
+      nodes: completeList('nodes'),
+      workflowNodes: completeList('workflowNodes'),
+      workflowEdges: completeList('workflowEdges'),
       workflowQueue: request.workflowQueue ?? [],
       workflowSchemaVersion: request.workflowSchemaVersion ?? stored?.workflowSchemaVersion ?? 3,
       graphRevision: (stored?.graphRevision ?? 0) + 1,
@@ -114,7 +127,8 @@ export function createCanvasProjects(store: LibraryStore) {
       createdAt: stored?.createdAt ?? now,
       updatedAt: now,
     });
-    writeCanvasProject(store, project, ['created_at', ...(kept?.lists ?? []).map((list) => listColumns[list])]);
+    const keptLists = keepsItems ? canvasLists.filter((list) => !kept.places[list]) : [];
+    writeCanvasProject(store, project, ['created_at', ...keptLists.map((list) => listColumns[list])]);
     await persistRevision(store, project, !stored);
     return project;
   }
@@ -235,6 +249,12 @@ function withoutResults(node: WorkflowNode): WorkflowNode {
     ...rest
   } = node;
   return { ...rest, status: 'idle' };
+}
+
+/** The items that a save has sent, among those that it has left where they were. */
+function putBack<Items extends unknown[]>(sent: Items, places: (number | null)[], stored: Items): Items {
+  const news = sent.values();
+  return places.map((place) => (place === null ? news.next().value : stored[place])) as Items;
 }
 
 function toSide(length: number | undefined, fallback: number): number {

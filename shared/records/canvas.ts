@@ -82,11 +82,14 @@ export type CanvasProjectSaveRequest = Partial<ProjectContent> &
 
 /** What makes a project large. */
 export const canvasLists = ['nodes', 'workflowNodes', 'workflowEdges'] as const;
+export type CanvasList = (typeof canvasLists)[number];
 
-/** The lists that a save leaves as the one before has stored them, which no other change may have followed. */
-export interface KeptCanvasLists {
-  lists: (typeof canvasLists)[number][];
-  savedAt: string;
+/** What a save leaves as the one before has stored it. */
+export interface KeptCanvasItems {
+  /** When that was; no other change may have followed. Absent when everything travels. */
+  savedAt?: string | undefined;
+  /** Of each list that has changed, where its items have lain; null for those that travel. */
+  places: Partial<Record<CanvasList, (number | null)[]>>;
 }
 
 export interface CanvasProjectTombstone {
