@@ -6,16 +6,22 @@ const { compare } = new Intl.Collator('en');
 /** What a member counts as. Undefined leaves it out. */
 type ReadMember = (value: unknown, name: string) => unknown;
 
-/** The same text for the same content, in whatever order its members came. */
+/**
+ * The same text for the same content, in whatever order its members came. Long workflows take their time, while the page
+ * waits for answers: no lists are made on the way.
+ */
 export function stableStringify(value: unknown, read: ReadMember = (member) => member): string {
   if (typeof value !== 'object' || value === null) return JSON.stringify(value ?? null);
-  if (Array.isArray(value)) return `[${value.map((element) => stableStringify(read(element, ''), read)).join(',')}]`;
-  const members = Object.entries(value)
-    .map(([name, member]) => [name, read(member, name)] as const)
-    .filter(([, member]) => member !== undefined)
-    .toSorted(([a], [b]) => compare(a, b))
-    .map(([name, member]) => `${JSON.stringify(name)}:${stableStringify(member, read)}`);
-  return `{${members.join(',')}}`;
+  let text = '';
+  if (Array.isArray(value)) {
+    for (const element of value) text += `${text && ','}${stableStringify(read(element, ''), read)}`;
+    return `[${text}]`;
+  }
+  for (const name of Object.keys(value).toSorted(compare)) {
+    const member = read((value as Record<string, unknown>)[name], name);
+    if (member !== undefined) text += `${text && ','}${JSON.stringify(name)}:${stableStringify(member, read)}`;
+  }
+  return `{${text}}`;
 }
 
 export function hashJson(value: unknown, read?: ReadMember): string {
