@@ -98,7 +98,6 @@ const requestChannels = {
   generateProductVideo: ipcChannels.videoGenerate,
   cancelVideoJob: ipcChannels.videoCancel,
   cancelVideoRequest: ipcChannels.videoCancelRequest,
-  getHistoryJob: ipcChannels.historyGet,
   trashHistoryJob: ipcChannels.historyTrash,
   restoreHistoryJob: ipcChannels.historyRestore,
   deleteHistoryJobForever: ipcChannels.historyDeleteForever,
@@ -131,13 +130,11 @@ const requestChannels = {
   setCanvasManualRevisionEnabled: ipcChannels.canvasSetManualRevisionEnabled,
   selectCanvasRunStepOutput: ipcChannels.canvasSelectRunStepOutput,
   dismissCanvasRunStepOutput: ipcChannels.canvasDismissRunStepOutput,
-  restoreCanvasRunStepChoice: ipcChannels.canvasRestoreRunStepChoice,
   listCanvasQueue: ipcChannels.canvasQueueList,
   enqueueCanvasImages: ipcChannels.canvasQueueEnqueue,
   reorderCanvasQueue: ipcChannels.canvasQueueReorder,
   removeCanvasQueueItem: ipcChannels.canvasQueueRemove,
   cancelCanvasQueueItem: ipcChannels.canvasQueueCancel,
-  restoreCanvasQueueItem: ipcChannels.canvasQueueRestore,
   retryCanvasQueueItem: ipcChannels.canvasQueueRetry,
   listCanvasRuns: ipcChannels.canvasRunsList,
   listCanvasRunSteps: ipcChannels.canvasRunStepsList,
@@ -178,8 +175,8 @@ export interface LensmoraApi extends Requests, Subscriptions {
   /** Answers only after the main process knows that the paid prompt has arrived. */
   generatePrompt: Delivered<'prompt:generate'>;
   generatePromptBatch: Delivered<'prompt:generate-batch'>;
-  /** Whoever shows or compares many jobs needs no prompts; `getHistoryJob` has them. */
-  listHistory: (contents?: 'without-prompts') => Promise<GenerationJob[]>;
+  /** Whoever shows or compares many jobs needs no prompts. Those of one job come with it alone. */
+  listHistory: (contents?: 'without-prompts' | { jobId: string }) => Promise<GenerationJob[]>;
   /** Takes the whole text, or how it differs from the one that was saved last. */
   saveGenerationWorkspaceSnapshot(userId: string, snapshot: string | WorkspaceChange): Promise<void>;
   getUsageAnalytics: (days?: number) => Promise<IpcAnswer<'billing:get-usage-analytics'>>;

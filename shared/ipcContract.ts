@@ -213,7 +213,6 @@ export interface IpcRequests {
 
   /** The whole history without a part. A job that has gone since its id was given is null. */
   'history:list': (part?: HistoryPart) => GenerationJob[] | HistoryChanges | string[] | (GenerationJob | null)[];
-  'history:get': (jobId: string) => GenerationJob | null;
   'history:list-trash': () => TrashedGenerationJob[];
   'history:trash': (jobId: string) => void;
   'history:restore': (jobId: string) => void;
@@ -248,17 +247,21 @@ export interface IpcRequests {
     source: CanvasRepairSource;
     enabled: boolean;
   }) => CanvasManualRevisionResult;
-  'canvas:select-run-step-output': (request: { source: CanvasRepairSource; selectedOutputIndices?: number[] }) => {
-    step: CanvasRunStep;
-  };
+  /** With `earlier` it takes a choice or a removal back. */
+  'canvas:select-run-step-output': (request: {
+    source: CanvasRepairSource;
+    selectedOutputIndices?: number[];
+    earlier?: RunStepChoice;
+  }) => { step: CanvasRunStep };
   'canvas:dismiss-run-step-output': (request: { source: CanvasRepairSource }) => { step: CanvasRunStep };
-  'canvas:restore-run-step-choice': (request: { source: CanvasRepairSource; choice: RunStepChoice }) => void;
   'canvas:queue-list': (projectId: string) => CanvasQueueItem[];
-  'canvas:queue-enqueue': (request: { projectId: string; filePaths: string[] }) => CanvasQueueItem[];
+  /** New pictures, or one that was removed or stopped. */
+  'canvas:queue-enqueue': (
+    request: { projectId: string } & ({ filePaths: string[] } | { returningItemId: string; isWanted: boolean }),
+  ) => CanvasQueueItem[];
   'canvas:queue-reorder': (request: { projectId: string; itemIds: string[] }) => CanvasQueueItem[];
   'canvas:queue-remove': (projectId: string, itemId: string) => void;
   'canvas:queue-cancel': (projectId: string, itemId: string) => void;
-  'canvas:queue-restore': (projectId: string, itemId: string, isWanted: boolean) => void;
   'canvas:queue-retry': (projectId: string, ...itemIds: string[]) => void;
   'canvas:runs-list': (projectId: string, ...itemIds: string[]) => CanvasWorkflowRun[];
   'canvas:run-steps-list': (runId: string) => CanvasRunStep[];

@@ -127,9 +127,11 @@ export function createCanvasHandlers(dependencies: CanvasDependencies): Omit<Ipc
       withCloudSync(cloudWork, database.restoreCanvasGeneratedResult(userId, request)),
     'canvas:set-manual-revision-enabled': ({ userId }, request) =>
       database.setCanvasManualRevisionEnabled(userId, request),
-    'canvas:select-run-step-output': ({ userId }, request) => database.selectCanvasRunStepOutput(userId, request),
+    'canvas:select-run-step-output': ({ userId }, { earlier, ...request }) =>
+      earlier
+        ? database.restoreCanvasRunStepChoice(userId, { ...request, choice: earlier })
+        : database.selectCanvasRunStepOutput(userId, request),
     'canvas:dismiss-run-step-output': ({ userId }, request) => database.dismissCanvasRunStepOutput(userId, request),
-    'canvas:restore-run-step-choice': ({ userId }, request) => database.restoreCanvasRunStepChoice(userId, request),
 
     'canvas:export-image': (_context, request) =>
       runningExports.withTrackedExport(() => canvasAssetService.exportImage(request)),

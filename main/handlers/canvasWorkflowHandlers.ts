@@ -16,12 +16,14 @@ export function createCanvasWorkflowHandlers({
 }: CanvasWorkflowDependencies): Pick<IpcHandlers, WorkflowChannel> {
   return {
     'canvas:queue-list': ({ userId }, projectId) => runner.listQueue(userId, projectId),
-    'canvas:queue-enqueue': ({ userId }, { projectId, filePaths }) => runner.enqueueFiles(userId, projectId, filePaths),
+    'canvas:queue-enqueue': async ({ userId }, { projectId, ...wish }) => {
+      if ('filePaths' in wish) return runner.enqueueFiles(userId, projectId, wish.filePaths);
+      await runner.restoreQueueItem(userId, projectId, wish.returningItemId, wish.isWanted);
+      return runner.listQueue(userId, projectId);
+    },
     'canvas:queue-reorder': ({ userId }, { projectId, itemIds }) => runner.reorderQueue(userId, projectId, itemIds),
     'canvas:queue-remove': ({ userId }, projectId, itemId) => runner.removeQueueItem(userId, projectId, itemId),
     'canvas:queue-cancel': ({ userId }, projectId, itemId) => runner.cancelQueueItem(userId, projectId, itemId),
-    'canvas:queue-restore': ({ userId }, projectId, itemId, isWanted) =>
-      runner.restoreQueueItem(userId, projectId, itemId, isWanted),
     'canvas:queue-retry': ({ userId }, projectId, ...itemIds) => runner.retryQueueItem(userId, projectId, ...itemIds),
     'canvas:runs-list': ({ userId }, projectId, ...itemIds) => runner.listRuns(userId, projectId, ...itemIds),
     'canvas:run-steps-list': ({ userId }, runId) => runner.listRunSteps(userId, runId),

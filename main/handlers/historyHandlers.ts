@@ -43,12 +43,13 @@ export function createHistoryHandlers({
       if (Array.isArray(part)) {
         return database.findJobs(part, userId).map((job) => job && omitPrompts(job));
       }
+      if (typeof part === 'object' && 'jobId' in part)
+        return database.findJobs([part.jobId], userId).flatMap((job) => job ?? []);
       await claimUnownedJobs(userId);
       const answer = typeof part === 'object' ? listChanges(userId, part.since) : listJobs(userId, part);
       cloudWork.resumePendingCloudJobs(userId);
       return answer;
     },
-    'history:get': ({ userId }, jobId) => database.findJobs([jobId], userId)[0] ?? null,
     'history:list-trash': async ({ userId }) => {
       await claimUnownedJobs(userId);
       return recycleBin.listTrash(userId);

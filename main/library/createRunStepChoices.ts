@@ -85,20 +85,22 @@ export function createRunStepChoices(store: LibraryStore) {
     async restoreCanvasRunStepChoice(
       userId: string,
       { source, choice }: OutputRequest & { choice: RunStepChoice },
-    ): Promise<void> {
+    ): Promise<{ step: CanvasRunStep }> {
       const { step } = requireStep(userId, source);
       // What nobody had chosen is absent, and must be so again.
       const { staleNodeIds, selectedOutputIndex, selectedOutputIndices, dismissedOutputIndices } = choice;
       const earlier = { selectedOutputIndex, selectedOutputIndices, dismissedOutputIndices };
       const updatedAt = new Date().toISOString();
+      const restored = { ...step, ...earlier, stale: staleNodeIds.includes(step.nodeId), updatedAt };
       store.transaction(() => {
+        writeCanvasRunStep(store, restored);
         for (const other of workflows.listCanvasRunSteps(step.runId)) {
           const stale = staleNodeIds.includes(other.nodeId);
-          if (other.id === step.id) writeCanvasRunStep(store, { ...other, ...earlier, stale, updatedAt });
-          else if (other.stale !== stale) writeCanvasRunStep(store, { ...other, stale, updatedAt });
+          if (other.stale !== stale) writeCanvasRunStep(store, { ...other, stale, updatedAt });
         }
       });
       await store.persist();
+      return { step: restored };
     },
   };
 }

@@ -8,10 +8,11 @@ export function useWholeJob(job: ImageGenerationJob | undefined): ImageGeneratio
   useEffect(() => {
     if (!lacksPrompts(job)) return undefined;
     let isWanted = true;
-    const take = (answer: GenerationJob | null): void => {
-      if (isWanted) setFound(answer && isImageJob(answer) ? answer : job); // one that is gone is shown as far as it is known
+    const take = (jobs: GenerationJob[]): void => {
+      const whole = jobs.find(({ id }) => id === job.id);
+      if (isWanted) setFound(whole && isImageJob(whole) ? whole : job); // one that is gone is shown as far as it is known
     };
-    window.lensmora.getHistoryJob(job.id).then(take, () => take(null));
+    window.lensmora.listHistory({ jobId: job.id }).then(take, () => take([]));
     return () => {
       isWanted = false;
     };

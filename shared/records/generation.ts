@@ -154,9 +154,9 @@ export type GenerationJob = ImageGenerationJob | VideoGenerationJob;
 
 /**
  * A long history travels in parts: what has changed since the state that the page knows, the ids of all jobs when some
- * have come or gone, and the jobs with the ids that it names. These lack their prompts.
+ * have come or gone, and the jobs with the ids that it names. These lack their prompts, which one job brings by itself.
  */
-export type HistoryPart = 'without-prompts' | { since: string } | 'ids' | string[];
+export type HistoryPart = 'without-prompts' | { since: string } | 'ids' | string[] | { jobId: string };
 
 export interface HistoryChanges {
   state: string;

@@ -93,10 +93,10 @@ export function createOutputChoices({ store, bridge, editing, guards, saving, ru
     await change(source);
     await runner.reloadRunSteps(runId);
     const after = readChoice(source);
-    const restore = async (choice: RunStepChoice): Promise<void> => {
+    const restore = async (earlier: RunStepChoice): Promise<void> => {
       await saving.saveQueue.flush();
       const { graphRevision } = store.get().project;
-      await bridge.restoreCanvasRunStepChoice({ source: { ...source, graphRevision }, choice });
+      await bridge.selectCanvasRunStepOutput({ source: { ...source, graphRevision }, earlier });
       await runner.reloadRunSteps(runId);
     };
     const { dirty } = store.get();

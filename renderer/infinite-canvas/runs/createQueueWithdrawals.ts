@@ -137,9 +137,11 @@ export function createQueueWithdrawals(
       !isTerminalRunStep({ status: item.status }) && isIn(now.ticked, item);
     // The project is stored first: with the photos in it they go through what is behind their node.
     if (!(await saveForRun())) return;
-    let restored: Promise<void>[] = [];
+    let restored: Promise<unknown>[] = [];
     await inTurn(async () => {
-      restored = returned.map((item) => bridge.restoreCanvasQueueItem(item.projectId, item.id, isWanted(item)));
+      restored = returned.map((item) =>
+        bridge.enqueueCanvasImages({ projectId, returningItemId: item.id, isWanted: isWanted(item) }),
+      );
       await reload();
     });
     if (isRunnerSwitchedOn(store.get())) showCanvasMessage(describeStart(returned.filter(isWanted).length));

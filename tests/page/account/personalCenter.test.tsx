@@ -58,10 +58,10 @@ test('the list of works has no prompts; a work that is looked at has its own', a
   });
   const listed = jobs.map(omitPrompts);
   const { screen, page } = await openCenter(['one', 'two'], {
-    listHistory: async (contents) => (contents ? listed : jobs),
-    getHistoryJob: async (id) => {
-      asked.push(id);
-      return jobs.find((job) => job.id === id) ?? null;
+    listHistory: async (contents) => {
+      if (typeof contents !== 'object') return contents ? listed : jobs;
+      asked.push(contents.jobId);
+      return jobs.filter(({ id }) => id === contents.jobId);
     },
   });
   const preview = await render(
