@@ -94,6 +94,6 @@ function findCloudPrice({ node, managedImageModels = [] }: NodeCostInput): Image
 
 function findDomesticPrice({ node, domesticImageModels = [] }: NodeCostInput): ImagePrice | undefined {
   const model = domesticImageModels.find(({ provider, id }) => provider === node.providerId && id === node.modelId);
-  const sizeId = node.sizePresetId || model?.defaultParams.sizePresetId;
+  const sizeId = node.sizePresetId || model?.defaultParams?.sizePresetId;
   return sizeId ? { unit: getOwnValue(model?.pointsBySize, sizeId), label: `${sizeId.toUpperCase()} ` } : undefined;
 }

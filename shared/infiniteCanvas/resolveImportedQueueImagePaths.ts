@@ -8,7 +8,7 @@ export function resolveImportedQueueImagePaths(
   images: readonly ImportedImage[],
   queueItems: readonly CanvasQueueItem[],
 ): string[] {
-  const byHash = indexFirst(queueItems, (item) => item.contentHash.toLowerCase());
+  const byHash = indexFirst(queueItems, (item) => item.contentHash?.toLowerCase() ?? '');
   const byOriginal = indexFirst(queueItems, (item) => assetPathIdentity(item.originalPath));
   const bySource = indexFirst(queueItems, (item) => assetPathIdentity(item.sourcePath));
   const copies = images.flatMap((image) => {
