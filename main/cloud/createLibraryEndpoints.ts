@@ -9,7 +9,6 @@ import {
   listOf,
   name,
   number,
-  partOf,
   type Reader,
   record,
   text,
@@ -51,7 +50,7 @@ const item = record<CloudLibraryItem>(
 );
 const changePage = record<CloudLibraryChangePage>({ items: listOf(item) }, { nextCursor: text, hasMore: flag });
 const putResult = record<CloudLibraryPutResult>({ item }, { conflict: flag, current: item });
-const resultReceipt = partOf<CloudResultAssetReceipt>({ status: text, itemRevision: number, assetId: text });
+const resultReceipt = record<CloudResultAssetReceipt>({}, { status: text, itemRevision: number, assetId: text });
 
 /** The backend's copy of a user's works. */
 export function createLibraryEndpoints(session: BackendSession, timing: Required<ImageRetryOptions>) {

@@ -7,24 +7,24 @@ import type {
   PaymentOrderCheckoutResult,
   PaymentPlan,
 } from '../../shared/records/wallet.ts';
-import { each, listOf, name, number, or, plain, record, text } from '../../shared/node/recordReaders.ts';
+import { each, listOf, name, number, plain, record, text } from '../../shared/node/recordReaders.ts';
 import { readAnswer } from './readAnswer.ts';
 import type { BackendSession } from './session/BackendSession.ts';
 import { parsePaymentOrderCheckoutResult } from './parsePaymentOrderCheckoutResult.ts';
 import { walletSummary } from './walletAnswers.ts';
 
-const config = record<PaymentConfig>({
-  items: listOf(record<PaymentMethod>({ channel: text }, { mode: text })),
-  plans: or(
-    listOf(
+const config = record<PaymentConfig>(
+  {},
+  {
+    items: listOf(record<PaymentMethod>({ channel: text }, { mode: text })),
+    plans: listOf(
       record<PaymentPlan>(
         { id: name },
         { name: text, ...each(number, 'amountCents points validityDays'), type: plain },
       ),
     ),
-    [],
-  ),
-});
+  },
+);
 const order = record<PaymentOrder>(
   { id: name },
   {

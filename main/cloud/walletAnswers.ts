@@ -108,7 +108,7 @@ const analytics = {
     partOf<UsageAnalytics['modelBreakdown'][number]>({ ...counts, providerId: text, modelId: text }),
   ),
 };
-export const usageAnalytics = partOf<UsageAnalytics>({ ...analytics, ...each(plain, 'timezone source') });
+export const usageAnalytics = record<UsageAnalytics>({}, { ...analytics, ...each(plain, 'timezone source') });
 
 export function mapWallet(wallet: BackendWallet): WalletSummary {
   const reservedPoints = wallet.reservedPoints ?? 0;

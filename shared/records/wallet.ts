@@ -103,8 +103,8 @@ export interface PaymentPlan {
 }
 
 export interface PaymentConfig {
-  items: PaymentMethod[];
-  plans: PaymentPlan[];
+  items?: PaymentMethod[];
+  plans?: PaymentPlan[];
 }
 
 export interface PaymentOrder {

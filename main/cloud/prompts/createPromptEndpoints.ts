@@ -11,7 +11,7 @@ import type {
   PromptServiceConfig,
   PromptServiceModel,
 } from '../../../shared/records/prompt.ts';
-import { each, flag, listOf, name, partOf, plain, record } from '../../../shared/node/recordReaders.ts';
+import { each, flag, listOf, name, plain, record } from '../../../shared/node/recordReaders.ts';
 import { readAnswer } from '../readAnswer.ts';
 import { PromptResponseIntegrityError } from '../backendErrors.ts';
 import { isOrderRefusal } from '../managedRequestErrors.ts';
@@ -73,11 +73,10 @@ export function createPromptEndpoints(
         each(plain, `displayName textOnlyCostPoints imageInputCostPoints ${common}`),
       ),
     );
-    const config = partOf<PromptServiceConfig>({
-      available: flag,
-      ...each(plain, `defaultProviderId defaultModelId modelId ${common}`),
-      models,
-    });
+    const config = record<PromptServiceConfig>(
+      {},
+      { available: flag, ...each(plain, `defaultProviderId defaultModelId modelId ${common}`), models },
+    );
     return readAnswer(await session.request('/api/prompt/config'), config);
   }
 

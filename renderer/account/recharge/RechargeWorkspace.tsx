@@ -110,7 +110,7 @@ export function RechargeWorkspace({ wallet, onRecharged, payments }: RechargeWor
           }}
         />
       )}
-      {config.value && <Plans plans={config.value.plans} onBuy={buy} />}
+      {config.value && <Plans plans={config.value.plans ?? []} onBuy={buy} />}
       <ModelPriceTable />
       <RechargeCheckoutDialog checkout={checkout} methods={methods} />
       {dialog === 'orders' && (

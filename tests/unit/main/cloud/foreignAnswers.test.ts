@@ -106,6 +106,7 @@ test.each<[object, () => Promise<unknown>]>([
   [{ itemRevision: 3 }, () => client.trashCloudLibraryResultAsset('cup', '1', {})],
   [{ timezone: 'Asia/Shanghai', summary: { usedPoints: 8 } }, () => client.getUsageAnalytics()],
   [{ id: 'order' }, () => client.getPaymentOrder('order')],
+  [{ plans: [] }, () => client.getPaymentConfig()],
 ])('%o passes as it was sent', async (answer, read) => {
   line.meddle(async () => Response.json(answer));
   expect(await read()).toEqual(answer);
