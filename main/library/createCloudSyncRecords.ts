@@ -15,7 +15,13 @@ export interface CloudSyncState {
   cacheLimitBytes: number;
 }
 
-export type CloudSyncLink = Pick<CloudSyncEntity, 'kind' | 'localId' | 'revision' | 'contentHash' | 'status'>;
+export interface CloudSyncLink extends Pick<
+  CloudSyncEntity,
+  'kind' | 'localId' | 'revision' | 'contentHash' | 'status'
+> {
+  /** Whether `getAgreedParts` knows more than the hash. */
+  hasAgreedParts: boolean;
+}
 
 /** A key with null clears the value. */
 export interface CloudSyncStateChanges {
@@ -87,12 +93,12 @@ export function createCloudSyncRecords(store: LibraryStore) {
       store.rows('SELECT * FROM cloud_sync_entities WHERE user_id = ?', [userId]).map(mapCloudSyncEntityRow),
 
     /** As the entities, but only what tells whether a record has changed: there can be many thousands. */
-    listCloudSyncLinks: (userId: string, kind?: CloudSyncKind): CloudSyncLink[] =>
+    listCloudSyncLinks: (userId: string): CloudSyncLink[] =>
       store
         .rows(
-          `SELECT kind, local_id, revision, content_hash, sync_status FROM cloud_sync_entities
-           WHERE user_id = ?1 AND (?2 IS NULL OR kind = ?2)`,
-          [userId, kind],
+          `SELECT kind, local_id, revision, content_hash, sync_status, agreed_hash = content_hash AS is_explained
+           FROM cloud_sync_entities WHERE user_id = ?`,
+          [userId],
         )
         .map((row) => ({
           kind: row.kind as CloudSyncKind,
@@ -100,9 +106,21 @@ export function createCloudSyncRecords(store: LibraryStore) {
           revision: Number(row.revision),
           contentHash: String(row.content_hash),
           status: String(row.sync_status),
+          hasAgreedParts: row.is_explained === 1,
         })),
 
-    async upsertCloudSyncEntity(entity: CloudSyncEntity): Promise<void> {
+    /** What the record was when both sides last agreed. Undefined when nobody knows it any more. */
+    getAgreedParts(userId: string, kind: CloudSyncKind, localId: string): unknown {
+      const [row] = store.rows(
+        `SELECT agreed_parts_json FROM cloud_sync_entities
+         WHERE user_id = ? AND kind = ? AND local_id = ? AND agreed_hash = content_hash`,
+        [userId, kind, localId],
+      );
+      return row && (JSON.parse(String(row.agreed_parts_json)) as unknown);
+    },
+
+    /** `agreedParts` is what the content hash stands for. Without them the known ones hold as long as the hash does. */
+    async upsertCloudSyncEntity(entity: CloudSyncEntity, agreedParts?: object): Promise<void> {
       const row = {
         user_id: entity.userId,
         kind: entity.kind,
@@ -115,6 +133,7 @@ export function createCloudSyncRecords(store: LibraryStore) {
         last_local_updated_at: entity.lastLocalUpdatedAt,
         last_cloud_updated_at: entity.lastCloudUpdatedAt,
         error: entity.error,
+        ...(agreedParts && { agreed_hash: entity.contentHash, agreed_parts_json: JSON.stringify(agreedParts) }),
       };
       upsertRow(store, 'cloud_sync_entities', row, { key: ['user_id', 'kind', 'local_id'] });
       await store.persist();

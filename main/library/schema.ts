@@ -223,6 +223,8 @@ export const laterColumns: [table: string, column: string, declaration: string][
   ['canvas_run_steps', 'charged_points', 'REAL'],
   ['canvas_run_steps', 'stale', 'INTEGER NOT NULL DEFAULT 0'],
   ['cloud_sync_entities', 'asset_refs_json', "TEXT NOT NULL DEFAULT '[]'"],
+  ['cloud_sync_entities', 'agreed_hash', 'TEXT'],
+  ['cloud_sync_entities', 'agreed_parts_json', 'TEXT'],
 ];
 
 /** The key under which a job was ordered, as an index can hold it: a damaged record has none. */

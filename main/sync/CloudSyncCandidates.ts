@@ -26,7 +26,6 @@ import { describeParts, type RecordParts } from './recordParts.ts';
 import type { CloudSyncFile, LocalFiles } from './LocalFiles.ts';
 import { PreparedJobs } from './PreparedJobs.ts';
 import { listFileUses, SharedFiles } from './SharedFiles.ts';
-import type { SyncStates } from './SyncStates.ts';
 import { listEarlierSteps } from './travellingRuns.ts';
 
 /** A local record that takes part in the sync. */
@@ -89,11 +88,11 @@ export class CloudSyncCandidates {
   #state: string | undefined;
   #scope = '';
 
-  constructor(database: AppDatabase, files: LocalFiles, states: SyncStates) {
+  constructor(database: AppDatabase, files: LocalFiles) {
     this.#database = database;
     this.#files = files;
-    this.#preparedJobs = new PreparedJobs(database, files, states);
-    this.galleryPlaces = new GalleryPlaces(database, states);
+    this.#preparedJobs = new PreparedJobs(database, files);
+    this.galleryPlaces = new GalleryPlaces(database);
   }
 
   /** By key: jobs, gallery items, canvases. */

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { CloudLibraryItem } from '../cloud/cloudLibraryRecords.ts';
 import { findObstacle } from '../../shared/node/findObstacle.ts';
 import { ObstacleError } from '../../shared/obstacles.ts';
@@ -8,6 +9,7 @@ import { entityKey, localIdForCloudItem } from './cloudPayloads.ts';
 import type { KnownCandidate } from './CloudSyncCandidates.ts';
 import { FeedPosition } from './FeedPosition.ts';
 import { ReceivedItems } from './ReceivedItems.ts';
+import type { RecordParts } from './recordParts.ts';
 import { RecordExchange } from './RecordExchange.ts';
 import { type FeedMark, isCountedAnew, isLost, RewoundCloud } from './RewoundCloud.ts';
 import { nameStates } from './SyncStates.ts';
@@ -94,10 +96,18 @@ export class CloudSyncRun {
     const linksBefore = database.countChanges(['cloud_sync_entities']);
     const stateBefore = this.#describeState();
     await this.#library.states.load();
-    this.#local = await candidates.prepareCandidates(userId, state.startedAt);
     const isSettled = (): boolean => memory.settledState === this.#describeState();
     if (!isSettled()) {
-      this.#rememberAgreedStates();
+      await this.#explainLinks(({ kind, localId, contentHash }) =>
+        this.#library.states.findEarlierParts(nameStates(userId, kind, localId), contentHash),
+      );
+    }
+    this.#local = await candidates.prepareCandidates(userId, state.startedAt);
+    if (!isSettled()) {
+      await this.#explainLinks(({ kind, localId, contentHash }) => {
+        const known = this.#local.get(entityKey(kind, localId));
+        return known?.contentHash === contentHash ? known.parts : undefined;
+      });
       this.#incomplete = this.#listIncompleteCanvases();
       this.#noteLostRecords();
     }
@@ -178,14 +188,15 @@ export class CloudSyncRun {
     this.#savedAt = Date.now();
   }
 
-  /** For links from before the states were kept. */
-  #rememberAgreedStates(): void {
-    const { userId, states, records } = this.#library;
-    for (const link of records.listCloudSyncLinks(userId)) {
-      const known = this.#local.get(entityKey(link.kind, link.localId));
-      const name = nameStates(userId, link.kind, link.localId);
-      const isNeeded = known?.contentHash === link.contentHash && !states.findAgreed(name, link.contentHash);
-      if (isNeeded && known.parts) states.agree(name, link, known.parts, link);
+  /** For links of which earlier versions kept only the hash in the library. */
+  async #explainLinks(findParts: (link: CloudSyncLink) => RecordParts | undefined): Promise<void> {
+    const { userId, records } = this.#library;
+    for (const link of records.listCloudSyncLinks(userId).filter(({ hasAgreedParts }) => !hasAgreedParts)) {
+      const parts = findParts(link);
+      const entity = parts && this.#library.findEntity(link.kind, link.localId);
+      if (!entity) continue;
+      await records.upsertCloudSyncEntity(entity, parts);
+      await nextTurn(); // the page waits for answers
     }
   }
 
@@ -338,18 +349,22 @@ export class CloudSyncRun {
     });
     // Noted together, as each write takes its time.
     for (const [key, { kind, localId, parts }] of changed) {
-      const { revision: replaces = 0, status } = links.get(key) ?? {};
-      if (parts) this.#library.noteSentState(kind, localId, { parts, isDeleted: status === 'deleted', replaces });
+      const link = links.get(key) ?? null;
+      const state = parts && { parts, isDeleted: link?.status === 'deleted', replaces: link?.revision ?? 0 };
+      if (state) this.#library.states.send(nameStates(userId, kind, localId), state, link);
     }
     await this.#library.save();
-    const isMoved = ([key, { kind, localId, parts }]: [string, KnownCandidate]): boolean => {
-      if (kind !== 'gallery_item' || !parts) return false;
-      const name = nameStates(userId, kind, localId);
-      const agreed = this.#library.states.findAgreed(name, links.get(key)?.contentHash ?? '');
-      return agreed?.content === parts.content;
+    const isMoved = ([, { kind, localId, parts }]: [string, KnownCandidate]): boolean => {
+      const link = kind === 'gallery_item' ? this.#library.findEntity(kind, localId) : null;
+      const agreed = link ? this.#library.findAgreedParts(link) : undefined;
+      return agreed !== undefined && agreed.content === parts?.content;
     };
     const moved = changed.filter(isMoved);
-    for (const [, known] of changed.filter((entry) => !isMoved(entry))) await this.#send(known);
+    for (const [key, known] of changed.filter((entry) => !isMoved(entry))) {
+      await this.#send(known);
+      // Others can go on from it at once. Of a new record, the first state that was sent is known anyway.
+      if (links.has(key)) await this.#library.save();
+    }
     const end = Date.now() + placesTime;
     for (const [, known] of moved) {
       this.#isCutShort = Date.now() > end;
@@ -374,7 +389,9 @@ export class CloudSyncRun {
       if (status === 'deleted' || this.#local.has(key) || this.#putOff.has(key)) continue;
       if (!this.#library.isDeleted(kind, localId)) continue;
       const link = this.#library.findEntity(kind, localId);
-      if (link) await this.#attempt(() => this.#exchange.sendDeletion(link));
+      if (!link) continue;
+      await this.#attempt(() => this.#exchange.sendDeletion(link));
+      await this.#library.save();
     }
   }
 

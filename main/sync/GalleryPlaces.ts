@@ -1,5 +1,4 @@
 import type { AppDatabase } from '../library/AppDatabase.ts';
-import { nameStates, type SyncStates } from './SyncStates.ts';
 
 /**
  * The places in the gallery as the cloud numbers them. There they only tell the order. Here they are counted anew whenever
@@ -7,13 +6,11 @@ import { nameStates, type SyncStates } from './SyncStates.ts';
  */
 export class GalleryPlaces {
   readonly #database: AppDatabase;
-  readonly #states: SyncStates;
   #numbers = new Map<string, number>();
   readonly #receivedIds = new Set<string>();
 
-  constructor(database: AppDatabase, states: SyncStates) {
+  constructor(database: AppDatabase) {
     this.#database = database;
-    this.#states = states;
   }
 
   /** Undefined for a picture that was pinned since the last count, and for all other records. */
@@ -26,12 +23,15 @@ export class GalleryPlaces {
     const ids = this.#database.listGalleryItems(userId).map(({ id }) => id);
     const positions = new Map(ids.map((id, position) => [id, position]));
     const numbers = this.#database
-      .listCloudSyncLinks(userId, 'gallery_item')
-      .flatMap(({ localId, contentHash }) => {
-        const position = positions.get(localId);
+      .rows(
+        `SELECT local_id, iif(agreed_hash = content_hash, agreed_parts_json ->> 'view', NULL) AS number
+         FROM cloud_sync_entities WHERE user_id = ? AND kind = 'gallery_item'`,
+        [userId],
+      )
+      .flatMap((row) => {
+        const position = positions.get(String(row.local_id));
         if (position === undefined) return [];
-        const agreed = this.#states.findAgreed(nameStates(userId, 'gallery_item', localId), contentHash);
-        const number = Number(agreed?.view);
+        const number = Number(row.number ?? undefined);
         return Number.isInteger(number) ? number : position; // Nobody may know it any more.
       })
       .toSorted((a, b) => a - b);

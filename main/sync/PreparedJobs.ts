@@ -10,7 +10,8 @@ import { isPlaceholder } from './filePlaceholders.ts';
 import { JournaledMap } from './JournaledMap.ts';
 import type { LocalFiles } from './LocalFiles.ts';
 import { listFileUses, type SharedFiles } from './SharedFiles.ts';
-import { nameStates, type SyncStates } from './SyncStates.ts';
+import type { RecordParts } from './recordParts.ts';
+import { nameStates } from './SyncStates.ts';
 
 const kind = 'history_job';
 const jobsAtOnce = 100;
@@ -22,6 +23,9 @@ interface StoredJob {
   deleted: boolean;
   /** The files that others may name too. */
   files: [use: 'work' | 'source', sha256: string, path: string, isMissing: boolean][];
+  /** What both sides last agreed on. */
+  agreedHash: string;
+  agreedParts: string;
 }
 
 /**
@@ -31,13 +35,11 @@ interface StoredJob {
 export class PreparedJobs {
   readonly #database: AppDatabase;
   readonly #files: LocalFiles;
-  readonly #states: SyncStates;
   readonly #jobs: JournaledMap<[key: string, state: string, contentHash: string]>;
 
-  constructor(database: AppDatabase, files: LocalFiles, states: SyncStates) {
+  constructor(database: AppDatabase, files: LocalFiles) {
     this.#database = database;
     this.#files = files;
-    this.#states = states;
     this.#jobs = new JournaledMap(join(dirname(database.dbPath), 'prepared-jobs.jsonl'));
   }
 
@@ -50,12 +52,12 @@ export class PreparedJobs {
     await Promise.all([this.#jobs.load(), this.#files.load()]);
     const recalled = new Map<string, KnownCandidate>();
     for (let start = 0; start < ids.length; start += jobsAtOnce) {
-      for (const { id, state, deleted, files } of this.#read(userId, ids.slice(start, start + jobsAtOnce))) {
-        const key = nameStates(userId, kind, id);
-        const [, knownState, contentHash = ''] = this.#jobs.get(key) ?? [];
-        const parts = state === knownState && this.#states.findAgreed(key, contentHash);
-        if (!parts) continue;
-        for (const [use, sha256, path] of files) {
+      for (const job of this.#read(userId, ids.slice(start, start + jobsAtOnce))) {
+        const { id, deleted } = job;
+        const [, state, contentHash] = this.#jobs.get(nameStates(userId, kind, id)) ?? [];
+        if (job.state !== state || job.agreedHash !== contentHash) continue;
+        const parts = JSON.parse(job.agreedParts) as RecordParts;
+        for (const [use, sha256, path] of job.files) {
           if (sha256 && !path.includes(queueImageFolder)) sharedFiles.add(userId, use, sha256, path);
         }
         const change = this.#database.recordChanges.numberOf(kind, id);
@@ -77,8 +79,10 @@ export class PreparedJobs {
   #read(userId: string, ids: string[]): StoredJob[] {
     return this.#database
       .rows(
-        `SELECT id, payload_json, deleted_at FROM product_jobs LEFT JOIN product_job_trash ON job_id = id
-         WHERE id IN (SELECT value FROM json_each(?)) AND +user_id = ?`,
+        `SELECT id, payload_json, deleted_at, agreed_hash, agreed_parts_json
+         FROM product_jobs LEFT JOIN product_job_trash ON job_id = id
+         LEFT JOIN cloud_sync_entities AS link ON (link.user_id, kind, local_id) = (?2, '${kind}', id)
+         WHERE id IN (SELECT value FROM json_each(?1)) AND +product_jobs.user_id = ?2`,
         [JSON.stringify(ids), userId],
       )
       .flatMap((row) => {
@@ -91,12 +95,19 @@ export class PreparedJobs {
   }
 
   /** Undefined for a job with results in the recycle bin, or with a file that must be looked into. */
-  #describe({ id, payload_json: text, deleted_at: deletedAt }: Row): StoredJob | undefined {
+  #describe({ id, payload_json: text, deleted_at: deletedAt, ...link }: Row): StoredJob | undefined {
     const job = JSON.parse(String(text)) as GenerationJob;
     const files = 'trashedResults' in job ? undefined : this.#listFiles(job);
     if (!files) return undefined;
     const hash = createHash('sha256').update(JSON.stringify([text, deletedAt, files]));
-    return { id: String(id), state: hash.digest('base64'), deleted: deletedAt !== null, files };
+    return {
+      id: String(id),
+      state: hash.digest('base64'),
+      deleted: deletedAt !== null,
+      files,
+      agreedHash: String(link.agreed_hash),
+      agreedParts: String(link.agreed_parts_json),
+    };
   }
 
   #listFiles(job: GenerationJob): StoredJob['files'] | undefined {

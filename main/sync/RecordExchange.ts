@@ -91,8 +91,7 @@ export class RecordExchange {
     const { cloud } = this.#library;
     const { kind, localId, cloudItemId, revision } = link;
     const parts = this.#library.findAgreedParts(link);
-    if (parts) this.#library.noteSentState(kind, localId, { parts, isDeleted, replaces: revision });
-    await this.#library.states.save();
+    if (parts) await this.#library.noteSentState(kind, localId, { parts, isDeleted, replaces: revision });
     return isDeleted ? cloud.trashCloudLibraryItem(cloudItemId) : cloud.restoreCloudLibraryItem(cloudItemId);
   }
 

@@ -11,8 +11,8 @@ export interface SentState extends RecordState {
 }
 
 interface RecordStates {
-  /** What the record was when both sides last agreed. Holds for the link with this content hash. */
-  agreed?: { contentHash: string; parts: RecordParts; revision?: number };
+  /** When both sides last agreed. Earlier versions also kept here what the record was then, by its content hash. */
+  agreed?: { revision?: number; contentHash?: string; parts?: RecordParts };
   /** The newest last. */
   sent: SentState[];
   /** What both sides agreed on before these were sent is not known any more. */
@@ -24,32 +24,39 @@ export const nameStates = (userId: string, kind: CloudSyncKind, localId: string)
   `${userId} ${entityKey(kind, localId)}`;
 
 /** What the library says that both sides last agreed on. */
-export type AgreedLink = Pick<CloudSyncEntity, 'contentHash' | 'revision'>;
+export type AgreedLink = Pick<CloudSyncEntity, 'revision'>;
 
 /** So many states of a record can be on their way before one is forgotten: never the first, which others may know. */
 const mostSentStates = 8;
 
 /**
- * What tells a change that was made here from one that was made elsewhere. The library's file has the links; the states
- * that they name stand in a journal beside it.
+ * What was sent to the cloud, in a journal beside the library's file. The journal is written after that file only: after a
+ * crash it never knows more, and when it does, the library has come from a backup.
  */
 export class SyncStates {
   readonly #states: JournaledMap<[key: string, states: RecordStates, mark?: FeedMark]>;
+  /** Whether a state that was sent stands only in the memory. */
+  #hasUnsaved = false;
 
   constructor(journalPath: string) {
     this.#states = new JournaledMap(journalPath);
+  }
+
+  get hasUnsaved(): boolean {
+    return this.#hasUnsaved;
   }
 
   load(): Promise<void> {
     return this.#states.load();
   }
 
-  save(): Promise<void> {
-    return this.#states.save();
+  async save(): Promise<void> {
+    await this.#states.save();
+    this.#hasUnsaved = false;
   }
 
-  /** Undefined when nobody knows it any more. */
-  findAgreed(key: string, contentHash: string): RecordParts | undefined {
+  /** From journals of earlier versions. */
+  findEarlierParts(key: string, contentHash: string): RecordParts | undefined {
     const agreed = this.#find(key)?.agreed;
     return agreed?.contentHash === contentHash ? agreed.parts : undefined;
   }
@@ -64,22 +71,21 @@ export class SyncStates {
     return this.#find(key)?.isForgotten ?? this.#isOfOtherTime(key, link);
   }
 
-  /** One of the two files has come from a backup: what was sent since is nothing that the library's record goes back to. */
+  /** The library has come from a backup: what was sent since is nothing that its record goes back to. */
   #isOfOtherTime(key: string, link: AgreedLink | null): boolean {
     const { agreed } = this.#find(key) ?? {};
-    if (!agreed) return false;
-    return agreed.contentHash !== link?.contentHash || (agreed.revision ?? 0) > link.revision;
+    return agreed !== undefined && (link === null || (agreed.revision ?? 0) > link.revision);
   }
 
   /**
    * `before` is what the library said until now. What was sent to replace something older is no longer on its way, nor is
    * anything that a cloud has lost that counts anew.
    */
-  agree(key: string, { contentHash, revision }: AgreedLink, parts: RecordParts, before: AgreedLink | null): void {
+  agree(key: string, { revision }: AgreedLink, before: AgreedLink | null): void {
     const revisionBefore = before?.revision ?? 0;
     const isCountedAnew = revision < revisionBefore;
     const sent = this.findSent(key, before).filter(({ replaces }) => !isCountedAnew && replaces >= revisionBefore);
-    this.#states.set([key, { agreed: { contentHash, revision, parts }, sent }]);
+    this.#states.set([key, { agreed: { revision }, sent }]);
   }
 
   send(key: string, state: SentState, link: AgreedLink | null): void {
@@ -89,6 +95,7 @@ export class SyncStates {
     const kept = sent.length < mostSentStates ? sent : sent.toSpliced(1, 1);
     const agreed = isForgotten ? undefined : this.#find(key)?.agreed;
     this.#states.set([key, { agreed, sent: [...kept, state], ...(isForgotten && { isForgotten }) }]);
+    this.#hasUnsaved = true;
   }
 
   /** What was sent to a cloud that has lost it since is on no way any more. */

@@ -130,8 +130,8 @@ export class SyncedLibrary {
   /** The link, and what both sides agree on with it. */
   async storeEntity(entity: CloudSyncEntity, parts: RecordParts): Promise<void> {
     const { kind, localId } = entity;
-    this.states.agree(this.#keyOf(kind, localId), entity, parts, this.findEntity(kind, localId));
-    await this.records.upsertCloudSyncEntity(entity);
+    this.states.agree(this.#keyOf(kind, localId), entity, this.findEntity(kind, localId));
+    await this.records.upsertCloudSyncEntity(entity, parts);
   }
 
   /** The item as it is in the cloud now is what both sides agree on. */
@@ -150,8 +150,8 @@ export class SyncedLibrary {
 
   /** Of links from before states were kept, the state is known as long as one of the sides still has it. */
   findAgreedParts(link: CloudSyncEntity, own?: PreparedCandidate, payload?: unknown): RecordParts | undefined {
-    const agreed = this.states.findAgreed(this.#keyOf(link.kind, link.localId), link.contentHash);
-    if (agreed) return agreed;
+    const agreed = this.records.getAgreedParts(this.userId, link.kind, link.localId);
+    if (agreed) return agreed as RecordParts;
     if (own?.contentHash === link.contentHash) return own.parts;
     return hashJson(payload) === link.contentHash ? describeParts(link.kind, payload) : undefined;
   }
@@ -172,15 +172,20 @@ export class SyncedLibrary {
    * Written down before the cloud is asked for anything, so that this computer knows its own change again when the answer
    * is lost.
    */
-  noteSentState(kind: CloudSyncKind, localId: string, state: SentState): void {
+  async noteSentState(kind: CloudSyncKind, localId: string, state: SentState): Promise<void> {
     this.states.send(this.#keyOf(kind, localId), state, this.findEntity(kind, localId));
+    if (this.states.hasUnsaved) await this.#write();
   }
 
-  /** The states first: a link without its state is only half of what is known. */
   async save(): Promise<void> {
     await this.galleryPlaces.arrangeReceived(this.userId);
-    await this.states.save();
+    await this.#write();
+  }
+
+  /** The library first: after a crash the states must not tell of anything that it doesn't know. */
+  async #write(): Promise<void> {
     await this.#dependencies.database.persist();
+    await this.states.save();
   }
 
   #keyOf(kind: CloudSyncKind, localId: string): string {

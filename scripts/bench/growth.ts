@@ -7,7 +7,6 @@ import sharp from 'sharp';
 import { AppDatabase } from '../../main/library/AppDatabase.ts';
 import { CloudSyncCandidates } from '../../main/sync/CloudSyncCandidates.ts';
 import { LocalFiles } from '../../main/sync/LocalFiles.ts';
-import { SyncStates } from '../../main/sync/SyncStates.ts';
 import { CanvasWorkflowRunner } from '../../main/workflow/CanvasWorkflowRunner.ts';
 import { compareTimes, measureTime, type Measurement } from './compareTimes.ts';
 import { createGrownLibrary } from './grownLibrary.ts';
@@ -65,17 +64,16 @@ async function measurePreparing(folder: string): Promise<Measurement> {
   const start = async () => {
     const database = new AppDatabase(folder);
     await database.init();
-    const states = new SyncStates(join(folder, 'sync-states.jsonl'));
-    await states.load();
-    const candidates = new CloudSyncCandidates(database, new LocalFiles(folder), states);
-    return { states, prepare: () => candidates.prepareCandidates('user', '') };
+    const candidates = new CloudSyncCandidates(database, new LocalFiles(folder));
+    return { database, prepare: () => candidates.prepareCandidates('user', '') };
   };
-  const { states, prepare } = await start();
+  const { database, prepare } = await start();
   const anew = await measureTime(prepare, 1);
-  for (const [key, { contentHash = '', parts }] of await prepare()) {
-    if (parts) states.agree(`user ${key}`, { contentHash, revision: 1 }, parts, null);
+  for (const { kind, localId, contentHash = '', parts } of (await prepare()).values()) {
+    const link = { kind, localId, contentHash, cloudItemId: localId, revision: 1, status: 'synced' };
+    await database.unsaved.upsertCloudSyncEntity({ ...link, userId: 'user', assetRefs: [] }, parts);
   }
-  await states.save();
+  await database.persist();
   const next = await start();
   const name = 'What a start prepares for the sync';
   return compareTimes(name, await measureTime(next.prepare, 1), anew, 'preparing all works anew');

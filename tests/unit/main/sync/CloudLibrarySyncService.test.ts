@@ -10,6 +10,7 @@ import { CanvasAssetService } from '../../../../main/canvas/assets/CanvasAssetSe
 import { CloudLibrarySyncService } from '../../../../main/sync/CloudLibrarySyncService.ts';
 import { QueueIntake } from '../../../../main/workflow/QueueIntake.ts';
 import type { ImageGenerationJob } from '../../../../shared/records/generation.ts';
+import { dieAt } from '../../../doubles/dieAt.ts';
 import { type StandIn, startStandIn } from '../../../doubles/startStandIn.ts';
 import { photo as bottle } from '../../../doubles/studioSteps.ts';
 import { createNode, createQueueItem, createRun, createStep, createWorkflow } from '../library/canvasRecords.ts';
@@ -33,9 +34,9 @@ afterEach(() => {
 
 type Computer = Awaited<ReturnType<typeof openComputer>>;
 
-/** A computer on which the test's user is signed in, and whose sync has begun. */
-async function openComputer() {
-  const folder = await mkdtemp(join(tmpdir(), 'tovira-sync-'));
+/** A computer on which the test's user is signed in, and whose sync has begun. With a folder, it starts again. */
+async function openComputer(startedFolder?: string) {
+  const folder = startedFolder ?? (await mkdtemp(join(tmpdir(), 'tovira-sync-')));
   const database = new AppDatabase(folder);
   await database.init();
   const backendClient = new BackendClient(folder, standIn.url);
@@ -56,9 +57,9 @@ async function openComputer() {
   };
   closings.push(async () => {
     await database.whenIdle();
-    await rm(folder, { recursive: true });
+    await rm(folder, { recursive: true, force: true });
   });
-  await service.syncNow();
+  if (!startedFolder) await service.syncNow();
   return { folder, database, backendClient, userId, service, addFile, addJob, readPicture };
 }
 
@@ -203,6 +204,20 @@ async function settle(...computers: Computer[]) {
   for (const { service } of computers) await service.syncNow();
   expect(listRequests('PUT')).toEqual([]);
 }
+
+const createQueueProject = (queueImagePaths: string[]) =>
+  createWorkflow([createNode('queue', { kind: 'imageQueue', queueImagePaths })]);
+
+async function changeQueue({ database, userId }: Computer, id: string, change: (paths: string[]) => string[]) {
+  const { workflowNodes, ...project } = database.getCanvasProject(userId, id)!;
+  const changed = createQueueProject(change(workflowNodes[0]!.queueImagePaths!));
+  await database.saveCanvasProject(userId, { ...project, workflowNodes: changed.workflowNodes });
+}
+
+const readPhotos = ({ database, userId }: Computer, id: string): Promise<string[]> =>
+  Promise.all(
+    database.getCanvasProject(userId, id)!.workflowNodes[0]!.queueImagePaths!.map((path) => readFile(path, 'utf8')),
+  );
 
 test('a crop that is made while another computer draws on the picture stays in a copy', async () => {
   const [studio, laptop] = [await openComputer(), await openComputer()];
@@ -810,6 +825,64 @@ test('when the answer to its own change is lost, a computer knows the change aga
   await settle(studio);
   expect(database.listCanvasProjects(userId)).toMatchObject([{ id, title: '冬' }]);
   expect(database.listJobs(userId)).toHaveLength(1);
+});
+
+test('what an earlier version knew of a workflow still tells who has changed its queue', async () => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const { database, userId } = studio;
+  const { id } = await database.saveCanvasProject(userId, createQueueProject([await studio.addFile('cup.png')]));
+  await settle(studio, laptop);
+  // It kept what both sides had agreed on beside the library.
+  const [link] = database.rows('SELECT agreed_hash, agreed_parts_json, revision FROM cloud_sync_entities');
+  const agreed = {
+    contentHash: link!.agreed_hash,
+    parts: JSON.parse(String(link!.agreed_parts_json)) as unknown,
+    revision: link!.revision,
+  };
+  database.run('UPDATE cloud_sync_entities SET agreed_hash = NULL, agreed_parts_json = NULL');
+  await database.whenIdle();
+  const journal = JSON.stringify([`${userId} canvas_project:${id}`, { agreed, sent: [] }]);
+  await writeFile(join(studio.folder, 'sync-states.jsonl'), journal);
+
+  const next = await openComputer(studio.folder);
+  await changeQueue(next, id, () => []);
+  const vase = await laptop.addFile('vase.png');
+  await changeQueue(laptop, id, (paths) => [...paths, vase]);
+  await settle(laptop, next);
+  for (const computer of [laptop, next]) expect(await readPhotos(computer, id)).toEqual(['vase.png']);
+});
+
+test.each([
+  { moment: 'it has sent the photo', isSent: true, method: 'putCloudLibraryItem' as const },
+  { moment: 'the photo has come', isSent: false, method: 'downloadCloudLibraryAsset' as const },
+])('a photo that is taken out after a crash stays out: when $moment', async ({ isSent, method }) => {
+  const [studio, laptop] = [await openComputer(), await openComputer()];
+  const { userId } = studio;
+  const { id } = await studio.database.saveCanvasProject(userId, createQueueProject([]));
+  const { id: otherId } = await studio.database.saveCanvasProject(userId, createQueueProject([]));
+  await settle(studio, laptop);
+  const adder = isSent ? studio : laptop;
+  const [cup, bag] = [await adder.addFile('cup.png'), await adder.addFile('bag.png')];
+  await changeQueue(adder, id, () => [cup]);
+  await changeQueue(adder, otherId, () => [bag]);
+  if (!isSent) await laptop.service.syncNow();
+
+  const death = dieAt(studio.backendClient, method, { skip: 1 });
+  void studio.service.syncNow();
+  await death;
+  // What the user does until then is written, and with it what else the library holds.
+  if (!isSent) await studio.addJob('job', await studio.addFile('lamp.png'));
+  const next = await openComputer(studio.folder);
+  expect(await readPhotos(next, id)).toEqual(['cup.png']);
+  await changeQueue(next, id, () => []);
+  if (isSent) await laptop.service.syncNow();
+  const vase = await laptop.addFile('vase.png');
+  await changeQueue(laptop, id, (paths) => [...paths, vase]);
+  await settle(laptop, next);
+  for (const computer of [laptop, next]) {
+    expect(computer.database.listCanvasProjects(userId)).toHaveLength(2);
+    expect(await readPhotos(computer, id)).toEqual(['vase.png']);
+  }
 });
 
 test('what is moved between the works and the bin on two computers goes together', async () => {
