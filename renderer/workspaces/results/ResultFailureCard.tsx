@@ -30,15 +30,15 @@ export function ResultFailureCard({
   return (
     <article aria-label={`${name}生成失败`} data-result-enter className={styles.card}>
       <TriangleAlert size={18} aria-hidden />
-      <span>{name}失败</span>
+      <span>{name}</span>
       {canRetry && (
         <Button size="small" onClick={onRetry}>
           重新生成
         </Button>
       )}
       <IconButton icon={EyeOff} size="small" label="仅从当前结果区隐藏" className={styles.hide} onClick={onDismiss} />
-      <p>
-        {reason}{' '}
+      <p title={reason}>
+        <strong>生成失败</strong> {reason}{' '}
         {onAdjust && (
           <button type="button" onClick={onAdjust}>
             打开工作台调整
