@@ -32,7 +32,7 @@ export interface InfiniteCanvasWorkspaceProps {
   onRefreshStatus: () => Promise<void> | void;
   onTaskSystemNotification: Notices['showTaskNotification'];
   /** For what the user has to know even after leaving the canvas. */
-  showToast: Notices['showToast'];
+  showToast?: Notices['showToast'];
   onOpenRepair: (source: CanvasRepairSource) => void;
   onDirtyChange: (dirty: boolean) => void;
   /** While a single node runs, the app keeps the canvas open. */

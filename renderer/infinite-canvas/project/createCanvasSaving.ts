@@ -95,7 +95,7 @@ export function createCanvasSaving({ store, bridge, localGenerations, showCanvas
     const title = nameConflictCopy(theirs.title);
     await bridge.saveCanvasProject(buildInfiniteCanvasSavePayload({ ...theirs, title, draft: true }, viewport));
     overruled = null;
-    store.get().props.showToast(describeDivision(theirs.title, title, '那里'));
+    store.get().props.showToast?.(describeDivision(theirs.title, title, '那里'));
   }
 
   /** Takes over what the library holds of the open project. What the user has changed since `base` stays, unsaved. */
