@@ -117,8 +117,9 @@ interface PictureNode {
 /** The picture that stands for a project that was never saved by hand. */
 export function projectPreviewPath(project: CanvasProject): string | undefined {
   const source = project.thumbnailPath || repairSourceOfProject(project)?.imagePath;
+  if (source) return source;
   const pictures = (project.nodes as PictureNode[]).filter(({ type }) => type === 'image' || type === 'aiResult');
-  return source || pictures.find(({ sourcePath }) => sourcePath)?.sourcePath;
+  return pictures.find(({ sourcePath }) => sourcePath)?.sourcePath;
 }
 
 /** A text that is no time is shown as it is. */
