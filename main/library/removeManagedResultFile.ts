@@ -7,7 +7,7 @@ import { removalPatience, whenFree } from '../../shared/node/whenFree.ts';
 type FileOperations = Pick<typeof fileSystem, 'lstat' | 'realpath' | 'unlink'>;
 
 /** The library, the sign-in and the tasks lie beside the works. */
-const appData = /\.(?:sqlite|jsonl?)$/i;
+const appData = /\.(?:sqlite[^.]*|jsonl?)$/i;
 
 /**
  * Deletes a file only when it really lies inside the managed folder: true when it is gone afterwards, false when it is
