@@ -61,7 +61,7 @@ export class ImageJobRun implements JobRun {
     const ended = await this.#follow(await this.#open());
     this.hasEnded = true;
     this.#job.chargedPoints = ended.chargedPoints;
-    if (!this.#dependencies.exists()) throw new JobEndedError(deletedJob);
+    if (!(await this.#dependencies.persist())) throw new JobEndedError(deletedJob);
     await this.#download(ended, folder);
     this.#reportOutcome(ended);
     this.#job.status = resolveJobStatus(this.#job);

@@ -32,7 +32,7 @@ export interface JobRun {
 
 export type JobListeners<Progress> = Pick<JobRunDependencies<Progress>, 'onProgress' | 'onManagedJobCreated'>;
 
-/** What is needed of the library. Names are only kept with the orders when it knows some. */
+/** What is needed of the library, and what is used where it has it. */
 export type JobLibrary = Pick<
   AppDatabase,
   | 'upsertJob'
@@ -41,10 +41,8 @@ export type JobLibrary = Pick<
   | 'listImageJobsForDedup'
   | 'listPendingImageJobs'
   | 'listPendingVideoJobs'
-  | 'restoreJob'
-  | 'deleteJobForever'
 > &
-  Partial<Pick<AppDatabase, 'findPictureName'>>;
+  Partial<Pick<AppDatabase, 'findPictureName' | 'restoreJob' | 'deleteJobForever'>>;
 
 const isEditJob = ({ request }: GenerationJob): boolean => 'purpose' in request && request.purpose !== undefined;
 
@@ -117,7 +115,7 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
       await this.database.upsertJob(job);
     } catch (error) {
       try {
-        await this.database.deleteJobForever(job.id, job.userId); // the library still holds it in memory
+        await this.database.deleteJobForever?.(job.id, job.userId); // the library still holds it in memory
       } catch {
         // It has left the memory; the disk has refused this write, too.
       }
@@ -183,8 +181,9 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
     if (job.status === outcome) run.addError(error);
     const isUnpaid = !isTaken && !isStopped && findObstacle(failure) === 'credits';
     // It is no work that anybody would look for. Edits learn from their job that they were refused.
-    if (isUnpaid && !isEditJob(job)) await this.database.deleteJobForever(job.id, job.userId);
-    else await this.#persist(job);
+    if (isUnpaid && !isEditJob(job) && this.database.deleteJobForever) {
+      await this.database.deleteJobForever(job.id, job.userId);
+    } else await this.#persist(job);
     if (job.status === 'canceled') return run.report('canceled', run.texts.canceled);
     if (isStopped) return run.report('running', run.texts.stopping);
     run.report('failed', isRecoverable ? `${error.message} ${run.texts.resumable}` : error.message);
@@ -197,12 +196,14 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
    * survives whatever happens next.
    */
   async cancel(name: string, userId: string): Promise<Job | null> {
-    const stored = this.listPendingJobs(userId).find(({ id, remoteJobId, request }) =>
-      [id, remoteJobId, request.idempotencyKey].includes(name),
-    );
-    if (!stored) return null;
-    const active = this.#runs.get(stored.id);
-    const job = active?.job ?? { ...stored, userId };
+    const stored =
+      this.read(name, userId) ??
+      this.listPendingJobs(userId).find(({ remoteJobId, request }) =>
+        [remoteJobId, request.idempotencyKey].includes(name),
+      );
+    const active = this.#runs.get(stored?.id ?? name);
+    const job = active?.job ?? (stored && { ...stored, userId });
+    if (job?.userId !== userId || !isPendingStatus(job.status)) return null;
     this.#beingStopped.add(job.id);
     try {
       job.cancelRequestedAt ??= new Date(this.clock.now()).toISOString();
@@ -263,7 +264,7 @@ export abstract class PaidJobs<Job extends GenerationJob, Progress> {
 
   async #persist(job: Job): Promise<boolean> {
     const comesOut = adoptResultPlaces(job, this.read(job.id, job.userId));
-    if (comesOut) await this.database.restoreJob(job.id, job.userId);
+    if (comesOut) await this.database.restoreJob?.(job.id, job.userId);
     return persistExistingJob(this.database, job, this.clock.now());
   }
 }
