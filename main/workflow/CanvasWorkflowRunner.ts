@@ -14,7 +14,6 @@ import type {
   ConfirmedWorkflow,
 } from '../../shared/records/workflow.ts';
 import { type Clock, systemClock } from '../../shared/node/systemClock.ts';
-import type { AppDatabase } from '../library/AppDatabase.ts';
 import { storeStop } from '../library/storeStop.ts';
 import type { FileCheck } from '../files/ownFiles.ts';
 import type { CanvasAssetService } from '../canvas/assets/CanvasAssetService.ts';
@@ -24,6 +23,7 @@ import { OpenOrders } from './OpenOrders.ts';
 import { ProjectLoop } from './ProjectLoop.ts';
 import { QueueIntake } from './QueueIntake.ts';
 import { reopenQueueItems } from './reopenQueueItems.ts';
+import type { RunnerLibrary } from './RunnerLibrary.ts';
 import { type ReportDetails, RunnerRecords } from './RunnerRecords.ts';
 import { RunnerStops } from './RunnerStops.ts';
 import { WatchFolders } from './WatchFolders.ts';
@@ -31,7 +31,7 @@ import { WatchFolders } from './WatchFolders.ts';
 type RemoteJobListener = (remoteJobId: string) => Promise<void>;
 
 export interface CanvasRunnerDependencies {
-  database: AppDatabase;
+  database: RunnerLibrary;
   canvasAssetService: Pick<CanvasAssetService, 'stageQueueImage' | 'archiveWorkflowResults'>;
   getManagedImageModels(): Promise<ManagedImageModel[]>;
   getManagedVideoModels?(): Promise<ManagedVideoModel[]>;
@@ -66,7 +66,7 @@ const ignore = (): void => undefined;
 export class CanvasWorkflowRunner {
   readonly #dependencies: CanvasRunnerDependencies;
   readonly #delay: Clock['delay'];
-  readonly #database: AppDatabase;
+  readonly #database: RunnerLibrary;
   readonly #records: RunnerRecords;
   readonly #stops: RunnerStops;
   readonly #openOrders: OpenOrders;
@@ -141,7 +141,7 @@ export class CanvasWorkflowRunner {
     if (!this.#stops.executingItems.has(itemId) || this.#stops.canceledItems.has(itemId)) {
       const item = this.#records.findItem(userId, projectId, itemId);
       const confirmed = this.#database
-        .listConfirmedWorkflows(userId, projectId)
+        .listConfirmedWorkflows?.(userId, projectId)
         .find(({ itemIds }) => itemIds.includes(itemId));
       if (item) this.#removedItems.set(itemId, { item, confirmed: confirmed && { ...confirmed, itemIds: [itemId] } });
       await this.#database.removeCanvasQueueItem(userId, projectId, itemId);
@@ -162,7 +162,7 @@ export class CanvasWorkflowRunner {
       !this.#database.findCanvasQueueItemByHash(userId, projectId, removed.contentHash)
     ) {
       const storing = this.#database.upsertCanvasQueueItem(removed);
-      if (confirmed) this.#database.writeConfirmedWorkflows(userId, projectId, [confirmed]);
+      if (confirmed) this.#database.writeConfirmedWorkflows?.(userId, projectId, [confirmed]);
       await storing;
     }
     this.#records.emitState(userId, projectId);
@@ -256,11 +256,11 @@ export class CanvasWorkflowRunner {
   async #resumeForUser(userId: string): Promise<void> {
     this.#stops.suspendedUsers.delete(userId);
     await this.#database.recoverInterruptedCanvasWork(userId, this.#stops.executingItems);
-    const { count } = this.#database.recordChanges;
+    const count = this.#database.recordChanges?.count;
     const busyIds: string[] = [];
     for (const projectId of this.#listProjectsToResume(userId)) {
       if (this.#stops.suspendedUsers.has(userId)) return;
-      const { canvasKind, workflowSettings: settings } = this.#database.getCanvasProjectHead(userId, projectId) ?? {};
+      const { canvasKind, workflowSettings: settings } = this.#records.findHead(userId, projectId) ?? {};
       if (canvasKind !== 'infinite' || !settings) continue;
       if (settings.runnerIntent === 'running' || settings.wantedItemIds || settings.watchEnabled)
         busyIds.push(projectId);
@@ -276,20 +276,23 @@ export class CanvasWorkflowRunner {
       // Until the user tries again, all would meet the same, one after the other.
       if (!this.#records.isOutOfCredits(userId, projectId)) this.#runProject(userId, projectId).catch(ignore);
     }
-    if (!this.#stops.suspendedUsers.has(userId)) this.#resumed.set(userId, { count, busyIds });
+    if (!this.#stops.suspendedUsers.has(userId) && count !== undefined) this.#resumed.set(userId, { count, busyIds });
   }
 
   /** All at first; then those that were not at rest, and those that have changed. */
   #listProjectsToResume(userId: string): Iterable<string> {
     const resumed = this.#resumed.get(userId);
     if (!resumed) return this.#database.listCanvasProjects(userId).map(({ id }) => id);
-    return new Set([...resumed.busyIds, ...this.#database.recordChanges.listSince('canvas_project', resumed.count)]);
+    return new Set([
+      ...resumed.busyIds,
+      ...(this.#database.recordChanges?.listSince('canvas_project', resumed.count) ?? []),
+    ]);
   }
 
   /** Pictures that came back, or that an earlier version or another computer has queued. */
   #confirmArrived(userId: string, projectId: string): void {
     if (!this.#records.isMeantToRun(userId, projectId)) return;
-    const known = new Set(this.#database.listConfirmedWorkflows(userId, projectId).flatMap(({ itemIds }) => itemIds));
+    const known = new Set(this.#database.listConfirmedWorkflows?.(userId, projectId).flatMap(({ itemIds }) => itemIds));
     const arrived = this.#database
       .listCanvasQueue(userId, projectId)
       .filter(({ id, status, activeRunId }) => status === 'pending' && !activeRunId && !known.has(id));

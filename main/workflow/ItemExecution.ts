@@ -68,11 +68,13 @@ export class ItemExecution {
   async #renewRefusedSteps({ userId, activeRunId = '' }: CanvasQueueItem): Promise<void> {
     const { database } = this.#dependencies.runner;
     const steps = database.listCanvasRunSteps(activeRunId).filter(({ status }) => status === 'running');
-    const jobs = database.listJobsByIdempotencyKeys(
+    const jobs = database.listJobsByIdempotencyKeys?.(
       userId,
       steps.map(({ idempotencyKey }) => idempotencyKey),
     );
-    const refused = new Set(jobs.flatMap(({ status, request }) => (status === 'failed' ? request.idempotencyKey : [])));
+    const refused = new Set(
+      jobs?.flatMap(({ status, request }) => (status === 'failed' ? request.idempotencyKey : [])),
+    );
     const renewed = steps.filter(({ idempotencyKey }) => refused.has(idempotencyKey)).map(retryStep);
     await Promise.all(renewed.map((step) => database.upsertCanvasRunStep(step)));
   }
@@ -165,7 +167,7 @@ export class ItemExecution {
       // Earlier versions froze the whole workflow.
       return { ...open, workflowSnapshot: freezeWorkflow(open.workflowSnapshot, this.#queued) };
     }
-    const confirmed = runner.database.getConfirmedWorkflow(userId, projectId, this.#queued.id);
+    const confirmed = runner.database.getConfirmedWorkflow?.(userId, projectId, this.#queued.id);
     const run = createRun(this.#queued, records.requireProject(userId, projectId), confirmed);
     // Another computer may have begun it.
     return runner.database.getCanvasWorkflowRun(userId, run.id) ?? runner.database.upsertCanvasWorkflowRun(run);

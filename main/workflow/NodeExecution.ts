@@ -109,9 +109,7 @@ export class NodeExecution {
       this.#context.assertCanContinue();
       throw new Error(`生成服务没有返回结果。${describeJobErrors(job)}`);
     }
-    return job.mediaType === 'video'
-      ? job.results.map(({ videoPath }) => videoPath)
-      : job.results.map(({ imagePath }) => imagePath);
+    return job.results.map((result) => ('videoPath' in result ? result.videoPath : result.imagePath));
   }
 
   async #makeVideo([sourceImagePath = '']: string[], prompt: string): Promise<GenerationJob> {

@@ -83,11 +83,14 @@ export class ProjectLoop {
     const { runner, records } = this.#dependencies;
     records.obstacles.set(this.#projectId, obstacle);
     if (this.#mayRun()) records.emitState(this.#userId, this.#projectId);
-    const isWritable = (): Promise<boolean> =>
-      runner.database.persist().then(
-        () => true,
-        () => false,
-      );
+    const isWritable = async (): Promise<boolean> => {
+      try {
+        await runner.database.persist?.();
+        return true;
+      } catch {
+        return false;
+      }
+    };
     do {
       await this.#delay(this.#pause);
       this.#pause = Math.min(2 * this.#pause, longestPause);

@@ -74,7 +74,7 @@ export class QueueIntake {
   async addFolder(userId: string, projectId: string, paths: string[]): Promise<number> {
     // What the user has taken out of the queue after its works were made is not made, and paid, once more.
     const isNew = ({ sourcePath }: StagedQueueImage): boolean =>
-      !this.#dependencies.database.hasJobFrom(userId, sourcePath);
+      !this.#dependencies.database.hasJobFrom?.(userId, sourcePath);
     return this.addFiles(userId, projectId, await this.#listUnqueued(userId, projectId, paths), 'watch-folder', isNew);
   }
 

@@ -7,8 +7,8 @@ import type {
   CanvasWorkflowRun,
   WorkflowSettings,
 } from '../../shared/records/workflow.ts';
-import type { AppDatabase } from '../library/AppDatabase.ts';
 import { createRunnerState, type KnownRunnerState } from './createRunnerState.ts';
+import type { RunnerLibrary } from './RunnerLibrary.ts';
 
 export type ReportDetails = Omit<CanvasRunnerProgress, 'projectId' | 'state'>;
 
@@ -20,10 +20,10 @@ export class RunnerRecords {
   readonly obstacles = new Map<string, PassingObstacle>();
   /** How often items were cut off by something that was over at once. */
   readonly setbacks = new Map<string, number>();
-  readonly #database: AppDatabase;
+  readonly #database: RunnerLibrary;
   readonly #onProgress: (progress: CanvasRunnerProgress) => void;
 
-  constructor(database: AppDatabase, onProgress: (progress: CanvasRunnerProgress) => void) {
+  constructor(database: RunnerLibrary, onProgress: (progress: CanvasRunnerProgress) => void) {
     this.#database = database;
     this.#onProgress = onProgress;
   }
@@ -32,6 +32,13 @@ export class RunnerRecords {
     const project = this.#database.getCanvasProject(userId, projectId);
     if (!project) throw new Error('找不到无限画布项目。');
     return project;
+  }
+
+  /** Without its graph, where the library can leave that out. */
+  findHead(userId: string, projectId: string): CanvasProject | null {
+    return (
+      this.#database.getCanvasProjectHead?.(userId, projectId) ?? this.#database.getCanvasProject(userId, projectId)
+    );
   }
 
   hasProject(userId: string, projectId: string): boolean {
@@ -48,7 +55,7 @@ export class RunnerRecords {
   }
 
   #readSettings(userId: string, projectId: string): WorkflowSettings | undefined {
-    return this.#database.getCanvasProjectHead(userId, projectId)?.workflowSettings;
+    return this.findHead(userId, projectId)?.workflowSettings;
   }
 
   /** Whether a picture has stopped in the middle of its run, until the user tries it again. */
@@ -83,7 +90,7 @@ export class RunnerRecords {
     details: ReportDetails = {},
     known: KnownRunnerState = {},
   ): CanvasRunnerState {
-    const project = this.#database.getCanvasProjectHead(userId, projectId) ?? this.requireProject(userId, projectId);
+    const project = this.findHead(userId, projectId) ?? this.requireProject(userId, projectId);
     const queue = this.#database.listCanvasQueue(userId, projectId);
     const obstacle = this.obstacles.get(projectId);
     const blockedReason = obstacle && waitingTexts[obstacle];

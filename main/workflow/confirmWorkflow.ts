@@ -1,8 +1,8 @@
 import { findProductWorkflow, type ProductWorkflow } from '../../shared/infiniteCanvas/findProductWorkflow.ts';
 import type { CanvasProject } from '../../shared/records/canvas.ts';
 import type { CanvasQueueItem } from '../../shared/records/workflow.ts';
-import type { AppDatabase } from '../library/AppDatabase.ts';
 import { readWorkflow } from './createRun.ts';
+import type { RunnerLibrary } from './RunnerLibrary.ts';
 import { nowIso } from './RunnerRecords.ts';
 
 /**
@@ -10,7 +10,7 @@ import { nowIso } from './RunnerRecords.ts';
  * with the change that makes them wait.
  */
 export function confirmWorkflow(
-  database: AppDatabase,
+  database: RunnerLibrary,
   project: CanvasProject,
   items: readonly CanvasQueueItem[],
 ): void {
@@ -27,5 +27,5 @@ export function confirmWorkflow(
     workflow: { ...workflow, ...part },
     confirmedAt,
   }));
-  database.writeConfirmedWorkflows(project.userId, project.id, confirmed);
+  database.writeConfirmedWorkflows?.(project.userId, project.id, confirmed);
 }

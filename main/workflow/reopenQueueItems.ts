@@ -1,12 +1,12 @@
 import type { CanvasQueueItem } from '../../shared/records/workflow.ts';
-import type { AppDatabase } from '../library/AppDatabase.ts';
 import { confirmWorkflow } from './confirmWorkflow.ts';
 import { continueRun } from './continueRun.ts';
+import type { RunnerLibrary } from './RunnerLibrary.ts';
 import { nowIso, type RunnerRecords } from './RunnerRecords.ts';
 import type { RunnerStops } from './RunnerStops.ts';
 
 interface RunnerParts {
-  database: AppDatabase;
+  database: RunnerLibrary;
   records: RunnerRecords;
   stops: RunnerStops;
 }
