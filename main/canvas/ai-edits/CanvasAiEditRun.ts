@@ -105,7 +105,7 @@ export class CanvasAiEditRun {
     if (!made) {
       // Another run of the same job was cut off; the cloud may still be at work on it.
       if (job.status === 'running' || job.status === 'queued') throw new ManagedNetworkError(cutOff);
-      this.#failForGood(job.errors[0]?.message || '画布 AI 未返回可用图片，本次不会扣除未生成部分的积分。');
+      this.#failForGood(job.errors?.[0]?.message || '画布 AI 未返回可用图片，本次不会扣除未生成部分的积分。');
     }
     const { size } = await stat(made.imagePath);
     if (size > MAX_IMAGE_ARTIFACT_BYTES) this.#failForGood('画布 AI 结果超过允许大小，已停止导入。');
@@ -129,7 +129,7 @@ export class CanvasAiEditRun {
       estimatedPoints: quote.estimatedPoints,
       chargedPoints: remote?.chargedPoints ?? quote.unitPoints,
       pricingVersion: quote.pricingVersion,
-      ...(made.warnings.length > 0 && { warning: made.warnings.join('；') }),
+      ...(made.warnings?.length > 0 && { warning: made.warnings.join('；') }),
     };
   }
 
@@ -157,7 +157,8 @@ function describeFailure(failure: unknown): string {
 }
 
 async function readDimensions({ dimensions }: ImageGenerationResult, bytes: Uint8Array): Promise<ImageDimensions> {
-  const isSize = ({ width, height }: ImageDimensions): boolean => width > 0 && height > 0;
+  const isSize = (size?: ImageDimensions): size is ImageDimensions =>
+    size !== undefined && size.width > 0 && size.height > 0;
   if (isSize(dimensions)) return { ...dimensions };
   const size = await readImageSize(bytes).catch((cause: unknown) => {
     throw new Error('无法读取画布 AI 结果尺寸。', { cause });
