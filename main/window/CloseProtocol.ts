@@ -49,6 +49,8 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
   #question: Question | null = null;
   /** What the page deals with: a question that is on the screen, or a save. */
   #requestAtPage: string | undefined;
+  /** It has crashed, and the one that follows has yet to say what it holds. */
+  #isPageLost = false;
   readonly #lastSave = new LastSave();
 
   constructor(dependencies: CloseProtocolDependencies<Window>) {
@@ -69,10 +71,12 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
     this.#appCloseState = normalizeCloseState(undefined);
     this.#isBusy = false;
     this.#question = null;
+    this.#isPageLost = false;
   }
 
   setCloseState(state: AppCloseState): void {
     this.#appCloseState = normalizeCloseState(state);
+    this.#isPageLost = false;
     this.#requestAtPage = state?.requestId;
     this.#lastSave.noteTakenUp(this.#requestAtPage);
   }
@@ -113,7 +117,9 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
     this.#lastSave.end();
     const isAnswerAwaited = typeof this.#question?.askedAt === 'number';
     this.#question = null;
-    if (isAnswerAwaited) this.handlePageHung();
+    if (!isAnswerAwaited) return;
+    this.#isPageLost = true;
+    this.handlePageHung();
   }
 
   /** The page's answer. One with another id, or from another window, changes nothing. */
@@ -207,10 +213,11 @@ export class CloseProtocol<Window extends ClosableWindow = ClosableWindow> {
     this.#dependencies.quit();
   }
 
-  /** Completes when the page has saved, or can't. */
+  /** Completes when the page has saved, or can't. The sign-in screen has nothing to save. */
   async #letPageSave(): Promise<void> {
     const window = this.#findWindow();
-    if (!window || window.loading) return;
+    const mayHoldWork = this.#dependencies.isSignedIn() || this.#appCloseState.hasUnsavedContent;
+    if (!window || window.loading || this.#isPageLost || !mayHoldWork) return;
     const request = createCloseConfirmationRequest(randomUUID(), [], this.#appCloseState);
     await this.#lastSave.request(request.requestId, () => sendRequest(window, { ...request, isDecided: true }));
   }

@@ -97,25 +97,26 @@ test('who reads the question for long is not asked a second time', async () => {
   await vi.waitFor(() => expect(app.boxes).toHaveLength(1));
 });
 
-test.each<[string, (setting: ReturnType<typeof createApp>) => void]>([
-  ['was asked and crashed', ({ protocol }) => protocol.handlePageLost()],
+test.each<[string, string[], (setting: ReturnType<typeof createApp>) => void]>([
+  ['was asked and crashed', ['prepare', 'quit'], ({ protocol }) => protocol.handlePageLost()],
   [
     'has been silent for three seconds when the user tries again',
+    ['save', 'prepare', 'quit'],
     ({ app, isKept }) => {
       app.now = 3000;
       isKept('handleWindowClose');
     },
   ],
-])('the shell asks when the page %s', async (_name, lose) => {
+])('the shell asks when the page %s', async (_name, steps, lose) => {
   const setting = createApp();
   const { app, window, protocol, isKept } = setting;
   isKept('handleWindowClose');
   app.answer = 1;
   lose(setting);
-  await vi.waitFor(() => expect(app.log).toEqual(['save', 'prepare', 'quit']));
+  await vi.waitFor(() => expect(app.log).toEqual(steps));
   expect(app.boxes).toMatchObject([{ kind: 'question', buttons: ['取消', '退出软件'], defaultId: 0, cancelId: 0 }]);
   await protocol.respond({ requestId: window.requests[0]?.requestId ?? '', confirmed: true }, window);
-  expect(app.log).toHaveLength(3);
+  expect(app.log).toEqual(steps);
 });
 
 test('who has only thought about the question for long is heard by the page too', async () => {
