@@ -2,6 +2,11 @@ import { isModelNodeKind } from '../../../shared/infiniteCanvas/infiniteCanvasPo
 import type { WorkflowNode, WorkflowNodeKind } from '../../../shared/records/workflow.ts';
 import { infiniteNodePalette } from './infiniteNodePalette.ts';
 
+export {
+  isInfiniteCanvasGenerationNode as isGenerationNodeKind,
+  isModelNodeKind,
+} from '../../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
+
 /** The kinds that take part in the run of a whole workflow. */
 export const isRunnableNodeKind = (kind: WorkflowNodeKind): boolean =>
   isModelNodeKind(kind) || kind === 'detailPage' || kind === 'export';
