@@ -21,6 +21,7 @@ import type {
 import type { ImageDerivative, ImageDimensions } from '../../shared/records/images.ts';
 import type { CloudSyncKind, GalleryItem } from '../../shared/records/library.ts';
 import type {
+  AgreedPrice,
   CanvasNodeGroup,
   CanvasQueueItem,
   CanvasQueueStatus,
@@ -201,6 +202,7 @@ const workflowNode = shape<WorkflowNode>()('id kind title x y width height', {
   queueImageNames: membersOf(text),
   resultProducts: membersOf(text),
   orderedModel: shape<OrderedModel>()('insteadOf', each(text, 'insteadOf providerId modelId quality sizePresetId')),
+  agreedPrice: shape<AgreedPrice>()('order points', { order: text, points: number }),
   sourceDimensions: dimensions,
   resultMediaType: mediaType,
   repairSource,
@@ -252,6 +254,7 @@ const queueItem = shape<CanvasQueueItem>()(
     ...each(text, 'id projectId userId sourcePath originalPath displayName contentHash activeRunId error'),
     ...each(number, 'sortOrder attempt'),
     ...each(time, 'createdAt updatedAt'),
+    agreedPoints: membersOf(number),
     status: queueStatus,
   },
 );

@@ -1,5 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
+import type { DomesticImageModelDefinition } from '../../shared/domesticImageModels.ts';
+import { listAgreedPrices } from '../../shared/infiniteCanvas/agreedPrice.ts';
 import { isInfiniteCanvasGenerationNode } from '../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { validateInfiniteCanvasGraph } from '../../shared/infiniteCanvas/validateInfiniteCanvasGraph.ts';
 import type { GenerationJob, ProductShotRequest, VideoGenerationRequest } from '../../shared/records/generation.ts';
@@ -35,6 +37,8 @@ export interface CanvasRunnerDependencies {
   canvasAssetService: Pick<CanvasAssetService, 'stageQueueImage' | 'archiveWorkflowResults'>;
   getManagedImageModels(): Promise<ManagedImageModel[]>;
   getManagedVideoModels?(): Promise<ManagedVideoModel[]>;
+  /** Only for their prices. */
+  getDomesticImageModels?(): Promise<DomesticImageModelDefinition[]>;
   generateProductShots(
     request: ProductShotRequest,
     userId: string,
@@ -109,7 +113,15 @@ export class CanvasWorkflowRunner {
 
   async listQueue(userId: string, projectId: string): Promise<CanvasQueueItem[]> {
     this.#records.requireProject(userId, projectId);
-    return this.#database.listCanvasQueue(userId, projectId);
+    const agreedPoints = new Map(
+      (this.#database.listConfirmedWorkflows?.(userId, projectId) ?? []).flatMap(({ itemIds, workflow }) => {
+        const points = listAgreedPrices(workflow.nodes);
+        return itemIds.map((id) => [id, points] as const);
+      }),
+    );
+    return this.#database
+      .listCanvasQueue(userId, projectId)
+      .map((item) => (agreedPoints.has(item.id) ? { ...item, agreedPoints: agreedPoints.get(item.id) } : item));
   }
 
   async enqueueFiles(

@@ -1,6 +1,6 @@
 import { parse } from 'node:path';
 import { findObstacle } from '../../shared/node/findObstacle.ts';
-import { isPassing } from '../../shared/obstacles.ts';
+import { isLasting, isPassing } from '../../shared/obstacles.ts';
 import { clamp } from '../../shared/clamp.ts';
 import { isModelNodeKind } from '../../shared/infiniteCanvas/infiniteCanvasPorts.ts';
 import { listRunDependencies, type RunDependency } from '../../shared/infiniteCanvas/listRunDependencies.ts';
@@ -92,7 +92,7 @@ export class GraphExecution {
       const isOpen = dependencies.database.hasUnsettledJobForIdempotencyKeys(userId, keys);
       const passing = isPassing(met) ? met : undefined;
       if (standing || isOpen || (passing && isPatient())) throw new ObstacleMet(standing ?? passing ?? 'cloud');
-      if (met === 'credits') throw error;
+      if (isLasting(met)) throw error;
       await this.#saveFailedStep(node, `${node.title}：${describeFailure(error)}`);
     }
   }

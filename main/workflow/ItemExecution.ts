@@ -1,5 +1,5 @@
 import { findObstacle } from '../../shared/node/findObstacle.ts';
-import type { PassingObstacle } from '../../shared/obstacles.ts';
+import { isLasting, type PassingObstacle } from '../../shared/obstacles.ts';
 import type { CanvasQueueItem, CanvasWorkflowRun } from '../../shared/records/workflow.ts';
 import type { CanvasRunnerDependencies } from './CanvasWorkflowRunner.ts';
 import { createRun, freezeWorkflow } from './createRun.ts';
@@ -45,19 +45,21 @@ export class ItemExecution {
       if (error instanceof ObstacleMet) return error.obstacle;
       // Nothing may be ordered that cannot be stored.
       if (findObstacle(error) === 'disk') return this.#awaitDisk();
-      if (findObstacle(error) !== 'credits' || stops.removedProjects.has(projectId)) return 'stop';
+      const obstacle = findObstacle(error);
+      if (!isLasting(obstacle) || stops.removedProjects.has(projectId)) return 'stop';
       const item = records.findItem(userId, projectId, id);
       if (!item) return 'stop';
       const blockedReason = describeFailure(error);
-      // One picture stands for all that lack the same: they wait, and go on with it. Those that the user has tried again
-      // say so themselves.
-      const isKnown = item.attempt === 0 && records.isOutOfCredits(userId, projectId);
+      // One picture stands for all that lack credits: they wait, and go on with it. Those that the user has tried again say
+      // so themselves.
+      const isKnown = obstacle === 'credits' && item.attempt === 0 && records.isOutOfCredits(userId, projectId);
       if (isKnown) await this.#renewRefusedSteps(item);
       const queueItem = await records.storeItem(
         isKnown ? { ...item, status: 'pending' } : { ...item, status: 'blocked', error: blockedReason },
       );
       records.emitState(userId, projectId, { queueItem }, { status: 'blocked', blockedReason });
-      return 'stop';
+      // A higher price is agreed to for all at once: each finds out whether it is concerned.
+      return obstacle === 'price' ? 'goOn' : 'stop';
     } finally {
       stops.executingItems.delete(id);
       stops.canceledItems.delete(id);
@@ -119,7 +121,7 @@ export class ItemExecution {
         await runner.database.transitionCanvasRunSteps(run.id, 'pending');
         throw error;
       }
-      if (['credits', 'disk'].includes(findObstacle(error) ?? '')) throw error;
+      if (findObstacle(error) === 'disk' || isLasting(findObstacle(error))) throw error;
       const message = describeFailure(error);
       await this.#settle(item, { ...run, status: 'failed', error: message }, message);
     }

@@ -1,5 +1,7 @@
+import { assertAgreedPrice } from '../../shared/assertAgreedPrice.ts';
 import { describeJobErrors } from '../../shared/describeJobErrors.ts';
 import { isManagedDomesticImageModel } from '../../shared/domesticImageModels.ts';
+import { readAgreedPrice } from '../../shared/infiniteCanvas/agreedPrice.ts';
 import { buildNodeImageRequest } from '../../shared/infiniteCanvas/buildNodeImageRequest.ts';
 import {
   estimateInfiniteCanvasNodeCost,
@@ -42,10 +44,12 @@ export class NodeExecution {
   step: CanvasRunStep;
   readonly #context: RunContext;
   readonly #node: WorkflowNode;
+  readonly #agreedPoints: number | undefined;
 
   constructor(context: RunContext, node: WorkflowNode) {
     this.#context = context;
     this.#node = applyOrderedModel(node);
+    this.#agreedPoints = readAgreedPrice(node);
     this.step = context.steps.get(node.id) ?? createStep(context.run.id, node);
   }
 
@@ -132,6 +136,7 @@ export class NodeExecution {
       enableAudio,
       watermark: false,
     };
+    this.#assertPrice(settings, { managedVideoModels: models });
     assertCanContinue();
     return dependencies.generateVideo(request, userId, this.#createCallback('video'));
   }
@@ -149,12 +154,24 @@ export class NodeExecution {
       quality: (node.quality as ImageQuality | undefined) ?? orderDefaults.quality,
       sizePresetId: node.sizePresetId,
     };
+    const isCloudModel = request.providerId === 'tovira-cloud';
+    const domesticImageModels = isCloudModel ? [] : await dependencies.getDomesticImageModels?.();
+    this.#assertPrice(request, { managedImageModels: models, domesticImageModels });
     return dependencies.generateProductShots(request, userId, this.#createCallback('image'), assertCanContinue);
   }
 
   async #estimate(models: Omit<NodeCostInput, 'node'>): Promise<void> {
     const estimate = estimateInfiniteCanvasNodeCost({ node: this.#node, ...models });
     if (estimate) await this.#store({ ...this.step, estimatedPoints: estimate.estimatedPoints });
+  }
+
+  /** Only for a new order: what the cloud may have taken on goes on as it was placed. */
+  #assertPrice(choices: Partial<WorkflowNode>, catalogues: Omit<NodeCostInput, 'node'>): void {
+    const { dependencies, userId } = this.#context;
+    if (dependencies.database.listJobsByIdempotencyKeys?.(userId, [this.step.idempotencyKey]).length) return;
+    const { providerId, modelId, quality, sizePresetId, resolution, durationSeconds } = { ...this.#node, ...choices };
+    const node = { ...this.#node, providerId, modelId, quality, sizePresetId, resolution, durationSeconds };
+    assertAgreedPrice(this.#agreedPoints, estimateInfiniteCanvasNodeCost({ node, ...catalogues })?.estimatedPoints);
   }
 
   /** Hears of the job as soon as the cloud has taken it. */

@@ -38,6 +38,7 @@ export function createCanvasWorkflowRunner({
     canvasAssetService,
     getManagedImageModels: () => backendClient.listManagedImageModels(),
     getManagedVideoModels: () => backendClient.listManagedVideoModels(),
+    getDomesticImageModels: () => backendClient.listDomesticImageModels(),
     generateProductShots: (request, userId, onRemoteJobId, assertWanted) =>
       generationGates.executeProductShotRequest(request, userId, undefined, onRemoteJobId, assertWanted),
     generateVideo: (request, userId, onRemoteJobId) =>

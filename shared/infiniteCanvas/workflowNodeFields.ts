@@ -56,6 +56,7 @@ const fieldKinds = {
   stale: 'other',
   manualPromptEdited: 'other',
   orderedModel: 'other',
+  agreedPrice: 'other',
   sourceDimensions: 'other',
   queueImageNames: 'other',
   repairSource: 'other',

@@ -31,6 +31,12 @@ export interface OrderedModel {
   sizePresetId?: string;
 }
 
+export interface AgreedPrice {
+  /** The choices that it stands for. */
+  order: string;
+  points: number;
+}
+
 /** One node of a workflow. Which of the optional fields it carries depends on its kind. */
 export interface WorkflowNode {
   id: string;
@@ -54,6 +60,8 @@ export interface WorkflowNode {
   sizePresetId?: string;
   /** What its card shows, and what is ordered, while the cloud doesn't offer the choice that is named with it. */
   orderedModel?: OrderedModel;
+  /** What its card named when the user last ran something. */
+  agreedPrice?: AgreedPrice;
   generationCapability?: ImageGenerationCapability;
   outputCount?: number;
   aspectRatio?: string;
@@ -155,6 +163,8 @@ export interface CanvasQueueItem {
   attempt: number;
   activeRunId?: string;
   error?: string;
+  /** By node, while it waits: what was confirmed for it. The page is told; the library keeps it with the workflow. */
+  agreedPoints?: Record<string, number>;
   createdAt: string;
   updatedAt: string;
 }

@@ -77,11 +77,18 @@ export async function openCanvas(studio: Studio): Promise<OpenCanvas> {
   });
 
   const notices: string[] = [];
-  const props = createCanvasProps({
+  const readCatalogues = async () => ({
     managedImageModels: await client.listManagedImageModels(),
     domesticImageModels: await client.listDomesticImageModels(),
     managedVideoModels: await client.listManagedVideoModels(),
     promptServiceConfig: await client.getPromptServiceConfig(),
+  });
+  const props = createCanvasProps({
+    ...(await readCatalogues()),
+    onRefreshStatus: async () => {
+      const catalogues = await readCatalogues().catch(() => ({})); // the test may be over
+      canvas.store.set((state) => ({ props: { ...state.props, ...catalogues } }));
+    },
     onTaskSystemNotification: (_category, _id, title) => void notices.push(title),
   });
   const canvas = createCanvasWorkspace({ ...bridge }, props); // a copy can be spied on

@@ -1,3 +1,4 @@
+import { listAgreedPrices } from '../../../shared/infiniteCanvas/agreedPrice.ts';
 import {
   getCanvasRunStepDisplayPaths,
   getCanvasRunStepSelectedPaths,
@@ -7,6 +8,7 @@ import type {
   CanvasQueueItem,
   CanvasQueueStatus,
   CanvasRunStep,
+  CanvasWorkflowRun,
   WorkflowGraph,
   WorkflowNode,
   WorkflowNodeKind,
@@ -44,7 +46,9 @@ export interface ProductionBoardFacts {
   /** Without it every product goes through all nodes. */
   workflow?: WorkflowGraph;
   stepsByRunId: Readonly<Record<string, readonly CanvasRunStep[]>>;
+  /** Of the cards as they are now; what was confirmed for a product comes first. */
   estimatedPointsByNodeId: Readonly<Record<string, number | undefined>>;
+  runs?: readonly CanvasWorkflowRun[];
   selectedRunIdByQueueItemId: Readonly<Record<string, string>>;
 }
 
@@ -55,11 +59,14 @@ export function buildProductionBoardRows({
   stepsByRunId,
   estimatedPointsByNodeId,
   selectedRunIdByQueueItemId,
+  runs = [],
 }: ProductionBoardFacts): ProductionBoardRow[] {
   return queueItems.map((queueItem) => {
     const runId = selectedRunIdByQueueItemId[queueItem.id] ?? queueItem.activeRunId;
     const steps = new Map((runId ? stepsByRunId[runId] : undefined)?.map((step) => [step.nodeId, step]));
     const own = new Set((workflow ? findProductWorkflow(workflow, queueItem).nodes : nodes).map(({ id }) => id));
+    const run = runs.find(({ id }) => id === runId);
+    const agreedPoints = queueItem.agreedPoints ?? listAgreedPrices(run?.workflowSnapshot.nodes ?? []);
     return {
       queueItem,
       cells: nodes.map((node) => {
@@ -67,7 +74,7 @@ export function buildProductionBoardRows({
         // What was made before the queues were changed is still there.
         const isPart = own.has(node.id) || step?.outputPaths.length;
         return isPart
-          ? buildCell(node, step, estimatedPointsByNodeId[node.id])
+          ? buildCell(node, step, agreedPoints[node.id] ?? estimatedPointsByNodeId[node.id])
           : { ...describe(node), status: 'apart' };
       }),
     };

@@ -1,4 +1,5 @@
 import { deriveOnce } from '../../../shared/deriveOnce.ts';
+import { readAgreedPrice } from '../../../shared/infiniteCanvas/agreedPrice.ts';
 import {
   estimateInfiniteCanvasNodeCost,
   type NodeCostEstimate,
@@ -52,9 +53,11 @@ const deriveCostEstimate = createDerivation(
       });
     return {
       estimateCost: deriveOnce((node: WorkflowNode) => estimate(fitSettings(node))),
-      /** For a node of a former run: nothing stands in for a model that has gone since. */
-      estimateConfirmedCost: (node: WorkflowNode) =>
-        estimate(node.kind === 'video' ? fitSettings(node) : applyOrderedModel(node)),
+      /** For a node of a former run: nothing stands in for a model that has gone since. Earlier versions kept no price. */
+      readConfirmedCost: (node: WorkflowNode): number =>
+        readAgreedPrice(node) ??
+        estimate(node.kind === 'video' ? fitSettings(node) : applyOrderedModel(node))?.estimatedPoints ??
+        0,
     };
   },
 );
@@ -64,12 +67,12 @@ const sumPoints = (estimates: readonly (NodeCostEstimate | null | undefined)[]):
 
 /** Whether going on with a product takes more than the user has confirmed for it before, and not received. */
 export function exceedsConfirmation(state: CanvasState, { nodes, owed }: OpenNodes): boolean {
-  const { estimateConfirmedCost } = deriveCostEstimate(state);
+  const { readConfirmedCost } = deriveCostEstimate(state);
   const costs = deriveNodeCosts(state);
   const owedIds = new Set(owed.map(({ id }) => id));
   return (
     nodes.some(({ id }) => !owedIds.has(id)) ||
-    sumPoints(nodes.map(({ id }) => costs.get(id))) > sumPoints(owed.map(estimateConfirmedCost))
+    sumPoints(nodes.map(({ id }) => costs.get(id))) > owed.reduce((sum, node) => sum + readConfirmedCost(node), 0)
   );
 }
 

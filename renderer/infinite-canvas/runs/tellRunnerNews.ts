@@ -46,6 +46,7 @@ export function tellRunnerNews({ store, bridge, showCanvasMessage }: CanvasConte
     const isHeldUp = status === 'blocked' && before.status !== 'blocked' && blocked.length === 0;
     if (hasStopped || isHeldUp) {
       showCanvasMessage(stopNews);
+      void store.get().props.onRefreshStatus(); // it may have stopped at a balance or a price that is not known here
     } else if (blocked.length > 0) {
       // Others may still be ending; nothing goes on before the user has seen to these.
       if (statusMessage === before.stopNews && stopNews !== statusMessage) showCanvasMessage(stopNews);

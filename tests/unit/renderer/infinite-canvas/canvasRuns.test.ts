@@ -853,6 +853,41 @@ test('a workflow that has run out of credits names what waits, and says nothing 
   expect(messages.join()).not.toMatch('停下');
 });
 
+test('products that wait keep the price that was confirmed, and are not ordered at a higher one', async () => {
+  const film = { providerId: 'aliyun', modelId: 'happyhorse-1.1-i2v', resolution: '720p', durationSeconds: 5 };
+  const lite = { providerId: 'volcano', modelId: 'doubao-seedream-5-lite', prompt: '阳光' };
+  draw(
+    [makeNode('scene', 'imageToImage', shot), makeNode('light', 'imageToImage', lite), makeNode('film', 'video', film)],
+    ['scene', 'light', 'film'].map((id) => makeEdge(`queue.image > ${id}.sourceImage`)),
+  );
+  const points = price + 4 + 40;
+  await addPhotos('teal', 'red', 'gold', 'navy', 'pink', 'gray');
+  for (let count = 0; count < 12; count += 1) standIn.control.job({ next: { hold: true } });
+  await canvas.runs.runOrStopWorkflow();
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => studio.database.listJobs(studio.userId).filter((job) => job.remoteJobId).length === 12);
+
+  canvas.editing.patchCanvasNode('scene', { outputCount: 4 });
+  const { stepsByRunId, queueItems, project } = canvas.store.get();
+  const facts = { queueItems, stepsByRunId, nodes: project.workflowNodes, selectedRunIdByQueueItemId: {} };
+  const waiting = buildProductionBoardRows({ ...facts, estimatedPointsByNodeId: { scene: 4 * price } }).at(-1)!;
+  expect(waiting.cells.find(({ nodeId }) => nodeId === 'scene')).toMatchObject({ estimatedPoints: price });
+  canvas.editing.undoCanvasChange();
+
+  standIn.control.switch({ prices: 1.5 });
+  standIn.control.release();
+  await vi.waitUntil(() => listStatuses().filter((status) => status === 'blocked').length === 2);
+  expect(findBlocked()!.error).toMatch(/^价格已从 \d+积分涨到 \d+积分/);
+  expect(await studio.readCharge()).toBe(4 * points);
+
+  await vi.waitUntil(() => canvas.store.get().props.managedImageModels[0]!.pointsByQuality.standard !== price);
+  await canvas.runs.retryRunnerQueueItem(findBlocked()!);
+  expect(canvas.store.get().runConfirmation).toMatchObject({ estimatedTotalPoints: 2 * 1.5 * points });
+  await canvas.runs.confirmWorkflowRun();
+  await vi.waitUntil(() => listStatuses().every((status) => status === 'completed'));
+  expect(await studio.readCharge()).toBe(4 * points + 2 * 1.5 * points);
+});
+
 test('a workflow is told to be stopped when it stops, not whenever it is opened', async () => {
   draw([makeNode('scene', 'imageToImage', shot)], [makeEdge('queue.image > scene.sourceImage')]);
   await addPhotos('teal');
