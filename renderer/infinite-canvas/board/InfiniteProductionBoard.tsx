@@ -117,17 +117,22 @@ function RowActions({
   return (
     <div role="cell" className={styles.actions}>
       {(status === 'running' || status === 'pending') && (
-        <Button size="small" onClick={() => onCancelQueueItem(queueItem)}>
+        <Button size="small" className={styles.cancel} onClick={() => onCancelQueueItem(queueItem)}>
           取消
         </Button>
       )}
       {['failed', 'partial', 'blocked', 'canceled'].includes(status) && (
-        <Button size="small" variant="tonal" onClick={() => onRetryQueueItem(queueItem)}>
+        <Button size="small" variant="tonal" className={styles.retry} onClick={() => onRetryQueueItem(queueItem)}>
           重试
         </Button>
       )}
       {status !== 'running' && (
-        <Button size="small" variant="plain-danger" onClick={() => onRemoveQueueItem(queueItem)}>
+        <Button
+          size="small"
+          variant="plain-danger"
+          className={styles.remove}
+          onClick={() => onRemoveQueueItem(queueItem)}
+        >
           移除队列记录
         </Button>
       )}
