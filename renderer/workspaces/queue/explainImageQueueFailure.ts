@@ -5,7 +5,8 @@ export interface QueueFailureExplanation {
   billingNotice: string;
 }
 
-const kinds: { pattern: RegExp; title: string; explanation: string; nextStep: string }[] = [
+/** Without an explanation the failure's own words say it. */
+const kinds: { pattern: RegExp; title: string; explanation?: string; nextStep: string }[] = [
   {
     pattern: /响应超时|请求超时|timeout|timed out/i,
     title: '模型响应超时',
@@ -33,8 +34,7 @@ const kinds: { pattern: RegExp; title: string; explanation: string; nextStep: st
   {
     pattern: /^价格已从/,
     title: '价格已上涨',
-    explanation: '排队期间模型涨价，这一项没有按新价格提交。',
-    nextStep: '接受新价格可以原参数重试；也可以打开工作台，换用其他模型或质量。',
+    nextStep: '可以按新价格原参数重试；也可以打开工作台，换用其他模型或质量。',
   },
   {
     pattern: /^/,
@@ -47,7 +47,7 @@ const kinds: { pattern: RegExp; title: string; explanation: string; nextStep: st
 /** Says in the user's terms what went wrong with a queue entry, what to do now, and what it costs. */
 export function explainImageQueueFailure(errorText: string): QueueFailureExplanation {
   const text = errorText.trim();
-  const { title, explanation, nextStep } = kinds.find(({ pattern }) => pattern.test(text))!;
+  const { title, explanation = text, nextStep } = kinds.find(({ pattern }) => pattern.test(text))!;
   const billingNotice = /不会扣费|未扣费|已退款|已释放/.test(text)
     ? '服务端已明确：本次未成功结果不会扣费。'
     : '费用请以个人中心的积分明细和任务最终状态为准。';
