@@ -1,3 +1,4 @@
+import { isPassing, type Obstacle } from '../../shared/obstacles.ts';
 import type { GenerationJob } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
 import { jobStatusLabels } from './jobRecords.ts';
@@ -8,8 +9,10 @@ import type { AnyQueueItem, GenerationQueueStatus } from './queueRecords.ts';
 
 export type QueueStatusCounts = Record<GenerationQueueStatus | 'total', number>;
 
-export const queueStatusLabel = (status: GenerationQueueStatus): string =>
-  status === 'draft' ? '待准备' : jobStatusLabels[status];
+export const queueStatusLabel = (status: ShownStatus): string => {
+  if (status === 'waiting') return '等待云端';
+  return status === 'draft' ? '待准备' : jobStatusLabels[status];
+};
 
 const terminalStatuses: readonly GenerationQueueStatus[] = ['completed', 'partial', 'failed', 'canceled'];
 export const isTerminalStatus = (status: GenerationQueueStatus): boolean => terminalStatuses.includes(status);
@@ -25,9 +28,20 @@ export const findItemJob = <Job extends GenerationJob>(
   (order && jobs.find((job) => orderKeyOf(job) === order.key)) ??
   (jobId ? jobs.find(({ id }) => id === jobId) : undefined);
 
+/** "waiting": it is to be made now, but the cloud has yet to take its order. */
+export type ShownStatus = GenerationQueueStatus | 'waiting';
+
 /** The status that the user reads: also an entry whose run was cut off is being made as long as the cloud works on it. */
-export const shownStatus = (item: AnyQueueItem, jobs: readonly GenerationJob[] = []): GenerationQueueStatus =>
-  judgeQueueItem(item, findItemJob(jobs, item)) === 'making' ? 'running' : item.status;
+export function shownStatus(
+  item: AnyQueueItem,
+  jobs: readonly GenerationJob[] = [],
+  obstacle?: Obstacle | null,
+): ShownStatus {
+  const job = findItemJob(jobs, item);
+  if (judgeQueueItem(item, job) !== 'making') return item.status;
+  const isWaiting = !job?.remoteJobId && (item.status !== 'running' || isPassing(obstacle));
+  return isWaiting ? 'waiting' : 'running';
+}
 
 export function countItems(items: readonly { status: GenerationQueueStatus }[]): QueueStatusCounts {
   const counts = {

@@ -58,22 +58,28 @@ export function ImageQueueDialog({
       }}
     >
       {props.items.map((item, index) => (
-        <ImageQueueItemCard {...actions} key={item.id} item={item} position={index + 1} jobs={props.jobs} />
+        <ImageQueueItemCard
+          {...actions}
+          key={item.id}
+          item={item}
+          position={index + 1}
+          jobs={props.jobs}
+          obstacle={props.obstacle}
+        />
       ))}
     </QueueDialog>
   );
 }
 
-interface ImageQueueItemCardProps extends QueueItemActions {
+interface ImageQueueItemCardProps extends QueueItemActions, Pick<QueueProps<ImageQueueItem>, 'jobs' | 'obstacle'> {
   item: ImageQueueItem;
   /** Counted from 1. */
   position: number;
-  jobs?: QueueProps<ImageQueueItem>['jobs'];
 }
 
-export function ImageQueueItemCard({ item, position, jobs, ...actions }: ImageQueueItemCardProps) {
+export function ImageQueueItemCard({ item, position, jobs, obstacle, ...actions }: ImageQueueItemCardProps) {
   const { snapshot, errorMessage, resultCount = 0 } = item;
-  const status = shownStatus(item, jobs);
+  const status = shownStatus(item, jobs, obstacle);
   const { request } = snapshot;
   return (
     <QueueItemCard

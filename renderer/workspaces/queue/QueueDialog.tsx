@@ -97,7 +97,10 @@ export function QueueDialog<Item extends AnyQueueItem>({
   const startableCount = drafts.length - incompleteCount;
   const unpaidItems = items.filter(isUnpaid);
   const unpaidPrice = unpaidItems.reduce((sum, item) => sum + readItemPrice(item), 0);
-  const shownItems = items.map((item) => ({ status: shownStatus(item, jobs) }));
+  const shownItems = items.map((item) => {
+    const status = shownStatus(item, jobs, obstacle);
+    return { status: status === 'waiting' ? 'queued' : status };
+  });
   const counts = countItems(shownItems);
   const shownStatuses = rareStatuses.filter((status) => counts[status] > 0);
   const head = (

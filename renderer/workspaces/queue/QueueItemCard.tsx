@@ -7,11 +7,11 @@ import { IconButton } from '../../ui/IconButton.tsx';
 import { Picture } from '../../ui/Picture.tsx';
 import { Spinner } from '../../ui/Spinner.tsx';
 import { Tag } from '../../ui/Tag.tsx';
-import { isEdited, queueStatusLabel } from '../../works/generationQueue.ts';
+import { isEdited, queueStatusLabel, type ShownStatus } from '../../works/generationQueue.ts';
 import styles from './QueueItemCard.module.css';
-import type { AnyQueueItem, GenerationQueueStatus } from '../../works/queueRecords.ts';
+import type { AnyQueueItem } from '../../works/queueRecords.ts';
 
-const statusIcons: Partial<Record<GenerationQueueStatus, LucideIcon>> = {
+const statusIcons: Partial<Record<ShownStatus, LucideIcon>> = {
   completed: CircleCheck,
   partial: TriangleAlert,
   failed: TriangleAlert,
@@ -30,7 +30,7 @@ export interface QueueItemActions {
 interface QueueItemCardProps extends QueueItemActions {
   item: AnyQueueItem;
   /** What the user reads: an entry whose run was cut off is being made as long as the cloud works on it. */
-  status: GenerationQueueStatus;
+  status: ShownStatus;
   /** Accessible name. */
   label?: string;
   /** Counted from 1. */
@@ -132,8 +132,11 @@ export function QueueItemCard({
             {shownProblem}
           </p>
         )}
-        {status === 'running' && !isRunning ? (
-          <QueueItemOutcome>这一项仍在进行，完成后会自动加入结果区和历史作品；移除它会停止生成。</QueueItemOutcome>
+        {(status === 'running' || status === 'waiting') && !isRunning ? (
+          <QueueItemOutcome>
+            {status === 'running' ? '这一项仍在进行' : '云端还没有接收这一项，之后会自动继续'}
+            ，完成后会自动加入结果区和历史作品；移除它会停止生成。
+          </QueueItemOutcome>
         ) : (
           children
         )}

@@ -51,7 +51,7 @@ export function VideoQueueDialog({
             {...actions}
             key={id}
             item={item}
-            status={shownStatus(item, props.jobs)}
+            status={shownStatus(item, props.jobs, props.obstacle)}
             position={index + 1}
             imageLabel={`视频首帧 ${index + 1}`}
             noImageText="缺少首帧"

@@ -1,5 +1,12 @@
 import { assertAgreedPrice } from '../../../shared/assertAgreedPrice.ts';
-import { isLasting, isPassing, type Obstacle, ObstacleError, readObstacle } from '../../../shared/obstacles.ts';
+import {
+  isLasting,
+  isPassing,
+  ObstacleError,
+  type PassingObstacle,
+  readObstacle,
+  waitingTexts,
+} from '../../../shared/obstacles.ts';
 import type { GenerationJob } from '../../../shared/records/generation.ts';
 import { withTimeLimit } from '../../../shared/withTimeLimit.ts';
 import type { AppState } from '../../page/AppState.ts';
@@ -127,7 +134,7 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
     const { key } = item.order;
     store.set(work.clearedProgress);
     changeQueue((queue) => kind.startItem(queue, item.id, key));
-    showToast(`${texts.started}第 ${items.indexOf(item) + 1} 项…`);
+    if (!setbacks.has(item.id)) showToast(`${texts.started}第 ${items.indexOf(item) + 1} 项…`);
     void run(item, key);
   }
 
@@ -184,7 +191,8 @@ export function createQueueRunner<Item extends AnyQueueItem, Job extends Generat
   }
 
   /** Whatever passes ends no order. */
-  function waitFor(id: string, obstacle: Obstacle): void {
+  function waitFor(id: string, obstacle: PassingObstacle): void {
+    if (!setbacks.has(id)) showToast(waitingTexts[obstacle], 'warn');
     setbacks.set(id, (setbacks.get(id) ?? 0) + 1);
     obstacleWatch.waitFor(obstacle);
     changeQueue((items) => kind.requeueItem(items, id));

@@ -108,16 +108,22 @@ test('tells in whose prompt the cursor is, until it has left them all', async ()
   expect(typed.at(-1)).toBeNull();
 });
 
-test('an entry that the cloud still works on does not invite to order it again', async () => {
+test.each([
+  ['is still at work on', 'job-1', '这一项仍在进行', '1 生成中'],
+  ['has yet to take', undefined, '云端还没有接收这一项', '1 排队中'],
+])('an entry that the cloud %s says so, and does not invite to order it again', async (_, remoteJobId, text, count) => {
   const order = { key: 'order', price: 48 };
   const item: ImageQueueItem = { ...createDraft('cut-off', '窗边'), status: 'queued', order };
-  const job = createJob({ ...item.snapshot.request, idempotencyKey: order.key }, { status: 'running', results: [] });
+  const job = createJob(
+    { ...item.snapshot.request, idempotencyKey: order.key },
+    { status: 'running', results: [], remoteJobId },
+  );
   const screen = await render(<Queue items={[item]} jobs={[job]} obstacle="line" />);
   await screen.getByRole('button', { name: '排队' }).click();
   await expect.element(screen.getByText('暂时无法连接云端，恢复连接后会自动继续。')).toBeVisible();
-  await expect.element(screen.getByText('这一项仍在进行')).toBeVisible();
+  await expect.element(screen.getByText(text)).toBeVisible();
   await expect.element(screen.getByLabelText('队列项目 1 提示词')).toHaveAttribute('readonly');
-  await expect.element(screen.getByText('1 生成中')).toBeVisible();
+  await expect.element(screen.getByText(count)).toBeVisible();
 });
 
 test('a paid extension that is being ordered can be neither closed nor ordered again', async () => {
