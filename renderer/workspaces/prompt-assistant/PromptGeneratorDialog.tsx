@@ -130,10 +130,11 @@ export function PromptGeneratorDialog({
 
   function showAnswer(request: PromptRequest, model: PromptModel, given: PromptGenerationResult): void {
     const costPoints = given.costPoints ?? reservation;
-    const remainingPoints = given.remainingPoints ?? Math.max(0, (availablePoints ?? 0) - costPoints);
+    const expectedRest = availablePoints === null ? null : Math.max(0, availablePoints - costPoints);
+    const remainingPoints = given.remainingPoints ?? expectedRest;
     const createdAt = given.createdAt ?? new Date().toISOString();
-    const answer = { ...given, costPoints, remainingPoints, createdAt };
-    setResult(answer);
+    const answer = { ...given, costPoints, createdAt };
+    setResult({ ...answer, remainingPoints });
     setAvailablePoints(remainingPoints);
     try {
       const records = addPromptHistoryRecord({ userId, ...describePromptAnswer(draft, model, request, answer) });
@@ -240,7 +241,7 @@ export function PromptGeneratorDialog({
       >
         {result ? (
           <PromptResultCard
-            result={result}
+            result={{ ...result, remainingPoints: result.remainingPoints ?? availablePoints }}
             copied={copiedId === 'result'}
             busy={isBusy}
             canRegenerate={isAffordable}

@@ -7,7 +7,8 @@ import { formatPromptHistoryTime, formatPromptPoints } from './promptDisplay.ts'
 export interface ShownPromptResult {
   prompt: string;
   costPoints: number;
-  remainingPoints: number;
+  /** Null while it isn't known. */
+  remainingPoints: number | null;
   createdAt: string;
 }
 

@@ -23,7 +23,11 @@ beforeEach(() => localStorage.removeItem('lensmora.prompt-history.v1'));
 afterEach(() => vi.restoreAllMocks());
 
 /** The dialog, opened from a field; each request waits until the test answers it. */
-async function openAssistant({ userId = 'ann', title = '图片生成提示词', points = 100 } = {}) {
+async function openAssistant({
+  userId = 'ann',
+  title = '图片生成提示词',
+  points = 100,
+}: { userId?: string; title?: string; points?: number | null } = {}) {
   const requests: PromptGenerationRequest[] = [];
   const answers: PromiseWithResolvers<PromptGenerationResult>[] = [];
   const onUse = vi.fn<(prompt: string) => void>();
@@ -125,6 +129,16 @@ test('a double press pays for one request, and an open outcome is told beside th
   answers[1]!.reject(new Error('无法连接云端服务，请检查网络'));
   await expect.element(screen.getByRole('status')).toHaveTextContent('生成结果待确认：无法连接云端服务，请检查网络');
   await expect.element(screen.getByText('第一份')).toBeVisible();
+});
+
+test('an unknown balance is not taken for 0 when the answer names none', async () => {
+  const { screen, answers, press } = await openAssistant({ points: null });
+  await press('生成');
+  await press(/^确认生成/);
+  const answer = { success: true, prompt: '窗边的保温杯', costPoints: 3 } as unknown as PromptGenerationResult;
+  answers[0]!.resolve(answer);
+  await expect.element(screen.getByText('剩余积分：读取中…')).toBeVisible();
+  await expect.element(screen.getByRole('button', { name: '重新生成' })).toBeEnabled();
 });
 
 test('without enough credits nothing can be sent', async () => {
