@@ -4,7 +4,7 @@ import type { CanvasProject } from '../../../shared/records/canvas.ts';
 import type { CanvasQueueItem } from '../../../shared/records/workflow.ts';
 import type { CanvasCore } from '../createCanvasWorkspace.ts';
 import { isTerminalRunStep } from './canvasRunSteps.ts';
-import { isRunnerSwitchedOn } from './runSelection.ts';
+import { isRunnerSwitchedOn, isStartSure } from './runSelection.ts';
 import { describeStart } from './tellRunnerNews.ts';
 
 interface QueueAccess {
@@ -144,7 +144,7 @@ export function createQueueWithdrawals(
       );
       await reload();
     });
-    if (isRunnerSwitchedOn(store.get())) showCanvasMessage(describeStart(returned.filter(isWanted).length));
+    if (isStartSure(store.get())) showCanvasMessage(describeStart(returned.filter(isWanted).length));
     // Those that have just been stopped go on once the cloud has heard of it.
     await Promise.all(restored).finally(reload);
   }

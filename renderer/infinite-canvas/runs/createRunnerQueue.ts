@@ -11,7 +11,7 @@ import { isTerminalRunStep } from './canvasRunSteps.ts';
 import { removeImageFromQueueNode } from './queueNodeImages.ts';
 import { createQueueWithdrawals } from './createQueueWithdrawals.ts';
 import { createRunSaving } from './createRunSaving.ts';
-import { isRunnerSwitchedOn } from './runSelection.ts';
+import { isRunnerSwitchedOn, isStartSure } from './runSelection.ts';
 import { describeStart } from './tellRunnerNews.ts';
 
 /** Each import decodes a photo. */
@@ -99,7 +99,7 @@ export function createRunnerQueue(core: CanvasCore) {
   /** What the user should know after adding these images. */
   function describeStartOf(paths: readonly string[]): string {
     const isTakenUp = (path: string): boolean => findItems(path).some(({ status }) => !isTerminalRunStep({ status }));
-    return describeStart(isRunnerSwitchedOn(store.get()) ? paths.filter(isTakenUp).length : 0);
+    return describeStart(isStartSure(store.get()) ? paths.filter(isTakenUp).length : 0);
   }
 
   const reload = (): Promise<void> => runner.reloadCanvasQueue(store.get().project.id);

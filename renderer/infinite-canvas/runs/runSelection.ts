@@ -75,6 +75,10 @@ export function findActiveRunId(state: CanvasState): string | undefined {
 export const isRunnerSwitchedOn = (state: CanvasState): boolean =>
   (findRunnerState(state)?.intent ?? state.project.workflowSettings.runnerIntent) === 'running';
 
+/** Where something has stopped for want of credits, what is added only waits with it. */
+export const isStartSure = (state: CanvasState): boolean =>
+  isRunnerSwitchedOn(state) && !state.queueItems.some(({ status }) => status === 'blocked');
+
 /** A runner that only waits for new pictures leaves the nodes and their results to the user. */
 export const isWorkflowRunning = (state: CanvasState): boolean =>
   Boolean(findActiveRunId(state)) ||

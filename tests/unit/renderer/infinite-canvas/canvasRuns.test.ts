@@ -840,6 +840,13 @@ test('a workflow that has run out of credits names what waits, and says nothing 
   canvas.store.set({ selectedQueueItemId: findBlocked()!.id });
   expect(findNode('scene')).toMatchObject({ status: 'failed', error: expect.stringContaining('余额不足') });
 
+  await canvas.runs.removeRunnerQueueItem(canvas.store.get().queueItems.find(({ status }) => status === 'pending')!);
+  canvas.editing.undoCanvasChange();
+  await vi.waitUntil(() => listStatuses().length === 3 && !studio.workflows.hasActiveWork());
+  await addPhotos('navy');
+  expect(messages.join()).not.toMatch('已开始生成');
+  await canvas.runs.removeRunnerQueueItem(canvas.store.get().queueItems.at(-1)!);
+
   messages.length = 0;
   await canvas.runs.retryRunnerQueueItem(findBlocked()!);
   await vi.waitUntil(() => messages.length > 0 && !studio.workflows.hasActiveWork());
