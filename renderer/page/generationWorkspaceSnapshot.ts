@@ -7,6 +7,8 @@ import type {
 } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
 import type { ImageQuality } from '../../shared/records/models.ts';
+import { listFailedVideoJobs } from '../works/generationQueue.ts';
+import { jobErrorKey } from '../works/jobRecords.ts';
 import { clampOutputCount, pickActiveImagePath } from '../works/workspaceValues.ts';
 import type { ImageQueueItem, RatioAdaptationMode, VideoQueueItem } from '../works/queueRecords.ts';
 import type { AppState, FailureEntry, ImageWorkspace, VideoWorkspace } from './AppState.ts';
@@ -93,10 +95,10 @@ export function buildGenerationWorkspaceSnapshot(state: AppState): GenerationWor
         state.dismissedImagePaths,
         results.map(({ imagePath }) => imagePath),
       ),
-      dismissedErrorKeys: keepKnown(
-        state.dismissedFailureKeys,
-        failures.map(({ key }) => key),
-      ),
+      dismissedErrorKeys: keepKnown(state.dismissedFailureKeys, [
+        ...failures.map(({ key }) => key),
+        ...listFailedVideoJobs(state).map((job) => jobErrorKey(job, 0)),
+      ]),
       queue: [...state.imageQueue],
     },
     video: {

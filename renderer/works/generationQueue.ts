@@ -1,9 +1,9 @@
 import { isPassing, type Obstacle } from '../../shared/obstacles.ts';
-import type { GenerationJob } from '../../shared/records/generation.ts';
+import type { GenerationJob, VideoGenerationJob } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
-import { jobStatusLabels } from './jobRecords.ts';
+import { isVideoJob, jobStatusLabels } from './jobRecords.ts';
 import { judgeQueueItem } from './judgeQueueItem.ts';
-import type { AnyQueueItem, GenerationQueueStatus } from './queueRecords.ts';
+import type { AnyQueueItem, GenerationQueueStatus, VideoQueueItem } from './queueRecords.ts';
 
 // What can be said of the entries of both queues.
 
@@ -41,6 +41,20 @@ export function shownStatus(
   if (judgeQueueItem(item, job) !== 'making') return item.status;
   const isWaiting = !job?.remoteJobId && (item.status !== 'running' || isPassing(obstacle));
   return isWaiting ? 'waiting' : 'running';
+}
+
+/** What was refused or came with errors, as long as its entry is in the queue. The newest first. */
+export function listFailedVideoJobs({ activeVideoJob, videoQueue, historyJobs }: VideoWorks): VideoGenerationJob[] {
+  const failed = videoQueue.filter(({ status }) => status === 'failed' || status === 'partial').toReversed();
+  const jobs = [activeVideoJob, ...failed.map((item) => findItemJob(historyJobs, item))];
+  const withErrors = jobs.flatMap((job) => (job && isVideoJob(job) && job.errors.length > 0 ? job : []));
+  return [...new Map(withErrors.map((job) => [job.id, job])).values()];
+}
+
+interface VideoWorks {
+  activeVideoJob: VideoGenerationJob | null;
+  videoQueue: readonly VideoQueueItem[];
+  historyJobs: readonly GenerationJob[];
 }
 
 export function countItems(items: readonly { status: GenerationQueueStatus }[]): QueueStatusCounts {

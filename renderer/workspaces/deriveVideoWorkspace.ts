@@ -1,4 +1,4 @@
-import type { VideoGenerationRequest } from '../../shared/records/generation.ts';
+import type { VideoGenerationJob, VideoGenerationRequest } from '../../shared/records/generation.ts';
 import type { ImportedImage } from '../../shared/records/images.ts';
 import type { ManagedVideoModel, VideoSettlementMode } from '../../shared/records/models.ts';
 import { firstFrameRatio } from '../../shared/videoModelCatalogue.ts';
@@ -6,6 +6,8 @@ import { findBalance, canPay } from '../page/walletPoints.ts';
 import type { AppState } from '../page/AppState.ts';
 import { uiTexts } from '../ui/uiTexts.ts';
 import { videoModelDisplayName } from '../works/displayNames.ts';
+import { listFailedVideoJobs } from '../works/generationQueue.ts';
+import { jobErrorKey } from '../works/jobRecords.ts';
 import { resolveVideoAspectRatio, serverManagedVideoModels, snapVideoDuration } from '../works/workspaceValues.ts';
 
 interface VideoWorkspaceFacts {
@@ -127,6 +129,9 @@ export function buildVideoGenerationRequest(
     enableAudio: audio[model?.audioMode ?? 'none'],
   };
 }
+
+export const listVisibleVideoFailures = (state: AppState): VideoGenerationJob[] =>
+  listFailedVideoJobs(state).filter((job) => !state.dismissedFailureKeys.has(jobErrorKey(job, 0)));
 
 export const listVisibleVideos = ({ videoResults, dismissedVideoPaths }: AppState): AppState['videoResults'] =>
   videoResults.filter(({ videoPath }) => !dismissedVideoPaths.has(videoPath));

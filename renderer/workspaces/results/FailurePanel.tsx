@@ -1,5 +1,7 @@
+import { EyeOff } from 'lucide-react';
 import type { GenerationJob, ProviderError } from '../../../shared/records/generation.ts';
 import { uiTexts } from '../../ui/uiTexts.ts';
+import { IconButton } from '../../ui/IconButton.tsx';
 import { Facts } from '../../ui/Facts.tsx';
 import {
   imageModelDisplayName,
@@ -12,10 +14,13 @@ import { describeImageJobParameters, resolveJobPromptInfo } from '../../works/jo
 import { isImageJob, visiblePromptText } from '../../works/jobRecords.ts';
 
 /** What went wrong in a job, with what it had been asked for. */
-export function FailurePanel({ job }: { job: GenerationJob }) {
+export function FailurePanel({ job, onDismiss }: { job: GenerationJob; onDismiss?: () => void }) {
   return (
     <section className={styles.panel}>
       <h3>{uiTexts.failureReasons}</h3>
+      {onDismiss && (
+        <IconButton icon={EyeOff} size="small" label="仅从当前结果区隐藏" className={styles.hide} onClick={onDismiss} />
+      )}
       {job.errors.map((error, index) => (
         <Failure key={`${error.presetId ?? 'job'}-${index}`} job={job} error={error} />
       ))}

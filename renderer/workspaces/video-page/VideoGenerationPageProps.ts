@@ -41,6 +41,8 @@ export interface VideoGenerationPageProps {
   workflowSteps: readonly WorkflowStep[];
   progress: VideoProgress | null;
   job: VideoGenerationJob | null;
+  /** Without those that were hidden; else only the last job shows its errors. */
+  failedJobs?: readonly VideoGenerationJob[];
   /** Without those that were hidden. */
   results: readonly VideoGenerationResult[];
   galleryPaths: ReadonlySet<string>;
@@ -85,6 +87,7 @@ export interface VideoGenerationPageProps {
   onExportAll: () => void;
   onClearResults: () => void;
   onDismiss: (result: VideoGenerationResult) => void;
+  onDismissFailure?: (job: VideoGenerationJob) => void;
   onDelete: (result: VideoGenerationResult) => void;
   resolveJob: (result: VideoGenerationResult) => VideoGenerationJob | null | undefined;
 }

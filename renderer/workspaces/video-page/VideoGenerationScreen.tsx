@@ -1,12 +1,17 @@
 import { useState } from 'react';
 import type { ImportedImage } from '../../../shared/records/images.ts';
-import type { VideoGenerationResult } from '../../../shared/records/generation.ts';
+import type { VideoGenerationJob, VideoGenerationResult } from '../../../shared/records/generation.ts';
 import type { AppState } from '../../page/AppState.ts';
 import { useGalleryPaths, usePage, usePageState } from '../../page/usePage.ts';
 import { createSourcePreview, listVideoPreviews, toVideoPreview } from '../createPreviewRecords.ts';
-import { deriveVideoWorkspace, listVisibleVideos, videoBlockReason } from '../deriveVideoWorkspace.ts';
+import {
+  deriveVideoWorkspace,
+  listVisibleVideoFailures,
+  listVisibleVideos,
+  videoBlockReason,
+} from '../deriveVideoWorkspace.ts';
 import { countWaitingItems, hasActiveItems, isEdited } from '../../works/generationQueue.ts';
-import { findVideoJobWith } from '../../works/jobRecords.ts';
+import { findVideoJobWith, jobErrorKey } from '../../works/jobRecords.ts';
 import { listVideoWorkflowSteps } from './listVideoWorkflowSteps.ts';
 import { VideoGenerationPage } from './VideoGenerationPage.tsx';
 
@@ -31,6 +36,10 @@ export function VideoGenerationScreen() {
   const hide = (results: readonly VideoGenerationResult[]): void =>
     store.set(({ dismissedVideoPaths }) => ({
       dismissedVideoPaths: new Set([...dismissedVideoPaths, ...results.map(({ videoPath }) => videoPath)]),
+    }));
+  const hideFailures = (failedJobs: readonly VideoGenerationJob[]): void =>
+    store.set(({ dismissedFailureKeys }) => ({
+      dismissedFailureKeys: new Set([...dismissedFailureKeys, ...failedJobs.map((job) => jobErrorKey(job, 0))]),
     }));
   return (
     <VideoGenerationPage
@@ -68,8 +77,12 @@ export function VideoGenerationScreen() {
       onPreviewVideo={previewVideo}
       onExport={(videoPath) => void exports.exportVideoResults([videoPath])}
       onExportAll={() => void exports.exportSessionVideos()}
-      onClearResults={() => hide(store.get().videoResults)}
+      onClearResults={() => {
+        hide(store.get().videoResults);
+        hideFailures(shown.failedJobs);
+      }}
       onDismiss={(result) => hide([result])}
+      onDismissFailure={(job) => hideFailures([job])}
       onDelete={(result) => deletion.requestVideoDeletion(result, resolveJob(result)?.id)}
       resolveJob={resolveJob}
     />
@@ -105,6 +118,7 @@ function readVideoPage(state: AppState) {
     workflowSteps: listVideoWorkflowSteps(state),
     progress: state.videoProgress,
     job: state.activeVideoJob,
+    failedJobs: listVisibleVideoFailures(state),
     results: listVisibleVideos(state),
     layout: state.videoLayout,
     isGenerating: state.isGeneratingVideo,

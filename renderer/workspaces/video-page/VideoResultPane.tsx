@@ -10,13 +10,13 @@ import { VideoResultSummary } from './VideoResultSummary.tsx';
 /** The videos of this session. Hiding something here deletes nothing. */
 export function VideoResultPane(props: VideoGenerationPageProps) {
   const { results, job, galleryPaths, isExporting, resolveJob } = props;
-  const { onAddToGallery, onPreviewVideo, onExport, onDismiss, onDelete } = props;
+  const { onAddToGallery, onPreviewVideo, onExport, onDismiss, onDismissFailure, onDelete } = props;
   const isEmpty = results.length === 0;
-  const failedJob = job && job.errors.length > 0 ? job : null;
+  const { failedJobs = job && job.errors.length > 0 ? [job] : [] } = props;
   return (
     <>
       <ResultPaneHead
-        errorCount={failedJob?.errors.length ?? 0}
+        errorCount={failedJobs.reduce((count, { errors }) => count + errors.length, 0)}
         obstacle={props.obstacle}
         isEmpty={isEmpty}
         canExport={!isEmpty}
@@ -42,7 +42,13 @@ export function VideoResultPane(props: VideoGenerationPageProps) {
             />
           ))}
         </ResultGrid>
-        {failedJob && <FailurePanel job={failedJob} />}
+        {failedJobs.length > 0 && (
+          <div className={styles.failures}>
+            {failedJobs.map((failed) => (
+              <FailurePanel key={failed.id} job={failed} onDismiss={() => onDismissFailure?.(failed)} />
+            ))}
+          </div>
+        )}
       </div>
     </>
   );
